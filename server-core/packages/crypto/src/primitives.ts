@@ -1,0 +1,17 @@
+/** Cryptographic primitives by one set of names, whatever the runtime offers underneath. */
+export {
+  aeadOpen,
+  aeadSeal,
+  ed25519Pair,
+  ed25519Public,
+  ed25519Sign,
+  ed25519Verify,
+  hkdf,
+  hmac,
+  scryptKey,
+  sha256,
+  x25519Pair,
+  x25519Public,
+  x25519Shared,
+} from '#primitives';
+export type { KeyPair, ScryptCost } from './primitives/types.ts';

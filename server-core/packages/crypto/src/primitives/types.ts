@@ -1,0 +1,31 @@
+/** Raw 32-byte keys. */
+export interface KeyPair {
+  readonly privateKey: Uint8Array;
+  readonly publicKey: Uint8Array;
+}
+
+export interface ScryptCost {
+  readonly N: number;
+  readonly r: number;
+  readonly p: number;
+}
+
+/** What a runtime's set of primitives offers; both sets give the same bytes. */
+export interface Primitives {
+  sha256(data: Uint8Array): Uint8Array;
+  hmac(key: Uint8Array, data: Uint8Array): Uint8Array;
+  hkdf(input: Uint8Array, salt: Uint8Array, info: Uint8Array | string, length: number): Uint8Array;
+  scryptKey(password: Uint8Array | string, salt: Uint8Array, cost: ScryptCost, length: number): Uint8Array;
+  /** ChaCha20-Poly1305: the ciphertext with its 16-byte tag appended. */
+  aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array, aad?: Uint8Array): Uint8Array;
+  /** Throws when the tag does not match. */
+  aeadOpen(key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8Array): Uint8Array;
+  x25519Pair(): KeyPair;
+  x25519Public(privateKey: Uint8Array): Uint8Array;
+  x25519Shared(privateKey: Uint8Array, publicKey: Uint8Array): Uint8Array;
+  ed25519Pair(): KeyPair;
+  ed25519Public(privateKey: Uint8Array): Uint8Array;
+  ed25519Sign(privateKey: Uint8Array, message: Uint8Array): Uint8Array;
+  /** False also for malformed keys and signatures. */
+  ed25519Verify(publicKey: Uint8Array, message: Uint8Array, signature: Uint8Array): boolean;
+}

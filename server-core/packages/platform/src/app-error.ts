@@ -1,0 +1,18 @@
+/** A failure with a text for the user and, where a caller must act on it, a status and a code. */
+export class AppError extends Error {
+  readonly status: number | undefined;
+  readonly code: string | undefined;
+
+  constructor(
+    message: string,
+    { status, code, cause }: { status?: number; code?: string; cause?: unknown } = {},
+  ) {
+    super(message, cause === undefined ? undefined : { cause });
+    this.name = 'AppError';
+    this.status = status;
+    this.code = code;
+  }
+}
+
+export const errorMessage = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error);

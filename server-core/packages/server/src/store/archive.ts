@@ -1,0 +1,3 @@
+import type { StoreCore } from './core.ts';
+
+export const archiveOps = (_core: StoreCore) => ({});

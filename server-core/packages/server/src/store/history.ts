@@ -1,0 +1,3 @@
+import type { StoreCore } from './core.ts';
+
+export const historyOps = (_core: StoreCore) => ({});

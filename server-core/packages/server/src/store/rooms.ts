@@ -1,0 +1,3 @@
+import type { StoreCore } from './core.ts';
+
+export const roomOps = (_core: StoreCore) => ({});
