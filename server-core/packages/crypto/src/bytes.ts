@@ -1,11 +1,20 @@
 /** Byte helpers that every program of the network shares. All byte values are `Uint8Array`. */
-const HEX = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, '0'));
+import { decodeHex, encodeHex } from '#hex';
+
 const encoder = new TextEncoder();
 
-export function bytesToHex(bytes: Uint8Array): string {
-  let text = '';
-  for (const byte of bytes) text += HEX[byte];
-  return text;
+/** The random source gives no more at one call. */
+const RANDOM_MAX = 65536;
+
+export const bytesToHex = (bytes: Uint8Array): string => encodeHex(bytes);
+
+/** Lenient, as peers read hex: an odd last digit is ignored, and a bad pair gives a wrong byte, not an error. */
+export const hexToBytes = (hex: string): Uint8Array => decodeHex(hex);
+
+/** For texts that only we have written: anything but whole pairs of hex digits is an error. */
+export function hexToBytesStrict(hex: string): Uint8Array {
+  if (hex.length % 2 !== 0 || /[^0-9a-f]/i.test(hex)) throw new SyntaxError('not a hex text');
+  return hexToBytes(hex);
 }
 
 export function concatBytes(...parts: Uint8Array[]): Uint8Array {
@@ -19,7 +28,9 @@ export function concatBytes(...parts: Uint8Array[]): Uint8Array {
 }
 
 export function randomBytes(length: number): Uint8Array {
-  return crypto.getRandomValues(new Uint8Array(length));
+  const bytes = new Uint8Array(length);
+  for (let at = 0; at < length; at += RANDOM_MAX) crypto.getRandomValues(bytes.subarray(at, at + RANDOM_MAX));
+  return bytes;
 }
 
 export const randomHex = (length: number): string => bytesToHex(randomBytes(length));

@@ -1,2 +1,21 @@
+/** End-to-end cryptography for the client library: pure functions, no input, output, timers or state of its own. */
+export * from './blob.ts';
+export { BLOB_SEG, BLOB_TAG, segCount, segNonce, v2CipherSize, v2Range } from './blob-segments.ts';
+export * from './blob-v2.ts';
 export * from './bytes.ts';
 export * from './canonical-json.ts';
+export type { DhPair } from './dh-pair.ts';
+export type { EkPayload, EpochKey } from './epoch-keys.ts';
+export { ekDecrypt, ekDeriveFor, ekEncrypt, ekNewKey } from './epoch-keys.ts';
+export * from './group-lock.ts';
+export * from './identity.ts';
+export * from './mnemonic.ts';
+export * from './password-keys.ts';
+export { fingerprintOf, type PgpKeyPair, pgpDecrypt, pgpEncrypt, pgpSign, pgpVerify } from './pgp.ts';
+export * from './prekeys.ts';
+export { RatchetSession } from './ratchet/session.ts';
+export type { RatchetSessionState } from './ratchet/state.ts';
+export * from './ratchet/wire.ts';
+export * from './sealed-box.ts';
+export * from './sealed-json.ts';
+export * from './session-setup.ts';

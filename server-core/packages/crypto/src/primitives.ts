@@ -1,7 +1,9 @@
 /** Cryptographic primitives by one set of names, whatever the runtime offers underneath. */
 export {
   aeadOpen,
+  aeadOpenInto,
   aeadSeal,
+  aeadSealInto,
   ed25519Pair,
   ed25519Public,
   ed25519Sign,

@@ -20,6 +20,9 @@ export interface Primitives {
   aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array, aad?: Uint8Array): Uint8Array;
   /** Throws when the tag does not match. */
   aeadOpen(key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8Array): Uint8Array;
+  /** The same two, written to where they belong in a larger array: `target` has exactly the length of the output. */
+  aeadSealInto(target: Uint8Array, key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array): void;
+  aeadOpenInto(target: Uint8Array, key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array): void;
   x25519Pair(): KeyPair;
   x25519Public(privateKey: Uint8Array): Uint8Array;
   x25519Shared(privateKey: Uint8Array, publicKey: Uint8Array): Uint8Array;

@@ -1,0 +1,124 @@
+/** Blobs against the bare cipher over the same segments, and ratchet messages against their bare primitives. */
+import { createCipheriv, createDecipheriv } from 'node:crypto';
+import {
+  BLOB_SEG,
+  decryptBlobV2,
+  encryptBlobV2,
+  RatchetSession,
+  randomBytes,
+  segCount,
+  segNonce,
+  utf8,
+} from '@tarvesk/crypto';
+import { aeadOpen, aeadSeal, hmac, x25519Pair } from '@tarvesk/crypto/primitives';
+
+export interface BenchRow {
+  name: string;
+  unit: string;
+  value: number;
+  floor: number;
+  ratio: number;
+  aim?: string;
+}
+
+const ROUNDS = 51;
+const MEBIBYTE = 2 ** 20;
+/** An attachment of usual size; far above it the system's time to hand out fresh memory outweighs the cipher. */
+const BLOB_SIZE = 8 * MEBIBYTE;
+const CIPHER = 'chacha20-poly1305';
+const TAG = { authTagLength: 16 };
+
+const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1] ?? 0;
+
+/** Median milliseconds of both, taken in turn so that a busy machine slows them alike. */
+function compare(measured: () => void, bare: () => void): { measured: number; bare: number } {
+  const times = { measured: [] as number[], bare: [] as number[] };
+  for (let round = -3; round < ROUNDS; round++) {
+    const start = performance.now();
+    measured();
+    const middle = performance.now();
+    bare();
+    if (round < 0) continue;
+    times.measured.push(middle - start);
+    times.bare.push(performance.now() - middle);
+  }
+  return { measured: median(times.measured), bare: median(times.bare) };
+}
+
+function blobRow(name: string, size: number, measured: () => void, bare: () => void): BenchRow {
+  const times = compare(measured, bare);
+  const rate = (milliseconds: number): number => (size / MEBIBYTE / milliseconds) * 1000;
+  const [value, floor] = [rate(times.measured), rate(times.bare)];
+  return { name, unit: 'MiB/s', value, floor, ratio: value / floor, aim: '>= 0.8' };
+}
+
+function blobRows(): BenchRow[] {
+  const bytes = randomBytes(BLOB_SIZE);
+  const { key, nonce, ciphertext } = encryptBlobV2(bytes);
+  const count = segCount(bytes.length);
+  const segments = Array.from({ length: count }, (_, i) => {
+    const at = i * (BLOB_SEG + 16);
+    return {
+      nonce: segNonce(nonce, i, i === count - 1),
+      plain: bytes.subarray(i * BLOB_SEG, (i + 1) * BLOB_SEG),
+      sealed: ciphertext.subarray(at, at + BLOB_SEG),
+      tag: ciphertext.subarray(at + BLOB_SEG, at + BLOB_SEG + 16),
+    };
+  });
+
+  const bareSeal = () => {
+    for (const segment of segments) {
+      const cipher = createCipheriv(CIPHER, key, segment.nonce, TAG);
+      cipher.update(segment.plain);
+      cipher.final();
+      cipher.getAuthTag();
+    }
+  };
+  const bareOpen = () => {
+    for (const segment of segments) {
+      const decipher = createDecipheriv(CIPHER, key, segment.nonce, TAG);
+      decipher.setAuthTag(segment.tag);
+      decipher.update(segment.sealed);
+      decipher.final();
+    }
+  };
+  return [
+    blobRow('blob encryption', bytes.length, () => encryptBlobV2(bytes, key, nonce), bareSeal),
+    blobRow(
+      'blob decryption',
+      bytes.length,
+      () => decryptBlobV2(key, nonce, ciphertext, bytes.length),
+      bareOpen,
+    ),
+  ];
+}
+
+/** One message sent and received: each side derives a message key and the next chain key. */
+function ratchetRow(): BenchRow {
+  const messages = 1000;
+  const text = 'x'.repeat(200);
+  const { privateKey: priv, publicKey: pub } = x25519Pair();
+  const secret = randomBytes(32);
+  const alice = RatchetSession.initiator(secret, pub);
+  const bob = RatchetSession.responder(secret, { priv, pub });
+  const label = Uint8Array.of(1);
+
+  const times = compare(
+    () => {
+      for (let i = 0; i < messages; i++) bob.decrypt(alice.encrypt(text));
+    },
+    () => {
+      for (let i = 0; i < messages; i++) {
+        for (let derivation = 0; derivation < 4; derivation++) hmac(secret, label);
+        const nonce = randomBytes(12);
+        aeadOpen(secret, nonce, aeadSeal(secret, nonce, utf8(text)));
+      }
+    },
+  );
+  const [value, floor] = [(times.measured * 1000) / messages, (times.bare * 1000) / messages];
+  return { name: 'ratchet message', unit: 'µs', value, floor, ratio: value / floor, aim: '<= 1.5' };
+}
+
+export async function run(): Promise<BenchRow[]> {
+  return [...blobRows(), ratchetRow()];
+}

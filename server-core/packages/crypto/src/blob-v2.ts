@@ -1,0 +1,98 @@
+/** Byte arrays sealed in segments, so that any range can be read by fetching and opening only its segments. */
+import type { SealedBlob } from './blob.ts';
+import { BLOB_SEG, BLOB_TAG, SEALED_SEG, segCount, segNonce, v2CipherSize } from './blob-segments.ts';
+import { randomBytes } from './bytes.ts';
+import { nextTurn } from './next-turn.ts';
+import { aeadOpenInto, aeadSealInto } from './primitives.ts';
+
+const WRONG_LENGTH = 'blob v2: усечён или лишние байты';
+
+/** Work in steps of one segment; it pauses between segments and returns the whole. */
+type Steps = Generator<void, Uint8Array, void>;
+
+function runAll(steps: Steps): Uint8Array {
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+  }
+}
+
+async function runInTurns(steps: Steps, every: number): Promise<Uint8Array> {
+  for (let done = 1; ; done++) {
+    const step = steps.next();
+    if (step.done) return step.value;
+    if (done % every === 0) await nextTurn();
+  }
+}
+
+function* sealSteps(bytes: Uint8Array, key: Uint8Array, nonce: Uint8Array): Steps {
+  const count = segCount(bytes.length);
+  const sealed = new Uint8Array(v2CipherSize(bytes.length));
+  for (let i = 0; i < count; i++) {
+    if (i > 0) yield;
+    const segment = bytes.subarray(i * BLOB_SEG, (i + 1) * BLOB_SEG);
+    const target = sealed.subarray(i * SEALED_SEG, (i + 1) * SEALED_SEG);
+    aeadSealInto(target, key, segNonce(nonce, i, i === count - 1), segment);
+  }
+  return sealed;
+}
+
+function* openSteps(key: Uint8Array, nonce: Uint8Array, ct: Uint8Array, i0: number, total: number): Steps {
+  const count = Math.max(0, Math.min(Math.ceil(ct.length / SEALED_SEG), total - i0));
+  const used = ct.subarray(0, count * SEALED_SEG);
+  if (count > 0 && used.length - (count - 1) * SEALED_SEG < BLOB_TAG) throw new Error(WRONG_LENGTH);
+  const bytes = new Uint8Array(used.length - count * BLOB_TAG);
+  for (let i = 0; i < count; i++) {
+    if (i > 0) yield;
+    const segment = used.subarray(i * SEALED_SEG, (i + 1) * SEALED_SEG);
+    const target = bytes.subarray(i * BLOB_SEG, (i + 1) * BLOB_SEG);
+    aeadOpenInto(target, key, segNonce(nonce, i0 + i, i0 + i === total - 1), segment);
+  }
+  return bytes;
+}
+
+function* openWholeSteps(key: Uint8Array, nonce: Uint8Array, ct: Uint8Array, size: number | null): Steps {
+  const lengthFits = size === null ? ct.length > 0 : ct.length === v2CipherSize(size);
+  if (!lengthFits) throw new Error(WRONG_LENGTH);
+  const total = size === null ? Math.ceil(ct.length / SEALED_SEG) : segCount(size);
+  const bytes = yield* openSteps(key, nonce, ct, 0, total);
+  if (size !== null && bytes.length !== size) throw new Error('blob v2: размер не совпал');
+  return bytes;
+}
+
+export function encryptBlobV2(bytes: Uint8Array, key = randomBytes(32), nonce = randomBytes(12)): SealedBlob {
+  return { key, nonce, ciphertext: runAll(sealSteps(bytes, key, nonce)) };
+}
+
+/** Lets other work on the thread run after each `every` segments, as the audio of a call during a large upload. */
+export async function encryptBlobV2Async(
+  bytes: Uint8Array,
+  key = randomBytes(32),
+  nonce = randomBytes(12),
+  { every = 1 }: { every?: number } = {},
+): Promise<SealedBlob> {
+  return { key, nonce, ciphertext: await runInTurns(sealSteps(bytes, key, nonce), every) };
+}
+
+/** Opens a piece that starts at segment `i0`; `total` counts the segments of the whole file. */
+export const decryptSegments = (
+  key: Uint8Array,
+  nonce: Uint8Array,
+  ct: Uint8Array,
+  i0: number,
+  total: number,
+): Uint8Array => runAll(openSteps(key, nonce, ct, i0, total));
+
+export const decryptBlobV2 = (
+  key: Uint8Array,
+  nonce: Uint8Array,
+  ciphertext: Uint8Array,
+  size: number | null = null,
+): Uint8Array => runAll(openWholeSteps(key, nonce, ciphertext, size));
+
+export const decryptBlobV2Async = async (
+  key: Uint8Array,
+  nonce: Uint8Array,
+  ciphertext: Uint8Array,
+  size: number | null = null,
+): Promise<Uint8Array> => runInTurns(openWholeSteps(key, nonce, ciphertext, size), 1);

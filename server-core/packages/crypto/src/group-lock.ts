@@ -1,0 +1,30 @@
+/** The password of a closed group: only a salt and a hash are kept, and travel to the owner's other devices. */
+import { bytesToHex, randomHex, textEqual, utf8 } from './bytes.ts';
+import { scryptKey } from './primitives.ts';
+
+export interface GroupLockRecord {
+  v: 1;
+  salt: string;
+  hash: string;
+  /** Milliseconds since 1970. */
+  at: number;
+}
+
+/** The salt goes in as its hex text, not as the bytes it spells. */
+export const groupLockHash = (password: string, saltHex: string): string =>
+  bytesToHex(
+    scryptKey(utf8(String(password)), utf8(`tarvesk/glock-v1:${saltHex}`), { N: 16384, r: 8, p: 1 }, 32),
+  );
+
+export function groupLockRecord(password: string): GroupLockRecord {
+  const salt = randomHex(16);
+  return { v: 1, salt, hash: groupLockHash(password, salt), at: Date.now() };
+}
+
+export function groupLockCheck(
+  password: string,
+  record: Partial<Pick<GroupLockRecord, 'salt' | 'hash'>> | null | undefined,
+): boolean {
+  if (!record?.salt || !record.hash) return false;
+  return textEqual(groupLockHash(password, record.salt), record.hash);
+}

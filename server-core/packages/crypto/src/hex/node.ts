@@ -1,0 +1,15 @@
+/** Hex texts through the runtime's Buffer, which is many times faster on long ones. */
+import * as portable from './portable.ts';
+
+const SHORT = 64;
+
+export const encodeHex = (bytes: Uint8Array): string =>
+  Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('hex');
+
+export function decodeHex(hex: string): Uint8Array {
+  if (hex.length <= SHORT) return portable.decodeHex(hex);
+  const bytes = new Uint8Array(hex.length >> 1);
+  // Buffer stops at the first bad pair.
+  const written = Buffer.from(bytes.buffer).write(hex, 'hex');
+  return written === bytes.length ? bytes : portable.decodeHex(hex);
+}

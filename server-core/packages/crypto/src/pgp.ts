@@ -1,0 +1,81 @@
+/** OpenPGP operations over armored texts; the library is loaded at the first one. */
+import { bytesToHex, utf8 } from './bytes.ts';
+import { sha256 } from './primitives.ts';
+
+export interface PgpKeyPair {
+  readonly privateKey: string;
+  readonly publicKey: string;
+}
+
+const openpgp = () => import('openpgp');
+
+/** An own key may have been made before the clock was set back; the library refuses a key from the future. */
+const notBefore = (created: Date): Date => new Date(Math.max(Date.now(), created.getTime()));
+
+/** The user id names the display name and, as its comment, the federated user id. */
+export async function newPgpKeyPair(name: string, userId: string): Promise<PgpKeyPair> {
+  const { generateKey } = await openpgp();
+  const { privateKey, publicKey } = await generateKey({
+    type: 'ecc',
+    curve: 'curve25519Legacy',
+    userIDs: [{ name, comment: userId }],
+  });
+  return { privateKey, publicKey };
+}
+
+/** Computed over the exact text: a key that was read and armored again would show another fingerprint. */
+export const fingerprintOf = (armoredPublicKey: string): string =>
+  bytesToHex(sha256(utf8(armoredPublicKey)).subarray(0, 16));
+
+/** An armored detached signature over the bytes. */
+export async function pgpSign(armoredPrivateKey: string, data: Uint8Array): Promise<string> {
+  const { createMessage, readPrivateKey, sign } = await openpgp();
+  const signingKeys = await readPrivateKey({ armoredKey: armoredPrivateKey });
+  return sign({
+    message: await createMessage({ binary: data }),
+    signingKeys,
+    detached: true,
+    date: notBefore(signingKeys.getCreationTime()),
+  });
+}
+
+/** False for a signature that does not hold; rejects when the key or the signature cannot be read. */
+export async function pgpVerify(
+  armoredPublicKey: string,
+  data: Uint8Array,
+  armoredSignature: string,
+): Promise<boolean> {
+  const { createMessage, readKey, readSignature, verify } = await openpgp();
+  const { signatures } = await verify({
+    message: await createMessage({ binary: data }),
+    signature: await readSignature({ armoredSignature }),
+    verificationKeys: await readKey({ armoredKey: armoredPublicKey }),
+    // A peer's clock may run ahead of ours.
+    date: null,
+  });
+  return (
+    signatures[0]?.verified.then(
+      () => true,
+      () => false,
+    ) ?? false
+  );
+}
+
+export async function pgpEncrypt(armoredRecipientPublicKey: string, plaintext: string): Promise<string> {
+  const { createMessage, encrypt, readKey } = await openpgp();
+  return encrypt({
+    message: await createMessage({ text: plaintext }),
+    encryptionKeys: await readKey({ armoredKey: armoredRecipientPublicKey }),
+    // @ts-expect-error No time check, as above; the library's types allow this only for verifying.
+    date: null,
+  });
+}
+
+export async function pgpDecrypt(armoredPrivateKey: string, armoredCiphertext: string): Promise<string> {
+  const { decrypt, readMessage, readPrivateKey } = await openpgp();
+  const { data } = await decrypt({
+    message: await readMessage({ armoredMessage: armoredCiphertext }),
+    decryptionKeys: await readPrivateKey({ armoredKey: armoredPrivateKey }),
+  });
+  return data;
+}

@@ -1,0 +1,73 @@
+/** Prekey bundles: the working keys that an identity publishes, signed with its OpenPGP key. */
+import { bytesToHex, hexToBytes, randomHex } from './bytes.ts';
+import { type DhPair, newDhPair } from './dh-pair.ts';
+import type { DeviceIdentity } from './identity.ts';
+import { pgpSign, pgpVerify } from './pgp.ts';
+
+/** Keys are hex texts, signatures armored ones. */
+export interface PublicBundle {
+  userId: string;
+  pgpPublicKey: string;
+  identityKey: string;
+  signedPreKey: string;
+  signedPreKeySignature: string;
+  /** Missing in bundles made before identity keys were signed. */
+  identityKeySignature?: string;
+  oneTimePreKeys?: { id: string; pub: string }[];
+}
+
+export interface OneTimePreKey extends DhPair {
+  readonly id: string;
+}
+
+export interface PreKeyState {
+  signedPreKey: DhPair;
+  oneTimePreKeys: OneTimePreKey[];
+}
+
+export async function publishPreKeys(
+  identity: DeviceIdentity,
+  count = 10,
+): Promise<{ publicBundle: PublicBundle; privateState: PreKeyState }> {
+  const { userId, pgp, identityKey } = identity;
+  const signedPreKey = newDhPair();
+  const oneTimePreKeys = Array.from({ length: count }, () => ({ id: randomHex(4), ...newDhPair() }));
+  const publicBundle = {
+    userId,
+    pgpPublicKey: pgp.publicKey,
+    identityKey: bytesToHex(identityKey.pub),
+    signedPreKey: bytesToHex(signedPreKey.pub),
+    signedPreKeySignature: await pgpSign(pgp.privateKey, signedPreKey.pub),
+    identityKeySignature: await pgpSign(pgp.privateKey, identityKey.pub),
+    oneTimePreKeys: oneTimePreKeys.map(({ id, pub }) => ({ id, pub: bytesToHex(pub) })),
+  };
+  return { publicBundle, privateState: { signedPreKey, oneTimePreKeys } };
+}
+
+/**
+ * Shows that the working keys belong to the bundle's own OpenPGP key. An unsigned identity key passes:
+ * whoever seals to it asks `hasSignedIdentity` first.
+ */
+export async function verifyPreKeyBundle(bundle: PublicBundle): Promise<true> {
+  const { userId, pgpPublicKey, identityKeySignature } = bundle;
+  if (!(await pgpVerify(pgpPublicKey, hexToBytes(bundle.signedPreKey), bundle.signedPreKeySignature))) {
+    throw new Error(`Подпись prekey от ${userId} НЕ прошла проверку — возможна атака MITM`);
+  }
+  if (!identityKeySignature) return true;
+  if (!(await pgpVerify(pgpPublicKey, hexToBytes(bundle.identityKey), identityKeySignature))) {
+    throw new Error(`Подпись identity-ключа от ${userId} НЕ прошла проверку — возможна атака MITM`);
+  }
+  return true;
+}
+
+/** Without this a homeserver could drop the signature, put in a key of its own and read what is sealed to it. */
+export async function hasSignedIdentity(bundle: PublicBundle): Promise<boolean> {
+  const { pgpPublicKey, identityKey, identityKeySignature } = bundle;
+  if (!identityKeySignature) return false;
+  try {
+    return await pgpVerify(pgpPublicKey, hexToBytes(identityKey), identityKeySignature);
+  } catch {
+    // An unreadable key or signature signs nothing.
+    return false;
+  }
+}

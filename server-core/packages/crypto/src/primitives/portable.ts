@@ -1,0 +1,50 @@
+/** The primitives for host apps without Node. */
+import { ed25519, x25519 } from '@noble/curves/ed25519.js';
+import { hkdf as nobleHkdf } from '@noble/hashes/hkdf.js';
+import { hmac as nobleHmac } from '@noble/hashes/hmac.js';
+import { scrypt } from '@noble/hashes/scrypt.js';
+import { sha256 as nobleSha256 } from '@noble/hashes/sha2.js';
+import { utf8 } from '../bytes.ts';
+import type { KeyPair, Primitives } from './types.ts';
+
+export { aeadOpen, aeadOpenInto, aeadSeal, aeadSealInto } from './portable-aead.ts';
+
+const bytesOf = (value: Uint8Array | string): Uint8Array => (typeof value === 'string' ? utf8(value) : value);
+
+const pairOf = ({ secretKey, publicKey }: { secretKey: Uint8Array; publicKey: Uint8Array }): KeyPair => ({
+  privateKey: secretKey,
+  publicKey,
+});
+
+export const sha256: Primitives['sha256'] = (data) => nobleSha256(data);
+
+export const hmac: Primitives['hmac'] = (key, data) => nobleHmac(nobleSha256, key, data);
+
+export const hkdf: Primitives['hkdf'] = (input, salt, info, length) =>
+  nobleHkdf(nobleSha256, input, salt, bytesOf(info), length);
+
+export const scryptKey: Primitives['scryptKey'] = (password, salt, cost, length) =>
+  scrypt(bytesOf(password), salt, { ...cost, dkLen: length });
+
+export const x25519Pair: Primitives['x25519Pair'] = () => pairOf(x25519.keygen());
+
+export const x25519Public: Primitives['x25519Public'] = (privateKey) => x25519.getPublicKey(privateKey);
+
+export const x25519Shared: Primitives['x25519Shared'] = (privateKey, publicKey) =>
+  x25519.getSharedSecret(privateKey, publicKey);
+
+export const ed25519Pair: Primitives['ed25519Pair'] = () => pairOf(ed25519.keygen());
+
+export const ed25519Public: Primitives['ed25519Public'] = (privateKey) => ed25519.getPublicKey(privateKey);
+
+export const ed25519Sign: Primitives['ed25519Sign'] = (privateKey, message) =>
+  ed25519.sign(message, privateKey);
+
+export const ed25519Verify: Primitives['ed25519Verify'] = (publicKey, message, signature) => {
+  try {
+    // The strict rules of RFC 8032, as the other set of primitives applies them.
+    return ed25519.verify(signature, message, publicKey, { zip215: false });
+  } catch {
+    return false;
+  }
+};
