@@ -1,0 +1,42 @@
+/** Writing a whole file so that a crash at any point leaves the old content or the new, never a part. */
+import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { randomHex } from '@tarvesk/crypto/bytes';
+
+/** The file ends with exactly this mode, whatever the process's umask and the replaced file's mode were. */
+export function writeFileAtomic(path: string, data: string | Uint8Array, mode = 0o600): void {
+  const temporary = `${path}.${randomHex(6)}.tmp`;
+  try {
+    writeDurably(temporary, data, mode);
+    renameSync(temporary, path);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+  syncFolder(dirname(path));
+}
+
+function writeDurably(path: string, data: string | Uint8Array, mode: number): void {
+  const file = openSync(path, 'wx', mode);
+  try {
+    writeFileSync(file, data);
+    fchmodSync(file, mode);
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** Makes the rename itself survive a power cut, on systems that let a folder be opened. */
+function syncFolder(path: string): void {
+  try {
+    const folder = openSync(path, 'r');
+    try {
+      fsyncSync(folder);
+    } finally {
+      closeSync(folder);
+    }
+  } catch {
+    // The new file is complete and in place; only some systems offer more than that.
+  }
+}

@@ -1,0 +1,94 @@
+/** A map for keys that come from outside: it has a hard size limit, and entries may expire. */
+
+interface Entry<V> {
+  value: V;
+  until: number;
+}
+
+export interface BoundedMapOptions {
+  max: number;
+  ttlMs?: number;
+  now?: () => number;
+}
+
+export class BoundedMap<K, V> {
+  readonly #entries = new Map<K, Entry<V>>();
+  readonly #max: number;
+  readonly #ttlMs: number;
+  readonly #now: () => number;
+
+  constructor({ max, ttlMs = Number.POSITIVE_INFINITY, now = Date.now }: BoundedMapOptions) {
+    this.#max = max;
+    this.#ttlMs = ttlMs;
+    this.#now = now;
+  }
+
+  get(key: K): V | undefined {
+    return this.#live(key)?.value;
+  }
+
+  has(key: K): boolean {
+    return this.#live(key) !== undefined;
+  }
+
+  /** Writing a key makes it the youngest. When the map is full, the oldest entry goes first. */
+  set(key: K, value: V, ttlMs = this.#ttlMs): this {
+    this.#entries.delete(key);
+    this.#dropOldest();
+    this.#entries.set(key, { value, until: this.#now() + ttlMs });
+    return this;
+  }
+
+  delete(key: K): boolean {
+    const held = this.has(key);
+    this.#entries.delete(key);
+    return held;
+  }
+
+  clear(): void {
+    this.#entries.clear();
+  }
+
+  /** The number of entries that have not expired. */
+  get size(): number {
+    this.#sweep();
+    return this.#entries.size;
+  }
+
+  *entries(): Generator<[K, V]> {
+    this.#sweep();
+    for (const [key, { value }] of this.#entries) yield [key, value];
+  }
+
+  *keys(): Generator<K> {
+    for (const [key] of this.entries()) yield key;
+  }
+
+  *values(): Generator<V> {
+    for (const [, value] of this.entries()) yield value;
+  }
+
+  [Symbol.iterator](): Generator<[K, V]> {
+    return this.entries();
+  }
+
+  #live(key: K): Entry<V> | undefined {
+    const entry = this.#entries.get(key);
+    if (!entry || entry.until > this.#now()) return entry;
+    this.#entries.delete(key);
+    return undefined;
+  }
+
+  #dropOldest(): void {
+    const now = this.#now();
+    for (const [key, { until }] of this.#entries) {
+      if (this.#entries.size < this.#max && until > now) return;
+      this.#entries.delete(key);
+    }
+  }
+
+  #sweep(): void {
+    const now = this.#now();
+    for (const [key, { until }] of this.#entries) if (until <= now) this.#entries.delete(key);
+  }
+}

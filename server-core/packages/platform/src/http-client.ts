@@ -1,0 +1,186 @@
+/** The one way out to other servers: bounded in time and size, and only to addresses that it has checked. */
+import type { LookupAddress } from 'node:dns';
+import { lookup as systemLookup } from 'node:dns/promises';
+import http, { type IncomingHttpHeaders, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
+import https from 'node:https';
+import { isIP, type LookupFunction } from 'node:net';
+import { Readable, type Writable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { AppError, errorMessage } from './app-error.ts';
+import { isPublicAddress } from './public-address.ts';
+
+const IDLE_SOCKET_MS = 30_000;
+/** What is kept of a reply that is not a success when the caller wanted a file. */
+const REFUSAL_BYTES = 64 * 1024;
+
+export type HostLookup = (host: string) => Promise<LookupAddress[]>;
+
+export interface HttpClientOptions {
+  lookup?: HostLookup;
+  allowPrivate?: boolean;
+}
+
+export interface HttpRequest {
+  url: string | URL;
+  method?: string;
+  headers?: OutgoingHttpHeaders;
+  body?: string | Uint8Array | Readable;
+  /** Covers everything: name look-up, connection, sending, waiting and the whole reply. */
+  timeoutMs: number;
+  maxBytes: number;
+  /** Lets this request reach private and local addresses, whatever the client's own setting is. */
+  allowPrivate?: boolean;
+  /** Receives the body of a 2xx reply in place of `body`. Destroyed when there is no such reply. */
+  sink?: Writable;
+}
+
+export interface HttpReply {
+  status: number;
+  headers: IncomingHttpHeaders;
+  body: Buffer;
+}
+
+export interface HttpClient {
+  /** Redirects are given back as they came. Every failure is an `AppError` with a `code`. */
+  request(request: HttpRequest): Promise<HttpReply>;
+  /** Ends all connections, those in use as well. */
+  close(): void;
+}
+
+const privateAddress = () => new AppError('Недопустимый адрес сервера', { code: 'PRIVATE_ADDRESS' });
+const timedOut = () => new AppError('Сервер не ответил вовремя', { code: 'TIMEOUT' });
+const replyTooLarge = () => new AppError('Слишком большой ответ сервера', { code: 'REPLY_TOO_LARGE' });
+
+export function createHttpClient({
+  lookup = (host) => systemLookup(host, { all: true }),
+  allowPrivate: privateByDefault = false,
+}: HttpClientOptions = {}): HttpClient {
+  // Separate pools: a connection made by a request that may reach private addresses must not serve another.
+  const guarded = agents(connectionLookup(lookup, false));
+  const open = agents(connectionLookup(lookup, true));
+
+  async function request(options: HttpRequest): Promise<HttpReply> {
+    const deadline = new AbortController();
+    const timer = setTimeout(() => deadline.abort(timedOut()), options.timeoutMs);
+    options.sink?.on('error', (error) => deadline.abort(asAppError(error)));
+    try {
+      const url = webUrl(options.url);
+      const allowPrivate = options.allowPrivate ?? privateByDefault;
+      if (!allowPrivate && isPrivateLiteral(url)) throw privateAddress();
+      const pool = allowPrivate ? open : guarded;
+      const response = await send(url, options, pool, deadline.signal);
+      return await readReply(response, options, deadline.signal);
+    } catch (error) {
+      throw deadline.signal.aborted ? deadline.signal.reason : asAppError(error);
+    } finally {
+      clearTimeout(timer);
+      if (options.body instanceof Readable) options.body.destroy();
+      if (options.sink && !options.sink.writableFinished) options.sink.destroy();
+    }
+  }
+
+  function close(): void {
+    for (const pool of [guarded, open]) {
+      pool['http:'].destroy();
+      pool['https:'].destroy();
+    }
+  }
+
+  return { request, close };
+}
+
+interface Agents {
+  'http:': http.Agent;
+  'https:': https.Agent;
+}
+
+function agents(lookup: LookupFunction): Agents {
+  // An idle connection does not hold the process, and the runtime closes it before the server would.
+  const options = { keepAlive: true, timeout: IDLE_SOCKET_MS, lookup };
+  return { 'http:': new http.Agent(options), 'https:': new https.Agent(options) };
+}
+
+/** Runs inside the connection itself, so nothing can answer differently between the check and the use. */
+function connectionLookup(lookup: HostLookup, allowPrivate: boolean): LookupFunction {
+  return (host, { all }, done) => {
+    lookup(host).then(
+      (addresses) => {
+        const [first] = addresses;
+        if (!first) return done(new AppError('Адрес сервера не найден', { code: 'ENOTFOUND' }), []);
+        if (!allowPrivate && !addresses.every(({ address }) => isPublicAddress(address))) {
+          return done(privateAddress(), []);
+        }
+        if (all) done(null, addresses);
+        else done(null, first.address, first.family);
+      },
+      (error) => done(error, []),
+    );
+  };
+}
+
+function webUrl(address: string | URL): URL {
+  const url = URL.canParse(String(address)) ? new URL(address) : undefined;
+  if (url?.protocol === 'http:' || url?.protocol === 'https:') return url;
+  throw new AppError('Недопустимый адрес сервера', { code: 'BAD_URL' });
+}
+
+/** An address in the place of a name is connected to without any look-up. */
+function isPrivateLiteral(url: URL): boolean {
+  const host = url.hostname.replace(/^\[|\]$/g, '');
+  return isIP(host) !== 0 && !isPublicAddress(host);
+}
+
+function send(url: URL, options: HttpRequest, pool: Agents, signal: AbortSignal): Promise<IncomingMessage> {
+  const { method = 'GET', headers = {}, body } = options;
+  const secure = url.protocol === 'https:';
+  const start = secure ? https.request : http.request;
+  const agent = secure ? pool['https:'] : pool['http:'];
+  return new Promise((resolve, reject) => {
+    const request = start(url, { method, headers, signal, agent });
+    request.once('response', resolve);
+    request.on('error', (error) => {
+      // The server closed an idle connection just as it was taken. Only a read is safe to send again.
+      const stale = request.reusedSocket && 'code' in error && error.code === 'ECONNRESET';
+      if (stale && method === 'GET' && !body && !signal.aborted) resolve(send(url, options, pool, signal));
+      else reject(error);
+    });
+    if (body instanceof Readable) pipeline(body, request).catch(reject);
+    else request.end(body);
+  });
+}
+
+async function readReply(
+  response: IncomingMessage,
+  { maxBytes, sink }: HttpRequest,
+  signal: AbortSignal,
+): Promise<HttpReply> {
+  const { statusCode: status = 0, headers } = response;
+  const toSink = sink !== undefined && status >= 200 && status < 300;
+  const limit = sink && !toSink ? Math.min(maxBytes, REFUSAL_BYTES) : maxBytes;
+  if (toSink) {
+    await pipeline(limited(response, limit), sink, { signal });
+    return { status, headers, body: Buffer.alloc(0) };
+  }
+  const chunks: Buffer[] = [];
+  for await (const chunk of limited(response, limit)) chunks.push(chunk);
+  return { status, headers, body: Buffer.concat(chunks) };
+}
+
+async function* limited(response: IncomingMessage, maxBytes: number): AsyncGenerator<Buffer> {
+  let length = 0;
+  if (Number(response.headers['content-length']) > maxBytes) {
+    response.destroy();
+    throw replyTooLarge();
+  }
+  for await (const chunk of response) {
+    length += chunk.length;
+    if (length > maxBytes) throw replyTooLarge();
+    yield chunk;
+  }
+}
+
+function asAppError(error: unknown): AppError {
+  if (error instanceof AppError) return error;
+  const code = error instanceof Error && 'code' in error ? String(error.code) : 'NETWORK';
+  return new AppError(errorMessage(error), { code, cause: error });
+}

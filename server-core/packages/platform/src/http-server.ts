@@ -1,0 +1,44 @@
+/** Reading a request's body within a limit, and writing a JSON reply. */
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
+import { finished } from 'node:stream';
+import { AppError } from './app-error.ts';
+
+/** Fails with status 413 and the given text as soon as the body is known to be longer than `limit` bytes. */
+export function readBody(req: IncomingMessage, limit: number, tooLargeText: string): Promise<Buffer> {
+  return new Promise((resolve, reject) => {
+    const chunks: Buffer[] = [];
+    let length = 0;
+
+    function refuse(): void {
+      chunks.length = 0;
+      reject(new AppError(tooLargeText, { status: 413 }));
+      // The rest is read and dropped: a client that is still sending would otherwise never see the reply.
+      req.off('data', take);
+      req.resume();
+    }
+
+    function take(chunk: Buffer): void {
+      length += chunk.length;
+      if (length > limit) refuse();
+      else chunks.push(chunk);
+    }
+
+    finished(req, { writable: false }, (error) => {
+      if (error) reject(new AppError('Запрос оборван', { status: 400, cause: error }));
+      else resolve(Buffer.concat(chunks));
+    });
+    if (Number(req.headers['content-length']) > limit) refuse();
+    else req.on('data', take);
+  });
+}
+
+export function sendJson(
+  res: ServerResponse,
+  status: number,
+  object: unknown,
+  headers: OutgoingHttpHeaders = {},
+): void {
+  const body = Buffer.from(JSON.stringify(object));
+  res.writeHead(status, { 'content-type': 'application/json', 'content-length': body.length, ...headers });
+  res.end(body);
+}

@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { every } from '@tarvesk/platform';
+
+test('a pass never overlaps itself, and a failing one stops nothing', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const lines: string[] = [];
+  const first = Promise.withResolvers<void>();
+  let passes = 0;
+  const job = every('sweep', 1000, () => (++passes === 1 ? first.promise : undefined), {
+    log: (line) => lines.push(line),
+  });
+  t.mock.timers.tick(3000);
+  assert.equal(passes, 1);
+  first.reject(new Error('disk full'));
+  await job.run();
+  assert.deepEqual(lines, ['sweep: disk full']);
+
+  t.mock.timers.tick(1000);
+  assert.equal(passes, 2);
+  job.stop();
+  t.mock.timers.tick(5000);
+  assert.equal(passes, 2);
+});
+
+test('a period that is no number is refused rather than run without a pause', () => {
+  assert.throws(() => every('poll', Number.NaN, () => {}), /poll/);
+});

@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { Database, isMain, writeFileAtomic } from '@tarvesk/platform';
+
+const folder = mkdtempSync(join(tmpdir(), 'platform-'));
+after(() => rmSync(folder, { recursive: true }));
+
+const modeOf = (path: string) => statSync(path).mode & 0o777;
+
+test('a whole file is replaced, with the mode asked for and nothing left beside it', () => {
+  const path = join(folder, 'whole', 'settings.json');
+  mkdirSync(join(folder, 'whole'));
+  writeFileSync(path, 'old and longer', { mode: 0o644 });
+  writeFileAtomic(path, 'new');
+  assert.equal(readFileSync(path, 'utf8'), 'new');
+  assert.equal(modeOf(path), 0o600);
+  const umask = process.umask(0o077);
+  writeFileAtomic(path, Uint8Array.of(1, 2), 0o644);
+  process.umask(umask);
+  assert.deepEqual([...readFileSync(path)], [1, 2]);
+  assert.equal(modeOf(path), 0o644);
+  assert.deepEqual(readdirSync(join(folder, 'whole')), ['settings.json']);
+});
+
+test('a write that fails throws and leaves no temporary file', () => {
+  const target = join(folder, 'failed', 'taken');
+  mkdirSync(join(target, 'full'), { recursive: true });
+  assert.throws(() => writeFileAtomic(target, 'x'));
+  assert.deepEqual(readdirSync(join(folder, 'failed')), ['taken']);
+});
+
+test('a failed transaction leaves nothing, also of the one that joined it', () => {
+  const path = join(folder, 'rows.sqlite');
+  const database = new Database(path);
+  database.db.exec('CREATE TABLE t (v INTEGER)');
+  const add = (value: number) => database.prepare('INSERT INTO t VALUES (?)').run(value);
+  database.transaction(() => add(1));
+  assert.throws(() =>
+    database.transaction(() => {
+      database.transaction(() => add(2));
+      throw new Error('stop');
+    }),
+  );
+  database.close();
+  const reopened = new Database(path);
+  assert.deepEqual(
+    reopened
+      .prepare('SELECT v FROM t')
+      .all()
+      .map(({ v }) => v),
+    [1],
+  );
+  reopened.close();
+  assert.equal(modeOf(path), 0o600);
+});
+
+test('only the module that was started is the main one', () => {
+  assert.equal(isMain(import.meta.url), true);
+  assert.equal(isMain(import.meta.resolve('@tarvesk/platform')), false);
+});

@@ -1,0 +1,165 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { connect } from 'node:net';
+import { PassThrough, Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
+import { after, before, test } from 'node:test';
+import { AppError, createHttpClient, readBody, sendJson } from '@tarvesk/platform';
+
+const LIMIT = 1000;
+const limits = { timeoutMs: 5000, maxBytes: LIMIT };
+const client = createHttpClient({ allowPrivate: true });
+const used = new WeakSet<object>();
+let requests = 0;
+let connections = 0;
+let base = '';
+let port = 0;
+
+const routes: Record<string, (req: IncomingMessage, res: ServerResponse) => unknown> = {
+  '/echo': async (req, res) => {
+    const body = await readBody(req, LIMIT, 'Слишком большой запрос').catch((error: AppError) => error);
+    if (body instanceof AppError) sendJson(res, body.status ?? 500, { error: body.message });
+    else res.end(body);
+  },
+  '/one-per-connection': ({ socket }, res) => {
+    if (used.has(socket)) socket.destroy();
+    else res.end();
+    used.add(socket);
+  },
+  '/moved': (_, res) => res.writeHead(302, { location: '/echo' }).end(),
+  '/silent': () => {},
+  '/stalled': (_, res) => res.write('begun'),
+  '/endless': (_, res) => {
+    res.on('close', () => clearInterval(timer));
+    const timer = setInterval(() => res.write('x'.repeat(400)), 1);
+  },
+  '/large': (_, res) => res.end('x'.repeat(LIMIT + 1)),
+  '/missing': (_, res) => res.writeHead(404).end('no such file'),
+};
+
+const server = createServer((req, res) => {
+  requests++;
+  return routes[req.url ?? '']?.(req, res);
+});
+server.on('connection', () => connections++);
+
+before(async () => {
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const address = server.address();
+  port = typeof address === 'object' && address ? address.port : 0;
+  base = `http://127.0.0.1:${port}`;
+});
+after(() => {
+  client.close();
+  server.close();
+  server.closeAllConnections();
+});
+
+test('text, bytes and streams arrive whole over one kept connection', async () => {
+  const bytes = Uint8Array.from({ length: 256 }, (_, i) => i);
+  for (const body of ['привет', bytes, Readable.from([bytes, bytes])]) {
+    const expected = body instanceof Readable ? [...bytes, ...bytes] : [...Buffer.from(body)];
+    const reply = await client.request({ url: `${base}/echo`, method: 'POST', body, ...limits });
+    assert.equal(reply.status, 200);
+    assert.deepEqual([...reply.body], expected);
+  }
+  assert.equal(connections, 1);
+});
+
+for (const headers of [{}, { 'transfer-encoding': 'chunked' }]) {
+  test(`a body above the limit gets its answer ${JSON.stringify(headers)}`, async () => {
+    const body = 'x'.repeat(LIMIT * 1000);
+    const reply = await client.request({ url: `${base}/echo`, method: 'POST', headers, body, ...limits });
+    assert.equal(reply.status, 413);
+    assert.deepEqual(JSON.parse(reply.body.toString()), { error: 'Слишком большой запрос' });
+    assert.equal(reply.headers['content-type'], 'application/json');
+  });
+}
+
+test('a request cut off in its body fails to read', async () => {
+  const failed = Promise.withResolvers<AppError>();
+  const cut = createServer((req) => void readBody(req, LIMIT, '').catch(failed.resolve));
+  await once(cut.listen(0, '127.0.0.1'), 'listening');
+  const address = cut.address();
+  const socket = connect(typeof address === 'object' && address ? address.port : 0, '127.0.0.1');
+  socket.write('POST / HTTP/1.1\r\nhost: x\r\ncontent-length: 9\r\n\r\nhalf');
+  await once(cut, 'request');
+  socket.destroy();
+  assert.equal((await failed.promise).status, 400);
+  cut.close();
+});
+
+test('a kept connection that closes as it is taken costs a read nothing, and a POST is not sent twice', async () => {
+  const url = `${base}/one-per-connection`;
+  const read = () => client.request({ url, ...limits });
+  assert.deepEqual([(await read()).status, (await read()).status], [200, 200]);
+  const seen = requests;
+  await assert.rejects(client.request({ url, method: 'POST', ...limits }), { code: 'ECONNRESET' });
+  assert.equal(requests, seen + 1);
+});
+
+test('a redirect is given back, not followed', async () => {
+  const reply = await client.request({ url: `${base}/moved`, ...limits });
+  assert.equal(reply.status, 302);
+});
+
+for (const [path, code, timeoutMs] of [
+  ['/silent', 'TIMEOUT', 30],
+  ['/stalled', 'TIMEOUT', 30],
+  ['/endless', 'REPLY_TOO_LARGE', 5000],
+  ['/large', 'REPLY_TOO_LARGE', 5000],
+] as const) {
+  test(`${path} ends with ${code}`, () =>
+    assert.rejects(client.request({ url: base + path, maxBytes: LIMIT, timeoutMs }), {
+      name: 'AppError',
+      code,
+    }));
+}
+
+test('the time limit covers a name look-up that never answers', () => {
+  const waiting = createHttpClient({ lookup: () => new Promise(() => {}) });
+  return assert.rejects(waiting.request({ url: 'http://x.org/', maxBytes: 1, timeoutMs: 30 }), {
+    code: 'TIMEOUT',
+  });
+});
+
+test('a sink gets the file of a good reply and nothing of another', async () => {
+  const sink = new PassThrough();
+  const received = buffer(sink);
+  await client.request({ url: `${base}/echo`, method: 'POST', body: 'file', sink, ...limits });
+  assert.equal((await received).toString(), 'file');
+
+  const unused = new PassThrough();
+  const reply = await client.request({ url: `${base}/missing`, sink: unused, ...limits });
+  assert.equal(reply.body.toString(), 'no such file');
+  assert.ok(unused.destroyed);
+});
+
+test('private addresses are never connected to, by number or by name', async () => {
+  const found =
+    (...addresses: string[]) =>
+    async () =>
+      addresses.map((address) => ({ address, family: address.includes(':') ? 6 : 4 }));
+  const seen = requests;
+  for (const [host, lookup] of [
+    ['127.0.0.1', undefined],
+    ['2130706433', undefined],
+    ['[::ffff:127.0.0.1]', undefined],
+    ['peer.example', found('127.0.0.1')],
+    ['peer.example', found('8.8.8.8', '127.0.0.1')],
+  ] as const) {
+    const guarded = createHttpClient(lookup && { lookup });
+    const refused = guarded.request({ url: `http://${host}:${port}/echo`, ...limits });
+    await assert.rejects(refused, { message: 'Недопустимый адрес сервера', code: 'PRIVATE_ADDRESS' });
+  }
+  assert.equal(requests, seen);
+});
+
+test('a connection to a private address serves only requests that may use it', async () => {
+  const mixed = createHttpClient({ lookup: async () => [{ address: '127.0.0.1', family: 4 }] });
+  const url = `http://peer.example:${port}/echo`;
+  assert.equal((await mixed.request({ url, allowPrivate: true, ...limits })).status, 200);
+  await assert.rejects(mixed.request({ url, ...limits }), { code: 'PRIVATE_ADDRESS' });
+  mixed.close();
+});

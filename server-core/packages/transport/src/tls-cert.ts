@@ -1,0 +1,64 @@
+/** The TLS key pair of an installation: self-made, so that no server is known by a shared certificate. */
+import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export interface TlsPair {
+  readonly key: Buffer;
+  readonly cert: Buffer;
+}
+
+const FALLBACK_DIR = fileURLToPath(new URL('../certs', import.meta.url));
+const EDGE_NAMES = ['cdn', 'edge', 'static', 'media'] as const;
+const TOOL_LIMIT_MS = 20_000;
+
+const keyFile = (dir: string) => join(dir, 'key.pem');
+const certFile = (dir: string) => join(dir, 'cert.pem');
+const holdsPair = (dir: string) => existsSync(keyFile(dir)) && existsSync(certFile(dir));
+
+const edgeHostName = (): string =>
+  `${randomBytes(5).toString('hex')}.${EDGE_NAMES[(randomBytes(1)[0] ?? 0) % EDGE_NAMES.length]}.net`;
+
+/** Makes the pair in `dir` once. Gives the folder when it holds a pair afterwards, else null; never fails. */
+export function ensureOwnCert(dir: string): string | null {
+  if (holdsPair(dir)) return dir;
+  let fresh: string | undefined;
+  try {
+    mkdirSync(dir, { recursive: true, mode: 0o700 });
+    fresh = mkdtempSync(join(dir, 'new-'));
+    execFileSync(
+      'openssl',
+      // biome-ignore format: one option a line hides what the command is
+      ['req', '-x509', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-days', '3650',
+        '-subj', `/CN=${edgeHostName()}`, '-keyout', keyFile(fresh), '-out', certFile(fresh)],
+      { stdio: 'ignore', timeout: TOOL_LIMIT_MS },
+    );
+    chmodSync(keyFile(fresh), 0o600);
+    // The old certificate goes first: between the two renames the folder holds no pair rather than a mixed one.
+    rmSync(certFile(dir), { force: true });
+    renameSync(keyFile(fresh), keyFile(dir));
+    renameSync(certFile(fresh), certFile(dir));
+  } catch {
+    // No tool, no room or no right: the caller goes on without a pair of its own.
+  } finally {
+    if (fresh) rmSync(fresh, { recursive: true, force: true });
+  }
+  return holdsPair(dir) ? dir : null;
+}
+
+/** The pair for a new TLS server, read afresh; `TARVESK_TLS_DIR` comes before the installation's own folder. */
+export function tlsPair(ownDir = process.env.TARVESK_TLS_DIR, fallbackDir = FALLBACK_DIR): TlsPair {
+  for (const dir of [ownDir, fallbackDir]) {
+    if (!dir) continue;
+    try {
+      return { key: readFileSync(keyFile(dir)), cert: readFileSync(certFile(dir)) };
+    } catch {
+      // The next folder may hold a readable pair.
+    }
+  }
+  throw new Error(
+    `нет TLS-сертификата для реле: установите openssl или положите key.pem/cert.pem в ${ownDir || fallbackDir}`,
+  );
+}

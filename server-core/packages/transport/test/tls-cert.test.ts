@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { X509Certificate } from 'node:crypto';
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ensureOwnCert, tlsPair } from '../src/tls-cert.ts';
+
+const folder = (t: { after(done: () => void): void }) => {
+  const dir = mkdtempSync(join(tmpdir(), 'tls-'));
+  t.after(() => rmSync(dir, { recursive: true, force: true }));
+  return dir;
+};
+
+test('a pair is made once, matches, and half a pair is replaced whole', (t) => {
+  const dir = join(folder(t), 'tls');
+  assert.equal(ensureOwnCert(dir), dir);
+  const first = tlsPair(dir, '');
+  const certificate = new X509Certificate(first.cert);
+  assert.match(certificate.subject, /^CN=[0-9a-f]{10}\.(cdn|edge|static|media)\.net$/);
+  assert.equal(statSync(join(dir, 'key.pem')).mode & 0o777, 0o600);
+
+  ensureOwnCert(dir);
+  assert.deepEqual(tlsPair(dir, ''), first);
+
+  rmSync(join(dir, 'cert.pem'));
+  writeFileSync(join(dir, 'key.pem'), 'half a key');
+  ensureOwnCert(dir);
+  assert.match(readFileSync(join(dir, 'key.pem'), 'utf8'), /PRIVATE KEY/);
+});
+
+test('an unusable folder gives null, and a missing pair names the folder', (t) => {
+  const dir = folder(t);
+  const file = join(dir, 'file');
+  writeFileSync(file, '');
+  assert.equal(ensureOwnCert(file), null);
+  assert.throws(() => tlsPair(file, join(dir, 'none')), {
+    message: new RegExp(`key.pem/cert.pem в ${file}$`),
+  });
+});
