@@ -2,21 +2,46 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Database, type SQLInputValue, type SQLOutputValue, type StatementSync } from '@tarvesk/platform';
+import type { OutboxItem } from './outbox.ts';
 import { dbPathFor } from './path.ts';
+import { applySchema } from './schema.ts';
+
+export interface StoreOptions {
+  now?: () => number;
+  log?: (line: string) => void;
+}
 
 export class StoreCore {
   /** The configured store path; empty for a database in memory. */
   readonly path: string;
   readonly dbPath: string;
   readonly database: Database;
+  readonly now: () => number;
+  readonly log: (line: string) => void;
   /** The last number handed out by the counter that history, room posts and the archive share. */
   seq = 0;
+  /** The federation outbox; meta "outbox" is its copy on disk. */
+  outbox: OutboxItem[];
 
-  constructor(path = '') {
+  constructor(path = '', { now = Date.now, log = console.log }: StoreOptions = {}) {
     this.path = path;
+    this.now = now;
+    this.log = log;
     this.dbPath = dbPathFor(path);
     if (path) mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     this.database = new Database(this.dbPath);
+    applySchema(this.database);
+    this.outbox = readList<OutboxItem>(this._meta('outbox'));
+    this.seq = this.#lastSeq();
+  }
+
+  #lastSeq(): number {
+    const kept = Number(this._meta('seq'));
+    const row = this._p(`SELECT max(
+      coalesce((SELECT max(seq) FROM history), 0),
+      coalesce((SELECT max(seq) FROM channel_posts), 0),
+      coalesce((SELECT max(useq) FROM archive), 0)) AS top`).get();
+    return Math.max(num(row?.top), Number.isSafeInteger(kept) ? kept : 0);
   }
 
   _p(sql: string): StatementSync {
@@ -90,6 +115,12 @@ export function readJson<T>(text: SQLOutputValue | undefined, otherwise: T): T {
   } catch {
     return otherwise;
   }
+}
+
+/** A stored JSON list; anything else gives an empty one. */
+export function readList<T>(text: SQLOutputValue | undefined): T[] {
+  const value = readJson<unknown>(text, null);
+  return Array.isArray(value) ? (value as T[]) : [];
 }
 
 /** The largest position a client may confirm: beyond it SQLite's integers no longer read back as numbers. */

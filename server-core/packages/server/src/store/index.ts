@@ -3,7 +3,7 @@ import { accountOps } from './accounts.ts';
 import { afterlifeOps } from './afterlife.ts';
 import { archiveOps } from './archive.ts';
 import { commentOps } from './comments.ts';
-import { StoreCore } from './core.ts';
+import { StoreCore, type StoreOptions } from './core.ts';
 import { cursorOps } from './cursors.ts';
 import { deletionLogOps } from './deletion-log.ts';
 import { deviceOps } from './devices.ts';
@@ -15,6 +15,8 @@ import { historyOps } from './history.ts';
 import { historyPageOps } from './history-pages.ts';
 import { journalOps } from './journal.ts';
 import { journalPageOps } from './journal-pages.ts';
+import { importLegacyFile } from './legacy-import.ts';
+import { migrate } from './migrations.ts';
 import { oauthObjectOps } from './oauth-objects.ts';
 import { outboxOps } from './outbox.ts';
 import { purgeOps } from './purge.ts';
@@ -62,8 +64,10 @@ type Operations = Merged<ReturnType<(typeof AREAS)[number]>>;
 
 export interface Store extends Operations {}
 export class Store extends StoreCore {
-  constructor(path = '') {
-    super(path);
+  constructor(path = '', options: StoreOptions = {}) {
+    super(path, options);
+    importLegacyFile(this);
+    migrate(this);
     for (const area of AREAS) Object.assign(this, area(this));
   }
 }

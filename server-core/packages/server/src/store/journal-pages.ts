@@ -1,3 +1,133 @@
-import type { StoreCore } from './core.ts';
+/** Pages of a room's journal, by number and by position, and the removal of posts that are past their period. */
+import { type ChannelPost, readPost } from './channel-post.ts';
+import { num, type StoreCore } from './core.ts';
 
-export const journalPageOps = (_core: StoreCore) => ({});
+export interface JournalPage {
+  /** Present (0 too): the posts after this number, oldest first. */
+  afterR?: unknown;
+  /** Otherwise the posts before this one, newest first; 0 is the end. */
+  beforeR?: unknown;
+  /** Only posts above this position, for members who may not see what was before them. */
+  floorSeq?: number;
+  limit?: unknown;
+  sinceAt?: number;
+}
+
+export interface PrunedPost {
+  seq: number;
+  msgId: string | null;
+  sec: string | null;
+}
+
+/** One more than callers show, so that they learn whether more follow. */
+const PAGE_MAX = 5001;
+const HISTORY_MAX = 5000;
+
+const pageLimit = (limit: unknown): number =>
+  Math.min(PAGE_MAX, Math.max(1, Math.floor(Number(limit) || 100)));
+
+/** SQLite takes only finite bounds. */
+const bound = (value: unknown, otherwise: number): number => {
+  const number = Number(value);
+  return Number.isFinite(number) ? number : otherwise;
+};
+const upperBound = (value: unknown): number => {
+  const number = bound(value, 0);
+  return number > 0 ? number : Number.MAX_SAFE_INTEGER;
+};
+
+export const journalPageOps = (core: StoreCore) => {
+  /** Numbers and positions grow together: the floor as a number spares a walk over everything below it. */
+  function firstRseqAbove(roomId: string, floorSeq: number): number {
+    if (floorSeq <= 0) return 0;
+    const row = core
+      ._p('SELECT rseq FROM channel_posts WHERE roomId = ? AND seq > ? ORDER BY seq LIMIT 1')
+      .get(roomId, floorSeq);
+    return row ? num(row.rseq) : Number.MAX_SAFE_INTEGER;
+  }
+
+  return {
+    channelPageR(
+      roomId: string,
+      { afterR, beforeR = 0, floorSeq = 0, limit = 100, sinceAt = 0 }: JournalPage = {},
+    ): ChannelPost[] {
+      const first = firstRseqAbove(roomId, bound(floorSeq, 0));
+      const rows =
+        afterR === undefined || afterR === null
+          ? core
+              ._p(
+                `SELECT seq, at, data, rseq FROM channel_posts
+                  WHERE roomId = ? AND rseq < ? AND rseq >= ? ORDER BY rseq DESC LIMIT ?`,
+              )
+              .all(roomId, upperBound(beforeR), first, pageLimit(limit))
+          : core
+              ._p(
+                `SELECT seq, at, data, rseq FROM channel_posts
+                  WHERE roomId = ? AND rseq > ? AND at >= ? ORDER BY rseq LIMIT ?`,
+              )
+              .all(roomId, Math.max(bound(afterR, 0), first - 1), bound(sinceAt, 0), pageLimit(limit));
+      return rows.map(readPost);
+    },
+
+    /** Without a limit everything after `since`. */
+    channelHistory(roomId: string, since: unknown = 0, limit: unknown = 0): ChannelPost[] {
+      const count = Math.floor(Number(limit));
+      return core
+        ._p('SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? AND seq > ? ORDER BY seq LIMIT ?')
+        .all(roomId, bound(since, 0), count > 0 ? Math.min(HISTORY_MAX, count) : -1)
+        .map(readPost);
+    },
+
+    channelHistoryBefore: (
+      roomId: string,
+      before: unknown = 0,
+      floor: unknown = 0,
+      limit: unknown = 100,
+    ): ChannelPost[] =>
+      core
+        ._p(
+          `SELECT seq, at, data FROM channel_posts
+            WHERE roomId = ? AND seq < ? AND seq > ? ORDER BY seq DESC LIMIT ?`,
+        )
+        .all(roomId, upperBound(before), bound(floor, 0), pageLimit(limit))
+        .map(readPost),
+
+    /** Removes the posts before `cutoff`, at most `max` at a time, but none that is marked to be kept. */
+    pruneChannelPostsOlder: (
+      roomId: string,
+      cutoff: number,
+      max = 5000,
+      keep: ReadonlySet<string> = new Set(),
+    ): PrunedPost[] =>
+      core._tx(() => {
+        const due: ChannelPost[] = [];
+        const oldest = core._p(
+          'SELECT seq, at, data FROM channel_posts WHERE roomId = ? ORDER BY seq LIMIT ?',
+        );
+        for (const row of oldest.iterate(roomId, Math.max(1, Math.floor(max)))) {
+          // Times grow with positions: what follows is not due either.
+          if (num(row.at) >= cutoff) break;
+          const post = readPost(row);
+          if (!post.msgId || !keep.has(post.msgId)) due.push(post);
+        }
+        if (!due.length) return [];
+
+        core.keepSeq();
+        return due.map(({ seq, msgId, sec }) => {
+          core._p('DELETE FROM channel_posts WHERE seq = ?').run(seq);
+          if (msgId) forgetId(roomId, msgId, seq);
+          return { seq, msgId: msgId ?? null, sec: sec ?? null };
+        });
+      }),
+  };
+
+  /** A newer post with the same id keeps its index entry and its reactions. */
+  function forgetId(roomId: string, msgId: string, seq: number): void {
+    const { changes } = core
+      ._p('DELETE FROM channel_post_ids WHERE roomId = ? AND msgId = ? AND seq = ?')
+      .run(roomId, msgId, seq);
+    const newer =
+      !changes && core._p('SELECT 1 FROM channel_post_ids WHERE roomId = ? AND msgId = ?').get(roomId, msgId);
+    if (!newer) core._p('DELETE FROM channel_reactions WHERE roomId = ? AND msgId = ?').run(roomId, msgId);
+  }
+};

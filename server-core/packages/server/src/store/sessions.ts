@@ -1,3 +1,94 @@
-import type { StoreCore } from './core.ts';
+/** Login tokens, kept only as hashes. */
+import { tokHash } from '../accounts/index.ts';
+import { num, type StoreCore, textOrNull } from './core.ts';
 
-export const sessionOps = (_core: StoreCore) => ({});
+export interface TokenRecord {
+  userId: string;
+  createdAt: number;
+  /** The device that this login published; null while it has published none. */
+  deviceId: string | null;
+}
+
+const MAX_TOKEN_LENGTH = 200;
+
+/** A stored form must never work as a token itself: a copy of the database would then hold every login. */
+const isStoredForm = (token: string): boolean => token.startsWith('h:');
+
+export const sessionOps = (core: StoreCore) => {
+  const rowOf = (key: string) =>
+    core._p('SELECT token, userId, createdAt, deviceId FROM tokens WHERE token = ?').get(key);
+  const deleteRow = (key: string): void => {
+    core._p('DELETE FROM tokens WHERE token = ?').run(key);
+  };
+
+  /** A row that an older version wrote in the clear, rewritten as its hash on the way. */
+  function plainRowOf(token: string) {
+    if (isStoredForm(token)) return undefined;
+    const row = rowOf(token);
+    if (!row) return undefined;
+    try {
+      core._p('UPDATE OR REPLACE tokens SET token = ? WHERE token = ?').run(tokHash(token), token);
+    } catch {
+      // The login is valid all the same; the next use tries again.
+    }
+    return row;
+  }
+
+  const isRevoked = (userId: string, deviceId: string): boolean =>
+    num(
+      core._p('SELECT revoked FROM devices WHERE userId = ? AND deviceId = ?').get(userId, deviceId)?.revoked,
+    ) === 1;
+
+  return {
+    putToken(token: string, userId: string): void {
+      core
+        ._p('REPLACE INTO tokens (token, userId, createdAt, deviceId) VALUES (?, ?, ?, NULL)')
+        .run(tokHash(token), userId, core.now());
+    },
+
+    bindTokenDevice(token: string, deviceId: string): boolean {
+      if (!token || !deviceId) return false;
+      const { changes } = core
+        ._p('UPDATE tokens SET deviceId = ? WHERE token = ? AND deviceId IS NOT ?')
+        .run(deviceId, tokHash(token), deviceId);
+      return Number(changes) > 0;
+    },
+
+    getToken(token: unknown): TokenRecord | null {
+      if (typeof token !== 'string' || !token || token.length > MAX_TOKEN_LENGTH) return null;
+      const hash = tokHash(token);
+      const row = rowOf(hash) ?? plainRowOf(token);
+      if (!row) return null;
+
+      const userId = String(row.userId);
+      const deviceId = textOrNull(row.deviceId);
+      if (deviceId && isRevoked(userId, deviceId)) {
+        deleteRow(hash);
+        deleteRow(String(row.token));
+        return null;
+      }
+      return { userId, createdAt: num(row.createdAt), deviceId };
+    },
+
+    /** Whether a login is still valid, by the stored form of its token: what an open socket keeps of it. */
+    isLoginAlive(tokenHash: string): boolean {
+      const row = rowOf(tokenHash);
+      if (!row) return false;
+      const deviceId = textOrNull(row.deviceId);
+      return !deviceId || !isRevoked(String(row.userId), deviceId);
+    },
+
+    /** Ends every login of the user but the one that `keepToken` names. */
+    revokeTokens(userId: string, keepToken?: string | null): number {
+      const { changes } = core
+        ._p('DELETE FROM tokens WHERE userId = ? AND token IS NOT ?')
+        .run(userId, keepToken ? tokHash(keepToken) : null);
+      return Number(changes);
+    },
+
+    deleteToken(token: string): void {
+      deleteRow(tokHash(token));
+      if (!isStoredForm(token)) deleteRow(token);
+    },
+  };
+};

@@ -1,0 +1,40 @@
+/** The device list that an account signs. Only peers can check the signature; the server keeps the newest one. */
+import { AppError } from '@tarvesk/platform';
+import type { Services } from '../services.ts';
+
+const MAX_DEVICES = 64;
+const MAX_DEVICE_ID = 128;
+const MAX_SIGNATURE = 8192;
+const CLOCK_TOLERANCE_MS = 5 * 60_000;
+
+export interface DeviceManifest {
+  ts: number;
+  ids: string[];
+  sig: string;
+}
+
+function readManifest({ ts, ids, sig }: Record<string, unknown>): DeviceManifest | null {
+  if (typeof ts !== 'number' || !Number.isFinite(ts) || !Array.isArray(ids)) return null;
+  if (typeof sig !== 'string' || sig.length > MAX_SIGNATURE) return null;
+  const kept = ids.slice(0, MAX_DEVICES).map(String);
+  return kept.every((id) => id.length <= MAX_DEVICE_ID) ? { ts, ids: kept, sig } : null;
+}
+
+export function createDeviceManifests({
+  store,
+  devManifestOf,
+  now,
+}: Pick<Services, 'store' | 'devManifestOf' | 'now'>) {
+  return {
+    save(userId: string, fields: Record<string, unknown>): void {
+      const manifest = readManifest(fields);
+      if (!manifest) throw new AppError('Нужны ts, ids[], sig', { status: 400 });
+      const stored = Number(devManifestOf(userId)?.ts);
+      // A list signed under a clock far ahead is refused by peers, so it must not lock out the next ones.
+      if (manifest.ts < stored && stored <= now() + CLOCK_TOLERANCE_MS) {
+        throw new AppError('манифест старее сохранённого', { status: 409 });
+      }
+      store._meta(`devman:${userId}`, JSON.stringify(manifest));
+    },
+  };
+}

@@ -1,0 +1,72 @@
+/** Publishing and revoking the devices of an account, and telling the others of it. */
+import { AppError } from '@tarvesk/platform';
+import type { Services } from '../services.ts';
+import type { DeviceInfo } from '../store/devices.ts';
+import { assertLoginAlive } from './credentials.ts';
+
+const INFO_FIELDS = ['kind', 'os', 'model', 'host', 'app', 'ver'] as const;
+const MAX_INFO_TEXT = 80;
+
+interface Publication {
+  deviceId?: unknown;
+  bundle?: unknown;
+  name?: unknown;
+  info?: unknown;
+}
+
+function readInfo(sent: unknown): DeviceInfo | undefined {
+  if (typeof sent !== 'object' || sent === null) return undefined;
+  const info: DeviceInfo = {};
+  for (const field of INFO_FIELDS) {
+    const value: unknown = Reflect.get(sent, field);
+    if (value != null) info[field] = String(value).slice(0, MAX_INFO_TEXT);
+  }
+  return Object.keys(info).length > 0 ? info : undefined;
+}
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export type DeviceRegistryNeeds = Pick<
+  Services,
+  'store' | 'devManifestOf' | 'notifyOthers' | 'closeDeadLogins' | 'forgetPush' | 'now'
+>;
+
+export function createDeviceRegistry(needs: DeviceRegistryNeeds) {
+  const { store, devManifestOf, notifyOthers, closeDeadLogins, forgetPush, now } = needs;
+  return {
+    publish(userId: string, token: string, fields: Publication) {
+      const deviceId = textOf(fields.deviceId);
+      if (!deviceId || !fields.bundle) throw new AppError('Нужны deviceId и bundle', { status: 400 });
+      // A device revoked while it was sending this must not become active again.
+      assertLoginAlive(needs, token);
+
+      const isNew = !store.deviceIdsOf(userId).includes(deviceId);
+      const name = textOf(fields.name);
+      const info = readInfo(fields.info);
+      store._tx(() => {
+        store.putDevice(userId, deviceId, fields.bundle, { name, info });
+        store.bindTokenDevice(token, deviceId);
+      });
+      if (isNew) {
+        const added = { type: 'account', event: 'device-added', deviceId, name, at: now() } as const;
+        notifyOthers(userId, info ? { ...added, info } : added, deviceId);
+      }
+      const manifest = devManifestOf(userId);
+      return {
+        isNew,
+        manifest: manifest !== null,
+        ...(Array.isArray(manifest?.ids) ? { manifestIds: manifest.ids } : undefined),
+        deviceIds: store.deviceIdsOf(userId),
+      };
+    },
+
+    /** True when the device was active. Its logins, sockets and wake-ups end in any case. */
+    revoke(userId: string, deviceId: unknown): boolean {
+      if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
+      const revoked = store.revokeDevice(userId, deviceId);
+      closeDeadLogins(userId, { type: 'account', event: 'session-revoked', deviceId, at: now() }, deviceId);
+      forgetPush(userId, deviceId);
+      return revoked;
+    },
+  };
+}

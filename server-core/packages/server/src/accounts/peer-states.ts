@@ -1,0 +1,144 @@
+/** Whether users still exist, here and on other homeservers. */
+import type { GoneCode, PeerAnswer, Services } from '../services.ts';
+
+const MAX_ASKED = 300;
+const MAX_DOMAINS = 30;
+const TIMEOUT_MS = 8000;
+const PATH = '/_tarvesk/federation/v1';
+/** Looser than a user id: clients also ask about ids that other servers made. */
+const LOOSE_USER_ID = /^[^:\s]+:\S+$/;
+const GONE_CODES: ReadonlySet<unknown> = new Set<GoneCode>(['no-such-user', 'user-deleted', 'user-memorial']);
+
+export interface PeerState {
+  state: string;
+  deletedAt?: unknown;
+  diedOn?: unknown;
+}
+type States = Record<string, PeerState>;
+
+export type PeerStateNeeds = Pick<
+  Services,
+  | 'isLocal'
+  | 'domainOf'
+  | 'recipientGone'
+  | 'goneInfo'
+  | 'federationGet'
+  | 'federationAsk'
+  | 'fedOldestQueued'
+  | 'fedStaleMs'
+  | 'now'
+>;
+
+export const isLooseUserId = (value: unknown): value is string =>
+  typeof value === 'string' && LOOSE_USER_ID.test(value);
+
+const succeeded = ({ status }: PeerAnswer): boolean => status >= 200 && status < 300;
+
+const fieldsOf = (value: unknown): Record<string, unknown> | null =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : null;
+
+/** Of another server's answer only these fields are passed on. */
+const stateWith = (state: string, { deletedAt, diedOn }: Record<string, unknown>): PeerState => ({
+  state,
+  ...(deletedAt ? { deletedAt } : undefined),
+  ...(diedOn ? { diedOn } : undefined),
+});
+
+function readState(value: unknown): PeerState | null {
+  const fields = fieldsOf(value);
+  return typeof fields?.state === 'string' ? stateWith(fields.state, fields) : null;
+}
+
+/** An older server tells it only by the way it answers for the user's keys. */
+function stateFromBundle(answer: PeerAnswer): PeerState {
+  const fields = fieldsOf(answer.data);
+  if (succeeded(answer) || !fields) return { state: 'ok' };
+  if (typeof fields.code === 'string' && GONE_CODES.has(fields.code)) return stateWith(fields.code, fields);
+  return { state: answer.status === 404 && !fields.code ? 'no-such-user' : 'ok' };
+}
+
+export function createPeerStates(needs: PeerStateNeeds) {
+  const { isLocal, domainOf, recipientGone, goneInfo, federationGet, federationAsk } = needs;
+
+  function localState(userId: string): Record<string, unknown> {
+    const code = recipientGone(userId);
+    return code ? { ...goneInfo(userId, code), code } : { state: 'ok' };
+  }
+
+  function localStateInList(userId: string): PeerState {
+    const { state, ...dates } = localState(userId);
+    return stateWith(String(state), dates);
+  }
+
+  async function askServer(domain: string, userIds: readonly string[], states: States): Promise<void> {
+    const answer = await federationAsk(domain, `${PATH}/peer-states`, { userIds }, TIMEOUT_MS);
+    // A server of an older version has no such route: the client then asks it for each user.
+    if (answer && !succeeded(answer)) return;
+    const known = fieldsOf(answer?.data);
+    if (!known) {
+      for (const userId of userIds) states[userId] = { state: 'unreachable' };
+      return;
+    }
+    const told = fieldsOf(known.states) ?? {};
+    for (const userId of userIds) {
+      const state = Object.hasOwn(told, userId) ? readState(told[userId]) : null;
+      if (state) states[userId] = state;
+    }
+  }
+
+  async function remoteState(domain: string, userId: string): Promise<PeerState | null> {
+    const query = `userId=${encodeURIComponent(userId)}`;
+    const answer = await federationGet(domain, `${PATH}/peer-state?${query}`, TIMEOUT_MS);
+    if (!answer) return null;
+    const state = succeeded(answer) ? readState(answer.data) : null;
+    if (state) return state;
+    const bundle = await federationGet(domain, `${PATH}/bundle?${query}`, TIMEOUT_MS);
+    return bundle && stateFromBundle(bundle);
+  }
+
+  function silence(domain: string): { stale?: true; since?: number } {
+    const since = needs.fedOldestQueued(domain);
+    return since && needs.now() - since > needs.fedStaleMs ? { stale: true, since } : {};
+  }
+
+  return {
+    localState,
+
+    /** What another homeserver is told about the users of this one. */
+    localStates(asked: unknown): States {
+      const userIds: unknown[] = Array.isArray(asked) ? asked.slice(0, MAX_ASKED) : [];
+      const local = userIds.filter(
+        (userId): userId is string => typeof userId === 'string' && isLocal(userId),
+      );
+      return Object.fromEntries(local.map((userId) => [userId, localStateInList(userId)]));
+    },
+
+    async statesOf(asked: unknown): Promise<States> {
+      const userIds = [...new Set(Array.isArray(asked) ? asked.filter(isLooseUserId) : [])].slice(
+        0,
+        MAX_ASKED,
+      );
+      const states: States = {};
+      const byDomain = new Map<string, string[]>();
+      for (const userId of userIds) {
+        if (isLocal(userId)) {
+          states[userId] = localStateInList(userId);
+          continue;
+        }
+        const domain = domainOf(userId) ?? '';
+        byDomain.set(domain, [...(byDomain.get(domain) ?? []), userId]);
+      }
+      const servers = [...byDomain].slice(0, MAX_DOMAINS);
+      await Promise.all(servers.map(([domain, group]) => askServer(domain, group, states)));
+      return states;
+    },
+
+    async stateOf(userId: string): Promise<object> {
+      if (isLocal(userId)) return localState(userId);
+      const domain = domainOf(userId) ?? '';
+      // Noted first: the question itself may wake the queue.
+      const stale = silence(domain);
+      return (await remoteState(domain, userId)) ?? { state: 'unreachable', ...stale };
+    },
+  };
+}

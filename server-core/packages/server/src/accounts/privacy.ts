@@ -1,0 +1,42 @@
+/** What a user allows others; each save replaces the whole record, so a missing field returns to its default. */
+import { MEDIA_KINDS } from '../services.ts';
+import type { Audience, PrivacySettings } from '../store/user-records.ts';
+
+const MAX_LISTED = 500;
+const USER_ID = /^[^:\s]+:[^:\s]+$/;
+
+export const NEVER_SAVED: PrivacySettings = {
+  blocked: [],
+  groups: 'all',
+  groupsAllow: [],
+  calls: 'all',
+  callsAllow: [],
+};
+
+const isAudience = (value: unknown): value is Audience =>
+  value === 'all' || value === 'contacts' || value === 'none';
+const audience = (value: unknown): Audience => (isAudience(value) ? value : 'all');
+
+function userIds(value: unknown): string[] {
+  if (!Array.isArray(value)) return [];
+  const ids = value.map((item) => String(item).trim()).filter((item) => USER_ID.test(item));
+  return [...new Set(ids)].slice(0, MAX_LISTED);
+}
+
+export function cleanPrivacy(sent: unknown): PrivacySettings {
+  const fields = { ...(sent as Record<string, unknown> | null) };
+  const denied = { ...(fields.mediaDeny as Record<string, unknown> | null) };
+  return {
+    blocked: userIds(fields.blocked),
+    groups: audience(fields.groups),
+    groupsAllow: userIds(fields.groupsAllow),
+    calls: audience(fields.calls),
+    callsAllow: userIds(fields.callsAllow),
+    lastSeen: fields.lastSeen === 'nobody' ? 'nobody' : 'all',
+    showDevices: fields.showDevices === true,
+    mediaDeny: Object.fromEntries(MEDIA_KINDS.map((kind) => [kind, denied[kind] === true])),
+    mediaAllow: userIds(fields.mediaAllow),
+    oauthLogin: fields.oauthLogin !== false,
+    vpnPassword: fields.vpnPassword === true,
+  };
+}

@@ -1,0 +1,54 @@
+/** What anybody may see of a user. */
+import { AppError } from '@tarvesk/platform';
+import type { Services } from '../services.ts';
+import type { ProfileRecord } from '../store/user-records.ts';
+
+/** Characters of the inline picture: about 512 KB. */
+export const MAX_AVATAR = 700_000;
+
+const FIELDS = ['displayName', 'bio', 'birthday', 'phone', 'showPhone', 'personalChannel', 'avatar'] as const;
+
+export function createProfiles({ store }: Pick<Services, 'store'>) {
+  function publicProfile(userId: string): object {
+    const tombstone = store.getTombstone(userId);
+    if (tombstone && tombstone.state !== 'memorial') {
+      const nothing = { displayName: '', bio: '', birthday: '', personalChannel: '', avatar: null };
+      return { userId, deleted: true, deletedAt: tombstone.at || null, ...nothing };
+    }
+    const { displayName, bio, birthday, personalChannel, avatar, phone, showPhone } =
+      store.getProfile(userId) ?? {};
+    const shown = {
+      displayName: displayName || userId.split(':')[0],
+      bio: bio || '',
+      birthday: birthday || '',
+      avatar: avatar || null,
+    };
+    if (tombstone) {
+      return { userId, memorial: true, diedOn: tombstone.diedOn ?? null, ...shown, personalChannel: '' };
+    }
+    return {
+      userId,
+      ...shown,
+      personalChannel: personalChannel || '',
+      ...(showPhone === true && phone ? { phone } : undefined),
+    };
+  }
+
+  return {
+    publicProfile,
+
+    change(userId: string, sent: Record<string, unknown>): object {
+      const { avatar } = sent;
+      const data: unknown =
+        typeof avatar === 'object' && avatar !== null && 'data' in avatar ? avatar.data : null;
+      if (typeof data === 'string' && data.length > MAX_AVATAR) {
+        throw new AppError('Аватар слишком большой (макс ~512КБ)', { status: 413 });
+      }
+      const fields: ProfileRecord = {};
+      for (const field of FIELDS)
+        if (Object.hasOwn(sent, field)) Object.assign(fields, { [field]: sent[field] });
+      store.setProfile(userId, fields);
+      return publicProfile(userId);
+    },
+  };
+}

@@ -1,0 +1,119 @@
+/** The copies of an account's keys that only its owner can open, and the way back in with the recovery phrase. */
+import { AppError } from '@tarvesk/platform';
+import type { Services } from '../services.ts';
+import { assertLoginAlive, createCredentials, isKey64, phraseLock, type Secrets } from './credentials.ts';
+import { hashPasswordAsync } from './password.ts';
+import { newToken } from './tokens.ts';
+import { parseUserId } from './user-id.ts';
+
+const DAY_MS = 24 * 3_600_000;
+
+interface NewPhrase {
+  seedBackup?: unknown;
+  /** Derived from the phrase, which itself never gets here. */
+  seedAuth?: unknown;
+  /** The account's credential, whatever its scheme. */
+  password?: unknown;
+}
+
+interface PhraseRecovery {
+  userId?: unknown;
+  seedAuth?: unknown;
+  newPassword?: unknown;
+  newAuthKey?: unknown;
+}
+
+const wrongPassword = () => new AppError('Неверный пароль', { status: 401 });
+const passwordRequired = (text: string) => new AppError(text, { status: 403, code: 'password-required' });
+
+export type RecoveryNeeds = Pick<
+  Services,
+  'store' | 'authLocked' | 'authFail' | 'isOurDomain' | 'closeDeadLogins' | 'forgetPush' | 'now'
+>;
+
+export function createRecovery(needs: RecoveryNeeds) {
+  const { store, isOurDomain, closeDeadLogins, forgetPush, now } = needs;
+  const credentials = createCredentials(needs);
+
+  /** Apps that send no credential may still set the first phrase, from a login that is no fresh theft. */
+  function assertFirstPhrase(userId: string, token: string): void {
+    if (store.getSeedCred(userId)) {
+      throw passwordRequired(
+        'Фраза уже включена. Чтобы заменить её, подтвердите паролем (обновите приложение)',
+      );
+    }
+    if (now() - (store.getToken(token)?.createdAt ?? now()) < DAY_MS) {
+      throw passwordRequired(
+        'Включить фразу можно с устройства, вошедшего больше суток назад, или подтвердив паролем',
+      );
+    }
+  }
+
+  function assertNotEnded(userId: string): void {
+    if (!store.getTombstone(userId)) return;
+    throw new AppError('Этот аккаунт удалён или памятный — восстановить нельзя', {
+      status: 410,
+      code: 'user-deleted',
+    });
+  }
+
+  return {
+    async enablePhrase(userId: string, token: string, { seedBackup, seedAuth, password }: NewPhrase) {
+      if (!seedBackup || !seedAuth) throw new AppError('Нужны seedBackup и seedAuth', { status: 400 });
+      const confirmed = typeof password === 'string' && password !== '';
+      if (!confirmed) assertFirstPhrase(userId, token);
+      else if (!(await credentials.ownerKnows(userId, { password, authKey: password })))
+        throw wrongPassword();
+
+      const seedCred = await hashPasswordAsync(seedAuth);
+      assertLoginAlive(needs, token);
+      if (!confirmed) assertFirstPhrase(userId, token);
+      store._tx(() => {
+        store.putSeedBackup(userId, seedBackup);
+        store.setSeedCred(userId, seedCred);
+      });
+    },
+
+    async recover({ userId: claimed, seedAuth, newPassword, newAuthKey }: PhraseRecovery) {
+      const { localpart, domain } = parseUserId(claimed);
+      const userId = `${localpart}:${domain}`;
+      if (!isOurDomain(domain)) throw new AppError('Домен не обслуживается этим сервером', { status: 403 });
+      const authV = isKey64(newAuthKey) ? 2 : 1;
+      if (authV === 1 && !(typeof newPassword === 'string' && newPassword.length >= 8)) {
+        throw new AppError('Новый пароль должен быть не короче 8 символов', { status: 400 });
+      }
+
+      const lock = phraseLock(userId);
+      credentials.assertUnlocked(lock);
+      assertNotEnded(userId);
+      const phrase = () => store.getSeedCred(userId);
+      const known = phrase()?.hash;
+      if (!(await credentials.fits(seedAuth, phrase, lock))) {
+        throw new AppError('Неверная фраза восстановления', { status: 401 });
+      }
+      const seedBackup = store.getSeedBackup(userId);
+      if (!seedBackup) throw new AppError('Для этого аккаунта нет копии по фразе', { status: 404 });
+
+      const credential = await hashPasswordAsync(authV === 2 ? newAuthKey : newPassword);
+      assertNotEnded(userId);
+      if (phrase()?.hash !== known) throw new AppError('Неверная фраза восстановления', { status: 401 });
+      const token = newToken();
+      store._tx(() => {
+        store.setPassword(userId, { ...credential, authV });
+        store.revokeTokens(userId);
+        store.putToken(token, userId);
+      });
+      closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
+      forgetPush(userId);
+      return { userId, token, isAdmin: Boolean(store.getAccount(userId)?.isAdmin), seedBackup, authV };
+    },
+
+    async replaceKeyBackup(userId: string, { keyBackup, ...secrets }: Secrets & { keyBackup?: unknown }) {
+      if (!store.hasAccount(userId) || typeof keyBackup !== 'string' || !keyBackup) {
+        throw new AppError('Нужен keyBackup', { status: 400 });
+      }
+      if (!(await credentials.ownerKnows(userId, secrets))) throw wrongPassword();
+      store.putKeyBackup(userId, keyBackup);
+    },
+  };
+}

@@ -1,0 +1,123 @@
+/** Signs users in with their credential, and moves accounts to the scheme that keeps the password from the server. */
+import { AppError } from '@tarvesk/platform';
+import type { Services } from '../services.ts';
+import type { AccountRecord } from '../store/accounts.ts';
+import {
+  addressLock,
+  assertLoginAlive,
+  createCredentials,
+  isKey64,
+  type Secrets,
+  secretOf,
+  UPGRADE_REQUIRED,
+  userLock,
+} from './credentials.ts';
+import { hashPasswordAsync } from './password.ts';
+import { type PublishedKeys, storeKeys } from './registration.ts';
+import { newToken } from './tokens.ts';
+
+type Needs = Pick<Services, 'store' | 'authLocked' | 'authFail'>;
+
+/** How the two ways to sign in word their refusals. */
+export interface SignInTexts {
+  passwordNeeded: string;
+  memorial: { text: string; code: string };
+}
+
+export const DELETED = { text: 'Этот аккаунт удалён', code: 'user-deleted' } as const;
+
+export const hasSecret = ({ password, authKey }: Secrets): boolean =>
+  typeof password === 'string' || isKey64(authKey);
+
+/** Resolves with the account whose credential the caller knows; every refusal is thrown. */
+export function createCredentialSignIn(needs: Needs, texts: SignInTexts) {
+  const { store } = needs;
+  const credentials = createCredentials(needs);
+
+  function assertScheme(account: AccountRecord | null, { password, authKey }: Secrets): void {
+    if (account?.authV === 2 && !isKey64(authKey)) {
+      throw new AppError(UPGRADE_REQUIRED.error, { status: 426, code: UPGRADE_REQUIRED.code });
+    }
+    if (account && account.authV !== 2 && typeof password !== 'string') {
+      throw new AppError(texts.passwordNeeded, { status: 409, code: 'auth-v1' });
+    }
+  }
+
+  function assertNotEnded(userId: string): void {
+    const tombstone = store.getTombstone(userId);
+    if (!tombstone) return;
+    const { text, code } = tombstone.state === 'memorial' ? texts.memorial : DELETED;
+    throw new AppError(text, { status: 410, code });
+  }
+
+  return async (userId: string, ip: string, secrets: Secrets): Promise<AccountRecord> => {
+    const locks = [userLock(userId), addressLock(ip)];
+    credentials.assertUnlocked(...locks);
+    const account = store.getAccount(userId);
+    assertScheme(account, secrets);
+    assertNotEnded(userId);
+    const known = await credentials.fits(
+      secretOf(account, secrets),
+      () => store.getAccount(userId),
+      ...locks,
+    );
+    if (!account || !known) throw new AppError('Неверные логин или пароль', { status: 401 });
+    // The account may have ended while the credential was checked.
+    assertNotEnded(userId);
+    return account;
+  };
+}
+
+export function createSignIn(needs: Needs) {
+  const { store } = needs;
+  const credentials = createCredentials(needs);
+  const prove = createCredentialSignIn(needs, {
+    passwordNeeded: 'Нужен вход паролем для перехода на новую защиту',
+    memorial: { text: 'Это памятный аккаунт — войти в него нельзя', code: 'user-memorial' },
+  });
+
+  return {
+    async login({ userId, ...fields }: Secrets & PublishedKeys & { userId?: unknown }, ip: string) {
+      if (typeof userId !== 'string' || !hasSecret(fields)) {
+        throw new AppError('Нужны userId и пароль', { status: 400 });
+      }
+      const { isAdmin = false, authV = 1, deletion } = await prove(userId, ip, fields);
+      const token = newToken();
+      const keyBackup = store.getKeyBackup(userId) || null;
+      store._tx(() => {
+        store.putToken(token, userId);
+        if (!keyBackup) storeKeys(store, userId, fields);
+      });
+      return {
+        userId,
+        token,
+        isAdmin,
+        keyBackup,
+        authV,
+        ...(deletion?.at ? { deleteAt: deletion.at } : undefined),
+      };
+    },
+
+    schemeOf: (userId: string): 1 | 2 => (store.getAccount(userId)?.authV === 2 ? 2 : 1),
+
+    /** Resolves with false when the account already is on the newer scheme. */
+    async upgrade(userId: string, token: string, { password, authKey, keyBackup }: Secrets & PublishedKeys) {
+      const account = store.getAccount(userId);
+      if (!account) throw new AppError('Нет аккаунта', { status: 404 });
+      if (account.authV === 2) return false;
+      if (!isKey64(authKey) || typeof keyBackup !== 'string' || !keyBackup) {
+        throw new AppError('Нужны authKey и keyBackup', { status: 400 });
+      }
+      if (!(await credentials.ownerKnows(userId, { password }))) {
+        throw new AppError('Неверный пароль', { status: 401 });
+      }
+      const credential = await hashPasswordAsync(authKey);
+      assertLoginAlive(needs, token);
+      store._tx(() => {
+        store.setPassword(userId, { ...credential, authV: 2 });
+        store.putKeyBackup(userId, keyBackup);
+      });
+      return true;
+    },
+  };
+}

@@ -1,0 +1,26 @@
+/** Reading user ids of the form `name:domain`. */
+import { AppError } from '@tarvesk/platform';
+
+const DOMAIN = /^[a-z0-9.-]{1,253}$/;
+const LOCAL_PART = /^[a-z0-9_.-]{1,64}$/;
+
+const MALFORMED = 'userId должен быть вида user:domain (например alice:example.org)';
+const BAD_LOCAL_PART = 'Недопустимое имя: разрешены a-z, 0-9, точка, дефис, подчёркивание';
+
+export interface UserId {
+  localpart: string;
+  domain: string;
+}
+
+export function parseUserId(userId: unknown, expectedDomain?: string): UserId {
+  // Exactly two pieces: a longer id must never be taken for the account that it begins with.
+  const [localpart, domain, ...rest] = typeof userId === 'string' ? userId.split(':') : [];
+  if (localpart === undefined || domain === undefined || rest.length > 0 || !DOMAIN.test(domain)) {
+    throw new AppError(MALFORMED);
+  }
+  if (!LOCAL_PART.test(localpart)) throw new AppError(BAD_LOCAL_PART);
+  if (expectedDomain && domain !== expectedDomain) {
+    throw new AppError(`Домен ${domain} не обслуживается этим сервером (${expectedDomain})`);
+  }
+  return { localpart, domain };
+}

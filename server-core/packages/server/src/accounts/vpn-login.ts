@@ -1,0 +1,65 @@
+/** Signs the VPN app in: it gets a token that the wallet service redeems once, never a session or keys. */
+import { randomHex } from '@tarvesk/crypto/bytes';
+import { AppError, BoundedMap } from '@tarvesk/platform';
+import type { Services } from '../services.ts';
+import { isKey64, type Secrets } from './credentials.ts';
+import { createCredentialSignIn, DELETED, hasSecret } from './sign-in.ts';
+
+const TOKEN_TTL_MS = 120_000;
+const MAX_TOKENS = 10_000;
+const MAX_NAME = 60;
+
+interface VpnSignIn extends Secrets {
+  userId?: unknown;
+  /** The device key of the VPN app; the token is of use only together with it. */
+  vpnPub?: unknown;
+  name?: unknown;
+}
+
+/** The name is shown to the user by apps of every age. */
+function deviceName(name: unknown): string {
+  const plain = String(name ?? '').replace(/[\u0000-\u001f<>]/g, ' ');
+  return plain.trim().slice(0, MAX_NAME) || 'Tarvesk VPN';
+}
+
+export function createVpnLogin(
+  needs: Pick<Services, 'store' | 'authLocked' | 'authFail' | 'notifyEvent' | 'now'>,
+) {
+  const { store, notifyEvent, now } = needs;
+  const vpnLoginTokens = new BoundedMap<string, { userId: string; vpnPub: string }>({
+    max: MAX_TOKENS,
+    ttlMs: TOKEN_TTL_MS,
+    now,
+  });
+  const prove = createCredentialSignIn(needs, {
+    passwordNeeded: 'Нужен пароль (аккаунт ещё на старой защите)',
+    memorial: DELETED,
+  });
+
+  return {
+    async signIn({ userId, vpnPub, name, ...secrets }: VpnSignIn, ip: string) {
+      if (typeof userId !== 'string' || !isKey64(vpnPub) || !hasSecret(secrets)) {
+        throw new AppError('Нужны userId, пароль и ключ устройства', { status: 400 });
+      }
+      await prove(userId, ip, secrets);
+      if (store.getPrivacy(userId)?.vpnPassword !== true) {
+        throw new AppError(
+          'Вход в Tarvesk VPN по паролю выключен. Включите его в Тарвеске: Настройки → Конфиденциальность → «Вход в Tarvesk VPN по паролю» — или войдите по QR-коду',
+          { status: 403, code: 'vpn-password-off' },
+        );
+      }
+      const token = randomHex(24);
+      vpnLoginTokens.set(token, { userId, vpnPub });
+      notifyEvent(userId, { type: 'account', event: 'vpn-device', name: deviceName(name), at: now() });
+      return { userId, token };
+    },
+
+    /** The user who signed in, once; null for a token that is unknown or was made for another device key. */
+    redeem(token: string, vpnPub: string): string | null {
+      const login = vpnLoginTokens.get(token);
+      if (!login || login.vpnPub !== vpnPub) return null;
+      vpnLoginTokens.delete(token);
+      return login.userId;
+    },
+  };
+}

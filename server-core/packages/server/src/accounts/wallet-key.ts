@@ -1,0 +1,26 @@
+/** The wallet key that this server attests for a user, so that nobody can bind the user's id to another one. */
+import { AppError } from '@tarvesk/platform';
+import type { Services } from '../services.ts';
+import { createCredentials, isKey64, type Secrets } from './credentials.ts';
+
+export function createWalletKeys(needs: Pick<Services, 'store' | 'authLocked' | 'authFail' | 'isLocal'>) {
+  const { store, isLocal } = needs;
+  const credentials = createCredentials(needs);
+  return {
+    async attest(userId: string, { tovelPub, ...secrets }: Secrets & { tovelPub?: unknown }): Promise<void> {
+      if (!isKey64(tovelPub)) throw new AppError('нужен tovelPub (32 байта hex)', { status: 400 });
+      const current = store.getAccount(userId)?.tovelPub;
+      if (current === tovelPub) return;
+      if (current && !(await credentials.ownerKnows(userId, secrets))) {
+        throw new AppError('Ключ кошелька уже заверен; замена — только с паролем', {
+          status: 409,
+          code: 'tovel-key-set',
+        });
+      }
+      if (!store._updateAccount(userId, { tovelPub })) throw new AppError('Нет аккаунта', { status: 404 });
+    },
+
+    attestedKey: (userId: string): string | null =>
+      (isLocal(userId) && store.getAccount(userId)?.tovelPub) || null,
+  };
+}

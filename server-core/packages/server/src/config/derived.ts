@@ -1,0 +1,63 @@
+/** Settings that follow from several keys, or from a built-in address of the network. */
+import type { NetworkDefaults } from './network-defaults.ts';
+import { blankList, clearableText, commaList, filled, type Sources, text } from './sources.ts';
+
+export function derivedConfig(sources: Sources, network: NetworkDefaults) {
+  const admins = adminNames(sources);
+  return {
+    admins,
+    /** The first of `admins`. */
+    admin: admins[0],
+    /** Served besides the primary domain. */
+    domains: servedDomains(sources),
+    inviteBase: inviteBase(sources, network),
+    oauthProvider: isOauthProvider(sources),
+    oauthProviderDomain: text('TARVESK_OAUTH_PROVIDER_DOMAIN', network.oauthProviderDomain)(
+      sources,
+      'oauthProviderDomain',
+    ),
+    /** Empty: groups are neither published nor searched for. */
+    registryUrl: withoutSlash(clearableText('TARVESK_REGISTRY', network.registryUrl)(sources, 'registryUrl')),
+    /** Empty or "off": no statistics are sent. */
+    statsUrl: walletUrl(sources, network, 'TARVESK_STATS_URL', 'statsUrl', '/api/stats/report'),
+    /** Empty or "off": the drive keeps the tariff of these settings. */
+    bankEconUrl: walletUrl(sources, network, 'TARVESK_BANK_ECON_URL', 'bankEconUrl', '/api/drive/econ'),
+  };
+}
+
+function adminNames({ env, file }: Sources): string[] {
+  return [...new Set(commaList(env.TARVESK_ADMIN || file.admins || file.admin))];
+}
+
+function servedDomains(sources: Sources): string[] | undefined {
+  const domains = blankList(filled(sources, 'TARVESK_DOMAINS', 'domains')).map((name) => name.toLowerCase());
+  return domains.length > 0 ? domains : undefined;
+}
+
+function inviteBase(sources: Sources, { inviteSite, formerInviteSite }: NetworkDefaults): string {
+  const base = text('TARVESK_INVITE_BASE', inviteSite)(sources, 'inviteBase');
+  const isFormer = formerInviteSite !== '' && String(base).replace(/\/+$/, '') === formerInviteSite;
+  return isFormer ? inviteSite : base;
+}
+
+/** `true` in the file holds whatever the environment says. */
+function isOauthProvider({ env, file }: Sources): boolean {
+  return file.oauthProvider === true || String(env.TARVESK_OAUTH_PROVIDER ?? file.oauthProvider) === 'true';
+}
+
+/** One rewards address moves all addresses of the wallet service, and each can still be set by itself. */
+function walletUrl(
+  sources: Sources,
+  { walletOrigin }: NetworkDefaults,
+  variable: string,
+  key: string,
+  path: string,
+): string {
+  const explicit = filled(sources, variable, key);
+  if (explicit) return explicit as string;
+  const rewardsUrl = String(filled(sources, 'DD_REWARDS_URL', 'deaddropRewardsUrl') ?? '');
+  const origin = /^https?:\/\/[^/?#]+/i.exec(rewardsUrl)?.[0] ?? walletOrigin;
+  return origin && origin + path;
+}
+
+const withoutSlash = (url: string): string => String(url).replace(/\/$/, '');

@@ -1,0 +1,49 @@
+/** The homeserver's configuration: environment first, then the settings file, then built-in defaults. */
+import { type ClusterConfig, clusterConfig } from './cluster.ts';
+import { derivedConfig } from './derived.ts';
+import { KEYS, type KeyedConfig } from './keys.ts';
+import { NETWORK_DEFAULTS, type NetworkDefaults } from './network-defaults.ts';
+import { type Env, readSettingsFile, type Sources } from './sources.ts';
+
+export type { ClusterConfig, ClusterDnsConfig } from './cluster.ts';
+export type { DeaddropBootstrap, PartnerKeys } from './keys.ts';
+export { NETWORK_DEFAULTS, type NetworkDefaults } from './network-defaults.ts';
+
+/** What only the program that builds the server can set. */
+export interface ConstructionConfig {
+  /** False: no call relays in this process. */
+  startRelay?: boolean;
+  /** "strict": relay connections need a ticket at once, not only from the fixed date. */
+  relayAuth?: string;
+  /** "strict": unsigned requests of older servers are refused at once, not only from the fixed date. */
+  federationAuth?: string;
+  /** True: other servers may have private and local addresses. */
+  federationAllowPrivate?: boolean;
+  /** False: no link previews. */
+  linkPreview?: boolean;
+  /** False: new groups never get the large-group flag. */
+  largeGroups?: boolean;
+}
+
+export type Config = KeyedConfig &
+  ReturnType<typeof derivedConfig> &
+  ConstructionConfig & { cluster: ClusterConfig };
+
+/** Never fails: a settings file that can't be used is reported and counts as empty. */
+export function loadConfig(env: Env = process.env, network: NetworkDefaults = NETWORK_DEFAULTS): Config {
+  const { settings, path, problem } = readSettingsFile(env);
+  if (problem) console.error('Не удалось прочитать конфиг', path, problem);
+  const sources = { env, file: settings };
+  return { ...keyedConfig(sources), ...derivedConfig(sources, network), cluster: clusterConfig(sources) };
+}
+
+function keyedConfig(sources: Sources): KeyedConfig {
+  const values = Object.entries(KEYS).map(([key, rule]) => [key, rule(sources, key)]);
+  return Object.fromEntries(values);
+}
+
+/** Why the settings file that the environment names can't be used, for a program that must not start without it. */
+export function settingsFileProblem(env: Env = process.env): string | null {
+  const { path, problem } = readSettingsFile(env);
+  return problem && `Не удалось прочитать конфиг ${path}: ${problem}`;
+}

@@ -1,0 +1,105 @@
+/** The settings that follow one rule each: key, environment variable, default. */
+import {
+  commaList,
+  filled,
+  flag,
+  isObject,
+  joinedText,
+  json,
+  number,
+  numberOrZero,
+  optionalText,
+  parseJson,
+  ports,
+  type Rule,
+  text,
+} from './sources.ts';
+
+/** The signed list of first nodes, and the ways to fetch a newer one. */
+export interface DeaddropBootstrap {
+  maintainerPub?: string;
+  doh?: { name: string; url: string }[];
+  https?: { url: string; host: string }[];
+  baked?: unknown;
+}
+
+export type PartnerKeys = Record<string, { ed: string; x: string }>;
+
+const GIB = 1024 ** 3;
+
+const recordOf = <T>(value: unknown): Record<string, T> =>
+  isObject(value) ? (value as Record<string, T>) : {};
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const filledList = <T>(value: unknown): T[] | undefined =>
+  Array.isArray(value) && value.length > 0 ? value : undefined;
+
+const trustedProxies: Rule<string[]> = (sources, key) =>
+  commaList(filled(sources, 'TARVESK_TRUSTED_PROXIES', key));
+
+const storagePaths: Rule<string[] | undefined> = ({ env, file }, key) =>
+  filledList(commaList(env.TARVESK_STORAGE_PATHS)) ?? filledList(file[key]);
+
+const relayUrls: Rule<unknown[] | undefined> = ({ env, file }, key) => {
+  const fromEnv = parseJson(env.TARVESK_RELAY_URLS ?? '');
+  return (fromEnv ?? (Array.isArray(file[key]) ? file[key] : undefined)) as unknown[] | undefined;
+};
+
+export const KEYS = {
+  domain: text('TARVESK_DOMAIN', 'localhost'),
+  port: number('TARVESK_PORT', 8801),
+  ports: ports('TARVESK_PORTS', [8801, 443, 80, 993, 995, 587, 465, 143, 110, 25]),
+  tlsCert: optionalText('TARVESK_TLS_CERT'),
+  tlsKey: optionalText('TARVESK_TLS_KEY'),
+  tlsPorts: ports('TARVESK_TLS_PORTS', [443, 993, 995, 465]),
+  storePath: optionalText('TARVESK_STORE'),
+  resolver: json('TARVESK_RESOLVER', recordOf<string>),
+  trustedProxies,
+
+  registrationEnabled: flag('TARVESK_REGISTRATION', true),
+  registrationInviteCode: optionalText('TARVESK_INVITE_CODE'),
+  welcomeTovels: numberOrZero('TARVESK_WELCOME_TOVELS', 0),
+  accountDeleteGraceDays: number('TARVESK_DELETE_GRACE_DAYS', 7),
+
+  relayUrl: optionalText('TARVESK_RELAY'),
+  relayUrls,
+
+  historyRetention: text('TARVESK_RETENTION', 'forever'),
+  storagePaths,
+  storageMaxBytes: numberOrZero('TARVESK_STORAGE_MAX', 5 * GIB),
+  federationRetention: text('TARVESK_FED_RETENTION', '3d'),
+
+  oauthIssuer: text('TARVESK_OAUTH_ISSUER'),
+
+  deaddropNodes: joinedText('DD_NODES'),
+  deaddropRF: number('DD_RF', 4),
+  deaddropPollMs: number('DD_POLL_MS', 15_000),
+  deaddropKeys: json('DD_KEYS', (value): PartnerKeys => recordOf(value)),
+  deaddropBootstrap: json('DD_BOOTSTRAP', (value): DeaddropBootstrap | undefined =>
+    isObject(value) ? value : undefined,
+  ),
+  deaddropBridges: json('DD_BRIDGES', listOf),
+  deaddropPowBits: number('DD_POW_BITS', 0),
+  deaddropRewardsUrl: text('DD_REWARDS_URL'),
+  deaddropRewardsToken: text('DD_REWARDS_TOKEN'),
+  deaddropRewardsMs: number('DD_REWARDS_MS', 300_000),
+
+  driveFreeQuotaGb: number('DD_FREE_GB', 3),
+  driveGraceDays: number('DD_GRACE_DAYS', 14),
+  driveMediaHoldDays: number('DD_MEDIA_HOLD_DAYS', 3),
+  bankEconMs: number('TARVESK_BANK_ECON_MS', 300_000),
+  driveEdges: joinedText('DD_DRIVE_EDGES'),
+
+  statsMinMs: number('TARVESK_STATS_MIN_MS', 180_000),
+  statsMaxMs: number('TARVESK_STATS_MAX_MS', 300_000),
+
+  botapiEnabled: flag('TARVESK_BOTAPI', true),
+  botapiPort: number('TARVESK_BOTAPI_PORT', 8840),
+  botapiHost: text('TARVESK_BOTAPI_HOST', '127.0.0.1'),
+  botapiAdminToken: optionalText('TARVESK_BOTAPI_TOKEN'),
+
+  autoupdate: flag('TARVESK_AUTOUPDATE', true),
+  updateFeeds: json('TARVESK_UPDATE_FEEDS', filledList<string>),
+  updateRestartWaitMaxMin: number('TARVESK_UPDATE_WAIT_MIN', 360),
+} satisfies Record<string, Rule<unknown>>;
+
+export type KeyedConfig = { [Key in keyof typeof KEYS]: ReturnType<(typeof KEYS)[Key]> };

@@ -1,0 +1,134 @@
+/** Where settings come from, and the rules by which the environment, the file and a default follow each other. */
+import { readFileSync } from 'node:fs';
+import { errorMessage } from '@tarvesk/platform';
+
+export type Env = Readonly<Record<string, string | undefined>>;
+export type Settings = Readonly<Record<string, unknown>>;
+
+export interface Sources {
+  env: Env;
+  file: Settings;
+}
+
+export interface SettingsFile {
+  settings: Settings;
+  path: string;
+  /** Why an existing file counts as empty. */
+  problem: string | null;
+}
+
+export function readSettingsFile(env: Env): SettingsFile {
+  const path = env.TARVESK_CONFIG ?? '';
+  if (!path) return { settings: {}, path, problem: null };
+  try {
+    const parsed: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    if (isObject(parsed)) return { settings: parsed, path, problem: null };
+    return { settings: {}, path, problem: 'это не JSON-объект' };
+  } catch (error) {
+    const missing = error instanceof Error && 'code' in error && error.code === 'ENOENT';
+    return { settings: {}, path, problem: missing ? null : errorMessage(error) };
+  }
+}
+
+export const isObject = (value: unknown): value is Settings =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** Reads one key. The file's values are taken as they are: whoever uses a setting checks its range. */
+export type Rule<T> = (sources: Sources, key: string) => T;
+
+/** An empty text in the environment, and an empty or zero value in the file, leave the choice to the next source. */
+export const filled = ({ env, file }: Sources, variable: string, key: string): unknown =>
+  env[variable] || file[key] || undefined;
+
+/** Any value that is set counts, also an empty text or zero. */
+const given = ({ env, file }: Sources, variable: string, key: string): unknown =>
+  env[variable] ?? file[key] ?? undefined;
+
+export const text =
+  (variable: string, fallback = ''): Rule<string> =>
+  (sources, key) =>
+    (filled(sources, variable, key) ?? fallback) as string;
+
+export const optionalText =
+  (variable: string): Rule<string | undefined> =>
+  (sources, key) =>
+    filled(sources, variable, key) as string | undefined;
+
+/** A text that may be emptied on purpose. */
+export const clearableText =
+  (variable: string, fallback: string): Rule<string> =>
+  (sources, key) =>
+    (given(sources, variable, key) ?? fallback) as string;
+
+export const number =
+  (variable: string, fallback: number): Rule<number> =>
+  (sources, key) =>
+    Number(filled(sources, variable, key) ?? fallback);
+
+export const numberOrZero =
+  (variable: string, fallback: number): Rule<number> =>
+  (sources, key) =>
+    Number(given(sources, variable, key) ?? fallback);
+
+export const flag =
+  (variable: string, fallback: boolean): Rule<boolean> =>
+  ({ env, file }, key) =>
+    asBool(env[variable], (file[key] ?? fallback) as boolean);
+
+export const ports =
+  (variable: string, fallback: readonly number[]): Rule<number[]> =>
+  ({ env, file }, key) =>
+    parsePorts(env[variable]) ?? ((file[key] ?? [...fallback]) as number[]);
+
+/** A list that consumers read as one text with commas. */
+export const joinedText =
+  (variable: string): Rule<string> =>
+  (sources, key) => {
+    const value = filled(sources, variable, key) ?? '';
+    return (Array.isArray(value) ? value.join(',') : value) as string;
+  };
+
+/** `accept` turns the parsed value into the setting; it gets nothing when the variable's text is not JSON. */
+export const json =
+  <T>(variable: string, accept: (value: unknown) => T): Rule<T> =>
+  ({ env, file }, key) => {
+    const source = env[variable];
+    return accept(source ? parseJson(source) : file[key]);
+  };
+
+export function parseJson(source: string): unknown {
+  try {
+    return JSON.parse(source);
+  } catch {
+    return undefined;
+  }
+}
+
+const BOOLEANS = new Map([
+  ...['1', 'true', 'yes', 'on', 'да'].map((word) => [word, true] as const),
+  ...['0', 'false', 'no', 'off', 'нет'].map((word) => [word, false] as const),
+]);
+
+function asBool(value: string | undefined, fallback: boolean): boolean {
+  return BOOLEANS.get((value ?? '').toLowerCase()) ?? fallback;
+}
+
+function parsePorts(value: string | undefined): number[] | undefined {
+  const found = splitAtBlanks(value ?? '')
+    .map(Number)
+    .filter((port) => Number.isInteger(port) && port >= 1 && port <= 65535);
+  return found.length > 0 ? found : undefined;
+}
+
+const splitAtBlanks = (value: string): string[] => value.split(/[\s,]+/);
+
+/** The items of a list, or the pieces of a text between commas, trimmed and without empty ones. */
+export const commaList = (value: unknown): string[] => cleanItems(value, (whole) => whole.split(','));
+
+/** The same with blanks as separators too. Items of a list keep their inner blanks. */
+export const blankList = (value: unknown): string[] => cleanItems(value, splitAtBlanks);
+
+function cleanItems(value: unknown, split: (whole: string) => string[]): string[] {
+  const items: unknown[] = Array.isArray(value) ? value : split(String(value ?? ''));
+  return items.map((item) => String(item).trim()).filter(Boolean);
+}

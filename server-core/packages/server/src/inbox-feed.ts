@@ -1,0 +1,71 @@
+/** What a device fetches when it catches up over HTTP: its messages, and the events that waited for it. */
+import type { Envelope } from './services.ts';
+import type { Store } from './store/index.ts';
+import { PAGE_BYTES } from './store/limits.ts';
+import type { QueuedRecord, QueueKind } from './store/queues.ts';
+
+/** The reply's lists in their order. Requests for room keys travel over the live connection only. */
+const LISTS = [
+  ['receipts', 'receipt'],
+  ['deletions', 'deletion'],
+  ['convPurges', 'convpurge'],
+  ['edits', 'edit'],
+  ['invites', 'invite'],
+  ['dlv', 'dlv'],
+  ['legacy', 'legacy'],
+  ['login', 'login'],
+] as const satisfies readonly (readonly [string, QueueKind])[];
+const KINDS = LISTS.map(([, kind]) => kind);
+
+type FeedRecord = Record<string, unknown> & { qid: number };
+
+export interface InboxFeed extends Record<(typeof LISTS)[number][0], FeedRecord[]> {
+  messages: { envelope: Envelope | null; seq: number; at: number }[];
+  head: number;
+  /** How far the device has confirmed its history; only for devices that confirm. */
+  ack?: number;
+  hasMore: boolean;
+}
+
+export interface InboxRequest {
+  since?: number;
+  device?: string | null;
+  /** 0 gives all messages. */
+  limit?: number;
+  /** The device confirms what it has stored, so reading moves no cursor. */
+  ack?: boolean;
+}
+
+const toFeedRecord = ({ _qid, ...record }: QueuedRecord): FeedRecord => ({ ...record, qid: _qid });
+
+export function inboxFeed(store: Store, userId: string, request: InboxRequest = {}): InboxFeed {
+  const { since = 0, ack = false } = request;
+  const device = request.device || null;
+  const limit = Math.min(1000, Math.max(0, Math.floor(Number(request.limit)) || 0));
+  if (ack && device) store.setAckMode(userId, device);
+
+  const entries = store.historySince(userId, since, device, limit, PAGE_BYTES);
+  const last = entries.at(-1);
+  const isFull = limit > 0 && entries.length >= limit;
+  const hasMore = isFull || (!!last && store.historySince(userId, last.seq, device, 1).length > 0);
+  const queues = store.drainQueues(
+    userId,
+    device,
+    { advance: !ack, limit: 1000, maxBytes: PAGE_BYTES },
+    KINDS,
+  );
+  const now = store.now();
+  const isCurrent = ({ expiresAt }: QueuedRecord): boolean => !expiresAt || Number(expiresAt) > now;
+  const lists = LISTS.map(([name, kind]) => {
+    const records = kind === 'login' ? queues.login.filter(isCurrent) : queues[kind];
+    return [name, records.map(toFeedRecord)];
+  });
+
+  return {
+    messages: entries.map(({ envelope, seq, at }) => ({ envelope, seq, at })),
+    head: store.historyHead(userId),
+    ...(ack && device ? { ack: store.getAck(userId, device) ?? 0 } : {}),
+    hasMore,
+    ...(Object.fromEntries(lists) as Record<(typeof LISTS)[number][0], FeedRecord[]>),
+  };
+}

@@ -1,0 +1,142 @@
+/** Putting a complete file in its place, so that a crash at any point leaves the old blob or the new one. */
+import { readdirSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { randomHex } from '@tarvesk/crypto/bytes';
+import { AppError, writeFileAtomic } from '@tarvesk/platform';
+import { blobFile, incomingFolder, isLocalEntry, type StorageCore } from './core.ts';
+import type { MediaIndexEntry } from './media-index.ts';
+import { deleteFile, type Space, storageFull, tooLarge } from './space.ts';
+import { isSafeId, tagOf } from './tags.ts';
+
+export interface MediaMeta {
+  nonce?: string | undefined;
+  mime?: string | undefined;
+  room?: unknown;
+  rdd?: unknown;
+  dm?: unknown;
+}
+
+export type Blobs = ReturnType<typeof blobOps>;
+
+const STAGED_RE = /^([\w-]+)\.(\d+)\.new$/;
+
+export const blobOps = (core: StorageCore, space: Space) => {
+  const stagedFile = (id: string, { path, at }: MediaIndexEntry): string =>
+    join(incomingFolder(path), `${id}.${at}.new`);
+
+  function checkId(id: unknown): void {
+    if (!isSafeId(id)) throw new AppError('Недопустимый id файла');
+  }
+
+  function requireRoom(bytes: number, fullText?: string): void {
+    if (bytes > core.maxBytes) throw tooLarge();
+    if (!space._evictUntilFits(bytes)) throw storageFull(fullText);
+  }
+
+  function newEntry(id: string, path: string, bytes: number, meta: MediaMeta): MediaIndexEntry {
+    // The staged file is known by its time, so two versions of a blob never share one.
+    const now = core.now();
+    const at = core.index.get(id)?.at === now ? now + 1 : now;
+    return { path, bytes, at, mime: meta.mime ?? '', nonce: meta.nonce ?? '', ...tagOf(meta) };
+  }
+
+  /** The index names the staged file before it takes the old one's place: a restart in between finishes the step. */
+  function commit(id: string, entry: MediaIndexEntry): void {
+    const staged = stagedFile(id, entry);
+    const old = core.index.get(id);
+    core.index.set(id, entry);
+    core.media.changed(id);
+    try {
+      core.media.commit();
+      renameSync(staged, blobFile(id, entry));
+    } catch (error) {
+      if (old) core.index.set(id, old);
+      else core.index.delete(id);
+      undo(id, staged);
+      throw error;
+    }
+    if (!old) return;
+    if (isLocalEntry(old) && old.path !== entry.path) deleteFile(blobFile(id, old));
+    releaseCold(id, old);
+  }
+
+  /** The staged file may go only once the index no longer names it. */
+  function undo(id: string, staged: string): void {
+    core.media.changed(id);
+    try {
+      core.media.commit();
+      deleteFile(staged);
+    } catch {
+      // The next start decides by the index it finds.
+    }
+  }
+
+  function releaseCold(id: string, { cold }: MediaIndexEntry): void {
+    if (!cold) return;
+    try {
+      core.onColdRemove?.(
+        (cold.chunks ?? []).map((chunk) => chunk.id),
+        cold,
+        id,
+      );
+    } catch {
+      // What stays behind on the drive fleet costs room there, not here.
+    }
+  }
+
+  function putRaw(id: string, bytes: Uint8Array, meta: MediaMeta = {}): string {
+    checkId(id);
+    requireRoom(bytes.length);
+    const entry = newEntry(id, space._pickPath(), bytes.length, meta);
+    writeFileAtomic(stagedFile(id, entry), bytes);
+    commit(id, entry);
+    return id;
+  }
+
+  return {
+    checkId,
+    requireRoom,
+    putRaw,
+
+    /** Stores a blob uploaded as hex text. */
+    put(id: string, { ciphertext, ...meta }: MediaMeta & { ciphertext: string }): string {
+      checkId(id);
+      const bytes = Buffer.from(ciphertext, 'hex');
+      if (bytes.length * 2 !== ciphertext.length) throw new AppError('Файл повреждён при передаче');
+      return putRaw(id, bytes, meta);
+    },
+
+    /** Makes a complete file from the incoming folder of `path` the blob. */
+    adoptFile(id: string, file: string, path: string, bytes: number, meta: MediaMeta): string {
+      const entry = newEntry(id, path, bytes, meta);
+      renameSync(file, stagedFile(id, entry));
+      commit(id, entry);
+      return id;
+    },
+
+    newIncomingFile: (path: string): string => join(incomingFolder(path), `${randomHex(12)}.in`),
+
+    /** Deletes file and entry; the caller saves the index. */
+    removeEntry(id: string): boolean {
+      const entry = core.index.get(id);
+      if (!entry) return false;
+      if (isLocalEntry(entry)) deleteFile(blobFile(id, entry));
+      releaseCold(id, entry);
+      core.media.changed(id);
+      return core.index.delete(id);
+    },
+
+    /** Ends what a crash interrupted in a folder: a staged file that the index names moves into place. */
+    recoverFolder(path: string): void {
+      const incoming = incomingFolder(path);
+      for (const name of readdirSync(incoming)) {
+        if (name.endsWith('.part')) continue;
+        const [, id = '', at] = STAGED_RE.exec(name) ?? [];
+        const entry = core.index.get(id);
+        const named = entry && entry.path === path && isLocalEntry(entry) && entry.at === Number(at);
+        if (named) renameSync(join(incoming, name), blobFile(id, entry));
+        else deleteFile(join(incoming, name));
+      }
+    },
+  };
+};

@@ -1,0 +1,43 @@
+/** The changes since the media index was last written whole, one line each. */
+import { closeSync, existsSync, fstatSync, fsyncSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+
+export type Change<T> = [id: string, entry: T | null];
+
+export interface ChangeLog<T> {
+  /** Hash of the index file that the log continues. */
+  base: string;
+  changes: Change<T>[];
+}
+
+/** Durable when it returns; after a failure the log may end in half a line and must not be continued. */
+export function appendChanges<T>(file: string, base: string, changes: readonly Change<T>[]): void {
+  const log = openSync(file, 'a', 0o600);
+  try {
+    const header = fstatSync(log).size === 0 ? [base] : [];
+    writeFileSync(log, [...header, ...changes].map((line) => `${JSON.stringify(line)}\n`).join(''));
+    fsyncSync(log);
+  } finally {
+    closeSync(log);
+  }
+}
+
+/** Everything up to the half line that a crash may have left at the end. */
+export function readChanges<T>(file: string): ChangeLog<T> | undefined {
+  if (!existsSync(file)) return undefined;
+  const [header = '', ...lines] = readFileSync(file, 'utf8').split('\n');
+  const changes: Change<T>[] = [];
+  try {
+    const base = JSON.parse(header) as string;
+    for (const line of lines.slice(0, -1)) changes.push(JSON.parse(line) as Change<T>);
+    return { base, changes };
+  } catch {
+    return { base: header.slice(1, -1), changes };
+  }
+}
+
+export function applyChanges<T>(entries: Map<string, T>, { changes }: ChangeLog<T>): void {
+  for (const [id, entry] of changes) {
+    if (entry) entries.set(id, entry);
+    else entries.delete(id);
+  }
+}

@@ -1,0 +1,64 @@
+/** What all operations of the media storage share: the index, the folders, the limit and the hooks. */
+import { existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { type ColdDescriptor, MediaIndex, type MediaIndexEntry } from './media-index.ts';
+
+export interface StorageOptions {
+  paths?: readonly string[] | undefined;
+  maxBytes?: number | undefined;
+  now?: () => number;
+}
+
+const DEFAULT_FOLDER = './data/media';
+const INDEX_FILE = 'tarvesk-media-index.json';
+
+export class StorageCore {
+  readonly paths: string[];
+  /** The limit on the local files together. */
+  maxBytes: number;
+  readonly now: () => number;
+  readonly media: MediaIndex;
+  readonly index: Map<string, MediaIndexEntry>;
+
+  /** Brings a file back from the drive fleet. */
+  cold?: { fetch(descriptor: ColdDescriptor): Promise<Uint8Array | null | undefined> };
+  /** Told when a file that also lives on the drive fleet is removed. */
+  onColdRemove?: (chunkIds: string[], descriptor: ColdDescriptor, id: string) => void;
+  /** Told when a file did not fit although every cached copy was dropped. */
+  onPressure?: () => void;
+
+  constructor({ paths, maxBytes, now = Date.now }: StorageOptions) {
+    this.paths = paths?.length ? [...paths] : [DEFAULT_FOLDER];
+    this.maxBytes = limitOf(maxBytes);
+    this.now = now;
+    for (const folder of this.paths) mkdirSync(folder, { recursive: true });
+    this.media = new MediaIndex(join(this.paths[0] ?? DEFAULT_FOLDER, INDEX_FILE));
+    this.index = this.media.entries;
+  }
+
+  _indexFile(): string {
+    return this.media.file;
+  }
+
+  _saveIndex(): void {
+    this.media.save();
+  }
+}
+
+/** Anything but a positive number counts as no limit given. */
+export const limitOf = (bytes: unknown): number => (Number(bytes) > 0 ? Number(bytes) : 5 * 1024 ** 3);
+
+export const blobFile = (id: string, { path }: { path: string }): string => join(path, `${id}.blob`);
+
+export const isLocalEntry = (entry: MediaIndexEntry): boolean => entry.local !== false;
+
+/** A cached copy that a crash deleted before the index was saved counts as dropped. */
+export const hasFile = (id: string, entry: MediaIndexEntry): boolean =>
+  isLocalEntry(entry) && (!entry.cold || existsSync(blobFile(id, entry)));
+
+/** Files on their way in; each folder has its own, so that the last step is a rename. */
+export function incomingFolder(folder: string): string {
+  const path = join(folder, 'tmp');
+  mkdirSync(path, { recursive: true });
+  return path;
+}

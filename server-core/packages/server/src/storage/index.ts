@@ -1,0 +1,141 @@
+/** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
+import { createReadStream, existsSync, mkdirSync, type ReadStream, readFileSync } from 'node:fs';
+import { every, type PeriodicJob } from '@tarvesk/platform';
+import { blobOps } from './blobs.ts';
+import { coldOps } from './cold.ts';
+import { blobFile, isLocalEntry, StorageCore, type StorageOptions } from './core.ts';
+import { retentionOps } from './retention.ts';
+import { spaceOps } from './space.ts';
+import { tagOf, USER_RE } from './tags.ts';
+import { uploadOps } from './uploads.ts';
+
+export type { MediaMeta } from './blobs.ts';
+export type { StorageOptions } from './core.ts';
+export type { ColdDescriptor, MediaIndexEntry } from './media-index.ts';
+
+const EXPIRE_UPLOADS_MS = 12 * 3_600_000;
+
+function storageOps(core: StorageCore) {
+  const space = spaceOps(core);
+  const blobs = blobOps(core, space);
+  return {
+    ...space,
+    ...uploadOps(core, space, blobs),
+    ...coldOps(core, space, blobs),
+    ...retentionOps(core, blobs),
+    put: blobs.put,
+    putRaw: blobs.putRaw,
+    _removeEntry: blobs.removeEntry,
+    _recoverFolder: blobs.recoverFolder,
+  };
+}
+
+export interface StorageManager extends ReturnType<typeof storageOps> {}
+export class StorageManager extends StorageCore {
+  static readonly tagOf = tagOf;
+  static readonly USER_RE = USER_RE;
+  readonly #expiry: PeriodicJob;
+
+  constructor(options: StorageOptions = {}) {
+    super(options);
+    Object.assign(this, storageOps(this));
+    for (const path of this.paths) this._recoverFolder(path);
+    this.expireUploads();
+    this.#expiry = every('unfinished uploads', EXPIRE_UPLOADS_MS, () => this.expireUploads());
+  }
+
+  has(id: string): boolean {
+    return this.index.has(id);
+  }
+
+  getRaw(id: string): { buffer: Buffer; nonce: string; mime: string } | null {
+    const path = this.pathOf(id);
+    if (!path) return null;
+    try {
+      const { nonce = '', mime = '' } = this.index.get(id) ?? {};
+      return { buffer: readFileSync(path), nonce, mime };
+    } catch {
+      return null;
+    }
+  }
+
+  get(id: string): { ciphertext: string; nonce: string; mime: string } | null {
+    const found = this.getRaw(id);
+    return found && { ciphertext: found.buffer.toString('hex'), nonce: found.nonce, mime: found.mime };
+  }
+
+  readStream(id: string): ReadStream | null {
+    const path = this.pathOf(id);
+    return path && existsSync(path) ? createReadStream(path) : null;
+  }
+
+  pathOf(id: string): string | null {
+    const entry = this.index.get(id);
+    return entry && isLocalEntry(entry) ? blobFile(id, entry) : null;
+  }
+
+  metaOf(id: string) {
+    const entry = this.index.get(id);
+    if (!entry) return null;
+    const { nonce = '', mime = '', bytes, room = null, rdd = 0, dm = null, keep = false } = entry;
+    return { nonce, mime, bytes, room, rdd, dm, keep };
+  }
+
+  touch(id: string): void {
+    const entry = this.index.get(id);
+    if (!entry) return;
+    entry.la = this.now();
+    this.media.saveSoon();
+  }
+
+  /** True when the mark was set now. */
+  keep(id: string): boolean {
+    const entry = this.index.get(id);
+    if (!entry || entry.keep) return false;
+    entry.keep = true;
+    this.media.saveSoon();
+    return true;
+  }
+
+  /** Tags a stored file late; without valid drive days or a room nothing changes. */
+  tag(id: string, given: { room?: unknown; rdd?: unknown; dm?: unknown }): boolean {
+    const entry = this.index.get(id);
+    const tags = tagOf(given);
+    if (!entry || !tags.rdd) return false;
+    Object.assign(entry, tags);
+    this.media.saveSoon();
+    return true;
+  }
+
+  remove(id: string): boolean {
+    const existed = this._removeEntry(id);
+    if (existed) this.media.commitLater();
+    return existed;
+  }
+
+  addPath(path: string): string[] {
+    if (!this.paths.includes(path)) {
+      mkdirSync(path, { recursive: true });
+      this._recoverFolder(path);
+      this.paths.push(path);
+    }
+    return [...this.paths];
+  }
+
+  stats() {
+    return {
+      paths: [...this.paths],
+      maxBytes: this.maxBytes,
+      usedBytes: this.totalBytes(),
+      count: this.index.size,
+      perPath: Object.fromEntries(this.bytesPerFolder()),
+      ...this.coldStats(),
+    };
+  }
+
+  /** Writes what is still held back; harmless to call twice. */
+  close(): void {
+    this.#expiry.stop();
+    this.media.flush();
+  }
+}

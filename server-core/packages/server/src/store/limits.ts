@@ -1,0 +1,37 @@
+/** How much one read may return: numbers of rows, and bytes where single rows can be large. */
+import type { Row, SQLInputValue, StatementSync } from '@tarvesk/platform';
+
+/** One reply never carries more envelope text than this, whatever its number of rows. */
+export const PAGE_BYTES = 32 * 1024 * 1024;
+
+/** 0, absent or no number gives the usual size; anything else is held within 1 and `max`. */
+export const pageSize = (wanted: unknown, usual: number, max: number): number => {
+  const size = Number(wanted);
+  return size ? Math.min(max, Math.max(1, Math.floor(size))) : usual;
+};
+
+/** For SQL's LIMIT: 0 or less, and no number, mean all rows. */
+export const rowLimit = (wanted: unknown, max: number): number => {
+  const limit = Number(wanted);
+  return limit > 0 ? Math.min(max, Math.max(1, Math.floor(limit))) : -1;
+};
+
+/** Reads rows until their sizes reach `maxBytes`; the first row always comes through. */
+export function readWithin<Item>(
+  statement: StatementSync,
+  values: readonly SQLInputValue[],
+  maxBytes: number,
+  sizeOf: (row: Row) => number,
+  toItem: (row: Row) => Item,
+): Item[] {
+  // Row by row costs several times as much, and pays only where the rest must stay unread.
+  if (maxBytes === Infinity) return statement.all(...values).map(toItem);
+  const items: Item[] = [];
+  let bytes = 0;
+  for (const row of statement.iterate(...values)) {
+    bytes += sizeOf(row);
+    if (items.length && bytes > maxBytes) break;
+    items.push(toItem(row));
+  }
+  return items;
+}

@@ -1,0 +1,372 @@
+import assert from 'node:assert/strict';
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { afterEach, beforeEach, test } from 'node:test';
+import { type ColdDescriptor, StorageManager, type StorageOptions } from '../../src/storage/index.ts';
+
+const FULL = { status: 507, code: 'storage-full', message: /^Хранилище сервера заполнено/ };
+const TOO_LARGE = /Файл больше общего лимита хранилища/;
+
+let root: string;
+let clock: number;
+let opened: StorageManager[];
+
+function open(options: StorageOptions = {}): StorageManager {
+  const storage = new StorageManager({ paths: [join(root, 'a')], now: () => clock, ...options });
+  opened.push(storage);
+  return storage;
+}
+const bytes = (text: string) => Buffer.from(text);
+const read = (storage: StorageManager, id: string) => storage.getRaw(id)?.buffer.toString();
+const inFolder = (folder = 'a') => readdirSync(join(root, folder)).filter((name) => name.endsWith('.blob'));
+const unfinished = (folder = 'a') => readdirSync(join(root, folder, 'tmp'));
+const descriptor = (size: number): ColdDescriptor => ({
+  chunks: [{ id: 'chunk', n: '00' }],
+  bytes: size,
+  at: 1,
+  pin: null,
+  ep: 'https://node.example',
+});
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'tarvesk-media-'));
+  clock = 1_000_000;
+  opened = [];
+});
+
+afterEach(() => {
+  for (const storage of opened) storage.close();
+  rmSync(root, { recursive: true });
+});
+
+test('a blob is found after a restart with its nonce, type and tags', () => {
+  open().put('constructor', {
+    ciphertext: 'C0ffee',
+    nonce: 'aa',
+    mime: 'image/png',
+    room: '!abcd:x.org',
+    rdd: 3,
+  });
+  const storage = open();
+  assert.deepEqual(storage.get('constructor'), { ciphertext: 'c0ffee', nonce: 'aa', mime: 'image/png' });
+  assert.deepEqual(storage.metaOf('constructor'), {
+    nonce: 'aa',
+    mime: 'image/png',
+    bytes: 3,
+    room: '!abcd:x.org',
+    rdd: 3,
+    dm: null,
+    keep: false,
+  });
+  assert.equal(storage.has('toString'), false);
+  assert.equal(storage.remove('constructor'), true);
+  assert.equal(storage.remove('constructor'), false);
+  assert.deepEqual(inFolder(), []);
+});
+
+test('an id that could leave the folder is refused, and so is damaged hex text', async () => {
+  const storage = open();
+  for (const id of ['__proto__', 'x'.repeat(129), 'a/b', 'a.b', '', '..']) {
+    assert.throws(() => storage.putRaw(id, bytes('x')), /Недопустимый id файла/, id);
+    await assert.rejects(storage.putStream(id, Readable.from([bytes('x')])), /Недопустимый id файла/, id);
+  }
+  for (const ciphertext of ['abc', 'abzz', 'ab cd']) assert.throws(() => storage.put('x', { ciphertext }));
+  assert.equal(storage.putRaw('x'.repeat(128), bytes('x')), 'x'.repeat(128));
+  assert.equal(storage.index.size, 1);
+});
+
+test('a full storage refuses with its text, deletes nothing and asks once for room', async () => {
+  const storage = open({ maxBytes: 10 });
+  let asked = 0;
+  storage.onPressure = () => asked++;
+  assert.throws(() => storage.putRaw('big', bytes('x'.repeat(11))), TOO_LARGE);
+  storage.putRaw('old', bytes('x'.repeat(10)));
+  assert.throws(() => storage.putRaw('new', bytes('y')), FULL);
+  assert.equal(asked, 1);
+  await assert.rejects(storage.putStream('new', Readable.from([bytes('y')])), FULL);
+  storage.appendChunk('ab', bytes('y'));
+  await assert.rejects(storage.finishUpload('new', 'ab'), FULL);
+  assert.equal(storage.tmpSize('ab'), 0);
+  storage.setMaxBytes(5);
+  assert.equal(read(storage, 'old'), 'x'.repeat(10));
+  assert.deepEqual([inFolder(), unfinished()], [['old.blob'], []]);
+  assert.equal(open({ maxBytes: Number.NaN }).maxBytes, 5 * 1024 ** 3);
+});
+
+test('only cached copies make room, the longest unread first', () => {
+  const storage = open({ maxBytes: 30 });
+  for (const id of ['plain', 'read', 'unread']) storage.putRaw(id, bytes('x'.repeat(10)));
+  for (const id of ['read', 'unread']) storage.markCold(id, descriptor(10));
+  clock += 5;
+  storage.touch('read');
+  storage.putRaw('new', bytes('y'.repeat(10)));
+  assert.deepEqual(['plain', 'read', 'unread'].map(storage.isLocal), [true, true, false]);
+  assert.equal(storage.pathOf('unread'), null);
+  assert.deepEqual(inFolder().sort(), ['new.blob', 'plain.blob', 'read.blob']);
+  const { usedBytes, count, coldBytes, coldCount, cachedCount } = storage.stats();
+  assert.deepEqual([usedBytes, count, coldBytes, coldCount, cachedCount], [30, 4, 20, 2, 1]);
+});
+
+test('parts in any order become one blob', async () => {
+  const storage = open({ paths: [join(root, 'a'), join(root, 'b')] });
+  storage.putRaw('first', bytes('x'));
+  storage.writeChunkAt('AB-c_d', 4, bytes('late'));
+  assert.equal(storage.tmpSize('ABcd'), 8);
+  storage.writeChunkAt('ABcd', 0, bytes('soon'));
+  storage.appendChunk('ABcd', bytes('!'));
+  assert.equal(await storage.finishUpload('m1', 'ABcd', { nonce: 'aa' }), 'm1');
+  assert.equal(read(storage, 'm1'), 'soonlate!');
+  assert.equal(storage.pathOf('m1'), join(root, 'b', 'm1.blob'));
+  await assert.rejects(storage.finishUpload('m1', 'ABcd'), /Нет данных загрузки/);
+});
+
+test('uploads of different ids and different users never meet', () => {
+  const storage = open();
+  const uploads = [['xyz'], ['uvw'], ['ab', 'a:x'], ['ab', 'b:x'], ['ab']] as const;
+  for (const [position, [id, owner]] of uploads.entries())
+    storage.appendChunk(id, bytes('x'.repeat(position + 1)), owner);
+  for (const [position, [id, owner]] of uploads.entries())
+    assert.equal(storage.tmpSize(id, owner), position + 1);
+  storage.abortUpload('ab', 'a:x');
+  assert.equal(storage.tmpSize('ab', 'b:x'), 4);
+});
+
+test('unfinished uploads stay within the limit and expire after a day', () => {
+  const storage = open({ maxBytes: 10 });
+  assert.throws(() => storage.writeChunkAt('aa', 10, bytes('x')), TOO_LARGE);
+  assert.throws(() => storage.writeChunkAt('aa', Number.NaN, bytes('x')));
+  storage.writeChunkAt('aa', 4, bytes('xxxxxx'));
+  assert.throws(() => storage.appendChunk('bb', bytes('xxxxx')), FULL);
+  storage.appendChunk('bb', bytes('xx'));
+
+  const [file = ''] = unfinished().filter((name) => name.startsWith('aa'));
+  clock = Date.now();
+  utimesSync(join(root, 'a', 'tmp', file), 0, clock / 1000 - 25 * 3600);
+  storage.expireUploads();
+  assert.deepEqual([storage.tmpSize('aa'), storage.tmpSize('bb')], [0, 2]);
+  storage.appendChunk('bb', bytes('xxxxxxxx'));
+  assert.throws(() => open({ maxBytes: 10 }).appendChunk('cc', bytes('x')), FULL);
+});
+
+test('a stream that breaks or grows too large leaves the blob it would replace', async () => {
+  const storage = open({ maxBytes: 20 });
+  storage.putRaw('m1', bytes('old'), { nonce: 'aa' });
+  const broken = Readable.from(
+    (async function* () {
+      yield bytes('half');
+      throw new Error('connection lost');
+    })(),
+  );
+  await assert.rejects(storage.putStream('m1', broken), /connection lost/);
+  const endless = Readable.from(Array(100).fill(bytes('x'.repeat(10))));
+  await assert.rejects(storage.putStream('m1', endless), TOO_LARGE);
+  assert.equal(endless.destroyed, false);
+  assert.deepEqual([read(storage, 'm1'), unfinished()], ['old', []]);
+
+  await storage.putStream('m1', Readable.from([bytes('n'), bytes('ew')]), { nonce: 'bb' });
+  assert.deepEqual([read(storage, 'm1'), storage.metaOf('m1')?.nonce], ['new', 'bb']);
+});
+
+test('replacing a blob removes its file in another folder and its copy on the drive', () => {
+  const storage = open({ paths: [join(root, 'a'), join(root, 'b')] });
+  const released: unknown[] = [];
+  storage.onColdRemove = (chunks, _descriptor, id) => released.push([id, chunks]);
+  storage.putRaw('m1', bytes('old'));
+  storage.markCold('m1', descriptor(3));
+  storage.putRaw('m1', bytes('newer'));
+  assert.deepEqual([inFolder('a'), inFolder('b')], [[], ['m1.blob']]);
+  assert.deepEqual(released, [['m1', ['chunk']]]);
+  assert.equal(storage.index.get('m1')?.cold, undefined);
+});
+
+test('a crash while a blob is replaced leaves the old one or the new one whole', () => {
+  const index = join(root, 'a', 'tarvesk-media-index.json');
+  const blob = join(root, 'a', 'm1.blob');
+  const storage = open();
+  storage.putRaw('m1', bytes('old'), { nonce: 'old' });
+  storage._saveIndex();
+  const oldIndex = readFileSync(index);
+  storage.putRaw('m1', bytes('newer'), { nonce: 'newer' });
+  storage._saveIndex();
+  const newIndex = readFileSync(index);
+  const staged = join(root, 'a', 'tmp', `m1.${storage.index.get('m1')?.at}.new`);
+
+  for (const [savedIndex, expected] of [
+    [oldIndex, 'old'],
+    [newIndex, 'newer'],
+  ] as const) {
+    writeFileSync(index, savedIndex);
+    writeFileSync(blob, 'old');
+    writeFileSync(staged, 'newer');
+    writeFileSync(join(root, 'a', 'tmp', 'ab.in'), 'ha');
+    const restarted = open();
+    assert.deepEqual([read(restarted, 'm1'), restarted.metaOf('m1')?.nonce], [expected, expected]);
+    assert.deepEqual(unfinished(), []);
+  }
+});
+
+test('a blob that cannot be indexed is not reported as stored, and an unreadable index ends the start', () => {
+  const storage = open();
+  storage.putRaw('m1', bytes('old'));
+  const index = storage._indexFile();
+  rmSync(index);
+  mkdirSync(index);
+  mkdirSync(`${index}.log`);
+  assert.throws(() => storage.putRaw('m1', bytes('newer')));
+  assert.throws(() => storage.putRaw('m2', bytes('x')));
+  assert.deepEqual([read(storage, 'm1'), storage.has('m2'), inFolder()], ['old', false, ['m1.blob']]);
+  assert.throws(() => open(), { code: 'EISDIR' });
+});
+
+test('changes since the last whole index survive a crash, up to half a line at the end', () => {
+  const storage = open();
+  for (const id of ['m1', 'm2', 'm3']) storage.putRaw(id, bytes(id));
+  storage.remove('m2');
+  appendFileSync(`${storage._indexFile()}.log`, '["m3",nu');
+  const restarted = open();
+  assert.deepEqual([...restarted.index.keys()], ['m1', 'm3']);
+  restarted.putRaw('m4', bytes('m4'));
+  restarted.putRaw('m5', bytes('m5'));
+  assert.deepEqual([...open().index.keys()], ['m1', 'm3', 'm4', 'm5']);
+});
+
+test('a damaged index is put aside and the previous one used, with all changes since', () => {
+  const storage = open();
+  storage.putRaw('m1', bytes('m1'));
+  storage.putRaw('m2', bytes('m2'));
+  storage._saveIndex();
+  storage.putRaw('m3', bytes('m3'));
+  const index = storage._indexFile();
+  writeFileSync(index, '{"m1":');
+  const restarted = open();
+  assert.deepEqual([...restarted.index.keys()], ['m1', 'm2', 'm3']);
+  restarted._saveIndex();
+  assert.deepEqual([...open().index.keys()], ['m1', 'm2', 'm3']);
+  const damaged = readdirSync(join(root, 'a')).find((name) => name.includes('.damaged-'));
+  assert.equal(readFileSync(join(root, 'a', damaged ?? ''), 'utf8'), '{"m1":');
+});
+
+test('a file comes back from the drive once, whole, and only while it is still wanted', async () => {
+  const storage = open();
+  storage.putRaw('m1', bytes('data'));
+  assert.equal(storage.dropLocal('m1'), false);
+  storage.markCold('m1', descriptor(4));
+  assert.equal(storage.dropLocal('m1'), true);
+  await assert.rejects(storage.ensureLocal('m1'), /сборка не настроена/);
+
+  let fetches = 0;
+  let answer = 'dat';
+  storage.cold = {
+    fetch: async () => {
+      fetches++;
+      return bytes(answer);
+    },
+  };
+  await assert.rejects(storage.ensureLocal('m1'), /собрался не целиком/);
+  assert.equal(storage.isLocal('m1'), false);
+
+  answer = 'data';
+  fetches = 0;
+  assert.deepEqual(await Promise.all([storage.ensureLocal('m1'), storage.ensureLocal('m1')]), [true, true]);
+  assert.deepEqual([fetches, read(storage, 'm1')], [1, 'data']);
+
+  // A crash after the copy was deleted, before the index was saved.
+  rmSync(storage.pathOf('m1') ?? '');
+  assert.equal(await storage.ensureLocal('m1'), true);
+  assert.equal(read(storage, 'm1'), 'data');
+
+  storage.dropLocal('m1');
+  const late = storage.ensureLocal('m1');
+  storage.remove('m1');
+  assert.equal(await late, false);
+  assert.deepEqual([inFolder(), unfinished()], [[], []]);
+});
+
+test('files become due for the drive by their delay, cached copies after a while unread', () => {
+  const day = 86_400_000;
+  const storage = open();
+  storage.putRaw('group', bytes('12345'), { rdd: 2 });
+  storage.putRaw('other', bytes('1'));
+  const due = (options = {}) => storage.groupDriveCandidates(options).map(({ id }) => id);
+  clock += 2 * day;
+  assert.deepEqual(due(), []);
+  clock += 1;
+  assert.deepEqual(due(), ['group']);
+  assert.deepEqual(due({ daysOf: () => 5 }), []);
+  assert.deepEqual(due({ delayMsOf: () => 0 }), ['group']);
+  assert.deepEqual(due({ delayMsOf: () => 1, all: true }), ['group', 'other']);
+  assert.deepEqual(storage.coldCandidates({ olderThanMs: day, minBytes: 2 }), [
+    { id: 'group', la: 1_000_000, bytes: 5, cold: false },
+  ]);
+  storage.markCold('group', descriptor(5));
+  storage.touch('group');
+  clock += 3_600_000;
+  assert.deepEqual(due(), []);
+  assert.deepEqual(due({ cacheGraceMs: 3_599_999 }), ['group']);
+});
+
+test('retention removes only what a finite period names', () => {
+  const storage = open();
+  const dm = ['b:x.org', 'a:x.org'];
+  storage.putRaw('room', bytes('x'), { room: '!abcd:x.org' });
+  storage.putRaw('dm', bytes('x'), { dm });
+  storage.putRaw('kept', bytes('x'), { dm });
+  assert.deepEqual([storage.keep('kept'), storage.keep('kept')], [true, false]);
+  clock += 10_001;
+  const fails = () => {
+    throw new Error('no such room');
+  };
+  for (const period of [() => Infinity, () => 0, () => 11, fails])
+    assert.equal(storage.pruneGroupMedia(period), 0);
+  assert.equal(
+    storage.pruneDmMedia(([a]) => (a === 'a:x.org' ? 10 : Infinity)),
+    1,
+  );
+  assert.equal(
+    storage.pruneGroupMedia(() => 10),
+    1,
+  );
+  assert.deepEqual([...storage.index.keys()], ['kept']);
+  storage.close();
+  assert.equal(open().metaOf('kept')?.keep, true);
+});
+
+test('tags pass only when valid', () => {
+  const room = '!abcd:x.org';
+  const [a, b] = ['a:x.org', 'B:x.org:8448'];
+  for (const [given, expected] of [
+    [
+      { room, rdd: 9 },
+      { room, rdd: 7 },
+    ],
+    [
+      { room, rdd: 2.9, dm: [a, b] },
+      { room, rdd: 2 },
+    ],
+    [{ rdd: 3 }, { rdd: 3 }],
+    [{ rdd: 0, dm: [a, b] }, { dm: [b, a] }],
+    [{ dm: [a, a] }, {}],
+    [{ room: '!abc:x.org', dm: [a, 'b'] }, {}],
+  ] as const) {
+    assert.deepEqual(StorageManager.tagOf(given), expected, JSON.stringify(given));
+  }
+});
+
+test('a blob file is for its owner only', { skip: process.platform === 'win32' }, async () => {
+  const storage = open();
+  storage.putRaw('whole', bytes('x'));
+  await storage.putStream('stream', Readable.from([bytes('x')]));
+  for (const id of ['whole', 'stream']) assert.equal(statSync(storage.pathOf(id) ?? '').mode & 0o777, 0o600);
+});

@@ -1,0 +1,113 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { deletionLogOps } from '../../src/store/deletion-log.ts';
+import { Store } from '../../src/store/index.ts';
+
+const ANN = 'ann:x.org';
+const NOW = 1_700_000_000_000;
+const open = (path = '') => new Store(path, { now: () => NOW });
+const item = (msgId: string, at: number, ver = 1, blob = 'sealed') => ({ chat: 'c', msgId, at, ver, blob });
+
+test('versions only rise, and what was forgotten stays forgotten', () => {
+  const store = open();
+  assert.deepEqual(store.archivePut(ANN, [item('a', 1), item('b', 2, 3)]), { n: 2, bytes: 12 });
+  assert.deepEqual(store.archivePut(ANN, [item('a', 9), item('b', 9, 2), item('b', 5, 4, 'new')]), {
+    n: 1,
+    bytes: 3,
+  });
+  const head = store.archiveHead(ANN);
+  assert.deepEqual(store.archiveChanges(ANN, head - 1), [
+    { ...item('b', 5, 4, 'new'), del: false, useq: head },
+  ]);
+  assert.equal(store.archiveChanges(ANN, 0, 500, 7).length, 1, 'a page may end by its bytes');
+
+  assert.equal(store.archiveForget(ANN, 'c', ['b', 'unknown']), 2);
+  assert.equal(store.archiveForget(ANN, 'c', ['b']), 0);
+  assert.equal(store.archivePut(ANN, [item('b', 5, 99), item('unknown', 5, NOW + 1)]).n, 0);
+  assert.deepEqual(store.archiveStats(ANN), { count: 1, bytes: 6, head: head - 2 });
+  assert.equal(store.archiveHead(ANN), head + 2);
+  assert.deepEqual(
+    store.archiveChanges(ANN, head).map(({ msgId, at, ver, blob, del }) => [msgId, at, ver, blob, del]),
+    [
+      ['b', 5, 4, '', true],
+      ['unknown', NOW, NOW, '', true],
+    ],
+  );
+  assert.equal(store.archiveForget(ANN, 'c'), 1);
+  assert.equal(store.archiveForget(ANN, 'c'), 0);
+});
+
+test('following the last time of a page misses no message of that moment', () => {
+  const store = open();
+  const times = [5, 4, 4, 4, 3, 2];
+  store.archivePut(
+    ANN,
+    times.map((at, n) => item(`m${n}`, at)),
+  );
+  const seen: string[] = [];
+  for (let before = 0; ; ) {
+    const page = store.archivePage(ANN, 'c', before, 2);
+    seen.push(...page.map(({ msgId }) => msgId));
+    if (page.length < 2) break;
+    before = page.at(-1)?.at ?? 0;
+  }
+  assert.deepEqual(seen, ['m0', 'm3', 'm2', 'm1', 'm4', 'm5']);
+});
+
+test('absurd numbers from a client leave the archive readable', () => {
+  const store = open();
+  store.archivePut(ANN, [item('a', 1e30, 2 ** 60)]);
+  assert.equal(store.archivePage(ANN, 'c')[0]?.at, Number.MAX_SAFE_INTEGER);
+});
+
+test('no number is given twice after the newest rows were deleted and the process died', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'seq-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const path = join(folder, 'store.db');
+  const envelope = { to: ANN, from: 'bob:x.org', msgId: 'm' };
+  const deletions: ((store: Store) => unknown)[] = [
+    (store) => store.deleteMessage('m'),
+    (store) => store.deleteConversation(ANN, 'bob:x.org', []),
+    (store) => store.pruneHistory(() => -1),
+  ];
+  let last = 0;
+  for (const remove of deletions) {
+    const store = open(path);
+    const { seq } = store.appendHistory(ANN, { envelope });
+    assert.ok(seq > last, `${seq} after ${last}`);
+    last = seq;
+    remove(store);
+    assert.equal(store.historyHead(ANN), 0);
+    store.database.close();
+  }
+});
+
+test('the deletion log', () => {
+  const store = open();
+  store.logDel('msg-delete', { userId: ANN, n: -5, detail: 'x'.repeat(3000) });
+  store.logDel('retention-history');
+  const [newest, first] = store.delLog(0);
+  assert.deepEqual(newest, {
+    id: 2,
+    at: NOW,
+    userId: null,
+    kind: 'retention-history',
+    target: null,
+    n: 1,
+    detail: null,
+  });
+  assert.deepEqual([first?.n, first?.detail?.length], [0, 2000]);
+  assert.deepEqual(store.delLog(1, { before: 2 }), [first]);
+
+  store._p('UPDATE del_log SET id = 60000 WHERE id = 2').run();
+  deletionLogOps(store, () => 0).logDel('trims');
+  assert.deepEqual(
+    store.delLog().map(({ id }) => id),
+    [60001, 60000],
+  );
+  store.close();
+  store.logDel('closed');
+});

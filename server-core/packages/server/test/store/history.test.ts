@@ -1,0 +1,273 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { inboxFeed } from '../../src/inbox-feed.ts';
+import type { Envelope } from '../../src/services.ts';
+import { Store } from '../../src/store/index.ts';
+
+const ANN = 'ann:x.org';
+const BOB = 'bob:x.org';
+const EVE = 'eve:y.org';
+const DAY = 86_400_000;
+
+const clock = { now: 1_700_000_000_000 };
+const open = () => new Store('', { now: () => clock.now });
+
+type Fields = Partial<Envelope>;
+/** Stores a message from Bob to Ann unless told otherwise. */
+const add = (store: Store, msgId: string, fields: Fields = {}) => {
+  const envelope: Envelope = { to: ANN, from: BOB, msgId, ...fields };
+  return store.appendHistory(envelope.to, { roomId: envelope.roomId ?? null, envelope });
+};
+const own = (store: Store, msgId: string, fields: Fields = {}) =>
+  add(store, msgId, { from: ANN, kind: 'selfsync', ...fields });
+const ids = (entries: readonly { msgId: string | null }[]) => entries.map((entry) => entry.msgId);
+const held = (store: Store, userId: string) => ids(store.historySince(userId));
+
+test('a device reads its own copies and those for every device', () => {
+  const store = open();
+  add(store, 'm1', { toDevice: 'd1' });
+  add(store, 'm1', { toDevice: 'd2' });
+  const m2 = add(store, 'm2', { text: 'é' });
+  assert.deepEqual(ids(store.historySince(ANN, 0, 'd1')), ['m1', 'm2']);
+  assert.equal(store.historySince(ANN).length, 3);
+  assert.deepEqual(store.historySince(ANN, m2.seq - 1), [m2]);
+  assert.deepEqual(store.historyTextSince(ANN, m2.seq - 1), [
+    { seq: m2.seq, at: m2.at, text: JSON.stringify(m2.envelope) },
+  ]);
+  assert.deepEqual(
+    [store.historySince(ANN, 0, null, 2), store.historySince(ANN, 0, null, 0, 1)].map((page) => page.length),
+    [2, 1],
+    'a page ends at its rows or its bytes, and is never empty while something remains',
+  );
+  assert.equal(store.historyHead(ANN), m2.seq);
+  assert.equal(store.historyHead(BOB), 0);
+});
+
+test('only a copy from the same sender makes a message a repeat', () => {
+  const store = open();
+  add(store, 'm1', { toDevice: 'd1' });
+  store.markPurged(ANN, ['gone']);
+  for (const [name, fields, repeat, any] of [
+    ['the same copy', { toDevice: 'd1' }, true, true],
+    ['another device', { toDevice: 'd2' }, false, true],
+    ['every device', {}, false, true],
+    ['a stranger who knows the id', { toDevice: 'd1', from: EVE }, false, false],
+  ] as const) {
+    const envelope: Envelope = { to: ANN, from: BOB, msgId: 'm1', ...fields };
+    assert.deepEqual(store.heldCopies(ANN, envelope), { repeat, any, purged: false }, name);
+    assert.equal(store.hasMessage(ANN, 'm1', envelope.toDevice, envelope.from), repeat, name);
+  }
+  assert.equal(store.heldCopies(ANN, { to: ANN, from: BOB, msgId: 'gone' }).purged, true);
+  assert.equal(store.hasMessageAnyDevice(ANN, 'm1'), true);
+  assert.equal(store.hasMessageAnyDevice(BOB, 'm1'), false);
+});
+
+test('rights are judged by a recipient copy, not by the earlier copy for own devices', () => {
+  const store = open();
+  own(store, 'm1');
+  assert.equal(store.findMessage('m1')?.envelope?.kind, 'selfsync');
+  add(store, 'm1', { to: BOB, from: ANN, roomId: 'r1' });
+  add(store, 'm1', { to: EVE, from: ANN, roomId: 'r1' });
+  assert.equal(store.findMessage('m1')?.envelope?.to, BOB);
+  assert.deepEqual(store.messageMeta('m1'), { at: clock.now, from: ANN, roomId: 'r1' });
+  assert.equal(store.messageMeta('none'), null);
+});
+
+test('an edit keeps the place of its message and reaches a device that had none', () => {
+  const store = open();
+  const first = add(store, 'm1', { toDevice: 'd1' });
+  const edit = (fields: Fields) =>
+    store.editMessage(ANN, { envelope: { to: ANN, from: BOB, msgId: 'm1', edit: true, ...fields } });
+  assert.deepEqual(edit({ toDevice: 'd1' }), { seq: first.seq, at: first.at, updated: true });
+  const added = edit({ toDevice: 'd2' });
+  assert.ok(added.seq > first.seq);
+  assert.equal(edit({ toDevice: 'd2' }).seq, added.seq);
+  edit({ toDevice: 'd1', from: EVE, body: 'forged' });
+  assert.equal(store.historySince(ANN)[0]?.envelope?.from, BOB, 'a stranger replaces nothing');
+});
+
+test('deleting a message for everyone leaves a stranger’s message of the same id', () => {
+  const store = open();
+  add(store, 'm1', { from: EVE, to: BOB });
+  add(store, 'm1', { from: ANN, to: BOB, roomId: 'r1' });
+  add(store, 'm1', { from: ANN, to: EVE, roomId: 'r1' });
+  own(store, 'm1');
+  const room = store.historyForRoom(BOB, 'r1')[0];
+  assert.ok(room);
+  assert.deepEqual(store.deleteMessage('m1', room).sort(), [ANN, BOB, EVE]);
+  assert.deepEqual(held(store, BOB), ['m1']);
+  assert.equal(store.findMessage('m1')?.envelope?.from, EVE);
+  assert.ok(store.isPurged(ANN, 'm1'));
+  assert.deepEqual(store.deleteMessage('none'), []);
+  assert.equal(store.isPurged(ANN, 'none'), false);
+});
+
+test('pages of one chat', () => {
+  const store = open();
+  const seqs = Array.from({ length: 30 }, (_, n) => add(store, `b${n}`).seq);
+  add(store, 'group', { roomId: 'r1', from: EVE });
+  own(store, 'to-eve', { sp: EVE });
+  own(store, 'old-own');
+  clock.now += 1;
+  add(store, 'eve', { from: EVE, toDevice: 'd1' });
+  const at = (n: number) => seqs[n] ?? 0;
+  const page = (request: object) => {
+    const { messages, ...rest } = store.historyPage(ANN, request);
+    return { ids: ids(messages), ...rest };
+  };
+
+  assert.deepEqual(page({ peer: EVE }), { ids: ['to-eve', 'old-own', 'eve'], oldest: true, newest: false });
+  assert.deepEqual(page({ peer: EVE, deviceId: 'd2' }).ids, ['to-eve', 'old-own']);
+  assert.deepEqual(page({ peer: BOB, roomId: 'r1' }).ids, ['group', 'to-eve', 'old-own']);
+  assert.deepEqual(page({ peer: BOB, limit: 2, before: at(5) }).ids, ['b3', 'b4']);
+  assert.deepEqual(page({ peer: BOB, limit: 2, after: at(5) }), {
+    ids: ['b6', 'b7'],
+    oldest: false,
+    newest: false,
+  });
+  assert.deepEqual(page({ peer: BOB, around: 'b1', limitBefore: 2, limitAfter: 1 }), {
+    ids: ['b0', 'b1', 'b2'],
+    oldest: true,
+    newest: false,
+    found: true,
+    seq: at(1),
+  });
+  assert.equal(page({ peer: BOB, around: String(at(9)) }).seq, at(9));
+  const missed = page({ deviceId: 'd2', around: 'eve' });
+  assert.deepEqual(
+    [missed.found, missed.newest],
+    [false, true],
+    'a copy for another device still gives the place',
+  );
+  for (const around of ['0', 'unknown']) {
+    assert.deepEqual(page({ around }), { ids: [], oldest: false, newest: false, found: false }, around);
+  }
+
+  assert.deepEqual(
+    [0, 1, 500].map((limit) => store.historyBefore(ANN, 0, limit).length),
+    [34, 1, 34],
+  );
+  assert.deepEqual(ids(store.historyBefore(ANN, 0, 3, null, 'r1')), ['old-own', 'to-eve', 'group']);
+  assert.deepEqual(store.dmPeers(ANN), [
+    { peer: EVE, lastAt: clock.now, count: 1 },
+    { peer: BOB, lastAt: clock.now - 1, count: 30 },
+  ]);
+});
+
+test('a message id of sixteen decimal digits is an id, not a position', () => {
+  const store = open();
+  const { seq } = add(store, '1234567890123456');
+  assert.equal(store.historyPage(ANN, { around: '1234567890123456' }).seq, seq);
+});
+
+test('a peer who purges the chat reaches nothing else', () => {
+  const store = open();
+  add(store, 'from-bob');
+  own(store, 'to-bob', { sp: BOB });
+  own(store, 'untagged');
+  own(store, 'to-eve', { sp: EVE });
+  add(store, 'from-eve', { from: EVE });
+  add(store, 'group', { roomId: 'r1' });
+  const listed = ['untagged', 'to-eve', 'from-eve', 'group', 'never-held', 7];
+  const { removed, msgIds } = store.deleteConversation(ANN, BOB, listed, [1, 2, 3, 4, 5], { strict: true });
+  assert.equal(removed, 3);
+  assert.deepEqual(msgIds.sort(), ['from-bob', 'never-held', 'to-bob', 'untagged']);
+  assert.deepEqual(held(store, ANN), ['to-eve', 'from-eve', 'group']);
+  assert.deepEqual(store.purgedOf(ANN, ['group', 'untagged', 'from-bob']), ['untagged', 'from-bob']);
+});
+
+test('a user’s own purge takes listed messages everywhere and their waiting events', () => {
+  const store = open();
+  add(store, 'group', { roomId: 'r1' });
+  const random = own(store, 'random-id');
+  const room = add(store, 'kept', { roomId: 'r1' });
+  store.pushEdit(ANN, { msgId: 'group', envelope: {} });
+  store.pushDeletion(ANN, { msgId: 'kept', roomId: null });
+  store.pushReceipt(ANN, { from: BOB, msgIds: ['group', 'kept'] });
+  store.pushReceipt(ANN, { from: BOB, msgIds: ['group'] });
+  const result = store.deleteConversation(
+    ANN,
+    null,
+    ['group', 'never-held'],
+    [random.seq, room.seq, -1, 'x', 2 ** 60],
+  );
+  assert.deepEqual(result, { removed: 2, msgIds: ['group', 'never-held', 'random-id'] });
+  assert.deepEqual(held(store, ANN), ['kept']);
+  assert.equal(store.drainEdits(ANN).length, 0);
+  assert.equal(store.drainDeletions(ANN).length, 1);
+  assert.deepEqual(
+    store.drainReceipts(ANN).map((receipt) => receipt.msgIds),
+    [['kept']],
+  );
+
+  assert.deepEqual(store.deleteConversation(ANN, null, null), { removed: 0, msgIds: [] });
+  assert.throws(() => store.deleteConversation(ANN, ANN, []), 'the whole account would go');
+});
+
+test('expired copies go, and direct ones stay gone', () => {
+  const store = open();
+  store.setDmRetention(ANN, BOB, { ttl: '1d', owner: ANN });
+  for (let n = 0; n < 600; n++) add(store, `old${n}`);
+  add(store, 'room', { roomId: 'r1' });
+  add(store, 'skipped', { to: BOB, from: ANN });
+  clock.now += DAY;
+  const edge = add(store, 'young');
+  const seconds = (entry: { seq: number }) => (entry.seq === edge.seq ? Infinity : DAY / 1000);
+  const prune = () => store.pruneHistory(seconds, (_user, { dm }) => dm.has(BOB));
+  assert.equal(prune(), 0, 'exactly at its age a copy stays');
+  clock.now += 1;
+  assert.equal(prune(), 601);
+  assert.deepEqual([held(store, ANN), held(store, BOB)], [['young'], ['skipped']]);
+  assert.deepEqual(store.purgedOf(ANN, ['old0', 'old599', 'room']), ['old0', 'old599']);
+  clock.now += 30 * DAY + 1;
+  assert.equal(store.prunePurged(), 600);
+});
+
+test('purge marks only grow', () => {
+  const store = open();
+  store.setPurgeMark(ANN, BOB, 10, 100);
+  store.setPurgeMark(ANN, BOB, 5, 200);
+  store.setPurgeMark(ANN, '', 5, 200);
+  assert.deepEqual(store.purgeMarks(ANN), [{ peer: BOB, seq: 10, at: 200 }]);
+  assert.deepEqual(store.purgeMark(ANN, BOB), { seq: 10, at: 200 });
+});
+
+test('an unreadable envelope spoils no other read', () => {
+  const store = open();
+  const bad = add(store, 'bad');
+  add(store, 'good');
+  store._p('UPDATE history SET envelope = ? WHERE seq = ?').run('{cut', bad.seq);
+  assert.deepEqual(
+    store.historySince(ANN).map((entry) => entry.envelope?.msgId),
+    [undefined, 'good'],
+  );
+  assert.equal(store.historyTextSince(ANN)[0]?.text, 'null');
+  assert.deepEqual(ids(store.historyPage(ANN, { peer: BOB }).messages), ['good']);
+  assert.equal(store.dmPeers(ANN).length, 1);
+});
+
+test('the inbox feed', () => {
+  const store = open();
+  add(store, 'm1', { toDevice: 'd1' });
+  add(store, 'm2');
+  store.pushReceipt(ANN, { from: BOB, msgIds: ['x'] });
+  store.pushLoginEv(ANN, { type: 'oauth-login', expiresAt: clock.now });
+  store.pushKeyReq(ANN, { roomId: 'r1', from: BOB });
+
+  const first = inboxFeed(store, ANN, { device: 'd1', limit: 1, ack: true });
+  assert.deepEqual([first.messages.length, first.hasMore, first.ack, first.login], [1, true, 0, []]);
+  assert.deepEqual(first.receipts, [{ from: BOB, msgIds: ['x'], qid: 1 }]);
+  assert.equal(
+    inboxFeed(store, ANN, { device: 'd1', ack: true }).receipts.length,
+    1,
+    'until it is confirmed',
+  );
+
+  const reads = [1, 2].map(() => inboxFeed(store, ANN, { device: 'd2' }));
+  assert.deepEqual(
+    reads.map((feed) => feed.receipts.length),
+    [1, 0],
+  );
+  assert.deepEqual([reads[0]?.hasMore, reads[0] && 'ack' in reads[0]], [false, false]);
+  assert.equal(store.drainKeyReqs(ANN, 'd2').length, 1, 'key requests wait for the live connection');
+});

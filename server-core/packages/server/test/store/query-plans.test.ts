@@ -1,0 +1,72 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { inboxFeed } from '../../src/inbox-feed.ts';
+import { Store } from '../../src/store/index.ts';
+
+const ANN = 'ann:x.org';
+const LARGE = [
+  'history',
+  'queues',
+  'archive',
+  'channel_posts',
+  'tokens',
+  'room_members',
+  'rooms',
+  'devices',
+  'purged',
+];
+
+/** A walk over all rows, also in the disguise of a range over the numbers of all users. */
+const walksAll = (step: string): boolean =>
+  LARGE.some((table) => new RegExp(`^SCAN ${table}\\b`).test(step)) ||
+  /USING INTEGER PRIMARY KEY \(rowid[<>]/.test(step);
+
+test('no read on the way of a message walks a large table', () => {
+  const store = new Store();
+  const atStart = new Set(store.database.preparedTexts());
+  const envelope = { to: ANN, from: 'bob:x.org', msgId: 'm', toDevice: 'd' };
+
+  store.putToken('t'.repeat(64), ANN);
+  store.getToken('t'.repeat(64));
+  store.heldCopies(ANN, envelope);
+  store.appendHistory(ANN, { envelope });
+  store.hasMessage(ANN, 'm', 'd', envelope.from);
+  store.hasMessageAnyDevice(ANN, 'm');
+  store.msgSeqByDevice(ANN, 'm');
+  store.findMessage('m');
+  store.editMessage(ANN, { envelope });
+  for (const device of [null, 'd']) {
+    store.historySince(ANN, 0, device);
+    store.historyTextSince(ANN, 0, device);
+    for (const roomId of [null, 'r']) store.historyBefore(ANN, 0, 40, device, roomId);
+    for (const peer of [null, 'p']) store.historyPage(ANN, { peer, around: 'm', deviceId: device });
+  }
+  store.historyForRoom(ANN, 'r');
+  store.pushReceipt(ANN, {});
+  store.pushEdit(ANN, { msgId: 'm' });
+  store.drainQueues(ANN, 'd');
+  inboxFeed(store, ANN);
+  store.archiveChanges(ANN);
+  store.archivePage(ANN, 'c');
+  store.deleteMessage('m');
+  store.deleteConversation(ANN, 'p', ['m'], [1]);
+  store.deleteConversation(ANN, 'p', ['m'], null, { strict: true });
+  store.roomsForUser(ANN);
+  store.channelHead('r');
+  store.channelPageR('r', { afterR: 1 });
+  store.channelPageR('r', {});
+  store.channelHistory('r');
+  store.channelHistoryBefore('r', 0);
+
+  const texts = store.database.preparedTexts().filter((text) => !atStart.has(text));
+  assert.ok(texts.length > 40);
+  const walks = texts.flatMap((text) =>
+    store.database
+      .once(`EXPLAIN QUERY PLAN ${text}`)
+      .all()
+      .map((row) => String(row.detail))
+      .filter(walksAll)
+      .map((step) => `${step}: ${text}`),
+  );
+  assert.deepEqual(walks, []);
+});

@@ -1,0 +1,148 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { Store } from '../../src/store/index.ts';
+import type { OutboxItem } from '../../src/store/outbox.ts';
+
+const ANN = 'ann:x.org';
+const BOB = 'bob:x.org';
+const DAY = 86_400_000;
+const clock = { now: 1_700_000_000_000 };
+const open = (path = '') => new Store(path, { now: () => clock.now });
+
+test('a full queue drops its oldest record, of that user only', () => {
+  const store = open();
+  store.pushLoginEv(BOB, { n: 'bob' });
+  for (let n = 0; n <= 100; n++) store.pushLoginEv(ANN, { n });
+  const waiting = store.drainLoginEv(ANN);
+  assert.deepEqual([waiting.length, waiting[0]?.n, waiting.at(-1)?.n], [100, 1, 100]);
+  assert.equal(store.drainLoginEv(BOB).length, 1);
+});
+
+test('a newer record takes the place of a waiting one and reaches devices again', () => {
+  const store = open();
+  const drained = (name: 'drainInvites' | 'drainEdits' | 'drainKeyReqs') => store[name](ANN, 'd1');
+  store.pushInvite(ANN, { id: 'r1', title: 'old' });
+  assert.equal(drained('drainInvites').length, 1);
+  store.pushInvite(ANN, { id: 'r1', title: 'new' });
+  assert.deepEqual(
+    drained('drainInvites').map((room) => room.title),
+    ['new'],
+  );
+  assert.equal(store.drainInvites(ANN, 'd2').length, 1);
+
+  for (const toDevice of ['d1', 'd1', 'd2']) store.pushEdit(ANN, { msgId: 'm', envelope: { toDevice } });
+  assert.equal(drained('drainEdits').length, 2);
+  for (const from of [BOB, BOB, 'eve:x.org']) store.pushKeyReq(ANN, { roomId: 'r1', from });
+  assert.equal(drained('drainKeyReqs').length, 2);
+});
+
+test('a new device starts with the last day', () => {
+  const store = open();
+  store.pushReceipt(ANN, { n: 'old' });
+  clock.now += DAY + 1;
+  store.pushReceipt(ANN, { n: 'new' });
+  const read = () => store.drainReceipts(ANN, 'd1', { advance: false }).map((record) => record.n);
+  assert.deepEqual(read(), ['new']);
+  assert.equal(store.getCursor(ANN, 'd1', 'q:receipt'), 1);
+  clock.now += 2 * DAY;
+  assert.deepEqual(read(), ['new'], 'and keeps what it has not confirmed');
+  assert.equal(store.ackQueue(ANN, 'd1', 'receipt', 2), 2);
+  assert.deepEqual(read(), []);
+  assert.equal(store.drainReceipts(ANN, 'd1', { after: 0, advance: false }).length, 2);
+});
+
+test('drains are bounded and go on where they stopped', () => {
+  const store = open();
+  store._tx(() => {
+    for (let n = 0; n < 2001; n++) store._qpush('edit', ANN, { n }, 4000);
+  });
+  const count = (limit: number) => store.drainEdits(ANN, null, { limit, advance: false }).length;
+  assert.deepEqual([count(5000), count(0), count(3)], [2000, 2001, 3]);
+  assert.equal(store.drainEdits(ANN, null, { maxBytes: 1 }).length, 1);
+  assert.equal(store.drainEdits(ANN)[0]?.n, 1);
+});
+
+test('all kinds are drained at once as one by one', () => {
+  const store = open();
+  store.pushReceipt(ANN, { n: 1 });
+  const drain = () => store.drainQueues(ANN, 'd1');
+  assert.equal(drain().receipt.length, 1);
+  store.pushDlv(ANN, { n: 2 });
+  const { receipt, dlv } = drain();
+  assert.deepEqual([receipt, dlv.map((record) => record.n)], [[], [2]]);
+  assert.deepEqual(Object.values(drain()).flat(), []);
+});
+
+test('cursors only move forward and stay readable', () => {
+  const store = open();
+  assert.equal(store.getAck(ANN, 'd1'), null);
+  for (const [position, expected] of [
+    [-3, 0],
+    ['x', 0],
+    [5.9, 5],
+    [2, 5],
+    [2 ** 60, Number.MAX_SAFE_INTEGER],
+  ] as const) {
+    assert.equal(store.ackDevice(ANN, 'd1', position), expected, String(position));
+    assert.equal(store.getAck(ANN, 'd1'), expected);
+  }
+  assert.equal(store.isAckMode(ANN, 'd1'), false);
+  store.setAckMode(ANN, 'd1');
+  assert.deepEqual([store.isAckMode(ANN, 'd1'), store.isAckMode(ANN, null)], [true, false]);
+});
+
+test('old records leave; purges of chats wait half a year', () => {
+  const store = open();
+  store.pushReceipt(ANN, {});
+  store.pushConvPurge(ANN, {});
+  clock.now += 15 * DAY;
+  assert.equal(store.pruneQueues(), 1);
+  clock.now += 166 * DAY;
+  assert.equal(store.pruneQueues(), 1);
+});
+
+test('the outbox survives a restart and keeps its items’ identity', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'outbox-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const path = join(folder, 'store.db');
+  const store = open(path);
+  const item = (id: string, at: number): OutboxItem => ({
+    id,
+    domain: 'y.org',
+    path: '/p',
+    body: {},
+    at,
+    attempts: 1,
+  });
+  for (const [id, at] of [
+    ['a', 1],
+    ['b', 2],
+    ['c', 3],
+    ['d', 4],
+  ] as const)
+    store.enqueueOutbox(item(id, at));
+  const walked = [...store.outboxAll()];
+  store.removeOutbox('a');
+  for (const waiting of walked) waiting.attempts++;
+  store.saveOutbox();
+
+  const dropped: string[] = [];
+  const count = store.pruneOutbox(4, ({ id }) => {
+    dropped.push(id);
+    assert.match(
+      store._meta('outbox') ?? '',
+      /^\[\{"id":"d"[^}]*\}[^}]*\}\]$/,
+      'saved before anybody is told',
+    );
+    throw new Error('notice failed');
+  });
+  assert.deepEqual([count, dropped], [2, ['b', 'c']]);
+  store.close();
+
+  const again = open(path);
+  assert.deepEqual(again.outboxAll(), [{ ...item('d', 4), attempts: 2 }]);
+  again.close();
+});

@@ -1,0 +1,280 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, test } from 'node:test';
+import { Store } from '../../src/store/index.ts';
+
+const ROOM = '!0123456789abcdef:x.org';
+let folder: string;
+let store: Store;
+let clock: number;
+
+const open = (): Store => new Store(join(folder, 'store.sqlite'), { now: () => clock });
+const append = (...msgIds: string[]) =>
+  msgIds.map((msgId) => store.appendChannelPost(ROOM, { msgId, from: 'a:x.org', ct: 'c0', nonce: '00' }));
+const numbers = (posts: { rseq?: number }[]) => posts.map((post) => post.rseq);
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvesk-rooms-'));
+  clock = 1000;
+  store = open();
+});
+
+afterEach(() => {
+  store.close();
+  rmSync(folder, { recursive: true });
+});
+
+test('a room is found by its members and subscribers as last saved', () => {
+  const room = { id: ROOM, type: 'group' as const, members: ['a:x', 'b:x'], subscribers: ['b:x', 'c:x'] };
+  store.createRoom(room);
+  for (const user of ['a:x', 'b:x', 'c:x']) assert.deepEqual(store.roomsForUser(user), [room]);
+  store.saveRoom({ ...room, members: ['a:x'], subscribers: [] });
+  assert.deepEqual(store.roomsForUser('b:x'), []);
+
+  store._p('UPDATE rooms SET data = ? WHERE id = ?').run('{broken', ROOM);
+  assert.equal(store.getRoom(ROOM), null);
+  assert.deepEqual(store.roomsForUser('a:x'), []);
+  assert.deepEqual(store.allRooms(), []);
+});
+
+test('room keys are kept for each user and epoch', () => {
+  store.grantChannelKeys(`${ROOM}/s1`, 'a:x', [
+    { epoch: 1, wrapped: 'w1' },
+    { epoch: 2, wrapped: 'w2' },
+  ]);
+  store.grantChannelKeys(`${ROOM}/s1`, 'a:x', [{ epoch: 2, wrapped: 'w2b' }]);
+  assert.deepEqual(store.getChannelKeys(`${ROOM}/s1`, 'a:x'), { 1: 'w1', 2: 'w2b' });
+  assert.deepEqual(store.channelKeyHolders(`${ROOM}/s1`, 2), ['a:x']);
+  assert.deepEqual(store.getChannelKeys(ROOM, 'a:x'), {});
+  assert.equal(store.deleteChannelKeysRoom(`${ROOM}/s1`), 2);
+
+  store.setChannelSecret(ROOM, 1, 'ab');
+  assert.deepEqual(store.getChannelSecrets(ROOM), { 1: 'ab' });
+  assert.equal(store.clearChannelSecrets(ROOM), 1);
+});
+
+test('an empty room has head 0, lowest number 1 and empty pages', () => {
+  assert.equal(store.channelHead(ROOM), 0);
+  assert.equal(store.channelMinR(ROOM), 1);
+  assert.deepEqual(store.channelPageR(ROOM, { afterR: 0 }), []);
+  assert.deepEqual(store.channelHistoryBefore(ROOM), []);
+});
+
+test('a deleted post keeps its number and its id, and cannot come back', () => {
+  const posts = append('m1', 'm2', 'm3');
+  store.toggleReaction(ROOM, 'm2', '👍', 'b:x');
+  clock = 2000;
+  assert.equal(store.deleteChannelPost(ROOM, 'm2'), true);
+
+  const page = store.channelPageR(ROOM, { afterR: 0 });
+  assert.deepEqual(numbers(page), [1, 2, 3]);
+  assert.deepEqual(page[1], {
+    msgId: 'm2',
+    from: 'a:x.org',
+    del: 1,
+    delAt: 2000,
+    seq: posts[1]?.seq,
+    at: 1000,
+    rseq: 2,
+  });
+  assert.equal(store.getChannelPost(ROOM, 'm2'), null);
+  assert.equal(store.getChannelPost(ROOM, 'm2', { withDeleted: true })?.post.del, 1);
+  assert.equal(store.hasChannelPostId(ROOM, 'm2'), true);
+  assert.equal(store.editChannelPost(ROOM, 'm2', { ct: 'x' }), null);
+  assert.equal(store.replaceChannelPost(ROOM, 'm2', { ct: 'x' }), null);
+  assert.equal(store.deleteChannelPost(ROOM, 'm2'), false);
+  assert.deepEqual(store.reactionsForRoom(ROOM), {});
+});
+
+test('pruning removes numbers from the bottom only, and none is used again after a restart', () => {
+  append('m1', 'm2');
+  clock = 5000;
+  const newest = append('m3')[0]?.seq ?? 0;
+  assert.deepEqual(store.pruneChannelPostsOlder(ROOM, 1000), []);
+  const removed = store.pruneChannelPostsOlder(ROOM, 5000, 5000, new Set(['m1']));
+  assert.deepEqual(
+    removed.map(({ msgId }) => msgId),
+    ['m2'],
+  );
+  assert.equal(store.hasChannelPostId(ROOM, 'm2'), false);
+  assert.equal(store.pruneChannelPostsOlder(ROOM, 6000, 1).length, 1);
+  assert.equal(store.channelMinR(ROOM), 3);
+  store.pruneChannelPostsOlder(ROOM, 6000);
+  assert.equal(store.channelMinR(ROOM), 4);
+  assert.equal(store.channelHead(ROOM), 3);
+
+  // A second connection sees what a killed process would have left.
+  const restarted = open();
+  const post = restarted.appendChannelPost(ROOM, { msgId: 'm4' });
+  restarted.close();
+  assert.equal(post.rseq, 4);
+  assert.ok(post.seq > newest);
+});
+
+test('a number is the larger of counter and stored maximum, plus one', () => {
+  append('m1', 'm2');
+  store._meta(`rseq:${ROOM}`, '7');
+  assert.equal(append('m3')[0]?.rseq, 8);
+  store._meta(`rseq:${ROOM}`, '');
+  assert.equal(append('m4')[0]?.rseq, 9);
+});
+
+test('edits and moves change the content of a post, never its place', () => {
+  const [first] = append('m1');
+  const place = { seq: first?.seq, at: 1000, rseq: 1 };
+  const moved = store.replaceChannelPost(ROOM, 'm1', { ct: 'c1', sec: 's1', sigEp: 3 });
+  assert.deepEqual(moved?.post, { ct: 'c1', sec: 's1', sigEp: 3, msgId: 'm1', ...place });
+
+  const wrong = { ct: 'c2', sigEp: undefined, seq: 99, at: 99, rseq: 99 };
+  store.editChannelPost(ROOM, 'm1', wrong);
+  const { post } = store.getChannelPost(ROOM, 'm1') ?? {};
+  assert.deepEqual(post, { ct: 'c2', sec: 's1', msgId: 'm1', ...place });
+});
+
+test('deleting sections leaves the posts of others', () => {
+  append('m1');
+  store.appendChannelPost(ROOM, { msgId: 'm2', sec: 's1' });
+  store.appendChannelPost(ROOM, { msgId: 'm3', sec: 's2' });
+  store._p('UPDATE channel_posts SET data = ? WHERE rseq = 1').run('{broken');
+  assert.equal(store.deleteChannelPostsBySec(ROOM, []), 0);
+  assert.equal(store.deleteChannelPostsBySec(ROOM, ['s1', 's9']), 1);
+  assert.equal(store.deleteChannelPostsBySec(ROOM, ['s1']), 0);
+  assert.ok(store.getChannelPost(ROOM, 'm3'));
+  assert.deepEqual(numbers(store.channelPageR(ROOM, { afterR: 0 })), [1, 2, 3]);
+});
+
+test('journal pages keep to their bounds and limits', () => {
+  const posts = append('m1', 'm2', 'm3', 'm4', 'm5');
+  const floorSeq = posts[1]?.seq ?? 0;
+  clock = 3000;
+  append('m6');
+  for (const [page, expected] of [
+    [{ afterR: 0 }, [1, 2, 3, 4, 5, 6]],
+    [{ afterR: 'x', limit: 2 }, [1, 2]],
+    [{ afterR: 0, floorSeq }, [3, 4, 5, 6]],
+    [{ afterR: 3, floorSeq, limit: -1 }, [4]],
+    [{ afterR: 0, sinceAt: 2000 }, [6]],
+    [{}, [6, 5, 4, 3, 2, 1]],
+    [{ beforeR: 5, floorSeq, limit: 0 }, [4, 3]],
+    [{ beforeR: -3, limit: 1, sinceAt: 9000 }, [6]],
+    [{ floorSeq: store.seq }, []],
+  ] as const) {
+    assert.deepEqual(numbers(store.channelPageR(ROOM, page)), expected, JSON.stringify(page));
+  }
+  assert.deepEqual(numbers(store.channelHistory(ROOM, floorSeq, 2)), [3, 4]);
+  assert.deepEqual(numbers(store.channelHistory(ROOM)), [1, 2, 3, 4, 5, 6]);
+  assert.deepEqual(numbers(store.channelHistoryBefore(ROOM, posts[3]?.seq, floorSeq)), [3]);
+  assert.deepEqual(numbers(store.channelHistoryBefore(ROOM, Number.NaN, 0, 1)), [6]);
+});
+
+test('a post without an entry in the id index is found, the newest of its id first', () => {
+  const [, second] = append('old', 'old');
+  store._p('DELETE FROM channel_post_ids').run();
+  assert.equal(store.getChannelPost(ROOM, 'old')?.seq, second?.seq);
+  assert.equal(store.getChannelPost(ROOM, 'none'), null);
+});
+
+test('the reads that rooms live from use an index', () => {
+  const atStart = new Set(store.database.preparedTexts());
+  append('m1');
+  store.channelPageR(ROOM, { afterR: 0, floorSeq: 1 });
+  store.channelPageR(ROOM);
+  store.channelHistory(ROOM);
+  store.channelHistoryBefore(ROOM);
+  store.getChannelPost(ROOM, 'm1');
+  store.commentsPage(ROOM, 'm1');
+  store.commentCounts(ROOM, ['m1']);
+  store.roomsForUser('a:x');
+  const reads = store.database.preparedTexts().filter((sql) => sql.startsWith('SELECT') && !atStart.has(sql));
+  assert.ok(reads.length >= 8);
+  for (const sql of reads) {
+    const plan = store
+      ._once(`EXPLAIN QUERY PLAN ${sql}`)
+      .all(...Array(sql.match(/\?/g)?.length ?? 0).fill(null));
+    const slow = plan
+      .map((row) => String(row.detail))
+      .filter((step) => /^SCAN (?!json_each)|TEMP B-TREE FOR ORDER/.test(step));
+    assert.deepEqual(slow, [], sql);
+  }
+});
+
+test('a comment is added once, edited while live, and leaves a stub', () => {
+  const comment = { msgId: 'c1', from: 'b:x', ct: 'aa' };
+  store.commentAdd(ROOM, 'm1', comment);
+  assert.throws(() => store.commentAdd(ROOM, 'm2', comment));
+  clock = 2000;
+  const edited = store.commentEdit(ROOM, 'c1', { ct: 'bb' });
+  assert.deepEqual([edited?.post?.ct, edited?.editedAt, edited?.at], ['bb', 2000, 1000]);
+
+  assert.equal(store.commentDelete(ROOM, 'c1'), 1);
+  assert.equal(store.commentDelete(ROOM, 'c1'), 0);
+  assert.equal(store.commentEdit(ROOM, 'c1', { ct: 'cc' }), null);
+  assert.deepEqual([store.commentGet(ROOM, 'c1')?.del, store.commentGet(ROOM, 'c1')?.post], [true, null]);
+  assert.throws(() => store.commentAdd(ROOM, 'm1', comment));
+});
+
+test('comment pages ascend, and counts name only threads with live comments', () => {
+  for (const msgId of ['c1', 'c2', 'c3']) store.commentAdd(ROOM, '__proto__', { msgId });
+  store.commentAdd(ROOM, 'm2', { msgId: 'd1' });
+  store.commentDelete(ROOM, 'd1');
+  const page = (options: object) => {
+    const { list, more } = store.commentsPage(ROOM, '__proto__', options);
+    return [list.map(({ msgId }) => msgId).join(), more];
+  };
+  assert.deepEqual(page({ limit: 2 }), ['c2,c3', true]);
+  assert.deepEqual(page({ before: 3 }), ['c1,c2', false]);
+  assert.deepEqual(page({ after: 'x', limit: 1 }), ['c1', true]);
+  assert.deepEqual(Object.entries(store.commentCounts(ROOM, ['__proto__', 'm2', 'm3'])), [['__proto__', 3]]);
+  const late = [...Array(500).keys()].map(String);
+  assert.deepEqual(store.commentCounts(ROOM, [...late, '__proto__']), {});
+
+  assert.equal(store.commentsPruneOlder(ROOM, 1000).length, 0);
+  assert.equal(store.commentsPruneOlder(ROOM, 1001).length, 3);
+  assert.ok(store.commentGet(ROOM, 'd1'));
+});
+
+test('reactions keep their order for any text, and leave an entry when withdrawn', () => {
+  for (const emoji of ['👍', '1', '__proto__']) store.toggleReaction(ROOM, 'm1', emoji, 'a:x');
+  const summary = store.toggleReaction(ROOM, 'm1', '👍', 'b:x');
+  assert.deepEqual(store.reactionSummary(ROOM, 'm1', 'a:x').mine, ['👍', '1', '__proto__']);
+  assert.deepEqual([summary.total, summary.mine], [4, ['👍']]);
+  assert.equal(Object.getOwnPropertyDescriptor(summary.counts, '__proto__')?.value, 1);
+
+  store.toggleReaction(ROOM, 'm2', 'constructor', 'a:x');
+  store.toggleReaction(ROOM, 'm2', 'constructor', 'a:x');
+  assert.deepEqual(store.reactionsForRoom(ROOM).m2?.counts, {});
+  store.removeReactions(ROOM, 'm2');
+  assert.deepEqual(Object.keys(store.reactionsForRoom(ROOM)), ['m1']);
+});
+
+test('paid reactions add up, also on a record of an imported store file', () => {
+  const imported = { emojis: { '🔥': ['c:x'] }, paid: { total: 5, byUser: { 'a:x': 5 } } };
+  store
+    ._p('INSERT INTO channel_reactions (roomId, msgId, data) VALUES (?, ?, ?)')
+    .run(ROOM, 'm1', JSON.stringify(imported));
+  store.addPaidReaction(ROOM, 'm1', 'b:x', 3);
+  const { paid, myPaid, paidCount, counts } = store.addPaidReaction(ROOM, 'm1', 'a:x', 2);
+  assert.deepEqual(
+    { paid, myPaid, paidCount, counts },
+    { paid: 10, myPaid: 7, paidCount: 2, counts: { '🔥': 1 } },
+  );
+});
+
+test('a wallet holds whole amounts, never less than nothing, and its newest 200 entries', () => {
+  assert.throws(() => store.debit('a:x', 1), /Недостаточно 🪙 на балансе/);
+  assert.equal(store._p('SELECT 1 FROM wallets').get(), undefined);
+  for (let amount = 1; amount <= 201; amount++) store.credit('a:x', amount, { kind: 'grant' });
+  assert.equal(store.credit('a:x', 9), 20310);
+  assert.equal(store.debit('a:x', 20310, { kind: 'send', to: 'b:x' }), 0);
+  const { balance, tx } = store.wallet('a:x');
+  assert.deepEqual([balance, tx.length, tx.at(-1)?.amount], [0, 200, 3]);
+  assert.deepEqual(tx[0], { kind: 'send', to: 'b:x', amount: -20310, at: 1000 });
+
+  store.credit('a:x', Number.MAX_SAFE_INTEGER);
+  for (const amount of [1, 1e18, Number.NaN, 0.5, '5' as unknown as number]) {
+    assert.throws(() => store.credit('a:x', amount), /Недопустимая сумма/, String(amount));
+  }
+  assert.equal(store.wallet('a:x').balance, Number.MAX_SAFE_INTEGER);
+});

@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { Store } from '../../src/store/index.ts';
+
+const ANN = 'ann:x.org';
+const BOB = 'bob:x.org';
+const EVE = 'eve:y.org';
+const DAY = 86_400_000;
+const clock = { now: 1_700_000_000_000 };
+const open = () => new Store('', { now: () => clock.now });
+
+test('a scheduled send belongs to its owner', () => {
+  const store = open();
+  const envelopes = [{ to: BOB, from: ANN, msgId: 'm' }];
+  const put = (fields: object) => store.putScheduled({ id: 's1', userId: ANN, at: 5, envelopes, ...fields });
+  assert.equal(put({ mode: 'whenever' })?.mode, 'time');
+  store.bumpScheduled('s1');
+  clock.now += 1000;
+  put({ at: 9, mode: 'online', peer: BOB });
+  assert.equal(put({ userId: EVE, at: 1 }), null);
+  const { createdAt, tries, at, mode } = store.getScheduled('s1') ?? {};
+  assert.deepEqual([createdAt, tries, at, mode], [clock.now - 1000, 1, 9, 'online']);
+  assert.deepEqual(store.getScheduled('s1')?.envelopes, envelopes);
+
+  put({ id: 'tl_m' });
+  assert.deepEqual(
+    store.listScheduled(ANN).map(({ id }) => id),
+    ['s1'],
+  );
+  assert.equal(store.countScheduled(ANN), 2);
+  assert.deepEqual(
+    [store.delScheduled('s1', EVE), store.delScheduled('s1', ANN), store.delScheduled('s1', ANN)],
+    [false, true, false],
+  );
+});
+
+test('those who wait for a peer do not hold up those who can go', () => {
+  const store = open();
+  const now = 1000;
+  const put = (id: string, at: number, peer = '') =>
+    store.putScheduled({ id, userId: ANN, at, peer, mode: peer ? 'online' : 'time' });
+  for (let n = 0; n < 250; n++) put(`waits${n}`, now + 1 + n, EVE);
+  put('ready', now + 900, BOB);
+  put('deadline', now, EVE);
+  put('due', now - 1);
+  put('later', now + 1);
+  const ids = (rows: { id: string }[]) => rows.map(({ id }) => id);
+  assert.equal(store.dueScheduled(now).length, 200);
+  assert.deepEqual(store.awaitedPeers(now).sort(), [BOB, EVE]);
+  assert.deepEqual(ids(store.dueScheduled(now, 200, [BOB])), ['due', 'deadline', 'ready']);
+  put('absurd', 1e30, BOB);
+  assert.equal(store.dueScheduled(now, 200, [BOB]).length, 4);
+});
+
+test('forgotten sends leave, those still ahead stay', () => {
+  const store = open();
+  store.putScheduled({ id: 'past', userId: ANN, at: clock.now });
+  store.putScheduled({ id: 'tl_far', userId: ANN, at: clock.now + 900 * DAY });
+  clock.now += 400 * DAY + 1;
+  assert.equal(store.pruneScheduled(400 * DAY), 1);
+  assert.ok(store.getScheduled('tl_far'));
+});
+
+test('while a chat has a period, only its owner changes it', () => {
+  const store = open();
+  const set = (owner: string, ttl: string, at: number) =>
+    store.setDmRetention(ANN, BOB, { owner, ttl, at }).ok;
+  assert.equal(store.dmRetention(ANN, BOB), null);
+  assert.deepEqual([set(ANN, '1d', 1), set(ANN, '1w', 2), set(BOB, '', 3)], [true, true, false]);
+  assert.equal(store.dmRetentionMap(ANN).get(BOB)?.ttl, '1w');
+  assert.equal(set(ANN, '', 4), true);
+  assert.deepEqual(store.dmRetention(ANN, BOB), { ttl: '', owner: null, at: 4 });
+  assert.deepEqual([store.dmRetentionMap(ANN).size, store.dmRetentionAll(ANN).length], [0, 1]);
+  assert.equal(set(BOB, '1d', 3), true, 'the clocks of two servers are not compared');
+  assert.equal(store.dmRetention(ANN, BOB)?.owner, BOB);
+});
+
+test('a peer’s setting that waited too long does not undo the newer one', () => {
+  const store = open();
+  const set = (ttl: string, at: number) => store.setDmRetention(ANN, BOB, { owner: BOB, ttl, at });
+  assert.equal(set('', 20).ok, true);
+  assert.deepEqual(set('1d', 10), { ok: false, current: { ttl: '', owner: null, at: 20 } });
+  assert.equal(set('1d', 20).ok, true);
+});

@@ -1,0 +1,201 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+import { Store } from '../../src/store/index.ts';
+
+const ANN = 'ann:x';
+const BOB = 'bob:x';
+let now = 0;
+let store: Store;
+
+beforeEach(() => {
+  store = new Store('', { now: () => now++ });
+  now = 1000;
+});
+
+test('published keys and the two backups are written each on its own', () => {
+  store.putKeyBackup(ANN, 'sealed');
+  assert.deepEqual(store.getUser(ANN), {
+    publicBundle: null,
+    keyBackup: 'sealed',
+    seedBackup: null,
+    updatedAt: 1000,
+  });
+  store.putUser(ANN, { ik: 1 });
+  store.putSeedBackup(ANN, { box: 2 });
+  assert.equal(store.getKeyBackup(ANN), 'sealed');
+  assert.deepEqual(store.getSeedBackup(ANN), { box: 2 });
+  assert.equal(store.getUser(BOB), null);
+});
+
+test('a profile grows by merging; own settings are replaced', () => {
+  store.setProfile(ANN, { displayName: 'Ann' });
+  assert.deepEqual(store.setProfile(ANN, { bio: 'b' }), { displayName: 'Ann', bio: 'b', updatedAt: 1001 });
+  assert.deepEqual(store.getProfile(ANN), { displayName: 'Ann', bio: 'b', updatedAt: 1001 });
+  store.setSelfSettings(ANN, { a: 1 });
+  assert.equal(store.setSelfSettings(ANN, { b: 1 }), true);
+  assert.deepEqual(store.getSelfSettings(ANN), { b: 1 });
+  assert.equal(store.getSelfSettings(BOB), null);
+  store.setLastSeen(ANN, 77);
+  assert.deepEqual([store.getLastSeen(ANN), store.getLastSeen(BOB)], [77, 0]);
+});
+
+test('a tombstone is replaced whole', () => {
+  store.putTombstone(ANN, { reason: 'legacy', state: 'memorial', heir: BOB, at: 5 });
+  assert.deepEqual(store.getTombstone(ANN), {
+    userId: ANN,
+    at: 5,
+    reason: 'legacy',
+    state: 'memorial',
+    heir: BOB,
+  });
+  store.putTombstone(ANN, { reason: 'admin' });
+  assert.deepEqual(store.getTombstone(ANN), { userId: ANN, at: 1000, reason: 'admin', state: 'deleted' });
+  assert.equal(store.getTombstone(undefined), null);
+});
+
+test('duties come newest first and keep their own owner and time', () => {
+  store.putDuty(ANN, 'o1:x', { owner: 'forged', at: 9, step: 1 });
+  store.putDuty(ANN, 'o2:x', {});
+  store.putDuty(ANN, 'o1:x', { owner: 'forged', at: 9, step: 2 });
+  assert.deepEqual(store.listDuties(ANN), [
+    { owner: 'o1:x', at: 1002, step: 2 },
+    { owner: 'o2:x', at: 1001 },
+  ]);
+  store.delDuty(ANN, 'o1:x');
+  assert.equal(store.listDuties(ANN).length, 1);
+});
+
+test('only deletions whose time has come are due', () => {
+  const times: [string, number | null][] = [
+    ['due:x', 500],
+    ['edge:x', 600],
+    ['later:x', 601],
+    ['zero:x', 0],
+    ['cancelled:x', null],
+  ];
+  for (const [userId, at] of times) {
+    const deletion = at === null ? null : { requestedAt: 1, at };
+    store.createAccount(userId, { salt: '', hash: '', deletion });
+  }
+  const due = store.dueDeletions(600).map(({ userId }) => userId);
+  assert.deepEqual(due.sort(), ['due:x', 'edge:x']);
+  assert.equal(store.allAccounts().length, 5);
+});
+
+test('sign-in objects are listed by their last write and age from it', () => {
+  store.oauthPut('code', 'a', { v: 1 }, ANN);
+  store.oauthPut('code', 'b', { v: 2 });
+  store.oauthPut('code', 'a', { v: 3 }, ANN);
+  store.oauthPut('req', 'a');
+  assert.deepEqual(store.oauthGet('code', 'a'), { v: 3, _owner: ANN, _at: 1002 });
+  assert.deepEqual(
+    store.oauthList('code').map(({ id }) => id),
+    ['a', 'b'],
+  );
+  assert.deepEqual(store.oauthList('code', ANN), [{ v: 3, id: 'a', _owner: ANN, _at: 1002 }]);
+  now = 2002;
+  assert.equal(store.oauthPrune('code', 1000), 1);
+  assert.equal(store.oauthGet('code', 'b'), null);
+  assert.deepEqual([store.oauthDel('code', 'a'), store.oauthDel('code', 'a')], [1, 0]);
+});
+
+test('the chunk list of a personal drive is cleaned, capped and keeps the last report', () => {
+  const drive = 'AB'.repeat(32);
+  const chunk = (n: number) => n.toString(16).padStart(64, '0');
+  const valid = Array.from({ length: 50_001 }, (_, n) => chunk(n));
+  assert.equal(
+    store.putDrivePin(drive, ANN, ['F'.repeat(64), 'a'.repeat(63), null, chunk(0), ...valid]),
+    50_000,
+  );
+
+  store.reportDrivePin(drive, { have: 3, nodeSeen: 'n1' });
+  store.putDrivePin(drive.toLowerCase(), ANN, [chunk(2), chunk(1)]);
+  assert.deepEqual(store.drivePinOf(ANN), {
+    driveId: drive.toLowerCase(),
+    userId: ANN,
+    chunks: [chunk(2), chunk(1)],
+    at: 1002,
+    have: 3,
+    total: 2,
+    reportAt: 1001,
+    nodeSeen: 'n1',
+  });
+  store.reportDrivePin(drive, { have: 'many' });
+  assert.equal(store.getDrivePin(drive)?.have, 0);
+  store.putDrivePin('cd'.repeat(32), ANN, []);
+  store.clearDrivePinFor(ANN, 'CD'.repeat(32));
+  assert.equal(store.getDrivePin(drive), null);
+  assert.equal(store.drivePinOf(ANN)?.driveId, 'cd'.repeat(32));
+});
+
+test('an older backup pointer never replaces a newer one', () => {
+  assert.equal(store.putDriveMirror(ANN, undefined, { v: 1 }, 't1', 50), true);
+  assert.equal(store.putDriveMirror(ANN, 'fav', { v: 0 }, 't0', 49), false);
+  assert.equal(store.putDriveMirror(ANN, 'fav', { v: 0 }, 't0'), false);
+  assert.deepEqual(store.getDriveMirror(ANN), { pointer: { v: 1 }, token: 't1', at: 50 });
+  assert.equal(store.putDriveMirror(ANN, 'fav', { v: 2 }, null, 50), true);
+  assert.deepEqual(store.getDriveMirror(ANN, 'fav'), { pointer: { v: 2 }, token: '', at: 50 });
+
+  assert.equal(store.putDriveManifest(ANN, 'p'), false);
+  store.createAccount(ANN, { salt: '', hash: '' });
+  store.putDriveManifest(ANN, 'history');
+  store.putDriveManifest(ANN, 'favourites', 'fav');
+  assert.deepEqual(
+    [store.getDriveManifest(ANN, 'hist'), store.getDriveManifest(ANN, 'fav')],
+    ['history', 'favourites'],
+  );
+});
+
+const count = (table: string) => store._once(`SELECT count(*) AS n FROM ${table}`).get()?.n;
+
+function fillAccount(): void {
+  store.createAccount(ANN, { salt: '', hash: '' });
+  store.putToken('t', ANN);
+  store.addPeer(ANN, BOB);
+  store.addPeer(BOB, ANN);
+  store.addPeer(BOB, 'eve:x');
+  store.putTombstone(ANN);
+  store.oauthPut('grant', 'g', {}, ANN);
+  const item = { domain: 'y', path: '/p', at: 1, attempts: 1 };
+  store.enqueueOutbox({ ...item, id: 'o1', body: { from: ANN } });
+  store.enqueueOutbox({ ...item, id: 'o2', body: { from: BOB } });
+}
+
+test('an erased account leaves its tombstone and nothing that names it as a contact', () => {
+  fillAccount();
+  assert.deepEqual(store.peersOf(ANN), [BOB]);
+  const counts = store.wipeUser(ANN);
+  assert.deepEqual([counts.accounts, counts.wallets, counts.tokens, counts.peers], [1, 1, 1, 1]);
+  assert.equal(Object.keys(counts).length, 23);
+  assert.deepEqual([store.isPeer(BOB, ANN), store.isPeer(BOB, 'eve:x')], [false, true]);
+  assert.ok(store.getTombstone(ANN) && store.oauthGet('grant', 'g'));
+  assert.deepEqual(
+    store.outboxAll().map(({ id }) => id),
+    ['o2'],
+  );
+  assert.equal(JSON.parse(store._meta('outbox') ?? '').length, 1);
+  assert.deepEqual(store.wipeUser(''), {});
+});
+
+test('an erasure that fails midway erases nothing and says so', () => {
+  fillAccount();
+  store._once("CREATE TRIGGER stuck BEFORE DELETE ON peers BEGIN SELECT raise(ABORT, 'stuck'); END").run();
+  assert.throws(() => store.wipeUser(ANN), /stuck/);
+  assert.deepEqual([store.hasAccount(ANN), count('tokens'), store.outboxAll().length], [true, 1, 2]);
+});
+
+test('a deleted room takes the keys of its sections along, and no neighbour', () => {
+  const rooms = ['r_1', 'r_1/s', 'R_1/s', 'rx1/s', 'r_10', 'r_1-b/s'];
+  for (const room of rooms) {
+    store._p("INSERT INTO channel_keys VALUES (?, ?, '1', 'w')").run(room, ANN);
+  }
+  store._p("INSERT INTO rooms VALUES ('r_1', '{}', 1)").run();
+  store._p("INSERT INTO room_members VALUES (?, 'r_1')").run(ANN);
+  store.deleteRoom('r_1');
+  assert.deepEqual([count('rooms'), count('room_members')], [0, 0]);
+  const left = store
+    ._p('SELECT roomId FROM channel_keys')
+    .all()
+    .map((row) => row.roomId);
+  assert.deepEqual(left.sort(), ['R_1/s', 'r_1-b/s', 'r_10', 'rx1/s']);
+});
