@@ -1,0 +1,50 @@
+/** One envelope to one recipient, here or on another server. */
+import type { Delivery, DeliveryResult, Envelope, Federation } from '../services.ts';
+import { createFate, type FateOptions } from './fate.ts';
+import { createGaps, type GapsOptions } from './gaps.ts';
+import { createGone, type GoneOptions } from './gone.ts';
+import { createLocalDelivery, type LocalDeliveryOptions } from './local.ts';
+import { createMediaPolicy } from './media-policy.ts';
+
+type DeliveryOptions = GoneOptions &
+  LocalDeliveryOptions &
+  FateOptions &
+  GapsOptions & { federation: Pick<Federation, 'federateSend'> };
+
+export function createDelivery(options: DeliveryOptions): Delivery {
+  const { store, rules, federation } = options;
+  const gone = createGone(options);
+  const { deliverToExisting, ...local } = createLocalDelivery(options, gone);
+
+  function deliverHere(envelope: Envelope): DeliveryResult {
+    const code = gone.recipientGone(envelope.to);
+    if (code) return { delivered: false, gone: code, ...gone.goneBody(envelope.to, code) };
+    deliverToExisting(envelope);
+    // Also for a dropped envelope: the sender learns neither of a block nor of a wiped chat.
+    return { delivered: true };
+  }
+
+  async function deliverElsewhere(envelope: Envelope): Promise<DeliveryResult> {
+    const result = await federation.federateSend(envelope);
+    if (result.ok) return { delivered: true, queued: false };
+    const { queued = false, gone: code, deletedAt, diedOn, stale, since } = result;
+    return {
+      delivered: false,
+      queued,
+      ...(code && { gone: code }),
+      ...(deletedAt && { deletedAt }),
+      ...(diedOn && { diedOn }),
+      ...(stale && { stale, since }),
+    };
+  }
+
+  return {
+    ...gone,
+    ...local,
+    ...createFate(options),
+    ...createGaps(options, gone),
+    mediaPolicyFor: createMediaPolicy(store),
+    deliver: async (envelope) =>
+      rules.isLocal(envelope.to) ? deliverHere(envelope) : deliverElsewhere(envelope),
+  };
+}

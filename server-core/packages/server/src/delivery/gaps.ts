@@ -1,0 +1,144 @@
+/** Which devices of a recipient hold, and have confirmed, a copy of given messages. */
+import type { Delivery, Federation, Rules } from '../services.ts';
+import type { DeviceRecord } from '../store/devices.ts';
+import type { Store } from '../store/index.ts';
+import type { Gone } from './gone.ts';
+import { includes } from './local.ts';
+
+const PATH = '/_tarvesk/federation/v1/delivery-gaps';
+const REQUEST_MS = 6000;
+const MAX_LABEL = 60;
+
+export interface GapsOptions {
+  store: Pick<
+    Store,
+    | '_meta'
+    | 'deviceIdsOf'
+    | 'getDevices'
+    | 'isAckMode'
+    | 'getAck'
+    | 'isPurged'
+    | 'msgSeqByDevice'
+    | 'messageMeta'
+    | 'getPrivacy'
+  >;
+  rules: Pick<Rules, 'isLocal' | 'domainOf'>;
+  federation: Pick<Federation, 'federationGet'>;
+}
+
+export type Gaps = Pick<Delivery, 'localGaps' | 'deliveryGapsFor' | 'devManifestOf'>;
+
+export function createGaps(
+  { store, rules, federation }: GapsOptions,
+  { recipientGone }: Pick<Gone, 'recipientGone'>,
+): Gaps {
+  /** Null unless the recipient shows devices to senders and this one has written to them. */
+  function devListFor(
+    to: string,
+    msgIds: readonly string[],
+    requester: string | null,
+  ): Record<string, DeviceLabel> | null {
+    try {
+      const privacy = store.getPrivacy(to);
+      if (privacy?.showDevices !== true || !requester || includes(privacy.blocked, requester)) return null;
+      if (!msgIds.some((msgId) => store.messageMeta(msgId)?.from === requester)) return null;
+      const labels = emptyMap<DeviceLabel>();
+      for (const device of store.getDevices(to, true)) labels[device.deviceId] = labelOf(device);
+      return labels;
+    } catch {
+      return null;
+    }
+  }
+
+  function localGaps(
+    to: string,
+    msgIds: readonly string[],
+    requester: string | null,
+  ): Record<string, unknown> {
+    const devices = store.deviceIdsOf(to);
+    const positions = new Map<string, number>();
+    for (const device of devices) {
+      if (store.isAckMode(to, device)) positions.set(device, store.getAck(to, device) ?? 0);
+    }
+
+    const gaps = emptyMap<string[]>();
+    const acked = emptyMap<string[]>();
+    const purged: string[] = [];
+    for (const msgId of msgIds) {
+      if (store.isPurged(to, msgId)) {
+        // Nothing to fetch any more; older senders then stop watching the message.
+        gaps[msgId] = [];
+        acked[msgId] = devices;
+        purged.push(msgId);
+        continue;
+      }
+      const copies = store.msgSeqByDevice(to, msgId);
+      const copyOf = (device: string) => copies.devices.get(device) ?? copies.accountSeq;
+      gaps[msgId] = devices.filter((device) => copyOf(device) === null);
+      acked[msgId] = devices.filter((device) => {
+        const [copy, position] = [copyOf(device), positions.get(device)];
+        return copy !== null && position !== undefined && position >= copy;
+      });
+    }
+
+    const legacy = devices.filter((device) => !positions.has(device));
+    const devList = devListFor(to, msgIds, requester);
+    const gone = recipientGone(to);
+    return { v: 2, devices, gaps, acked, legacy, purged, ...(devList && { devList }), ...(gone && { gone }) };
+  }
+
+  async function askServer(
+    to: string,
+    msgIds: readonly string[],
+    requester: string | null,
+  ): Promise<Record<string, unknown> | null> {
+    const domain = rules.domainOf(to);
+    if (!domain) return null;
+    const query = [`to=${encodeURIComponent(to)}`, `msgIds=${encodeURIComponent(msgIds.join(','))}`];
+    if (requester) query.push(`from=${encodeURIComponent(requester)}`);
+    const reply = await federation.federationGet(domain, `${PATH}?${query.join('&')}`, REQUEST_MS);
+    return reply?.status === 200 && isRecord(reply.data) ? reply.data : null;
+  }
+
+  return {
+    localGaps,
+    async deliveryGapsFor(to, msgIds, requester) {
+      if (rules.isLocal(to)) return localGaps(to, msgIds, requester);
+      const report = await askServer(to, msgIds, requester).catch(() => null);
+      // Without an answer there are no gaps: a sender would otherwise send everything again.
+      return report ?? { devices: [], gaps: {} };
+    },
+    devManifestOf(userId) {
+      try {
+        const manifest: unknown = JSON.parse(store._meta(`devman:${userId}`) ?? 'null');
+        return isRecord(manifest) ? manifest : null;
+      } catch {
+        return null;
+      }
+    },
+  };
+}
+
+/** Ids come from outside; one may be "__proto__". */
+const emptyMap = <T>(): Record<string, T> => Object.create(null);
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+interface DeviceLabel {
+  label: string;
+  sub: string;
+  kind: 'phone' | 'laptop' | 'computer';
+}
+
+function labelOf({ deviceId, info = {} }: DeviceRecord): DeviceLabel {
+  const kind = kindOf(deviceId, info.kind);
+  const label = info.model || info.host || (kind === 'phone' ? 'Телефон' : 'Компьютер');
+  const sub = info.model && info.host ? info.host : '';
+  return { label: label.slice(0, MAX_LABEL), sub: sub.slice(0, MAX_LABEL), kind };
+}
+
+function kindOf(deviceId: string, kind: string | undefined): DeviceLabel['kind'] {
+  if (deviceId.startsWith('mob-') || kind === 'phone' || kind === 'tablet') return 'phone';
+  return kind === 'laptop' ? 'laptop' : 'computer';
+}

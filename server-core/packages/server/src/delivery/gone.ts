@@ -1,0 +1,53 @@
+/** Recipients that do not exist, or no longer do. */
+import type { Delivery, GoneCode, Rules } from '../services.ts';
+import type { Store } from '../store/index.ts';
+
+const GONE_TEXT: Readonly<Record<GoneCode, string>> = {
+  'no-such-user': 'Такого пользователя нет',
+  'user-deleted': 'Пользователь удалил аккаунт',
+  'user-memorial': 'Аккаунт в память о пользователе — писать нельзя',
+};
+
+export type Gone = Pick<Delivery, 'recipientGone' | 'goneStatus' | 'goneBody' | 'goneInfo'>;
+
+export interface GoneOptions {
+  store: Pick<Store, 'getTombstone' | 'hasAccount' | 'getUser'>;
+  rules: Pick<Rules, 'isLocal'>;
+}
+
+export function createGone({ store, rules }: GoneOptions): Gone {
+  function tombstoneOf(userId: string) {
+    try {
+      return store.getTombstone(userId);
+    } catch {
+      // Better to deliver to a deleted account than to refuse a living one.
+      return null;
+    }
+  }
+
+  function recipientGone(userId: string): GoneCode | null {
+    if (typeof userId !== 'string' || !userId || !rules.isLocal(userId)) return null;
+    const tombstone = tombstoneOf(userId);
+    if (tombstone) return tombstone.state === 'memorial' ? 'user-memorial' : 'user-deleted';
+    return store.hasAccount(userId) || store.getUser(userId) ? null : 'no-such-user';
+  }
+
+  function dates(userId: string, code: GoneCode): { deletedAt?: number; diedOn?: string } {
+    const tombstone = code === 'no-such-user' ? null : tombstoneOf(userId);
+    return {
+      ...(tombstone?.at ? { deletedAt: tombstone.at } : undefined),
+      ...(tombstone?.diedOn ? { diedOn: tombstone.diedOn } : undefined),
+    };
+  }
+
+  return {
+    recipientGone,
+    goneStatus: (code) => (code === 'no-such-user' ? 404 : 410),
+    goneBody: (userId, code) => ({
+      error: GONE_TEXT[code] ?? 'Получатель недоступен',
+      code,
+      ...dates(userId, code),
+    }),
+    goneInfo: (userId, code) => ({ state: code, ...dates(userId, code) }),
+  };
+}

@@ -1,0 +1,2 @@
+export { createDelivery } from './deliver.ts';
+export { createScheduledSends } from './scheduled.ts';

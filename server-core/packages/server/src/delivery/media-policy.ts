@@ -1,0 +1,11 @@
+/** Which kinds of media a user accepts from one sender in a direct chat. */
+import { type Delivery, MEDIA_KINDS } from '../services.ts';
+import type { Store } from '../store/index.ts';
+import { includes } from './local.ts';
+
+export const createMediaPolicy = (store: Pick<Store, 'getPrivacy'>): Delivery['mediaPolicyFor'] =>
+  function mediaPolicyFor(userId, sender) {
+    const { mediaDeny, mediaAllow } = store.getPrivacy(userId) ?? {};
+    const isExempt = sender !== null && includes(mediaAllow, sender);
+    return Object.fromEntries(MEDIA_KINDS.map((kind) => [kind, isExempt || !mediaDeny?.[kind]]));
+  };

@@ -1,0 +1,109 @@
+/** One try to hand a signed request to another homeserver, and what its answer means. */
+import type { Federation, GoneCode, PeerAnswer } from '../services.ts';
+import type { Store } from '../store/index.ts';
+import { REPEATED_REQUEST, SIGNATURE_REFUSALS } from './check.ts';
+import { FED_DIALBACK } from './gate.ts';
+import type { PeerAddress } from './peer-address.ts';
+import { fedHash } from './signing.ts';
+
+export const SEND = '/_tarvesk/federation/v1/send';
+export const DM_RETENTION = '/_tarvesk/federation/v1/dm-retention';
+/** A silent peer must not hold up what waits behind a request. */
+export const POST_TIMEOUT_MS = 30_000;
+
+export interface Gone {
+  gone: GoneCode;
+  deletedAt?: number;
+  diedOn?: string;
+}
+
+export type Outcome =
+  | ({ kind: 'accepted' | 'refused' } & PeerAnswer)
+  | ({ kind: 'gone' } & Gone)
+  /** Worth another try. Without an answer the peer may be down. */
+  | { kind: 'failed'; answer: PeerAnswer | null };
+
+type Body = Record<string, unknown>;
+
+const GONE_CODES: readonly unknown[] = ['no-such-user', 'user-deleted', 'user-memorial'] satisfies GoneCode[];
+const isGoneCode = (code: unknown): code is GoneCode => GONE_CODES.includes(code);
+const PASSING_REFUSALS: ReadonlySet<unknown> = new Set(Object.values(SIGNATURE_REFUSALS));
+
+const fieldsOf = ({ data }: PeerAnswer): Body =>
+  typeof data === 'object' && data !== null ? (data as Body) : {};
+
+function goneOf(answer: PeerAnswer): Gone | null {
+  if (answer.status !== 404 && answer.status !== 410) return null;
+  const { code, deletedAt, diedOn } = fieldsOf(answer);
+  if (!isGoneCode(code)) return null;
+  return {
+    gone: code,
+    ...(typeof deletedAt === 'number' && deletedAt ? { deletedAt } : undefined),
+    ...(typeof diedOn === 'string' && diedOn ? { diedOn } : undefined),
+  };
+}
+
+/** A notice that the peer has judged stays refused. Messages are tried until they expire, so that none is lost. */
+function isFinalRefusal(path: string, answer: PeerAnswer): boolean {
+  const { error } = fieldsOf(answer);
+  if (path === SEND || typeof error !== 'string') return false;
+  if (answer.status === 400) return true;
+  if (answer.status === 403) return !PASSING_REFUSALS.has(error);
+  return answer.status === 409 && path === DM_RETENTION && error !== REPEATED_REQUEST;
+}
+
+function judge(path: string, answer: PeerAnswer): Outcome {
+  if (answer.status >= 200 && answer.status < 300) return { kind: 'accepted', ...answer };
+  const gone = goneOf(answer);
+  if (gone) return { kind: 'gone', ...gone };
+  return isFinalRefusal(path, answer) ? { kind: 'refused', ...answer } : { kind: 'failed', answer };
+}
+
+export interface AttemptNeeds {
+  signFed: Federation['signFed'];
+  peers: Pick<PeerAddress, 'exchange'>;
+  store: Pick<Store, 'fedPendingPut'>;
+}
+
+export function createAttempt({ signFed, peers, store }: AttemptNeeds) {
+  /** Signs for one sending. What an older receiver will ask back about is noted under the body's `_vid`. */
+  function sign(domain: string, path: string, body: object, as?: string): Body {
+    const signed = signFed(domain, path, body, as);
+    if (FED_DIALBACK.has(path) && signed._vid)
+      store.fedPendingPut(String(signed._vid), path, fedHash(signed));
+    return signed;
+  }
+
+  /** Throws when no answer came. */
+  const post = (domain: string, path: string, signed: Body, timeoutMs: number): Promise<PeerAnswer> =>
+    peers.exchange(domain, {
+      method: 'POST',
+      path,
+      headers: { 'content-type': 'application/json', 'x-tarvesk-origin': signerOf(signed) ?? '' },
+      body: JSON.stringify(signed),
+      timeoutMs,
+    });
+
+  async function attempt(
+    domain: string,
+    path: string,
+    signed: Body,
+    timeoutMs = POST_TIMEOUT_MS,
+  ): Promise<Outcome> {
+    try {
+      return judge(path, await post(domain, path, signed, timeoutMs));
+    } catch {
+      return { kind: 'failed', answer: null };
+    }
+  }
+
+  return { sign, post, attempt };
+}
+
+export type Attempt = ReturnType<typeof createAttempt>;
+
+/** The domain that a signed body speaks for. */
+export function signerOf({ _fsig }: Body): string | undefined {
+  const origin = typeof _fsig === 'object' && _fsig !== null && 'o' in _fsig ? _fsig.o : undefined;
+  return typeof origin === 'string' ? origin : undefined;
+}

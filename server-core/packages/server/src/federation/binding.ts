@@ -1,0 +1,77 @@
+/** Which homeserver may speak for whom: the one that signs for its users, and the one that is asked to believe it. */
+import type { IncomingMessage } from 'node:http';
+import type { Federation, PeerAnswer, Rules } from '../services.ts';
+import { fedHash } from './signing.ts';
+
+type Body = Readonly<Record<string, unknown>>;
+type DomainRules = Pick<Rules, 'domain' | 'domainOf' | 'isOurDomain'>;
+
+const JOIN_TOKEN = /~[0-9a-f]{16,64}$/;
+const CONFIRM_TIMEOUT_MS = 8000;
+const VERIFY = '/_tarvesk/federation/v1/verify?id=';
+/** Without a user in `from` these requests would act on the recipient's copies of every chat. */
+const NEEDS_SENDER = /\/(?:conv-purge|delete-request)$/;
+
+/** The home of a room; a room id without a domain belongs to this server. */
+export function roomDomainOf(roomId: unknown, ownDomain: string): string {
+  return (
+    String(roomId ?? '')
+      .replace(JOIN_TOKEN, '')
+      .split(':')[1] || ownDomain
+  );
+}
+
+const field = (value: unknown, name: string): unknown =>
+  typeof value === 'object' && value !== null ? (value as Body)[name] : undefined;
+
+/** The served domain that a request speaks for: peers compare it with the user or the room it names. `as` may also be a domain. */
+export const createActingDomain =
+  ({ domain, domainOf, isOurDomain }: DomainRules) =>
+  (body: Body, as?: string): string => {
+    const roomId = body.roomId ?? field(body.ev, 'roomId') ?? field(body.room, 'id');
+    const users = [as, body.from, body.me, body.owner, body.user].map(domainOf);
+    const acting = [as, ...users, roomDomainOf(roomId, domain)].find(isOurDomain);
+    return (acting ?? domain).toLowerCase();
+  };
+
+export interface BindingNeeds {
+  rules: DomainRules;
+  /** Asks the named server whether it really sent a request. */
+  ask: (domain: string, pathAndQuery: string, timeoutMs: number) => Promise<PeerAnswer | null>;
+}
+
+export function createBinding({ rules, ask }: BindingNeeds): Pick<Federation, 'fedFromOk' | 'fedVerified'> {
+  const isUserOf = (userId: unknown, domain: string): boolean =>
+    typeof userId === 'string' && rules.domainOf(userId) === domain;
+
+  async function confirmedBySender(request: IncomingMessage, path: string, body: Body): Promise<boolean> {
+    const origin = String(request.headers['x-tarvesk-origin'] ?? '')
+      .trim()
+      .toLowerCase();
+    const id = body._vid;
+    if (!id || !origin || rules.isOurDomain(origin)) return false;
+    const sender = body.from || body.requester;
+    if (sender && !isUserOf(sender, origin)) return false;
+    const answer = await ask(origin, VERIFY + encodeURIComponent(String(id)), CONFIRM_TIMEOUT_MS);
+    if (!answer || answer.status < 200 || answer.status > 299) return false;
+    return (
+      field(answer.data, 'ok') === true &&
+      field(answer.data, 'path') === path &&
+      field(answer.data, 'hash') === fedHash(body)
+    );
+  }
+
+  return {
+    fedFromOk: (origin, from, roomId) =>
+      origin === null ||
+      isUserOf(from, origin) ||
+      (Boolean(roomId) && roomDomainOf(roomId, rules.domain) === origin),
+    async fedVerified(request, path, origin, body) {
+      if (NEEDS_SENDER.test(path) && !(typeof body.from === 'string' && rules.domainOf(body.from)))
+        return false;
+      if (origin === null) return confirmedBySender(request, path, body);
+      const sender = body.from || body.requester;
+      return !sender || isUserOf(sender, origin);
+    },
+  };
+}

@@ -1,0 +1,89 @@
+/** Checking a homeserver's signature: its form, its age, that it is new, and that its key made it. */
+import type { Rules } from '../services.ts';
+import type { PeerKeys } from './peer-keys.ts';
+import { fedMsg, fedSigOk } from './signing.ts';
+
+const WINDOW_MS = 10 * 60_000;
+/** Packets may wait in dead drops for weeks. */
+const DEADDROP_WINDOW_MS = 30 * 24 * 3_600_000;
+const MINUTE_MS = 60_000;
+const SWEEP_ABOVE = 200_000;
+
+/** These refusals pass: clocks get set, keys get found, servers get updated. Anything else said with 403 stays. */
+export const SIGNATURE_REFUSALS = {
+  missing: 'Нужна подпись сервера: обновите Tarvesk-сервер',
+  malformed: 'неверная подпись сервера',
+  expired: 'подпись сервера просрочена (проверьте часы)',
+  mismatch: 'подпись сервера не сходится',
+} as const;
+export const REPEATED_REQUEST = 'повтор запроса';
+
+export interface ClaimedSignature {
+  origin: unknown;
+  ts: unknown;
+  nonce: unknown;
+  signature: unknown;
+  path: string;
+  hash: string;
+  /** The request is a packet from the dead drops that this process posts to itself. */
+  viaDeaddrop?: boolean;
+}
+
+export type CheckResult = { ok: true; origin: string } | { ok: false; code: 403 | 409; error: string };
+
+export interface CheckNeeds {
+  rules: Pick<Rules, 'domains' | 'isOurDomain'>;
+  fedKeyOf: PeerKeys['fedKeyOf'];
+  now: () => number;
+}
+
+const refused = (reason: keyof typeof SIGNATURE_REFUSALS): CheckResult => ({
+  ok: false,
+  code: 403,
+  error: SIGNATURE_REFUSALS[reason],
+});
+const REPEATED: CheckResult = { ok: false, code: 409, error: REPEATED_REQUEST };
+
+export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
+  const seen = new Map<string, number>();
+  let sweptAt = 0;
+
+  function remember(signature: string, until: number): void {
+    if (seen.size > SWEEP_ABOVE && now() - sweptAt > MINUTE_MS) {
+      sweptAt = now();
+      for (const [key, end] of seen) if (end < sweptAt) seen.delete(key);
+    }
+    seen.set(signature, until);
+  }
+
+  return async function fedCheck(claim: ClaimedSignature): Promise<CheckResult> {
+    const origin = String(claim.origin ?? '').toLowerCase();
+    const nonce = String(claim.nonce ?? '');
+    const signature = String(claim.signature ?? '');
+    const ts = Number(claim.ts) || 0;
+    if (
+      !/^[a-z0-9.-]+(?::\d+)?$/.test(origin) ||
+      rules.isOurDomain(origin) ||
+      !/^[0-9a-f]{8,64}$/.test(nonce)
+    ) {
+      return refused('malformed');
+    }
+    const windowMs = claim.viaDeaddrop ? DEADDROP_WINDOW_MS : WINDOW_MS;
+    if (Math.abs(now() - ts) > windowMs) return refused('expired');
+    if (seen.has(signature)) return REPEATED;
+
+    // The sender addressed one of our domains, and nothing but the signature says which.
+    const messages = rules.domains.map((target) => fedMsg(origin, target, claim.path, ts, nonce, claim.hash));
+    const verifies = (key: string | null): boolean =>
+      key !== null && messages.some((message) => fedSigOk(signature, message, key));
+    const key = await fedKeyOf(origin);
+    if (!verifies(key)) {
+      const renewed = await fedKeyOf(origin, true);
+      if (renewed === key || !verifies(renewed)) return refused('mismatch');
+    }
+    // A copy of this request may have been accepted while the key was looked up.
+    if (seen.has(signature)) return REPEATED;
+    remember(signature, Math.max(now(), ts) + windowMs + MINUTE_MS);
+    return { ok: true, origin };
+  };
+}

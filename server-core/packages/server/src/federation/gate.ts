@@ -1,0 +1,78 @@
+/** What every post from another homeserver passes before a route sees it. */
+import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
+import { errorMessage } from '@tarvesk/platform';
+import type { Config } from '../config/index.ts';
+import type { Federation, GateResult } from '../services.ts';
+import { type CheckResult, type ClaimedSignature, SIGNATURE_REFUSALS } from './check.ts';
+import { fedHash, NO_BODY_HASH } from './signing.ts';
+
+const PREFIX = '/_tarvesk/federation/v1/';
+const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((name) => PREFIX + name));
+
+/** Bodies of bytes, signed in a header. */
+const FED_MEDIA = under('media-recv', 'media-recv-init', 'media-recv-chunk', 'media-recv-fin');
+/** Older servers do not sign these, but confirm them when asked back. */
+export const FED_DIALBACK = under('delete', 'delete-request', 'conv-purge', 'dm-retention');
+/** Older servers sent these without any proof; that ends at a fixed date. */
+const FED_LEGACY_UNTIL = under('send', 'receipt', 'edit', 'invite', 'media-purge');
+const FED_STRICT_AT = Date.parse('2026-10-10T00:00:00Z');
+
+const UNSIGNED: GateResult = { ok: false, code: 403, error: SIGNATURE_REFUSALS.missing };
+
+type Body = Record<string, unknown>;
+const isObject = (value: unknown): value is Body =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export interface GateNeeds {
+  cfg: Pick<Config, 'federationAuth'>;
+  fedCheck: (claim: ClaimedSignature) => Promise<CheckResult>;
+  now: () => number;
+}
+
+export function createGate({ cfg, fedCheck, now }: GateNeeds): Pick<Federation, 'fedGate' | 'ddSecret'> {
+  const ddSecret = randomHex(24);
+
+  async function checkHeader(header: string, pathWithQuery: string): Promise<GateResult> {
+    const [origin, ts, nonce, signature, ...rest] = header.split(';');
+    if (signature === undefined || rest.length > 0) return UNSIGNED;
+    return fedCheck({ origin, ts, nonce, signature, path: pathWithQuery, hash: NO_BODY_HASH });
+  }
+
+  async function checkBody(body: Body, path: string, viaDeaddrop: boolean): Promise<GateResult> {
+    const { _fsig: claim, ...unsigned } = body;
+    if (isObject(claim)) {
+      const { o: origin, ts, n: nonce, s: signature } = claim;
+      let hash: string;
+      try {
+        hash = fedHash(unsigned);
+      } catch {
+        return { ok: false, code: 400, error: 'слишком большая вложенность JSON' };
+      }
+      const result = await fedCheck({ origin, ts, nonce, signature, path, hash, viaDeaddrop });
+      return result.ok ? { ...result, body: unsigned } : result;
+    }
+    if (FED_DIALBACK.has(path) && body._vid) return { ok: true, origin: null, body };
+    const stillOpen = cfg.federationAuth !== 'strict' && now() < FED_STRICT_AT;
+    if (FED_LEGACY_UNTIL.has(path) && stillOpen) return { ok: true, origin: null, body, legacy: true };
+    return UNSIGNED;
+  }
+
+  return {
+    ddSecret,
+    async fedGate(request, path, _url, readBody) {
+      if (FED_MEDIA.has(path)) {
+        // The signature covers the query as it was sent, which a parsed URL may write differently.
+        const query = /\?.*$/.exec(request.url ?? '')?.[0] ?? '';
+        return checkHeader(String(request.headers['x-tarvesk-fed'] ?? ''), path + query);
+      }
+      let body: unknown;
+      try {
+        body = await readBody();
+      } catch (error) {
+        return { ok: false, code: 413, error: errorMessage(error) };
+      }
+      if (!isObject(body)) return { ok: false, code: 400, error: 'нужен JSON-объект' };
+      return checkBody(body, path, textEqual(String(request.headers['x-tarvesk-dd'] ?? ''), ddSecret));
+    },
+  };
+}

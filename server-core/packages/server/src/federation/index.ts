@@ -1,0 +1,58 @@
+/** Everything between this homeserver and the others, wired together. */
+import type { HostLookup, HttpClient } from '@tarvesk/platform';
+import type { Config } from '../config/index.ts';
+import { publicKeys, type ServerIdentity } from '../identity.ts';
+import { periodFromEnv } from '../runtime/periodic-jobs.ts';
+import type { Delivery, Federation, Rules } from '../services.ts';
+import type { Store } from '../store/index.ts';
+import { createAttempt } from './attempt.ts';
+import { createActingDomain, createBinding } from './binding.ts';
+import { createCheck } from './check.ts';
+import { createGate } from './gate.ts';
+import { createOutbox, type OutboxNeeds } from './outbox.ts';
+import { createPeerAddress } from './peer-address.ts';
+import { createPeerKeys } from './peer-keys.ts';
+import { createSending, type DeaddropSend } from './send.ts';
+import { createSigning } from './signing.ts';
+import { createWaitingList } from './waiting-list.ts';
+
+const DAY_MS = 86_400_000;
+
+export interface FederationNeeds {
+  cfg: Config;
+  rules: Rules;
+  store: Store;
+  identity: ServerIdentity;
+  http: Pick<HttpClient, 'request'>;
+  dlvNotify: Delivery['dlvNotify'];
+  now: () => number;
+  log: (line: string) => void;
+  lookup?: HostLookup;
+  /** The dead-drop network, when it is running. */
+  deaddropSend?: DeaddropSend;
+  directoryKey?: (domain: string) => string | undefined;
+  pushMedia?: OutboxNeeds['pushMedia'];
+  /** How long a peer may be silent before senders are told. */
+  staleMs?: number;
+}
+
+export function createFederation(needs: FederationNeeds): Federation {
+  const { rules, identity, store, staleMs = periodFromEnv('TARVESK_FED_STALE_MS', DAY_MS, 1000) } = needs;
+  const peers = createPeerAddress(needs);
+  const signing = createSigning({ ...needs, actingDomain: createActingDomain(rules) });
+  const keys = createPeerKeys({ ...needs, peers, ownKeys: publicKeys(identity) });
+  const attempt = createAttempt({ signFed: signing.signFed, peers, store });
+  const shared = { ...needs, peers, attempt, staleMs, list: createWaitingList(needs) };
+  const sending = createSending(shared);
+  return {
+    ...signing,
+    ...sending,
+    ...createGate({ ...needs, fedCheck: createCheck({ ...needs, fedKeyOf: keys.fedKeyOf }) }),
+    ...createBinding({ rules, ask: sending.federationGet }),
+    ...createOutbox(shared),
+    resolveBaseUrl: peers.resolveBaseUrl,
+    resolvePubkeys: keys.resolvePubkeys,
+    fedPorts: peers.fedPorts,
+    fedStaleMs: staleMs,
+  };
+}

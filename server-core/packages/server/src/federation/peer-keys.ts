@@ -1,0 +1,121 @@
+/** The long-term keys of other homeservers: learned from them, remembered, and never taken over a weaker road. */
+import { BoundedMap } from '@tarvesk/platform';
+import type { Config } from '../config/index.ts';
+import type { Federation, Rules } from '../services.ts';
+import type { Store } from '../store/index.ts';
+import type { PeerAddress } from './peer-address.ts';
+
+const HOUR_MS = 3_600_000;
+const MINUTE_MS = 60_000;
+const MAX_PEERS = 10_000;
+/** An unsigned request names any origin it likes, and each new name costs up to ten connections. */
+const MAX_FETCHES = 20;
+const DISCOVERY = '/.well-known/tarvesk/server';
+
+interface ServerDocument {
+  names: unknown[];
+  keys: Readonly<Record<string, unknown>>;
+  secure: boolean;
+}
+
+export interface PeerKeysNeeds {
+  cfg: Pick<Config, 'deaddropKeys'>;
+  rules: Pick<Rules, 'isOurDomain'>;
+  store: Pick<Store, '_meta'>;
+  peers: Pick<PeerAddress, 'resolveBaseUrl' | 'exchange'>;
+  ownKeys: { ed: string; x: string };
+  /** The Ed25519 key in the dead-drop network's signed server directory. */
+  directoryKey?: ((domain: string) => string | undefined) | undefined;
+  now: () => number;
+}
+
+export interface PeerKeys extends Pick<Federation, 'resolvePubkeys'> {
+  /** `fresh` asks the peer again, at most once a minute. */
+  fedKeyOf(origin: string, fresh?: boolean): Promise<string | null>;
+}
+
+const isKey = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+const asRecord = (value: unknown): Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
+
+export function createPeerKeys({
+  cfg,
+  rules,
+  store,
+  peers,
+  ownKeys,
+  directoryKey,
+  now,
+}: PeerKeysNeeds): PeerKeys {
+  const keys = new BoundedMap<string, { ed: string | null; at: number }>({
+    max: MAX_PEERS,
+    ttlMs: HOUR_MS,
+    now,
+  });
+  const pairs = new BoundedMap<string, { ed: string; x: string }>({ max: MAX_PEERS, ttlMs: HOUR_MS, now });
+  const lookups = new Map<string, Promise<string | null>>();
+
+  async function readDocument(domain: string, timeoutMs: number): Promise<ServerDocument | null> {
+    try {
+      const secure = (await peers.resolveBaseUrl(domain)).startsWith('https:');
+      const { status, data } = await peers.exchange(domain, { path: DISCOVERY, timeoutMs });
+      if (status < 200 || status > 299) return null;
+      const document = asRecord(data);
+      const further = Array.isArray(document.domains) ? document.domains : [];
+      return { names: [document['m.server'], ...further], keys: asRecord(document.keys), secure };
+    } catch {
+      return null;
+    }
+  }
+
+  async function learn(origin: string): Promise<string | null> {
+    const stored = store._meta(`fedkey:${origin}`);
+    const document = await readDocument(origin, 6000);
+    const speaksForOrigin = document?.names.some((name) => String(name).toLowerCase() === origin);
+    const offered = speaksForOrigin ? document?.keys.ed : undefined;
+    if (!document || !isKey(offered)) return stored ?? directoryKeyOf(origin);
+    if (document.secure) store._meta(`fedkey-tls:${origin}`, offered);
+    // Whoever sits on an unencrypted road could otherwise take over a peer that was known securely.
+    else if (stored && stored !== offered && store._meta(`fedkey-tls:${origin}`) === stored) return stored;
+    return offered;
+  }
+
+  function directoryKeyOf(origin: string): string | null {
+    const key = directoryKey?.(origin);
+    return isKey(key) ? key : null;
+  }
+
+  async function remember(origin: string): Promise<string | null> {
+    const ed = await learn(origin);
+    keys.set(origin, { ed, at: now() }, ed ? HOUR_MS : MINUTE_MS);
+    if (ed && ed !== store._meta(`fedkey:${origin}`)) store._meta(`fedkey:${origin}`, ed);
+    return ed;
+  }
+
+  async function fedKeyOf(origin: string, fresh = false): Promise<string | null> {
+    const known = keys.get(origin);
+    if (known && (!fresh || now() - known.at < MINUTE_MS)) return known.ed;
+    const running = lookups.get(origin);
+    if (running) return running;
+    if (lookups.size >= MAX_FETCHES) return known?.ed ?? store._meta(`fedkey:${origin}`);
+    const lookup = remember(origin).finally(() => lookups.delete(origin));
+    lookups.set(origin, lookup);
+    return lookup;
+  }
+
+  async function resolvePubkeys(domain: string): Promise<{ ed: string; x: string } | null> {
+    if (rules.isOurDomain(domain)) return ownKeys;
+    const known = pairs.get(domain);
+    if (known) return known;
+    const document = await readDocument(domain, 4000);
+    const configured = Object.hasOwn(cfg.deaddropKeys, domain) ? asRecord(cfg.deaddropKeys[domain]) : {};
+    for (const { ed, x } of [document?.keys ?? {}, configured]) {
+      if (!isKey(ed) || !isKey(x)) continue;
+      pairs.set(domain, { ed, x });
+      return { ed, x };
+    }
+    return null;
+  }
+
+  return { fedKeyOf, resolvePubkeys };
+}

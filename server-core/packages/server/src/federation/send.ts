@@ -1,0 +1,113 @@
+/** Sending to other homeservers: straight, else through the dead drops, else into the outbox. */
+import { randomHex } from '@tarvesk/crypto/bytes';
+import { errorMessage } from '@tarvesk/platform';
+import type { Federation, FederationResult, Rules } from '../services.ts';
+import { type Attempt, DM_RETENTION, SEND } from './attempt.ts';
+import type { PeerAddress } from './peer-address.ts';
+import type { WaitingList } from './waiting-list.ts';
+
+export type DeaddropSend = (
+  domain: string,
+  path: string,
+  signed: Record<string, unknown>,
+) => Promise<{ ok: boolean; replicas?: number }>;
+
+export interface SendingNeeds {
+  rules: Pick<Rules, 'domainOf'>;
+  list: WaitingList;
+  peers: Pick<PeerAddress, 'exchange'>;
+  attempt: Attempt;
+  deaddropSend?: DeaddropSend | undefined;
+  staleMs: number;
+  log: (line: string) => void;
+  now: () => number;
+}
+
+type Sending = Pick<
+  Federation,
+  'federationPost' | 'federationAsk' | 'federationGet' | 'federateSend' | 'fedOldestQueued'
+>;
+
+export function createSending(needs: SendingNeeds): Sending {
+  const { rules, list, peers, attempt, deaddropSend, staleMs, log, now } = needs;
+
+  async function throughDeaddrops(
+    domain: string,
+    path: string,
+    signed: Record<string, unknown>,
+  ): Promise<FederationResult | null> {
+    try {
+      const placed = await deaddropSend?.(domain, path, signed);
+      return placed?.ok ? { ok: true, viaDeaddrop: true, replicas: placed.replicas ?? 0 } : null;
+    } catch {
+      return null;
+    }
+  }
+
+  /** Waiting settings of the same chat that a newer one makes void: delivered later, they would undo it. */
+  function overtaken(path: string, { to, from }: Record<string, unknown>): string[] {
+    if (path !== DM_RETENTION) return [];
+    return list
+      .all()
+      .filter(
+        (item) =>
+          item.kind !== 'media' && item.path === path && item.body.to === to && item.body.from === from,
+      )
+      .map(({ id }) => id);
+  }
+
+  async function enqueue(
+    domain: string,
+    path: string,
+    signed: Record<string, unknown>,
+  ): Promise<FederationResult> {
+    const since = list.oldest(domain);
+    await list.add({ domain, path, body: signed }, overtaken(path, signed));
+    return {
+      ok: false,
+      queued: true,
+      ...(since && now() - since > staleMs ? { stale: true, since } : undefined),
+    };
+  }
+
+  const federationPost: Federation['federationPost'] = async (domain, path, body, options = {}) => {
+    const { queue = true, verify = false, as } = options;
+    try {
+      const signed = attempt.sign(domain, path, verify ? { ...body, _vid: randomHex(12) } : body, as);
+      const outcome = await attempt.attempt(domain, path, signed);
+      if (outcome.kind === 'failed') {
+        const placed = await throughDeaddrops(domain, path, signed);
+        if (!placed) return queue ? await enqueue(domain, path, signed) : { ok: false, ...outcome.answer };
+        list.remove(overtaken(path, signed), () => {});
+        return placed;
+      }
+      list.remove(overtaken(path, signed), () => {});
+      const { kind, ...answer } = outcome;
+      return { ok: kind === 'accepted', ...answer };
+    } catch (error) {
+      // The body can't be signed or the outbox can't be written: neither sent nor waiting, and said so.
+      log(`[federation] ⚠ ${path} → ${domain}: ${errorMessage(error)}`);
+      return { ok: false };
+    }
+  };
+
+  return {
+    federationPost,
+    async federationAsk(domain, path, body, timeoutMs, as) {
+      try {
+        return await attempt.post(domain, path, attempt.sign(domain, path, body, as), timeoutMs);
+      } catch {
+        return null;
+      }
+    },
+    async federationGet(domain, path, timeoutMs) {
+      try {
+        return await peers.exchange(domain, { path, timeoutMs });
+      } catch {
+        return null;
+      }
+    },
+    federateSend: (envelope) => federationPost(rules.domainOf(envelope.to) ?? '', SEND, envelope),
+    fedOldestQueued: (domain) => list.oldest(domain),
+  };
+}

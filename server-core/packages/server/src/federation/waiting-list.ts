@@ -1,0 +1,82 @@
+/** The outbox's list with its copy on disk, which is one value: changes that come close together share a write. */
+import { randomHex } from '@tarvesk/crypto/bytes';
+import type { Store } from '../store/index.ts';
+import type { OutboxItem, PostItem } from '../store/outbox.ts';
+
+/** Writing a long list stops everything else, so it may take only this part of the time. */
+const PAUSE_PER_WRITE = 10;
+const LONGEST_PAUSE_MS = 500;
+
+export interface WaitingListNeeds {
+  store: Pick<Store, 'outboxAll' | 'stageOutbox' | 'saveOutbox' | 'pruneOutbox'>;
+  now: () => number;
+}
+
+export type WaitingPost = Pick<PostItem, 'domain' | 'path' | 'body'>;
+
+export function createWaitingList({ store, now }: WaitingListNeeds) {
+  let nextWrite: Promise<void> | undefined;
+  let restUntil = 0;
+
+  function write(): void {
+    const started = performance.now();
+    try {
+      store.saveOutbox();
+    } finally {
+      const ended = performance.now();
+      restUntil = ended + Math.min(LONGEST_PAUSE_MS, (ended - started) * PAUSE_PER_WRITE);
+    }
+  }
+
+  /** Resolves when everything that has changed so far is on disk. */
+  function saved(): Promise<void> {
+    nextWrite ??= new Promise<void>((resolve) => {
+      const pause = restUntil - performance.now();
+      if (pause < 1) setImmediate(resolve);
+      else setTimeout(resolve, pause);
+    }).then(() => {
+      nextWrite = undefined;
+      write();
+    });
+    return nextWrite;
+  }
+
+  return {
+    saved,
+    all: (): readonly OutboxItem[] => store.outboxAll(),
+
+    /** Fails, and forgets the request again, when it could not be written. `replaced` are ids that it makes void. */
+    async add(post: WaitingPost, replaced: readonly string[] = []): Promise<void> {
+      const item: OutboxItem = { id: randomHex(8), ...post, at: now(), attempts: 1 };
+      store.stageOutbox(item, replaced);
+      try {
+        await saved();
+      } catch (error) {
+        store.stageOutbox(null, [item.id]);
+        throw error;
+      }
+    },
+
+    /** Not waited for: after a crash the request goes out once more, and its receiver knows it already. */
+    remove(ids: readonly string[], onError: (error: unknown) => void): void {
+      if (ids.length === 0) return;
+      store.stageOutbox(null, ids);
+      saved().catch(onError);
+    },
+
+    /** When the oldest request to this server was queued; 0 when none waits. Media copies say nothing about it. */
+    oldest(domain: string): number {
+      let oldest = 0;
+      for (const item of store.outboxAll()) {
+        if (item.domain === domain && item.kind !== 'media' && (!oldest || item.at < oldest))
+          oldest = item.at;
+      }
+      return oldest;
+    },
+
+    prune: (cutoffMs: number, onDrop: (item: OutboxItem) => void): number =>
+      store.pruneOutbox(cutoffMs, onDrop),
+  };
+}
+
+export type WaitingList = ReturnType<typeof createWaitingList>;

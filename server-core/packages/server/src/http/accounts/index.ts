@@ -1,0 +1,37 @@
+/** The way in: registration, login, recovery, and what an account keeps about itself. */
+import type { Services } from '../../services.ts';
+import type { Route } from '../route.ts';
+import { loginRoutes } from './login.ts';
+import { privacyRoutes } from './privacy.ts';
+import { pushRegisterRoutes } from './push-register.ts';
+import { recoveryRoutes } from './recovery.ts';
+import { registerRoutes } from './register.ts';
+import { tovelKeyRoutes } from './tovel-key.ts';
+import { vpnLoginRoutes } from './vpn-login.ts';
+
+type Needs = Pick<
+  Services,
+  | 'cfg'
+  | 'store'
+  | 'isOurDomain'
+  | 'isLocal'
+  | 'adminSet'
+  | 'clientIp'
+  | 'authLocked'
+  | 'authFail'
+  | 'notifyEvent'
+  | 'closeDeadLogins'
+  | 'registerPush'
+  | 'forgetPush'
+  | 'now'
+>;
+
+export const accountRoutes = (services: Needs): Route[] => [
+  ...registerRoutes(services),
+  ...privacyRoutes(services),
+  ...pushRegisterRoutes(services),
+  ...recoveryRoutes(services),
+  ...vpnLoginRoutes(services),
+  ...loginRoutes(services),
+  ...tovelKeyRoutes(services),
+];

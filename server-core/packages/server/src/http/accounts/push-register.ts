@@ -1,0 +1,17 @@
+import type { Services } from '../../services.ts';
+import { post, type Route, refuse } from '../route.ts';
+
+const MAX_DEVICE_ID = 128;
+
+export const pushRegisterRoutes = ({ registerPush }: Pick<Services, 'registerPush'>): Route[] => [
+  post('push/register', 'user', async ({ userId, body }) => {
+    const fields = await body();
+    const deviceId = String(fields.deviceId ?? '')
+      .trim()
+      .slice(0, MAX_DEVICE_ID);
+    if (!deviceId) return refuse(400, 'Нужен deviceId');
+    const endpoint = typeof fields.endpoint === 'string' ? fields.endpoint.trim() : '';
+    registerPush(userId, deviceId, endpoint);
+    return { ok: true, registered: endpoint !== '' };
+  }),
+];

@@ -1,0 +1,50 @@
+/** What a client learns before it signs in; other homeservers take any answer as proof that a server is here. */
+import type { Config } from '../../config/index.ts';
+import type { Services } from '../../services.ts';
+import type { UdpFleet } from '../../udp-fleet.ts';
+import { any, type Route } from '../route.ts';
+import { baseAddressOf } from './discovery.ts';
+
+export interface ClusterClientNode {
+  readonly host: string;
+  readonly cc: string;
+  readonly label: string;
+}
+
+export interface DriveTariff {
+  readonly freeQuotaGb: number;
+  readonly graceDays: number;
+}
+
+const withoutSlash = (address: string): string => address.trim().replace(/\/$/, '');
+
+/** Entry points straight to the drive, then the drive proxy of every server we know; clients fail over in order. */
+export function driveNodes(cfg: Pick<Config, 'driveEdges' | 'resolver' | 'domain'>): string[] {
+  const edges = cfg.driveEdges.split(',').map(withoutSlash).filter(Boolean);
+  const servers = [baseAddressOf(cfg.resolver, cfg.domain), ...Object.values(cfg.resolver)].filter(Boolean);
+  return [...new Set([...edges, ...servers.map((address) => `${withoutSlash(address)}/_tarvesk/client/v1`)])];
+}
+
+export const clientConfigRoutes = (
+  { cfg, domains, version }: Pick<Services, 'cfg' | 'domains' | 'version'>,
+  fleet: Pick<UdpFleet, 'udpClientCfg'>,
+  clusterNodes: () => readonly ClusterClientNode[],
+  tariff: () => DriveTariff,
+): Route[] => [
+  any('config', 'open', async ({ reqDomain }) => ({
+    domain: reqDomain,
+    domains,
+    version,
+    authV2: true,
+    registrationEnabled: cfg.registrationEnabled,
+    requiresInvite: Boolean(cfg.registrationInviteCode),
+    relayUrl: cfg.relayUrl ?? null,
+    relayUrls: cfg.relayUrls ?? null,
+    clusterNodes: clusterNodes(),
+    udp: await fleet.udpClientCfg(),
+    historyRetention: cfg.historyRetention,
+    driveNodes: driveNodes(cfg),
+    driveFreeQuotaGb: tariff().freeQuotaGb,
+    driveGraceDays: tariff().graceDays,
+  })),
+];

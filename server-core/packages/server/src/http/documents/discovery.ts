@@ -1,0 +1,21 @@
+/** The discovery document: who this server is, and the keys by which others know it. */
+import { publicKeys, type ServerIdentity } from '../../identity.ts';
+import type { Services } from '../../services.ts';
+import { any, type Route } from '../route.ts';
+
+export const baseAddressOf = (resolver: Record<string, string>, domain: string): string =>
+  (Object.hasOwn(resolver, domain) && resolver[domain]) || `https://${domain}`;
+
+export const discoveryRoutes = (
+  { cfg, domains }: Pick<Services, 'cfg' | 'domains'>,
+  identity: ServerIdentity,
+  hasDeaddropSeeds: boolean,
+): Route[] => [
+  any('/.well-known/tarvesk/server', 'open', ({ reqDomain }) => ({
+    'm.server': reqDomain,
+    base_url: baseAddressOf(cfg.resolver, reqDomain),
+    keys: publicKeys(identity),
+    domains,
+    deaddrop: hasDeaddropSeeds,
+  })),
+];

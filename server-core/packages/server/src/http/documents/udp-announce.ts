@@ -1,0 +1,16 @@
+/** Where standalone UDP call nodes report that they live. */
+import type { Services } from '../../services.ts';
+import { UDP_NODE_TTL, type UdpFleet } from '../../udp-fleet.ts';
+import { type Fields, post, type Route } from '../route.ts';
+
+export const udpAnnounceRoutes = (
+  { clientIp }: Pick<Services, 'clientIp'>,
+  fleet: Pick<UdpFleet, 'announce'>,
+): Route[] => [
+  post('/_tarvesk/udp/announce', 'open', async ({ req, body }) => {
+    // An unreadable body counts as an empty one, which the token check refuses.
+    const fields = await body().catch((): Fields => ({}));
+    fleet.announce(fields, clientIp(req));
+    return { ok: true, ttlSec: UDP_NODE_TTL / 1000 };
+  }),
+];

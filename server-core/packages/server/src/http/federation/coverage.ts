@@ -1,0 +1,24 @@
+/** What a sender's homeserver may know about a recipient here: media it refuses, devices that lack copies. */
+import type { Services } from '../../services.ts';
+import { fedGet, type Route, refuse } from '../route.ts';
+
+export type CoverageNeeds = Pick<Services, 'isLocal' | 'mediaPolicyFor' | 'localGaps'>;
+
+const MAX_MESSAGES = 500;
+const NOT_OURS = refuse(404, 'не наш пользователь');
+const isUserId = (text: string | null): text is string => /^[^\s:]+:[^\s:]+$/.test(text ?? '');
+
+export const coverageRoutes = ({ isLocal, mediaPolicyFor, localGaps }: CoverageNeeds): Route[] => [
+  fedGet('media-policy', ({ query }) => {
+    const [to, from] = [query.get('to') ?? '', query.get('from')];
+    return isLocal(to) ? { allow: mediaPolicyFor(to, isUserId(from) ? from : null) } : NOT_OURS;
+  }),
+  fedGet('delivery-gaps', ({ query }) => {
+    const [to, from] = [query.get('to') ?? '', query.get('from')];
+    if (!isLocal(to)) return NOT_OURS;
+    const msgIds = (query.get('msgIds') ?? '').split(',').map((id) => id.trim());
+    // The asking server speaks for its own user, never for one of ours.
+    const requester = isUserId(from) && !isLocal(from) ? from : null;
+    return localGaps(to, msgIds.filter(Boolean).slice(0, MAX_MESSAGES), requester);
+  }),
+];

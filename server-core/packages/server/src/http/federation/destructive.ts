@@ -1,0 +1,79 @@
+/** Deletions and purges that other homeservers ask for; each acts only for its own users. */
+import { textsOf } from '../../notices/route.ts';
+import { isValidRetention } from '../../retention.ts';
+import type { Services } from '../../services.ts';
+import { fedPost, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
+
+export type DestructiveNeeds = Pick<
+  Services,
+  | 'store'
+  | 'isLocal'
+  | 'fedVerified'
+  | 'purgeMedia'
+  | 'purgeLocal'
+  | 'acceptDeletion'
+  | 'performDelete'
+  | 'now'
+>;
+
+const MAX_MESSAGES = 20_000;
+const MAX_MEDIA = 5000;
+const WRONG_SERVER = refuse(400, 'Не тот сервер');
+const UNCONFIRMED = refuse(403, 'Операция не подтверждена сервером отправителя');
+
+export function destructiveRoutes(
+  services: DestructiveNeeds,
+): Record<'purges' | 'deletion' | 'deleteRequest', Route[]> {
+  const { store, isLocal } = services;
+  const isConfirmed = async ({ req, path, fedOrigin, body }: RouteRequest): Promise<boolean> =>
+    services.fedVerified(req, path, fedOrigin, await body());
+
+  const dmRetention = fedPost('dm-retention', async (request) => {
+    const { to, from, ttl: asked, at } = await request.body();
+    if (typeof to !== 'string' || !isLocal(to) || !from || typeof from !== 'string') return WRONG_SERVER;
+    if (!(await isConfirmed(request))) return UNCONFIRMED;
+    const ttl = asked ?? '';
+    if (ttl !== '' && !isValidRetention(ttl)) return refuse(400, 'Недопустимый срок');
+    const change = { ttl, owner: from, at: typeof at === 'number' ? at : services.now() };
+    const { ok, current } = store.setDmRetention(to, from, change);
+    return ok ? { ok } : new Reply(409, { error: 'владелец другой', current });
+  });
+
+  /** Whoever knows a media id may erase the blob: ids travel only inside encrypted messages. */
+  const mediaPurge = fedPost('media-purge', async ({ body }) => {
+    const { to, mediaIds } = await body();
+    if (!isLocal(to)) return WRONG_SERVER;
+    return { ok: true, removed: services.purgeMedia(textsOf(mediaIds, MAX_MEDIA)) };
+  });
+
+  const convPurge = fedPost('conv-purge', async (request) => {
+    const { to, from, msgIds, mediaIds } = await request.body();
+    if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
+    if (!(await isConfirmed(request))) return UNCONFIRMED;
+    services.purgeLocal(to, String(from), textsOf(msgIds, MAX_MESSAGES), textsOf(mediaIds, MAX_MEDIA));
+    return { ok: true };
+  });
+
+  const deletion = fedPost('delete', async (request) => {
+    const { to, msgId, roomId } = await request.body();
+    if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
+    if (!(await isConfirmed(request))) return UNCONFIRMED;
+    // Confirmed by asking back: the server that was asked is the one that speaks.
+    const server = request.fedOrigin ?? String(request.req.headers['x-tarvesk-origin']).trim().toLowerCase();
+    const room = typeof roomId === 'string' && roomId ? roomId : null;
+    return services.acceptDeletion(to, String(msgId ?? ''), room, server) ? { ok: true } : UNCONFIRMED;
+  });
+
+  const deleteRequest = fedPost('delete-request', async (request) => {
+    const { msgId, from } = await request.body();
+    if (!(await isConfirmed(request))) return UNCONFIRMED;
+    const outcome = services.performDelete(String(msgId ?? ''), String(from));
+    return outcome.ok ? { ok: true } : refuse(403, 'нет прав');
+  });
+
+  return {
+    purges: [dmRetention, mediaPurge, convPurge],
+    deletion: [deletion],
+    deleteRequest: [deleteRequest],
+  };
+}

@@ -1,0 +1,24 @@
+/** The routes between homeservers, in their order. */
+import type { Route } from '../route.ts';
+import { type CoverageNeeds, coverageRoutes } from './coverage.ts';
+import { type DeliverNeeds, deliverRoutes } from './deliver.ts';
+import { type DestructiveNeeds, destructiveRoutes } from './destructive.ts';
+import { presenceRoutes, type ReadNeeds, verifyRoute } from './reads.ts';
+
+export type FederationRouteNeeds = DeliverNeeds & DestructiveNeeds & CoverageNeeds & ReadNeeds;
+
+export function federationRoutes(services: FederationRouteNeeds): Route[] {
+  const deliver = deliverRoutes(services);
+  const destructive = destructiveRoutes(services);
+  return [
+    ...presenceRoutes(services),
+    verifyRoute(services),
+    ...destructive.purges,
+    ...coverageRoutes(services),
+    ...deliver.messages,
+    ...destructive.deletion,
+    ...deliver.edits,
+    ...destructive.deleteRequest,
+    ...deliver.roomEvents,
+  ];
+}

@@ -1,0 +1,30 @@
+/** Reads for other homeservers: who is online, and whether a destructive request really came from here. */
+import type { Services } from '../../services.ts';
+import { fedGet, fedPost, type Route } from '../route.ts';
+
+export type ReadNeeds = Pick<Services, 'store' | 'isLocal' | 'presenceView'>;
+
+const MAX_USERS = 500;
+
+export const presenceRoutes = ({ isLocal, presenceView }: ReadNeeds): Route[] => [
+  fedPost('presence-batch', async ({ body }) => {
+    const { userIds } = await body();
+    const asked: unknown[] = Array.isArray(userIds) ? userIds.slice(0, MAX_USERS) : [];
+    const ours = asked.filter((userId): userId is string => typeof userId === 'string' && isLocal(userId));
+    return {
+      presence: Object.fromEntries(ours.map((userId) => [userId, { online: presenceView(userId).online }])),
+    };
+  }),
+  fedGet('presence', ({ query }) => {
+    const userId = query.get('userId') ?? '';
+    return isLocal(userId)
+      ? { userId, ...presenceView(userId) }
+      : { userId, online: false, lastSeen: 0, unknown: true };
+  }),
+];
+
+export const verifyRoute = ({ store }: ReadNeeds): Route =>
+  fedGet('verify', ({ query }) => {
+    const pending = store.fedPendingGet(query.get('id') ?? '');
+    return pending ? { ok: true, path: pending.path, hash: pending.hash } : { ok: false };
+  });

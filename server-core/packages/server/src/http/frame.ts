@@ -1,0 +1,72 @@
+/** The request frame: what every route sees of its request. */
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { errorMessage, readBody } from '@tarvesk/platform';
+import type { Services } from '../services.ts';
+import type { Fields, RouteRequest } from './route.ts';
+
+const JSON_LIMIT = 25 * 1024 * 1024;
+const RAW_LIMIT = 16 * 1024 * 1024;
+const BEARER = 'Bearer ';
+
+type Needs = Pick<Services, 'store' | 'domain' | 'isOurDomain'>;
+
+const asFields = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
+
+/** One object a request; the federation gate hands over the body that it has already read. */
+export class Frame implements RouteRequest {
+  userId = '';
+  fedOrigin: string | null = null;
+  readonly req: IncomingMessage;
+  readonly res: ServerResponse;
+  readonly url: URL;
+  readonly path: string;
+  readonly token: string;
+  readonly #needs: Needs;
+  #body: Fields | undefined;
+  #user: string | null | undefined;
+
+  constructor(req: IncomingMessage, res: ServerResponse, needs: Needs) {
+    this.req = req;
+    this.res = res;
+    this.#needs = needs;
+    this.url = new URL(req.url ?? '/', `http://${needs.domain}`);
+    this.path = this.url.pathname;
+    const authorization = req.headers.authorization;
+    this.token = authorization?.startsWith(BEARER) ? authorization.slice(BEARER.length) : '';
+  }
+
+  get query(): URLSearchParams {
+    return this.url.searchParams;
+  }
+
+  get reqDomain(): string {
+    const asked = (this.req.headers.host ?? '').split(':')[0]?.toLowerCase() ?? '';
+    return this.#needs.isOurDomain(asked) ? asked : this.#needs.domain;
+  }
+
+  /** The parsed value as it is, for the gate: it tells a list from an object. Any failure is a plain error. */
+  readonly readJson = async (): Promise<unknown> => {
+    const bytes = await readBody(this.req, JSON_LIMIT, 'Слишком большой запрос').catch((error: unknown) => {
+      throw new Error(errorMessage(error), { cause: error });
+    });
+    return bytes.length === 0 ? {} : JSON.parse(bytes.toString('utf8'));
+  };
+
+  readonly body = async (): Promise<Fields> => this.#body ?? asFields(await this.readJson());
+
+  keepBody(body: Fields): void {
+    this.#body = body;
+  }
+
+  readonly rawBody = (limit = RAW_LIMIT): Promise<Buffer> =>
+    readBody(this.req, limit, 'Слишком большой фрагмент');
+
+  readonly auth = (): string | null => {
+    this.#user ??= (this.token && this.#needs.store.getToken(this.token)?.userId) || null;
+    return this.#user;
+  };
+
+  /** A value that is no number counts as 0, like an absent one. */
+  readonly sinceParam = (): number => Number(this.query.get('since')) || 0;
+}

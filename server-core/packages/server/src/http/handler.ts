@@ -1,0 +1,66 @@
+/** The one request handler: makes the frame, passes the federation gate, finds the route, writes its answer. */
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { AppError, errorMessage, sendJson } from '@tarvesk/platform';
+import type { Services } from '../services.ts';
+import { Frame } from './frame.ts';
+import { type Access, type Answer, Reply, type Route, refuse, WRITTEN } from './route.ts';
+
+type Needs = Pick<Services, 'store' | 'domain' | 'isOurDomain' | 'isAdminUser' | 'fedGate' | 'log'>;
+
+const FEDERATION_PREFIX = '/_tarvesk/federation/v1/';
+const NO_ROUTE = refuse(404, 'Неизвестный маршрут');
+
+/** Exact paths are looked up; only the few prefixes are searched. Within a path the first route holds. */
+function indexRoutes(routes: readonly Route[]): (path: string) => readonly Route[] {
+  const exact = new Map<string, Route[]>();
+  const prefixes: Route[] = [];
+  for (const route of routes) {
+    if (route.path.endsWith('*')) prefixes.push(route);
+    else exact.set(route.path, [...(exact.get(route.path) ?? []), route]);
+  }
+  return (path) => exact.get(path) ?? prefixes.filter((route) => path.startsWith(route.path.slice(0, -1)));
+}
+
+export function createHandler(services: Needs, routes: readonly Route[]) {
+  const routesAt = indexRoutes(routes);
+
+  function refusal(frame: Frame, access: Access): Reply | null {
+    if (access === 'open') return null;
+    const userId = frame.auth();
+    if (!userId) return refuse(401, 'Нужен токен');
+    if (access === 'admin' && !services.isAdminUser(userId)) return refuse(403, 'Только для администратора');
+    frame.userId = userId;
+    return null;
+  }
+
+  async function answer(frame: Frame): Promise<Answer> {
+    const { method } = frame.req;
+    if (method === 'POST' && frame.path.startsWith(FEDERATION_PREFIX)) {
+      const gate = await services.fedGate(frame.req, frame.path, frame.url, frame.readJson);
+      if (!gate.ok) return refuse(gate.code ?? 403, gate.error);
+      frame.fedOrigin = gate.origin;
+      if (gate.body) frame.keepBody(gate.body);
+    }
+    const candidates = routesAt(frame.path);
+    const route = candidates.find((item) => item.method === method || item.method === '*');
+    const access = route?.access ?? candidates.find((item) => item.group)?.access ?? 'open';
+    return refusal(frame, access) ?? (route ? route.handle(frame) : NO_ROUTE);
+  }
+
+  return async (req: IncomingMessage, res: ServerResponse): Promise<void> => {
+    try {
+      const result = await answer(new Frame(req, res, services));
+      if (result === WRITTEN) return;
+      if (result instanceof Reply) sendJson(res, result.status, result.body, result.headers);
+      else sendJson(res, 200, result);
+    } catch (error) {
+      if (res.headersSent) {
+        // Part of another reply is out already; only a cut connection tells the caller that it is incomplete.
+        res.destroy();
+        return;
+      }
+      const { status = 500, code } = error instanceof AppError ? error : {};
+      sendJson(res, status, code ? { error: errorMessage(error), code } : { error: errorMessage(error) });
+    }
+  };
+}

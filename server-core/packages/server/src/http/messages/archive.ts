@@ -1,0 +1,87 @@
+/** The account's sealed copies of its messages: written, forgotten and followed by the user's devices. */
+import { textsOf } from '../../notices/route.ts';
+import type { Services } from '../../services.ts';
+import type { NewArchiveCopy } from '../../store/archive.ts';
+import { PAGE_BYTES, pageSize } from '../../store/limits.ts';
+import { any, get, grouped, post, Reply, type Route, refuse } from '../route.ts';
+import { isFields } from './fields.ts';
+
+const MAX_ITEMS = 500;
+const MAX_BLOB = 256 * 1024;
+const MAX_FORGOTTEN = 20_000;
+const LEAST_MAX_BYTES = 64 * 1024 * 1024;
+const USUAL_MAX_BYTES = 2 * 1024 ** 3;
+
+const CHAT = /^[A-Za-z0-9_.:!@-]{1,64}$/;
+const MESSAGE_ID = /^[A-Za-z0-9_.:!@-]{1,128}$/;
+const NO_CHAT = refuse(400, 'Нужен chat');
+
+const isId = (value: unknown, form: RegExp): value is string => typeof value === 'string' && form.test(value);
+
+export const archiveMaxBytesFromEnv = (): number =>
+  Math.max(LEAST_MAX_BYTES, Number(process.env.TARVESK_ARCHIVE_MAX_BYTES) || USUAL_MAX_BYTES);
+
+const wholeNumber = (value: unknown, least: number): number =>
+  typeof value === 'number' ? Math.max(least, Math.floor(value)) : least;
+
+/** An item that does not fit is left out, and the others are kept. */
+function toCopy(item: unknown): NewArchiveCopy | [] {
+  if (!isFields(item)) return [];
+  const { chat, msgId, at, ver, blob } = item;
+  if (!isId(chat, CHAT) || !isId(msgId, MESSAGE_ID)) return [];
+  if (typeof blob !== 'string' || !blob || blob.length > MAX_BLOB) return [];
+  return { chat, msgId, at: wholeNumber(at, 0), ver: wholeNumber(ver, 1), blob };
+}
+
+export const archiveRoutes = (
+  { store }: Pick<Services, 'store'>,
+  maxBytes = archiveMaxBytesFromEnv(),
+): Route[] =>
+  grouped([
+    post('archive/put', 'user', async ({ userId, body }) => {
+      const { items } = await body();
+      const copies = Array.isArray(items) ? items.slice(0, MAX_ITEMS).flatMap(toCopy) : [];
+      const { bytes } = store.archiveStats(userId);
+      if (bytes > maxBytes) {
+        return new Reply(413, { error: 'Архив переписки переполнен', code: 'archive-full', bytes });
+      }
+      const stored = store.archivePut(userId, copies).n;
+      return { ok: true, stored, head: store.archiveHead(userId) };
+    }),
+
+    post('archive/forget', 'user', async ({ userId, body }) => {
+      const { chat, msgIds } = await body();
+      if (!isId(chat, CHAT)) return NO_CHAT;
+      const named = Array.isArray(msgIds) && msgIds.length > 0;
+      const ids = textsOf(msgIds)
+        .filter((id) => MESSAGE_ID.test(id))
+        .slice(0, MAX_FORGOTTEN);
+      // No id at all means the whole chat; ids of which none can be right must not.
+      const forgotten = named && ids.length === 0 ? 0 : store.archiveForget(userId, chat, ids);
+      if (forgotten > 0) {
+        const detail = named ? 'сообщения' : 'весь чат';
+        store.logDel('archive-forget', { userId, n: forgotten, detail });
+      }
+      return { ok: true, forgotten, head: store.archiveHead(userId) };
+    }),
+
+    get('archive/changes', 'user', ({ userId, query }) => {
+      const limit = pageSize(query.get('limit'), 500, 2000);
+      const items = store.archiveChanges(userId, Number(query.get('after')), limit, PAGE_BYTES);
+      const head = store.archiveHead(userId);
+      const last = items.at(-1);
+      return { items, head, more: items.length >= limit || (last !== undefined && last.useq < head) };
+    }),
+
+    get('archive/page', 'user', ({ userId, query }) => {
+      const chat = query.get('chat');
+      if (!isId(chat, CHAT)) return NO_CHAT;
+      const limit = pageSize(query.get('limit'), 100, 1000);
+      const items = store.archivePage(userId, chat, Number(query.get('before')), limit);
+      return { items, more: items.length >= limit };
+    }),
+
+    get('archive/stats', 'user', ({ userId }) => ({ ...store.archiveStats(userId), max: maxBytes })),
+
+    any('archive/*', 'user', () => refuse(404, 'Неизвестный маршрут')),
+  ]);

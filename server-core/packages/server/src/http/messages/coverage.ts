@@ -1,0 +1,80 @@
+/** What a sender asks about its recipients, and tells the senders of what it received. */
+import { errorMessage } from '@tarvesk/platform';
+import { textsOf } from '../../notices/route.ts';
+import { MEDIA_KINDS, type Services } from '../../services.ts';
+import { get, post, type Route, refuse } from '../route.ts';
+import { isFields } from './fields.ts';
+
+const POLICY_PATH = '/_tarvesk/federation/v1/media-policy';
+const POLICY_MS = 5000;
+const MAX_ASKED_MESSAGES = 500;
+const MAX_DEVICE = 64;
+
+const USER_ID = /^[^\s:]+:[^\s:]+$/;
+const ALL_ALLOWED = Object.fromEntries(MEDIA_KINDS.map((kind) => [kind, true]));
+const NO_RECIPIENT = refuse(400, 'нужны to и msgIds');
+
+type Needs = Pick<
+  Services,
+  | 'isLocal'
+  | 'domainOf'
+  | 'federationGet'
+  | 'mediaPolicyFor'
+  | 'deliveryGapsFor'
+  | 'routeReceipt'
+  | 'now'
+  | 'log'
+>;
+
+export const coverageRoutes = (services: Needs): Route[] => {
+  const { isLocal, domainOf, federationGet, mediaPolicyFor, deliveryGapsFor, routeReceipt, now, log } =
+    services;
+
+  /** Null when the recipient's server does not tell; the sender may then send anything. */
+  async function mediaAllowed(to: string, sender: string): Promise<unknown> {
+    if (to === sender) return ALL_ALLOWED;
+    if (isLocal(to)) return mediaPolicyFor(to, sender);
+    const query = new URLSearchParams({ to, from: sender });
+    const answer = await federationGet(String(domainOf(to)), `${POLICY_PATH}?${query}`, POLICY_MS).catch(
+      () => null,
+    );
+    return answer?.status === 200 && isFields(answer.data) && isFields(answer.data.allow)
+      ? answer.data.allow
+      : null;
+  }
+
+  return [
+    get('media-policy', 'user', async ({ userId, query }) => {
+      const to = query.get('userId') ?? '';
+      if (!USER_ID.test(to)) return refuse(400, 'нужен userId');
+      const allow = await mediaAllowed(to, userId);
+      return allow ? { allow } : { unknown: true };
+    }),
+
+    get('delivery-gaps', 'user', async ({ userId, query }) => {
+      const to = query.get('to');
+      const asked = (query.get('msgIds') ?? '').split(',').map((msgId) => msgId.trim());
+      const msgIds = asked.filter(Boolean).slice(0, MAX_ASKED_MESSAGES);
+      if (!to || msgIds.length === 0) return NO_RECIPIENT;
+      // A false gap would make the sender send everything again.
+      return deliveryGapsFor(to, msgIds, userId).catch(() => ({ devices: [], gaps: {} }));
+    }),
+
+    post('receipt', 'user', async ({ userId, body }) => {
+      const { to, msgIds, status, at, dev } = await body();
+      const ids = textsOf([msgIds].flat());
+      if (typeof to !== 'string' || !to || ids.length === 0) return NO_RECIPIENT;
+      const receipt = {
+        from: userId,
+        to,
+        msgIds: ids,
+        status: status === 'read' ? 'read' : 'received',
+        at: (typeof at === 'number' && at) || now(),
+        ...(typeof dev === 'string' && dev.length <= MAX_DEVICE && { dev }),
+      };
+      // Another server may take long to answer, and the reader's device need not wait for it.
+      routeReceipt(receipt).catch((error: unknown) => log(`квитанция: ${errorMessage(error)}`));
+      return { ok: true };
+    }),
+  ];
+};

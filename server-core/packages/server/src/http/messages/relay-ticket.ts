@@ -1,0 +1,13 @@
+/** Where a caller gets the ticket that the call relays ask for. */
+import type { Services } from '../../services.ts';
+import { post, type Route, refuse } from '../route.ts';
+import { asText } from './fields.ts';
+
+const CALL_ID = /^[0-9a-f]{8,64}$/;
+
+export const relayTicketRoutes = ({ relayTicket }: Pick<Services, 'relayTicket'>): Route[] => [
+  post('relay-ticket', 'user', async ({ body }) => {
+    const callId = asText((await body()).callId);
+    return CALL_ID.test(callId) ? { ticket: relayTicket(callId) } : refuse(400, 'callId');
+  }),
+];

@@ -1,0 +1,9 @@
+/** Who may not write into a room. */
+import type { RoomDispatcher } from '../../services.ts';
+import type { Fields } from '../route.ts';
+
+export const NOT_IN_ROOM = 'Вы не участник этой комнаты';
+
+/** Rooms of other servers are judged there. */
+export const isBarred = (rooms: RoomDispatcher, { roomId }: Fields, userId: string): boolean =>
+  Boolean(roomId) && rooms.mayPost(String(roomId), userId) === false;

@@ -1,0 +1,23 @@
+/** Asks a user's own homeserver the question that a client asked here. */
+import type { Services } from '../../services.ts';
+
+const TIMEOUT_MS = 10_000;
+
+export interface HomeAnswer {
+  status: number;
+  data: object;
+}
+
+export type AskHomeNeeds = Pick<Services, 'domainOf' | 'federationGet'>;
+
+/** Null when no answer came, or one that is no JSON object. */
+export async function askHome(
+  { domainOf, federationGet }: AskHomeNeeds,
+  route: 'bundle' | 'devices' | 'profile',
+  userId: string,
+): Promise<HomeAnswer | null> {
+  const path = `/_tarvesk/federation/v1/${route}?userId=${encodeURIComponent(userId)}`;
+  const answer = await federationGet(domainOf(userId) ?? '', path, TIMEOUT_MS);
+  const data = answer?.data;
+  return answer && typeof data === 'object' && data !== null ? { status: answer.status, data } : null;
+}

@@ -1,0 +1,36 @@
+import type { Services } from '../../services.ts';
+import { fedGet, get, Reply, type Route, refuse } from '../route.ts';
+import { type AskHomeNeeds, askHome } from './ask-home.ts';
+
+export type BundleNeeds = AskHomeNeeds &
+  Pick<Services, 'store' | 'isLocal' | 'recipientGone' | 'goneStatus' | 'goneBody'>;
+
+export function bundleRoutes(services: BundleNeeds): Route[] {
+  const { store, isLocal, recipientGone, goneStatus, goneBody } = services;
+
+  function ownBundle(userId: string): Reply {
+    const code = recipientGone(userId);
+    if (code) return new Reply(goneStatus(code), goneBody(userId, code));
+    const bundle = store.getUser(userId)?.publicBundle;
+    return typeof bundle === 'object' && bundle !== null
+      ? new Reply(200, bundle)
+      : refuse(404, 'Пользователь не найден', 'no-keys');
+  }
+
+  async function peerBundle(userId: string): Promise<Reply> {
+    const answer = await askHome(services, 'bundle', userId);
+    if (!answer) return refuse(502, 'Сервер получателя недоступен', 'server-unreachable');
+    const { status, data } = answer;
+    // Servers of older versions name no code for a user they do not know.
+    const isUnknown = status === 404 && !('code' in data && data.code);
+    return new Reply(status, isUnknown ? { ...data, code: 'no-such-user' } : data);
+  }
+
+  return [
+    get('bundle', 'open', ({ query }) => {
+      const userId = query.get('userId') ?? '';
+      return isLocal(userId) ? ownBundle(userId) : peerBundle(userId);
+    }),
+    fedGet('bundle', ({ query }) => ownBundle(query.get('userId') ?? '')),
+  ];
+}

@@ -1,0 +1,38 @@
+import { createDeviceRegistry, type DeviceRegistryNeeds } from '../../accounts/device-registry.ts';
+import type { Services } from '../../services.ts';
+import { fedGet, get, post, Reply, type Route } from '../route.ts';
+import { type AskHomeNeeds, askHome } from './ask-home.ts';
+
+export type DevicesNeeds = DeviceRegistryNeeds & AskHomeNeeds & Pick<Services, 'isLocal' | 'resolveBaseUrl'>;
+
+export function devicesRoutes(services: DevicesNeeds): Route[] {
+  const { store, devManifestOf, isLocal, domainOf, resolveBaseUrl } = services;
+  const registry = createDeviceRegistry(services);
+
+  const ownDevices = (userId: string, withInfo: boolean) => ({
+    devices: store.getDevices(userId, withInfo),
+    manifest: devManifestOf(userId),
+  });
+
+  async function peerDevices(userId: string): Promise<Reply> {
+    // An address that may not be contacted is an error; a server that is down has no devices to show.
+    await resolveBaseUrl(domainOf(userId) ?? '');
+    const answer = await askHome(services, 'devices', userId);
+    return answer ? new Reply(answer.status, answer.data) : new Reply(200, { devices: [] });
+  }
+
+  return [
+    post('devices/publish', 'user', async ({ userId, token, body }) => ({
+      ok: true,
+      ...registry.publish(userId, token, await body()),
+    })),
+    get('devices', 'user', ({ userId: caller, query }) => {
+      const userId = query.get('userId') ?? '';
+      return isLocal(userId) ? ownDevices(userId, userId === caller) : peerDevices(userId);
+    }),
+    fedGet('devices', ({ query }) => ownDevices(query.get('userId') ?? '', false)),
+    post('devices/revoke', 'user', async ({ userId, body }) => ({
+      ok: registry.revoke(userId, (await body()).deviceId),
+    })),
+  ];
+}

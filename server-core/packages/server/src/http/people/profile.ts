@@ -1,0 +1,29 @@
+import { AppError } from '@tarvesk/platform';
+import { createProfiles } from '../../accounts/public-profile.ts';
+import type { Services } from '../../services.ts';
+import { fedGet, get, post, Reply, type Route, refuse } from '../route.ts';
+import { type AskHomeNeeds, askHome } from './ask-home.ts';
+
+export function profileRoutes(services: AskHomeNeeds & Pick<Services, 'store' | 'isLocal'>): Route[] {
+  const { isLocal } = services;
+  const { publicProfile, change } = createProfiles(services);
+
+  async function peerProfile(userId: string): Promise<Reply> {
+    const answer = await askHome(services, 'profile', userId);
+    if (!answer) throw new AppError('Сервер пользователя недоступен');
+    return new Reply(answer.status, answer.data);
+  }
+
+  return [
+    get('profile', 'open', ({ query }) => {
+      const userId = query.get('userId');
+      if (!userId) return refuse(400, 'Нужен userId');
+      return isLocal(userId) ? publicProfile(userId) : peerProfile(userId);
+    }),
+    fedGet('profile', ({ query }) => {
+      const userId = query.get('userId');
+      return userId ? publicProfile(userId) : refuse(400, 'Нужен userId');
+    }),
+    post('profile', 'user', async ({ userId, body }) => change(userId, await body())),
+  ];
+}

@@ -1,0 +1,24 @@
+/** The one ordered list of routes; each group stands in a file of its own. */
+import type { Route } from './route.ts';
+
+export interface RouteGroups {
+  readonly discovery: readonly Route[];
+  readonly udpAnnounce: readonly Route[];
+  readonly health: readonly Route[];
+  readonly clientConfig: readonly Route[];
+  readonly accounts: readonly Route[];
+  readonly people: readonly Route[];
+  readonly messages: readonly Route[];
+  readonly federation: readonly Route[];
+}
+
+export const routeOrder = (groups: RouteGroups): Route[] => [
+  ...groups.discovery,
+  ...groups.udpAnnounce,
+  ...groups.health,
+  ...groups.clientConfig,
+  ...groups.accounts,
+  ...groups.people,
+  ...groups.messages,
+  ...groups.federation,
+];

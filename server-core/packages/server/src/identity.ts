@@ -1,0 +1,64 @@
+/** The server's long-term keys: other servers, cluster peers and the group registry know it by them. */
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { bytesToHex, hexToBytesStrict, utf8 } from '@tarvesk/crypto/bytes';
+import { ed25519Pair, ed25519Sign, x25519Pair } from '@tarvesk/crypto/primitives';
+import { writeFileAtomic } from '@tarvesk/platform';
+
+export interface ServerIdentity {
+  readonly edPriv: Uint8Array;
+  readonly edPub: Uint8Array;
+  readonly edPubHex: string;
+  readonly xPriv: Uint8Array;
+  readonly xPub: Uint8Array;
+  readonly xPubHex: string;
+}
+
+/** In the order in which the file holds them. */
+const MEMBERS = ['edPriv', 'edPub', 'xPriv', 'xPub'] as const;
+type IdentityFile = Record<(typeof MEMBERS)[number], string>;
+
+function readIdentityFile(path: string): IdentityFile | null {
+  let text: string;
+  try {
+    text = readFileSync(path, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+  return JSON.parse(text) as IdentityFile;
+}
+
+/** A damaged file stops the start: a new identity in its place would be a stranger to every peer. */
+export function loadServerIdentity(path: string): ServerIdentity {
+  let file = readIdentityFile(path);
+  if (!file) {
+    const [ed, x] = [ed25519Pair(), x25519Pair()];
+    file = {
+      edPriv: bytesToHex(ed.privateKey),
+      edPub: bytesToHex(ed.publicKey),
+      xPriv: bytesToHex(x.privateKey),
+      xPub: bytesToHex(x.publicKey),
+    };
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    writeFileAtomic(path, JSON.stringify(file, null, 2), 0o600);
+  }
+  const bytes = (member: keyof IdentityFile): Uint8Array => {
+    const hex = file[member];
+    if (typeof hex !== 'string' || !hex) throw new Error(`${path}: нет ключа ${member}`);
+    return hexToBytesStrict(hex);
+  };
+  return {
+    edPriv: bytes('edPriv'),
+    edPub: bytes('edPub'),
+    edPubHex: file.edPub,
+    xPriv: bytes('xPriv'),
+    xPub: bytes('xPub'),
+    xPubHex: file.xPub,
+  };
+}
+
+export const publicKeys = (identity: ServerIdentity) => ({ ed: identity.edPubHex, x: identity.xPubHex });
+
+export const signStatsReport = (identity: ServerIdentity, message: string): string =>
+  bytesToHex(ed25519Sign(identity.edPriv, utf8(message)));

@@ -1,0 +1,92 @@
+/** Deleting a message for everyone: who may, which copies go, and who is told. */
+import { roomDomainOf } from '../federation/binding.ts';
+import type { Envelope, Live, Notices, Rules } from '../services.ts';
+import type { HistoryEntry } from '../store/history.ts';
+import type { Store } from '../store/index.ts';
+import type { RouteAway } from './route.ts';
+
+/** What deletion needs of the rooms that live here. */
+export interface RoomModeration {
+  /** False also for a room that is not held here. */
+  mayModerate(roomId: string, userId: string): boolean;
+  /** Takes the message off the room's pinned and kept lists, and tells the participants when it stood there. */
+  unpinDeleted(roomId: string, msgId: string): void;
+}
+
+export interface DeletionNeeds {
+  store: Pick<Store, 'findMessage' | 'deleteMessage' | 'pushDeletion' | 'copiesOf' | 'markPurged'>;
+  live: Pick<Live, 'notifyEvent'>;
+  rules: Pick<Rules, 'domain' | 'domainOf' | 'isLocal'>;
+  routeAway: RouteAway;
+  rooms?: RoomModeration | undefined;
+}
+
+type Operations = Pick<Notices, 'performDelete' | 'deliverDeletion' | 'routeDeletion' | 'acceptDeletion'>;
+
+const partiesOf = (envelope: Envelope | null): string[] =>
+  [envelope?.from, envelope?.to].filter((user): user is string => typeof user === 'string' && user !== '');
+
+export function createDeletion({ store, live, rules, routeAway, rooms }: DeletionNeeds): Operations {
+  function mayDelete({ roomId, envelope }: HistoryEntry, requester: string): boolean {
+    if (!requester) return false;
+    if (!roomId) return partiesOf(envelope).includes(requester);
+    return envelope?.from === requester || rooms?.mayModerate(roomId, requester) === true;
+  }
+
+  function unpin(roomId: string, msgId: string): void {
+    try {
+      rooms?.unpinDeleted(roomId, msgId);
+    } catch {
+      // The message itself is gone, and that is what was asked for.
+    }
+  }
+
+  const deliverDeletion: Notices['deliverDeletion'] = (userId, msgId, roomId) => {
+    const qid = store.pushDeletion(userId, { msgId, roomId });
+    live.notifyEvent(userId, { type: 'delete', msgId, roomId, qid });
+  };
+
+  const routeDeletion: Notices['routeDeletion'] = async (userId, msgId, roomId, as) => {
+    const options = as === undefined ? { verify: true } : { verify: true, as };
+    if (!(await routeAway(userId, 'delete', { to: userId, msgId, roomId }, options))) {
+      deliverDeletion(userId, msgId, roomId);
+    }
+  };
+
+  /** The homes of the author, of the chat partner and of the room have a say over a copy. */
+  function hasSay(server: string, { roomId, envelope }: HistoryEntry, namedRoom: string | null): boolean {
+    const { from, to, sp, kind } = envelope ?? {};
+    if ([from, to, sp].some((userId) => rules.domainOf(userId) === server)) return true;
+    // An author's own copy of a room message names no room, so the notice has to.
+    const room = roomId ?? (kind === 'selfsync' && !sp ? namedRoom : null);
+    return room !== null && roomDomainOf(room, rules.domain) === server;
+  }
+
+  return {
+    deliverDeletion,
+    acceptDeletion(userId, msgId, roomId, server) {
+      // The first copy is the message itself; a later one may bear its id to gain a say.
+      const [held] = store.copiesOf(userId, msgId);
+      if (held && !hasSay(server, held, roomId)) return false;
+      store.markPurged(userId, [msgId]);
+      deliverDeletion(userId, msgId, roomId);
+      return true;
+    },
+    routeDeletion,
+    performDelete(msgId, requester) {
+      const message = store.findMessage(msgId);
+      if (!message) return { ok: true, gone: true };
+      if (!mayDelete(message, requester)) return { ok: false, code: 403 };
+      const { roomId, envelope } = message;
+      const holders = store.deleteMessage(msgId, message);
+      if (roomId) unpin(roomId, msgId);
+
+      const parties = partiesOf(envelope);
+      const told = new Set([...holders, ...(roomId ? parties.slice(0, 1) : parties)]);
+      // Other servers believe the home of the room, of the author or of the chat partner.
+      const speaker = roomId ? undefined : parties.find(rules.isLocal);
+      for (const userId of told) void routeDeletion(userId, msgId, roomId, speaker);
+      return { ok: true, affected: told.size };
+    },
+  };
+}

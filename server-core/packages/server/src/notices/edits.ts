@@ -1,0 +1,77 @@
+/** Edits of sent messages, with the tests that the recipient's server makes for itself. */
+
+import type { Federation } from '../services.ts';
+import {
+  type Delivery,
+  EDIT_WINDOW_MS,
+  type Envelope,
+  type Live,
+  type Notices,
+  type Rules,
+} from '../services.ts';
+import type { HistoryEntry } from '../store/history.ts';
+import type { Store } from '../store/index.ts';
+
+export interface EditsNeeds {
+  store: Pick<Store, 'copiesOf' | 'findMessage' | 'isPurged' | 'editMessage' | 'pushEdit'>;
+  live: Pick<Live, 'notifyEvent'>;
+  rules: Pick<Rules, 'isLocal' | 'domainOf'>;
+  delivery: Pick<Delivery, 'recipientGone' | 'isBlockedBy'>;
+  federationPost: Federation['federationPost'];
+  now: () => number;
+}
+
+export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'deliverEdit'> {
+  const { store, live, rules, delivery, federationPost, now } = needs;
+
+  /** An edit may arrive as a new copy, so whoever may not write may not edit either. */
+  const isUnwelcome = ({ to, from, msgId, roomId }: Envelope): boolean =>
+    delivery.recipientGone(to) !== null ||
+    (!roomId && delivery.isBlockedBy(to, from)) ||
+    store.isPurged(to, msgId);
+
+  /** Senders choose message ids, so the edit must agree with the stored message on its author and its room. */
+  function isSameMessage(held: HistoryEntry, edit: Envelope, roomBound: boolean): boolean {
+    const author = held.envelope?.from;
+    if (author && edit.from && author !== edit.from) return false;
+    // Copies for the author's own devices carry no room.
+    const isOwnCopy = held.envelope?.kind === 'selfsync' && !roomBound;
+    return isOwnCopy || held.roomId === (edit.roomId || null);
+  }
+
+  function mayEdit(edit: Envelope, msgId: string, roomBound: boolean): boolean {
+    const own = store.copiesOf(edit.to, msgId);
+    const reference = own.length ? null : store.findMessage(msgId);
+    const held = reference ? [reference] : own;
+    if (held.length === 0) return true;
+    const original = held.find((copy) => isSameMessage(copy, edit, roomBound));
+    if (!original) return false;
+    return edit.to === edit.from || now() - original.at <= EDIT_WINDOW_MS;
+  }
+
+  const editLocal: Notices['editLocal'] = (envelope, { roomBound = false } = {}) => {
+    const { to, msgId, toDevice } = envelope;
+    if (!msgId || isUnwelcome(envelope) || !mayEdit(envelope, msgId, roomBound)) return false;
+    const roomId = envelope.roomId || null;
+    const { seq } = store.editMessage(to, { roomId, envelope });
+    const record = { msgId, roomId, envelope, seq };
+    const qid = store.pushEdit(to, record);
+    live.notifyEvent(to, { type: 'edit', ...record, qid }, toDevice);
+    return true;
+  };
+
+  return {
+    editLocal,
+    async deliverEdit(envelope) {
+      if (rules.isLocal(envelope.to)) {
+        // A refused edit looks like an accepted one: the editor learns nothing about the recipient.
+        editLocal(envelope);
+        return { delivered: true };
+      }
+      const domain = rules.domainOf(envelope.to);
+      if (!domain) return { delivered: false };
+      const { ok, ...result } = await federationPost(domain, '/_tarvesk/federation/v1/edit', envelope);
+      return { ...result, delivered: ok };
+    },
+  };
+}

@@ -1,0 +1,23 @@
+/** What travels between users beside messages: receipts, invitations, edits, deletions and purges. */
+import type { Notices } from '../services.ts';
+import { createDeletion, type DeletionNeeds } from './deletion.ts';
+import { createEdits, type EditsNeeds } from './edits.ts';
+import { createPurge, type PurgeNeeds } from './purge.ts';
+import { createReceiptsInvites, type ReceiptsInvitesNeeds } from './receipts-invites.ts';
+import { createRouteAway, type RoutingNeeds } from './route.ts';
+
+export type { RoomModeration } from './deletion.ts';
+
+export type NoticesNeeds = RoutingNeeds &
+  EditsNeeds &
+  Omit<DeletionNeeds & PurgeNeeds & ReceiptsInvitesNeeds, 'routeAway'>;
+
+export function createNotices(options: NoticesNeeds): Notices {
+  const needs = { ...options, routeAway: createRouteAway(options) };
+  return {
+    ...createReceiptsInvites(needs),
+    ...createDeletion(needs),
+    ...createEdits(needs),
+    ...createPurge(needs),
+  };
+}

@@ -1,0 +1,43 @@
+/** Receipts for senders, and invitations into rooms. */
+import type { Live, Notices } from '../services.ts';
+import type { Store } from '../store/index.ts';
+import { type RouteAway, textsOf } from './route.ts';
+
+export interface ReceiptsInvitesNeeds {
+  store: Pick<Store, 'pushReceipt' | 'pushInvite'>;
+  live: Pick<Live, 'notifyEvent'>;
+  routeAway: RouteAway;
+  now: () => number;
+}
+
+type Operations = Pick<Notices, 'deliverReceipt' | 'routeReceipt' | 'deliverInvite' | 'routeInvite'>;
+
+export function createReceiptsInvites({ store, live, routeAway, now }: ReceiptsInvitesNeeds): Operations {
+  const deliverReceipt: Notices['deliverReceipt'] = ({ to, from, msgIds, status, at, dev }) => {
+    const record = {
+      from: String(from),
+      msgIds: textsOf(msgIds),
+      status: String(status),
+      at: typeof at === 'number' ? at : now(),
+      ...(typeof dev === 'string' && dev && dev.length <= 64 ? { dev } : undefined),
+    };
+    const qid = store.pushReceipt(String(to), record);
+    live.notifyEvent(String(to), { type: 'receipt', ...record, qid });
+  };
+
+  const deliverInvite: Notices['deliverInvite'] = (userId, room) => {
+    const qid = store.pushInvite(userId, room);
+    live.notifyEvent(userId, { type: 'invited', room, qid });
+  };
+
+  return {
+    deliverReceipt,
+    async routeReceipt(receipt) {
+      if (!(await routeAway(String(receipt.to), 'receipt', receipt))) deliverReceipt(receipt);
+    },
+    deliverInvite,
+    async routeInvite(userId, room) {
+      if (!(await routeAway(userId, 'invite', { userId, room }))) deliverInvite(userId, room);
+    },
+  };
+}

@@ -1,0 +1,24 @@
+/** Who is online: users of this server, users of others, and the participants of rooms. */
+import type { Presence, Rules } from '../services.ts';
+import { createLocalPresence, type LocalPresenceOptions } from './local.ts';
+import { createRemotePresence, type RemotePresenceOptions } from './remote.ts';
+import { createRoomPresence } from './rooms.ts';
+
+export { createPushWake } from './push-wake.ts';
+
+type PresenceOptions = LocalPresenceOptions & RemotePresenceOptions & { rules: Pick<Rules, 'isLocal'> };
+
+export function createPresence({ store, live, rules, federation, now }: PresenceOptions): Presence {
+  const local = createLocalPresence({ store, live, now });
+  const { refreshRemotePresence, wasOnline, isOnlineNow } = createRemotePresence({ rules, federation, now });
+  return {
+    ...local,
+    ...createRoomPresence({ rules, local, remote: { refreshRemotePresence, wasOnline }, now }),
+    refreshRemotePresence,
+    /** Here also for a local user who hides it from others: only the server itself acts on the answer. */
+    async peerOnline(peer) {
+      if (!peer) return false;
+      return rules.isLocal(peer) ? local.presenceOf(peer).online : isOnlineNow(peer);
+    },
+  };
+}

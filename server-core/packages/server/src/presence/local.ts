@@ -1,0 +1,95 @@
+/** Whether a user of this server is here, and when they last were. */
+import { BoundedMap } from '@tarvesk/platform';
+import type { Live, Presence, PresenceView } from '../services.ts';
+import type { Store } from '../store/index.ts';
+
+/** Devices in use report every 40 seconds. */
+const ACTIVE_TTL = 75_000;
+const MAX_DEVICES = 20;
+const MAX_DEVICE_KEY = 80;
+/** Anybody may ask for names that nobody has. */
+const MAX_REMEMBERED_USERS = 100_000;
+
+const HIDDEN: PresenceView = { online: false, lastSeen: 0, hidden: true };
+
+export type LocalPresence = Pick<
+  Presence,
+  'isPresenceClient' | 'markPresenceClient' | 'markActive' | 'presenceOf' | 'presenceView'
+>;
+
+export interface LocalPresenceOptions {
+  store: Pick<Store, '_meta' | 'getPrivacy' | 'getLastSeen' | 'setLastSeen'>;
+  live: Pick<Live, 'isOpen'>;
+  now: () => number;
+}
+
+export function createLocalPresence({ store, live, now }: LocalPresenceOptions): LocalPresence {
+  /** User to device to the time of its last report; 0 once the device has gone to the background. */
+  const lastActive = new Map<string, Map<string, number>>();
+  const _presClient = new BoundedMap<string, boolean>({ max: MAX_REMEMBERED_USERS });
+  const flagKey = (userId: string) => `presc:${userId}`;
+
+  function isPresenceClient(userId: string): boolean {
+    if (lastActive.has(userId)) return true;
+    const known = _presClient.get(userId);
+    if (known !== undefined) return known;
+    let flagged = false;
+    try {
+      flagged = Boolean(store._meta(flagKey(userId)));
+    } catch {
+      // Judged by open sockets until the next report.
+    }
+    _presClient.set(userId, flagged);
+    return flagged;
+  }
+
+  function markPresenceClient(userId: string): void {
+    if (_presClient.get(userId)) return;
+    _presClient.set(userId, true);
+    try {
+      store._meta(flagKey(userId), '1');
+    } catch {
+      // Known until the next start, and then marked again by the next report.
+    }
+  }
+
+  const isActive = (at: number): boolean => at > 0 && now() - at < ACTIVE_TTL;
+
+  function markActive(userId: string, deviceKey: string, active: boolean): void {
+    markPresenceClient(userId);
+    const devices = lastActive.get(userId) ?? new Map<string, number>();
+    lastActive.set(userId, devices);
+    const key = deviceKey.slice(0, MAX_DEVICE_KEY) || '_';
+    if (active || devices.get(key)) store.setLastSeen(userId, now());
+    devices.set(key, active ? now() : 0);
+
+    if (devices.size <= MAX_DEVICES) return;
+    for (const [device, at] of devices) {
+      if (devices.size <= MAX_DEVICES) return;
+      if (!isActive(at)) devices.delete(device);
+    }
+  }
+
+  function presenceOf(userId: string): PresenceView {
+    const online = isPresenceClient(userId)
+      ? [...(lastActive.get(userId)?.values() ?? [])].some(isActive)
+      : live.isOpen(userId);
+    return { online, lastSeen: online ? now() : store.getLastSeen(userId) };
+  }
+
+  function hides(userId: string): boolean {
+    try {
+      return store.getPrivacy(userId)?.lastSeen === 'nobody';
+    } catch {
+      return false;
+    }
+  }
+
+  return {
+    isPresenceClient,
+    markPresenceClient,
+    markActive,
+    presenceOf,
+    presenceView: (userId) => (hides(userId) ? HIDDEN : presenceOf(userId)),
+  };
+}

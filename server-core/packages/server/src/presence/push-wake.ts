@@ -1,0 +1,128 @@
+/** Wakes sleeping phones through their push distributors. A wake-up carries no content. */
+import { isIP } from 'node:net';
+import { AppError, BoundedMap, type HttpClient, isPublicAddress } from '@tarvesk/platform';
+import type { Live, PushWake } from '../services.ts';
+import type { Store } from '../store/index.ts';
+
+const MAX_ENDPOINT = 2048;
+/** Device ids are free text, and all endpoints are written on each change. */
+const MAX_DEVICES_PER_USER = 32;
+const WAKE_SPACING_MS = 4000;
+const WAKE_TIMEOUT_MS = 6000;
+const MAX_REPLY_BYTES = 64 * 1024;
+const MAX_RECENT_WAKES = 100_000;
+const ENDPOINTS_KEY = 'push:endpoints';
+
+interface PushEndpoint {
+  endpoint: string;
+  ts: number;
+}
+
+interface PushWakeOptions {
+  store: Pick<Store, '_meta'>;
+  live: Pick<Live, 'openDevices'>;
+  http: Pick<HttpClient, 'request'>;
+  /** For servers whose distributor stands in the same private network. */
+  allowPrivate?: boolean;
+  now: () => number;
+}
+
+const pushKey = (userId: string, deviceId: string): string => `${userId}\u0000${deviceId}`;
+
+export function createPushWake({ store, live, http, allowPrivate = false, now }: PushWakeOptions): PushWake {
+  const pushEndpoints = loadEndpoints(store);
+  const _pushLast = new BoundedMap<string, true>({ max: MAX_RECENT_WAKES, ttlMs: WAKE_SPACING_MS, now });
+
+  function savePushEndpoints(): void {
+    const flat: Record<string, PushEndpoint> = {};
+    for (const [userId, devices] of pushEndpoints) {
+      for (const [deviceId, record] of devices) flat[pushKey(userId, deviceId)] = record;
+    }
+    store._meta(ENDPOINTS_KEY, JSON.stringify(flat));
+  }
+
+  function forgetPush(userId: string, deviceId?: string): void {
+    const devices = pushEndpoints.get(userId);
+    if (!devices) return;
+    if (deviceId === undefined) devices.clear();
+    else if (!devices.delete(deviceId)) return;
+    if (devices.size === 0) pushEndpoints.delete(userId);
+    savePushEndpoints();
+  }
+
+  function registerPush(userId: string, deviceId: string, endpoint: string | null): void {
+    if (!endpoint) {
+      forgetPush(userId, deviceId);
+      return;
+    }
+    checkEndpoint(endpoint, allowPrivate);
+    const devices = pushEndpoints.get(userId) ?? new Map<string, PushEndpoint>();
+    pushEndpoints.set(userId, devices);
+    devices.delete(deviceId);
+    devices.set(deviceId, { endpoint, ts: now() });
+    const [oldest] = devices.keys();
+    if (devices.size > MAX_DEVICES_PER_USER && oldest !== undefined) devices.delete(oldest);
+    savePushEndpoints();
+  }
+
+  async function wake(endpoint: string): Promise<void> {
+    try {
+      await http.request({
+        url: endpoint,
+        method: 'POST',
+        headers: { 'content-type': 'text/plain' },
+        body: 'wake',
+        timeoutMs: WAKE_TIMEOUT_MS,
+        maxBytes: MAX_REPLY_BYTES,
+        allowPrivate,
+      });
+    } catch {
+      // The device fetches its messages when it next starts by itself.
+    }
+  }
+
+  function wakePush(userId: string, onlyDevice?: string): void {
+    const devices = pushEndpoints.get(userId);
+    if (!devices) return;
+    const open = live.openDevices(userId);
+    for (const [deviceId, { endpoint }] of devices) {
+      if (open.has(deviceId) || (onlyDevice !== undefined && deviceId !== onlyDevice)) continue;
+      if (_pushLast.has(endpoint)) continue;
+      _pushLast.set(endpoint, true);
+      void wake(endpoint);
+    }
+  }
+
+  return { registerPush, forgetPush, wakePush };
+}
+
+function checkEndpoint(endpoint: string, allowPrivate: boolean): void {
+  const refuse = (text: string) => new AppError(text, { status: 400 });
+  const url = URL.parse(endpoint);
+  if (!url) throw refuse('Некорректный endpoint');
+  if (url.protocol !== 'https:') throw refuse('endpoint должен быть https');
+  if (endpoint.length > MAX_ENDPOINT) throw refuse('endpoint слишком длинный');
+  // Names are checked when they are connected to.
+  const host = url.hostname.replace(/^\[|\]$/g, '');
+  if (!allowPrivate && isIP(host) && !isPublicAddress(host)) throw refuse('Некорректный endpoint');
+}
+
+function loadEndpoints(store: Pick<Store, '_meta'>): Map<string, Map<string, PushEndpoint>> {
+  const endpoints = new Map<string, Map<string, PushEndpoint>>();
+  let flat: Record<string, PushEndpoint>;
+  try {
+    flat = JSON.parse(store._meta(ENDPOINTS_KEY) ?? '{}') as Record<string, PushEndpoint>;
+  } catch {
+    // Devices register again at their next start.
+    return endpoints;
+  }
+  for (const [key, record] of Object.entries(flat ?? {})) {
+    const cut = key.indexOf('\u0000');
+    if (cut < 1 || !record?.endpoint) continue;
+    const [userId, deviceId] = [key.slice(0, cut), key.slice(cut + 1)];
+    const devices = endpoints.get(userId);
+    if (devices) devices.set(deviceId, record);
+    else endpoints.set(userId, new Map([[deviceId, record]]));
+  }
+  return endpoints;
+}

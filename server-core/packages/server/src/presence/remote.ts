@@ -1,0 +1,107 @@
+/** Whether users of other servers are online, as their servers tell it. */
+import { BoundedMap } from '@tarvesk/platform';
+import type { Federation, Presence, Rules } from '../services.ts';
+
+const REMOTE_PRES_TTL = 60_000;
+const SCHED_ONLINE_POLL_MS = 60_000;
+const REQUEST_MS = 2000;
+/** A scheduled send can wait longer than a reader of a room's online count. */
+const PEER_REQUEST_MS = 10_000;
+const BATCH = 500;
+const SINGLE_QUESTIONS = 30;
+const MAX_REMEMBERED_USERS = 200_000;
+
+const PATH = '/_tarvesk/federation/v1/presence';
+
+interface KnownPresence {
+  online: boolean;
+  at: number;
+}
+
+export interface RemotePresence extends Pick<Presence, 'refreshRemotePresence'> {
+  /** As last heard, however long ago. */
+  wasOnline(userId: string): boolean;
+  isOnlineNow(userId: string): Promise<boolean>;
+}
+
+export interface RemotePresenceOptions {
+  rules: Pick<Rules, 'domainOf'>;
+  federation: Pick<Federation, 'federationAsk' | 'federationGet'>;
+  now: () => number;
+}
+
+export function createRemotePresence({ rules, federation, now }: RemotePresenceOptions): RemotePresence {
+  const _remotePres = new BoundedMap<string, KnownPresence>({ max: MAX_REMEMBERED_USERS });
+  const schedPresenceCache = new BoundedMap<string, boolean>({
+    max: MAX_REMEMBERED_USERS,
+    ttlMs: SCHED_ONLINE_POLL_MS,
+    now,
+  });
+
+  const remember = (userId: string, online: boolean) => _remotePres.set(userId, { online, at: now() });
+
+  /** Null when the server gave no answer. */
+  async function ask(domain: string, userId: string, timeoutMs: number): Promise<boolean | null> {
+    const path = `${PATH}?userId=${encodeURIComponent(userId)}`;
+    const reply = await federation.federationGet(domain, path, timeoutMs);
+    return reply && isSuccess(reply.status) ? member(reply.data, 'online') === true : null;
+  }
+
+  async function askEach(domain: string, userIds: readonly string[]): Promise<void> {
+    const questions = userIds.map(async (userId) => {
+      const online = await ask(domain, userId, REQUEST_MS);
+      if (online !== null) remember(userId, online);
+    });
+    await Promise.all(questions);
+  }
+
+  async function askServer(domain: string, userIds: readonly string[]): Promise<void> {
+    const asked = userIds.slice(0, BATCH);
+    const reply = await federation.federationAsk(domain, `${PATH}-batch`, { userIds: asked }, REQUEST_MS);
+    if (!reply) return;
+    if (!isSuccess(reply.status)) {
+      // The server knows only the single question.
+      await askEach(domain, asked.slice(0, SINGLE_QUESTIONS));
+      return;
+    }
+    const presence = member(reply.data, 'presence');
+    for (const userId of asked) remember(userId, member(member(presence, userId), 'online') === true);
+  }
+
+  async function refreshRemotePresence(userIds: readonly string[]): Promise<void> {
+    const staleSince = now() - REMOTE_PRES_TTL;
+    const byDomain = new Map<string, string[]>();
+    for (const userId of userIds) {
+      const domain = rules.domainOf(userId);
+      const known = _remotePres.get(userId);
+      if (!domain || (known && known.at > staleSince)) continue;
+      const group = byDomain.get(domain);
+      if (group) group.push(userId);
+      else byDomain.set(domain, [userId]);
+    }
+    await Promise.all([...byDomain].map(([domain, group]) => askServer(domain, group)));
+  }
+
+  async function isOnlineNow(userId: string): Promise<boolean> {
+    const known = schedPresenceCache.get(userId);
+    if (known !== undefined) return known;
+    const domain = rules.domainOf(userId);
+    const online = domain ? ((await ask(domain, userId, PEER_REQUEST_MS)) ?? false) : false;
+    schedPresenceCache.set(userId, online);
+    return online;
+  }
+
+  return {
+    refreshRemotePresence,
+    wasOnline: (userId) => _remotePres.get(userId)?.online ?? false,
+    isOnlineNow,
+  };
+}
+
+const isSuccess = (status: number): boolean => status >= 200 && status < 300;
+
+/** An own member of a peer's answer, whatever that is. */
+const member = (value: unknown, name: string): unknown =>
+  typeof value === 'object' && value !== null && Object.hasOwn(value, name)
+    ? Reflect.get(value, name)
+    : undefined;

@@ -1,0 +1,61 @@
+/** How many participants of a room are online. */
+import { BoundedMap } from '@tarvesk/platform';
+import type { Presence, RoomParticipants, Rules } from '../services.ts';
+import type { LocalPresence } from './local.ts';
+import type { RemotePresence } from './remote.ts';
+
+const ROOM_ONLINE_TTL = 30_000;
+const WAIT_FOR_SERVERS_MS = 2500;
+/** Larger rooms are counted from what is known. */
+const MAX_ASKED_USERS = 2000;
+const MAX_REMEMBERED_ROOMS = 10_000;
+
+export type RoomPresence = Pick<Presence, 'roomUsers' | 'roomOnlineCount' | 'roomOnlineCountFresh'>;
+
+interface RoomPresenceOptions {
+  rules: Pick<Rules, 'isLocal'>;
+  local: Pick<LocalPresence, 'presenceView'>;
+  remote: Pick<RemotePresence, 'refreshRemotePresence' | 'wasOnline'>;
+  now: () => number;
+}
+
+export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOptions): RoomPresence {
+  const _roomOnline = new BoundedMap<string, number>({
+    max: MAX_REMEMBERED_ROOMS,
+    ttlMs: ROOM_ONLINE_TTL,
+    now,
+  });
+
+  const isOnline = (userId: string): boolean =>
+    rules.isLocal(userId) ? local.presenceView(userId).online : remote.wasOnline(userId);
+
+  const roomOnlineCount = (room: RoomParticipants | null): number =>
+    room ? roomUsers(room).filter(isOnline).length : 0;
+
+  async function roomOnlineCountFresh(room: RoomParticipants | null): Promise<number> {
+    if (!room) return 0;
+    const known = _roomOnline.get(room.id);
+    if (known !== undefined) return known;
+    const elsewhere = roomUsers(room).filter((userId) => !rules.isLocal(userId));
+    if (elsewhere.length > 0 && elsewhere.length <= MAX_ASKED_USERS) {
+      await within(WAIT_FOR_SERVERS_MS, remote.refreshRemotePresence(elsewhere));
+    }
+    const count = roomOnlineCount(room);
+    _roomOnline.set(room.id, count);
+    return count;
+  }
+
+  return { roomUsers, roomOnlineCount, roomOnlineCountFresh };
+}
+
+function roomUsers({ owner, admins, moderators, members, subscribers }: RoomParticipants): string[] {
+  const users = [owner, ...[admins, moderators, members, subscribers].flatMap((group) => group ?? [])];
+  return [...new Set(users)].filter((userId) => typeof userId === 'string').filter(Boolean);
+}
+
+/** Gives up waiting after `ms`; the work goes on all the same. */
+function within(ms: number, work: Promise<void>): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const timer = setTimeout(resolve, ms);
+  return Promise.race([work, promise]).finally(() => clearTimeout(timer));
+}

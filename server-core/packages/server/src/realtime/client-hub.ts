@@ -1,0 +1,198 @@
+/** Accepts the realtime connections of clients, and every other WebSocket upgrade on its behalf. */
+import type { EventEmitter } from 'node:events';
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { type RawData, type Server, WebSocket, WebSocketServer } from 'ws';
+import { tokHash } from '../accounts/index.ts';
+import type { Presence, PushWake } from '../services.ts';
+import type { Store } from '../store/index.ts';
+import type { RelayHub } from './call-relay.ts';
+import { ClientSocket, sendFrame } from './client-socket.ts';
+import { createConnectPush } from './connect-push.ts';
+import type { LiveSockets } from './live.ts';
+import type { WaitingStore } from './waiting.ts';
+
+const CLIENT_PATH = '/_tarvesk/ws';
+const RELAY_PATH = '/_tarvesk/relay';
+const MAX_MESSAGE_BYTES = 64 * 1024;
+/** The only message a client has to send is a ping; longer ones merely show that it is alive. */
+const MAX_PING_BYTES = 256;
+
+export interface ClientHub {
+  readonly wss: Server<typeof ClientSocket>;
+  handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+  /** Drops the sockets that have been silent since the last call, and those whose login has ended. */
+  heartbeat(): void;
+  close(): void;
+}
+
+interface ClientHubOptions {
+  store: WaitingStore &
+    Pick<Store, 'getToken' | 'isLoginAlive' | 'setLastSeen' | 'setAckMode' | 'getAck' | 'ackDevice'>;
+  live: LiveSockets;
+  presence: Pick<Presence, 'isPresenceClient'>;
+  wakePush: PushWake['wakePush'];
+  relay: Pick<RelayHub, 'handleUpgrade'>;
+  now: () => number;
+}
+
+export function createClientHub({
+  store,
+  live,
+  presence,
+  wakePush,
+  relay,
+  now,
+}: ClientHubOptions): ClientHub {
+  const sendPending = createConnectPush({ store, now });
+  const wss = new WebSocketServer({
+    noServer: true,
+    WebSocket: ClientSocket,
+    maxPayload: MAX_MESSAGE_BYTES,
+    perMessageDeflate: false,
+  });
+
+  /** Clients that report their activity are seen when they do, not when they hold a socket. */
+  function noteSeen(userId: string): void {
+    try {
+      if (!presence.isPresenceClient(userId)) store.setLastSeen(userId, now());
+    } catch {
+      // Called from socket events, where a failure would end the process.
+    }
+  }
+
+  function onMessage(this: ClientSocket, data: RawData): void {
+    this.isAlive = true;
+    const ping = pingOf(data);
+    if (ping) sendFrame(this, { type: 'pong', t: ping.t, now: now() });
+  }
+
+  /** A login that has ended leaves no trace: its account may be gone as well. */
+  function leave(socket: ClientSocket): void {
+    live.remove(socket);
+    if (socket._login) noteSeen(socket._userId);
+    socket._login = '';
+  }
+
+  function onClose(this: ClientSocket): void {
+    leave(this);
+  }
+
+  /** Where the device's history starts for it. It may have restored a backup older than what it once confirmed. */
+  function startOf(socket: ClientSocket, since: number): { from: number; ack?: number } {
+    const { _userId, _deviceId } = socket;
+    if (!socket._ack) return { from: since };
+    store.setAckMode(_userId, _deviceId);
+    const ack = store.getAck(_userId, _deviceId);
+    if (ack !== null) return { from: Math.min(since, ack), ack };
+    store.ackDevice(_userId, _deviceId, since);
+    return { from: since, ack: since };
+  }
+
+  function serve(socket: ClientSocket, query: URLSearchParams): void {
+    // One set of listeners serves all sockets; each finds its own as `this`.
+    const events: EventEmitter = socket;
+    events.on('error', ignoreError);
+    const token = query.get('token') ?? '';
+    const login = store.getToken(token);
+    if (!login) {
+      socket.close(4001, 'нет токена');
+      return;
+    }
+
+    socket._userId = login.userId;
+    socket._deviceId = login.deviceId || query.get('device') || null;
+    socket._login = tokHash(token);
+    // Nameless clients would share one position, each confirming what the others have not seen.
+    socket._ack = query.get('ack') === '1' && socket._deviceId !== null;
+    live.add(socket);
+    events.on('pong', markAlive).on('message', onMessage).on('close', onClose);
+    noteSeen(login.userId);
+
+    const { from, ack } = startOf(socket, positionOf(query.get('since')));
+    sendFrame(socket, { type: 'ready', ack });
+    sendPending(socket, from);
+  }
+
+  function accept(request: IncomingMessage, socket: Duplex, head: Buffer, query: URLSearchParams): void {
+    wss.handleUpgrade(request, socket, head, (client) => {
+      try {
+        serve(client, query);
+      } catch {
+        // A store that fails now may not fail in a moment: the client connects again.
+        client.terminate();
+      }
+    });
+  }
+
+  function handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    const url = URL.parse(request.url ?? '', 'http://localhost');
+    if (url?.pathname === CLIENT_PATH) accept(request, socket, head, url.searchParams);
+    else if (url?.pathname === RELAY_PATH) relay.handleUpgrade(request, socket, head);
+    else socket.destroy();
+  }
+
+  const hasUnconfirmed = ({ _userId, _deviceId }: ClientSocket): boolean =>
+    store.historyTextSince(_userId, store.getAck(_userId, _deviceId) ?? 0, _deviceId, 1).length > 0;
+
+  /** A sleeping phone looks connected until now, so nobody has woken it for what came meanwhile. */
+  function dropSilent(socket: ClientSocket): void {
+    const { _userId, _deviceId, _ack, _login } = socket;
+    leave(socket);
+    socket.terminate();
+    if (_login && _ack && _deviceId && hasUnconfirmed(socket)) wakePush(_userId, _deviceId);
+  }
+
+  function heartbeat(): void {
+    const usersOfDeadLogins = new Set<string>();
+    for (const socket of wss.clients) {
+      if (!socket.isAlive) {
+        dropSilent(socket);
+        continue;
+      }
+      socket.isAlive = false;
+      if (socket.readyState === WebSocket.OPEN) socket.ping();
+      if (socket._login && !store.isLoginAlive(socket._login)) usersOfDeadLogins.add(socket._userId);
+    }
+    for (const userId of usersOfDeadLogins) live.closeDeadLogins(userId);
+  }
+
+  return {
+    wss,
+    handleUpgrade,
+    heartbeat,
+    close() {
+      wss.close();
+      for (const socket of wss.clients) {
+        leave(socket);
+        socket.terminate();
+      }
+    },
+  };
+}
+
+/** The highest history number the client holds; anything that is no position counts as none. */
+function positionOf(text: string | null): number {
+  const position = Math.floor(Number(text));
+  return Number.isSafeInteger(position) && position > 0 ? position : 0;
+}
+
+function pingOf(data: RawData): { t: unknown } | null {
+  if (!Buffer.isBuffer(data) || data.length > MAX_PING_BYTES) return null;
+  let message: unknown;
+  try {
+    message = JSON.parse(data.toString());
+  } catch {
+    return null;
+  }
+  if (typeof message !== 'object' || message === null || !('type' in message) || message.type !== 'ping')
+    return null;
+  return { t: 't' in message ? (message.t ?? 0) : 0 };
+}
+
+function markAlive(this: ClientSocket): void {
+  this.isAlive = true;
+}
+
+/** A broken socket closes by itself. */
+function ignoreError(): void {}

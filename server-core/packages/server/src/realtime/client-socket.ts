@@ -1,0 +1,37 @@
+/** One open connection of a user's device, and the only way bytes are put on it. */
+import { WebSocket } from 'ws';
+
+/**
+ * What may wait for a slow device. One envelope of the largest size fits; a device further behind is cut off and
+ * gets the rest from its queues when it returns.
+ */
+const MAX_WAITING_BYTES = 32 * 1024 * 1024;
+
+const AS_TEXT = { binary: false } as const;
+
+/** Plain fields and shared listeners: tens of thousands of these are open at once. */
+export class ClientSocket extends WebSocket {
+  _userId = '';
+  _deviceId: string | null = null;
+  /** The stored form of the token it came with; empty once that login has ended. */
+  _login = '';
+  /** The device confirms what it has stored. */
+  _ack = false;
+  /** When waiting records were last looked through for this socket. */
+  _pushAt = 0;
+  isAlive = true;
+}
+
+/** False when the socket takes nothing any more. `text` may also be its bytes, shared by many sockets. */
+export function sendText(socket: ClientSocket, text: string | Buffer): boolean {
+  if (socket.readyState !== WebSocket.OPEN) return false;
+  if (socket.bufferedAmount > MAX_WAITING_BYTES) {
+    socket.terminate();
+    return false;
+  }
+  socket.send(text, AS_TEXT);
+  return true;
+}
+
+export const sendFrame = (socket: ClientSocket, frame: object): boolean =>
+  sendText(socket, JSON.stringify(frame));

@@ -1,0 +1,40 @@
+/** What a device missed, sent as soon as it connects. */
+import { type ClientSocket, sendFrame, sendText } from './client-socket.ts';
+import { messageFrame } from './frames.ts';
+import { isFull, PUSH_CAP, type WaitingStore, waitingEvents, waitingMessages } from './waiting.ts';
+
+/** A device that catches up must not be flooded with old calls to rebuild its encryption state. */
+const REKEY_LIFE_MS = 600_000;
+
+export type SendPending = (socket: ClientSocket, from: number) => void;
+
+export function createConnectPush({ store, now }: { store: WaitingStore; now: () => number }): SendPending {
+  /** False when the socket has been cut off meanwhile. */
+  function sendMessages(socket: ClientSocket, from: number): boolean {
+    const rekeysSince = now() - REKEY_LIFE_MS;
+    let read = 0;
+    for (const { text, seq, at } of waitingMessages(store, socket, from)) {
+      read++;
+      const isStaleRekey = at < rekeysSince && isRekey(text);
+      if (!isStaleRekey && !sendText(socket, messageFrame(text, seq, at))) return false;
+      if (socket._ack && isFull(socket)) return sendFrame(socket, { type: 'backlog', more: true });
+    }
+    if (socket._ack && read >= PUSH_CAP) return sendFrame(socket, { type: 'backlog', more: true });
+    return true;
+  }
+
+  return (socket, from) => {
+    socket._pushAt = now();
+    if (!sendMessages(socket, from)) return;
+    for (const { frame } of waitingEvents(store, socket, { advance: !socket._ack, now: now() })) {
+      if (!sendFrame(socket, frame)) return;
+    }
+  };
+}
+
+/** Nearly every envelope is told apart without being parsed. */
+function isRekey(text: string): boolean {
+  if (!text.includes('"rekey"')) return false;
+  const envelope: unknown = JSON.parse(text);
+  return typeof envelope === 'object' && envelope !== null && 'rekey' in envelope && Boolean(envelope.rekey);
+}

@@ -1,0 +1,103 @@
+/** The open client sockets of the server's users, and every push to them. */
+import type { Live } from '../services.ts';
+import type { HistoryEntry } from '../store/history.ts';
+import type { Store } from '../store/index.ts';
+import { type ClientSocket, sendFrame, sendText } from './client-socket.ts';
+import { messageFrame, type RealtimeFrame } from './frames.ts';
+
+/** Lets the device read why, before its socket closes. */
+const FAREWELL_MS = 300;
+const LOGIN_ENDED = { code: 4003, reason: 'устройство отозвано' } as const;
+
+export interface LiveSockets extends Live {
+  add(socket: ClientSocket): void;
+  remove(socket: ClientSocket): void;
+  sockets(): Iterable<ClientSocket>;
+}
+
+export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }): LiveSockets {
+  const live = new Map<string, Set<ClientSocket>>();
+  const socketsOf = (userId: string): Iterable<ClientSocket> => live.get(userId) ?? [];
+
+  function add(socket: ClientSocket): void {
+    const open = live.get(socket._userId);
+    if (open) open.add(socket);
+    else live.set(socket._userId, new Set([socket]));
+  }
+
+  function remove(socket: ClientSocket): void {
+    const open = live.get(socket._userId);
+    if (open?.delete(socket) && open.size === 0) live.delete(socket._userId);
+  }
+
+  function* sockets(): Iterable<ClientSocket> {
+    for (const open of live.values()) yield* open;
+  }
+
+  const isFor =
+    (toDevice: string | null | undefined) =>
+    ({ _deviceId }: ClientSocket): boolean =>
+      !toDevice || _deviceId === toDevice;
+
+  /** Returns how many sockets took the frame. It is written out only when somebody listens, and once for all. */
+  function push(userId: string, wanted: (socket: ClientSocket) => boolean, text: () => string): number {
+    let bytes: Buffer | undefined;
+    let sent = 0;
+    for (const socket of socketsOf(userId)) {
+      if (!wanted(socket)) continue;
+      bytes ??= Buffer.from(text());
+      if (sendText(socket, bytes)) sent++;
+      else remove(socket);
+    }
+    return sent;
+  }
+
+  function notify(userId: string, { envelope, seq, at, toDevice }: HistoryEntry, text?: string): void {
+    push(userId, isFor(toDevice), () => messageFrame(text ?? JSON.stringify(envelope), seq, at));
+  }
+
+  function notifyEvent(userId: string, frame: RealtimeFrame, toDevice?: string | null): void {
+    push(userId, isFor(toDevice), () => JSON.stringify(frame));
+  }
+
+  function notifyOthers(userId: string, frame: RealtimeFrame, exceptDevice: string | null): number {
+    const isOther = ({ _deviceId }: ClientSocket) => !exceptDevice || _deviceId !== exceptDevice;
+    return push(userId, isOther, () => JSON.stringify(frame));
+  }
+
+  /** From this moment nothing reaches these sockets but the frame that tells them why. */
+  function dismiss(sockets: readonly ClientSocket[], frame: RealtimeFrame | undefined): void {
+    if (sockets.length === 0) return;
+    for (const socket of sockets) {
+      remove(socket);
+      socket._login = '';
+      if (frame) sendFrame(socket, frame);
+    }
+    setTimeout(() => {
+      for (const socket of sockets) socket.close(LOGIN_ENDED.code, LOGIN_ENDED.reason);
+    }, FAREWELL_MS).unref();
+  }
+
+  function closeDeadLogins(userId: string, frame?: RealtimeFrame, revokedDevice?: string): void {
+    const isDead = ({ _login, _deviceId }: ClientSocket) =>
+      (revokedDevice !== undefined && _deviceId === revokedDevice) || !store.isLoginAlive(_login);
+    dismiss([...socketsOf(userId)].filter(isDead), frame);
+  }
+
+  return {
+    add,
+    remove,
+    sockets,
+    notify,
+    notifyEvent,
+    notifyOthers,
+    isOpen: (userId) => live.has(userId),
+    openDevices(userId) {
+      const devices = new Set<string>();
+      for (const { _deviceId } of socketsOf(userId)) if (_deviceId) devices.add(_deviceId);
+      return devices;
+    },
+    closeDeadLogins,
+    closeUser: (userId, frame) => dismiss([...socketsOf(userId)], frame),
+  };
+}

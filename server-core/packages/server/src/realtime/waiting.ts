@@ -1,0 +1,53 @@
+/** What the store still holds for the device of a socket, read in portions that fit the memory. */
+import type { HistoryText } from '../store/history.ts';
+import type { Store } from '../store/index.ts';
+import { QUEUE_KINDS } from '../store/queues.ts';
+import type { ClientSocket } from './client-socket.ts';
+import { queueFrame } from './frames.ts';
+
+/** The most history entries, and the most records of each queue kind, sent in one batch. */
+export const PUSH_CAP = 300;
+
+/** A single envelope may be 25 MiB, so a batch also ends when this much is read, or waits in the socket. */
+const BATCH_BYTES = 4 * 1024 * 1024;
+
+export const isFull = (socket: ClientSocket): boolean => socket.bufferedAmount > BATCH_BYTES;
+
+export type WaitingStore = Pick<Store, 'historyTextSince' | 'drainQueues'>;
+
+export function* waitingMessages(
+  store: WaitingStore,
+  { _userId, _deviceId }: ClientSocket,
+  from: number,
+): Generator<HistoryText> {
+  let position = from;
+  for (let read = 0; read < PUSH_CAP; ) {
+    const entries = store.historyTextSince(_userId, position, _deviceId, PUSH_CAP - read, BATCH_BYTES);
+    yield* entries;
+    const last = entries.at(-1);
+    if (!last) return;
+    position = last.seq;
+    read += entries.length;
+  }
+}
+
+export interface WaitingEvent {
+  frame: object;
+  /** When the event itself happened; 0 for records that do not say. */
+  at: number;
+}
+
+/** With `advance`, what has been read counts as delivered; else the device has to confirm it. */
+export function* waitingEvents(
+  store: WaitingStore,
+  { _userId, _deviceId }: ClientSocket,
+  { advance, now }: { advance: boolean; now: number },
+): Generator<WaitingEvent> {
+  const queues = store.drainQueues(_userId, _deviceId, { advance, limit: PUSH_CAP, maxBytes: BATCH_BYTES });
+  for (const kind of QUEUE_KINDS) {
+    for (const record of queues[kind]) {
+      const frame = queueFrame(kind, record, now);
+      if (frame) yield { frame, at: Number(record.at) || 0 };
+    }
+  }
+}

@@ -1,0 +1,104 @@
+/** The administrator's saved settings: read at start, laid over the configuration, saved after every change. */
+import { errorMessage } from '@tarvesk/platform';
+import type { Config } from '../config/index.ts';
+import { isValidRetention } from '../retention.ts';
+import type { Store } from '../store/index.ts';
+import { newNodeToken } from '../udp-fleet.ts';
+
+export interface UdpSettings {
+  mode: 'off' | 'auto' | 'custom';
+  host: string;
+  rzPort: number;
+  relayPort: number;
+  nodeToken?: string;
+}
+
+export interface TierSettings {
+  days: number;
+  minKb: number;
+  groupHours?: number;
+  cacheHours?: number;
+  drives: { id: string; label: string; addedAt: number }[];
+  allMedia?: boolean;
+}
+
+export interface AdminCfg {
+  domains?: string[];
+  cluster?: Record<string, unknown>;
+  udp?: UdpSettings;
+  updateMirror?: 'auto' | 'download' | 'ru' | 'world';
+  tier?: TierSettings;
+  historyRetention?: string;
+  storagePaths?: string[];
+  storageMaxBytes?: number;
+}
+
+const DEFAULT_UDP: UdpSettings = { mode: 'auto', host: '', rzPort: 8811, relayPort: 8812 };
+const KEY = 'admin:cfg';
+const UNREADABLE_KEY = 'admin:cfg:unreadable';
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export interface AdminSettings {
+  readonly adminCfg: AdminCfg;
+  /** False when the database refused the write. */
+  saveAdminCfg(): boolean;
+}
+
+export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: string) => void): AdminSettings {
+  const text = store._meta(KEY);
+  let adminCfg: AdminCfg = {};
+  if (text) {
+    try {
+      const parsed: unknown = JSON.parse(text);
+      if (!isRecord(parsed)) throw new Error('не объект');
+      adminCfg = parsed;
+    } catch (error) {
+      // The next save would replace the text, and with it every setting that a person could still read from it.
+      store._meta(UNREADABLE_KEY, text);
+      log(
+        `⚠ настройки администратора не читаются (${errorMessage(error)}), копия сохранена в «${UNREADABLE_KEY}»`,
+      );
+    }
+  }
+  const saveAdminCfg = () => {
+    try {
+      store._meta(KEY, JSON.stringify(adminCfg));
+      return true;
+    } catch (error) {
+      log(`⚠ настройки администратора не сохранены: ${errorMessage(error)}`);
+      return false;
+    }
+  };
+  return { adminCfg, saveAdminCfg };
+}
+
+/** Lays the saved settings over the live configuration. */
+export function applyAdminSettings(
+  cfg: Config,
+  { historyRetention, storageMaxBytes, cluster }: AdminCfg,
+): void {
+  if (historyRetention && isValidRetention(historyRetention)) cfg.historyRetention = historyRetention;
+  if (Number(storageMaxBytes) > 0) cfg.storageMaxBytes = Number(storageMaxBytes);
+  if (isRecord(cluster)) cfg.cluster = { ...cfg.cluster, ...cluster };
+}
+
+export const udpSettings = ({ udp }: AdminCfg): UdpSettings => udp ?? DEFAULT_UDP;
+
+export function fillUdpSettings({ adminCfg, saveAdminCfg }: AdminSettings): void {
+  if (!isRecord(adminCfg.udp)) adminCfg.udp = { ...DEFAULT_UDP };
+  if (adminCfg.udp.nodeToken) return;
+  adminCfg.udp.nodeToken = newNodeToken();
+  saveAdminCfg();
+}
+
+export function servedDomains(cfg: Config, saved: readonly unknown[] | undefined): string[] {
+  const base = [saved, cfg.domains].find((list) => Array.isArray(list) && list.length > 0) ?? [cfg.domain];
+  const domains = base.map((domain) => String(domain).trim().toLowerCase()).filter(Boolean);
+  return domains.includes(cfg.domain) ? domains : [cfg.domain, ...domains];
+}
+
+export function fillTierSettings(adminCfg: AdminCfg): void {
+  if (!isRecord(adminCfg.tier)) adminCfg.tier = { days: 0, minKb: 256, drives: [] };
+}

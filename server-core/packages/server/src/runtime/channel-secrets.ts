@@ -1,0 +1,17 @@
+/** Older versions kept the keys of private channels on the server; they are removed at every start. */
+import type { Store } from '../store/index.ts';
+
+export function dropPrivateChannelSecrets(
+  store: Pick<Store, 'allRooms' | 'clearChannelSecrets'>,
+  print: (line: string) => void,
+): void {
+  try {
+    const removed = store
+      .allRooms()
+      .filter(({ type, privacy }) => type === 'channel' && privacy !== 'public')
+      .reduce((sum, { id }) => sum + store.clearChannelSecrets(id), 0);
+    if (removed > 0) print(`[homeserver] ключи частных каналов удалены с сервера: ${removed}`);
+  } catch {
+    // The next start tries again.
+  }
+}

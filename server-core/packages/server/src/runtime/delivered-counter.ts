@@ -1,0 +1,25 @@
+/** Counts the messages delivered here, for the network's statistics: a number, no senders, no recipients. */
+import type { DeliveredCounter } from '../services.ts';
+import type { Store } from '../store/index.ts';
+
+const KEY = 'stats_delivered_total';
+
+export function createDeliveredCounter(store: Pick<Store, '_meta'>): DeliveredCounter {
+  let total = Number(store._meta(KEY)) || 0;
+  let dirty = false;
+  return {
+    bumpDelivered(count = 1) {
+      total += count;
+      dirty = true;
+    },
+    persistDelivered() {
+      if (!dirty) return;
+      try {
+        store._meta(KEY, String(total));
+        dirty = false;
+      } catch {
+        // Still dirty: the next save in 30 s tries again.
+      }
+    },
+  };
+}

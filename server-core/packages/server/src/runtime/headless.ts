@@ -1,0 +1,51 @@
+/** The headless entry: sound defaults for a server that nobody configured, and an end that tells why. */
+import { errorMessage } from '@tarvesk/platform';
+import { loadConfig, settingsFileProblem } from '../config/index.ts';
+import type { HomeserverHandle } from '../server.ts';
+import type { Overrides } from './settings.ts';
+
+const DEFAULT_STORE = 'data/store.sqlite';
+/** A port that a normal user may open. */
+const DEFAULT_PORT = 8801;
+const SHUTDOWN_LIMIT_MS = 5000;
+
+function headlessDefaults(): Overrides {
+  const { TARVESK_CONFIG, TARVESK_PORT, TARVESK_PORTS } = process.env;
+  const overrides: Overrides = { __standalone: true };
+  if (!loadConfig().storePath) overrides.storePath = DEFAULT_STORE;
+  if (!TARVESK_CONFIG && !TARVESK_PORT && !TARVESK_PORTS) overrides.ports = [DEFAULT_PORT];
+  return overrides;
+}
+
+function fail(reason: string): never {
+  process.stderr.write(`[homeserver] ⚠ сервер не запущен: ${reason}\n`);
+  process.exit(1);
+}
+
+export async function runHeadless(
+  createServer: (overrides: Overrides) => Promise<HomeserverHandle>,
+): Promise<void> {
+  process.on('uncaughtException', (error) =>
+    console.error('[homeserver] uncaughtException (продолжаем):', errorMessage(error)),
+  );
+  process.on('unhandledRejection', (reason) =>
+    console.error('[homeserver] unhandledRejection (продолжаем):', errorMessage(reason)),
+  );
+
+  const problem = settingsFileProblem(process.env);
+  if (problem) fail(problem);
+  const server = await createServer(headlessDefaults()).catch((error: unknown) => fail(errorMessage(error)));
+  if (server.boundPorts.length === 0) {
+    server.closeAll();
+    fail('ни один порт не открылся (заняты или запрещены)');
+  }
+
+  const stop = () => {
+    server.closeAll();
+    const exit = () => process.exit(0);
+    setTimeout(exit, SHUTDOWN_LIMIT_MS).unref();
+    void server.closed.then(exit);
+  };
+  process.once('SIGTERM', stop);
+  process.once('SIGINT', stop);
+}

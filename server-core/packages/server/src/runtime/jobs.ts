@@ -1,0 +1,29 @@
+/** The table of the homeserver's periodic jobs. */
+
+import type { RelayHub } from '../realtime/call-relay.ts';
+import type { ClientHub } from '../realtime/client-hub.ts';
+import type { LiveSockets } from '../realtime/live.ts';
+import { createRepush, repushEveryMs, repushMsFromEnv } from '../realtime/repush.ts';
+import type { Services } from '../services.ts';
+import type { PeriodicJob } from './periodic-jobs.ts';
+
+interface JobNeeds {
+  readonly services: Services;
+  readonly live: LiveSockets;
+  readonly hub: Pick<ClientHub, 'heartbeat'>;
+  readonly relay: Pick<RelayHub, 'heartbeat'>;
+}
+
+export function homeserverJobs({ services, live, hub, relay }: JobNeeds): PeriodicJob[] {
+  const { store, now, drainOutbox, drainScheduled, persistDelivered } = services;
+  const repushMs = repushMsFromEnv();
+  const { repushUnacked } = createRepush({ store, live, repushMs, now });
+  return [
+    { name: 'повторная отправка', everyMs: repushEveryMs(repushMs), run: repushUnacked },
+    { name: 'пульс соединений', everyMs: 30_000, run: hub.heartbeat },
+    { name: 'пульс звонков', everyMs: 30_000, run: relay.heartbeat },
+    { name: 'исходящая федерация', everyMs: 20_000, run: drainOutbox },
+    { name: 'отложенные отправки', everyMs: 20_000, run: drainScheduled },
+    { name: 'счётчик доставки', everyMs: 30_000, run: persistDelivered },
+  ];
+}

@@ -1,0 +1,87 @@
+/** Opening the ports: each serves the same handler, some of them over TLS; a port that is taken is skipped. */
+import { readFileSync } from 'node:fs';
+import { createServer as createHttpServer, type RequestListener, type Server } from 'node:http';
+import { createServer as createHttpsServer } from 'node:https';
+import type { Socket } from 'node:net';
+import { errorMessage } from '@tarvesk/platform';
+import type { Config } from '../config/index.ts';
+import type { Overrides } from './settings.ts';
+
+export type UpgradeHandler = (
+  request: import('node:http').IncomingMessage,
+  socket: Socket,
+  head: Buffer,
+) => void;
+
+export interface TlsOptions {
+  readonly cert: Buffer;
+  readonly key: Buffer;
+}
+
+export interface Listeners {
+  /** In the order in which they finished binding. */
+  readonly servers: readonly Server[];
+  readonly boundPorts: readonly number[];
+  readonly primary: Server | undefined;
+}
+
+export function portList(cfg: Config, overrides: Overrides): number[] {
+  const configured = Array.isArray(cfg.ports) && cfg.ports.length > 0 ? cfg.ports : [cfg.port];
+  const ports = Array.isArray(overrides.ports) ? overrides.ports : overrides.port ? [cfg.port] : configured;
+  return [...new Set(ports)].filter((port) => Number.isInteger(port) && port > 0);
+}
+
+export function readTls(cfg: Config, log: (line: string) => void): TlsOptions | null {
+  if (!cfg.tlsCert || !cfg.tlsKey) return null;
+  try {
+    return { cert: readFileSync(cfg.tlsCert), key: readFileSync(cfg.tlsKey) };
+  } catch (error) {
+    log(`⚠ TLS не загружен (${errorMessage(error)}) — TLS-порты будут обычным HTTP`);
+    return null;
+  }
+}
+
+const SILENT_ERRORS = new Set(['EADDRINUSE', 'EACCES']);
+
+interface OpenOptions {
+  readonly ports: readonly number[];
+  readonly cfg: Config;
+  readonly tls: TlsOptions | null;
+  readonly handler: RequestListener;
+  readonly upgrade: UpgradeHandler;
+  readonly log: (line: string) => void;
+}
+
+export async function openListeners({
+  ports,
+  cfg,
+  tls,
+  handler,
+  upgrade,
+  log,
+}: OpenOptions): Promise<Listeners> {
+  const bound: { port: number; server: Server }[] = [];
+  const open = (port: number) =>
+    new Promise<void>((done) => {
+      const server =
+        tls && cfg.tlsPorts.includes(port) ? createHttpsServer(tls, handler) : createHttpServer(handler);
+      server.on('upgrade', upgrade);
+      server.once('error', (error: NodeJS.ErrnoException) => {
+        if (!SILENT_ERRORS.has(error.code ?? ''))
+          log(`порт :${port} пропущен: ${error.code ?? error.message}`);
+        done();
+      });
+      server.listen(port, () => {
+        server.removeAllListeners('error');
+        server.on('error', (error) => log(`⚠ порт :${port}: ${errorMessage(error)}`));
+        bound.push({ port, server });
+        done();
+      });
+    });
+  await Promise.all(ports.map(open));
+  return {
+    servers: bound.map(({ server }) => server),
+    boundPorts: bound.map(({ port }) => port).sort((a, b) => a - b),
+    primary: (bound.find(({ port }) => port === cfg.port) ?? bound[0])?.server,
+  };
+}

@@ -1,0 +1,39 @@
+/** Gives each group of routes what it needs. */
+import { accountRoutes } from '../http/accounts/index.ts';
+import { clientConfigRoutes } from '../http/documents/client-config.ts';
+import { discoveryRoutes } from '../http/documents/discovery.ts';
+import { healthRoutes } from '../http/documents/health.ts';
+import { udpAnnounceRoutes } from '../http/documents/udp-announce.ts';
+import { federationRoutes } from '../http/federation/index.ts';
+import { messageRoutes } from '../http/messages/index.ts';
+import { peopleRoutes } from '../http/people/index.ts';
+import type { Route } from '../http/route.ts';
+import { routeOrder } from '../http/route-order.ts';
+import type { ServerIdentity } from '../identity.ts';
+import type { Services } from '../services.ts';
+import type { UdpFleet } from '../udp-fleet.ts';
+
+interface RouteNeeds {
+  readonly services: Services;
+  readonly identity: ServerIdentity;
+  readonly fleet: UdpFleet;
+}
+
+export function homeserverRoutes({ services, identity, fleet }: RouteNeeds): Route[] {
+  const { cfg } = services;
+  return routeOrder({
+    discovery: discoveryRoutes(services, identity, false),
+    udpAnnounce: udpAnnounceRoutes(services, fleet),
+    health: healthRoutes(services, () => null),
+    clientConfig: clientConfigRoutes(
+      services,
+      fleet,
+      () => [],
+      () => ({ freeQuotaGb: cfg.driveFreeQuotaGb, graceDays: cfg.driveGraceDays }),
+    ),
+    accounts: accountRoutes(services),
+    people: peopleRoutes(services),
+    messages: messageRoutes(services),
+    federation: federationRoutes(services),
+  });
+}

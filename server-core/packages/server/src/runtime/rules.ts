@@ -1,0 +1,34 @@
+/** The rules that hold for the whole server: whose domain is ours, who is local, who administers. */
+import type { Config } from '../config/index.ts';
+import type { Rules } from '../services.ts';
+import type { Store } from '../store/index.ts';
+import { createClientIp } from './client-ip.ts';
+
+export function createRules(
+  cfg: Pick<Config, 'domain' | 'admins' | 'trustedProxies'>,
+  domains: readonly string[],
+  store: Pick<Store, 'getAccount'>,
+): Rules {
+  const served = new Set(domains);
+  const adminSet = new Set(
+    cfg.admins.filter(Boolean).map((name) => (name.includes(':') ? name : `${name}:${cfg.domain}`)),
+  );
+  const isOurDomain = (domain: unknown) => served.has(String(domain ?? '').toLowerCase());
+  const domainOf = (userId: unknown) => {
+    const pieces = String(userId ?? '').split(':');
+    return pieces.length === 2 ? pieces[1] : undefined;
+  };
+  return {
+    domain: cfg.domain,
+    domains,
+    adminSet,
+    isOurDomain,
+    domainOf,
+    isLocal: (userId) => isOurDomain(domainOf(userId)),
+    isAdminUser: (userId) =>
+      typeof userId === 'string' &&
+      userId !== '' &&
+      (Boolean(store.getAccount(userId)?.isAdmin) || adminSet.has(userId)),
+    clientIp: createClientIp(cfg.trustedProxies),
+  };
+}

@@ -1,0 +1,45 @@
+/** What construction knows before anything is opened: the merged configuration, the version, the folders. */
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { type Config, loadConfig } from '../config/index.ts';
+
+export interface Overrides extends Partial<Config> {
+  /** One administrator, added to the configured ones unless `admins` is given as well. */
+  admin?: string;
+  /** Set by the headless entry only: this process also runs the Bot API and updates itself. */
+  __standalone?: boolean;
+  now?: () => number;
+  log?: (line: string) => void;
+}
+
+export function mergeConfig(overrides: Overrides): Config {
+  const loaded = loadConfig();
+  const { now: _now, log: _log, ...settings } = overrides;
+  const cfg: Config = { ...loaded, ...settings };
+  if (overrides.admin && !overrides.admins) {
+    cfg.admins = [
+      ...new Set([...(Array.isArray(loaded.admins) ? loaded.admins : []), String(overrides.admin)]),
+    ];
+  }
+  return cfg;
+}
+
+export function readVersion(): string {
+  try {
+    return readFileSync(new URL('../../../../VERSION', import.meta.url), 'utf8').trim();
+  } catch {
+    return 'dev';
+  }
+}
+
+export const dataFolder = (cfg: Config): string => (cfg.storePath ? dirname(cfg.storePath) : './data');
+
+export function mediaFolders(cfg: Config, added: readonly unknown[] = []): string[] {
+  const configured = cfg.storagePaths ?? [join(dataFolder(cfg), 'media')];
+  return [
+    ...new Set([
+      ...configured,
+      ...added.filter((path): path is string => typeof path === 'string' && path !== ''),
+    ]),
+  ];
+}

@@ -1,0 +1,14 @@
+/** The line by which an operator sees what started: version, ports, registration, retention. */
+import type { Config } from '../config/index.ts';
+
+export function startLine(cfg: Config, version: string, boundPorts: readonly number[], tls: boolean): string {
+  const ports = boundPorts.map((port) => `${port}${tls && cfg.tlsPorts.includes(port) ? '🔒' : ''}`);
+  const registration = `${cfg.registrationEnabled ? 'ВКЛ' : 'ВЫКЛ'}${cfg.registrationInviteCode ? ' (инвайт)' : ''}`;
+  return [
+    `Запуск homeserver'а v${version}`,
+    `слушает порты: ${ports.join(', ') || '—'}`,
+    `регистрация: ${registration}`,
+    `ретеншн: ${cfg.historyRetention}`,
+    ...(cfg.relayUrl ? [`relay: ${cfg.relayUrl}`] : []),
+  ].join(' · ');
+}

@@ -1,0 +1,145 @@
+/** Builds a homeserver and opens it to the network; run directly, it is the headless homeserver. */
+import { lookup } from 'node:dns/promises';
+import type { Server } from 'node:http';
+import { join } from 'node:path';
+import { createHttpClient, isMain } from '@tarvesk/platform';
+import { ensureOwnCert } from '@tarvesk/transport/tls-cert';
+import type { Config } from './config/index.ts';
+import { createHandler } from './http/handler.ts';
+import { loadServerIdentity, type ServerIdentity } from './identity.ts';
+import {
+  type AdminCfg,
+  applyAdminSettings,
+  fillTierSettings,
+  fillUdpSettings,
+  loadAdminSettings,
+  servedDomains,
+  udpSettings,
+} from './runtime/admin-settings.ts';
+import { dropPrivateChannelSecrets } from './runtime/channel-secrets.ts';
+import { createComponents } from './runtime/components.ts';
+import { runHeadless } from './runtime/headless.ts';
+import { homeserverJobs } from './runtime/jobs.ts';
+import { openListeners, portList, readTls } from './runtime/listeners.ts';
+import { startJobs } from './runtime/periodic-jobs.ts';
+import { homeserverRoutes } from './runtime/routes.ts';
+import { createRules } from './runtime/rules.ts';
+import { dataFolder, mediaFolders, mergeConfig, type Overrides, readVersion } from './runtime/settings.ts';
+import { createShutdown } from './runtime/shutdown.ts';
+import { startLine } from './runtime/start-line.ts';
+import type { Services } from './services.ts';
+import { StorageManager } from './storage/index.ts';
+import { lockDataFolder } from './store/data-folder-lock.ts';
+import { Store } from './store/index.ts';
+import { createUdpFleet } from './udp-fleet.ts';
+
+export interface HomeserverHandle {
+  /** The listener on `cfg.port`, else the first that bound. */
+  readonly server: Server | undefined;
+  readonly servers: readonly Server[];
+  readonly boundPorts: readonly number[];
+  readonly port: number;
+  readonly domain: string;
+  readonly version: string;
+  readonly cfg: Config;
+  readonly adminCfg: AdminCfg;
+  readonly store: Store;
+  readonly storage: StorageManager;
+  readonly serverIdentity: ServerIdentity;
+  readonly deliver: Services['deliver'];
+  readonly drainOutbox: Services['drainOutbox'];
+  readonly drainScheduled: Services['drainScheduled'];
+  closeAll(): void;
+  /** Resolves when everything is closed and the last request has been answered. */
+  readonly closed: Promise<void>;
+}
+
+/** Where stealth listeners of this process look for their pair, unless the operator has named a folder. */
+function useOwnTlsPair(folder: string): void {
+  if (process.env.TARVESK_TLS_DIR) return;
+  const made = ensureOwnCert(folder);
+  if (made) process.env.TARVESK_TLS_DIR = made;
+}
+
+const resolves = (name: string): Promise<boolean> =>
+  lookup(name, { family: 4 }).then(
+    () => true,
+    () => false,
+  );
+
+/** Completes once the ports are open; fails, with nothing left open, when the server cannot be built. */
+export async function createServer(overrides: Overrides = {}): Promise<HomeserverHandle> {
+  const cfg = mergeConfig(overrides);
+  const version = readVersion();
+  const { domain } = cfg;
+  const now = overrides.now ?? Date.now;
+  const print = overrides.log ?? console.log;
+  const log = (line: string) => print(`[homeserver ${domain}] ${line}`);
+  const folder = dataFolder(cfg);
+
+  const unlock = lockDataFolder(folder);
+  const opened: (() => void)[] = [unlock];
+  try {
+    const store = new Store(cfg.storePath, { now, log: print });
+    opened.push(() => store.close());
+    const admin = loadAdminSettings(store, log);
+    applyAdminSettings(cfg, admin.adminCfg);
+    fillUdpSettings(admin);
+    fillTierSettings(admin.adminCfg);
+    const rules = createRules(cfg, servedDomains(cfg, admin.adminCfg.domains), store);
+    const fleet = createUdpFleet({ domain, settings: () => udpSettings(admin.adminCfg), resolves, now });
+    void fleet.udpAutoHost();
+    const storage = new StorageManager({
+      paths: mediaFolders(cfg, admin.adminCfg.storagePaths),
+      maxBytes: cfg.storageMaxBytes,
+      now,
+    });
+    opened.push(() => storage.close());
+    useOwnTlsPair(join(folder, 'tls'));
+    const identity = loadServerIdentity(join(folder, 'server-identity.json'));
+    dropPrivateChannelSecrets(store, print);
+
+    const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true });
+    opened.push(() => http.close());
+    const components = createComponents({ cfg, rules, store, storage, identity, http, version, now, log });
+    const { services, hub, relay } = components;
+    const jobs = startJobs(homeserverJobs(components), log);
+    opened.push(jobs.stop);
+    if (store.outbox.length > 0) void services.drainOutbox();
+
+    const tls = readTls(cfg, log);
+    const listeners = await openListeners({
+      ports: portList(cfg, overrides),
+      cfg,
+      tls,
+      handler: createHandler(services, homeserverRoutes({ services, identity, fleet })),
+      upgrade: hub.handleUpgrade,
+      log,
+    });
+    const { servers, boundPorts, primary } = listeners;
+    print(`[homeserver ${domain} v${version}] ${startLine(cfg, version, boundPorts, tls !== null)}`);
+
+    return {
+      ...createShutdown({ servers, jobs, hubs: [hub, relay], http, services, unlock, log }),
+      server: primary,
+      servers,
+      boundPorts,
+      port: cfg.port,
+      domain,
+      version,
+      cfg,
+      adminCfg: admin.adminCfg,
+      store,
+      storage,
+      serverIdentity: identity,
+      deliver: services.deliver,
+      drainOutbox: services.drainOutbox,
+      drainScheduled: services.drainScheduled,
+    };
+  } catch (error) {
+    for (const close of opened.reverse()) close();
+    throw error;
+  }
+}
+
+if (isMain(import.meta.url)) await runHeadless(createServer);

@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createScheduledSends } from '../../src/delivery/index.ts';
+import type { Envelope } from '../../src/services.ts';
+import { ANN, BOB, message, startLiveServer } from '../realtime/fixture.ts';
+
+async function startScheduling(t: Parameters<typeof startLiveServer>[0]) {
+  const home = await startLiveServer(t);
+  const { store, clock, delivery, presence } = home;
+  home.login(ANN);
+  home.login(BOB);
+  const expelled = new Set<string>();
+  const { drainScheduled } = createScheduledSends({
+    store,
+    delivery,
+    peerOnline: presence.peerOnline,
+    rooms: { mayPost: (roomId) => !expelled.has(roomId) },
+    log: () => {},
+    now: () => clock.now,
+  });
+  return {
+    ...home,
+    expelled,
+    schedule: (id: string, fields: object, ...envelopes: Partial<Envelope>[]) =>
+      store.putScheduled({
+        id,
+        userId: ANN,
+        at: clock.now,
+        envelopes: envelopes.map((envelope) => message({ msgId: id, ...envelope })),
+        ...fields,
+      }),
+    /** Runs a pass; gives the message ids that reached Bob in it. */
+    async drain() {
+      const head = store.historyHead(BOB);
+      await drainScheduled();
+      return store.historySince(BOB, head).map(({ msgId }) => msgId);
+    },
+  };
+}
+
+test('records go out at their time, or as soon as the peer is here, and only once', async (t) => {
+  const home = await startScheduling(t);
+  const { clock, store } = home;
+  store.putPrivacy(BOB, { lastSeen: 'nobody' });
+  // More of them than one read returns, all ahead of the rest.
+  for (let i = 0; i < 300; i++)
+    home.schedule(`wait${i}`, { mode: 'online', peer: 'x:gone', at: clock.now + 1 }, {});
+  home.schedule('later', { at: clock.now + 60_000 }, {});
+  home.schedule('present', { mode: 'online', peer: BOB, at: clock.now + 90_000 }, {});
+  home.schedule('nobody', { mode: 'online', at: clock.now + 90_000 }, {});
+  home.schedule('due', {}, {});
+  assert.deepEqual(await home.drain(), ['due']);
+  assert.deepEqual(await home.drain(), []);
+  home.presence.markActive(BOB, 'd', true);
+  assert.deepEqual(await home.drain(), ['present']);
+  clock.now += 60_000;
+  const late = await home.drain();
+  assert.equal(late.length, 301);
+  assert.equal(late.at(-1), 'later');
+  clock.now += 30_000;
+  assert.deepEqual(await home.drain(), ['nobody']);
+});
+
+test('a lost recipient and a lost room stop only what was meant for them', async (t) => {
+  const home = await startScheduling(t);
+  const ann = await home.connect(ANN);
+  await ann.take();
+  const gone = { to: 'nobody:here' };
+  home.schedule('a', {}, gone, { ...gone, toDevice: 'd' }, {});
+  home.schedule('b', {}, { ...gone, roomId: 'r' }, { roomId: 'r' });
+  home.expelled.add('closed');
+  home.schedule('c', {}, { roomId: 'closed' }, {});
+  assert.deepEqual(await home.drain(), ['a', 'b', 'c']);
+  const fates = (await ann.take()).map(({ type, peer, msgIds, code }) => [type, peer, ...msgIds, code]);
+  assert.deepEqual(fates, [['dlv', 'nobody:here', 'a', 'no-such-user']]);
+});
+
+test('what is cancelled while an earlier message is on its way is not sent', async (t) => {
+  const home = await startScheduling(t);
+  home.elsewhere.send = async () => {
+    home.store.delScheduled('second', ANN);
+    throw new Error('no network');
+  };
+  home.schedule('first', {}, { to: 'far:away' }, {});
+  home.schedule('second', { at: home.clock.now + 0 }, {});
+  assert.deepEqual(await home.drain(), ['first']);
+});

@@ -1,0 +1,182 @@
+/** Homeservers for federation tests: real stores, real HTTP on free ports, one clock, frames kept instead of sent. */
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { createHttpClient } from '@tarvesk/platform';
+import { type Config, loadConfig } from '../../src/config/index.ts';
+import { createDelivery } from '../../src/delivery/index.ts';
+import { createFederation } from '../../src/federation/index.ts';
+import { discoveryRoutes } from '../../src/http/documents/discovery.ts';
+import { federationRoutes } from '../../src/http/federation/index.ts';
+import { createHandler } from '../../src/http/handler.ts';
+import { any } from '../../src/http/route.ts';
+import { loadServerIdentity } from '../../src/identity.ts';
+import { createNotices, type RoomModeration } from '../../src/notices/index.ts';
+import { createRules } from '../../src/runtime/rules.ts';
+import type { Envelope, Live } from '../../src/services.ts';
+import { Store } from '../../src/store/index.ts';
+
+export const FED = '/_tarvesk/federation/v1/';
+export const START = Date.parse('2026-12-01T12:00:00Z');
+
+export interface Network {
+  readonly clock: { now: number };
+  /** Where each domain is reached; shared, so that a server can move. */
+  readonly resolver: Record<string, string>;
+}
+
+export const createNetwork = (): Network => ({ clock: { now: START }, resolver: {} });
+
+export interface ServerOptions {
+  folder?: string;
+  domains?: string[];
+  cfg?: Partial<Config>;
+  rooms?: RoomModeration;
+  staleMs?: number;
+}
+
+export type Homeserver = Awaited<ReturnType<typeof startHomeserver>>;
+
+export async function startHomeserver(
+  t: TestContext,
+  { clock, resolver }: Network,
+  domain: string,
+  { folder, domains = [domain], cfg: settings, rooms, staleMs = 86_400_000 }: ServerOptions = {},
+) {
+  const home = folder ?? mkdtempSync(join(tmpdir(), 'tarvesk-fed-'));
+  const now = () => clock.now;
+  const lines: string[] = [];
+  const log = (line: string) => void lines.push(line);
+  const cfg: Config = { ...loadConfig({}), domain, resolver, ...settings };
+  const store = new Store(join(home, 'store.json'), { now, log });
+  const rules = createRules(cfg, domains, store);
+  const identity = loadServerIdentity(join(home, 'identity.json'));
+  const http = createHttpClient();
+
+  const frames: { userId: string; type: string; [field: string]: unknown }[] = [];
+  const live: Pick<Live, 'notify' | 'notifyEvent'> = {
+    notify: (userId, { envelope }) => void frames.push({ userId, type: 'message', envelope }),
+    notifyEvent: (userId, frame) => void frames.push({ ...frame, userId }),
+  };
+  const removedMedia: string[] = [];
+  const federation = createFederation({
+    cfg,
+    rules,
+    store,
+    identity,
+    http,
+    now,
+    log,
+    staleMs,
+    dlvNotify: (...fate) => delivery.dlvNotify(...fate),
+  });
+  const wakePush = () => {};
+  const bumpDelivered = () => {};
+  const delivery = createDelivery({ store, rules, live, federation, wakePush, bumpDelivered, now });
+  const notices = createNotices({
+    store,
+    rules,
+    live,
+    delivery,
+    now,
+    ...(rooms && { rooms }),
+    federationPost: federation.federationPost,
+    storage: { remove: (id) => removedMedia.push(id) > 0 },
+  });
+  const presenceView = () => ({ online: true, lastSeen: now() });
+  const services = {
+    ...rules,
+    ...live,
+    ...delivery,
+    ...federation,
+    ...notices,
+    cfg,
+    store,
+    presenceView,
+    bumpDelivered,
+    now,
+    log,
+  };
+  const received: string[] = [];
+  const handle = createHandler(services, [
+    ...discoveryRoutes(services, identity, false),
+    any('config', 'open', () => ({ domain })),
+    ...federationRoutes(services),
+  ]);
+  const server = createServer((req, res) => {
+    received.push(`${req.method} ${req.url}`);
+    void handle(req, res);
+  });
+
+  /** On a new port each time, as a server that has moved. */
+  async function listen(): Promise<void> {
+    await once(server.listen(0, '127.0.0.1'), 'listening');
+    const address = server.address();
+    const port = typeof address === 'object' ? address?.port : 0;
+    for (const name of domains) resolver[name] = `http://127.0.0.1:${port}`;
+  }
+
+  async function goDark(): Promise<void> {
+    server.close();
+    server.closeAllConnections();
+    if (server.listening) await once(server, 'close');
+  }
+
+  async function stop(): Promise<void> {
+    await goDark();
+    http.close();
+    store.close();
+  }
+
+  await listen();
+  t.after(async () => {
+    await stop();
+    rmSync(home, { recursive: true, force: true });
+  });
+  return {
+    ...services,
+    folder: home,
+    identity,
+    frames,
+    lines,
+    received,
+    removedMedia,
+    listen,
+    goDark,
+    stop,
+    user(name: string, at = domain): string {
+      const userId = `${name}:${at}`;
+      store.createAccount(userId, { salt: '', hash: '' });
+      return userId;
+    },
+    framesOf: (userId: string, type: string) =>
+      frames.filter((frame) => frame.userId === userId && frame.type === type),
+    heldBy: (userId: string): (Envelope | null)[] =>
+      store.historySince(userId).map(({ envelope }) => envelope),
+    /** Posts to another server as it is, without anything that the sending code adds. */
+    async post(to: string, route: string, body: object, headers: Record<string, string> = {}) {
+      const response = await fetch(`${resolver[to]}${FED}${route}`, {
+        method: 'POST',
+        headers,
+        body: JSON.stringify(body),
+      });
+      return { status: response.status, body: (await response.json()) as Record<string, unknown> };
+    },
+    /** The same, signed correctly whatever the body claims. */
+    postSigned(to: string, route: string, body: object) {
+      return this.post(to, route, federation.signFed(to, FED + route, body, domain));
+    },
+  };
+}
+
+/** Waits for something that happens on its own soon, such as a receipt on its way back. */
+export async function until(condition: () => unknown): Promise<void> {
+  const deadline = Date.now() + 3000;
+  while (!condition()) {
+    if (Date.now() > deadline) throw new Error('it did not happen');
+    await new Promise((resolve) => setTimeout(resolve, 2));
+  }
+}

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createNetwork, START, startHomeserver } from './homeserver.ts';
+
+/** "evil.test" signs everything correctly, and lies in every field that it controls. */
+test('a peer that signs correctly and lies changes nothing that is not its own', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  const evil = await startHomeserver(t, network, 'evil.test');
+  const [ann, dan] = [home.user('ann'), home.user('dan')];
+  const room = '!room:home.test';
+  const own = '!room:evil.test';
+  home.deliverLocal({ from: dan, to: ann, msgId: 'direct', text: 'true' });
+  home.deliverLocal({ from: 'x:far.test', to: ann, msgId: 'post', roomId: room, text: 'true' });
+  home.deliverLocal({ from: ann, to: ann, msgId: 'note', kind: 'selfsync', sp: dan, text: 'true' });
+  home.store.setDmRetention(ann, dan, { ttl: '1d', owner: dan, at: START });
+  const state = () =>
+    JSON.stringify([
+      home.store.historySince(ann),
+      home.store.dmRetention(ann, dan),
+      home.store.purgeMarks(ann),
+    ]);
+  const before = state();
+  const framesBefore = home.frames.length;
+
+  const account = { type: 'account', event: 'session-revoked', roomId: own };
+  const lies: [route: string, body: object, status: number][] = [
+    ['send', { to: ann, from: dan, msgId: 'new' }, 403],
+    ['send', { to: ann, from: 'x:evil.test:home.test', msgId: 'new' }, 403],
+    ['send', { to: ann, from: dan, roomId: room, msgId: 'new' }, 403],
+    ['send', { to: 'x:far.test', from: 'eve:evil.test' }, 400],
+    ['send', { to: ann, from: 'eve:evil.test', msgId: { $: 1 } }, 400],
+    ['receipt', { to: ann, from: dan, msgIds: ['direct'], status: 'read' }, 403],
+    ['invite', { userId: ann, room: { id: room } }, 403],
+    ['edit', { to: ann, from: dan, msgId: 'direct', text: 'false' }, 403],
+    ['edit', { to: ann, from: dan, msgId: 'direct', roomId: own, text: 'false' }, 200],
+    ['edit', { to: ann, from: ann, msgId: 'note', roomId: own, text: 'false' }, 200],
+    ['edit', { to: ann, from: 'eve:evil.test', msgId: 'post', text: 'false' }, 200],
+    ['delete', { to: ann, msgId: 'direct' }, 403],
+    ['delete', { to: ann, msgId: 'direct', roomId: own }, 403],
+    ['delete', { to: ann, msgId: 'post', roomId: own }, 403],
+    ['delete-request', { msgId: 'direct', from: dan }, 403],
+    ['delete-request', { msgId: 'direct', from: 'eve:evil.test' }, 403],
+    ['delete-request', { msgId: 'direct', requester: 'eve:evil.test' }, 403],
+    ['conv-purge', { to: ann, from: dan, msgIds: ['direct'] }, 403],
+    ['conv-purge', { to: ann, msgIds: ['note'] }, 403],
+    ['conv-purge', { to: ann, from: ann, msgIds: ['note'] }, 403],
+    ['dm-retention', { to: ann, from: dan, ttl: '' }, 403],
+    ['dm-retention', { to: ann, from: 'eve:evil.test', ttl: 'constructor' }, 400],
+    ['channel-evt', { to: ann, ev: { type: 'channel-post', roomId: room } }, 403],
+    ['channel-evt', { to: ann, ev: account }, 403],
+    ['channel-evt', { to: ann, ev: { type: 'message', roomId: own, seq: 2 ** 50 } }, 403],
+    ['no-such-route', {}, 404],
+  ];
+  for (const [route, body, status] of lies) {
+    const reply = await evil.postSigned('home.test', route, body);
+    assert.equal(reply.status, status, `${route} ${JSON.stringify(body)}`);
+  }
+  assert.equal(state(), before);
+  assert.equal(home.frames.length, framesBefore);
+
+  // What is its own still works, and carries no queue number of its choosing.
+  const ev = { type: 'channel-post', roomId: own, post: {}, qid: 2 ** 50 };
+  assert.equal((await evil.postSigned('home.test', 'channel-evt', { to: ann, ev })).status, 200);
+  assert.deepEqual(home.frames.at(-1), { userId: ann, type: 'channel-post', roomId: own, post: {} });
+  const purge = { to: ann, from: 'eve:evil.test', msgIds: ['direct', 'post'], mediaIds: [] };
+  assert.equal((await evil.postSigned('home.test', 'conv-purge', purge)).status, 200);
+  assert.equal(home.heldBy(ann).length, 3);
+});

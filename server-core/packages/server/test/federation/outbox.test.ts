@@ -1,0 +1,147 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { createNetwork, FED, type Homeserver, START, startHomeserver, until } from './homeserver.ts';
+
+const DAY = 86_400_000;
+const letter = (msgId: string, to = 'bob:peer.test') => ({ from: 'ann:home.test', to, msgId });
+
+async function twoServers(t: TestContext) {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  const peer = await startHomeserver(t, network, 'peer.test');
+  return { ...network, home, peer, ann: home.user('ann'), bob: peer.user('bob') };
+}
+
+const fates = (home: Homeserver) =>
+  home.framesOf('ann:home.test', 'dlv').map(({ state, code, msgIds }) => [state, code, String(msgIds)]);
+
+test('what waits survives a restart and a move of the other server, and arrives once, signed anew', async (t) => {
+  const { clock, resolver, home, peer, bob } = await twoServers(t);
+  await peer.goDark();
+  const results = await Promise.all(['1', '2', '3'].map((id) => home.deliver(letter(id))));
+  assert.deepEqual(results, Array(3).fill({ delivered: false, queued: true }));
+  await home.routeConvPurge(bob, 'ann:home.test', ['x'], []);
+
+  const { folder } = home;
+  await home.stop();
+  clock.now += 11 * 60_000;
+  const again = await startHomeserver(t, { clock, resolver }, 'home.test', { folder });
+  again.user('ann');
+  await peer.listen();
+  await Promise.all([again.drainOutbox(), again.drainOutbox()]);
+  assert.deepEqual(peer.heldBy(bob), [], 'purged after the messages, in the order of queueing');
+  assert.equal(peer.framesOf(bob, 'message').length, 3);
+  assert.equal(peer.framesOf(bob, 'conv-purge').length, 1);
+  assert.equal(peer.received.filter((line) => line === `POST ${FED}send`).length, 3);
+  await until(() => again.store._meta('outbox') === '[]');
+});
+
+test('a sender learns at once or later that the recipient is gone, and why nothing arrives', async (t) => {
+  const { clock, home, peer } = await twoServers(t);
+  assert.deepEqual(await home.deliver(letter('1', 'nobody:peer.test')), {
+    delivered: false,
+    queued: false,
+    gone: 'no-such-user',
+  });
+  assert.equal(home.fedOldestQueued('peer.test'), 0);
+
+  await peer.goDark();
+  await home.deliver(letter('2', 'nobody:peer.test'));
+  await home.deliver(letter('3'));
+  clock.now += DAY;
+  await home.drainOutbox();
+  assert.deepEqual(fates(home), []);
+  clock.now += 1;
+  assert.deepEqual(await home.deliver(letter('4')), {
+    delivered: false,
+    queued: true,
+    stale: true,
+    since: START,
+  });
+  await home.drainOutbox();
+  await home.drainOutbox();
+  assert.deepEqual(fates(home).splice(0), [
+    ['stale', undefined, '2'],
+    ['stale', undefined, '3'],
+  ]);
+
+  await peer.listen();
+  peer.store.createAccount('bob:peer.test', { salt: '', hash: '' });
+  await home.drainOutbox();
+  assert.deepEqual(fates(home).slice(2), [['gone', 'no-such-user', '2']]);
+  await peer.goDark();
+  await home.deliver(letter('5'));
+  clock.now += 3 * DAY + 1;
+  await home.drainOutbox();
+  assert.deepEqual(fates(home).at(-1), ['expired', undefined, '5']);
+  assert.ok(
+    home.lines.includes(
+      '[federation home.test] отброшено недоставленных (сервер получателя не появился за 3d): 1',
+    ),
+  );
+  assert.deepEqual(home.store.outboxAll(), []);
+});
+
+test('a notice that was judged is not tried again; one that met a wrong clock is', async (t) => {
+  const { clock, home, peer, ann, bob } = await twoServers(t);
+  peer.store.setDmRetention(bob, ann, { ttl: '1w', owner: bob, at: START });
+  const answer = await home.federationPost('peer.test', `${FED}dm-retention`, {
+    to: bob,
+    from: ann,
+    ttl: '1d',
+  });
+  assert.deepEqual([answer.ok, answer.status], [false, 409]);
+  assert.deepEqual(home.store.outboxAll(), []);
+
+  const late = home.signFed('peer.test', `${FED}receipt`, { to: bob, from: ann });
+  clock.now += DAY;
+  assert.equal((await home.post('peer.test', 'receipt', late)).status, 403);
+  await peer.goDark();
+  await home.routeDmRetention(bob, ann, { ttl: '1d', owner: ann, at: clock.now });
+  await home.routeDmRetention(bob, ann, { ttl: '', owner: ann, at: clock.now + 1 });
+  assert.deepEqual(
+    home.store.outboxAll().map((item) => item.kind !== 'media' && item.body.ttl),
+    [''],
+    'the newer setting makes the older one void',
+  );
+});
+
+test('ten thousand items for a dead server hold up neither live messages nor other servers', async (t) => {
+  const { home, peer, bob, resolver } = await twoServers(t);
+  resolver['dead.test'] = 'http://127.0.0.1:9';
+  for (let i = 0; i < 10_000; i++) {
+    const body = { ...letter(`d${i}`, 'x:dead.test'), text: 'x'.repeat(100) };
+    home.store.stageOutbox({
+      id: `${i}`,
+      domain: 'dead.test',
+      path: `${FED}send`,
+      body,
+      at: START,
+      attempts: 1,
+    });
+  }
+  await peer.goDark();
+  await home.deliver(letter('waiting'));
+  await peer.listen();
+
+  let writes = 0;
+  const { saveOutbox } = home.store;
+  home.store.saveOutbox = () => {
+    writes++;
+    saveOutbox();
+  };
+  const started = performance.now();
+  const pass = home.drainOutbox();
+  const results = await Promise.all(Array.from({ length: 50 }, (_, i) => home.deliver(letter(`live${i}`))));
+  assert.ok(results.every(({ delivered }) => delivered));
+  await pass;
+  const queued = Array.from({ length: 50 }, (_, i) => home.deliver(letter(`late${i}`, 'x:dead.test')));
+  assert.ok((await Promise.all(queued)).every((result) => result.queued));
+  const took = performance.now() - started;
+
+  assert.equal(peer.heldBy(bob).length, 51);
+  assert.ok(writes < 20, `${writes} writes of the whole list`);
+  assert.ok(took < 3000, `${took} ms`);
+  assert.equal(home.store.outboxAll().length, 10_050);
+  assert.ok(home.store._meta('outbox')?.includes('late49'), 'on disk before the sender hears of it');
+});

@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { HttpClient } from '@tarvesk/platform';
+import { loadConfig } from '../../src/config/index.ts';
+import { createPeerAddress } from '../../src/federation/peer-address.ts';
+import { createPeerKeys } from '../../src/federation/peer-keys.ts';
+import { Store } from '../../src/store/index.ts';
+
+const MINUTE = 60_000;
+const [KEY_A, KEY_B, KEY_X] = ['a', 'b', 'c'].map((digit) => digit.repeat(64));
+
+/** The internet as one function: what stands at an address, after how many turns of the loop it answers. */
+function world(cfg: object, addresses: Record<string, string[]> = {}) {
+  const clock = { now: 0 };
+  const sites = new Map<string, unknown>();
+  const asked: string[] = [];
+  const http: Pick<HttpClient, 'request'> = {
+    async request({ url }) {
+      asked.push(String(url));
+      const site = sites.get(new URL(url).origin);
+      if (site === undefined) throw new Error('ECONNREFUSED');
+      return { status: 200, headers: {}, body: Buffer.from(JSON.stringify(site)) };
+    },
+  };
+  const now = () => clock.now;
+  const lookup = async (host: string) =>
+    (addresses[host] ?? ['93.184.216.34']).map((address) => ({
+      address,
+      family: address.includes(':') ? 6 : 4,
+    }));
+  const config = { ...loadConfig({}), ...cfg };
+  return { clock, sites, asked, now, config, peers: createPeerAddress({ cfg: config, http, lookup, now }) };
+}
+
+const ADDRESSES = { 'inner.test': ['10.0.0.5'], 'both.test': ['93.184.216.34', '::1'], 'none.test': [] };
+
+for (const [domain, allowed] of [
+  ['open.test', true],
+  ['open.test:8801', true],
+  ['inner.test', false],
+  ['both.test', false],
+  ['none.test', false],
+  ['x.local', false],
+  ['localhost:80', false],
+  ['a@b.test', false],
+] as const) {
+  test(`${domain} is ${allowed ? '' : 'not '}a place for requests, unless the private network is open`, async () => {
+    assert.equal(await world({}, ADDRESSES).peers.fedHostOk(domain), allowed);
+    assert.equal(await world({ federationAllowPrivate: true }, ADDRESSES).peers.fedHostOk(domain), true);
+    if (!allowed)
+      await assert.rejects(world({}, ADDRESSES).peers.resolveBaseUrl(domain), /Недопустимый адрес сервера/);
+  });
+}
+
+test('the address is the first port in order that works, kept for five minutes', async () => {
+  const { clock, sites, asked, peers } = world({
+    ports: [8443, 443, 8443],
+    resolver: { 'set.test': 'http://10.0.0.1:1/' },
+  });
+  assert.deepEqual(peers.fedPorts, [443, 8443]);
+  sites.set('http://peer.test:8443', {});
+  const bases = await Promise.all([1, 2].map(() => peers.resolveBaseUrl('peer.test')));
+  assert.deepEqual(bases, ['http://peer.test:8443', 'http://peer.test:8443']);
+  assert.equal(asked.length, 2, 'looked for once');
+
+  sites.set('https://peer.test', {});
+  assert.equal(await peers.resolveBaseUrl('peer.test'), 'http://peer.test:8443');
+  clock.now += 5 * MINUTE;
+  assert.equal(await peers.resolveBaseUrl('peer.test'), 'https://peer.test:443');
+  assert.equal(await peers.resolveBaseUrl('silent.test'), 'https://silent.test');
+  assert.equal(await peers.resolveBaseUrl('port.test:99'), 'https://port.test:99');
+  assert.equal(await peers.resolveBaseUrl('set.test'), 'http://10.0.0.1:1');
+});
+
+test('a key learned securely is replaced only securely, and a failing look-up is not repeated at once', async () => {
+  const { clock, sites, asked, now, config, peers } = world({ ports: [443, 8801] });
+  const store = new Store('', { now });
+  const ownKeys = { ed: '', x: '' };
+  const open = () =>
+    createPeerKeys({ cfg: config, rules: { isOurDomain: () => false }, store, peers, ownKeys, now });
+  const site = (ed: string | undefined, name = 'peer.test') => ({ 'm.server': name, keys: { ed, x: KEY_X } });
+  const { fedKeyOf, resolvePubkeys } = open();
+
+  assert.equal(await fedKeyOf('peer.test'), null);
+  const before = asked.length;
+  assert.equal(await fedKeyOf('peer.test', true), null);
+  assert.equal(asked.length, before);
+
+  clock.now += 5 * MINUTE;
+  sites.set('https://peer.test', site(KEY_A));
+  assert.equal(await fedKeyOf('peer.test'), KEY_A);
+  sites.set('https://peer.test', site(KEY_B));
+  assert.equal(await fedKeyOf('peer.test', true), KEY_A, 'asked less than a minute ago');
+  clock.now += MINUTE;
+  assert.equal(await fedKeyOf('peer.test', true), KEY_B);
+
+  // Somebody on the road blocks the secure port and answers on the other.
+  sites.delete('https://peer.test');
+  sites.set('http://peer.test:8801', site(KEY_A));
+  clock.now += 61 * MINUTE;
+  assert.equal(await fedKeyOf('peer.test'), KEY_B);
+  sites.set('http://peer.test:8801', site(KEY_A, 'other.test'));
+  assert.equal(await open().fedKeyOf('peer.test'), KEY_B, 'remembered over a restart');
+
+  assert.deepEqual(await resolvePubkeys('peer.test'), { ed: KEY_A, x: KEY_X });
+  sites.set('http://peer.test:8801', site('short'));
+  clock.now += 61 * MINUTE;
+  assert.equal(await resolvePubkeys('peer.test'), null);
+  store.close();
+});

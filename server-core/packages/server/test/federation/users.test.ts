@@ -1,0 +1,153 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { createNetwork, START, startHomeserver, until } from './homeserver.ts';
+
+const DAY = 86_400_000;
+const CHAT = '!chat:home.test';
+
+async function twoServers(t: TestContext) {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test', {
+    domains: ['home.test', 'second.test'],
+    rooms: { mayModerate: (_room, user) => user === 'mod:peer.test', unpinDeleted() {} },
+  });
+  const peer = await startHomeserver(t, network, 'peer.test');
+  return { ...network, home, peer, ann: home.user('ann', 'second.test'), bob: peer.user('bob') };
+}
+
+test('between users of two servers, a second domain among them, everything arrives in both directions', async (t) => {
+  const { clock, home, peer, ann, bob } = await twoServers(t);
+  for (const [here, there, from, to] of [
+    [home, peer, ann, bob],
+    [peer, home, bob, ann],
+  ] as const) {
+    const message = { from, to, msgId: `from ${from}`, text: 'first' };
+    assert.equal((await here.deliver(message)).delivered, true);
+    await here.deliver(message);
+    assert.deepEqual(there.heldBy(to), [message], 'once');
+    await until(() => here.framesOf(from, 'receipt').length);
+    assert.deepEqual(
+      here.framesOf(from, 'receipt').map(({ status, msgIds }) => [status, msgIds]),
+      [['server', [message.msgId]]],
+    );
+
+    await there.routeReceipt({
+      from: to,
+      to: from,
+      msgIds: [message.msgId],
+      status: 'read',
+      dev: 'd'.repeat(65),
+    });
+    const [, read] = here.framesOf(from, 'receipt');
+    assert.deepEqual([read?.status, read?.at, read?.dev], ['read', clock.now, undefined]);
+
+    await here.deliverEdit({ ...message, text: 'second', edit: true });
+    assert.deepEqual(
+      there.heldBy(to).map((held) => held?.text),
+      ['second'],
+    );
+
+    await here.routeDmRetention(to, from, { ttl: '1d', owner: from, at: clock.now });
+    assert.equal(there.store.dmRetention(to, from)?.ttl, '1d');
+
+    await here.routeMediaPurge(to, from, ['blob']);
+    await here.routeMediaPurge(to, from, []);
+    assert.deepEqual(there.removedMedia, ['blob']);
+
+    await here.routeConvPurge(to, from, [message.msgId], []);
+    assert.deepEqual(there.heldBy(to), []);
+    assert.equal(there.framesOf(to, 'conv-purge').length, 1);
+  }
+});
+
+test('a message deleted on one side goes on the other, and its author is told', async (t) => {
+  const { home, peer, ann, bob } = await twoServers(t);
+  const own = { from: ann, to: ann, msgId: 'm', kind: 'selfsync', sp: bob };
+  home.deliverLocal(own);
+  await home.deliver({ from: ann, to: bob, msgId: 'm' });
+  assert.deepEqual(peer.performDelete('m', 'third:peer.test'), { ok: false, code: 403 });
+  assert.deepEqual(peer.performDelete('m', bob), { ok: true, affected: 2 });
+  assert.deepEqual(peer.performDelete('m', bob), { ok: true, gone: true });
+  await until(() => home.framesOf(ann, 'delete').length);
+  assert.equal(peer.framesOf(bob, 'delete').length, 1);
+  assert.ok(home.store.isPurged(ann, 'm'));
+});
+
+test('a room post goes by its author or a moderator, with no copy of another message', async (t) => {
+  const { home, ann } = await twoServers(t);
+  const dan = home.user('dan');
+  home.deliverLocal({ from: 'x:far.test', to: ann, msgId: 'm', roomId: CHAT });
+  home.deliverLocal({ from: 'thief:far.test', to: dan, msgId: 'm' });
+  assert.deepEqual(home.performDelete('m', dan), { ok: false, code: 403 });
+  assert.equal(home.performDelete('m', 'mod:peer.test').ok, true);
+  assert.deepEqual([home.heldBy(ann).length, home.heldBy(dan).length], [0, 1]);
+});
+
+test('an edit is taken only while and where its author may write', async (t) => {
+  const { clock, home, ann } = await twoServers(t);
+  const dan = home.user('dan');
+  home.store.putPrivacy(ann, { blocked: ['blocked:home.test'] });
+  home.deliverLocal({ from: dan, to: ann, msgId: 'm', text: 'first' });
+  home.deliverLocal({ from: dan, to: dan, msgId: 'own', text: 'first' });
+  home.store.markPurged(ann, ['purged']);
+  const cases: [
+    name: string,
+    edit: { from: string; to: string; msgId: string },
+    at: number,
+    applied: boolean,
+  ][] = [
+    ['another author', { from: 'x:home.test', to: ann, msgId: 'm' }, START, false],
+    ['the author', { from: dan, to: ann, msgId: 'm' }, START + 2 * DAY, true],
+    ['the author, too late', { from: dan, to: ann, msgId: 'm' }, START + 2 * DAY + 1, false],
+    ['the author in the own chat, much later', { from: dan, to: dan, msgId: 'own' }, START + 90 * DAY, true],
+    ['somebody blocked, as a new message', { from: 'blocked:home.test', to: ann, msgId: 'n' }, START, false],
+    ['a message that was erased', { from: dan, to: ann, msgId: 'purged' }, START, false],
+    ['for nobody', { from: dan, to: 'nobody:home.test', msgId: 'm' }, START, false],
+  ];
+  for (const [name, edit, at, applied] of cases) {
+    clock.now = at;
+    assert.equal(home.editLocal(edit), applied, name);
+    assert.deepEqual(await home.deliverEdit(edit), { delivered: true }, name);
+  }
+  assert.equal(home.heldBy(ann).length, 1);
+});
+
+test('a purge covers the newest messages, and never the own copies of every chat', async (t) => {
+  const { home, ann } = await twoServers(t);
+  const dan = home.user('dan');
+  home.deliverLocal({ from: ann, to: ann, msgId: 'own' });
+  home.deliverLocal({ from: dan, to: ann, msgId: 'last' });
+  const head = home.store.historyHead(ann);
+  assert.equal(home.purgeLocal(ann, ann, ['own'], []).removed, 0);
+  assert.deepEqual(home.purgeLocal(ann, dan, [], ['b', '']), {
+    removed: 1,
+    msgIds: ['last'],
+    media: 1,
+    seq: head,
+    at: START,
+  });
+  assert.equal(home.store.purgeMark(ann, dan)?.seq, head);
+  assert.equal(home.heldBy(ann).length, 1);
+});
+
+test('reads for other servers tell only about users of this one', async (t) => {
+  const { home, peer, ann, bob } = await twoServers(t);
+  const read = async (path: string) =>
+    (await peer.federationGet('home.test', `/_tarvesk/federation/v1/${path}`, 1000))?.data;
+  assert.deepEqual(await read(`presence?userId=${ann}`), { userId: ann, online: true, lastSeen: START });
+  assert.deepEqual(await read('presence?userId=x:far.test'), {
+    userId: 'x:far.test',
+    online: false,
+    lastSeen: 0,
+    unknown: true,
+  });
+  const batch = { userIds: [bob, ann, 7, ...Array(500).fill('x:far.test'), home.user('late')] };
+  const answer = await peer.federationAsk('home.test', '/_tarvesk/federation/v1/presence-batch', batch, 1000);
+  assert.deepEqual(answer?.data, { presence: { [ann]: { online: true } } });
+  assert.deepEqual(await read(`media-policy?to=${ann}`), {
+    allow: { voice: true, photo: true, video: true, file: true },
+  });
+  assert.deepEqual(await read(`media-policy?to=${bob}`), { error: 'не наш пользователь' });
+  const gaps = await read(`delivery-gaps?to=${ann}&msgIds=${Array.from({ length: 600 }, (_, i) => `m${i}`)}`);
+  assert.equal(Object.keys((gaps as { gaps: object }).gaps).length, 500);
+});

@@ -1,0 +1,283 @@
+import assert from 'node:assert/strict';
+import { after, before, beforeEach, test } from 'node:test';
+import { createCredentials } from '../../src/accounts/credentials.ts';
+import { hashPassword } from '../../src/accounts/index.ts';
+import { accountRoutes } from '../../src/http/accounts/index.ts';
+import { DOMAIN, PASSWORD, startFixture } from './fixture.ts';
+
+const HOUR = 3_600_000;
+const KEY = 'a'.repeat(64);
+const OTHER_KEY = 'b'.repeat(64);
+const PHRASE = 'phrase-auth';
+const NEW_SCHEME = { ...hashPassword(KEY), authV: 2 } as const;
+const PHRASE_RECORD = hashPassword(PHRASE);
+
+let server: Awaited<ReturnType<typeof startFixture>>;
+const pushed: unknown[][] = [];
+before(async () => {
+  server = await startFixture(
+    (services) =>
+      accountRoutes({
+        ...services,
+        notifyEvent: (...args) => pushed.push(args),
+        closeDeadLogins: (...args) => pushed.push(args),
+      }),
+    { cfg: { trustedProxies: ['127.0.0.1'], welcomeTovels: 5, admins: ['root'] } },
+  );
+});
+after(() => server.close());
+
+/** Each test calls from an address of its own, so that one does not lock the others out. */
+let address = 0;
+beforeEach(() => {
+  address++;
+  pushed.length = 0;
+});
+const post = (path: string, body: object, token?: string) =>
+  server.request('POST', path, { body, token, headers: { 'x-real-ip': `192.0.2.${address}` } });
+
+/** The status, and the code where there is one. */
+const outcome = async (reply: ReturnType<typeof post>) => {
+  const { status, body } = await reply;
+  return body.code ? `${status} ${body.code}` : status;
+};
+
+test('a new account signs in elsewhere and finds its keys there', async () => {
+  const userId = `root:${DOMAIN}`;
+  const keys = { publicBundle: { ik: 1 }, keyBackup: 'v2:sealed' };
+  const registered = await post('register', { userId, authKey: KEY, ...keys });
+  assert.equal(registered.status, 200);
+  const { token, ...account } = registered.body;
+  assert.deepEqual(account, { ok: true, userId, isAdmin: true, authV: 2 });
+  assert.equal(server.store.getToken(token)?.userId, userId);
+  assert.equal(server.store.wallet(userId).balance, 5);
+
+  server.store._updateAccount(userId, { deletion: { requestedAt: 1, at: 77 } });
+  const login = await post('login', { userId, authKey: KEY, publicBundle: { ik: 2 }, keyBackup: 'other' });
+  assert.notEqual(login.body.token, token);
+  assert.deepEqual(
+    { ...login.body, token: '' },
+    { ok: true, userId, token: '', isAdmin: true, authV: 2, keyBackup: 'v2:sealed', deleteAt: 77 },
+  );
+  assert.deepEqual(server.store.getUser(userId)?.publicBundle, { ik: 1 });
+});
+
+test('of two sign-ups for one name at the same time only one gets it', async () => {
+  const userId = `twice:${DOMAIN}`;
+  const passwords = ['first-password', 'second-password'];
+  const replies = await Promise.all(passwords.map((password) => post('register', { userId, password })));
+  assert.deepEqual(replies.map(({ status }) => status).sort(), [200, 409]);
+  const winner = passwords[replies.findIndex(({ status }) => status === 200)];
+  assert.equal(await outcome(post('login', { userId, password: winner })), 200);
+});
+
+test('sign-ups are refused', async () => {
+  server.user('taken');
+  server.store.putTombstone(`retired:${DOMAIN}`);
+  for (const [name, password, expected] of [
+    [`Bad Name:${DOMAIN}`, PASSWORD, 500],
+    ['ann:elsewhere.test', PASSWORD, 403],
+    [`taken:${DOMAIN}`, PASSWORD, 409],
+    [`retired:${DOMAIN}`, PASSWORD, '409 name-retired'],
+    [`short:${DOMAIN}`, '7 chars', 500],
+  ] as const) {
+    assert.equal(await outcome(post('register', { userId: name, password })), expected, name);
+  }
+  const ann = { userId: `ann:${DOMAIN}`, password: PASSWORD };
+  server.cfg.registrationInviteCode = 'invite';
+  assert.equal(await outcome(post('register', { ...ann, inviteCode: 'invitE' })), 403);
+  assert.equal(await outcome(post('register', { ...ann, inviteCode: 'invite' })), 200);
+  server.cfg.registrationInviteCode = undefined;
+  server.cfg.registrationEnabled = false;
+  assert.equal(await outcome(post('register', { ...ann, userId: `eve:${DOMAIN}` })), 403);
+  server.cfg.registrationEnabled = true;
+});
+
+test('a login says what is wrong before it looks at the credential', async () => {
+  const { store } = server;
+  const old = server.user('old').userId;
+  const memorial = server.user('memorial').userId;
+  store.putTombstone(memorial, { state: 'memorial' });
+  store.createAccount(`new:${DOMAIN}`, NEW_SCHEME);
+  store.putTombstone(`deleted:${DOMAIN}`);
+  for (const [userId, secrets, expected] of [
+    [old, {}, 400],
+    [old, { authKey: KEY.slice(1) }, 400],
+    [old, { authKey: KEY }, '409 auth-v1'],
+    [`new:${DOMAIN}`, { password: PASSWORD }, '426 upgrade-required'],
+    [memorial, { password: PASSWORD }, '410 user-memorial'],
+    [`deleted:${DOMAIN}`, { password: PASSWORD }, '410 user-deleted'],
+    [`never:${DOMAIN}`, { authKey: KEY }, 401],
+    [old, { password: PASSWORD }, 200],
+  ] as const) {
+    assert.equal(await outcome(post('login', { userId, ...secrets })), expected, `${userId} ${expected}`);
+  }
+});
+
+test('guesses sent all at once get no more answers than ten in a row', async () => {
+  const { userId } = server.user('guessed');
+  const guess = () => outcome(post('login', { userId, password: 'wrong-password' }));
+  const outcomes = await Promise.all(Array.from({ length: 16 }, guess));
+  assert.equal(outcomes.filter((status) => status === 401).length, 10);
+  assert.equal(outcomes.filter((status) => status === 429).length, 6);
+  assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 429);
+  const neighbour = server.user('neighbour').userId;
+  assert.equal(await outcome(post('login', { userId: neighbour, password: PASSWORD })), 429, 'same address');
+  server.clock.now += HOUR / 4;
+  assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 200);
+});
+
+test('a password replaced while it is being checked opens nothing', async () => {
+  const { userId } = server.user('raced');
+  const checking = createCredentials(server.services).ownerKnows(userId, { password: PASSWORD });
+  server.store.setPassword(userId, NEW_SCHEME);
+  assert.equal(await checking, false);
+});
+
+test('an account moves to the scheme that hides its password from the server', async () => {
+  const { userId, token } = server.user('mover');
+  const upgrade = { password: PASSWORD, authKey: KEY, keyBackup: 'v2:new' };
+  assert.deepEqual((await server.request('GET', 'auth-status', { token })).body, { authV: 1 });
+  assert.equal(await outcome(post('auth-upgrade', { ...upgrade, keyBackup: '' }, token)), 400);
+  assert.equal(await outcome(post('auth-upgrade', { ...upgrade, password: 'wrong' }, token)), 401);
+  assert.deepEqual((await post('auth-upgrade', upgrade, token)).body, { ok: true, authV: 2 });
+  assert.deepEqual((await post('auth-upgrade', {}, token)).body, { ok: true, authV: 2, already: true });
+  assert.deepEqual((await server.request('GET', 'auth-status', { token })).body, { authV: 2 });
+  assert.equal((await post('login', { userId, authKey: KEY })).body.keyBackup, 'v2:new');
+});
+
+test('the VPN app gets a token that works once, and only with its own key', async () => {
+  const { userId, token } = server.user('vpn');
+  const app = { userId, password: PASSWORD, vpnPub: KEY, name: '<\n' };
+  assert.equal(await outcome(post('vpn-login', app)), '403 vpn-password-off');
+  await post('privacy', { privacy: { vpnPassword: true } }, token);
+  const { body } = await post('vpn-login', app);
+  assert.deepEqual(pushed, [
+    [userId, { type: 'account', event: 'vpn-device', name: 'Tarvesk VPN', at: server.now() }],
+  ]);
+  const verify = (vpnPub: string) =>
+    server.request('GET', `/_tarvesk/federation/v1/vpn-login/verify?token=${body.token}&vpnPub=${vpnPub}`);
+  assert.equal((await verify(OTHER_KEY)).status, 404);
+  assert.deepEqual((await verify(KEY)).body, { ok: true, userId });
+  assert.deepEqual(await verify(KEY), { status: 404, body: { ok: false, error: 'нет такого входа' } });
+});
+
+test('a first recovery phrase needs the password or a login older than a day', async () => {
+  const { userId, token } = server.user('phrase');
+  const phrase = { seedBackup: 'sealed', seedAuth: PHRASE };
+  server.clock.now += 23 * HOUR;
+  assert.equal(await outcome(post('seed-backup', phrase, token)), '403 password-required');
+  server.clock.now += 2 * HOUR;
+  assert.equal(await outcome(post('seed-backup', { ...phrase, seedAuth: 'short' }, token)), 500);
+  assert.equal(server.store.getSeedBackup(userId), null);
+  assert.equal(await outcome(post('seed-backup', phrase, token)), 200);
+  assert.equal(await outcome(post('seed-backup', phrase, token)), '403 password-required');
+  assert.equal(await outcome(post('seed-backup', { ...phrase, password: 'wrong' }, token)), 401);
+  assert.equal(await outcome(post('seed-backup', { ...phrase, password: PASSWORD }, token)), 200);
+});
+
+test('recovery by phrase replaces the password and ends every other login', async () => {
+  const { userId, token } = server.user('lost');
+  const newPassword = 'new-password';
+  const recover = (fields: object) =>
+    post('recover-seed', { userId, seedAuth: PHRASE, newPassword, ...fields });
+  assert.equal(await outcome(recover({})), 401);
+  server.store.setSeedCred(userId, PHRASE_RECORD);
+  assert.equal(await outcome(recover({})), 404);
+  server.store.putSeedBackup(userId, 'sealed');
+  assert.equal(await outcome(recover({ newPassword: '7 chars' })), 400);
+  assert.equal(await outcome(recover({ seedAuth: 'wrong-phrase' })), 401);
+  await post('push/register', { deviceId: 'd', endpoint: 'https://push.test/d' }, token);
+
+  const { body } = await recover({});
+  assert.deepEqual(
+    { ...body, token: '' },
+    { ok: true, userId, token: '', isAdmin: false, seedBackup: 'sealed', authV: 1 },
+  );
+  assert.equal(server.store.getToken(body.token)?.userId, userId);
+  assert.equal(server.store.getToken(token), null);
+  assert.deepEqual(pushed, [[userId, { type: 'account', event: 'session-revoked', at: server.now() }]]);
+  assert.equal(server.store._meta('push:endpoints'), '{}');
+  assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 401);
+  assert.equal(await outcome(post('login', { userId, password: newPassword })), 200);
+
+  server.store.putTombstone(userId);
+  assert.equal(await outcome(recover({})), '410 user-deleted');
+});
+
+test('a stolen token replaces neither the key backup nor the wallet key', async () => {
+  const { userId, token } = server.user('robbed');
+  assert.equal(await outcome(post('key-backup', { keyBackup: 'mine' }, token)), 401);
+  assert.equal(await outcome(post('key-backup', { keyBackup: 'mine', password: PASSWORD }, token)), 200);
+  assert.equal(server.store.getKeyBackup(userId), 'mine');
+
+  const attested = () => server.request('GET', `/_tarvesk/federation/v1/tovel-key?userId=${userId}`);
+  assert.equal((await attested()).status, 404);
+  for (const [fields, expected] of [
+    [{ tovelPub: 'short' }, 400],
+    [{ tovelPub: KEY }, 200],
+    [{ tovelPub: KEY }, 200],
+    [{ tovelPub: OTHER_KEY }, '409 tovel-key-set'],
+  ] as const) {
+    assert.equal(await outcome(post('tovel-key', fields, token)), expected);
+  }
+  assert.deepEqual((await attested()).body, { userId, tovelPub: KEY });
+  assert.equal(await outcome(post('tovel-key', { tovelPub: OTHER_KEY, password: PASSWORD }, token)), 200);
+  assert.deepEqual((await attested()).body, { userId, tovelPub: OTHER_KEY });
+});
+
+test('privacy settings are cleaned and replaced whole', async () => {
+  const { token } = server.user('shy');
+  const read = async () => (await server.request('GET', 'privacy', { token })).body.privacy;
+  const never = { blocked: [], groups: 'all', groupsAllow: [], calls: 'all', callsAllow: [] };
+  assert.deepEqual(await read(), never);
+  const sent = {
+    blocked: [' a:x ', 'b:x', 'no colon', 'a:x'],
+    groups: 'contacts',
+    calls: 'nobody',
+    lastSeen: 'nobody',
+    mediaDeny: { voice: true, photo: 1 },
+    unknown: 1,
+  };
+  const saved = {
+    ...never,
+    blocked: ['a:x', 'b:x'],
+    groups: 'contacts',
+    lastSeen: 'nobody',
+    showDevices: false,
+    mediaDeny: { voice: true, photo: false, video: false, file: false },
+    mediaAllow: [],
+    oauthLogin: true,
+    vpnPassword: false,
+  };
+  assert.deepEqual((await post('privacy', { privacy: sent }, token)).body, { ok: true, privacy: saved });
+  await post('privacy', { privacy: { oauthLogin: false } }, token);
+  assert.deepEqual(await read(), {
+    ...saved,
+    blocked: [],
+    groups: 'all',
+    lastSeen: 'all',
+    mediaDeny: { ...saved.mediaDeny, voice: false },
+    oauthLogin: false,
+  });
+});
+
+test('a device registers its wake-up address, and takes it back', async () => {
+  const { token } = server.user('sleeper');
+  for (const [fields, status, registered] of [
+    [{ deviceId: ' ', endpoint: 'https://push.test/1' }, 400, undefined],
+    [{ deviceId: 'd', endpoint: 'http://push.test/1' }, 400, undefined],
+    [{ deviceId: 'd', endpoint: ' https://push.test/1 ' }, 200, true],
+    [{ deviceId: 'd' }, 200, false],
+  ] as const) {
+    const reply = await post('push/register', fields, token);
+    assert.equal(reply.status, status);
+    assert.equal(reply.body.registered, registered);
+  }
+});
+
+test('what belongs to an account needs its token', async () => {
+  for (const path of ['auth-upgrade', 'seed-backup', 'key-backup', 'tovel-key', 'privacy', 'push/register']) {
+    assert.deepEqual(await post(path, {}), { status: 401, body: { error: 'Нужен токен' } }, path);
+  }
+});

@@ -1,0 +1,146 @@
+/** A homeserver for route tests: a real store on a temporary file and a real HTTP server on a free port. */
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createHttpClient } from '@tarvesk/platform';
+import { hashPassword, newToken } from '../../src/accounts/index.ts';
+import { type Config, loadConfig } from '../../src/config/index.ts';
+import { createDelivery } from '../../src/delivery/index.ts';
+import { createHandler } from '../../src/http/handler.ts';
+import type { Route } from '../../src/http/route.ts';
+import { createPresence, createPushWake } from '../../src/presence/index.ts';
+import { createLive } from '../../src/realtime/live.ts';
+import { createLockout } from '../../src/runtime/lockout.ts';
+import { createRules } from '../../src/runtime/rules.ts';
+import type { Federation, PeerAnswer } from '../../src/services.ts';
+import { Store } from '../../src/store/index.ts';
+
+export const DOMAIN = 'here.test';
+export const PASSWORD = 'password-1';
+const CREDENTIAL = hashPassword(PASSWORD);
+
+export interface TestReply {
+  status: number;
+  // biome-ignore lint/suspicious/noExplicitAny: replies are looked into by the tests that know their form
+  body: any;
+}
+
+interface RequestOptions {
+  token?: string;
+  body?: unknown;
+  headers?: Record<string, string>;
+}
+
+/** Another homeserver, as this one sees it; null when it gives no answer. */
+export type Peer = (domain: string, path: string, body?: object) => PeerAnswer | null;
+
+export type TestServices = ReturnType<typeof openServices>;
+
+export interface FixtureOptions {
+  cfg?: Partial<Config>;
+  /** Answers every request to another homeserver; without it none answers. */
+  peer?: Peer;
+}
+
+/** Everything but notices and rooms: a test that needs those builds them over these services. */
+function openServices(folder: string, { cfg: settings, peer = () => null }: FixtureOptions) {
+  const clock = { now: Date.parse('2026-01-01') };
+  const now = () => clock.now;
+  const log = () => {};
+  const cfg: Config = { ...loadConfig({}), domain: DOMAIN, ...settings };
+  const store = new Store(join(folder, 'store.json'), { now, log });
+  const rules = createRules(cfg, [DOMAIN, 'also.test'], store);
+  const live = createLive({ store });
+  const federation = {
+    fedGate: async (_request, _path, _url, readBody) => ({
+      ok: true,
+      origin: 'peer.test',
+      body: (await readBody()) as Record<string, unknown>,
+    }),
+    federationGet: async (domain, path) => peer(domain, path),
+    federationAsk: async (domain, path, body) => peer(domain, path, body),
+    federationPost: async (domain, path, body) => {
+      const answer = peer(domain, path, body);
+      return { ...answer, ok: answer?.status === 200 };
+    },
+    federateSend: async ({ to }) => ({ ok: peer(to, 'send') !== null }),
+    fedOldestQueued: () => 0,
+    resolveBaseUrl: async (domain) => `https://${domain}`,
+    fedStaleMs: 86_400_000,
+  } satisfies Partial<Federation>;
+  const pushWake = createPushWake({ store, live, http: createHttpClient(), now });
+  return {
+    clock,
+    cfg,
+    store,
+    ...rules,
+    ...createLockout(now),
+    ...live,
+    ...createPresence({ store, live, rules, federation, now }),
+    ...pushWake,
+    ...createDelivery({
+      store,
+      rules,
+      live,
+      federation,
+      wakePush: pushWake.wakePush,
+      bumpDelivered() {},
+      now,
+    }),
+    ...federation,
+    version: 'test',
+    now,
+    log,
+  };
+}
+
+export async function startFixture(
+  routes: (services: TestServices) => readonly Route[],
+  options: FixtureOptions = {},
+) {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvesk-http-'));
+  const services = openServices(folder, options);
+  const server = createServer(createHandler(services, routes(services)));
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const address = server.address();
+  const port = typeof address === 'object' ? address?.port : 0;
+
+  /** A path without a leading slash lies under the client API. */
+  async function request(
+    method: string,
+    path: string,
+    { token, body, headers }: RequestOptions = {},
+  ): Promise<TestReply> {
+    const target = path.startsWith('/') ? path : `/_tarvesk/client/v1/${path}`;
+    const response = await fetch(`http://127.0.0.1:${port}${target}`, {
+      method,
+      headers: { ...headers, ...(token && { authorization: `Bearer ${token}` }) },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    });
+    return { status: response.status, body: await response.json() };
+  }
+
+  return {
+    ...services,
+    services,
+    port,
+    request,
+    /** Creates the account `name` with the password `PASSWORD`, and signs it in. */
+    user(name: string) {
+      const userId = `${name}:${DOMAIN}`;
+      if (!services.store.hasAccount(userId))
+        services.store.createAccount(userId, { ...CREDENTIAL, authV: 1 });
+      const token = newToken();
+      services.store.putToken(token, userId);
+      return { userId, token };
+    },
+    async close(): Promise<void> {
+      server.closeAllConnections();
+      server.close();
+      services.store.close();
+      rmSync(folder, { recursive: true });
+    },
+  };
+}

@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { HttpRequest } from '@tarvesk/platform';
+import { createPushWake } from '../../src/presence/index.ts';
+import { Store } from '../../src/store/index.ts';
+
+const BOB = 'bob:here';
+
+function startWaking() {
+  const store = new Store();
+  const clock = { now: 1 };
+  const open = new Set<string>();
+  const requests: HttpRequest[] = [];
+  const start = () =>
+    createPushWake({
+      store,
+      live: { openDevices: () => open },
+      http: {
+        async request(request) {
+          requests.push(request);
+          throw new Error('distributor down');
+        },
+      },
+      now: () => clock.now,
+    });
+  return {
+    ...start(),
+    start,
+    clock,
+    open,
+    requests,
+    woken: () => requests.splice(0).map(({ url }) => new URL(url).pathname.slice(1)),
+  };
+}
+
+test('sleeping devices are woken without content, each at most once in four seconds', () => {
+  const { registerPush, forgetPush, wakePush, start, clock, open, requests, woken } = startWaking();
+  for (const device of ['a', 'b', 'c']) registerPush(BOB, device, `https://push.test/${device}`);
+  registerPush('bobby:here', 'x', 'https://push.test/x');
+  open.add('a');
+  wakePush(BOB);
+  assert.deepEqual([requests[0]?.method, requests[0]?.body], ['POST', 'wake']);
+  assert.deepEqual(woken(), ['b', 'c']);
+  clock.now += 3999;
+  wakePush(BOB);
+  assert.deepEqual(woken(), []);
+  clock.now += 1;
+  open.clear();
+  wakePush(BOB, 'a');
+  assert.deepEqual(woken(), ['a']);
+
+  registerPush(BOB, 'c', '');
+  start().wakePush(BOB);
+  assert.deepEqual(woken(), ['a', 'b'], 'endpoints survive a restart');
+  forgetPush(BOB, 'a');
+  start().wakePush(BOB);
+  assert.deepEqual(woken(), ['b']);
+  forgetPush(BOB);
+  start().wakePush(BOB);
+  assert.deepEqual(woken(), []);
+});
+
+test('only the newest 32 devices of a user are woken', () => {
+  const { registerPush, wakePush, woken } = startWaking();
+  for (let i = 0; i < 33; i++) registerPush(BOB, `d${i}`, `https://push.test/${i}`);
+  wakePush(BOB);
+  assert.deepEqual([woken().length, woken().includes('0')], [32, false]);
+});
+
+for (const [endpoint, text] of [
+  ['no address', 'Некорректный endpoint'],
+  ['http://push.test/', 'endpoint должен быть https'],
+  [`https://push.test/${'x'.repeat(2048)}`, 'endpoint слишком длинный'],
+  ['https://10.0.0.1/', 'Некорректный endpoint'],
+  ['https://[::1]/', 'Некорректный endpoint'],
+] as const)
+  test(`refused endpoint: ${endpoint.slice(0, 30)}`, () => {
+    assert.throws(() => startWaking().registerPush(BOB, 'd', endpoint), { message: text, status: 400 });
+  });

@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { test } from 'node:test';
+import { WebSocket } from 'ws';
+import { createRelayTickets } from '../../src/realtime/index.ts';
+import { type LiveServer, startLiveServer } from './fixture.ts';
+
+const CALL = '0123456789abcdef';
+
+/** Joins as soon as the socket is open; the relay gives no answer to that. */
+async function leg({ origin, tickets }: LiveServer, join?: unknown): Promise<WebSocket> {
+  const socket = new WebSocket(`${origin}/_tarvesk/relay`);
+  await once(socket, 'open');
+  const usual = { callId: CALL, ticket: tickets.relayTicket(CALL) };
+  if (join !== null)
+    socket.send(Buffer.from(typeof join === 'string' ? join : JSON.stringify(join ?? usual)));
+  return socket;
+}
+
+async function joined(home: LiveServer): Promise<WebSocket> {
+  const socket = await leg(home);
+  socket.ping();
+  await once(socket, 'pong');
+  return socket;
+}
+
+test('up to four legs hear each other, and nobody else', async (t) => {
+  const home = await startLiveServer(t);
+  assert.equal(home.relay.busy(), false);
+  const legs = [await joined(home), await joined(home), await joined(home), await joined(home)];
+  const fifth = await leg(home);
+  fifth.send('uninvited');
+  await once(fifth, 'close');
+
+  const [speaker, ...listeners] = legs;
+  const heard = Promise.all(listeners.map((listener) => once(listener, 'message')));
+  speaker?.send('sound');
+  for (const [data, isBinary] of await heard) assert.deepEqual([String(data), isBinary], ['sound', true]);
+
+  assert.equal(home.relay.busy(), true);
+  // Legs that went silent must not hold the call for ever.
+  for (const socket of legs) Object.assign(socket, { _autoPong: false });
+  home.relay.heartbeat();
+  home.relay.heartbeat();
+  await Promise.all(legs.map((socket) => once(socket, 'close')));
+  assert.equal(home.relay.busy(), false);
+});
+
+test('a leg that does not join properly is closed', async (t) => {
+  const home = await startLiveServer(t);
+  for (const join of [
+    'no json',
+    { ticket: 'x' },
+    { callId: 'a'.repeat(65) },
+    { callId: CALL, ticket: '0'.repeat(32) },
+    null,
+  ]) {
+    await once(await leg(home, join), 'close');
+  }
+});
+
+test('tickets outlive a restart; calls without one are relayed until the strict date', async (t) => {
+  const { store, clock } = await startLiveServer(t);
+  const now = () => clock.now;
+  const { relayTicket } = createRelayTickets({ store, now });
+  const { relayTicketOk } = createRelayTickets({ store, now });
+  const strict = createRelayTickets({ store, relayAuth: 'strict', now });
+  assert.match(relayTicket(CALL), /^[0-9a-f]{32}$/);
+  assert.ok(strict.relayTicketOk(CALL, relayTicket(CALL)));
+  assert.equal(relayTicketOk('another', relayTicket(CALL)), false);
+  assert.ok(relayTicketOk(CALL, ''));
+  assert.equal(strict.relayTicketOk(CALL, ''), false);
+  clock.now = Date.parse('2026-11-01T00:00:00Z');
+  assert.equal(relayTicketOk(CALL, ''), false);
+});

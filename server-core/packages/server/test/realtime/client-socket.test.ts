@@ -1,0 +1,186 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { test } from 'node:test';
+import { WebSocket } from 'ws';
+import { ANN, BOB, message, startLiveServer, TestClient } from './fixture.ts';
+
+test('a socket without a valid login is closed and never registered', async (t) => {
+  const home = await startLiveServer(t);
+  const revoked = home.login(BOB, 'stolen');
+  home.store.putDevice(BOB, 'stolen', {});
+  home.store.revokeDevice(BOB, 'stolen');
+  for (const query of ['', '?token=unknown', `?token=${revoked}`]) {
+    const client = new TestClient(new WebSocket(`${home.origin}/_tarvesk/ws${query}`));
+    assert.deepEqual(await client.closed, { code: 4001, reason: 'нет токена' });
+  }
+  assert.equal(home.live.isOpen(BOB), false);
+
+  const stranger = new WebSocket(`${home.origin}/elsewhere`);
+  assert.match(String((await once(stranger, 'error'))[0]), /socket hang up|ECONNRESET/);
+});
+
+test('a confirming device starts at the lower of its own position and the confirmed one', async (t) => {
+  const home = await startLiveServer(t);
+  const seqs = ['a', 'b', 'c', 'd'].map(
+    (msgId) => home.store.appendHistory(BOB, { envelope: message({ msgId }) }).seq,
+  );
+  const [, second = 0, third = 0] = seqs;
+  const start = async (since: unknown) => {
+    const client = await home.connect(BOB, { device: 'd1', ack: '1', since: String(since) });
+    const [ready, ...rest] = await client.take();
+    return { ack: ready.ack, got: rest.map(({ envelope }) => envelope.msgId).join('') };
+  };
+  assert.deepEqual(await start(second), { ack: second, got: 'cd' }, 'first contact takes over the position');
+  home.store.ackDevice(BOB, 'd1', third);
+  assert.deepEqual(await start(999), { ack: third, got: 'd' });
+  assert.deepEqual(await start(second), { ack: third, got: 'cd' }, 'a restored backup');
+  assert.deepEqual(await start('nonsense'), { ack: third, got: 'abcd' });
+
+  const legacy = await home.connect(BOB, { device: 'd1', since: String(third) });
+  assert.deepEqual((await legacy.take())[0], { type: 'ready' });
+  const nameless = await home.connect(BOB, { ack: '1', since: String(third) });
+  assert.deepEqual((await nameless.take())[0], { type: 'ready' }, 'nameless devices must not share a cursor');
+});
+
+test('every waiting event arrives as its frame: once for old devices, until confirmed for others', async (t) => {
+  const home = await startLiveServer(t);
+  const { store } = home;
+  const at = home.clock.now;
+  const login = { type: 'oauth-login', reqId: 'r', expiresAt: at + 1 };
+  store.pushLoginEv(BOB, { ...login, expiresAt: at });
+  store.pushLoginEv(BOB, login);
+  store.pushLegacyEv(BOB, { ev: 'ask', owner: ANN });
+  store.pushDlv(BOB, { peer: 'p:far', msgIds: ['m'], state: 'stale', at });
+  store.pushKeyReq(BOB, { roomId: 'r1', from: ANN });
+  store.pushInvite(BOB, { id: 'r1', name: 'Room' });
+  store.pushEdit(BOB, { msgId: 'm', roomId: null, envelope: { body: 'new' }, seq: 7 });
+  store.pushConvPurge(BOB, { peer: ANN, msgIds: ['m'], mediaIds: [], at, seq: 3, self: true });
+  store.pushDeletion(BOB, { msgId: 'm', roomId: null });
+  store.pushReceipt(BOB, { from: ANN, msgIds: ['m'], status: 'read', at, dev: 'd' });
+  const expected = [
+    { type: 'receipt', from: ANN, msgIds: ['m'], status: 'read', at, dev: 'd', qid: 10 },
+    { type: 'delete', msgId: 'm', roomId: null, qid: 9 },
+    { type: 'conv-purge', peer: ANN, msgIds: ['m'], mediaIds: [], at, seq: 3, self: true, qid: 8 },
+    { type: 'edit', msgId: 'm', roomId: null, envelope: { body: 'new' }, seq: 7, qid: 7 },
+    { type: 'invited', room: { id: 'r1', name: 'Room' }, qid: 6 },
+    { type: 'channel-keyreq', roomId: 'r1', from: ANN, qid: 5 },
+    { type: 'dlv', peer: 'p:far', msgIds: ['m'], state: 'stale', at, qid: 4 },
+    { type: 'legacy', ev: 'ask', owner: ANN, qid: 3 },
+    { ...login, qid: 2 },
+  ];
+  const eventsOf = async (query: Record<string, string>) =>
+    (await (await home.connect(BOB, query)).take()).slice(1);
+  assert.deepEqual(await eventsOf({ device: 'old' }), expected);
+  assert.deepEqual(await eventsOf({ device: 'old' }), []);
+  assert.deepEqual(await eventsOf({ device: 'new', ack: '1' }), expected);
+  store.ackQueue(BOB, 'new', 'receipt', 10);
+  assert.deepEqual(await eventsOf({ device: 'new', ack: '1' }), expected.slice(1));
+});
+
+test('a long backlog is announced to confirming devices, and old rekey signals stay behind', async (t) => {
+  const home = await startLiveServer(t);
+  const append = (envelope: object) => home.store.appendHistory(BOB, { envelope: message(envelope) });
+  append({ msgId: 'stale', rekey: true });
+  home.clock.now += 2 * 60_000;
+  append({ msgId: 'fresh', rekey: true });
+  append({ msgId: 'text', note: '"rekey"' });
+  home.clock.now += 9 * 60_000;
+  for (let i = 3; i < 299; i++) append({ msgId: `m${i}` });
+
+  const summary = async (ack: string) => {
+    const client = await home.connect(BOB, { device: `d${ack}`, ack });
+    const frames = await client.take();
+    client.socket.close();
+    const ids = frames.flatMap(({ envelope }) => envelope?.msgId ?? []);
+    return { first: ids[0], count: ids.length, backlog: frames.some(({ type }) => type === 'backlog') };
+  };
+  assert.deepEqual(await summary('1'), { first: 'fresh', count: 298, backlog: false });
+  append({ msgId: 'm300' });
+  assert.deepEqual(await summary('1'), { first: 'fresh', count: 299, backlog: true });
+  assert.deepEqual(await summary('0'), { first: 'fresh', count: 299, backlog: false });
+});
+
+test('a copy for one device reaches only its sockets, whatever name a client claims', async (t) => {
+  const home = await startLiveServer(t);
+  const phone = await home.connect(BOB, { token: home.login(BOB, 'phone'), device: 'laptop' });
+  const laptop = await home.connect(BOB, { device: 'laptop' });
+  const nameless = await home.connect(BOB);
+  for (const client of [phone, laptop, nameless]) await client.take();
+
+  home.delivery.deliverLocal(message({ toDevice: 'phone' }));
+  home.delivery.deliverLocal(message({ msgId: 'm2' }));
+  home.live.notifyOthers(BOB, { type: 'self-signal', device: 'phone', data: 'x', at: 1 }, 'phone');
+  const got = async (client: TestClient) =>
+    (await client.take()).map((frame) => frame.envelope?.msgId ?? frame.type);
+  assert.deepEqual(await got(phone), ['m1', 'm2']);
+  assert.deepEqual(await got(laptop), ['m2', 'self-signal']);
+  assert.deepEqual(await got(nameless), ['m2', 'self-signal']);
+});
+
+test('any message shows that a client lives; a silent one is dropped and woken for what it missed', async (t) => {
+  const home = await startLiveServer(t);
+  const talker = await home.connect(BOB, { device: 'talker', ack: '1' });
+  const sleeper = await home.connect(BOB, { device: 'sleeper', ack: '1' });
+  for (const { socket } of [talker, sleeper]) Object.assign(socket, { _autoPong: false });
+  home.delivery.deliverLocal(message({ from: BOB }));
+  home.hub.heartbeat();
+  // Too long for a ping, so there is no answer to it.
+  talker.socket.send(JSON.stringify({ type: 'ping', t: 'long', fill: 'x'.repeat(300) }));
+  assert.deepEqual(await talker.takeTypes(), ['ready', 'message']);
+  home.hub.heartbeat();
+  assert.equal((await sleeper.closed).code, 1006);
+  assert.deepEqual([...home.live.openDevices(BOB)], ['talker']);
+  assert.deepEqual(home.wakes, [`${BOB}/sleeper`]);
+
+  talker.socket.send('x'.repeat(65 * 1024));
+  assert.equal((await talker.closed).code, 1009);
+});
+
+test('sockets end with their login, after the frame that tells why', async (t) => {
+  const home = await startLiveServer(t);
+  const kept = home.login(BOB);
+  const owner = await home.connect(BOB, { token: kept });
+  const thief = await home.connect(BOB);
+  const named = await home.connect(BOB, { token: kept, device: 'lost' });
+  for (const client of [owner, thief, named]) await client.take();
+
+  home.store.revokeTokens(BOB, kept);
+  const frame = { type: 'account', event: 'session-revoked', deviceId: 'lost', at: 1 } as const;
+  home.live.closeDeadLogins(BOB, frame, 'lost');
+  home.delivery.deliverLocal(message());
+  assert.deepEqual(await thief.take(), [frame]);
+  for (const { closed } of [thief, named]) {
+    assert.deepEqual(await closed, { code: 4003, reason: 'устройство отозвано' });
+  }
+  assert.deepEqual(await owner.takeTypes(), ['message']);
+
+  home.store.revokeTokens(BOB);
+  home.hub.heartbeat();
+  home.delivery.deliverLocal(message({ msgId: 'm2' }));
+  assert.deepEqual(await owner.take(), [], 'a login that ended unnoticed is found by the heartbeat');
+});
+
+test('a socket that falls behind is cut off, costs the others nothing and catches up', async (t) => {
+  const home = await startLiveServer(t);
+  const slow = await home.connect(BOB, { device: 'slow', ack: '1' });
+  const fast = await home.connect(BOB, { device: 'fast', ack: '1' });
+  await fast.take();
+  slow.socket.pause();
+  const body = 'x'.repeat(4 * 1024 * 1024);
+  const sent: string[] = [];
+  while (home.live.openDevices(BOB).has('slow')) {
+    assert.ok(sent.length < 30, 'the server keeps everything for a socket that reads nothing');
+    sent.push(`m${sent.length}`);
+    home.delivery.deliverLocal(message({ msgId: sent.at(-1), body }));
+    await fast.settled();
+  }
+  assert.deepEqual(
+    (await fast.take()).map(({ envelope }) => envelope.msgId),
+    sent,
+  );
+
+  const back = await home.connect(BOB, { device: 'slow', ack: '1' });
+  const [, first, ...rest] = await back.take();
+  assert.equal(first.envelope.msgId, 'm0');
+  assert.equal(rest.at(-1).type, 'backlog');
+});

@@ -1,0 +1,150 @@
+/** A homeserver's live road for tests: a real store, a real HTTP server on a free port and real client sockets. */
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { WebSocket } from 'ws';
+import { newToken } from '../../src/accounts/index.ts';
+import { createDelivery } from '../../src/delivery/index.ts';
+import { createPresence } from '../../src/presence/index.ts';
+import { createClientHub, createLive, createRelayHub, createRelayTickets } from '../../src/realtime/index.ts';
+import { createRules } from '../../src/runtime/rules.ts';
+import type { Envelope, Federation, FederationResult } from '../../src/services.ts';
+import { Store } from '../../src/store/index.ts';
+
+export const ANN = 'ann:here';
+export const BOB = 'bob:here';
+export const DAY = 86_400_000;
+
+// biome-ignore lint/suspicious/noExplicitAny: frames are looked into by the tests that know their form
+export type Frame = any;
+
+export type LiveServer = Awaited<ReturnType<typeof startLiveServer>>;
+
+export async function startLiveServer(t: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvesk-live-'));
+  const clock = { now: Date.parse('2026-01-01') };
+  const now = () => clock.now;
+  const store = new Store(join(folder, 'store.json'), { now });
+  const rules = createRules({ domain: 'here', admins: [], trustedProxies: [] }, ['here'], store);
+  const live = createLive({ store });
+
+  const wakes: string[] = [];
+  const wakePush = (userId: string, device?: string) =>
+    void wakes.push(device ? `${userId}/${device}` : userId);
+  const counted = { delivered: 0 };
+  /** What other homeservers answer. */
+  const elsewhere = {
+    send: async (_envelope: Envelope): Promise<FederationResult> => ({ ok: true }),
+    get: async (_domain: string, _path: string): ReturnType<Federation['federationGet']> => null,
+    ask: async (_domain: string, _path: string, _body: object): ReturnType<Federation['federationAsk']> =>
+      null,
+  };
+  const federation = {
+    federateSend: (envelope: Envelope) => elsewhere.send(envelope),
+    federationGet: (domain: string, path: string) => elsewhere.get(domain, path),
+    federationAsk: (domain: string, path: string, body: object) => elsewhere.ask(domain, path, body),
+  };
+  const presence = createPresence({ store, live, rules, federation, now });
+  const delivery = createDelivery({
+    store,
+    rules,
+    live,
+    wakePush,
+    bumpDelivered: () => void counted.delivered++,
+    federation,
+    now,
+  });
+  const tickets = createRelayTickets({ store, now });
+  const relay = createRelayHub({ relayTicketOk: tickets.relayTicketOk, joinWithinMs: 50 });
+  const hub = createClientHub({ store, live, presence, wakePush, relay, now });
+
+  const server = createServer();
+  server.on('upgrade', hub.handleUpgrade);
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const address = server.address();
+  const origin = `ws://127.0.0.1:${typeof address === 'object' ? address?.port : 0}`;
+
+  t.after(() => {
+    hub.close();
+    relay.close();
+    server.close();
+    store.close();
+    rmSync(folder, { recursive: true });
+  });
+
+  function login(userId: string, device?: string): string {
+    if (!store.hasAccount(userId)) store.createAccount(userId, { salt: '', hash: '', authV: 2 });
+    const token = newToken();
+    store.putToken(token, userId);
+    if (device) store.bindTokenDevice(token, device);
+    return token;
+  }
+
+  return {
+    clock,
+    store,
+    live,
+    wakes,
+    counted,
+    elsewhere,
+    presence,
+    delivery,
+    tickets,
+    relay,
+    hub,
+    origin,
+    login,
+    /** Connects a device of the user; returns once the server has sent everything that waited for it. */
+    async connect(userId: string, query: Record<string, string> = {}): Promise<TestClient> {
+      const parameters = new URLSearchParams({ token: login(userId), ...query });
+      const client = new TestClient(new WebSocket(`${origin}/_tarvesk/ws?${parameters}`));
+      await once(client.socket, 'open');
+      await client.settled();
+      return client;
+    },
+  };
+}
+
+export class TestClient {
+  readonly socket: WebSocket;
+  frames: Frame[] = [];
+  readonly closed: Promise<{ code: number; reason: string }>;
+  #pings = 0;
+
+  constructor(socket: WebSocket) {
+    this.socket = socket;
+    socket.on('message', (data) => this.frames.push(JSON.parse(String(data))));
+    socket.on('error', () => {});
+    this.closed = once(socket, 'close').then(([code, reason]) => ({ code, reason: String(reason) }));
+  }
+
+  /** The server answers in order: behind the answer to a ping nothing older is on its way. */
+  async settled(): Promise<void> {
+    const t = ++this.#pings;
+    this.socket.send(JSON.stringify({ type: 'ping', t }));
+    while (!this.frames.some((frame) => frame.type === 'pong' && frame.t === t))
+      await once(this.socket, 'message');
+    this.frames = this.frames.filter((frame) => frame.type !== 'pong');
+  }
+
+  /** The frames since the last call. */
+  async take(): Promise<Frame[]> {
+    await this.settled();
+    return this.frames.splice(0);
+  }
+
+  async takeTypes(): Promise<string[]> {
+    return (await this.take()).map(({ type }) => type);
+  }
+}
+
+export const message = (fields: Partial<Envelope> = {}): Envelope => ({
+  to: BOB,
+  from: ANN,
+  msgId: 'm1',
+  body: 'sealed',
+  ...fields,
+});

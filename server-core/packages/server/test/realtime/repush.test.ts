@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createRepush, repushEveryMs } from '../../src/realtime/index.ts';
+import { ANN, BOB, message, startLiveServer } from './fixture.ts';
+
+test('what a device does not confirm comes again, once it had time to', async (t) => {
+  const home = await startLiveServer(t);
+  const { store, clock } = home;
+  const { repushUnacked } = createRepush({ store, live: home.live, repushMs: 1000, now: () => clock.now });
+  const device = await home.connect(BOB, { device: 'd', ack: '1' });
+  const old = await home.connect(BOB, { device: 'old' });
+  const pass = async (afterMs: number) => {
+    clock.now += afterMs;
+    repushUnacked();
+    return (await device.take()).map(({ type, repush }) => (repush ? `${type} again` : type));
+  };
+  await device.take();
+
+  home.delivery.deliverLocal(message({ rekey: true }));
+  store.pushDeletion(BOB, { msgId: 'm0', roomId: null });
+  assert.deepEqual(await pass(999), ['message'], 'the live frame only');
+  store.pushReceipt(BOB, { from: ANN, msgIds: ['m0'], status: 'read', at: clock.now });
+  assert.deepEqual(await pass(1), ['message again', 'delete'], 'the receipt is too young');
+  assert.deepEqual(await pass(999), []);
+  assert.deepEqual(await pass(11 * 60_000), ['message again', 'receipt', 'delete'], 'old rekey signals too');
+
+  store.ackDevice(BOB, 'd', store.historyHead(BOB));
+  store.ackQueue(BOB, 'd', 'deletion', 99);
+  store.ackQueue(BOB, 'd', 'receipt', 99);
+  assert.deepEqual(await pass(1000), []);
+  assert.deepEqual(
+    await old.takeTypes(),
+    ['ready', 'message'],
+    'a device that never confirms gets nothing twice',
+  );
+});
+
+test('the pass runs often enough for short periods and never too often', () => {
+  assert.deepEqual([100, 500, 2000, 20_000].map(repushEveryMs), [250, 250, 1000, 5000]);
+});

@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { createServer } from '@tarvesk/server';
+import { WebSocket } from 'ws';
+import { freePort } from './free-port.ts';
+
+const ENTRY = new URL('../src/server.ts', import.meta.url).pathname;
+
+function dataFolder(t: TestContext): string {
+  const folder = mkdtempSync(join(tmpdir(), 'homeserver-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+async function start(t: TestContext, folder: string, domain = 'one.test') {
+  const lines: string[] = [];
+  const port = await freePort();
+  const server = await createServer({
+    domain,
+    ports: [port],
+    storePath: join(folder, 'store.json'),
+    log: (line) => lines.push(line),
+  });
+  t.after(async () => {
+    server.closeAll();
+    await server.closed;
+  });
+  const json = async (path: string, init?: RequestInit) => {
+    const response = await fetch(`http://127.0.0.1:${port}${path}`, init);
+    return { status: response.status, body: (await response.json()) as Record<string, unknown> };
+  };
+  return { server, lines, port, json };
+}
+
+test('two servers live in one process, end whole, and come back as themselves', async (t) => {
+  const folder = dataFolder(t);
+  const [one, two] = await Promise.all([start(t, folder), start(t, dataFolder(t), 'two.test')]);
+  const identity = one.server.serverIdentity.edPubHex;
+  assert.notEqual(identity, two.server.serverIdentity.edPubHex);
+  assert.match(
+    one.lines.at(-1) ?? '',
+    /^\[homeserver one\.test v.+\] Запуск homeserver'а v.+слушает порты: \d+ · /,
+  );
+
+  const socket = new WebSocket(`ws://127.0.0.1:${one.port}/_tarvesk/ws`);
+  await once(socket, 'close');
+  one.server.closeAll();
+  await one.server.closed;
+  await assert.rejects(one.json('/health'));
+  assert.equal((await two.json('/health')).status, 200);
+
+  const again = await start(t, folder);
+  assert.equal(again.server.serverIdentity.edPubHex, identity);
+  assert.equal(again.server.adminCfg.udp?.nodeToken, one.server.adminCfg.udp?.nodeToken);
+});
+
+test('the saved settings of the administrator come before the configuration, and unreadable ones are kept', async (t) => {
+  const folder = dataFolder(t);
+  const first = await start(t, folder);
+  first.server.store._meta(
+    'admin:cfg',
+    JSON.stringify({
+      domains: ['One.test', 'also.test'],
+      historyRetention: '1mo',
+      storageMaxBytes: 70_000_000,
+    }),
+  );
+  first.server.closeAll();
+  await first.server.closed;
+
+  const second = await start(t, folder);
+  const { body } = await second.json('/_tarvesk/client/v1/config', { headers: { host: 'also.test:1' } });
+  assert.deepEqual(
+    [body.domain, body.domains, body.historyRetention],
+    ['one.test', ['one.test', 'also.test'], '1mo'],
+  );
+  assert.equal(second.server.storage.maxBytes, 70_000_000);
+  second.server.store._meta('admin:cfg', '{"udp":');
+  second.server.closeAll();
+  await second.server.closed;
+
+  const third = await start(t, folder);
+  assert.equal(third.server.store._meta('admin:cfg:unreadable'), '{"udp":');
+});
+
+test('the frame: bodies, groups and unknown routes get their specified answers', async (t) => {
+  const { json, port } = await start(t, dataFolder(t));
+  const client = '/_tarvesk/client/v1/';
+  const post = (body: string) => ({ method: 'POST', body });
+  for (const [name, path, init, status, error] of [
+    ['unknown route', `${client}nothing`, {}, 404, 'Неизвестный маршрут'],
+    ['wrong method', `${client}register`, {}, 404, 'Неизвестный маршрут'],
+    ['no token', `${client}inbox`, {}, 401, 'Нужен токен'],
+    [
+      'a scheme in lower case',
+      `${client}inbox`,
+      { headers: { authorization: 'bearer x' } },
+      401,
+      'Нужен токен',
+    ],
+    ['a list instead of an object', `${client}login`, post('[1]'), 400, undefined],
+    ['no JSON', `${client}login`, post('{'), 500, undefined],
+    ['too large', `${client}login`, post(' '.repeat(25 * 1024 * 1024 + 1)), 500, 'Слишком большой запрос'],
+    ['an unsigned federation post', '/_tarvesk/federation/v1/nothing', post('{}'), 403, undefined],
+    [
+      'a federation post that is no object',
+      '/_tarvesk/federation/v1/send',
+      post('[]'),
+      400,
+      'нужен JSON-объект',
+    ],
+    ['an announcement without the token', '/_tarvesk/udp/announce', post('{'), 401, 'bad token'],
+  ] as const) {
+    const reply = await json(path, init);
+    assert.equal(reply.status, status, name);
+    assert.equal(typeof reply.body.error, 'string', name);
+    if (error) assert.equal(reply.body.error, error, name);
+  }
+
+  const stranger = connect(port, '127.0.0.1');
+  stranger.write('GET /elsewhere HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n');
+  await once(stranger.resume(), 'close');
+});
+
+test('a headless start that fails says why in one line and exits with 1', async (t) => {
+  const folder = dataFolder(t);
+  const { port } = await start(t, folder);
+  const broken = join(folder, 'broken.json');
+  writeFileSync(broken, '{ "domain": ');
+  const elsewhere = join(dataFolder(t), 'store.json');
+
+  const run = async (env: Record<string, string>) => {
+    const child = spawn(process.execPath, [ENTRY], { env: { ...env }, stdio: ['ignore', 'pipe', 'pipe'] });
+    let errors = '';
+    child.stderr.on('data', (text) => {
+      errors += text;
+    });
+    const [code] = await once(child, 'close');
+    return { code, last: errors.trim().split('\n').at(-1) ?? '' };
+  };
+  const results = await Promise.all([
+    run({ TARVESK_CONFIG: broken, TARVESK_STORE: elsewhere }),
+    run({ TARVESK_STORE: join(folder, 'store.json'), TARVESK_PORTS: String(await freePort()) }),
+    run({ TARVESK_STORE: elsewhere, TARVESK_PORTS: String(port) }),
+  ]);
+  for (const [index, reason] of [
+    /broken\.json/,
+    /занята другим процессом/,
+    /ни один порт не открылся/,
+  ].entries()) {
+    assert.equal(results[index]?.code, 1);
+    assert.match(results[index]?.last ?? '', reason);
+  }
+  assert.equal(readFileSync(broken, 'utf8'), '{ "domain": ');
+});
