@@ -3,7 +3,7 @@ import type { SealedBlob } from './blob.ts';
 import { BLOB_SEG, BLOB_TAG, SEALED_SEG, segCount, segNonce, v2CipherSize } from './blob-segments.ts';
 import { randomBytes } from './bytes.ts';
 import { nextTurn } from './next-turn.ts';
-import { aeadOpenInto, aeadSealInto } from './primitives.ts';
+import { aeadOpener, aeadSealer, rawSpace } from './primitives.ts';
 
 const WRONG_LENGTH = 'blob v2: усечён или лишние байты';
 
@@ -27,12 +27,13 @@ async function runInTurns(steps: Steps, every: number): Promise<Uint8Array> {
 
 function* sealSteps(bytes: Uint8Array, key: Uint8Array, nonce: Uint8Array): Steps {
   const count = segCount(bytes.length);
-  const sealed = new Uint8Array(v2CipherSize(bytes.length));
+  const seal = aeadSealer(key);
+  const sealed = rawSpace(v2CipherSize(bytes.length));
   for (let i = 0; i < count; i++) {
     if (i > 0) yield;
     const segment = bytes.subarray(i * BLOB_SEG, (i + 1) * BLOB_SEG);
     const target = sealed.subarray(i * SEALED_SEG, (i + 1) * SEALED_SEG);
-    aeadSealInto(target, key, segNonce(nonce, i, i === count - 1), segment);
+    seal(target, segNonce(nonce, i, i === count - 1), segment);
   }
   return sealed;
 }
@@ -41,12 +42,13 @@ function* openSteps(key: Uint8Array, nonce: Uint8Array, ct: Uint8Array, i0: numb
   const count = Math.max(0, Math.min(Math.ceil(ct.length / SEALED_SEG), total - i0));
   const used = ct.subarray(0, count * SEALED_SEG);
   if (count > 0 && used.length - (count - 1) * SEALED_SEG < BLOB_TAG) throw new Error(WRONG_LENGTH);
-  const bytes = new Uint8Array(used.length - count * BLOB_TAG);
+  const open = aeadOpener(key);
+  const bytes = rawSpace(used.length - count * BLOB_TAG);
   for (let i = 0; i < count; i++) {
     if (i > 0) yield;
     const segment = used.subarray(i * SEALED_SEG, (i + 1) * SEALED_SEG);
     const target = bytes.subarray(i * BLOB_SEG, (i + 1) * BLOB_SEG);
-    aeadOpenInto(target, key, segNonce(nonce, i0 + i, i0 + i === total - 1), segment);
+    open(target, segNonce(nonce, i0 + i, i0 + i === total - 1), segment);
   }
   return bytes;
 }

@@ -1,15 +1,16 @@
 /** Cryptographic primitives by one set of names, whatever the runtime offers underneath. */
 export {
   aeadOpen,
-  aeadOpenInto,
+  aeadOpener,
   aeadSeal,
-  aeadSealInto,
+  aeadSealer,
   ed25519Pair,
   ed25519Public,
   ed25519Sign,
   ed25519Verify,
   hkdf,
   hmac,
+  rawSpace,
   scryptKey,
   sha256,
   x25519Pair,

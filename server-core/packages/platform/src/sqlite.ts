@@ -1,6 +1,8 @@
 /** Opening a SQLite database with the settings that every program here uses. */
-import { chmodSync, closeSync, openSync } from 'node:fs';
-import { DatabaseSync, type SQLInputValue, type SQLOutputValue, type StatementSync } from 'node:sqlite';
+import { chmodSync, closeSync, existsSync, openSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import type { DatabaseSync, SQLInputValue, SQLOutputValue, StatementSync } from 'node:sqlite';
+import { AppError, errorMessage } from './app-error.ts';
 
 export type Row = Record<string, SQLOutputValue>;
 export type { SQLInputValue, SQLOutputValue, StatementSync };
@@ -13,6 +15,22 @@ const PRAGMAS = `
   PRAGMA secure_delete = ON;
 `;
 
+/** A bare connection. The engine is loaded here, so that only programs with a database fail where it is missing. */
+export function openSqlite(path: string): DatabaseSync {
+  return new (loadEngine().DatabaseSync)(path);
+}
+
+function loadEngine(): typeof import('node:sqlite') {
+  try {
+    return createRequire(import.meta.url)('node:sqlite');
+  } catch (cause) {
+    throw new AppError(
+      `Хранилищу нужна встроенная база данных Node.js: она есть с версии 22.13, рекомендуется 24 или новее, а здесь ${process.version}. Обновите Node.js на сервере (${errorMessage(cause)})`,
+      { cause },
+    );
+  }
+}
+
 export class Database {
   readonly db: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
@@ -20,11 +38,17 @@ export class Database {
   /** No path opens a database in memory. The file is readable by its owner only, as are the files beside it. */
   constructor(path?: string) {
     if (path) {
-      closeSync(openSync(path, 'a', 0o600));
+      // Closing a file that this process has open as a database would end that one's locks as well.
+      if (!existsSync(path)) closeSync(openSync(path, 'a', 0o600));
       chmodSync(path, 0o600);
     }
-    this.db = new DatabaseSync(path || ':memory:');
-    this.db.exec(PRAGMAS);
+    this.db = openSqlite(path || ':memory:');
+    try {
+      this.db.exec(PRAGMAS);
+    } catch (cause) {
+      this.db.close();
+      throw new AppError(`База данных ${path} не открывается: ${errorMessage(cause)}`, { cause });
+    }
   }
 
   /** The statement for this text, prepared once. Texts that vary with their number of values go to `once`. */

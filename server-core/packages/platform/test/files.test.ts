@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -55,6 +64,31 @@ test('a failed transaction leaves nothing, also of the one that joined it', () =
   );
   reopened.close();
   assert.equal(modeOf(path), 0o600);
+});
+
+test('a second connection of this process leaves the locks of the first in place', (t) => {
+  if (!existsSync('/proc/locks')) return t.skip('the system does not list its locks');
+  const path = join(folder, 'shared.sqlite');
+  const first = new Database(path);
+  const { ino } = statSync(path);
+  const locks = () =>
+    readFileSync('/proc/locks', 'utf8')
+      .split('\n')
+      .filter((line) => line.includes(`:${ino} `)).length;
+  first.db.exec('CREATE TABLE t (v INTEGER)');
+  const held = locks();
+  const second = new Database(path);
+  assert.equal(locks(), held);
+  second.close();
+  first.close();
+});
+
+test('a file that is no database is named', () => {
+  const path = join(folder, 'text.sqlite');
+  writeFileSync(path, 'some other text');
+  assert.throws(() => new Database(path), {
+    message: /text\.sqlite не открывается: file is not a database$/,
+  });
 });
 
 test('only the module that was started is the main one', () => {

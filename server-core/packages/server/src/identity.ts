@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { bytesToHex, hexToBytesStrict, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Sign, x25519Pair } from '@tarvesk/crypto/primitives';
-import { writeFileAtomic } from '@tarvesk/platform';
+import { AppError, errorMessage, writeFileAtomic } from '@tarvesk/platform';
 
 export interface ServerIdentity {
   readonly edPriv: Uint8Array;
@@ -29,24 +29,10 @@ function readIdentityFile(path: string): IdentityFile | null {
   return JSON.parse(text) as IdentityFile;
 }
 
-/** A damaged file stops the start: a new identity in its place would be a stranger to every peer. */
-export function loadServerIdentity(path: string): ServerIdentity {
-  let file = readIdentityFile(path);
-  if (!file) {
-    const [ed, x] = [ed25519Pair(), x25519Pair()];
-    file = {
-      edPriv: bytesToHex(ed.privateKey),
-      edPub: bytesToHex(ed.publicKey),
-      xPriv: bytesToHex(x.privateKey),
-      xPub: bytesToHex(x.publicKey),
-    };
-    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-    writeFileAtomic(path, JSON.stringify(file, null, 2), 0o600);
-  }
+function decode(file: IdentityFile): ServerIdentity {
   const bytes = (member: keyof IdentityFile): Uint8Array => {
-    const hex = file[member];
-    if (typeof hex !== 'string' || !hex) throw new Error(`${path}: нет ключа ${member}`);
-    return hexToBytesStrict(hex);
+    if (!file[member]) throw new Error(`нет ключа ${member}`);
+    return hexToBytesStrict(file[member]);
   };
   return {
     edPriv: bytes('edPriv'),
@@ -56,6 +42,28 @@ export function loadServerIdentity(path: string): ServerIdentity {
     xPub: bytes('xPub'),
     xPubHex: file.xPub,
   };
+}
+
+function createIdentityFile(path: string): IdentityFile {
+  const [ed, x] = [ed25519Pair(), x25519Pair()];
+  const file: IdentityFile = {
+    edPriv: bytesToHex(ed.privateKey),
+    edPub: bytesToHex(ed.publicKey),
+    xPriv: bytesToHex(x.privateKey),
+    xPub: bytesToHex(x.publicKey),
+  };
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  writeFileAtomic(path, JSON.stringify(file, null, 2), 0o600);
+  return file;
+}
+
+/** A damaged file stops the start: a new identity in its place would be a stranger to every peer. */
+export function loadServerIdentity(path: string): ServerIdentity {
+  try {
+    return decode(readIdentityFile(path) ?? createIdentityFile(path));
+  } catch (cause) {
+    throw new AppError(`Ключи сервера ${path}: ${errorMessage(cause)}`, { cause });
+  }
 }
 
 export const publicKeys = (identity: ServerIdentity) => ({ ed: identity.edPubHex, x: identity.xPubHex });

@@ -7,6 +7,7 @@ import { ensureOwnCert } from '@tarvesk/transport/tls-cert';
 import type { Config } from './config/index.ts';
 import { createHandler } from './http/handler.ts';
 import { loadServerIdentity, type ServerIdentity } from './identity.ts';
+import type { ClientHub } from './realtime/index.ts';
 import {
   type AdminCfg,
   applyAdminSettings,
@@ -46,6 +47,7 @@ export interface HomeserverHandle {
   readonly store: Store;
   readonly storage: StorageManager;
   readonly serverIdentity: ServerIdentity;
+  readonly wss: ClientHub['wss'];
   readonly deliver: Services['deliver'];
   readonly drainOutbox: Services['drainOutbox'];
   readonly drainScheduled: Services['drainScheduled'];
@@ -77,7 +79,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
   const log = (line: string) => print(`[homeserver ${domain}] ${line}`);
   const folder = dataFolder(cfg);
 
-  const unlock = lockDataFolder(folder);
+  const unlock = lockDataFolder(folder, !cfg.storePath);
   const opened: (() => void)[] = [unlock];
   try {
     const store = new Store(cfg.storePath, { now, log: print });
@@ -132,6 +134,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       store,
       storage,
       serverIdentity: identity,
+      wss: hub.wss,
       deliver: services.deliver,
       drainOutbox: services.drainOutbox,
       drainScheduled: services.drainScheduled,

@@ -4,9 +4,11 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createServer } from '@tarvesk/server';
+import { ensureOwnCert } from '@tarvesk/transport/tls-cert';
 import { WebSocket } from 'ws';
 import { freePort } from './free-port.ts';
 
@@ -128,6 +130,55 @@ test('the frame: bodies, groups and unknown routes get their specified answers',
   await once(stranger.resume(), 'close');
 });
 
+test('ports over TLS and without, an impossible one skipped, and half-written TLS files stop none', async (t) => {
+  const folder = dataFolder(t);
+  ensureOwnCert(folder);
+  const [tlsPort, plainPort] = [await freePort(), await freePort()];
+  const tls = { tlsCert: join(folder, 'cert.pem'), tlsKey: join(folder, 'key.pem'), tlsPorts: [tlsPort] };
+  for (const scheme of ['wss', 'ws']) {
+    const lines: string[] = [];
+    const log = (line: string) => lines.push(line);
+    const ports = [tlsPort, plainPort, 70_000];
+    const server = await createServer({ ...tls, ports, storePath: join(folder, 'store.json'), log });
+    const sockets = [`${scheme}://127.0.0.1:${tlsPort}`, `ws://127.0.0.1:${plainPort}`].map(
+      (base) => new WebSocket(`${base}/_tarvesk/ws`, { rejectUnauthorized: false }),
+    );
+    const codes = await Promise.all(sockets.map(async (socket) => (await once(socket, 'close'))[0]));
+    server.closeAll();
+    await server.closed;
+    assert.deepEqual(codes, [4001, 4001]);
+    assert.ok(lines.some((line) => line.endsWith('порт :70000 пропущен: ERR_SOCKET_BAD_PORT')));
+    assert.equal(lines.at(-1)?.includes(`${tlsPort}🔒`), scheme === 'wss');
+    writeFileSync(tls.tlsCert, readFileSync(tls.tlsCert).subarray(0, 99));
+  }
+});
+
+test('without a port the store stays open until the end, and throw-away servers share a folder', async (t) => {
+  const home = process.cwd();
+  process.chdir(dataFolder(t));
+  const servers = await Promise.all([1, 2].map(() => createServer({ ports: [], log() {} })));
+  process.chdir(home);
+  await nextTurn();
+  for (const server of servers) {
+    assert.deepEqual([server.boundPorts, server.server], [[], undefined]);
+    assert.equal(server.store.hasAccount('ann:localhost'), false);
+    server.closeAll();
+    await server.closed;
+  }
+});
+
+test('a request that never arrives whole does not keep a closed server', async (t) => {
+  const { server, port } = await start(t, dataFolder(t));
+  const stuck = connect(port, '127.0.0.1').on('error', () => {});
+  stuck.write('POST /_tarvesk/client/v1/login HTTP/1.1\r\nHost: x\r\nContent-Length: 9\r\n\r\n{');
+  await once(server.server ?? assert.fail(), 'request');
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  server.closeAll();
+  t.mock.timers.tick(5000);
+  await server.closed;
+  stuck.destroy();
+});
+
 test('a headless start that fails says why in one line and exits with 1', async (t) => {
   const folder = dataFolder(t);
   const { port } = await start(t, folder);
@@ -135,8 +186,14 @@ test('a headless start that fails says why in one line and exits with 1', async 
   writeFileSync(broken, '{ "domain": ');
   const elsewhere = join(dataFolder(t), 'store.json');
 
-  const run = async (env: Record<string, string>) => {
-    const child = spawn(process.execPath, [ENTRY], { env: { ...env }, stdio: ['ignore', 'pipe', 'pipe'] });
+  const unready = join(dataFolder(t), 'store.json');
+  writeFileSync(join(dirname(unready), 'server-identity.json'), '{"edPriv":');
+
+  const run = async (env: Record<string, string>, ...flags: string[]) => {
+    const child = spawn(process.execPath, [...flags, ENTRY], {
+      env: { ...env },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
     let errors = '';
     child.stderr.on('data', (text) => {
       errors += text;
@@ -147,12 +204,16 @@ test('a headless start that fails says why in one line and exits with 1', async 
   const results = await Promise.all([
     run({ TARVESK_CONFIG: broken, TARVESK_STORE: elsewhere }),
     run({ TARVESK_STORE: join(folder, 'store.json'), TARVESK_PORTS: String(await freePort()) }),
-    run({ TARVESK_STORE: elsewhere, TARVESK_PORTS: String(port) }),
+    run({ TARVESK_STORE: elsewhere, TARVESK_PORT: String(port) }),
+    run({ TARVESK_STORE: unready }),
+    run({ TARVESK_STORE: elsewhere }, '--no-experimental-sqlite'),
   ]);
   for (const [index, reason] of [
     /broken\.json/,
     /занята другим процессом/,
     /ни один порт не открылся/,
+    /server-identity\.json: Unexpected end/,
+    /встроенная база данных.+ 22\.13.+ 24 .+Обновите Node\.js.+\(No such built-in module: node:sqlite\)$/,
   ].entries()) {
     assert.equal(results[index]?.code, 1);
     assert.match(results[index]?.last ?? '', reason);

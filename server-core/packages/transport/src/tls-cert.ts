@@ -1,9 +1,11 @@
 /** The TLS key pair of an installation: self-made, so that no server is known by a shared certificate. */
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { createSecureContext } from 'node:tls';
 import { fileURLToPath } from 'node:url';
+import { writeFileAtomic } from '@tarvesk/platform';
 
 export interface TlsPair {
   readonly key: Buffer;
@@ -17,6 +19,11 @@ const TOOL_LIMIT_MS = 20_000;
 const keyFile = (dir: string) => join(dir, 'key.pem');
 const certFile = (dir: string) => join(dir, 'cert.pem');
 const holdsPair = (dir: string) => existsSync(keyFile(dir)) && existsSync(certFile(dir));
+
+const readPair = (dir: string): TlsPair => ({
+  key: readFileSync(keyFile(dir)),
+  cert: readFileSync(certFile(dir)),
+});
 
 const edgeHostName = (): string =>
   `${randomBytes(5).toString('hex')}.${EDGE_NAMES[(randomBytes(1)[0] ?? 0) % EDGE_NAMES.length]}.net`;
@@ -35,11 +42,13 @@ export function ensureOwnCert(dir: string): string | null {
         '-subj', `/CN=${edgeHostName()}`, '-keyout', keyFile(fresh), '-out', certFile(fresh)],
       { stdio: 'ignore', timeout: TOOL_LIMIT_MS },
     );
-    chmodSync(keyFile(fresh), 0o600);
-    // The old certificate goes first: between the two renames the folder holds no pair rather than a mixed one.
+    const pair = readPair(fresh);
+    // On a full disk the tool leaves empty files and reports success; they would be kept for good.
+    createSecureContext(pair);
+    // The old certificate goes first: between the two writes the folder holds no pair rather than a mixed one.
     rmSync(certFile(dir), { force: true });
-    renameSync(keyFile(fresh), keyFile(dir));
-    renameSync(certFile(fresh), certFile(dir));
+    writeFileAtomic(keyFile(dir), pair.key, 0o600);
+    writeFileAtomic(certFile(dir), pair.cert, 0o644);
   } catch {
     // No tool, no room or no right: the caller goes on without a pair of its own.
   } finally {
@@ -53,7 +62,7 @@ export function tlsPair(ownDir = process.env.TARVESK_TLS_DIR, fallbackDir = FALL
   for (const dir of [ownDir, fallbackDir]) {
     if (!dir) continue;
     try {
-      return { key: readFileSync(keyFile(dir)), cert: readFileSync(certFile(dir)) };
+      return readPair(dir);
     } catch {
       // The next folder may hold a readable pair.
     }

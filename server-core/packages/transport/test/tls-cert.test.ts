@@ -29,6 +29,22 @@ test('a pair is made once, matches, and half a pair is replaced whole', (t) => {
   assert.match(readFileSync(join(dir, 'key.pem'), 'utf8'), /PRIVATE KEY/);
 });
 
+test('empty files of a tool that ran out of room are not kept', (t) => {
+  const dir = folder(t);
+  const tool = join(dir, 'openssl');
+  writeFileSync(tool, '#!/bin/sh\nfor file; do case $file in *.pem) : > "$file";; esac; done\n', {
+    mode: 0o755,
+  });
+  const path = process.env.PATH;
+  t.after(() => {
+    process.env.PATH = path;
+  });
+  process.env.PATH = dir;
+  assert.equal(ensureOwnCert(join(dir, 'tls')), null);
+  process.env.PATH = path;
+  assert.equal(ensureOwnCert(join(dir, 'tls')), join(dir, 'tls'));
+});
+
 test('an unusable folder gives null, and a missing pair names the folder', (t) => {
   const dir = folder(t);
   const file = join(dir, 'file');

@@ -1,5 +1,5 @@
 /** ChaCha20-Poly1305 by whichever form is faster: a cipher object of the runtime pays off on long inputs only. */
-import { createCipheriv, createDecipheriv, getCiphers } from 'node:crypto';
+import { createCipheriv, createDecipheriv, createSecretKey, getCiphers, type KeyObject } from 'node:crypto';
 import * as portable from './portable-aead.ts';
 import type { Primitives } from './types.ts';
 
@@ -8,11 +8,12 @@ const TAG = 16;
 const OPTIONS = { authTagLength: TAG };
 
 /** Some desktop runtimes are built without the cipher. */
-const nativeFrom = getCiphers().includes(CIPHER) ? 4096 : Number.POSITIVE_INFINITY;
+const nativeFrom = getCiphers().includes(CIPHER) ? 2048 : Number.POSITIVE_INFINITY;
 
+/** Key objects throughout: from plain bytes the runtime takes four times as long to set up a cipher. */
 function seal(
   target: Uint8Array,
-  key: Uint8Array,
+  key: KeyObject,
   nonce: Uint8Array,
   plaintext: Uint8Array,
   aad?: Uint8Array,
@@ -24,7 +25,7 @@ function seal(
   target.set(cipher.getAuthTag(), plaintext.length);
 }
 
-function open(key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8Array): Buffer {
+function open(key: KeyObject, nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8Array): Buffer {
   const length = sealed.length - TAG;
   const decipher = createDecipheriv(CIPHER, key, nonce, OPTIONS);
   if (aad) decipher.setAAD(aad, { plaintextLength: length });
@@ -34,25 +35,35 @@ function open(key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, aad?: Uint
   return plaintext;
 }
 
+/** Zeros first would cost a tenth of the cipher's own time on a large blob. */
+export const rawSpace: Primitives['rawSpace'] = (length) =>
+  new Uint8Array(Buffer.allocUnsafeSlow(length).buffer);
+
 export const aeadSeal: Primitives['aeadSeal'] = (key, nonce, plaintext, aad) => {
   if (plaintext.length < nativeFrom) return portable.aeadSeal(key, nonce, plaintext, aad);
-  const sealed = new Uint8Array(plaintext.length + TAG);
-  seal(sealed, key, nonce, plaintext, aad);
+  const sealed = rawSpace(plaintext.length + TAG);
+  seal(sealed, createSecretKey(key), nonce, plaintext, aad);
   return sealed;
 };
 
 export const aeadOpen: Primitives['aeadOpen'] = (key, nonce, sealed, aad) => {
   if (sealed.length < nativeFrom) return portable.aeadOpen(key, nonce, sealed, aad);
-  const plaintext = open(key, nonce, sealed, aad);
+  const plaintext = open(createSecretKey(key), nonce, sealed, aad);
   return new Uint8Array(plaintext.buffer, plaintext.byteOffset, plaintext.length);
 };
 
-export const aeadSealInto: Primitives['aeadSealInto'] = (target, key, nonce, plaintext) => {
-  if (plaintext.length < nativeFrom) portable.aeadSealInto(target, key, nonce, plaintext);
-  else seal(target, key, nonce, plaintext);
+export const aeadSealer: Primitives['aeadSealer'] = (key) => {
+  const [sealShort, keyObject] = [portable.aeadSealer(key), createSecretKey(key)];
+  return (target, nonce, plaintext) => {
+    if (plaintext.length < nativeFrom) sealShort(target, nonce, plaintext);
+    else seal(target, keyObject, nonce, plaintext);
+  };
 };
 
-export const aeadOpenInto: Primitives['aeadOpenInto'] = (target, key, nonce, sealed) => {
-  if (sealed.length < nativeFrom) portable.aeadOpenInto(target, key, nonce, sealed);
-  else target.set(open(key, nonce, sealed));
+export const aeadOpener: Primitives['aeadOpener'] = (key) => {
+  const [openShort, keyObject] = [portable.aeadOpener(key), createSecretKey(key)];
+  return (target, nonce, sealed) => {
+    if (sealed.length < nativeFrom) openShort(target, nonce, sealed);
+    else target.set(open(keyObject, nonce, sealed));
+  };
 };

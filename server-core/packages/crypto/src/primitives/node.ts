@@ -4,7 +4,7 @@ import { concatBytes, utf8 } from '../bytes.ts';
 import { nodeKeys } from './node-keys.ts';
 import type { Primitives } from './types.ts';
 
-export { aeadOpen, aeadOpenInto, aeadSeal, aeadSealInto } from './node-aead.ts';
+export { aeadOpen, aeadOpener, aeadSeal, aeadSealer, rawSpace } from './node-aead.ts';
 
 const HASH_BLOCK = 64;
 

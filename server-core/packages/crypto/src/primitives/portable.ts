@@ -7,7 +7,7 @@ import { sha256 as nobleSha256 } from '@noble/hashes/sha2.js';
 import { utf8 } from '../bytes.ts';
 import type { KeyPair, Primitives } from './types.ts';
 
-export { aeadOpen, aeadOpenInto, aeadSeal, aeadSealInto } from './portable-aead.ts';
+export { aeadOpen, aeadOpener, aeadSeal, aeadSealer, rawSpace } from './portable-aead.ts';
 
 const bytesOf = (value: Uint8Array | string): Uint8Array => (typeof value === 'string' ? utf8(value) : value);
 

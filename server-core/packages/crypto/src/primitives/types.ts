@@ -10,6 +10,9 @@ export interface ScryptCost {
   readonly p: number;
 }
 
+/** Writes its output to where it belongs in a larger array: `target` has exactly the length of the output. */
+export type SegmentCipher = (target: Uint8Array, nonce: Uint8Array, input: Uint8Array) => void;
+
 /** What a runtime's set of primitives offers; both sets give the same bytes. */
 export interface Primitives {
   sha256(data: Uint8Array): Uint8Array;
@@ -20,9 +23,11 @@ export interface Primitives {
   aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array, aad?: Uint8Array): Uint8Array;
   /** Throws when the tag does not match. */
   aeadOpen(key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8Array): Uint8Array;
-  /** The same two, written to where they belong in a larger array: `target` has exactly the length of the output. */
-  aeadSealInto(target: Uint8Array, key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array): void;
-  aeadOpenInto(target: Uint8Array, key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array): void;
+  /** Room for an output that will be written in full: what it holds before is arbitrary. */
+  rawSpace(length: number): Uint8Array;
+  /** The same two for many segments under one key. */
+  aeadSealer(key: Uint8Array): SegmentCipher;
+  aeadOpener(key: Uint8Array): SegmentCipher;
   x25519Pair(): KeyPair;
   x25519Public(privateKey: Uint8Array): Uint8Array;
   x25519Shared(privateKey: Uint8Array, publicKey: Uint8Array): Uint8Array;

@@ -8,6 +8,8 @@ type DomainRules = Pick<Rules, 'domain' | 'domainOf' | 'isOurDomain'>;
 
 const JOIN_TOKEN = /~[0-9a-f]{16,64}$/;
 const CONFIRM_TIMEOUT_MS = 8000;
+/** An unsigned request names any server it likes, and asking a new one costs up to ten connections. */
+const MAX_CONFIRMATIONS = 20;
 const VERIFY = '/_tarvesk/federation/v1/verify?id=';
 /** Without a user in `from` these requests would act on the recipient's copies of every chat. */
 const NEEDS_SENDER = /\/(?:conv-purge|delete-request)$/;
@@ -44,6 +46,8 @@ export function createBinding({ rules, ask }: BindingNeeds): Pick<Federation, 'f
   const isUserOf = (userId: unknown, domain: string): boolean =>
     typeof userId === 'string' && rules.domainOf(userId) === domain;
 
+  let asking = 0;
+
   async function confirmedBySender(request: IncomingMessage, path: string, body: Body): Promise<boolean> {
     const origin = String(request.headers['x-tarvesk-origin'] ?? '')
       .trim()
@@ -52,7 +56,11 @@ export function createBinding({ rules, ask }: BindingNeeds): Pick<Federation, 'f
     if (!id || !origin || rules.isOurDomain(origin)) return false;
     const sender = body.from || body.requester;
     if (sender && !isUserOf(sender, origin)) return false;
-    const answer = await ask(origin, VERIFY + encodeURIComponent(String(id)), CONFIRM_TIMEOUT_MS);
+    if (asking >= MAX_CONFIRMATIONS) return false;
+    asking++;
+    const answer = await ask(origin, VERIFY + encodeURIComponent(String(id)), CONFIRM_TIMEOUT_MS).finally(
+      () => asking--,
+    );
     if (!answer || answer.status < 200 || answer.status > 299) return false;
     return (
       field(answer.data, 'ok') === true &&

@@ -34,6 +34,8 @@ export interface FederationNeeds {
   pushMedia?: OutboxNeeds['pushMedia'];
   /** How long a peer may be silent before senders are told. */
   staleMs?: number;
+  /** How long a sender waits for a peer before the request is queued. */
+  patienceMs?: number;
 }
 
 export function createFederation(needs: FederationNeeds): Federation {

@@ -72,6 +72,8 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
     for (const [index, item] of items.entries()) {
       // A server that hides everything but these routes looks silent, so one item is tried in any case.
       const skipped = !up && index > 0;
+      // Meanwhile it may have expired, been overtaken, or gone with its sender's account.
+      if (!skipped && !list.has(item)) continue;
       const result = skipped ? 'silent' : await retry(item, up ? POST_TIMEOUT_MS : SILENT_TIMEOUT_MS);
       if (result === 'done') list.remove([item.id], report);
       else countFailure(item);
@@ -109,7 +111,7 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
 
   return {
     async drainOutbox() {
-      const byDomain = Map.groupBy(list.all(), ({ domain }) => domain);
+      const byDomain = Map.groupBy(list.due(), ({ domain }) => domain);
       const idle = [...byDomain].filter(([domain]) => !walking.has(domain));
       const walks = Promise.all(idle.map(([domain, items]) => walkAlone(domain, items)));
       await Promise.race([walks, new Promise((resolve) => setTimeout(resolve, PASS_MS).unref())]);

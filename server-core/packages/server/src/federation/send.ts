@@ -1,7 +1,7 @@
 /** Sending to other homeservers: straight, else through the dead drops, else into the outbox. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { errorMessage } from '@tarvesk/platform';
-import type { Federation, FederationResult, Rules } from '../services.ts';
+import type { Delivery, Envelope, Federation, FederationResult, Rules } from '../services.ts';
 import { type Attempt, DM_RETENTION, SEND } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { WaitingList } from './waiting-list.ts';
@@ -12,13 +12,18 @@ export type DeaddropSend = (
   signed: Record<string, unknown>,
 ) => Promise<{ ok: boolean; replicas?: number }>;
 
+/** A sender does not wait longer for a silent server: the request is queued while its attempt goes on. */
+const PATIENCE_MS = 5000;
+
 export interface SendingNeeds {
   rules: Pick<Rules, 'domainOf'>;
   list: WaitingList;
   peers: Pick<PeerAddress, 'exchange'>;
   attempt: Attempt;
   deaddropSend?: DeaddropSend | undefined;
+  dlvNotify: Delivery['dlvNotify'];
   staleMs: number;
+  patienceMs?: number | undefined;
   log: (line: string) => void;
   now: () => number;
 }
@@ -29,7 +34,8 @@ type Sending = Pick<
 >;
 
 export function createSending(needs: SendingNeeds): Sending {
-  const { rules, list, peers, attempt, deaddropSend, staleMs, log, now } = needs;
+  const { rules, list, peers, attempt, deaddropSend, dlvNotify, staleMs, log, now } = needs;
+  const { patienceMs = PATIENCE_MS } = needs;
 
   async function throughDeaddrops(
     domain: string,
@@ -45,24 +51,61 @@ export function createSending(needs: SendingNeeds): Sending {
   }
 
   /** Waiting settings of the same chat that a newer one makes void: delivered later, they would undo it. */
-  function overtaken(path: string, { to, from }: Record<string, unknown>): string[] {
+  function overtaken(path: string, { to, from, at }: Record<string, unknown>): string[] {
     if (path !== DM_RETENTION) return [];
     return list
       .all()
       .filter(
         (item) =>
-          item.kind !== 'media' && item.path === path && item.body.to === to && item.body.from === from,
+          item.kind !== 'media' &&
+          item.path === path &&
+          item.body.to === to &&
+          item.body.from === from &&
+          !(Number(item.body.at) > Number(at)),
       )
       .map(({ id }) => id);
+  }
+
+  /** One attempt and what came of it: null when the request has to wait for another. */
+  async function sendNow(
+    domain: string,
+    path: string,
+    signed: Record<string, unknown>,
+    queue: boolean,
+  ): Promise<FederationResult | null> {
+    const outcome = await attempt.attempt(domain, path, signed);
+    if (outcome.kind === 'failed') {
+      const placed = await throughDeaddrops(domain, path, signed);
+      if (!placed) return queue ? null : { ok: false, ...outcome.answer };
+      list.remove(overtaken(path, signed), () => {});
+      return placed;
+    }
+    list.remove(overtaken(path, signed), () => {});
+    const { kind, ...answer } = outcome;
+    return { ok: kind === 'accepted', ...answer };
+  }
+
+  /** For a sender who was told that the message waits. True when it need not be tried again. */
+  async function settleLate(
+    path: string,
+    signed: Record<string, unknown>,
+    sending: Promise<FederationResult | null>,
+  ): Promise<boolean> {
+    const result = await sending;
+    if (path === SEND && result && !result.ok && result.gone) {
+      dlvNotify(signed as Envelope, 'gone', result.gone);
+    }
+    return result !== null;
   }
 
   async function enqueue(
     domain: string,
     path: string,
     signed: Record<string, unknown>,
+    settled?: Promise<boolean>,
   ): Promise<FederationResult> {
     const since = list.oldest(domain);
-    await list.add({ domain, path, body: signed }, overtaken(path, signed));
+    await list.add({ domain, path, body: signed }, overtaken(path, signed), settled);
     return {
       ok: false,
       queued: true,
@@ -74,16 +117,11 @@ export function createSending(needs: SendingNeeds): Sending {
     const { queue = true, verify = false, as } = options;
     try {
       const signed = attempt.sign(domain, path, verify ? { ...body, _vid: randomHex(12) } : body, as);
-      const outcome = await attempt.attempt(domain, path, signed);
-      if (outcome.kind === 'failed') {
-        const placed = await throughDeaddrops(domain, path, signed);
-        if (!placed) return queue ? await enqueue(domain, path, signed) : { ok: false, ...outcome.answer };
-        list.remove(overtaken(path, signed), () => {});
-        return placed;
-      }
-      list.remove(overtaken(path, signed), () => {});
-      const { kind, ...answer } = outcome;
-      return { ok: kind === 'accepted', ...answer };
+      const sending = sendNow(domain, path, signed, queue);
+      const result = await (queue ? within(sending, patienceMs) : sending);
+      if (result) return result;
+      const settled = result === undefined ? settleLate(path, signed, sending) : undefined;
+      return await enqueue(domain, path, signed, settled);
     } catch (error) {
       // The body can't be signed or the outbox can't be written: neither sent nor waiting, and said so.
       log(`[federation] ⚠ ${path} → ${domain}: ${errorMessage(error)}`);
@@ -110,4 +148,13 @@ export function createSending(needs: SendingNeeds): Sending {
     federateSend: (envelope) => federationPost(rules.domainOf(envelope.to) ?? '', SEND, envelope),
     fedOldestQueued: (domain) => list.oldest(domain),
   };
+}
+
+/** What `work` gives, or undefined when it takes longer; it goes on all the same. */
+async function within<T>(work: Promise<T>, ms: number): Promise<T | undefined> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<undefined>((resolve) => {
+    timer = setTimeout(() => resolve(undefined), ms);
+  });
+  return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }

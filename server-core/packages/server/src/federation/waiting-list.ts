@@ -17,6 +17,8 @@ export type WaitingPost = Pick<PostItem, 'domain' | 'path' | 'body'>;
 export function createWaitingList({ store, now }: WaitingListNeeds) {
   let nextWrite: Promise<void> | undefined;
   let restUntil = 0;
+  /** Requests whose first attempt still runs. */
+  const underway = new Set<string>();
 
   function write(): void {
     const started = performance.now();
@@ -41,27 +43,47 @@ export function createWaitingList({ store, now }: WaitingListNeeds) {
     return nextWrite;
   }
 
+  /** Not waited for: after a crash the request goes out once more, and its receiver knows it already. */
+  function remove(ids: readonly string[], onError: (error: unknown) => void): void {
+    if (ids.length === 0) return;
+    store.stageOutbox(null, ids);
+    saved().catch(onError);
+  }
+
+  async function settle(id: string, settled: Promise<boolean>): Promise<void> {
+    underway.add(id);
+    const isDone = await settled.catch(() => false);
+    underway.delete(id);
+    if (isDone) remove([id], () => {});
+  }
+
   return {
     saved,
+    remove,
     all: (): readonly OutboxItem[] => store.outboxAll(),
 
-    /** Fails, and forgets the request again, when it could not be written. `replaced` are ids that it makes void. */
-    async add(post: WaitingPost, replaced: readonly string[] = []): Promise<void> {
+    /** Without requests that are being sent anyway. */
+    due: (): OutboxItem[] => store.outboxAll().filter(({ id }) => !underway.has(id)),
+    has: (item: OutboxItem): boolean => store.outboxAll().includes(item),
+
+    /**
+     * Fails, and forgets the request again, when it could not be written. `replaced` are ids that it makes void.
+     * `settled` tells whether an attempt that still runs has made the request needless.
+     */
+    async add(
+      post: WaitingPost,
+      replaced: readonly string[] = [],
+      settled?: Promise<boolean>,
+    ): Promise<void> {
       const item: OutboxItem = { id: randomHex(8), ...post, at: now(), attempts: 1 };
       store.stageOutbox(item, replaced);
+      if (settled) void settle(item.id, settled);
       try {
         await saved();
       } catch (error) {
         store.stageOutbox(null, [item.id]);
         throw error;
       }
-    },
-
-    /** Not waited for: after a crash the request goes out once more, and its receiver knows it already. */
-    remove(ids: readonly string[], onError: (error: unknown) => void): void {
-      if (ids.length === 0) return;
-      store.stageOutbox(null, ids);
-      saved().catch(onError);
     },
 
     /** When the oldest request to this server was queued; 0 when none waits. Media copies say nothing about it. */

@@ -54,11 +54,13 @@ export function createDeletion({ store, live, rules, routeAway, rooms }: Deletio
   };
 
   /** The homes of the author, of the chat partner and of the room have a say over a copy. */
-  function hasSay(server: string, { roomId, envelope }: HistoryEntry, namedRoom: string | null): boolean {
+  function hasSay(server: string, held: HistoryEntry, namedRoom: string | null): boolean {
+    const { roomId, msgId, envelope } = held;
     const { from, to, sp, kind } = envelope ?? {};
     if ([from, to, sp].some((userId) => rules.domainOf(userId) === server)) return true;
-    // An author's own copy of a room message names no room, so the notice has to.
-    const room = roomId ?? (kind === 'selfsync' && !sp ? namedRoom : null);
+    // An author's own copy of a room message names no room: another member's does, else the notice has to.
+    const isOwnCopy = kind === 'selfsync' && !sp;
+    const room = roomId ?? (isOwnCopy ? (store.findMessage(msgId ?? '')?.roomId ?? namedRoom) : null);
     return room !== null && roomDomainOf(room, rules.domain) === server;
   }
 

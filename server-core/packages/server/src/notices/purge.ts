@@ -49,9 +49,12 @@ export function createPurge({ store, storage, live, routeAway, now }: PurgeNeeds
     });
     const media = purgeMedia(mediaIds);
     attempt(() => store.setPurgeMark(to, from, seq, at), undefined);
+    // A peer may list messages of other chats; those stay here, and so they must on the devices.
+    const erasedIds = new Set(erased.msgIds);
+    const listed = self ? msgIds : msgIds.filter((id) => erasedIds.has(id));
     const record = {
       peer: from,
-      msgIds: msgIds.slice(0, MAX_QUEUED_IDS),
+      msgIds: listed.slice(0, MAX_QUEUED_IDS),
       mediaIds: mediaIds.slice(0, MAX_MEDIA),
       at,
       seq,

@@ -8,13 +8,13 @@ const first = (header: string | string[] | undefined): string =>
 export function createClientIp(trustedProxies: readonly string[]): (request: IncomingMessage) => string {
   const trusted = new Set(trustedProxies.map(plainIpv4));
   return ({ socket, headers }) => {
-    const peer = socket.remoteAddress ?? '';
-    if (!trusted.has(plainIpv4(peer))) return peer.trim();
+    const peer = plainIpv4(socket.remoteAddress ?? '');
+    if (!trusted.has(peer)) return peer;
     return (
       first(headers['cf-connecting-ip']) ||
       first(headers['x-real-ip']) ||
       first(headers['x-forwarded-for']) ||
-      peer.trim()
+      peer
     );
   };
 }

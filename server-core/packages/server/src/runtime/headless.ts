@@ -5,15 +5,14 @@ import type { HomeserverHandle } from '../server.ts';
 import type { Overrides } from './settings.ts';
 
 const DEFAULT_STORE = 'data/store.sqlite';
-/** A port that a normal user may open. */
-const DEFAULT_PORT = 8801;
-const SHUTDOWN_LIMIT_MS = 5000;
 
 function headlessDefaults(): Overrides {
-  const { TARVESK_CONFIG, TARVESK_PORT, TARVESK_PORTS } = process.env;
+  const { TARVESK_CONFIG, TARVESK_PORTS } = process.env;
+  const { storePath, port } = loadConfig();
   const overrides: Overrides = { __standalone: true };
-  if (!loadConfig().storePath) overrides.storePath = DEFAULT_STORE;
-  if (!TARVESK_CONFIG && !TARVESK_PORT && !TARVESK_PORTS) overrides.ports = [DEFAULT_PORT];
+  if (!storePath) overrides.storePath = DEFAULT_STORE;
+  // One port that a normal user may open. `ports` stays whole: other servers are looked for on all of them.
+  if (!TARVESK_CONFIG && !TARVESK_PORTS) overrides.port = port;
   return overrides;
 }
 
@@ -42,9 +41,7 @@ export async function runHeadless(
 
   const stop = () => {
     server.closeAll();
-    const exit = () => process.exit(0);
-    setTimeout(exit, SHUTDOWN_LIMIT_MS).unref();
-    void server.closed.then(exit);
+    void server.closed.then(() => process.exit(0));
   };
   process.once('SIGTERM', stop);
   process.once('SIGINT', stop);

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { createServer as createHttpServer, type RequestListener, type Server } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import type { Socket } from 'node:net';
+import { createSecureContext } from 'node:tls';
 import { errorMessage } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import type { Overrides } from './settings.ts';
@@ -27,14 +28,21 @@ export interface Listeners {
 
 export function portList(cfg: Config, overrides: Overrides): number[] {
   const configured = Array.isArray(cfg.ports) && cfg.ports.length > 0 ? cfg.ports : [cfg.port];
-  const ports = Array.isArray(overrides.ports) ? overrides.ports : overrides.port ? [cfg.port] : configured;
+  const ports = Array.isArray(overrides.ports)
+    ? overrides.ports
+    : overrides.port != null
+      ? [cfg.port]
+      : configured;
   return [...new Set(ports)].filter((port) => Number.isInteger(port) && port > 0);
 }
 
 export function readTls(cfg: Config, log: (line: string) => void): TlsOptions | null {
   if (!cfg.tlsCert || !cfg.tlsKey) return null;
   try {
-    return { cert: readFileSync(cfg.tlsCert), key: readFileSync(cfg.tlsKey) };
+    const options = { cert: readFileSync(cfg.tlsCert), key: readFileSync(cfg.tlsKey) };
+    // Files caught half-written, or of two different pairs, would otherwise stop every port from opening.
+    createSecureContext(options);
+    return options;
   } catch (error) {
     log(`⚠ TLS не загружен (${errorMessage(error)}) — TLS-порты будут обычным HTTP`);
     return null;
@@ -66,17 +74,24 @@ export async function openListeners({
       const server =
         tls && cfg.tlsPorts.includes(port) ? createHttpsServer(tls, handler) : createHttpServer(handler);
       server.on('upgrade', upgrade);
-      server.once('error', (error: NodeJS.ErrnoException) => {
+      const skip = (error: NodeJS.ErrnoException) => {
         if (!SILENT_ERRORS.has(error.code ?? ''))
           log(`порт :${port} пропущен: ${error.code ?? error.message}`);
         done();
-      });
-      server.listen(port, () => {
-        server.removeAllListeners('error');
+      };
+      server.once('error', skip);
+      const onListening = () => {
+        server.off('error', skip);
         server.on('error', (error) => log(`⚠ порт :${port}: ${errorMessage(error)}`));
         bound.push({ port, server });
         done();
-      });
+      };
+      try {
+        server.listen(port, onListening);
+      } catch (error) {
+        // A number that is no port is refused at once, not by an event.
+        skip(error as NodeJS.ErrnoException);
+      }
     });
   await Promise.all(ports.map(open));
   return {

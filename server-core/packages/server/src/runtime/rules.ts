@@ -9,9 +9,11 @@ export function createRules(
   domains: readonly string[],
   store: Pick<Store, 'getAccount'>,
 ): Rules {
-  const served = new Set(domains);
+  // User ids are in lower case, however the primary domain was configured.
+  const primary = cfg.domain.toLowerCase();
+  const served = new Set([primary, ...domains]);
   const adminSet = new Set(
-    cfg.admins.filter(Boolean).map((name) => (name.includes(':') ? name : `${name}:${cfg.domain}`)),
+    cfg.admins.filter(Boolean).map((name) => (name.includes(':') ? name : `${name}:${primary}`)),
   );
   const isOurDomain = (domain: unknown) => served.has(String(domain ?? '').toLowerCase());
   const domainOf = (userId: unknown) => {

@@ -3,6 +3,8 @@ import type { Server } from 'node:http';
 import type { Services } from '../services.ts';
 import type { RunningJobs } from './periodic-jobs.ts';
 
+const LAST_ANSWERS_MS = 5000;
+
 interface ShutdownNeeds {
   readonly servers: readonly Server[];
   readonly jobs: RunningJobs;
@@ -27,8 +29,10 @@ export function createShutdown({ servers, jobs, hubs, http, services, unlock, lo
     }
   }
 
-  const ended = Promise.all(servers.map((server) => new Promise((done) => server.once('close', done))));
-  const closed = ended.then(() =>
+  // A server that found no free port has nothing to wait for, but its owner still uses the store.
+  const asked = Promise.withResolvers<void>();
+  const ended = servers.map((server) => new Promise((done) => server.once('close', done)));
+  const closed = Promise.all([asked.promise, ...ended]).then(() =>
     each([persistDelivered, () => storage.close(), () => store.close(), unlock]),
   );
 
@@ -36,6 +40,7 @@ export function createShutdown({ servers, jobs, hubs, http, services, unlock, lo
   function closeAll(): void {
     if (closing) return;
     closing = true;
+    asked.resolve();
     each([
       ...servers.map((server) => () => server.close()),
       ...hubs.map((hub) => () => hub.close()),
@@ -43,6 +48,9 @@ export function createShutdown({ servers, jobs, hubs, http, services, unlock, lo
       persistDelivered,
       () => http.close(),
     ]);
+    // A closed server no longer ends requests that never arrive whole, and each would hold the process.
+    const cut = () => each(servers.map((server) => () => server.closeAllConnections()));
+    setTimeout(cut, LAST_ANSWERS_MS).unref();
   }
   return { closeAll, closed };
 }

@@ -1,5 +1,5 @@
 /** The changes since the media index was last written whole, one line each. */
-import { closeSync, existsSync, fstatSync, fsyncSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import { closeSync, fstatSync, fsyncSync, openSync, readFileSync, writeFileSync } from 'node:fs';
 
 export type Change<T> = [id: string, entry: T | null];
 
@@ -21,10 +21,21 @@ export function appendChanges<T>(file: string, base: string, changes: readonly C
   }
 }
 
+/** Only a missing file counts as none: one that can't be read now would be lost at the next save. */
+export function readIfPresent(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch (error) {
+    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
 /** Everything up to the half line that a crash may have left at the end. */
 export function readChanges<T>(file: string): ChangeLog<T> | undefined {
-  if (!existsSync(file)) return undefined;
-  const [header = '', ...lines] = readFileSync(file, 'utf8').split('\n');
+  const text = readIfPresent(file);
+  if (text === undefined) return undefined;
+  const [header = '', ...lines] = text.split('\n');
   const changes: Change<T>[] = [];
   try {
     const base = JSON.parse(header) as string;

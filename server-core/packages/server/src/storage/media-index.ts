@@ -1,9 +1,9 @@
 /** The index of all media files: in memory, and on disk in a way that a crash can't take away. */
 import { hash } from 'node:crypto';
-import { copyFileSync, existsSync, linkSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, linkSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { writeFileAtomic } from '@tarvesk/platform';
-import { appendChanges, applyChanges, readChanges } from './change-log.ts';
+import { appendChanges, applyChanges, readChanges, readIfPresent } from './change-log.ts';
 import type { MediaTags } from './tags.ts';
 
 interface ColdChunk {
@@ -47,10 +47,6 @@ const APPEND_MAX = 1000;
 
 const hashOf = (text: string): string => hash('sha256', text);
 
-/** A file that is there but can't be read ends the start: taken as missing, it would be lost at the next save. */
-const readText = (file: string): string | undefined =>
-  existsSync(file) ? readFileSync(file, 'utf8') : undefined;
-
 /** Nothing for a text that makes no sense. */
 function parseIndex(text: string | undefined): Entries | undefined {
   try {
@@ -89,7 +85,7 @@ export class MediaIndex {
     this.#previousLog = `${this.#log}.previous`;
     removeLeftovers(file);
 
-    const text = readText(file);
+    const text = readIfPresent(file);
     const log = readChanges<MediaIndexEntry>(this.#log);
     const entries = parseIndex(text);
     if (text !== undefined && entries) {
@@ -107,7 +103,7 @@ export class MediaIndex {
   }
 
   #readPrevious(): Entries {
-    const text = readText(this.#previous);
+    const text = readIfPresent(this.#previous);
     const entries = parseIndex(text) ?? new Map();
     const log = readChanges<MediaIndexEntry>(this.#previousLog);
     if (log && text !== undefined && log.base === hashOf(text)) applyChanges(entries, log);

@@ -1,7 +1,7 @@
 /** The account's sealed copies of its messages, which every device of the account can rebuild and follow. */
 import type { Row } from '@tarvesk/platform';
 import { num, type StoreCore, safePosition, textOrNull } from './core.ts';
-import { pageSize, readWithin } from './limits.ts';
+import { BOUND, pageSize, readWithin } from './limits.ts';
 
 export interface ArchiveCopy {
   readonly msgId: string;
@@ -86,7 +86,9 @@ export function archiveOps(core: StoreCore) {
     /** `maxBytes` ends a page early; more remains while `archiveHead` lies beyond the last change given. */
     archiveChanges(userId: string, after = 0, limit = 500, maxBytes = Infinity): ArchiveChange[] {
       return readWithin(
-        core._p(`SELECT chat, del, ${COPY} FROM archive WHERE userId = ? AND useq > ? ORDER BY useq LIMIT ?`),
+        core._p(
+          `SELECT chat, del, ${COPY} FROM archive WHERE userId = ? AND useq > ? ORDER BY useq LIMIT ${BOUND}`,
+        ),
         [userId, safePosition(after), pageSize(limit, 500, 2000)],
         maxBytes,
         (row) => String(row.blob ?? '').length,
@@ -102,7 +104,7 @@ export function archiveOps(core: StoreCore) {
       const size = pageSize(limit, 100, 1000);
       const live = `SELECT ${COPY} FROM archive WHERE userId = ? AND chat = ? AND del = 0`;
       const page = core
-        ._p(`${live} AND at < ? ORDER BY at DESC, msgId DESC LIMIT ?`)
+        ._p(`${live} AND at < ? ORDER BY at DESC, msgId DESC LIMIT ${BOUND}`)
         .all(userId, chat, safePosition(before) || Number.MAX_SAFE_INTEGER + 1, size)
         .map(toCopy);
       const last = page.at(-1);

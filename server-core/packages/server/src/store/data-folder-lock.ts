@@ -1,20 +1,26 @@
 /** Keeps a second server process away from a data folder that is in use. */
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
-import { AppError } from '@tarvesk/platform';
+import { AppError, errorMessage, openSqlite } from '@tarvesk/platform';
+
+const SQLITE_BUSY = 5;
 
 /**
  * Takes the folder for this process and gives what releases it. Keep that function for as long as the server runs:
- * once nothing holds it, the lock is collected with it. A killed process leaves no lock behind.
+ * once nothing holds it, the lock is collected with it. A killed process leaves no lock behind. Servers whose
+ * database is in memory may share a folder with each other.
  */
-export function lockDataFolder(folder: string): () => void {
+export function lockDataFolder(folder: string, shared = false): () => void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const lock = new DatabaseSync(join(folder, '.lock'));
+  const lock = openSqlite(join(folder, '.lock'));
   try {
-    lock.exec('PRAGMA busy_timeout = 0; BEGIN EXCLUSIVE');
+    // Without a journal file the lock needs no room on the disk.
+    lock.exec('PRAGMA journal_mode = MEMORY');
+    lock.exec(shared ? 'BEGIN; SELECT * FROM sqlite_schema' : 'BEGIN EXCLUSIVE');
   } catch (cause) {
     lock.close();
+    const inUse = cause instanceof Error && 'errcode' in cause && cause.errcode === SQLITE_BUSY;
+    if (!inUse) throw new AppError(`Папка данных ${folder}: ${errorMessage(cause)}`, { cause });
     throw new AppError(`Папка данных ${folder} занята другим процессом сервера`, {
       code: 'data-folder-in-use',
       cause,

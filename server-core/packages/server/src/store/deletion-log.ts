@@ -1,6 +1,6 @@
 /** Who deleted what and how much, for administrators: counts and ids, never content. */
 import { num, type StoreCore, safePosition, textOrNull } from './core.ts';
-import { pageSize } from './limits.ts';
+import { BOUND, pageSize } from './limits.ts';
 
 export interface DelLogEntry {
   readonly id: number;
@@ -45,7 +45,9 @@ export const deletionLogOps = (core: StoreCore, random: () => number = Math.rand
 
   delLog: (limit = 200, { before = 0 }: { before?: number } = {}): DelLogEntry[] =>
     core
-      ._p('SELECT id, at, userId, kind, target, n, detail FROM del_log WHERE id < ? ORDER BY id DESC LIMIT ?')
+      ._p(
+        `SELECT id, at, userId, kind, target, n, detail FROM del_log WHERE id < ? ORDER BY id DESC LIMIT ${BOUND}`,
+      )
       .all(safePosition(before) || Number.MAX_SAFE_INTEGER, pageSize(limit, 200, 2000))
       .map((row) => ({
         id: num(row.id),

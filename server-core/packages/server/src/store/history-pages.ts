@@ -3,7 +3,7 @@ import type { Row, SQLInputValue } from '@tarvesk/platform';
 import type { Envelope } from '../services.ts';
 import { type HistoryEntry, MAYBE_OF_PEER, SENDER, toEntry } from './copies.ts';
 import { num, readJson, type StoreCore, safePosition } from './core.ts';
-import { pageSize } from './limits.ts';
+import { BOUND, pageSize } from './limits.ts';
 
 export interface PageRequest {
   peer?: string | null;
@@ -83,7 +83,7 @@ export function historyPageOps(core: StoreCore) {
     );
     const values = chat.flatMap((part) => [...part.values, ...(deviceId ? [deviceId] : []), position]);
     const order = side === 'seq < ?' ? 'DESC' : 'ASC';
-    const sql = `${parts.join(' UNION ALL ')} ORDER BY seq ${order} LIMIT ?`;
+    const sql = `${parts.join(' UNION ALL ')} ORDER BY seq ${order} LIMIT ${BOUND}`;
     return core
       ._p(sql)
       .all(...values, limit)

@@ -3,7 +3,7 @@ import type { Row, SQLInputValue } from '@tarvesk/platform';
 import type { Envelope } from '../services.ts';
 import { COPY, type HistoryEntry, SAME_MESSAGE, SENDER, toEntry } from './copies.ts';
 import { num, type StoreCore, safePosition, textOrNull } from './core.ts';
-import { readWithin, rowLimit } from './limits.ts';
+import { BOUND, readWithin, rowLimit } from './limits.ts';
 import { journalPurged } from './purge-journal.ts';
 
 export type { HistoryEntry } from './copies.ts';
@@ -22,7 +22,7 @@ export interface HistoryText {
   readonly text: string;
 }
 
-/** What a user already holds of a message from the same sender. */
+/** What a user already holds of a message from the same sender in the same room. */
 export interface HeldCopies {
   /** A copy for exactly the same target: this one is a repeat. */
   readonly repeat: boolean;
@@ -40,7 +40,7 @@ export interface MessageMeta {
 
 /** History without a device, and with one: its own copies and those for every device. */
 const since = (columns: string, device = ''): string =>
-  `SELECT ${columns} FROM history WHERE userId = ? AND seq > ?${device} ORDER BY seq LIMIT ?`;
+  `SELECT ${columns} FROM history WHERE userId = ? AND seq > ?${device} ORDER BY seq LIMIT ${BOUND}`;
 const FOR_DEVICE = ' AND (toDevice IS NULL OR toDevice = ?)';
 const TEXT = `seq, at, CASE WHEN json_valid(envelope) THEN envelope ELSE 'null' END AS envelope`;
 const SINCE = {
@@ -134,15 +134,16 @@ export function historyOps(core: StoreCore) {
       num(core._p('SELECT max(seq) AS head FROM history WHERE userId = ?').get(userId)?.head),
 
     /** All that delivery must know about earlier copies, in one read. */
-    heldCopies(userId: string, { msgId, from, toDevice }: Envelope): HeldCopies {
+    heldCopies(userId: string, { msgId, from, toDevice, roomId, kind }: Envelope): HeldCopies {
       if (!msgId) return { repeat: false, any: false, purged: false };
       const rows = core
         ._p(
-          `SELECT toDevice, ${SENDER} AS sender, 0 AS purged ${COPIES} AND userId = ?
-           UNION ALL SELECT NULL, NULL, 1 FROM purged WHERE userId = ? AND msgId = ?`,
+          `SELECT toDevice, roomId, ${SENDER} AS sender, 0 AS purged ${COPIES} AND userId = ?
+           UNION ALL SELECT NULL, NULL, NULL, 1 FROM purged WHERE userId = ? AND msgId = ?`,
         )
         .all(msgId, userId, userId, msgId);
-      const same = rows.filter((row) => !row.purged && row.sender === (from ?? null));
+      const inRoom = (row: Row) => kind === 'selfsync' || row.roomId === (roomId || null);
+      const same = rows.filter((row) => !row.purged && row.sender === (from ?? null) && inRoom(row));
       return {
         repeat: same.some((row) => row.toDevice === (toDevice || null)),
         any: same.length > 0,

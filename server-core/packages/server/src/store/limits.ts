@@ -1,6 +1,9 @@
 /** How much one read may return: numbers of rows, and bytes where single rows can be large. */
 import type { Row, SQLInputValue, StatementSync } from '@tarvesk/platform';
 
+/** A number given to LIMIT or OFFSET. SQLite plans a statement anew on every call when it is a bare `?`. */
+export const BOUND = '? + 0';
+
 /** One reply never carries more envelope text than this, whatever its number of rows. */
 export const PAGE_BYTES = 32 * 1024 * 1024;
 

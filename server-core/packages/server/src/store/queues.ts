@@ -2,7 +2,7 @@
 import type { Row } from '@tarvesk/platform';
 import { num, readJson, type StoreCore, safePosition } from './core.ts';
 import { moveCursor, readCursor } from './cursor-row.ts';
-import { readWithin, rowLimit } from './limits.ts';
+import { BOUND, readWithin, rowLimit } from './limits.ts';
 
 const DAY_MS = 86_400_000;
 
@@ -68,7 +68,7 @@ export function queueOps(core: StoreCore) {
       core
         ._p(
           `DELETE FROM queues WHERE kind = ? AND userId = ? AND id <=
-             (SELECT id FROM queues WHERE kind = ? AND userId = ? ORDER BY id DESC LIMIT 1 OFFSET ?)`,
+             (SELECT id FROM queues WHERE kind = ? AND userId = ? ORDER BY id DESC LIMIT 1 OFFSET ${BOUND})`,
         )
         .run(kind, userId, kind, userId, cap);
       return Number(lastInsertRowid);
@@ -95,7 +95,7 @@ export function queueOps(core: StoreCore) {
         ? (readCursor(core, userId, deviceId, `q:${kind}`) ?? firstContact(kind, userId, deviceId))
         : safePosition(after);
     const rows = core._p(
-      'SELECT id, rec FROM queues WHERE kind = ? AND userId = ? AND id > ? ORDER BY id LIMIT ?',
+      `SELECT id, rec FROM queues WHERE kind = ? AND userId = ? AND id > ? ORDER BY id LIMIT ${BOUND}`,
     );
     const bounds = [kind, userId, from, rowLimit(limit, 2000)];
     const records = readWithin(rows, bounds, maxBytes, recordSize, toRecord);

@@ -2,6 +2,7 @@
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '../services.ts';
 import { num, readList, type StoreCore, safePosition, textOrNull } from './core.ts';
+import { BOUND } from './limits.ts';
 
 export interface ScheduledSend {
   id: string;
@@ -114,12 +115,12 @@ export function scheduledOps(core: StoreCore) {
         ? core
             ._p(
               `SELECT * FROM scheduled WHERE (mode = 'time' AND at <= ?)
-                 OR (mode = 'online' AND (at <= ? OR peer IN (SELECT value FROM json_each(?)))) ORDER BY at LIMIT ?`,
+                 OR (mode = 'online' AND (at <= ? OR peer IN (SELECT value FROM json_each(?)))) ORDER BY at LIMIT ${BOUND}`,
             )
             .all(now, now, JSON.stringify(onlinePeers), limit)
         : core
             ._p(
-              "SELECT * FROM scheduled WHERE (mode = 'time' AND at <= ?) OR mode = 'online' ORDER BY at LIMIT ?",
+              `SELECT * FROM scheduled WHERE (mode = 'time' AND at <= ?) OR mode = 'online' ORDER BY at LIMIT ${BOUND}`,
             )
             .all(now, limit);
       return rows.map(toScheduled);

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import type { IncomingMessage } from 'node:http';
 import { type TestContext, test } from 'node:test';
+import { createBinding } from '../../src/federation/binding.ts';
 import { fedHash } from '../../src/federation/signing.ts';
 import { createNetwork, FED, type Homeserver, START, startHomeserver } from './homeserver.ts';
 
@@ -140,4 +142,22 @@ test('an unsigned destructive request counts only when its sender confirms it', 
   assert.equal(await ask({ from: '' }, 'peer.test'), 403, 'nobody');
   assert.equal(peer.received.length, asked);
   assert.equal(home.framesOf(bob, 'conv-purge').length, 1);
+});
+
+test('unsigned requests make the server ask only so many others at a time', async (t) => {
+  const { home } = await twoServers(t);
+  const waiting: (() => void)[] = [];
+  const ask = () => new Promise<null>((resolve) => waiting.push(() => resolve(null)));
+  const { fedVerified } = createBinding({ rules: home, ask });
+  const verify = (index: number) => {
+    const request = { headers: { 'x-tarvesk-origin': `x${index}.test` } } as unknown as IncomingMessage;
+    return fedVerified(request, `${FED}delete`, null, { _vid: 'v' });
+  };
+  const asked = Array.from({ length: 20 }, (_, index) => verify(index));
+  assert.equal(await verify(20), false);
+  assert.equal(waiting.length, 20);
+  for (const answer of waiting.splice(0)) answer();
+  await Promise.all(asked);
+  void verify(21);
+  assert.equal(waiting.length, 1);
 });

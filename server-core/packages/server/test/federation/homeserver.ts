@@ -36,6 +36,7 @@ export interface ServerOptions {
   cfg?: Partial<Config>;
   rooms?: RoomModeration;
   staleMs?: number;
+  patienceMs?: number;
 }
 
 export type Homeserver = Awaited<ReturnType<typeof startHomeserver>>;
@@ -44,7 +45,14 @@ export async function startHomeserver(
   t: TestContext,
   { clock, resolver }: Network,
   domain: string,
-  { folder, domains = [domain], cfg: settings, rooms, staleMs = 86_400_000 }: ServerOptions = {},
+  {
+    folder,
+    domains = [domain],
+    cfg: settings,
+    rooms,
+    staleMs = 86_400_000,
+    patienceMs = 5000,
+  }: ServerOptions = {},
 ) {
   const home = folder ?? mkdtempSync(join(tmpdir(), 'tarvesk-fed-'));
   const now = () => clock.now;
@@ -71,6 +79,7 @@ export async function startHomeserver(
     now,
     log,
     staleMs,
+    patienceMs,
     dlvNotify: (...fate) => delivery.dlvNotify(...fate),
   });
   const wakePush = () => {};

@@ -13,6 +13,8 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   home.deliverLocal({ from: dan, to: ann, msgId: 'direct', text: 'true' });
   home.deliverLocal({ from: 'x:far.test', to: ann, msgId: 'post', roomId: room, text: 'true' });
   home.deliverLocal({ from: ann, to: ann, msgId: 'note', kind: 'selfsync', sp: dan, text: 'true' });
+  home.deliverLocal({ from: ann, to: ann, msgId: 'mine', kind: 'selfsync', text: 'true' });
+  home.deliverLocal({ from: ann, to: dan, msgId: 'mine', roomId: room, text: 'true' });
   home.store.setDmRetention(ann, dan, { ttl: '1d', owner: dan, at: START });
   const state = () =>
     JSON.stringify([
@@ -30,6 +32,7 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     ['send', { to: ann, from: dan, roomId: room, msgId: 'new' }, 403],
     ['send', { to: 'x:far.test', from: 'eve:evil.test' }, 400],
     ['send', { to: ann, from: 'eve:evil.test', msgId: { $: 1 } }, 400],
+    ['send', { to: ann, from: ann, roomId: own, kind: 'selfsync', msgId: 'new' }, 403],
     ['receipt', { to: ann, from: dan, msgIds: ['direct'], status: 'read' }, 403],
     ['invite', { userId: ann, room: { id: room } }, 403],
     ['edit', { to: ann, from: dan, msgId: 'direct', text: 'false' }, 403],
@@ -39,6 +42,7 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     ['delete', { to: ann, msgId: 'direct' }, 403],
     ['delete', { to: ann, msgId: 'direct', roomId: own }, 403],
     ['delete', { to: ann, msgId: 'post', roomId: own }, 403],
+    ['delete', { to: ann, msgId: 'mine', roomId: own }, 403],
     ['delete-request', { msgId: 'direct', from: dan }, 403],
     ['delete-request', { msgId: 'direct', from: 'eve:evil.test' }, 403],
     ['delete-request', { msgId: 'direct', requester: 'eve:evil.test' }, 403],
@@ -50,6 +54,7 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     ['channel-evt', { to: ann, ev: { type: 'channel-post', roomId: room } }, 403],
     ['channel-evt', { to: ann, ev: account }, 403],
     ['channel-evt', { to: ann, ev: { type: 'message', roomId: own, seq: 2 ** 50 } }, 403],
+    ['channel-evt', { to: ann, ev: { type: 'room-settings', roomId: own, room: { id: room } } }, 403],
     ['no-such-route', {}, 404],
   ];
   for (const [route, body, status] of lies) {
@@ -63,7 +68,14 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   const ev = { type: 'channel-post', roomId: own, post: {}, qid: 2 ** 50 };
   assert.equal((await evil.postSigned('home.test', 'channel-evt', { to: ann, ev })).status, 200);
   assert.deepEqual(home.frames.at(-1), { userId: ann, type: 'channel-post', roomId: own, post: {} });
-  const purge = { to: ann, from: 'eve:evil.test', msgIds: ['direct', 'post'], mediaIds: [] };
+  const purge = { to: ann, from: 'eve:evil.test', msgIds: ['direct', 'post', 'lost'], mediaIds: [] };
   assert.equal((await evil.postSigned('home.test', 'conv-purge', purge)).status, 200);
-  assert.equal(home.heldBy(ann).length, 3);
+  assert.deepEqual(home.frames.at(-1)?.msgIds, ['lost'], 'devices keep what the server keeps');
+  assert.equal(home.heldBy(ann).length, 4);
+
+  // Sent ahead under the id of another room's post, it must not pass for that post.
+  const post = { to: ann, from: 'x:far.test', msgId: 'late' };
+  assert.equal((await evil.postSigned('home.test', 'send', { ...post, roomId: own })).status, 200);
+  home.deliverLocal({ ...post, roomId: room });
+  assert.deepEqual(home.heldBy(ann).at(-1)?.roomId, room);
 });

@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { createNetwork, FED, type Homeserver, START, startHomeserver, until } from './homeserver.ts';
 
@@ -103,6 +106,60 @@ test('a notice that was judged is not tried again; one that met a wrong clock is
     home.store.outboxAll().map((item) => item.kind !== 'media' && item.body.ttl),
     [''],
     'the newer setting makes the older one void',
+  );
+  await peer.listen();
+  await home.routeDmRetention(bob, ann, { ttl: '1d', owner: ann, at: clock.now });
+  assert.equal(home.store.outboxAll().length, 1, 'but an older one that comes through late does not');
+});
+
+test('a sender does not wait for a silent server, and what it takes late is not sent again', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test', { patienceMs: 5 });
+  home.user('ann');
+  const held: ServerResponse[] = [];
+  const posts: string[] = [];
+  const silent = createServer((req, res) => {
+    if (req.method === 'GET') return void res.end('{}');
+    posts.push(String(req.url));
+    held.push(res);
+  });
+  await once(silent.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => silent.close().closeAllConnections());
+  network.resolver['peer.test'] = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`;
+
+  const results = await Promise.all(['1', '2', '3'].map((id) => home.deliver(letter(id))));
+  assert.deepEqual(results, Array(3).fill({ delivered: false, queued: true }));
+  assert.equal(JSON.parse(home.store._meta('outbox') ?? '').length, 3, 'on disk meanwhile');
+  await until(() => posts.length === 3);
+  await home.drainOutbox();
+  assert.equal(posts.length, 3);
+
+  held[0]?.end('{}');
+  held[1]?.writeHead(410).end('{"code":"user-deleted"}');
+  held[2]?.writeHead(500).end();
+  await until(() => home.store.outboxAll().length === 1);
+  assert.deepEqual(
+    fates(home).map(([state, code]) => [state, code]),
+    [['gone', 'user-deleted']],
+  );
+  await until(() => {
+    void home.drainOutbox();
+    return posts.length === 4;
+  });
+});
+
+test('what is taken off the list during a pass is not sent any more', async (t) => {
+  const { home, peer, bob } = await twoServers(t);
+  await peer.goDark();
+  await home.deliver(letter('1'));
+  await home.deliver(letter('2'));
+  await peer.listen();
+  const pass = home.drainOutbox();
+  home.store.stageOutbox(null, [home.store.outboxAll()[1]?.id ?? '']);
+  await pass;
+  assert.deepEqual(
+    peer.heldBy(bob).map((held) => held?.msgId),
+    ['1'],
   );
 });
 

@@ -225,5 +225,10 @@ test('a data folder belongs to one process, until that ends in whatever way', as
   const release = lockDataFolder(folder);
   assert.throws(() => lockDataFolder(folder), { code: 'data-folder-in-use' });
   release();
+  const shared = [lockDataFolder(folder, true), lockDataFolder(folder, true)];
+  assert.throws(() => lockDataFolder(folder), { code: 'data-folder-in-use' });
+  for (const end of shared) end();
   lockDataFolder(folder)();
+  writeFileSync(join(folder, '.lock'), 'damaged');
+  assert.throws(() => lockDataFolder(folder), { message: /file is not a database/ });
 });

@@ -4,22 +4,9 @@ import { inboxFeed } from '../../src/inbox-feed.ts';
 import { Store } from '../../src/store/index.ts';
 
 const ANN = 'ann:x.org';
-const LARGE = [
-  'history',
-  'queues',
-  'archive',
-  'channel_posts',
-  'tokens',
-  'room_members',
-  'rooms',
-  'devices',
-  'purged',
-];
-
 /** A walk over all rows, also in the disguise of a range over the numbers of all users. */
 const walksAll = (step: string): boolean =>
-  LARGE.some((table) => new RegExp(`^SCAN ${table}\\b`).test(step)) ||
-  /USING INTEGER PRIMARY KEY \(rowid[<>]/.test(step);
+  /^SCAN (?!json_each)/.test(step) || /USING INTEGER PRIMARY KEY \(rowid[<>]/.test(step);
 
 test('no read on the way of a message walks a large table', () => {
   const store = new Store();

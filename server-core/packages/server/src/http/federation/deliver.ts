@@ -50,12 +50,15 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
 
   /** The refusals that messages and edits share; otherwise the body as an envelope for a living local user. */
   function receive(body: Fields, origin: string | null): Envelope | Reply {
-    const { to, from, roomId } = body;
+    const { to, from, roomId, kind } = body;
     if (typeof to !== 'string' || !isLocal(to)) return refuse(400, 'Получатель не на этом сервере');
     if (ROUTING_FIELDS.some((name) => body[name] != null && typeof body[name] !== 'string')) {
       return refuse(400, 'Неверный конверт');
     }
-    if (!fedFromOk(origin, from, roomId)) return refuse(403, 'Отправитель не с сервера-подписанта');
+    // Copies for the author's own devices never come from elsewhere, whatever room relays them.
+    const isForgedCopy = kind === 'selfsync' && isLocal(from);
+    if (isForgedCopy || !fedFromOk(origin, from, roomId))
+      return refuse(403, 'Отправитель не с сервера-подписанта');
     return goneReply(to) ?? (body as Envelope);
   }
 
@@ -109,9 +112,15 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     return { ok: true };
   });
 
+  /** Clients note what a room's settings say under the id that stands inside. */
+  const isFromRoom = (origin: string, { type, roomId, room }: Fields): boolean =>
+    ROOM_EVENTS.has(type) &&
+    fedFromOk(origin, null, roomId) &&
+    (!isObject(room) || room.id === undefined || fedFromOk(origin, null, room.id));
+
   const channelEvent = fedPost('channel-evt', async ({ body, fedOrigin }) => {
     const { to, ev, durable } = await body();
-    if (!fedOrigin || !isObject(ev) || !fedFromOk(fedOrigin, null, ev.roomId) || !ROOM_EVENTS.has(ev.type)) {
+    if (!fedOrigin || !isObject(ev) || !isFromRoom(fedOrigin, ev)) {
       return refuse(403, 'Событие не от сервера канала');
     }
     if (typeof to !== 'string' || !isLocal(to)) return { ok: true };

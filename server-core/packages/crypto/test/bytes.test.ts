@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { bytesToHex, hexToBytes, hexToBytesStrict, randomBytes, textEqual } from '../src/bytes.ts';
+import * as nodeHex from '../src/hex/node.ts';
+import * as portableHex from '../src/hex/portable.ts';
+
+test('hex texts are read back, in either case and at any length', () => {
+  for (const length of [0, 1, 32, 33, 70_000]) {
+    const bytes = randomBytes(length);
+    const hex = bytesToHex(bytes);
+    assert.equal(hex, Buffer.from(bytes).toString('hex'));
+    assert.equal(portableHex.encodeHex(bytes), hex);
+    for (const text of [hex, hex.toUpperCase()]) {
+      assert.deepEqual(hexToBytes(text), bytes);
+      assert.deepEqual(hexToBytesStrict(text), bytes);
+      assert.deepEqual(portableHex.decodeHex(text), bytes);
+    }
+  }
+});
+
+test('only the strict reader refuses a malformed hex text', () => {
+  for (const bad of ['abc', 'zz00', 'ab cd0', `${'00'.repeat(50)}я0${'11'.repeat(50)}`]) {
+    assert.throws(() => hexToBytesStrict(bad), SyntaxError);
+    assert.equal(hexToBytes(bad).length, bad.length >> 1);
+    assert.deepEqual(nodeHex.decodeHex(bad), portableHex.decodeHex(bad));
+  }
+  assert.equal(hexToBytes(`${'00'.repeat(50)}я0${'11'.repeat(50)}`)[100], 0x11);
+});
+
+test('texts of different lengths are never equal', () => {
+  assert.equal(textEqual('ключ', 'ключ'), true);
+  assert.equal(textEqual('ключ', 'ключи'), false);
+  assert.equal(textEqual('', 'a'), false);
+});

@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict';
+import { registerHooks } from 'node:module';
+import { test } from 'node:test';
+
+let pgpLoaded = false;
+registerHooks({
+  resolve(specifier, context, next) {
+    pgpLoaded ||= specifier === 'openpgp';
+    return next(specifier, context);
+  },
+});
+
+const {
+  createDeviceIdentity,
+  createIdentity,
+  fingerprintOf,
+  hasSignedIdentity,
+  hexToBytes,
+  pgpDecrypt,
+  pgpEncrypt,
+  pgpSign,
+  pgpVerify,
+  publishPreKeys,
+  utf8,
+  verifyPreKeyBundle,
+} = await import('../src/index.ts');
+
+const loadedByImport = pgpLoaded;
+const alice = await createIdentity('Алиса', 'alice:example.org');
+const mallory = await createIdentity('Mallory', 'mallory:example.org');
+
+test('the OpenPGP library is loaded only when a key is needed', () => {
+  assert.equal(loadedByImport, false);
+  assert.equal(pgpLoaded, true);
+});
+
+test('the fingerprint covers the exact text of the public key', () => {
+  const key = alice.pgp.publicKey;
+  assert.match(alice.fingerprint, /^[0-9a-f]{32}$/);
+  assert.equal(fingerprintOf(key), alice.fingerprint);
+  assert.notEqual(fingerprintOf(key.trimEnd()), alice.fingerprint);
+  // Computed with another program.
+  assert.equal(fingerprintOf('abc'), 'ba7816bf8f01cfea414140de5dae2223');
+});
+
+test('a device publishes signed keys of its own under the key of the account', async () => {
+  const device = createDeviceIdentity(alice);
+  assert.equal(device.pgp, alice.pgp);
+  assert.equal('fingerprint' in device, false);
+  assert.notDeepEqual(device.identityKey, alice.identityKey);
+
+  const { publicBundle, privateState } = await publishPreKeys(device, 20);
+  assert.equal(await verifyPreKeyBundle(publicBundle), true);
+  assert.equal(await hasSignedIdentity(publicBundle), true);
+  assert.equal(fingerprintOf(publicBundle.pgpPublicKey), alice.fingerprint);
+  assert.equal(publicBundle.oneTimePreKeys?.length, 20);
+  assert.deepEqual(
+    publicBundle.oneTimePreKeys?.map(({ id, pub }) => ({ id, pub: hexToBytes(pub) })),
+    privateState.oneTimePreKeys.map(({ id, pub }) => ({ id, pub })),
+  );
+});
+
+test('keys put into a bundle by somebody else are refused', async () => {
+  const { publicBundle } = await publishPreKeys(alice, 0);
+  const other = 'ab'.repeat(32);
+  await assert.rejects(verifyPreKeyBundle({ ...publicBundle, signedPreKey: other }), {
+    message: 'Подпись prekey от alice:example.org НЕ прошла проверку — возможна атака MITM',
+  });
+  await assert.rejects(verifyPreKeyBundle({ ...publicBundle, identityKey: other }), {
+    message: 'Подпись identity-ключа от alice:example.org НЕ прошла проверку — возможна атака MITM',
+  });
+});
+
+test('an identity key without a good signature passes as old, but never as signed', async () => {
+  const { identityKeySignature, ...unsigned } = (await publishPreKeys(alice, 0)).publicBundle;
+  const replaced = { ...unsigned, identityKey: 'ab'.repeat(32) };
+  assert.equal(await verifyPreKeyBundle(replaced), true);
+  assert.equal(await hasSignedIdentity(replaced), false);
+  assert.equal(await hasSignedIdentity({ ...replaced, identityKeySignature }), false);
+  assert.equal(await hasSignedIdentity({ ...unsigned, identityKeySignature: 'no signature' }), false);
+});
+
+test('a signature holds for its data and its signer only', async () => {
+  const signature = await pgpSign(alice.pgp.privateKey, utf8('data'));
+  assert.equal(await pgpVerify(alice.pgp.publicKey, utf8('data'), signature), true);
+  assert.equal(await pgpVerify(alice.pgp.publicKey, utf8('dota'), signature), false);
+  assert.equal(await pgpVerify(mallory.pgp.publicKey, utf8('data'), signature), false);
+  await assert.rejects(pgpVerify(alice.pgp.publicKey, utf8('data'), 'no signature'));
+});
+
+test('keys and signatures of a clock that runs ahead are good', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 3_600_000 });
+  const ahead = await createIdentity('Bob', 'bob:example.org');
+  const signature = await pgpSign(ahead.pgp.privateKey, utf8('data'));
+  t.mock.timers.reset();
+
+  assert.equal(await pgpVerify(ahead.pgp.publicKey, utf8('data'), signature), true);
+  assert.equal(
+    await pgpDecrypt(ahead.pgp.privateKey, await pgpEncrypt(ahead.pgp.publicKey, 'привет')),
+    'привет',
+  );
+  const signedAfterSetBack = await pgpSign(ahead.pgp.privateKey, utf8('more'));
+  assert.equal(await pgpVerify(ahead.pgp.publicKey, utf8('more'), signedAfterSetBack), true);
+});

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import type { IncomingMessage } from 'node:http';
+import { test } from 'node:test';
+import { loadConfig } from '../src/config/index.ts';
+import { createClientIp } from '../src/runtime/client-ip.ts';
+import { portList } from '../src/runtime/listeners.ts';
+import { createRules } from '../src/runtime/rules.ts';
+import { mergeConfig } from '../src/runtime/settings.ts';
+
+test('the ports to listen on', () => {
+  for (const [overrides, ports] of [
+    [{ ports: [8801, 8801, 0] }, [8801]],
+    [{ port: 9000 }, [9000]],
+    [{ port: 0 }, []],
+    [{}, loadConfig({}).ports],
+  ] as const) {
+    const given = structuredClone(overrides) as Parameters<typeof mergeConfig>[0];
+    assert.deepEqual(portList(mergeConfig(given), given), ports);
+  }
+});
+
+test("the client's address: headers count from a trusted proxy only, and IPv4 is written as such", () => {
+  const clientIp = createClientIp(['10.0.0.1']);
+  for (const [remoteAddress, headers, expected] of [
+    ['::ffff:10.0.0.2', { 'x-real-ip': '1.1.1.1' }, '10.0.0.2'],
+    ['::ffff:10.0.0.1', { 'x-real-ip': '1.1.1.1', 'x-forwarded-for': '2.2.2.2' }, '1.1.1.1'],
+    ['10.0.0.1', { 'x-forwarded-for': ' 2.2.2.2 , 3.3.3.3' }, '2.2.2.2'],
+    ['10.0.0.1', {}, '10.0.0.1'],
+    [undefined, {}, ''],
+  ] as const) {
+    const request = { socket: { remoteAddress }, headers } as unknown as IncomingMessage;
+    assert.equal(clientIp(request), expected);
+  }
+});
+
+test('a primary domain in capitals is served, and its administrators are known', () => {
+  const cfg = { domain: 'One.test', admins: ['alice'], trustedProxies: [] };
+  const rules = createRules(cfg, ['One.test', 'two.test'], { getAccount: () => null });
+  assert.equal(rules.isLocal('bob:one.test'), true);
+  assert.equal(rules.isAdminUser('alice:one.test'), true);
+  assert.equal(rules.isLocal('bob:three.test'), false);
+});

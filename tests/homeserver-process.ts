@@ -1,0 +1,122 @@
+/** Homeservers as processes of their own: started, killed and moved by a scenario, and used over HTTP like any other. */
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { bytesToHex, hexToBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
+import { canonicalJson } from '@tarvesk/crypto/canonical-json';
+import { ed25519Sign, sha256 } from '@tarvesk/crypto/primitives';
+
+const ENTRY = new URL('./homeserver-entry.ts', import.meta.url);
+const CLIENT = '/_tarvesk/client/v1/';
+const FEDERATION = '/_tarvesk/federation/v1/';
+const PATIENCE_MS = 10_000;
+
+export type Json = Record<string, unknown>;
+export type HomeserverProcess = ReturnType<typeof homeserverProcess>;
+export type User = Awaited<ReturnType<HomeserverProcess['register']>>;
+
+/** All taken at the same time, so that no two are the same. */
+export async function freePorts(count: number): Promise<number[]> {
+  const probes = Array.from({ length: count }, () => createServer().listen(0));
+  await Promise.all(probes.map((probe) => once(probe, 'listening')));
+  const ports = probes.map((probe) => {
+    const address = probe.address();
+    if (address === null || typeof address === 'string') throw new Error('no port');
+    return address.port;
+  });
+  await Promise.all(probes.map((probe) => once(probe.close(), 'close')));
+  return ports;
+}
+
+/** `env` holds the settings that have a variable. The process starts with `start`, on any port. */
+export function homeserverProcess(t: TestContext, domain: string, env: Record<string, string> = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'homeserver-'));
+  let child: ChildProcess | undefined;
+  let base = '';
+
+  async function start(port: number): Promise<void> {
+    base = `http://127.0.0.1:${port}`;
+    const overrides = { port, storePath: join(folder, 'store.json'), federationAllowPrivate: true };
+    const started = fork(ENTRY, {
+      env: { ...env, TARVESK_DOMAIN: domain, HOMESERVER_OVERRIDES: JSON.stringify(overrides) },
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    });
+    child = started;
+    const ended = once(started, 'exit').then(([code]) => {
+      throw new Error(`${domain} ended with ${code}`);
+    });
+    await Promise.race([once(started, 'message'), ended]);
+    ended.catch(() => {});
+  }
+
+  /** Without a word of warning, as when the power fails. */
+  async function kill(): Promise<void> {
+    if (!child || child.exitCode !== null || child.signalCode !== null) return;
+    child.kill('SIGKILL');
+    await once(child, 'exit');
+  }
+
+  async function drainOutbox(): Promise<void> {
+    if (!child) throw new Error(`${domain} is not running`);
+    child.send('drain');
+    await once(child, 'message');
+  }
+
+  async function request(path: string, body?: Json, token = ''): Promise<Json> {
+    const response = await fetch(base + path, {
+      headers: { authorization: `Bearer ${token}` },
+      ...(body && { method: 'POST', body: JSON.stringify(body) }),
+    });
+    const reply = (await response.json()) as Json;
+    if (!response.ok) throw new Error(`${domain}${path}: ${response.status} ${JSON.stringify(reply)}`);
+    return reply;
+  }
+
+  async function register(name: string) {
+    const userId = `${name}:${domain}`;
+    const { token } = await request(`${CLIENT}register`, { userId, authKey: randomHex(32) });
+    const call = (path: string, body?: Json) => request(CLIENT + path, body, String(token));
+    /** Everything since the beginning: reading confirms nothing. */
+    const inbox = () => call('inbox?device=phone&ack=1') as Promise<Record<string, Json[]>>;
+    return { userId, call, inbox };
+  }
+
+  /** A request that another homeserver accepts as this one's, whatever it says. */
+  function sign(target: string, route: string, body: Json): Json {
+    const identity = JSON.parse(readFileSync(join(folder, 'server-identity.json'), 'utf8')) as Json;
+    const [ts, n] = [Date.now(), randomHex(8)];
+    const hash = bytesToHex(sha256(utf8(canonicalJson(body))));
+    const text = ['tarvesk-fed-v1', domain, target, FEDERATION + route, ts, n, hash].join('|');
+    const s = bytesToHex(ed25519Sign(hexToBytes(String(identity.edPriv)), utf8(text)));
+    return { ...body, _fsig: { o: domain, ts, n, s } };
+  }
+
+  t.after(async () => {
+    await kill();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  return {
+    domain,
+    start,
+    kill,
+    drainOutbox,
+    register,
+    sign,
+    federation: (route: string, body: Json) => request(FEDERATION + route, body),
+  };
+}
+
+/** Asks again until the answer fits: notices between servers travel on their own. */
+export async function eventually<T>(read: () => Promise<T>, fits: (value: T) => unknown): Promise<T> {
+  const deadline = Date.now() + PATIENCE_MS;
+  for (;;) {
+    const value = await read();
+    if (fits(value)) return value;
+    if (Date.now() > deadline) throw new Error(`it did not happen: ${JSON.stringify(value)}`);
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+}
