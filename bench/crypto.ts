@@ -1,5 +1,5 @@
 /** Blobs against the bare cipher over the same segments, and ratchet messages against their bare primitives. */
-import { createCipheriv, createDecipheriv } from 'node:crypto';
+import { createCipheriv, createDecipheriv, createSecretKey } from 'node:crypto';
 import {
   BLOB_SEG,
   decryptBlobV2,
@@ -11,38 +11,32 @@ import {
   utf8,
 } from '@tarvesk/crypto';
 import { aeadOpen, aeadSeal, hmac, x25519Pair } from '@tarvesk/crypto/primitives';
+import { type BenchRow, median } from './row.ts';
 
-export interface BenchRow {
-  name: string;
-  unit: string;
-  value: number;
-  floor: number;
-  ratio: number;
-  aim?: string;
-}
-
-const ROUNDS = 51;
+const ROUNDS = 80;
+const WARM_UP = 5;
 const MEBIBYTE = 2 ** 20;
 /** An attachment of usual size; far above it the system's time to hand out fresh memory outweighs the cipher. */
 const BLOB_SIZE = 8 * MEBIBYTE;
 const CIPHER = 'chacha20-poly1305';
 const TAG = { authTagLength: 16 };
 
-const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1] ?? 0;
+const timed = (work: () => void): number => {
+  const start = performance.now();
+  work();
+  return performance.now() - start;
+};
 
-/** Median milliseconds of both, taken in turn so that a busy machine slows them alike. */
+/** Median milliseconds of both: in turn, and each first as often, so that a busy machine slows them alike. */
 function compare(measured: () => void, bare: () => void): { measured: number; bare: number } {
-  const times = { measured: [] as number[], bare: [] as number[] };
-  for (let round = -3; round < ROUNDS; round++) {
-    const start = performance.now();
-    measured();
-    const middle = performance.now();
-    bare();
-    if (round < 0) continue;
-    times.measured.push(middle - start);
-    times.bare.push(performance.now() - middle);
+  const times: { measured: number; bare: number }[] = [];
+  for (let round = 0; round < WARM_UP + ROUNDS; round++) {
+    const bareFirst = round % 2 === 0 ? timed(bare) : undefined;
+    const own = timed(measured);
+    times.push({ measured: own, bare: bareFirst ?? timed(bare) });
   }
-  return { measured: median(times.measured), bare: median(times.bare) };
+  const counted = times.slice(WARM_UP);
+  return { measured: median(counted.map((t) => t.measured)), bare: median(counted.map((t) => t.bare)) };
 }
 
 function blobRow(name: string, size: number, measured: () => void, bare: () => void): BenchRow {
@@ -66,9 +60,10 @@ function blobRows(): BenchRow[] {
     };
   });
 
+  const keyObject = createSecretKey(key);
   const bareSeal = () => {
     for (const segment of segments) {
-      const cipher = createCipheriv(CIPHER, key, segment.nonce, TAG);
+      const cipher = createCipheriv(CIPHER, keyObject, segment.nonce, TAG);
       cipher.update(segment.plain);
       cipher.final();
       cipher.getAuthTag();
@@ -76,7 +71,7 @@ function blobRows(): BenchRow[] {
   };
   const bareOpen = () => {
     for (const segment of segments) {
-      const decipher = createDecipheriv(CIPHER, key, segment.nonce, TAG);
+      const decipher = createDecipheriv(CIPHER, keyObject, segment.nonce, TAG);
       decipher.setAuthTag(segment.tag);
       decipher.update(segment.sealed);
       decipher.final();
@@ -95,7 +90,7 @@ function blobRows(): BenchRow[] {
 
 /** One message sent and received: each side derives a message key and the next chain key. */
 function ratchetRow(): BenchRow {
-  const messages = 1000;
+  const messages = 400;
   const text = 'x'.repeat(200);
   const { privateKey: priv, publicKey: pub } = x25519Pair();
   const secret = randomBytes(32);

@@ -1,0 +1,156 @@
+/** Direct messages: stored, pushed to an open socket and confirmed; their delay, and what they cost on disk. */
+import { connect, createServer } from 'node:net';
+import { join } from 'node:path';
+import type { Store } from '@tarvesk/server';
+import { type BenchRow, median, percentile } from '../row.ts';
+import { type Pair, putLoad } from './load.ts';
+import {
+  addUsers,
+  bytesWritten,
+  freePort,
+  type Program,
+  startHomeserver,
+  startProgram,
+  temporaryFolder,
+  withStore,
+} from './process.ts';
+
+const SENDERS = 200;
+const ROUNDS = 3;
+const FEW_ROWS = 10_000;
+const MANY_ROWS = 1_000_000;
+/** The ciphertext of a short text, as the client library pads and encodes it. */
+const TEXT = 'c'.repeat(700);
+const ROUND = { seconds: 2, warmUpSeconds: 1, text: TEXT };
+const FLOOR = new URL('floor.ts', import.meta.url).pathname;
+
+/** History as it grows over the years, spread over the recipients. */
+export function addHistory(store: Store, userIds: readonly string[], rows: number): void {
+  const envelope = JSON.stringify({ kind: 'ek', from: 'old:bench.test', ct: 'c'.repeat(150) });
+  const insert = store._p(
+    'INSERT INTO history (seq, userId, at, roomId, msgId, toDevice, envelope) VALUES (?, ?, ?, NULL, ?, NULL, ?)',
+  );
+  store._tx(() => {
+    for (let row = 0; row < rows; row++) {
+      const msgId = (BigInt.asUintN(64, BigInt(row + 1) * 0x9e3779b97f4a7c15n) | 1n)
+        .toString(16)
+        .padStart(16, '0');
+      insert.run(
+        store.nextSeq(),
+        userIds[row % userIds.length] ?? '',
+        1_700_000_000_000 + row,
+        msgId,
+        envelope,
+      );
+    }
+    store.keepSeq();
+  });
+}
+
+function prepare(folder: string, rows: number): Pair[] {
+  return withStore(folder, (store) => {
+    const users = addUsers(store, SENDERS * 2);
+    const recipients = users.slice(SENDERS);
+    addHistory(
+      store,
+      recipients.map(({ userId }) => userId),
+      rows,
+    );
+    for (const { userId } of recipients) store.ackDevice(userId, 'bench', store.seq);
+    return users.slice(0, SENDERS).flatMap((sender, index) => {
+      const recipient = recipients[index];
+      return recipient ? [{ sender, recipient }] : [];
+    });
+  });
+}
+
+const rateOf = async ({ port }: Program, pairs: readonly Pair[]): Promise<number> =>
+  (await putLoad({ port, pairs, ...ROUND })).received / ROUND.seconds;
+
+async function loopbackRoundTrip(): Promise<number> {
+  const echo = createServer((socket) => socket.setNoDelay().pipe(socket));
+  await new Promise<void>((ready) => echo.listen(0, '127.0.0.1', ready));
+  const address = echo.address();
+  const socket = connect(typeof address === 'object' && address ? address.port : 0, '127.0.0.1').setNoDelay();
+  const times: number[] = [];
+  for (let round = 0; round < 500; round++) {
+    const start = performance.now();
+    socket.write(TEXT);
+    await new Promise((back) => socket.once('data', back));
+    times.push(performance.now() - start);
+  }
+  socket.destroy();
+  echo.close();
+  return percentile(times, 0.99);
+}
+
+export async function run(): Promise<BenchRow[]> {
+  const [few, many, bare] = [temporaryFolder(), temporaryFolder(), temporaryFolder()];
+  const programs: Program[] = [];
+  try {
+    const [fewPairs, manyPairs] = [prepare(few.folder, FEW_ROWS), prepare(many.folder, MANY_ROWS)];
+    const small = await startHomeserver(few.folder);
+    const large = await startHomeserver(many.folder);
+    const port = await freePort();
+    const floor = await startProgram(FLOOR, port, {
+      PORT: String(port),
+      DATABASE: join(bare.folder, 'floor.sqlite'),
+    });
+    programs.push(small, large, floor);
+
+    // In turn, so that a busy machine slows them alike.
+    const rates = { small: [] as number[], large: [] as number[], floor: [] as number[] };
+    for (let round = 0; round < ROUNDS; round++) {
+      rates.floor.push(await rateOf(floor, fewPairs));
+      rates.small.push(await rateOf(small, fewPairs));
+      rates.large.push(await rateOf(large, manyPairs));
+    }
+    const [top, grown, bareRate] = [median(rates.small), median(rates.large), median(rates.floor)];
+
+    const before = bytesWritten(small);
+    const half = { ...ROUND, port: small.port, pairs: fewPairs, rate: top / 2 / SENDERS };
+    const calm = await putLoad(half);
+    const written = (bytesWritten(small) ?? 0) - (before ?? 0);
+    const stored = (calm.answered / ROUND.seconds) * (ROUND.seconds + ROUND.warmUpSeconds);
+    const delay = percentile(calm.delays, 0.99);
+    const roundTrip = await loopbackRoundTrip();
+    const ownBytes = TEXT.length + 150;
+    return [
+      {
+        name: 'direct messages',
+        unit: '/s',
+        value: top,
+        floor: bareRate,
+        ratio: top / bareRate,
+        aim: '>= 0.6',
+      },
+      {
+        name: 'the same with 1,000,000 stored rows',
+        unit: '/s',
+        value: grown,
+        floor: top,
+        ratio: grown / top,
+        aim: '>= 0.9',
+      },
+      {
+        name: 'delay at half that rate, p99',
+        unit: 'ms',
+        value: delay,
+        floor: roundTrip,
+        ratio: delay / roundTrip,
+        aim: 'value < 25 ms',
+      },
+      {
+        name: 'written to disk for each message',
+        unit: 'bytes',
+        value: written / stored,
+        floor: ownBytes,
+        ratio: written / stored / ownBytes,
+        aim: '<= 3',
+      },
+    ];
+  } finally {
+    for (const program of programs) await program.stop();
+    for (const { remove } of [few, many, bare]) remove();
+  }
+}

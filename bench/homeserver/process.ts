@@ -1,0 +1,108 @@
+/** Programs under measurement run as processes of their own, so that the load does not slow them. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { newToken, Store } from '@tarvesk/server';
+
+export const DOMAIN = 'bench.test';
+const HOMESERVER = new URL('../../server-core/packages/server/src/server.ts', import.meta.url).pathname;
+
+export interface Program {
+  readonly port: number;
+  readonly child: ChildProcess;
+  stop(): Promise<void>;
+}
+
+export interface User {
+  readonly userId: string;
+  readonly token: string;
+}
+
+export async function freePort(): Promise<number> {
+  const probe = createServer();
+  await once(probe.listen(0), 'listening');
+  const address = probe.address();
+  probe.close();
+  await once(probe, 'close');
+  return typeof address === 'object' && address ? address.port : 0;
+}
+
+export function temporaryFolder(): { folder: string; remove(): void } {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'));
+  return { folder, remove: () => rmSync(folder, { recursive: true, force: true }) };
+}
+
+/** Ready once a request is answered. */
+export async function startProgram(
+  script: string,
+  port: number,
+  env: Record<string, string>,
+): Promise<Program> {
+  const child = spawn(process.execPath, [script], { env, stdio: ['ignore', 'ignore', 'inherit'] });
+  for (;;) {
+    if (child.exitCode !== null) throw new Error(`${script} ended with ${child.exitCode}`);
+    const answer = await fetch(`http://127.0.0.1:${port}/health`).catch(() => null);
+    if (answer) {
+      await answer.arrayBuffer();
+      break;
+    }
+    await new Promise((next) => setTimeout(next, 5));
+  }
+  return {
+    port,
+    child,
+    async stop() {
+      child.kill('SIGKILL');
+      if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
+    },
+  };
+}
+
+export async function startHomeserver(folder: string, env: Record<string, string> = {}): Promise<Program> {
+  const port = await freePort();
+  return startProgram(HOMESERVER, port, {
+    TARVESK_DOMAIN: DOMAIN,
+    TARVESK_STORE: join(folder, 'store.sqlite'),
+    TARVESK_PORTS: String(port),
+    TARVESK_TLS_DIR: folder,
+    ...env,
+  });
+}
+
+/** Accounts written straight into the store: signing up costs a password hash each. */
+export function addUsers(store: Store, count: number, domain = DOMAIN): User[] {
+  return store._tx(() =>
+    Array.from({ length: count }, (_, index) => {
+      const userId = `user${index}:${domain}`;
+      const token = newToken();
+      store.createAccount(userId, { salt: '', hash: '', authV: 1 });
+      store.putToken(token, userId);
+      return { userId, token };
+    }),
+  );
+}
+
+export function withStore<T>(folder: string, work: (store: Store) => T): T {
+  const store = new Store(join(folder, 'store.sqlite'));
+  try {
+    return work(store);
+  } finally {
+    store.close();
+  }
+}
+
+/** What the process has handed to the disk so far; null where the system does not tell. */
+export function bytesWritten({ child }: Program): number | null {
+  try {
+    return Number(/^write_bytes: (\d+)$/m.exec(readFileSync(`/proc/${child.pid}/io`, 'utf8'))?.[1]);
+  } catch {
+    return null;
+  }
+}
+
+export function residentBytes({ child }: Program): number {
+  return Number(/^VmRSS:\s+(\d+) kB$/m.exec(readFileSync(`/proc/${child.pid}/status`, 'utf8'))?.[1]) * 1024;
+}

@@ -1,0 +1,33 @@
+/** `npm run bench [-- --json] [name …]`: prints each figure beside its floor; names choose groups. */
+import type { BenchRow } from './row.ts';
+
+const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
+  crypto: () => import('./crypto.ts'),
+  messages: () => import('./homeserver/messages.ts'),
+  sockets: () => import('./homeserver/sockets.ts'),
+  start: () => import('./homeserver/start.ts'),
+  federation: () => import('./homeserver/federation.ts'),
+};
+
+const args = process.argv.slice(2);
+const asJson = args.includes('--json');
+const chosen = args.filter((arg) => !arg.startsWith('--'));
+const unknown = chosen.filter((name) => !Object.hasOwn(GROUPS, name));
+if (unknown.length > 0) {
+  console.error(`unknown: ${unknown.join(', ')}; there are ${Object.keys(GROUPS).join(', ')}`);
+  process.exit(1);
+}
+
+const short = (value: number): string => (value >= 100 ? value.toFixed(0) : value.toPrecision(3));
+
+for (const [name, load] of Object.entries(GROUPS)) {
+  if (chosen.length > 0 && !chosen.includes(name)) continue;
+  for (const row of await (await load()).run()) {
+    const { unit, value, floor, ratio, aim } = row;
+    if (asJson) console.log(JSON.stringify(row));
+    else {
+      const figures = `${short(value)} ${unit}, floor ${short(floor)}, ratio ${ratio.toFixed(2)}`;
+      console.log(`${row.name}: ${figures}${aim ? ` (aim ${aim})` : ''}`);
+    }
+  }
+}
