@@ -3,6 +3,7 @@ import type { BenchRow } from './row.ts';
 
 const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
   crypto: () => import('./crypto.ts'),
+  'catch-up': () => import('./catch-up.ts'),
   messages: () => import('./homeserver/messages.ts'),
   sockets: () => import('./homeserver/sockets.ts'),
   start: () => import('./homeserver/start.ts'),

@@ -30,7 +30,9 @@ function confirm(token: string, seq: number): void {
 }
 
 function listen({ userId, token }: LoadTask['pairs'][number]['recipient']): Promise<WebSocket> {
-  const query = new URLSearchParams({ token, device: 'bench', ack: '1', since: '0', user: userId });
+  // The server starts from what the device has confirmed, whatever it claims to hold beyond that.
+  const since = String(Number.MAX_SAFE_INTEGER);
+  const query = new URLSearchParams({ token, device: 'bench', ack: '1', since, user: userId });
   const socket = new WebSocket(`ws://127.0.0.1:${port}/_tarvesk/ws?${query}`, { perMessageDeflate: false });
   let waiting = 0;
   socket.on('message', (data: Buffer) => {

@@ -14,12 +14,11 @@ type DeliveryOptions = GoneOptions &
 export function createDelivery(options: DeliveryOptions): Delivery {
   const { store, rules, federation } = options;
   const gone = createGone(options);
-  const { deliverToExisting, ...local } = createLocalDelivery(options, gone);
+  const local = createLocalDelivery(options, gone);
 
-  function deliverHere(envelope: Envelope): DeliveryResult {
-    const code = gone.recipientGone(envelope.to);
+  async function deliverHere(envelope: Envelope): Promise<DeliveryResult> {
+    const code = await local.deliverHere(envelope);
     if (code) return { delivered: false, gone: code, ...gone.goneBody(envelope.to, code) };
-    deliverToExisting(envelope);
     // Also for a dropped envelope: the sender learns neither of a block nor of a wiped chat.
     return { delivered: true };
   }
@@ -40,7 +39,8 @@ export function createDelivery(options: DeliveryOptions): Delivery {
 
   return {
     ...gone,
-    ...local,
+    isBlockedBy: local.isBlockedBy,
+    deliverLocal: local.deliverLocal,
     ...createFate(options),
     ...createGaps(options, gone),
     mediaPolicyFor: createMediaPolicy(store),

@@ -1,20 +1,24 @@
 /** Hands an envelope to a user of this server: into the history, onto the open sockets, to the sleeping phones. */
-import type { DeliveredCounter, Delivery, Envelope, Live, PushWake } from '../services.ts';
+import type { DeliveredCounter, Delivery, Envelope, GoneCode, Live, PushWake } from '../services.ts';
+import type { HistoryEntry } from '../store/history.ts';
 import type { Store } from '../store/index.ts';
 import type { Gone } from './gone.ts';
 import { isServiceEnvelope } from './service-envelope.ts';
 
 export interface LocalDeliveryOptions {
-  store: Pick<Store, '_tx' | 'getPrivacy' | 'addPeer' | 'heldCopies' | 'appendHistory'>;
+  store: Pick<Store, '_tx' | '_together' | 'getPrivacy' | 'addPeer' | 'heldCopies' | 'appendHistory'>;
   live: Pick<Live, 'notify'>;
   wakePush: PushWake['wakePush'];
   bumpDelivered: DeliveredCounter['bumpDelivered'];
 }
 
 export interface LocalDelivery extends Pick<Delivery, 'isBlockedBy' | 'deliverLocal'> {
-  /** For a recipient already known to exist. True also when the envelope is dropped on purpose. */
-  deliverToExisting(envelope: Envelope): boolean;
+  /** As `deliverLocal`, sharing its commit with others; gives why the recipient is gone, else null. */
+  deliverHere(envelope: Envelope): Promise<GoneCode | null>;
 }
+
+/** A "dropped" envelope counts as delivered, so that its sender learns nothing. */
+type Kept = 'repeat' | 'dropped' | { entry: HistoryEntry; text: string; isFirst: boolean };
 
 export function createLocalDelivery(
   { store, live, wakePush, bumpDelivered }: LocalDeliveryOptions,
@@ -23,34 +27,29 @@ export function createLocalDelivery(
   const isBlockedBy = (target: string, sender: string | null): boolean =>
     Boolean(sender) && sender !== target && includes(store.getPrivacy(target)?.blocked, sender);
 
-  /** One transaction, so that a message costs one write to the disk. */
-  function keep(envelope: Envelope, isBetweenPeople: boolean) {
+  /** The whole decision and the new row; changes nothing but the store. */
+  function keep(envelope: Envelope): Kept {
     const { to, from, roomId, redeliver } = envelope;
-    return store._tx(() => {
-      if (isBetweenPeople && !roomId) store.addPeer(from, to);
-      const held = store.heldCopies(to, envelope);
-      // The recipient could not decrypt the first copy and asked for another.
-      if (held.repeat && !redeliver) return 'repeat';
-      // A chat the user has wiped must not come back by a late retry.
-      if (held.purged && !roomId) return 'purged';
-      const text = JSON.stringify(envelope);
-      const entry = store.appendHistory(to, { roomId: roomId ?? null, envelope, text });
-      return { entry, text, isFirst: !held.any };
-    });
+    // A sender must not learn of the block; rooms have their own rules.
+    if (!roomId && isBlockedBy(to, from)) return 'dropped';
+    if (isBetweenPeople(envelope) && !roomId) store.addPeer(from, to);
+    const held = store.heldCopies(to, envelope);
+    // The recipient could not decrypt the first copy and asked for another.
+    if (held.repeat && !redeliver) return 'repeat';
+    // A chat the user has wiped must not come back by a late retry.
+    if (held.purged && !roomId) return 'dropped';
+    const text = JSON.stringify(envelope);
+    const entry = store.appendHistory(to, { roomId: roomId ?? null, envelope, text });
+    return { entry, text, isFirst: !held.any };
   }
 
-  function deliverToExisting(envelope: Envelope): boolean {
-    const { to, from, msgId, roomId } = envelope;
-    // A sender must not learn of the block; rooms have their own rules.
-    if (!roomId && isBlockedBy(to, from)) return true;
-
-    const isBetweenPeople = Boolean(from) && from !== to && !isServiceEnvelope(envelope);
-    const kept = keep(envelope, isBetweenPeople);
+  /** Tells the devices of what is safely stored. False for a repeat. */
+  function announce(envelope: Envelope, kept: Kept): boolean {
     if (kept === 'repeat') return false;
-    if (kept === 'purged') return true;
-
+    if (kept === 'dropped') return true;
+    const { to, msgId } = envelope;
     live.notify(to, kept.entry, kept.text);
-    if (!isBetweenPeople) return true;
+    if (!isBetweenPeople(envelope)) return true;
     // A message counts once, however many devices have copies of it.
     if (msgId && kept.isFirst) bumpDelivered();
     wakePush(to);
@@ -59,10 +58,26 @@ export function createLocalDelivery(
 
   return {
     isBlockedBy,
-    deliverToExisting,
-    deliverLocal: (envelope) => !recipientGone(envelope.to) && deliverToExisting(envelope),
+    deliverLocal: (envelope) =>
+      !recipientGone(envelope.to) &&
+      announce(
+        envelope,
+        store._tx(() => keep(envelope)),
+      ),
+    async deliverHere(envelope) {
+      const outcome = await store._together(() => {
+        const gone = recipientGone(envelope.to);
+        return gone ? { gone } : { kept: keep(envelope) };
+      });
+      if (outcome.gone) return outcome.gone;
+      announce(envelope, outcome.kept);
+      return null;
+    },
   };
 }
+
+const isBetweenPeople = (envelope: Envelope): boolean =>
+  Boolean(envelope.from) && envelope.from !== envelope.to && !isServiceEnvelope(envelope);
 
 /** Privacy lists come from clients and are stored as they were sent. */
 export const includes = (list: unknown, userId: string | null): boolean =>

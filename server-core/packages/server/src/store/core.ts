@@ -5,6 +5,7 @@ import { Database, type SQLInputValue, type SQLOutputValue, type StatementSync }
 import type { OutboxItem } from './outbox.ts';
 import { dbPathFor } from './path.ts';
 import { applySchema } from './schema.ts';
+import { createSharedCommit, type SharedCommit } from './shared-commit.ts';
 
 export interface StoreOptions {
   now?: () => number;
@@ -57,6 +58,9 @@ export class StoreCore {
   _tx<T>(work: () => T): T {
     return this.database.transaction(work);
   }
+
+  /** As `_tx`, but in one transaction with whatever else arrives in this turn of the event loop. */
+  readonly _together: SharedCommit = createSharedCommit((work) => this._tx(work));
 
   _meta(key: string): string | null;
   _meta(key: string, value: string): void;

@@ -20,7 +20,7 @@ CREATE TABLE IF NOT EXISTS history (
 );
 CREATE INDEX IF NOT EXISTS idx_hist_user ON history (userId, seq);
 CREATE INDEX IF NOT EXISTS idx_hist_msg ON history (msgId, userId);
-CREATE INDEX IF NOT EXISTS idx_hist_room ON history (userId, roomId, seq);
+CREATE INDEX IF NOT EXISTS idx_hist_room ON history (userId, roomId, seq) WHERE roomId IS NOT NULL;
 CREATE TABLE IF NOT EXISTS self_settings (userId TEXT PRIMARY KEY, data TEXT, updatedAt INTEGER);
 CREATE TABLE IF NOT EXISTS rooms (id TEXT PRIMARY KEY, data TEXT, updatedAt INTEGER);
 CREATE TABLE IF NOT EXISTS room_members (userId TEXT, roomId TEXT, PRIMARY KEY (userId, roomId));

@@ -12,8 +12,8 @@ export const ackRoutes = ({ store }: Pick<Services, 'store'>): Route[] => [
     const deviceId = asText(device);
     if (!deviceId) return refuse(400, 'нужен device');
     const queues = isFields(q) ? q : {};
-    // One transaction, so that all positions cost one write to the disk.
-    const ack = store._tx(() => {
+    // All positions cost one write to the disk, often one shared with other devices.
+    const ack = await store._together(() => {
       store.setAckMode(userId, deviceId);
       for (const kind of QUEUE_KINDS) {
         if (isPosition(queues[kind])) store.ackQueue(userId, deviceId, kind, queues[kind]);

@@ -1,0 +1,149 @@
+/** A device that returns to thousands of waiting messages, against opening the same messages and nothing else. */
+import { appendFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client';
+import { type EkPayload, ekDecrypt, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
+import { addUsers, startHomeserver, temporaryFolder, withStore } from './homeserver/process.ts';
+import { type BenchRow, median } from './row.ts';
+
+const MESSAGES = 10_000;
+const LONG_BACKLOG = 80_000;
+const ROUNDS = 7;
+const DEVICE = 'd1';
+const TEXT = 'Обычное сообщение средней длины, каких в переписке большинство.';
+const { id, key } = ekNewKey();
+
+interface Sealed {
+  msgId: string;
+  aad: string;
+  payload: EkPayload;
+}
+
+function seal(from: string, messages: number): Sealed[] {
+  return Array.from({ length: messages }, (_, i) => {
+    const msgId = `m${i}`;
+    const aad = `${from}|${msgId}|${id}`;
+    const inner = JSON.stringify({ t: 'text', msgId, body: TEXT });
+    return { msgId, aad, payload: ekEncrypt(key, msgId, aad, inner) };
+  });
+}
+
+function bareMs(sealed: readonly Sealed[]): number {
+  const start = performance.now();
+  for (const { msgId, aad, payload } of sealed) JSON.parse(ekDecrypt(key, msgId, aad, payload));
+  return performance.now() - start;
+}
+
+/** A homeserver with a backlog for a device that was there before: a new one would start at its end. */
+async function backlog(messages: number) {
+  const { folder, remove } = temporaryFolder();
+  const prepared = withStore(folder, (store) => {
+    const [anna, boris] = addUsers(store, 2);
+    if (!anna || !boris) throw new Error('no accounts');
+    const add = (more: object): number =>
+      store.appendHistory(anna.userId, {
+        envelope: { type: 'message', from: boris.userId, to: anna.userId, ...more },
+      }).seq;
+    const sealed = seal(boris.userId, messages);
+    const start = add({ msgId: 'old' });
+    store.ackDevice(anna.userId, DEVICE, start);
+    store._tx(() => {
+      for (const { msgId, payload } of sealed) add({ msgId, payload, ek: { id } });
+    });
+    return { anna, boris, sealed, start, end: store.seq };
+  });
+  const homeserver = await startHomeserver(folder);
+  return {
+    ...prepared,
+    folder,
+    baseUrl: `http://127.0.0.1:${homeserver.port}`,
+    async close() {
+      await homeserver.stop();
+      remove();
+    },
+  };
+}
+
+async function catchUp(messages: number, onStored: () => void = () => {}) {
+  const { anna, boris, sealed, start, end, folder, baseUrl, close } = await backlog(messages);
+  const client = new TarveskClient({ name: 'Анна', userId: anna.userId, baseUrl, deviceId: DEVICE });
+  await client.init();
+  client.token = anna.token;
+  client.cursor = start;
+  client.ackSeq = start;
+  client.ek.peers[boris.userId] = { [id]: { key, createdAt: 1 } };
+
+  let texts: string[] = [];
+  client.persistHook = {
+    async saveMessages() {
+      const batch = texts.join('\n');
+      texts = [];
+      await appendFile(join(folder, 'texts'), batch);
+    },
+    async saveState() {
+      await writeFile(join(folder, 'state'), JSON.stringify(client.serializeState()));
+      onStored();
+    },
+  };
+  const onEvent = (event: ClientEvent): void => {
+    if (event.kind === 'text') texts.push(`${event.msgId} ${event.text}`);
+  };
+  onStored();
+  const from = performance.now();
+  await client.connectRealtime(onEvent);
+  while ((client.ackSeq ?? 0) < end) {
+    if (client.cursor >= end) await client.commit({ force: true });
+    await setTimeout(1);
+  }
+  const ms = performance.now() - from;
+  client.disconnectRealtime();
+  await close();
+  return { ms, bare: bareMs(sealed) };
+}
+
+async function speedRow(): Promise<BenchRow> {
+  const rates = { measured: [] as number[], bare: [] as number[] };
+  for (let round = -1; round < ROUNDS; round++) {
+    const { ms, bare } = await catchUp(MESSAGES);
+    if (round < 0) continue;
+    rates.measured.push((MESSAGES / ms) * 1000);
+    rates.bare.push((MESSAGES / bare) * 1000);
+  }
+  const [value, floor] = [median(rates.measured), median(rates.bare)];
+  return { name: 'catch-up', unit: 'messages/s', value, floor, ratio: value / floor, aim: '>= 0.8' };
+}
+
+/** The most that was reachable after any commit, above what was there before the connection. */
+async function peakMebibytes(messages: number): Promise<number> {
+  setFlagsFromString('--expose-gc');
+  const collect: () => void = runInNewContext('gc');
+  let base = 0;
+  let peak = 0;
+  await catchUp(messages, () => {
+    collect();
+    const used = process.memoryUsage().heapUsed;
+    base ||= used;
+    peak = Math.max(peak, used - base);
+  });
+  return peak / 2 ** 20;
+}
+
+/** Were rows kept, the figure would come near the size of the whole backlog. */
+async function memoryRow(): Promise<BenchRow> {
+  const [sample] = seal('user1:bench.test', 1);
+  const floor = (JSON.stringify(sample).length * LONG_BACKLOG) / 2 ** 20;
+  const value = await peakMebibytes(LONG_BACKLOG);
+  return {
+    name: 'memory during a long catch-up, beside the size of the backlog',
+    unit: 'MiB',
+    value,
+    floor,
+    ratio: value / floor,
+    aim: '<= 0.25',
+  };
+}
+
+export const run = async (): Promise<BenchRow[]> => [await speedRow(), await memoryRow()];
