@@ -5,14 +5,14 @@ import { WebSocket } from 'ws';
 import type { LoadResult, LoadTask } from './load.ts';
 
 const CONFIRM_EVERY = 50;
-const { port, pairs, seconds, warmUpSeconds, rate, text } = workerData as LoadTask;
+const { port, recipientPort = port, pairs, seconds, warmUpSeconds, rate, text } = workerData as LoadTask;
 const agent = new Agent({ keepAlive: true, maxSockets: Number.POSITIVE_INFINITY });
 const result: LoadResult = { answered: 0, received: 0, delays: [] };
 const started = performance.now();
 const counting = () => performance.now() - started > warmUpSeconds * 1000;
 const over = () => performance.now() - started > (warmUpSeconds + seconds) * 1000;
 
-const post = (path: string, token: string, body: string): Promise<void> =>
+const post = (port: number, path: string, token: string, body: string): Promise<void> =>
   new Promise((done, fail) => {
     const headers = { authorization: `Bearer ${token}`, 'content-length': Buffer.byteLength(body) };
     const sent = request({ port, host: '127.0.0.1', method: 'POST', path, headers, agent }, (response) => {
@@ -23,17 +23,21 @@ const post = (path: string, token: string, body: string): Promise<void> =>
   });
 
 function confirm(token: string, seq: number): void {
-  post('/_tarvesk/client/v1/ack', token, JSON.stringify({ device: 'bench', seq })).catch((error) => {
-    // The last ones are cut off when the time is over.
-    if (!over()) throw error;
-  });
+  post(recipientPort, '/_tarvesk/client/v1/ack', token, JSON.stringify({ device: 'bench', seq })).catch(
+    (error) => {
+      // The last ones are cut off when the time is over.
+      if (!over()) throw error;
+    },
+  );
 }
 
 function listen({ userId, token }: LoadTask['pairs'][number]['recipient']): Promise<WebSocket> {
   // The server starts from what the device has confirmed, whatever it claims to hold beyond that.
   const since = String(Number.MAX_SAFE_INTEGER);
   const query = new URLSearchParams({ token, device: 'bench', ack: '1', since, user: userId });
-  const socket = new WebSocket(`ws://127.0.0.1:${port}/_tarvesk/ws?${query}`, { perMessageDeflate: false });
+  const socket = new WebSocket(`ws://127.0.0.1:${recipientPort}/_tarvesk/ws?${query}`, {
+    perMessageDeflate: false,
+  });
   let waiting = 0;
   socket.on('message', (data: Buffer) => {
     const frame = JSON.parse(data.toString()) as { type: string; seq?: number; envelope?: { at: number } };
@@ -60,7 +64,7 @@ async function send({ sender, recipient }: LoadTask['pairs'][number], index: num
     const msgId = `${index.toString(16).padStart(4, '0')}${count.toString(16).padStart(8, '0')}${workerData.id}`;
     const at = performance.timeOrigin + performance.now();
     const envelope = { to: recipient.userId, from: sender.userId, msgId, kind: 'ek', at, ct: text };
-    await post('/_tarvesk/client/v1/send', sender.token, JSON.stringify(envelope));
+    await post(port, '/_tarvesk/client/v1/send', sender.token, JSON.stringify(envelope));
     if (counting() && !over()) result.answered++;
   }
 }

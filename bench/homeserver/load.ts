@@ -10,6 +10,8 @@ export interface Pair {
 
 export interface LoadOptions {
   readonly port: number;
+  /** Where the recipients live, when that is another server. */
+  readonly recipientPort?: number;
   readonly pairs: readonly Pair[];
   readonly seconds: number;
   readonly warmUpSeconds: number;

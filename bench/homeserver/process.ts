@@ -61,8 +61,12 @@ export async function startProgram(
   };
 }
 
-export async function startHomeserver(folder: string, env: Record<string, string> = {}): Promise<Program> {
-  const port = await freePort();
+export async function startHomeserver(
+  folder: string,
+  env: Record<string, string> = {},
+  port?: number,
+): Promise<Program> {
+  port ??= await freePort();
   return startProgram(HOMESERVER, port, {
     TARVESK_DOMAIN: DOMAIN,
     TARVESK_STORE: join(folder, 'store.sqlite'),

@@ -1,0 +1,61 @@
+/** The memory of many open, idle client connections, beside bare WebSockets. */
+import { type BenchRow, median } from '../row.ts';
+import { openSockets } from './open-sockets.ts';
+import {
+  addUsers,
+  freePort,
+  type Program,
+  residentBytes,
+  startHomeserver,
+  startProgram,
+  temporaryFolder,
+  withStore,
+} from './process.ts';
+
+const SOCKETS = 10_000;
+const BARE = new URL('bare-sockets.ts', import.meta.url).pathname;
+
+/** Resident bytes for each socket, once the connections have settled. */
+async function bytesEach(program: Program, paths: readonly string[]): Promise<number> {
+  const first = await openSockets(program.port, paths.slice(0, 500));
+  const before = residentBytes(program);
+  const rest = await openSockets(program.port, paths.slice(500));
+  const settled: number[] = [];
+  for (let look = 0; look < 5; look++) {
+    await new Promise((next) => setTimeout(next, 200));
+    settled.push(residentBytes(program));
+  }
+  first.close();
+  rest.close();
+  return (median(settled) - before) / (paths.length - 500);
+}
+
+export async function run(): Promise<BenchRow[]> {
+  const { folder, remove } = temporaryFolder();
+  const programs: Program[] = [];
+  try {
+    const users = withStore(folder, (store) => addUsers(store, SOCKETS));
+    const port = await freePort();
+    const [homeserver, bare] = [
+      await startHomeserver(folder),
+      await startProgram(BARE, port, { PORT: String(port) }),
+    ];
+    programs.push(homeserver, bare);
+    const paths = users.map(({ token }) => `/_tarvesk/ws?token=${token}&device=idle&ack=1&since=0`);
+    const floor = await bytesEach(bare, paths);
+    const value = await bytesEach(homeserver, paths);
+    return [
+      {
+        name: 'memory of an idle client socket',
+        unit: 'bytes',
+        value,
+        floor,
+        ratio: value / floor,
+        aim: '<= 1.5',
+      },
+    ];
+  } finally {
+    for (const program of programs) await program.stop();
+    remove();
+  }
+}

@@ -1,0 +1,42 @@
+/** From the start of the process to its first answer, with a long history and with an empty store. */
+import { type BenchRow, median } from '../row.ts';
+import { addHistory } from './messages.ts';
+import { startHomeserver, temporaryFolder, withStore } from './process.ts';
+
+const ROWS = 1_000_000;
+const ROUNDS = 3;
+
+async function millisecondsToStart(folder: string): Promise<number> {
+  const start = performance.now();
+  const program = await startHomeserver(folder);
+  const time = performance.now() - start;
+  await program.stop();
+  return time;
+}
+
+export async function run(): Promise<BenchRow[]> {
+  const [empty, full] = [temporaryFolder(), temporaryFolder()];
+  try {
+    const users = Array.from({ length: 200 }, (_, index) => `user${index}:bench.test`);
+    withStore(full.folder, (store) => addHistory(store, users, ROWS));
+    const times = { empty: [] as number[], full: [] as number[] };
+    for (let round = 0; round < ROUNDS; round++) {
+      times.empty.push(await millisecondsToStart(empty.folder));
+      times.full.push(await millisecondsToStart(full.folder));
+    }
+    const [value, floor] = [median(times.full), median(times.empty)];
+    return [
+      {
+        name: 'start with 1,000,000 stored rows',
+        unit: 'ms',
+        value,
+        floor,
+        ratio: value / floor,
+        aim: 'under 1000 ms more',
+      },
+    ];
+  } finally {
+    empty.remove();
+    full.remove();
+  }
+}
