@@ -1,0 +1,38 @@
+/** The account backup file: the identity under a password of its own. Whoever has both has the account. */
+import { deriveKeyFromPassword, sealJSON } from '@tarvesk/crypto';
+import type { AccountApi, AccountBackupFile, AccountSecret } from '../types/api-account.ts';
+import type { Client } from '../types/client.ts';
+import { openSecret } from './key-backup.ts';
+
+export function openBackupBlob(
+  filePassword: string,
+  file: Partial<AccountBackupFile> | null | undefined,
+): AccountSecret {
+  if (!file?.userId || !file.blob) throw new Error('Некорректный файл копии аккаунта');
+  return openSecret(deriveKeyFromPassword(filePassword, file.userId), file.blob);
+}
+
+type Needs = Pick<Client, 'userId' | 'baseUrl' | '_exportSecret' | '_importSecret' | 'login'>;
+
+export const backupFile = (c: Needs): Pick<AccountApi, 'exportBackupBlob' | 'loginWithSecret'> => ({
+  exportBackupBlob(filePassword) {
+    const secret = c._exportSecret();
+    return {
+      v: 1,
+      kind: 'tarvesk-account-backup',
+      userId: c.userId,
+      baseUrl: c.baseUrl,
+      fingerprint: secret.fingerprint,
+      blob: sealJSON(deriveKeyFromPassword(filePassword, c.userId), secret),
+    };
+  },
+
+  async loginWithSecret(accountPassword, secret) {
+    c._importSecret(secret);
+    const reply = await c.login(accountPassword);
+    if (reply.keysRestored !== false) return reply;
+    // The stored backup is lost to this password, but the file's keys are in place.
+    c._importSecret(secret);
+    return { ...reply, keysRestored: true };
+  },
+});

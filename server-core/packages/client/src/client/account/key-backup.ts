@@ -1,0 +1,63 @@
+/** The account's identity as one secret object, and the two sealed forms in which the homeserver keeps it. */
+import { deriveKeyFromPassword, openJSON, sealJSON } from '@tarvesk/crypto';
+import { record } from '../../util/read.ts';
+import { loadPrivateState, pairFromHex, pairToHex, savePrivateState } from '../state/codec.ts';
+import type { AccountApi, AccountSecret } from '../types/api-account.ts';
+import type { Client } from '../types/client.ts';
+
+const V2 = 'v2:';
+
+/** What opened under the right key was written by this account: only a missing part is worth a check. */
+export function openSecret(key: Uint8Array, blob: string): AccountSecret {
+  const secret = record(openJSON(key, blob));
+  for (const part of ['pgp', 'identityKey', 'publicBundle', 'privateState']) {
+    if (!secret[part]) throw new Error('Копия ключей аккаунта неполна');
+  }
+  return secret as unknown as AccountSecret;
+}
+
+type Needs = Pick<
+  Client,
+  | 'name'
+  | 'userId'
+  | 'identity'
+  | 'preKeys'
+  | '_keysMissing'
+  | '_selfKeyCache'
+  | '_exportSecret'
+  | '_openBackup'
+>;
+type BackupApi = Pick<
+  AccountApi,
+  '_exportSecret' | '_importSecret' | '_makeBackup' | '_makeBackupV2' | '_openBackup' | '_openAnyBackup'
+>;
+
+export const keyBackup = (c: Needs): BackupApi => ({
+  _exportSecret() {
+    const { identity, preKeys } = c;
+    if (!identity || !preKeys) throw new Error('Нет ключей аккаунта');
+    return {
+      pgp: identity.pgp,
+      fingerprint: identity.fingerprint,
+      identityKey: pairToHex(identity.identityKey),
+      publicBundle: preKeys.publicBundle,
+      privateState: savePrivateState(preKeys.privateState),
+    };
+  },
+
+  _importSecret({ pgp, fingerprint, identityKey, publicBundle, privateState }) {
+    const { name, userId } = c;
+    const preKeys = { publicBundle, privateState: loadPrivateState(privateState) };
+    c.identity = { name, userId, pgp, fingerprint, identityKey: pairFromHex(identityKey) };
+    c.preKeys = preKeys;
+    c._keysMissing = false;
+    // Derived from the identity that was just replaced.
+    c._selfKeyCache = null;
+  },
+
+  _makeBackup: (password) => sealJSON(deriveKeyFromPassword(password, c.userId), c._exportSecret()),
+  _makeBackupV2: (wrapKey) => V2 + sealJSON(wrapKey, c._exportSecret()),
+  _openBackup: (password, blob) => openSecret(deriveKeyFromPassword(password, c.userId), blob),
+  _openAnyBackup: (blob, password, wrapKey) =>
+    blob.startsWith(V2) ? openSecret(wrapKey, blob.slice(V2.length)) : c._openBackup(password, blob),
+});

@@ -1,0 +1,128 @@
+/** Registration and login: every device of an account ends up with the same identity, from the stored key backup. */
+import { derivePasswordKeys } from '@tarvesk/crypto';
+import { type Json, textOr } from '../../util/read.ts';
+import { codeOf } from '../net/request-error.ts';
+import { CONFIG_PATH } from '../server/resolve.ts';
+import type { AccountApi, AccountSecret, LoginReply } from '../types/api-account.ts';
+import type { Client } from '../types/client.ts';
+
+const REGISTER = '/_tarvesk/client/v1/register';
+const LOGIN = '/_tarvesk/client/v1/login';
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'token'
+  | 'isAdmin'
+  | 'authV'
+  | 'preKeys'
+  | '_authV2'
+  | '_keysMissing'
+  | '_get'
+  | '_post'
+  | '_serverAuthV2'
+  | '_importSecret'
+  | '_makeBackup'
+  | '_makeBackupV2'
+  | '_openBackup'
+  | '_openAnyBackup'
+>;
+
+/** Takes over the session that a reply opens. A success without a token comes from something else on the way. */
+export function enterSession(c: Pick<Client, 'token' | 'isAdmin'>, reply: Json): void {
+  const token = textOr(reply.token, '');
+  if (!token) throw new Error('Сервер не выдал сессию');
+  c.token = token;
+  c.isAdmin = reply.isAdmin === true;
+}
+
+export function login(c: Needs): Pick<AccountApi, 'register' | 'login' | '_serverAuthV2'> {
+  /** Says whether the account's own keys are in place, when the homeserver holds a backup of them. */
+  function restoreKeys(reply: LoginReply, open: (blob: string) => AccountSecret): void {
+    const blob = textOr(reply.keyBackup, '');
+    if (!blob) return;
+    try {
+      c._importSecret(open(blob));
+      reply.keysRestored = true;
+    } catch {
+      // Another password sealed it. The login stands, but its fresh keys must not replace the stored ones.
+      c._keysMissing = true;
+      reply.keysRestored = false;
+    }
+  }
+
+  async function post(path: string, credentials: object): Promise<LoginReply> {
+    const body = { userId: c.userId, publicBundle: c.preKeys?.publicBundle, ...credentials };
+    const reply = await c._post(path, body, false);
+    enterSession(c, reply);
+    return reply;
+  }
+
+  const loginByPassword = (password: string) => post(LOGIN, { password, keyBackup: c._makeBackup(password) });
+
+  /** An account of the old scheme proves its password once and moves to the derived key. */
+  async function loginAndUpgrade(
+    password: string,
+    keys: ReturnType<typeof derivePasswordKeys>,
+  ): Promise<LoginReply> {
+    const reply = await loginByPassword(password);
+    c.authV = 1;
+    restoreKeys(reply, (blob) => c._openAnyBackup(blob, password, keys.wrapKey));
+    if (reply.keysRestored === false) return reply;
+    try {
+      const keyBackup = c._makeBackupV2(keys.wrapKey);
+      await c._post('/_tarvesk/client/v1/auth-upgrade', { password, authKey: keys.authKey, keyBackup });
+    } catch {
+      // `needsAuthUpgrade` tells the host later.
+      return reply;
+    }
+    c.authV = 2;
+    return Object.assign(reply, { authV: 2, upgraded: true as const });
+  }
+
+  return {
+    async _serverAuthV2() {
+      if (c._authV2 !== undefined) return c._authV2;
+      // A failure is raised, and an empty document is none: taken for "no", they would make the password travel.
+      const config = await c._get(CONFIG_PATH);
+      if (Object.keys(config).length === 0) throw new Error('Сервер не отдал свою конфигурацию');
+      c._authV2 = Boolean(config.authV2);
+      return c._authV2;
+    },
+
+    async register(password, { inviteCode } = {}) {
+      if (!(await c._serverAuthV2())) {
+        const reply = await post(REGISTER, { password, inviteCode, keyBackup: c._makeBackup(password) });
+        c.authV = 1;
+        return reply;
+      }
+      const { authKey, wrapKey } = derivePasswordKeys(password, c.userId);
+      const reply = await post(REGISTER, { authKey, inviteCode, keyBackup: c._makeBackupV2(wrapKey) });
+      c.authV = 2;
+      return reply;
+    },
+
+    async login(password) {
+      // An account known to have left the old scheme never shows its password again, whatever is answered.
+      const onlyV2 = c.authV === 2;
+      if (!onlyV2 && !(await c._serverAuthV2())) {
+        const reply = await loginByPassword(password);
+        restoreKeys(reply, (blob) => c._openBackup(password, blob));
+        return reply;
+      }
+      const keys = derivePasswordKeys(password, c.userId);
+      try {
+        const reply = await post(LOGIN, {
+          authKey: keys.authKey,
+          keyBackup: c._makeBackupV2(keys.wrapKey),
+        });
+        c.authV = reply.authV === 1 ? 1 : 2;
+        restoreKeys(reply, (blob) => c._openAnyBackup(blob, password, keys.wrapKey));
+        return reply;
+      } catch (error) {
+        if (onlyV2 || codeOf(error) !== 'auth-v1') throw error;
+      }
+      return loginAndUpgrade(password, keys);
+    },
+  };
+}

@@ -1,0 +1,99 @@
+/** Changing the password, and moving an account to the scheme in which the password stays on the device. */
+import { derivePasswordKeys } from '@tarvesk/crypto';
+import { messageOf } from '../../util/read.ts';
+import { codeOf } from '../net/request-error.ts';
+import type { AccountApi } from '../types/api-account.ts';
+import type { Client } from '../types/client.ts';
+
+const CHANGE = '/_tarvesk/client/v1/change-password';
+
+/** The account's scheme by the homeserver's word; undefined when the answer names none. */
+export async function askAuthV(c: Pick<Client, '_get' | 'authV'>): Promise<1 | 2 | undefined> {
+  const { authV } = await c._get('/_tarvesk/client/v1/auth-status');
+  if (authV === 1 || authV === 2) c.authV = authV;
+  return c.authV;
+}
+
+/** Both operations here store a new key backup, which would take the place of the only good one. */
+function assertOwnKeys(c: Pick<Client, '_keysMissing'>): void {
+  if (c._keysMissing) throw new Error('Сначала восстановите ключи аккаунта фразой или файлом копии');
+}
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'deviceId'
+  | 'token'
+  | 'authV'
+  | '_keysMissing'
+  | '_get'
+  | '_post'
+  | '_serverAuthV2'
+  | '_makeBackup'
+  | '_makeBackupV2'
+>;
+
+export function password(c: Needs): Pick<AccountApi, 'needsAuthUpgrade' | 'upgradeAuth' | 'changePassword'> {
+  async function changeV2(oldPassword: string, newPassword: string, revokeOthers: boolean) {
+    const { authKey: oldAuthKey } = derivePasswordKeys(oldPassword, c.userId);
+    const { authKey: newAuthKey, wrapKey } = derivePasswordKeys(newPassword, c.userId);
+    const keyBackup = c._makeBackupV2(wrapKey);
+    const body = { newAuthKey, deviceId: c.deviceId, keyBackup, revokeOthers };
+    const known = c.authV;
+    const reply = await c._post(CHANGE, { ...body, oldAuthKey }).catch((error: unknown) => {
+      if (known === 2 || codeOf(error) !== 'auth-v1') throw error;
+      return c._post(CHANGE, { ...body, oldPassword });
+    });
+    c.authV = 2;
+    return reply;
+  }
+
+  const changeV1 = (oldPassword: string, newPassword: string, revokeOthers: boolean) =>
+    c._post(CHANGE, {
+      oldPassword,
+      newPassword,
+      deviceId: c.deviceId,
+      keyBackup: c._makeBackup(newPassword),
+      revokeOthers,
+    });
+
+  return {
+    async needsAuthUpgrade() {
+      if (c.authV === 2 || !c.token) return false;
+      try {
+        return (await c._serverAuthV2()) && (await askAuthV(c)) !== 2;
+      } catch {
+        // Asked again at the next start.
+        return false;
+      }
+    },
+
+    async upgradeAuth(current) {
+      assertOwnKeys(c);
+      const { authKey, wrapKey } = derivePasswordKeys(current, c.userId);
+      const reply = await c._post('/_tarvesk/client/v1/auth-upgrade', {
+        password: current,
+        authKey,
+        keyBackup: c._makeBackupV2(wrapKey),
+      });
+      c.authV = 2;
+      return reply;
+    },
+
+    async changePassword(oldPassword, newPassword, { revokeOthers = true } = {}) {
+      if (typeof newPassword !== 'string' || newPassword.length < 8) {
+        throw new Error('Новый пароль должен быть не короче 8 символов');
+      }
+      assertOwnKeys(c);
+      const change = c.authV === 2 || (await c._serverAuthV2()) ? changeV2 : changeV1;
+      try {
+        return await change(oldPassword, newPassword, revokeOthers);
+      } catch (error) {
+        if (error instanceof Error && messageOf(error).includes('больше суток')) {
+          Object.assign(error, { code: 'device-too-new' });
+        }
+        throw error;
+      }
+    },
+  };
+}

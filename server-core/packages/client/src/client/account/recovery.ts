@@ -1,0 +1,98 @@
+/** The recovery phrase: a sealed copy of the identity on the homeserver, which never sees the phrase itself. */
+import {
+  bytesToHex,
+  deriveKeyFromPassword,
+  derivePasswordKeys,
+  generateMnemonic,
+  isValidMnemonic,
+  normalizeMnemonic,
+  sealJSON,
+  utf8,
+} from '@tarvesk/crypto';
+import { sha256 } from '@tarvesk/crypto/primitives';
+import { textOr } from '../../util/read.ts';
+import { sleep } from '../../util/timers.ts';
+import { statusOf } from '../net/request-error.ts';
+import type { AccountApi } from '../types/api-account.ts';
+import type { Client } from '../types/client.ts';
+import { openSecret } from './key-backup.ts';
+import { enterSession } from './login.ts';
+import { askAuthV } from './password.ts';
+
+const BACKUP_TRIES = 3;
+const RETRY_MS = 500;
+
+type RecoveryApi = Pick<AccountApi, 'enableSeedRecovery' | 'recoverBySeed' | '_seedAuth'>;
+
+export function recovery(c: Client): RecoveryApi {
+  /** Replaces the backup under the forgotten password, which would not open at the next login. */
+  async function storeKeyBackup(credentials: object): Promise<boolean> {
+    for (let attempt = 1; attempt <= BACKUP_TRIES; attempt++) {
+      try {
+        await c._post('/_tarvesk/client/v1/key-backup', credentials);
+        return true;
+      } catch {
+        // The account is back already; the result tells the host when every try failed.
+        if (attempt < BACKUP_TRIES) await sleep(RETRY_MS * attempt);
+      }
+    }
+    return false;
+  }
+
+  return {
+    _seedAuth: (phrase) =>
+      bytesToHex(sha256(utf8(`tarvesk-seedauth|${c.userId}|${normalizeMnemonic(phrase)}`))),
+
+    async enableSeedRecovery(password = null) {
+      const phrase = generateMnemonic();
+      const backup = {
+        seedBackup: sealJSON(deriveKeyFromPassword(phrase, c.userId), c._exportSecret()),
+        seedAuth: c._seedAuth(phrase),
+      };
+      const enable = (credential?: string) =>
+        c._post('/_tarvesk/client/v1/seed-backup', { ...backup, password: credential });
+
+      if (!password) {
+        await enable();
+        return phrase;
+      }
+      if (c.authV !== 2 && (c.authV === 1 || !(await c._serverAuthV2()))) {
+        await enable(password);
+        return phrase;
+      }
+      try {
+        await enable(derivePasswordKeys(password, c.userId).authKey);
+      } catch (error) {
+        // Mostly a mistyped password, which must not travel unless the account really is of the old scheme.
+        if (statusOf(error) !== 401 || (c.authV ?? (await askAuthV(c))) !== 1) throw error;
+        await enable(password);
+      }
+      return phrase;
+    },
+
+    async recoverBySeed(phrase, newPassword) {
+      if (!isValidMnemonic(phrase)) throw new Error('Неверная фраза восстановления');
+      const keys =
+        c.authV === 2 || (await c._serverAuthV2()) ? derivePasswordKeys(newPassword, c.userId) : null;
+      const reply = await c._post(
+        '/_tarvesk/client/v1/recover-seed',
+        {
+          userId: c.userId,
+          seedAuth: c._seedAuth(phrase),
+          ...(keys ? { newAuthKey: keys.authKey } : { newPassword }),
+        },
+        false,
+      );
+      const seedKey = deriveKeyFromPassword(normalizeMnemonic(phrase), c.userId);
+      c._importSecret(openSecret(seedKey, textOr(reply.seedBackup, '')));
+      enterSession(c, reply);
+      c.authV = keys ? 2 : 1;
+      const backupStored = await storeKeyBackup(
+        keys
+          ? { authKey: keys.authKey, keyBackup: c._makeBackupV2(keys.wrapKey) }
+          : { password: newPassword, keyBackup: c._makeBackup(newPassword) },
+      );
+      return { ...reply, backupStored };
+    },
+  };
+}

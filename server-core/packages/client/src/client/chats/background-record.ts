@@ -1,0 +1,33 @@
+/** The one accepted shape of a personal chat background, whoever made it. */
+import { isRecord, type Json, textOr } from '../../util/read.ts';
+import type { BackgroundMedia, ChatBackground } from '../types/api-chats.ts';
+
+const MAX_DIM = 0.8;
+
+function cleanMedia(media: unknown): BackgroundMedia | null {
+  if (!isRecord(media) || !media.mediaId || !media.key || !media.nonce) return null;
+  return {
+    mediaId: String(media.mediaId),
+    key: String(media.key),
+    nonce: String(media.nonce),
+    mime: textOr(media.mime, '') || 'image/jpeg',
+    size: Number(media.size) || 0,
+    ...(media.enc ? { enc: Number(media.enc) } : {}),
+    ...(media.origin ? { origin: String(media.origin) } : {}),
+  };
+}
+
+function cleanImage(bg: Json): ChatBackground | null {
+  const media = cleanMedia(bg.media);
+  if (!media) return null;
+  const dim = Math.min(MAX_DIM, Math.max(0, Number(bg.dim) || 0));
+  return { type: 'img', ref: String(bg.ref || media.mediaId).slice(0, 80), dim, media };
+}
+
+export function cleanChatBg(bg: unknown): ChatBackground | null {
+  if (!isRecord(bg)) return null;
+  if (bg.type === 'none') return { type: 'none' };
+  if (bg.type === 'preset')
+    return typeof bg.id === 'string' && bg.id.length < 40 ? { type: 'preset', id: bg.id } : null;
+  return bg.type === 'img' ? cleanImage(bg) : null;
+}

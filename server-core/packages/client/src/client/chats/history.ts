@@ -1,0 +1,70 @@
+/** Stored history on demand: everything since a point, older rows while scrolling, one chat around a point. */
+import { type Json, numberOr } from '../../util/read.ts';
+import { feedRows } from '../feed-rows.ts';
+import type { ChatsApi, HistoryPageQuery, HistoryRow } from '../types/api-chats.ts';
+import type { Client } from '../types/client.ts';
+import type { FeedRow } from '../types/envelope.ts';
+
+const PATH = '/_tarvesk/client/v1/history';
+/** Above every position: from the newest row. */
+const NEWEST = 999_999_999;
+
+const below = (position: number): number => (position > 0 ? Math.max(1, Math.floor(position)) : NEWEST);
+
+/** Always names `before`: an older homeserver ignores the other points and would send the whole feed. */
+function pageParameters(query: HistoryPageQuery, deviceId: string | null): Json {
+  const { peer, roomId, around, after = 0, before = 0, limit = 40, lb = 20, la = 20 } = query;
+  const chat = roomId ? { roomId } : peer ? { peer } : {};
+  if (around) return { ...chat, around, lb, la, before: NEWEST, limit, device: deviceId };
+  if (after > 0) return { ...chat, after: Math.floor(after), before: NEWEST, limit, device: deviceId };
+  return { ...chat, before: below(before), limit, device: deviceId };
+}
+
+function queryText(parameters: Json): string {
+  const query = new URLSearchParams();
+  for (const [name, value] of Object.entries(parameters)) if (value !== null) query.set(name, String(value));
+  return query.toString();
+}
+
+type Needs = Pick<Client, 'deviceId' | '_get' | '_decodeEnvelope' | 'isPurgedEvent'>;
+type HistoryApi = Pick<ChatsApi, 'getHistory' | 'getHistoryBefore' | 'getHistoryPage'>;
+
+export function history(c: Needs): HistoryApi {
+  function decode({ envelope, seq, at }: FeedRow, quiet: boolean): HistoryRow {
+    const event = { ...c._decodeEnvelope(envelope, quiet, { history: true, quiet }), seq, at };
+    return c.isPurgedEvent?.(event) ? { ...event, _ignore: true } : event;
+  }
+
+  return {
+    async getHistory(roomId, since = 0) {
+      const room = roomId ? `roomId=${encodeURIComponent(roomId)}&` : '';
+      const { messages } = await c._get(`${PATH}?${room}since=${since}`);
+      return feedRows(messages).map(({ envelope, seq }) => ({
+        ...c._decodeEnvelope(envelope, false, { history: true }),
+        seq,
+      }));
+    },
+
+    async getHistoryBefore(beforeSeq, limit = 40, options) {
+      const query = { before: below(beforeSeq), limit, device: c.deviceId, roomId: options?.roomId || null };
+      const { messages } = await c._get(`${PATH}?${queryText(query)}`);
+      return feedRows(messages).map((row) => decode(row, Boolean(options?.quiet)));
+    },
+
+    async getHistoryPage(query) {
+      const { quiet = true, around, after = 0 } = query;
+      const reply = await c._get(`${PATH}?${queryText(pageParameters(query, c.deviceId))}`);
+      const legacy = reply.oldest === undefined;
+      // It sent its newest rows: they say nothing about the point that was asked for.
+      if (legacy && (around || after > 0)) return { rows: [], found: false, seq: 0, head: 0, legacy };
+      return {
+        rows: feedRows(reply.messages).map((row) => decode(row, quiet)),
+        ...(!legacy && { oldest: Boolean(reply.oldest), newest: Boolean(reply.newest) }),
+        found: Boolean(reply.found),
+        seq: numberOr(reply.seq, 0),
+        head: numberOr(reply.head, 0),
+        legacy,
+      };
+    },
+  };
+}

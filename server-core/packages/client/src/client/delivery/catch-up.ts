@@ -1,0 +1,59 @@
+/** The window after each connect in which the backlog arrives and the host stays quiet. */
+import { after } from '../../util/timers.ts';
+import type { DeliveryApi } from '../types/api-delivery.ts';
+import type { Client } from '../types/client.ts';
+
+const OPEN_MS = 3000;
+const QUIET_MS = 1500;
+const LONGEST_MS = 15_000;
+const SIGNALS_MS = 2000;
+
+type Needs = Pick<
+  Client,
+  | '_catchupStart'
+  | '_catchupT'
+  | '_caughtUp'
+  | '_cuN'
+  | '_cursorFrozen'
+  | '_endCatchup'
+  | '_flushAcks'
+  | '_flushReest'
+  | '_log'
+  | '_scheduleSvcFlush'
+  | '_svcDefer'
+  | 'ackSeq'
+  | 'cursor'
+>;
+
+export function catchUp(c: Needs): Pick<DeliveryApi, '_markConnecting' | '_bumpCatchup' | '_endCatchup'> {
+  function endAfter(ms: number): void {
+    c._catchupT?.stop();
+    c._catchupT = after(ms, () => c._endCatchup());
+  }
+
+  return {
+    _markConnecting() {
+      c._caughtUp = false;
+      c._catchupStart = Date.now();
+      endAfter(OPEN_MS);
+    },
+
+    _bumpCatchup() {
+      if (c._caughtUp) return;
+      if (Date.now() - (c._catchupStart ?? 0) > LONGEST_MS) c._endCatchup();
+      else endAfter(QUIET_MS);
+    },
+
+    _endCatchup() {
+      if (c._caughtUp) return;
+      c._caughtUp = true;
+      const frozen = c._cursorFrozen ? ', курсор заморожен (добор по HTTP)' : '';
+      c._log(`[sync] догон завершён: кадров ${c._cuN}, cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}${frozen}`);
+      c._catchupT?.stop();
+      c._catchupT = null;
+      c._flushAcks();
+      c._flushReest();
+      if (c._svcDefer.size > 0) c._scheduleSvcFlush(SIGNALS_MS);
+    },
+  };
+}

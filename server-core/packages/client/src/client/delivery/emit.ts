@@ -1,0 +1,89 @@
+/** The way of every decoded item: to the host, to the undecrypted buffer, or folded with others of its kind. */
+import { PARKED } from '../parked.ts';
+import type { DeliveryApi } from '../types/api-delivery.ts';
+import type { Client } from '../types/client.ts';
+import type { ClientEvent } from '../types/events.ts';
+import { isDeferred } from './service-signals.ts';
+
+const MESSAGE_KINDS = new Set<string | undefined>([
+  'text',
+  'attachment',
+  'gift',
+  'edit',
+  'invited',
+  'tovels',
+]);
+
+type Needs = Pick<
+  Client,
+  | '_bufferUndecrypt'
+  | '_bumpCatchup'
+  | '_caughtUp'
+  | '_clearUndecrypt'
+  | '_deferSvc'
+  | '_emit'
+  | '_log'
+  | '_onEvent'
+  | '_purgeDropN'
+  | '_svcDefer'
+  | 'isPurgedEvent'
+  | 'userId'
+>;
+
+const isMessageLike = (event: ClientEvent): boolean =>
+  MESSAGE_KINDS.has(event.kind) || (Boolean(event.error) && !event.roomId);
+
+/** A ratchet message of a room's old history: its key is spent, waiting cannot help. */
+const isSpentRoomRow = ({ roomId, error, _ek, _ekBad }: ClientEvent): boolean =>
+  Boolean(roomId) && error === 'history-quiet' && !_ek && !_ekBad;
+
+export function emitting(c: Needs): Pick<DeliveryApi, '_emit' | '_ingest'> {
+  function logPurged(event: ClientEvent): void {
+    const dropped = (c._purgeDropN ?? 0) + 1;
+    c._purgeDropN = dropped;
+    if (dropped > 20 && dropped % 100 !== 0) return;
+    const peer = 'peer' in event && typeof event.peer === 'string' ? event.peer : null;
+    const chat = event.roomId || peer || event.from || '';
+    c._log(
+      `[purge] отброшено по метке «чат стёрт»: ${event.kind} ${chat} seq=${event.seq ?? 0} (всего ${dropped})`,
+    );
+  }
+
+  return {
+    _emit(event) {
+      if (!event || !c._onEvent || event._ignore) return null;
+      if (c.isPurgedEvent?.(event)) {
+        logPurged(event);
+        return null;
+      }
+      delete event._env;
+      delete event._q;
+      if (!c._caughtUp && isMessageLike(event)) {
+        event._catchup = true;
+        c._bumpCatchup();
+      }
+      try {
+        return c._onEvent(event);
+      } catch {
+        // A host that fails on one event must still get the next.
+        return null;
+      }
+    },
+
+    _ingest(item) {
+      if (!item || item._ignore) return null;
+      if (isDeferred(c, item)) {
+        c._deferSvc(item);
+        return null;
+      }
+      const { msgId, _env: envelope, _q: queue } = item;
+      if (item.error && envelope && msgId && !isSpentRoomRow(item)) {
+        const extra = item.kind === 'edit' ? { kind: item.kind } : null;
+        c._bufferUndecrypt(msgId, envelope, extra, item.seq ?? 0, item.at ?? null, queue);
+        return PARKED;
+      }
+      if (msgId) c._clearUndecrypt(msgId, item.from);
+      return c._emit(item);
+    },
+  };
+}

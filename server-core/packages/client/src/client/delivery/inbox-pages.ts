@@ -1,0 +1,90 @@
+/** Fetches pages of the inbox, the next one while the host's thread still works on the last. */
+import { isRecord, type Json, list, numberOr } from '../../util/read.ts';
+import { feedRows } from '../feed-rows.ts';
+import type { Client } from '../types/client.ts';
+import type { FeedRow } from '../types/envelope.ts';
+
+const PATH = '/_tarvesk/client/v1/inbox';
+/** One more than a page, to see whether there is more. */
+const ASKED_ROWS = 301;
+const PAGE_ROWS = 300;
+
+export interface InboxPage {
+  rows: FeedRow[];
+  /** Position of the last row, readable or not; 0 without rows. */
+  end: number;
+  more: boolean;
+  /** The whole reply, for its queue lists. */
+  reply: Json;
+  /** What had been left to the inbox when this page was asked for. */
+  missed: number;
+}
+
+export function readPage(reply: Json, missed: number): InboxPage {
+  const all = list(reply.messages);
+  const page = all.slice(0, PAGE_ROWS);
+  const last = page.at(-1);
+  return {
+    rows: feedRows(page),
+    end: isRecord(last) ? numberOr(last.seq, 0) : 0,
+    // The homeserver also ends a page early that grows too large in bytes.
+    more: all.length > PAGE_ROWS || (reply.hasMore === true && all.length > 0),
+    reply,
+    missed,
+  };
+}
+
+type Needs = Pick<
+  Client,
+  | '_ackMode'
+  | '_bundleCache'
+  | '_ekSenderIk'
+  | '_get'
+  | '_missed'
+  | 'deviceId'
+  | 'deviceList'
+  | 'fetchBundle'
+  | 'userId'
+>;
+
+export function inboxPages(c: Needs): { page(since: number): Promise<InboxPage> } {
+  let next: { since: number; page: Promise<InboxPage> } | null = null;
+
+  async function fetchPage(since: number): Promise<InboxPage> {
+    const missed = c._missed;
+    const device = c.deviceId ? `&device=${encodeURIComponent(c.deviceId)}` : '';
+    const ack = c._ackMode() ? '&ack=1' : '';
+    return readPage(await c._get(`${PATH}?since=${since}&limit=${ASKED_ROWS}${device}${ack}`), missed);
+  }
+
+  /** A client that works over HTTP alone has no other way to learn the keys that open its epoch-key shares. */
+  async function learnShareKeys(rows: readonly FeedRow[]): Promise<void> {
+    const senders = new Map<string, FeedRow['envelope']>();
+    for (const { envelope } of rows) {
+      const { kind, from, fromDevice } = envelope;
+      if (kind !== 'ek-share' || from === c.userId || c._ekSenderIk(from, fromDevice)) continue;
+      senders.set(`${from}|${fromDevice ?? ''}`, envelope);
+    }
+    const learn = async ({ from, fromDevice }: FeedRow['envelope']): Promise<void> => {
+      if (fromDevice) await c.deviceList(from, { maxAgeMs: 0 });
+      else c._bundleCache.set(from, await c.fetchBundle(from));
+    };
+    // A share whose key is still unknown waits in the undecrypted buffer.
+    await Promise.allSettled([...senders.values()].map(learn));
+  }
+
+  return {
+    async page(since) {
+      const fetched = next?.since === since ? next.page : fetchPage(since);
+      next = null;
+      const page = await fetched;
+      // Outside acknowledgement mode a reply that is never used would lose its queue items.
+      if (page.more && c._ackMode()) {
+        next = { since: page.end, page: fetchPage(page.end) };
+        next.page.catch(() => {});
+      }
+      await learnShareKeys(page.rows);
+      return page;
+    },
+  };
+}

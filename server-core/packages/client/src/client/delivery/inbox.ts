@@ -1,0 +1,155 @@
+/** Reads the inbox, the second road of everything that arrives, into the same pipeline as the live link. */
+import { list } from '../../util/read.ts';
+import { after, nextTurn } from '../../util/timers.ts';
+import type { DeliveryApi } from '../types/api-delivery.ts';
+import type { Client } from '../types/client.ts';
+import type { ClientEvent } from '../types/events.ts';
+import { composition, type Processed } from './inbox-log.ts';
+import { type InboxPage, inboxPages } from './inbox-pages.ts';
+import { type Queued, queueLists } from './inbox-queues.ts';
+import { backlogPace, ROWS_PER_TURN } from './pace.ts';
+import { decodeEdit, decodeRow, repeated } from './rows.ts';
+
+const LOGGED_ROWS = 100;
+const RETRY_MS = 200;
+
+type Needs = Parameters<typeof inboxPages>[0] &
+  Parameters<typeof backlogPace>[0] &
+  Parameters<typeof queueLists>[0] &
+  Pick<
+    Client,
+    | '_cursorFrozen'
+    | '_decodeEnvelope'
+    | '_draining'
+    | '_drainOnce'
+    | '_fanoutReceipt'
+    | '_ingest'
+    | '_isSeen'
+    | '_log'
+    | '_maybeAck'
+    | '_moreInbox'
+    | '_queueRead'
+    | '_seenKey'
+    | '_takeEdit'
+    | '_takeRow'
+    | '_track'
+  >;
+
+export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
+  const pages = inboxPages(c);
+  const keepPace = backlogPace(c);
+
+  function shareReceipt(event: ClientEvent): void {
+    if (event.kind === 'receipt') void c._fanoutReceipt(event.from, event.msgIds, event.status, event.at);
+  }
+
+  function logPage({ rows, reply, more }: InboxPage, processed: readonly Processed[]): void {
+    if (rows.length === 0) return;
+    const rest = more ? ', есть ещё' : '';
+    const all = list(reply.messages).length;
+    c._log(`[sync] inbox по HTTP: ${all} строк (обработано ${rows.length}), cursor→${c.cursor}${rest}`);
+    if (rows.length >= LOGGED_ROWS) c._log(composition(processed, c.userId));
+  }
+
+  /** False when the link was stopped before the page was through. */
+  async function takeRows(page: InboxPage): Promise<boolean> {
+    const processed: Processed[] = [];
+    for (const row of page.rows) {
+      if (c._rtStop) return false;
+      processed.push({ envelope: row.envelope, item: c._takeRow(row) });
+      if (processed.length % ROWS_PER_TURN === 0) await keepPace();
+    }
+    // Rows that are no envelopes must not bring the same page again.
+    c.cursor = Math.max(c.cursor, page.end);
+    if (page.end > 0) c._track({ seq: page.end });
+    logPage(page, processed);
+    return true;
+  }
+
+  function takeQueued({ kind, qid, event, edit }: Queued): void {
+    if (edit) c._takeEdit(edit, qid);
+    if (!event) return;
+    const { seq } = event;
+    c._track({ seq, qkind: kind, qid, p: c._ingest(event) });
+    shareReceipt(event);
+  }
+
+  /** False when a queue holds more than one reply: the rest comes once these are acknowledged. */
+  async function takeQueues({ reply, missed }: InboxPage): Promise<boolean> {
+    const lists = queueLists(c, reply);
+    let taken = 0;
+    for (const { kind, items, isWhole } of lists) {
+      for (const item of items) {
+        takeQueued(item);
+        if (++taken % ROWS_PER_TURN === 0) await keepPace();
+      }
+      if (isWhole && missed === c._missed) c._queueRead.set(kind, Number.POSITIVE_INFINITY);
+    }
+    return lists.every(({ isWhole }) => isWhole);
+  }
+
+  async function drainPage(): Promise<void> {
+    const page = await pages.page(c.cursor);
+    c._moreInbox = page.more;
+    // A live message must not overtake what is still to come.
+    if (page.more) c._cursorFrozen = true;
+    if (!(await takeRows(page))) return;
+    if (!(await takeQueues(page))) {
+      c._cursorFrozen = true;
+      await c.commit({ force: true });
+      return;
+    }
+    if (!page.more && page.missed === c._missed) c._cursorFrozen = false;
+  }
+
+  return {
+    async receive() {
+      const page = await pages.page(c.cursor);
+      const known = new Set<string | null>();
+      const processed: Processed[] = [];
+      for (const row of page.rows) {
+        const { envelope, seq } = row;
+        c.cursor = Math.max(c.cursor, seq);
+        const key = c._seenKey(envelope);
+        const isRepeat = c._isSeen(envelope) || (key !== null && known.has(key));
+        const item = isRepeat ? repeated(seq) : decodeRow(c, row);
+        if (!item.error) known.add(key);
+        c._maybeAck(item);
+        processed.push({ envelope, item });
+        if (processed.length % ROWS_PER_TURN === 0) await nextTurn();
+      }
+      c.cursor = Math.max(c.cursor, page.end);
+      c._moreInbox = page.more;
+      if (page.more) c._cursorFrozen = true;
+      logPage(page, processed);
+
+      const queued = queueLists(c, page.reply).flatMap(({ items }) =>
+        items.flatMap(({ kind, qid, event, edit }) => {
+          if (edit) return [decodeEdit(c, edit, qid)];
+          if (!event) return [];
+          shareReceipt(event);
+          event._q = [kind, qid];
+          return [event];
+        }),
+      );
+      return [...processed.map(({ item }) => item), ...queued];
+    },
+
+    async _drainOnce() {
+      if (c._draining || c._rtStop) return;
+      c._draining = true;
+      let failed = false;
+      try {
+        await drainPage();
+      } catch {
+        // The network: the polls go on in any case.
+        failed = true;
+      } finally {
+        c._draining = false;
+      }
+      if (c._rtStop) return;
+      if (c._moreInbox) after(failed ? RETRY_MS : 0, () => c._drainOnce(), { keepAlive: true });
+      else if (c._cursorFrozen && !failed) after(RETRY_MS, () => c._drainOnce(), { keepAlive: true });
+    },
+  };
+}

@@ -1,0 +1,53 @@
+/** Holds a long backlog to the speed of the host's storage, so that neither memory nor a crash grows with it. */
+import { nextTurn, sleep } from '../../util/timers.ts';
+import type { Client } from '../types/client.ts';
+import { SPENT_MAX } from './positions.ts';
+import { spentKeys } from './spent-keys.ts';
+
+export const ROWS_PER_TURN = 25;
+/** Rows between two commits. One batch may be with the host while the next is read: fewer than the saved seen keys. */
+const BATCH_ROWS = 900;
+/** Receipts are held back until the catch-up ends, but not for a backlog without bound. */
+const BATCHES_PER_RECEIPTS = 10;
+const STORAGE_RETRY_MS = 2000;
+const WAITING_MS = 250;
+
+type Needs = Pick<
+  Client,
+  | '_ackMode'
+  | '_flushAcks'
+  | '_commitRun'
+  | '_committing'
+  | '_pend'
+  | '_rtStop'
+  | '_undec'
+  | 'ackSeq'
+  | 'commit'
+  | 'cursor'
+>;
+
+/** To be waited for after every `ROWS_PER_TURN` rows. */
+export function backlogPace(c: Needs): () => Promise<void> {
+  let batchEnd = 0;
+  let batches = 0;
+  let storing: Promise<boolean> = Promise.resolve(true);
+
+  const store = (): Promise<boolean> => c._commitRun ?? c.commit({ force: true });
+
+  return async () => {
+    await nextTurn();
+    if (!c._ackMode()) return;
+    if (spentKeys(c) > SPENT_MAX - ROWS_PER_TURN) await c._commitRun;
+    if ((c._pend?.seenPend.length ?? 0) < BATCH_ROWS) return;
+    while (!(await storing) && !c._rtStop) {
+      await sleep(STORAGE_RETRY_MS);
+      storing = store();
+    }
+    storing = store();
+    if (++batches % BATCHES_PER_RECEIPTS === 0) c._flushAcks();
+    // An envelope that does not open yet holds the acknowledgement. Too far ahead of it, rows that the homeserver
+    // repeats after a crash would no longer be known as seen.
+    while (!c._rtStop && c._undec.size > 0 && (c.ackSeq ?? 0) < batchEnd) await sleep(WAITING_MS);
+    batchEnd = c.cursor;
+  };
+}

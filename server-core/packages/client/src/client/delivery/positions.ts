@@ -1,0 +1,63 @@
+/** Decides how far the homeserver may forget: never past an item that still waits or is not stored. */
+import type { Undecrypted } from '../types/api-delivery.ts';
+import type { QueueKind } from '../types/events.ts';
+import type { PendingBatch } from '../types/fields.ts';
+
+/** The highest feed position, and the highest id of each queue. */
+export type Positions = Pick<PendingBatch, 'seq' | 'q'>;
+
+const kindsOf = (q: Positions['q']): QueueKind[] => Object.keys(q) as QueueKind[];
+
+export function highest(a: Positions, b: Positions): Positions {
+  const q = { ...a.q };
+  for (const kind of kindsOf(b.q)) q[kind] = Math.max(q[kind] ?? 0, b.q[kind] ?? 0);
+  return { seq: Math.max(a.seq, b.seq), q };
+}
+
+/** What may be acknowledged while some items wait: everything before the first of them. */
+export function ceilings(waiting: Iterable<Pick<Undecrypted, 'seq' | 'queue'>>): Positions {
+  const ceiling: Positions = { seq: Number.POSITIVE_INFINITY, q: {} };
+  for (const { seq, queue } of waiting) {
+    if (seq > 0) ceiling.seq = Math.min(ceiling.seq, seq - 1);
+    if (!queue) continue;
+    const [kind, id] = queue;
+    ceiling.q[kind] = Math.min(ceiling.q[kind] ?? Number.POSITIVE_INFINITY, id - 1);
+  }
+  return ceiling;
+}
+
+export function below(ceiling: Positions, { seq, q }: Positions): Positions {
+  const capped = { ...q };
+  for (const kind of kindsOf(q)) {
+    capped[kind] = Math.min(q[kind] ?? 0, ceiling.q[kind] ?? Number.POSITIVE_INFINITY);
+  }
+  return { seq: Math.min(seq, ceiling.seq), q: capped };
+}
+
+export const emptyBatch = (): PendingBatch => ({ seq: 0, q: {}, ps: [], seenPend: [] });
+
+/** A batch that the host could not store, joined to what has come since. Its host results are already in. */
+export const mergeBatches = (failed: PendingBatch, newer: PendingBatch | null): PendingBatch => ({
+  ...highest(failed, newer ?? emptyBatch()),
+  ps: newer?.ps ?? [],
+  seenPend: [...failed.seenPend, ...(newer?.seenPend ?? [])],
+  stored: [...(failed.stored ?? []), ...(newer?.stored ?? [])],
+});
+
+/** Frames of a burst that are handled at once; the inbox brings the rest in pages with pauses. */
+const BURST_MAX = 200;
+/** Ratchet messages taken while the host writes: see `spentKeys`. */
+export const SPENT_MAX = 60;
+
+interface LiveFrame {
+  /** Rows before this one may be missing. */
+  frozen: boolean;
+  /** Frames of the burst after a connect, this one included. */
+  burst: number;
+  /** Keys spent since the running commit began; 0 without one. */
+  spent: number;
+}
+
+/** A live message that would overtake others, or the host's storage, is left to the inbox. */
+export const isLeftToInbox = ({ frozen, burst, spent }: LiveFrame): boolean =>
+  frozen || burst > BURST_MAX || spent >= SPENT_MAX;

@@ -1,0 +1,87 @@
+/** Turns records of the homeserver's queues into events, the same for the live link and the inbox. */
+
+import type { Json } from '../../util/read.ts';
+import { list, numberOr, record, textOr, texts } from '../../util/read.ts';
+import { isGoneCode } from '../messages/peer-state.ts';
+import type { DeliveryApi } from '../types/api-delivery.ts';
+import type { Client } from '../types/client.ts';
+import type { EventOf } from '../types/events.ts';
+
+const FATES = ['gone', 'stale', 'expired'] as const;
+const MSG_IDS_MAX = 500;
+
+export const receiptEvent = ({ from, msgIds, status, at, dev }: Json): EventOf<'receipt'> => ({
+  kind: 'receipt',
+  from: textOr(from, null),
+  msgIds: texts(msgIds),
+  status: textOr(status, ''),
+  at: numberOr(at, null),
+  ...(typeof dev === 'string' && { dev }),
+});
+
+export const deletionEvent = ({ msgId, roomId }: Json): EventOf<'delete'> => ({
+  kind: 'delete',
+  msgId: textOr(msgId, null),
+  roomId: textOr(roomId, null),
+});
+
+export const convPurgeEvent = ({ peer, msgIds, mediaIds, at, seq, self }: Json): EventOf<'conv-purge'> => ({
+  kind: 'conv-purge',
+  peer: textOr(peer, null),
+  msgIds: texts(msgIds),
+  mediaIds: texts(mediaIds),
+  at: numberOr(at, 0),
+  seq: numberOr(seq, 0),
+  self: Boolean(self),
+});
+
+export const invitedEvent = (room: unknown): EventOf<'invited'> => ({ kind: 'invited', room: record(room) });
+
+type RecordsApi = Pick<DeliveryApi, '_dlvEvent' | '_legacyEvent' | '_loginEvent'>;
+
+export const queueRecords = (c: Pick<Client, '_peerStateSet'>): RecordsApi => ({
+  _dlvEvent(rec) {
+    const state = FATES.find((fate) => fate === rec.state) ?? 'stale';
+    const peer = textOr(rec.peer, null);
+    const code = textOr(rec.code, null);
+    if (state === 'gone' && peer && isGoneCode(code)) c._peerStateSet(peer, { state: code });
+    const msgIds = texts(rec.msgIds).slice(0, MSG_IDS_MAX);
+    return { kind: 'delivery-status', peer, msgIds, state, code, at: numberOr(rec.at, null) };
+  },
+
+  _legacyEvent: (rec) => ({
+    kind: 'legacy',
+    ev: textOr(rec.ev, ''),
+    owner: rec.owner ?? null,
+    duty: rec.duty ?? null,
+    daysLeft: rec.daysLeft ?? null,
+    waitUntil: rec.waitUntil ?? null,
+    trustee: rec.trustee ?? null,
+    adminHeir: rec.adminHeir ?? null,
+    adminNote: rec.adminNote ?? null,
+    why: rec.why ?? null,
+    at: numberOr(rec.at, Date.now()),
+  }),
+
+  _loginEvent(rec) {
+    if (rec.type === 'oauth-site') {
+      return {
+        kind: 'oauth-site',
+        event: textOr(rec.event, null),
+        client_id: textOr(rec.client_id, null),
+        name: textOr(rec.name, ''),
+        domain: textOr(rec.domain, ''),
+      };
+    }
+    return {
+      kind: 'oauth-login',
+      provider: textOr(rec.provider, null),
+      reqId: textOr(rec.reqId, null),
+      client: record(rec.client),
+      scopes: list(rec.scopes),
+      options: list(rec.options),
+      expiresAt: numberOr(rec.expiresAt, 0),
+      qr: Boolean(rec.qr),
+    };
+  },
+});

@@ -1,0 +1,73 @@
+/** Takes one row of the feed, or one edit, all in a single turn: no commit can fall between its steps. */
+import { PARKED } from '../parked.ts';
+import type { DeliveryApi } from '../types/api-delivery.ts';
+import type { Client } from '../types/client.ts';
+import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
+import type { ClientEvent, QueueKind } from '../types/events.ts';
+import { spendsKey } from './spent-keys.ts';
+
+type Needs = Pick<
+  Client,
+  | '_pend'
+  | '_decodeEnvelope'
+  | '_editTaken'
+  | '_ingest'
+  | '_isSeen'
+  | '_markSeen'
+  | '_maybeAck'
+  | '_track'
+  | 'cursor'
+>;
+
+/** An edit as an event; one that could not be opened keeps its envelope for another try. */
+export function decodeEdit(
+  c: Pick<Client, '_decodeEnvelope'>,
+  envelope: ReceivedEnvelope,
+  qid: number,
+): ClientEvent {
+  const event = c._decodeEnvelope(envelope);
+  const _q: [QueueKind, number] = ['edit', qid];
+  const kept = event.error ? { _env: envelope } : {};
+  // Whatever the message was, its new form replaces the old one.
+  return Object.assign(event, { kind: 'edit', _q, ...kept }) as ClientEvent;
+}
+
+/** A row that has been taken before: only its position counts. */
+export const repeated = (seq: number): ClientEvent => ({ kind: 'dup', seq, _ignore: true, _seq: seq });
+
+export function decodeRow(
+  c: Pick<Client, '_decodeEnvelope'>,
+  { envelope, seq, at }: FeedRow,
+  history = false,
+): ClientEvent {
+  const item = Object.assign(c._decodeEnvelope(envelope, false, history ? { history } : null), { seq, at });
+  if (item.error) item._env = envelope;
+  return item;
+}
+
+export const feedItems = (c: Needs): Pick<DeliveryApi, '_takeRow' | '_takeEdit' | '_editTaken'> => ({
+  _editTaken: 0,
+
+  _takeRow(row, { history = false, inOrder = true } = {}) {
+    const { envelope, seq } = row;
+    if (inOrder) c.cursor = Math.max(c.cursor, seq);
+    if (c._isSeen(envelope)) {
+      if (inOrder) c._track({ seq });
+      return repeated(seq);
+    }
+    const item = decodeRow(c, row, history);
+    if (!item.error) c._markSeen(envelope);
+    if (c._pend && !item.error && spendsKey(envelope)) c._pend.spent = (c._pend.spent ?? 0) + 1;
+    const p = c._ingest(item);
+    c._maybeAck(item);
+    if (p !== PARKED) c._track(inOrder ? { seq, p } : { p });
+    return item;
+  },
+
+  _takeEdit(envelope, qid) {
+    if (qid > 0 && qid <= c._editTaken) return;
+    c._editTaken = Math.max(c._editTaken, qid);
+    const p = c._ingest(decodeEdit(c, envelope, qid));
+    if (p !== PARKED) c._track({ qkind: 'edit', qid, p });
+  },
+});

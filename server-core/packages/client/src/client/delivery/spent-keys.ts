@@ -1,0 +1,14 @@
+/**
+ * While the host writes, the state it saves may already be without the keys of messages whose texts it has not
+ * written. A session opens the last 64 again, so fewer than that lose nothing in a crash.
+ */
+import { isRecord } from '../../util/read.ts';
+import type { Client } from '../types/client.ts';
+import type { ReceivedEnvelope } from '../types/envelope.ts';
+
+/** Epoch keys open a message any number of times; the key of a ratchet message is spent. */
+export const spendsKey = ({ payload }: ReceivedEnvelope): boolean => isRecord(payload) && 'header' in payload;
+
+/** How many keys were spent since the running commit began. */
+export const spentKeys = (c: Pick<Client, '_committing' | '_pend' | '_ackMode'>): number =>
+  c._committing && c._ackMode() ? (c._pend?.spent ?? 0) : 0;

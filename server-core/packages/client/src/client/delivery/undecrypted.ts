@@ -1,0 +1,162 @@
+/** Keeps envelopes that do not open yet: most are only early, and a shown error would stay for good. */
+import { repeat } from '../../util/timers.ts';
+import type { DeliveryApi, Undecrypted } from '../types/api-delivery.ts';
+import type { Client } from '../types/client.ts';
+import type { ReceivedEnvelope } from '../types/envelope.ts';
+import type { ClientEvent } from '../types/events.ts';
+
+const MAX = 200;
+const TICK_MS = 2000;
+const ATTEMPTS_PER_TICK = 40;
+const GRACE_MS = 9000;
+const GRACE_TRIES = 4;
+
+type Needs = Pick<
+  Client,
+  | '_addr'
+  | '_caughtUp'
+  | '_decodeEnvelope'
+  | '_ekPeerKey'
+  | '_ekPend'
+  | '_ekSenderIk'
+  | '_emit'
+  | '_isSeen'
+  | '_markSeen'
+  | '_maybeAck'
+  | '_maybeReestablish'
+  | '_noteLost'
+  | '_reest'
+  | '_retryUndecrypt'
+  | '_sessSig'
+  | '_track'
+  | '_undec'
+  | '_undecT'
+  | 'sessions'
+  | 'userId'
+>;
+type UndecryptedApi = Pick<
+  DeliveryApi,
+  '_undec' | '_bufferUndecrypt' | '_retryUndecrypt' | '_clearUndecrypt' | '_sessSig'
+>;
+
+/** Message ids are the sender's choice: without its name one sender could clear another's message. */
+const keyOf = (msgId: string, from: string | null | undefined): string => `${msgId}|${from ?? ''}`;
+const usesEpochKeys = ({ ek, kind }: ReceivedEnvelope): boolean => Boolean(ek) || kind === 'ek-share';
+
+export function undecrypted(c: Needs): UndecryptedApi {
+  const register = ({ seq, queue }: Pick<Undecrypted, 'seq' | 'queue'>, p?: unknown): void =>
+    c._track({ seq, qkind: queue?.[0], qid: queue?.[1], p });
+
+  function remove(key: string): void {
+    c._undec.delete(key);
+    if (c._undec.size > 0) return;
+    c._undecT?.stop();
+    c._undecT = null;
+  }
+
+  const dress = (event: ClientEvent, { extra, seq, catchup }: Undecrypted): ClientEvent =>
+    Object.assign(event, extra, seq > 0 && { seq }, catchup && { _catchup: true }) as ClientEvent;
+
+  function open(entry: Undecrypted, event: ClientEvent): void {
+    const { env, extra, srvAt } = entry;
+    const shown = dress(event, entry);
+    shown.at ??= srvAt;
+    if (!extra) c._markSeen(env);
+    register(entry, c._emit(shown));
+    c._maybeAck(shown);
+  }
+
+  /** From now on it is part of the saved state, so the homeserver may forget it. */
+  function waitForKey(entry: Pick<Undecrypted, 'env' | 'seq' | 'srvAt' | 'queue'>): void {
+    c._ekPend(entry.env, entry.seq, entry.srvAt);
+    register(entry);
+  }
+
+  /** Another copy of the same envelope cannot help: the sender is asked to send the message again. */
+  function giveUp(entry: Undecrypted, failure: ClientEvent): void {
+    const { from, fromDevice, msgId } = entry.env;
+    if (from !== c.userId) {
+      if (msgId) c._noteLost(from, msgId);
+      c._reest.delete(c._addr(from, fromDevice));
+      c._maybeReestablish(from, fromDevice ?? null, null);
+    }
+    register(entry, c._emit(dress(failure, entry)));
+  }
+
+  return {
+    _undec: new Map(),
+
+    _bufferUndecrypt(msgId, env, extra, seq = 0, at = null, queue) {
+      const key = keyOf(msgId, env.from);
+      const known = c._undec.get(key);
+      if (known) {
+        Object.assign(known, { env, extra, seq: Math.max(known.seq, seq), srvAt: known.srvAt ?? at });
+        if (queue) known.queue = queue;
+        return;
+      }
+      const entry: Undecrypted = {
+        env,
+        extra,
+        at: Date.now(),
+        srvAt: at,
+        tries: 0,
+        catchup: !c._caughtUp,
+        seq,
+        ...(queue && { queue }),
+        lastSig: '',
+      };
+      if (c._undec.size >= MAX) {
+        if (usesEpochKeys(env)) waitForKey({ ...entry, srvAt: null });
+        else register(entry, c._emit(dress(c._decodeEnvelope(env, true), { ...entry, catchup: false })));
+        return;
+      }
+      entry.lastSig = c._sessSig(env);
+      c._undec.set(key, entry);
+      c._undecT ??= repeat(TICK_MS, () => c._retryUndecrypt());
+    },
+
+    _retryUndecrypt() {
+      let attempts = ATTEMPTS_PER_TICK;
+      for (const [key, entry] of [...c._undec]) {
+        const { env, extra } = entry;
+        if (!extra && c._isSeen(env)) {
+          remove(key);
+          register(entry);
+          continue;
+        }
+        const signature = c._sessSig(env);
+        const isLast = Date.now() - entry.at > GRACE_MS || entry.tries >= GRACE_TRIES;
+        // Nothing has changed that could open it, and each attempt may cost a thousand key derivations.
+        if (!isLast && signature === entry.lastSig) {
+          entry.tries++;
+          continue;
+        }
+        if (!isLast && attempts-- <= 0) continue;
+
+        entry.lastSig = signature;
+        const event = c._decodeEnvelope(env, true);
+        if (event.error && !isLast) {
+          entry.tries++;
+          continue;
+        }
+        remove(key);
+        if (!event.error) open(entry, event);
+        else if (usesEpochKeys(env)) waitForKey(entry);
+        else giveUp(entry, event);
+      }
+    },
+
+    _clearUndecrypt: (msgId, from) => remove(keyOf(msgId, from)),
+
+    _sessSig(env) {
+      const { from, fromDevice, to, ek, kind } = env;
+      if (ek?.id) return `ek:${c._ekPeerKey(from, ek.id, to) ? 1 : 0}`;
+      if (kind === 'ek-share') return `eks:${c._ekSenderIk(from, fromDevice) ? 1 : 0}`;
+      const session = c.sessions.get(c._addr(from, fromDevice));
+      if (!session) return 'none';
+      const { Nr, Ns, DHr, skipped } = session;
+      const [high = 0, low = 0] = DHr ?? [];
+      return [Nr, Ns, DHr ? high * 256 + low : -1, skipped.size].join(':');
+    },
+  };
+}

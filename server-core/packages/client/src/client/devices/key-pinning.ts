@@ -1,0 +1,147 @@
+/** Trust on first use: pins each user's root key, refuses a verified contact's changed key and tells the host. */
+import { fingerprintOf } from '@tarvesk/crypto';
+import { textOr } from '../../util/read.ts';
+import type { DevicesApi, KeyEvent, RootedDevice } from '../types/api-devices.ts';
+import type { Client } from '../types/client.ts';
+
+/** How an identity key shows in events. */
+export const identityKeyMark = (identityKey: unknown): string => `ik:${textOr(identityKey, '').slice(0, 32)}`;
+
+/** A tie goes to the fingerprint that stands first in the list. */
+function mostCommon(fingerprints: readonly string[]): string {
+  const counts = new Map<string, number>();
+  for (const fp of fingerprints) counts.set(fp, (counts.get(fp) ?? 0) + 1);
+  return [...counts].reduce((best, entry) => (entry[1] > best[1] ? entry : best), ['', 0])[0];
+}
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'identity'
+  | 'fingerprint'
+  | 'pins'
+  | 'verified'
+  | 'deviceList'
+  | 'fetchBundle'
+  | '_devCache'
+  | '_flushKeyEvents'
+  | '_get'
+  | '_keyEvent'
+  | '_keySeen'
+  | '_keyWaiting'
+  | '_onEvent'
+>;
+type PinningApi = Pick<
+  DevicesApi,
+  | '_keySeen'
+  | '_keyWaiting'
+  | '_keyEvent'
+  | '_flushKeyEvents'
+  | '_pinOk'
+  | '_filterByRoot'
+  | '_checkHandshakeSender'
+  | 'acceptKeyChange'
+>;
+
+export function keyPinning(c: Needs): PinningApi {
+  async function hand(event: KeyEvent): Promise<void> {
+    try {
+      await c._onEvent?.({ ...event, at: Date.now() });
+    } catch {
+      // The host's failure must not stop the check that raised the event.
+    }
+  }
+
+  /** True when the new root may be used: the pin has moved then. A verified contact's change waits for the user. */
+  function rootChanged(userId: string, deviceId: string | null, oldFp: string, newFp: string): boolean {
+    const verified = userId in c.verified;
+    c._keyEvent({ kind: 'key-changed', userId, deviceId, oldFp, newFp, verified, blocked: verified });
+    if (!verified) c.pins[userId] = newFp;
+    return !verified;
+  }
+
+  /** The root that the user's devices must carry, or null when none may be used. */
+  function rootOf(userId: string, fingerprints: readonly string[]): string | null {
+    if (userId === c.userId) return c.fingerprint ?? null;
+    const common = mostCommon(fingerprints);
+    const pin = c.pins[userId];
+    if (!pin) c.pins[userId] = common;
+    if (!pin) return common;
+    if (fingerprints.includes(pin)) return pin;
+    return rootChanged(userId, null, pin, common) ? common : null;
+  }
+
+  async function isListed(from: string, fromDevice: string | null, identityKey: string): Promise<boolean> {
+    if (fromDevice) {
+      const devices = await c.deviceList(from, { maxAgeMs: 0 });
+      const sender = devices.find(({ deviceId }) => deviceId === fromDevice);
+      if (sender?.bundle.identityKey === identityKey) return true;
+    }
+    return (await c.fetchBundle(from)).identityKey === identityKey;
+  }
+
+  return {
+    _keySeen: new Set(),
+    _keyWaiting: [],
+
+    _keyEvent(event) {
+      const key = `${event.userId}|${event.newFp}`;
+      if (c._keySeen.has(key)) return;
+      c._keySeen.add(key);
+      c._keyWaiting.push(event);
+      c._flushKeyEvents();
+    },
+
+    _flushKeyEvents() {
+      if (c._onEvent) for (const event of c._keyWaiting.splice(0)) void hand(event);
+    },
+
+    _pinOk(userId, pgpPublicKey, deviceId) {
+      if (!userId || !pgpPublicKey) return true;
+      const fp = fingerprintOf(pgpPublicKey);
+      if (userId === c.userId) {
+        const oldFp = c.fingerprint ?? '';
+        if (fp === oldFp || pgpPublicKey === c.identity?.pgp.publicKey) return true;
+        c._keyEvent({ kind: 'key-changed', userId, deviceId, oldFp, newFp: fp, self: true, blocked: true });
+        return false;
+      }
+      const pin = c.pins[userId];
+      if (!pin) c.pins[userId] = fp;
+      return !pin || pin === fp || rootChanged(userId, deviceId, pin, fp);
+    },
+
+    _filterByRoot(userId, devices) {
+      if (devices.length === 0) return [];
+      const root = rootOf(
+        userId,
+        devices.map(({ fp }) => fp),
+      );
+      if (root === null) return [];
+      const self = userId === c.userId;
+      return devices.filter(({ deviceId, fp }: RootedDevice) => {
+        if (fp === root) return true;
+        const change = { userId, deviceId, oldFp: root, newFp: fp };
+        c._keyEvent({ kind: 'key-changed', ...change, self, extraDevice: true, blocked: true });
+        return false;
+      });
+    },
+
+    async _checkHandshakeSender(from, fromDevice, identityKey) {
+      if (!from || !identityKey) return;
+      if (await isListed(from, fromDevice, identityKey).catch(() => false)) return;
+      const newFp = identityKeyMark(identityKey);
+      c._keyEvent({ kind: 'key-unverified', userId: from, deviceId: fromDevice, newFp });
+    },
+
+    async acceptKeyChange(userId) {
+      c._devCache.delete(userId);
+      const bundle = await c._get(`/_tarvesk/client/v1/bundle?userId=${encodeURIComponent(userId)}`);
+      const root = textOr(bundle.pgpPublicKey, '');
+      if (!root) throw new Error('Сервер не отдал ключ собеседника');
+      const fp = fingerprintOf(root);
+      c.pins[userId] = fp;
+      if (userId in c.verified) c.verified[userId] = fp;
+      return fp;
+    },
+  };
+}

@@ -1,0 +1,92 @@
+/** The verified devices of any user, the own devices as the homeserver shows them, and the account's bundle. */
+import { hasSignedIdentity } from '@tarvesk/crypto';
+import { isRecord, list, numberOr, record, textOr } from '../../util/read.ts';
+import type { DevicesApi } from '../types/api-devices.ts';
+import type { Client } from '../types/client.ts';
+import type { PublicBundle } from '../types/keys.ts';
+import { noteRevoked } from './manifest.ts';
+import { listedDevices, registryPath, signedDevices } from './registry.ts';
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'deviceId'
+  | 'identity'
+  | 'nowMs'
+  | 'publishDeviceManifest'
+  | '_devCache'
+  | '_devMan'
+  | '_devManifestOk'
+  | '_filterByRoot'
+  | '_get'
+  | '_keyEvent'
+  | '_pinOk'
+  | '_post'
+>;
+type ListApi = Pick<
+  DevicesApi,
+  '_devCache' | 'deviceList' | 'myDevices' | 'revokeDevice' | 'fetchBundle' | '_maybeRefreshDev'
+>;
+
+export const deviceLists = (c: Needs): ListApi => ({
+  _devCache: new Map(),
+
+  async deviceList(userId, { maxAgeMs = 5000 } = {}) {
+    const cached = c._devCache.get(userId);
+    if (cached && Date.now() - cached.at < maxAgeMs) return cached.devs;
+
+    const reply = await c._get(registryPath(userId)).catch(() => ({}));
+    const signed = await signedDevices(c, userId, listedDevices(reply), cached?.devs);
+    const rooted = c._filterByRoot(userId, signed);
+    const root = userId === c.userId ? c.identity?.pgp.publicKey : rooted[0]?.bundle.pgpPublicKey;
+    const allowed = await c._devManifestOk(userId, record(reply).manifest, root ?? null);
+    const devs = rooted
+      .filter(({ deviceId }) => !allowed || allowed.includes(deviceId))
+      .map(({ deviceId, bundle }) => ({ deviceId, bundle }));
+    c._devCache.set(userId, { devs, at: Date.now() });
+    return devs;
+  },
+
+  async myDevices() {
+    const reply = record(await c._get(registryPath(c.userId)).catch(() => null));
+    return list(reply.devices)
+      .filter(isRecord)
+      .map(({ deviceId, name, addedAt, updatedAt, info }) => ({
+        deviceId: String(deviceId),
+        name: textOr(name, ''),
+        addedAt: numberOr(addedAt, 0),
+        updatedAt: numberOr(updatedAt, 0),
+        current: deviceId === c.deviceId,
+        ...(isRecord(info) && { info }),
+      }));
+  },
+
+  async revokeDevice(deviceId) {
+    const reply = await c._post('/_tarvesk/client/v1/devices/revoke', { deviceId });
+    noteRevoked(c, [deviceId], c.nowMs());
+    c._devCache.delete(c.userId);
+    // The self-check of the next connect signs the list again.
+    await c.publishDeviceManifest().catch(() => null);
+    return reply;
+  },
+
+  async fetchBundle(peerId) {
+    const reply = await c._get(`/_tarvesk/client/v1/bundle?userId=${encodeURIComponent(peerId)}`);
+    const root = textOr(reply.pgpPublicKey, '');
+    if (root && !c._pinOk(peerId, root, null)) {
+      throw new Error('Ключ собеседника сменился — сверьте код безопасности');
+    }
+    const bundle = reply as unknown as PublicBundle;
+    if (root && bundle.identityKeySignature && !(await hasSignedIdentity(bundle))) {
+      throw new Error(`Подпись identity-ключа от ${peerId} НЕ прошла проверку — возможна атака MITM`);
+    }
+    return bundle;
+  },
+
+  _maybeRefreshDev(userId, deviceId) {
+    const cached = c._devCache.get(userId);
+    if (deviceId && cached && !cached.devs.some((device) => device.deviceId === deviceId)) {
+      c._devCache.delete(userId);
+    }
+  },
+});

@@ -1,0 +1,120 @@
+/** The signed device list: which devices an account vouches for, so that a homeserver can neither add nor revive one. */
+import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
+import { list, numberOr, record } from '../../util/read.ts';
+import type { DevicesApi } from '../types/api-devices.ts';
+import type { Client } from '../types/client.ts';
+import type { DeviceManifest } from '../types/state.ts';
+import { listedDevices, registryPath, signedDevices } from './registry.ts';
+
+const MAX_IDS = 64;
+const MAX_AHEAD_MS = 300_000;
+/** Own devices that went from the list; saved beside the lists, under a name that no user id can have. */
+const REVOKED = '|revoked';
+
+export const devManText = (userId: string, ts: number, ids: readonly string[]): string =>
+  `tarvesk/devices|${userId}|${ts}|${ids.join(',')}`;
+
+function readManifest(value: unknown): DeviceManifest | null {
+  const { ts, ids, sig } = record(value);
+  if (typeof ts !== 'number' || !Number.isSafeInteger(ts)) return null;
+  if (!Array.isArray(ids) || typeof sig !== 'string' || !sig) return null;
+  return { ts, ids: ids.slice(0, MAX_IDS).map(String).sort(), sig };
+}
+
+/** An own device was revoked, by this client (`at`) or in a list signed by another one. */
+export function noteRevoked(c: Pick<Client, '_devMan'>, gone: readonly string[], at: number): void {
+  const known = c._devMan[REVOKED];
+  const ids = [...new Set([...(known?.ids ?? []), ...gone])].slice(-MAX_IDS);
+  if (gone.length > 0) c._devMan[REVOKED] = { ts: Math.max(at, known?.ts ?? 0), ids, sig: '' };
+}
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'deviceId'
+  | 'identity'
+  | 'nowMs'
+  | '_devCache'
+  | '_devMan'
+  | '_devManifestOk'
+  | '_filterByRoot'
+  | '_get'
+  | '_keyEvent'
+  | '_keysMissing'
+  | '_log'
+  | '_post'
+>;
+type ManifestApi = Pick<DevicesApi, '_manifestStale' | '_devManifestOk' | 'publishDeviceManifest'>;
+
+export function deviceManifest(c: Needs): ManifestApi {
+  function accept(userId: string, manifest: DeviceManifest): string[] {
+    const previous = c._devMan[userId];
+    c._devMan[userId] = manifest;
+    if (userId !== c.userId) return manifest.ids;
+
+    const revoked = c._devMan[REVOKED];
+    // A device that signed in again stands in a later list, which only a holder of the root can make.
+    if (revoked && manifest.ts > revoked.ts) {
+      revoked.ids = revoked.ids.filter((id) => !manifest.ids.includes(id));
+    }
+    const gone = previous?.ids.filter((id) => !manifest.ids.includes(id)) ?? [];
+    noteRevoked(c, gone, manifest.ts);
+    return manifest.ids;
+  }
+
+  /** Later than the stored list, unless that one is dated so far ahead that peers refuse it. */
+  function signingTime(stored: unknown): number {
+    const now = Math.floor(c.nowMs());
+    const next = Math.floor(numberOr(record(stored).ts, 0)) + 1;
+    return next <= now + MAX_AHEAD_MS ? Math.max(now, next) : now;
+  }
+
+  return {
+    _manifestStale(reply) {
+      if (!reply || reply.isNew === true || reply.manifest === false) return true;
+      if (!Array.isArray(reply.manifestIds)) return false;
+      const signed = new Set(reply.manifestIds.map(String));
+      return [c.deviceId, ...list(reply.deviceIds)].some((id) => !signed.has(String(id)));
+    },
+
+    async _devManifestOk(userId, value, rootPgp) {
+      const kept = (): string[] | null => c._devMan[userId]?.ids ?? null;
+      const known = c._devMan[userId];
+      const manifest = readManifest(value);
+      // A homeserver that lost the list, or shows an older one, cannot widen it again.
+      if (!manifest || !rootPgp || manifest.ts < (known?.ts ?? 0)) return kept();
+      if (manifest.ts === known?.ts && manifest.sig === known.sig) return kept();
+      if (manifest.ts > c.nowMs() + MAX_AHEAD_MS) return kept();
+
+      const { ts, ids, sig } = manifest;
+      const signed = await pgpVerify(rootPgp, utf8(devManText(userId, ts, ids)), sig).catch(() => false);
+      if (!signed) c._log(`[devices] подпись списка устройств ${userId} не сошлась, список не принят`);
+      // Another read may have accepted a later list meanwhile.
+      if (!signed || ts < (c._devMan[userId]?.ts ?? 0)) return kept();
+      return accept(userId, manifest);
+    },
+
+    async publishDeviceManifest() {
+      const { deviceId, identity, userId } = c;
+      if (!deviceId || !identity || c._keysMissing) return null;
+      // A list signed from a failed read would strike every other device.
+      const reply = await c._get(registryPath(userId));
+      if (!Array.isArray(reply.devices)) throw new Error('devices: нет списка');
+
+      const root = identity.pgp;
+      await c._devManifestOk(userId, reply.manifest, root.publicKey);
+      const own = c._filterByRoot(userId, await signedDevices(c, userId, listedDevices(reply)));
+      const revoked = c._devMan[REVOKED]?.ids ?? [];
+      const others = own.map((device) => device.deviceId).filter((id) => !revoked.includes(id));
+      const ids = [...new Set([...others, deviceId])].sort();
+      const ts = signingTime(reply.manifest);
+      const sig = await pgpSign(root.privateKey, utf8(devManText(userId, ts, ids)));
+
+      const manifest = { ts, ids, sig };
+      await c._post('/_tarvesk/client/v1/devices/manifest', manifest);
+      if (ts >= (c._devMan[userId]?.ts ?? 0)) accept(userId, manifest);
+      c._devCache.delete(userId);
+      return manifest;
+    },
+  };
+}

@@ -1,0 +1,114 @@
+/** Publishes this device's keys, and repairs its place in the registry and in the signed list. */
+import { createDeviceIdentity, pgpSign, publishPreKeys } from '@tarvesk/crypto';
+import { type Json, record, texts } from '../../util/read.ts';
+import type { DevicesApi } from '../types/api-devices.ts';
+import type { Client } from '../types/client.ts';
+import type { DeviceBundle } from '../types/keys.ts';
+import { listedDevices, registryPath } from './registry.ts';
+
+/** Epoch keys, signed rekey requests, signed device list, shared group keys. */
+const CLIENT_CAPS = ['ek1', 'rk1', 'dm1', 'gk1'];
+const PREKEYS = 20;
+
+type Needs = Pick<
+  Client,
+  | 'name'
+  | 'userId'
+  | 'token'
+  | 'deviceId'
+  | 'identity'
+  | 'deviceIdentity'
+  | 'devicePreKeys'
+  | 'publishDevice'
+  | 'publishDeviceManifest'
+  | 'tovelPubHex'
+  | '_deviceInfo'
+  | '_flushKeyEvents'
+  | '_get'
+  | '_keysMissing'
+  | '_log'
+  | '_manifestStale'
+  | '_post'
+>;
+type PublishApi = Pick<DevicesApi, 'publishDevice' | '_reannounceDevice' | 'ensureDeviceListed'>;
+
+export function publishing(c: Needs): PublishApi {
+  /** The homeserver records the wallet key once; a later one needs the password. */
+  async function attestWalletKey(): Promise<void> {
+    const tovelPub = c.token && c.tovelPubHex?.();
+    if (tovelPub) await c._post('/_tarvesk/client/v1/tovel-key', { tovelPub });
+  }
+
+  async function makeKeys(): Promise<void> {
+    if (!c.identity) return;
+    const identity = createDeviceIdentity(c.identity);
+    const preKeys = await publishPreKeys(identity, PREKEYS);
+    // Two publications may run at once; peers must only ever see one set.
+    if (c.deviceIdentity && c.devicePreKeys) return;
+    c.deviceIdentity = identity;
+    c.devicePreKeys = preKeys;
+  }
+
+  async function ownBundle(): Promise<DeviceBundle | null> {
+    const { deviceId, deviceIdentity, devicePreKeys } = c;
+    // Keys that replaced those of the account for want of a backup must reach nobody.
+    if (!deviceId || !deviceIdentity || !devicePreKeys || c._keysMissing) return null;
+    const { publicBundle } = devicePreKeys;
+    // Older states lack it, and peers seal nothing to an unsigned key.
+    publicBundle.identityKeySignature ??= await pgpSign(
+      deviceIdentity.pgp.privateKey,
+      deviceIdentity.identityKey.pub,
+    );
+    return { ...publicBundle, deviceId, caps: CLIENT_CAPS };
+  }
+
+  const announce = (bundle: DeviceBundle, more: object = {}): Promise<Json> => {
+    const { deviceId } = bundle;
+    return c._post('/_tarvesk/client/v1/devices/publish', { deviceId, bundle, name: c.name, ...more });
+  };
+
+  async function reannounce(): Promise<void> {
+    const bundle = await ownBundle();
+    if (!bundle) return;
+    const reply = await announce(bundle);
+    if (Array.isArray(reply.manifestIds) && c._manifestStale(reply)) await c.publishDeviceManifest();
+  }
+
+  return {
+    async publishDevice() {
+      attestWalletKey().catch(() => {});
+      if (!c.deviceId || c._keysMissing) return null;
+      if (!c.deviceIdentity || !c.devicePreKeys) await makeKeys();
+      const bundle = await ownBundle();
+      if (!bundle) return null;
+
+      const info = c._deviceInfo;
+      const reply = await announce(bundle, info && { info }).catch(() => null);
+      // What fails here is repaired by the next connect or self-check.
+      if (c._manifestStale(reply)) await c.publishDeviceManifest().catch(() => null);
+      return bundle;
+    },
+
+    _reannounceDevice() {
+      c._flushKeyEvents();
+      reannounce().catch(() => {});
+    },
+
+    async ensureDeviceListed() {
+      const { deviceId } = c;
+      if (!deviceId || !c.identity || c._keysMissing) return false;
+      const reply = await c._get(registryPath(c.userId)).catch(() => null);
+      if (!Array.isArray(reply?.devices)) return false;
+
+      const registered = listedDevices(reply).some((device) => device.deviceId === deviceId);
+      const signed = record(reply.manifest).ids;
+      if (registered && (!signed || texts(signed).includes(deviceId))) return false;
+
+      const why = registered ? 'нет в подписанном списке' : 'выпало из реестра';
+      c._log(`[devices] устройство ${deviceId} ${why} → переопубликуем и переподпишем список`);
+      if (!registered) await c.publishDevice().catch(() => null);
+      await c.publishDeviceManifest().catch(() => null);
+      return true;
+    },
+  };
+}

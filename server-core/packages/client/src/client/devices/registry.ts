@@ -1,0 +1,55 @@
+/** Reads the homeserver's device registry and checks that each device's keys are signed. */
+import { fingerprintOf, verifyPreKeyBundle } from '@tarvesk/crypto';
+import { isRecord, type Json, list } from '../../util/read.ts';
+import type { Device, RootedDevice } from '../types/api-devices.ts';
+import type { Client } from '../types/client.ts';
+import type { DeviceBundle } from '../types/keys.ts';
+import { identityKeyMark } from './key-pinning.ts';
+
+export const registryPath = (userId: string): string =>
+  `/_tarvesk/client/v1/devices?userId=${encodeURIComponent(userId)}`;
+
+/** The texts of a bundle are proven by its signatures: whoever uses one has verified it. */
+export const listedDevices = (reply: Json): Device[] =>
+  list(reply.devices).flatMap((row) =>
+    isRecord(row) && row.deviceId && isRecord(row.bundle)
+      ? [{ deviceId: String(row.deviceId), bundle: row.bundle as unknown as DeviceBundle }]
+      : [],
+  );
+
+const SIGNED = [
+  'pgpPublicKey',
+  'identityKey',
+  'identityKeySignature',
+  'signedPreKey',
+  'signedPreKeySignature',
+] as const;
+
+const sameKeys = (a: DeviceBundle, b: DeviceBundle): boolean =>
+  SIGNED.every((field) => a[field] === b[field]);
+
+/** Keeps the devices whose keys carry valid signatures; `known` ones were checked before. */
+export async function signedDevices(
+  c: Pick<Client, '_keyEvent'>,
+  userId: string,
+  devices: readonly Device[],
+  known: readonly Device[] = [],
+): Promise<RootedDevice[]> {
+  const checked = await Promise.all(
+    devices.map(async ({ deviceId, bundle }) => {
+      const warning = { userId, deviceId, newFp: identityKeyMark(bundle.identityKey) };
+      try {
+        if (!known.some((device) => sameKeys(device.bundle, bundle))) await verifyPreKeyBundle(bundle);
+        // Without this signature nothing is sealed to the device, although it announces that it could open it.
+        if (!bundle.identityKeySignature && list(bundle.caps).includes('ek1')) {
+          c._keyEvent({ kind: 'key-unverified', ...warning });
+        }
+        return [{ deviceId, bundle, fp: fingerprintOf(bundle.pgpPublicKey) }];
+      } catch {
+        c._keyEvent({ kind: 'key-unverified', ...warning, blocked: true });
+        return [];
+      }
+    }),
+  );
+  return checked.flat();
+}

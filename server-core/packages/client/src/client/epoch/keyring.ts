@@ -1,0 +1,196 @@
+/** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
+import { ekDeriveFor } from '@tarvesk/crypto';
+import { isRecord, type Json, list, numberOr, record } from '../../util/read.ts';
+import type { EpochApi } from '../types/api-epoch.ts';
+import type { Client } from '../types/client.ts';
+import type { EpochKey } from '../types/keys.ts';
+import type { EkStore, PendingEnvelope } from '../types/state.ts';
+import { addWaiting } from './waiting-list.ts';
+
+const DAY = 86_400_000;
+/** How long own old keys answer requests. */
+export const EK_KEEP_MS = 180 * DAY;
+const NEWEST = 3;
+const SAVED_MINE = 80;
+const PEER_MAX = 60;
+/** A peer decides how many time locks it sends, so held keys have a limit of their own. */
+const PEER_HELD_MAX = 1000;
+const HOLD_AFTER_MS = 30 * DAY;
+
+type PeerKeys = EkStore['peers'][string];
+
+const ID = /^[0-9a-f]{8,32}$/;
+const KEY = /^[0-9a-f]{64}$/;
+
+export const ekKeyOk = (value: unknown): value is Json & { id: string; key: string } =>
+  isRecord(value) &&
+  typeof value.id === 'string' &&
+  typeof value.key === 'string' &&
+  ID.test(value.id) &&
+  KEY.test(value.key);
+
+function readKey(value: Json & { id: string; key: string }, now: number): EpochKey {
+  const createdAt = numberOr(value.createdAt, 0) || now;
+  const key = { id: value.id, key: value.key, createdAt, activeAt: numberOr(value.activeAt, 0) || createdAt };
+  const heldUntil = numberOr(value.heldUntil, 0);
+  return heldUntil ? { ...key, heldUntil } : key;
+}
+
+const readKeys = (keys: unknown, now: number): EpochKey[] =>
+  list(keys)
+    .filter(ekKeyOk)
+    .map((key) => readKey(key, now));
+
+export const byAge = (a: EpochKey, b: EpochKey): number =>
+  a.createdAt - b.createdAt || (a.id < b.id ? -1 : Number(a.id > b.id));
+
+/** The last `count` in any case, and every other one that `wanted` holds for. */
+const newestAnd = (keys: EpochKey[], count: number, wanted: (key: EpochKey) => boolean): EpochKey[] =>
+  keys.filter((key, i) => i >= keys.length - count || wanted(key));
+
+function trimPeer(keys: PeerKeys, now: number): PeerKeys {
+  const oldestFirst = Object.entries(keys).sort(([, a], [, b]) => a.createdAt - b.createdAt);
+  const held = oldestFirst.slice(0, -PEER_MAX).filter(([, { heldUntil = 0 }]) => heldUntil > now);
+  return Object.fromEntries([...held.slice(-PEER_HELD_MAX), ...oldestFirst.slice(-PEER_MAX)]);
+}
+
+/** What was handed out before the oldest kept key was made says nothing about a kept key. */
+function trimShared(sharedTo: EkStore['sharedTo'], since: number): EkStore['sharedTo'] {
+  const kept: EkStore['sharedTo'] = {};
+  for (const [device, ids] of Object.entries(sharedTo)) {
+    const recent = Object.entries(ids).filter(([, at]) => at > since);
+    if (recent.length > 0) kept[device] = Object.fromEntries(recent);
+  }
+  return kept;
+}
+
+/** Takes in the keys of a saved store or of the backup, quietly. */
+export function addKeys(
+  c: Pick<Client, '_ekAddMine' | '_ekAddPeer'>,
+  { mine, peers }: { mine?: unknown; peers?: unknown },
+): void {
+  c._ekAddMine(mine, false, true);
+  for (const [owner, keys] of Object.entries(record(peers))) {
+    const named = Object.entries(record(keys)).map(([id, key]) => ({ ...record(key), id }));
+    c._ekAddPeer(owner, named, false, true);
+  }
+}
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'ek'
+  | '_ekNow'
+  | '_ekOpened'
+  | '_selfBroadcast'
+  | '_ekAddMine'
+  | '_ekAddPeer'
+  | '_ekBackupSoon'
+  | '_ekRetryPending'
+>;
+type KeyringApi = Pick<
+  EpochApi,
+  '_ekLoad' | '_ekSerialize' | '_ekAddMine' | '_ekAddPeer' | '_ekPeerKey' | '_ekHold'
+>;
+
+export function keyring(c: Needs): KeyringApi {
+  const ownKey = (id: string, to: string | null): EpochKey | undefined =>
+    c.ek.mine.find((key) => key.id === id) ??
+    (to ? c.ek.mine.find((key) => ekDeriveFor(key, to).id === id) : undefined);
+
+  return {
+    _ekLoad(saved) {
+      if (!isRecord(saved)) return;
+      const { ek } = c;
+      const v2At = numberOr(saved.v2At, 0);
+      if (v2At > 0) ek.v2At = Math.min(ek.v2At, v2At);
+      else if (list(saved.mine).length > 0) ek.v2At = 0;
+
+      addKeys(c, saved);
+      const sharedTo = record(saved.sharedTo) as EkStore['sharedTo'];
+      for (const [device, ids] of Object.entries(sharedTo)) {
+        ek.sharedTo[device] = { ...ids, ...ek.sharedTo[device] };
+      }
+      for (const entry of list(saved.pending)) {
+        if (isRecord(entry) && isRecord(entry.env)) addWaiting(ek, entry as unknown as PendingEnvelope);
+      }
+    },
+
+    _ekSerialize() {
+      const now = c._ekNow();
+      const { mine, peers, sharedTo, pending, v2At } = c.ek;
+      return {
+        mine: newestAnd(mine, SAVED_MINE, ({ heldUntil = 0 }) => heldUntil > now),
+        peers,
+        sharedTo,
+        pending: [...c._ekOpened, ...pending],
+        v2At,
+      };
+    },
+
+    _ekAddMine(keys, broadcast = true, quiet = false) {
+      const now = c._ekNow();
+      const { ek } = c;
+      const given = readKeys(keys, now);
+      const known = new Map(ek.mine.map((key) => [key.id, key]));
+      let added = 0;
+      for (const key of given) {
+        const own = known.get(key.id);
+        if (own && key.heldUntil) own.heldUntil = Math.max(own.heldUntil ?? 0, key.heldUntil);
+        if (own) continue;
+        known.set(key.id, key);
+        added++;
+      }
+      if (added === 0) return 0;
+
+      const since = now - EK_KEEP_MS;
+      ek.mine = newestAnd(
+        [...known.values()].sort(byAge),
+        NEWEST,
+        ({ createdAt, heldUntil = 0 }) => createdAt > since || heldUntil > now,
+      );
+      ek.sharedTo = trimShared(ek.sharedTo, since);
+      if (quiet) return added;
+      if (broadcast) void c._selfBroadcast({ t: 'ek-mine', keys: given });
+      c._ekBackupSoon();
+      return added;
+    },
+
+    _ekAddPeer(owner, keys, broadcast = true, quiet = false) {
+      if (!owner.includes(':')) return 0;
+      const now = c._ekNow();
+      const { peers } = c.ek;
+      const known = { ...peers[owner] };
+      const fresh = readKeys(keys, now).filter(({ id }) => !known[id]);
+      if (fresh.length === 0) return 0;
+
+      for (const { id, key, createdAt, heldUntil } of fresh) {
+        known[id] = heldUntil ? { key, createdAt, heldUntil } : { key, createdAt };
+      }
+      peers[owner] = trimPeer(known, now);
+      if (!quiet) {
+        if (broadcast) void c._selfBroadcast({ t: 'ek-peer', owner, keys: fresh });
+        c._ekBackupSoon();
+      }
+      c._ekRetryPending(owner);
+      return fresh.length;
+    },
+
+    _ekPeerKey(owner, id, to = null) {
+      const received = c.ek.peers[owner]?.[id];
+      if (received) return received.key;
+      if (owner !== c.userId) return null;
+      const own = ownKey(id, to);
+      if (!own) return null;
+      return own.id === id || !to ? own.key : ekDeriveFor(own, to).key;
+    },
+
+    _ekHold(owner, id, at, to = null) {
+      const key = owner === c.userId ? ownKey(id, to) : c.ek.peers[owner]?.[id];
+      const until = at + HOLD_AFTER_MS;
+      if (!key || until <= (key.heldUntil ?? 0)) return;
+      key.heldUntil = until;
+      c._ekBackupSoon();
+    },
+  };
+}

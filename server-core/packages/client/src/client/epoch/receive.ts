@@ -1,0 +1,35 @@
+/** Opens messages under epoch keys, in whatever order they come. */
+import { ekDecrypt } from '@tarvesk/crypto';
+import { isRecord, messageOf, numberOr, record } from '../../util/read.ts';
+import type { EpochApi } from '../types/api-epoch.ts';
+import type { Client } from '../types/client.ts';
+
+type Needs = Pick<Client, '_ekPeerKey' | '_ekRequest' | '_ekHold' | '_objToEvent'>;
+
+export const receiving = (c: Needs): Pick<EpochApi, '_ekDecodeMessage'> => ({
+  _ekDecodeMessage(env, quiet = false) {
+    const { from, to, roomId = null, msgId = '', payload } = env;
+    const id = env.ek?.id ?? '';
+    const failed = { from, roomId, msgId };
+    const key = c._ekPeerKey(from, id, to);
+    if (!key) {
+      if (!quiet) void c._ekRequest(from, id);
+      return { ...failed, error: 'нет ключа эпохи', _ek: true };
+    }
+
+    let inner: unknown;
+    try {
+      if (payload && 'ct' in payload) {
+        inner = JSON.parse(ekDecrypt(key, msgId, `${from}|${msgId}|${id}`, payload));
+      }
+      if (!isRecord(inner)) throw new Error();
+    } catch (error) {
+      return { ...failed, error: `EK: ${messageOf(error) || 'сбой'}`, _ekBad: true };
+    }
+
+    // What this message announces was sealed under the same key and may arrive years later.
+    const opensAt = numberOr(record(inner.tl).u, 0);
+    if (opensAt) c._ekHold(from, id, opensAt, to);
+    return c._objToEvent(inner, env);
+  },
+});

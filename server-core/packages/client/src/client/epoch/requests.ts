@@ -1,0 +1,135 @@
+/** Asks for missing epoch keys, and answers peers and own devices that ask. */
+import { ekDeriveFor, randomHex } from '@tarvesk/crypto';
+import { record, texts } from '../../util/read.ts';
+import { after } from '../../util/timers.ts';
+import type { EpochApi } from '../types/api-epoch.ts';
+import type { Client } from '../types/client.ts';
+import type { EpochKey } from '../types/keys.ts';
+import { mayRun } from './throttle.ts';
+
+const ASK_EVERY_MS = 30_000;
+const ANSWER_EVERY_MS = 15_000;
+const ASKED_MAX = 200;
+const SELF_KEYS = 10;
+
+/** What a peer asked for since its last answer. */
+interface Asked {
+  devices: Set<string | null>;
+  ids: Set<string>;
+}
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'deviceId'
+  | 'ek'
+  | 'deviceList'
+  | '_ekNow'
+  | '_ekReqAt'
+  | '_ekEnsure'
+  | '_ekKeysToShare'
+  | '_ekShareTo'
+  | '_post'
+  | '_selfBroadcast'
+>;
+type RequestsApi = Pick<EpochApi, '_ekReqAt' | '_ekRequest' | '_onEkRequest' | '_onEkSelfRequest'>;
+
+export function keyRequests(c: Needs): RequestsApi {
+  const waiting = new Map<string, Asked>();
+
+  /** A peer that once held the key itself may get it again as it is; nobody else ever does. */
+  function heldRaw(peer: string, { id, createdAt }: EpochKey): boolean {
+    if (createdAt >= c.ek.v2At) return false;
+    return Object.entries(c.ek.sharedTo).some(([device, ids]) => device.startsWith(`${peer}|`) && ids[id]);
+  }
+
+  function keysFor(peer: string, ids: ReadonlySet<string>): EpochKey[] {
+    const current = c._ekKeysToShare();
+    if (ids.size === 0) return current;
+    const asked = c.ek.mine.flatMap((key) => {
+      if (ids.has(key.id) && heldRaw(peer, key)) return [{ ...key, raw: true }];
+      return ids.has(ekDeriveFor(key, peer).id) ? [key] : [];
+    });
+    return [...asked, ...current.filter(({ id }) => !asked.some((key) => key.id === id))];
+  }
+
+  async function answer(peer: string, { devices, ids }: Asked): Promise<void> {
+    const listed = await c.deviceList(peer, { maxAgeMs: 0 });
+    const targets = devices.has(null) ? listed : listed.filter(({ deviceId }) => devices.has(deviceId));
+    if (targets.length === 0) return;
+    await c._ekEnsure();
+    await c._ekShareTo(peer, targets, { force: true, only: keysFor(peer, ids) });
+  }
+
+  /** One answer in a span, however often a peer asks; what came meanwhile is answered together. */
+  function answerLater(peer: string): void {
+    after(ANSWER_EVERY_MS, () => {
+      const asked = waiting.get(peer);
+      waiting.delete(peer);
+      if (!asked?.devices.size) return;
+      waiting.set(peer, { devices: new Set(), ids: new Set() });
+      answerLater(peer);
+      return answer(peer, asked);
+    });
+  }
+
+  return {
+    _ekReqAt: new Map(),
+
+    async _ekRequest(owner, id, force = false) {
+      const now = c._ekNow();
+      const key = `${owner}|${id}`;
+      if (force) c._ekReqAt.set(key, now);
+      else if (!mayRun(c._ekReqAt, key, ASK_EVERY_MS, now)) return;
+
+      const req = { owner, ids: id === 'all' ? [] : [id] };
+      // Another own device may hold the key as well.
+      const fromOwn = c._selfBroadcast({ t: 'ek-request', ...req });
+      if (owner !== c.userId) {
+        const request = {
+          type: 'message',
+          kind: 'ek-request',
+          msgId: `ekr${randomHex(6)}`,
+          to: owner,
+          from: c.userId,
+          ...(c.deviceId && { fromDevice: c.deviceId }),
+          req,
+        };
+        // Repeated by the next envelope that lacks the key, and by the background pass.
+        await c._post('/_tarvesk/client/v1/send', request).catch(() => {});
+      }
+      await fromOwn;
+    },
+
+    async _onEkRequest(from, fromDevice, req) {
+      const { owner, ids } = record(req);
+      // Keys of third parties are never passed on.
+      if (owner !== c.userId || from === c.userId) return;
+      const wanted = texts(ids).slice(0, ASKED_MAX);
+
+      const later = waiting.get(from);
+      if (later) {
+        if (later.devices.size < ASKED_MAX) later.devices.add(fromDevice);
+        for (const id of wanted) if (later.ids.size < ASKED_MAX) later.ids.add(id);
+        return;
+      }
+      waiting.set(from, { devices: new Set(), ids: new Set() });
+      answerLater(from);
+      await answer(from, { devices: new Set([fromDevice]), ids: new Set(wanted) });
+    },
+
+    async _onEkSelfRequest({ owner, ids }) {
+      if (!owner) return;
+      if (owner === c.userId) {
+        const keys = c.ek.mine.slice(-SELF_KEYS);
+        if (keys.length > 0) await c._selfBroadcast({ t: 'ek-mine', keys });
+        return;
+      }
+      const wanted = new Set(texts(ids));
+      const keys = Object.entries(c.ek.peers[owner] ?? {})
+        .filter(([id]) => wanted.size === 0 || wanted.has(id))
+        .map(([id, { key, createdAt }]) => ({ id, key, createdAt }));
+      if (keys.length > 0) await c._selfBroadcast({ t: 'ek-peer', owner, keys });
+    },
+  };
+}

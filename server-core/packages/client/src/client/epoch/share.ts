@@ -1,0 +1,153 @@
+/** Hands own keys to the devices of peers, each derived for that peer, and takes in those of peers. */
+import { ekDeriveFor, ekOpen, ekSeal, hasSignedIdentity, randomHex } from '@tarvesk/crypto';
+import { isRecord, list } from '../../util/read.ts';
+import type { Device } from '../types/api-devices.ts';
+import type { EpochApi } from '../types/api-epoch.ts';
+import type { Client } from '../types/client.ts';
+import type { DhPair, EpochKey, PublicBundle } from '../types/keys.ts';
+import { ekKeyOk } from './keyring.ts';
+import { mayRun } from './throttle.ts';
+
+const FETCH_EVERY_MS = 5000;
+
+const plain = ({ id, key, createdAt, activeAt }: EpochKey): EpochKey => ({ id, key, createdAt, activeAt });
+
+/**
+ * The key to seal to or to open from. Bundles of the device list and of `fetchBundle` had every signature that they
+ * carry checked, so here its presence tells whether the account's root vouches for the key.
+ */
+const signedIdentityKey = (bundle: PublicBundle | null | undefined): string | null =>
+  (bundle?.pgpPublicKey && bundle.identityKeySignature && bundle.identityKey) || null;
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'deviceId'
+  | 'identity'
+  | 'deviceIdentity'
+  | 'ek'
+  | 'deviceList'
+  | 'fetchBundle'
+  | '_devCache'
+  | '_bundleCache'
+  | '_ekDevKick'
+  | '_ekNow'
+  | '_ekAddPeer'
+  | '_ekKeysToShare'
+  | '_ekSenderIk'
+  | '_post'
+  | '_retryUndecrypt'
+>;
+type ShareApi = Pick<
+  EpochApi,
+  '_bundleCache' | '_ekDevKick' | '_ekCapable' | '_ekShareTo' | '_ekSenderIk' | '_ekDecodeShare'
+>;
+
+export function sharing(c: Needs): ShareApi {
+  async function shareWith(
+    peer: string,
+    { deviceId, bundle }: Device,
+    keys: EpochKey[],
+    own: DhPair,
+  ): Promise<boolean> {
+    if (!(await hasSignedIdentity(bundle))) return false;
+    const share = ekSeal(own.priv, own.pub, bundle.identityKey, { owner: c.userId, keys });
+    try {
+      await c._post('/_tarvesk/client/v1/send', {
+        type: 'message',
+        kind: 'ek-share',
+        msgId: `ek${randomHex(6)}`,
+        to: peer,
+        toDevice: deviceId,
+        from: c.userId,
+        ...(c.deviceId && { fromDevice: c.deviceId }),
+        share,
+      });
+    } catch {
+      // Not recorded as shared: the next message to this peer tries again.
+      return false;
+    }
+    const now = c._ekNow();
+    const shared = Object.fromEntries(keys.map(({ id }) => [id, now]));
+    const device = `${peer}|${deviceId}`;
+    c.ek.sharedTo[device] = { ...c.ek.sharedTo[device], ...shared };
+    return true;
+  }
+
+  /** Fetches what `_ekSenderIk` lacked, and tries the parked envelopes again. */
+  async function fetchSender(from: string, fromDevice: string | null): Promise<void> {
+    const key = fromDevice ? from : `b:${from}`;
+    if (!mayRun(c._ekDevKick, key, FETCH_EVERY_MS, c._ekNow())) return;
+    try {
+      if (fromDevice) await c.deviceList(from, { maxAgeMs: 0 });
+      else c._bundleCache.set(from, await c.fetchBundle(from));
+      c._retryUndecrypt();
+    } catch {
+      // The next envelope of this sender asks again.
+    }
+  }
+
+  return {
+    _bundleCache: new Map(),
+    _ekDevKick: new Map(),
+
+    _ekCapable: (devices) =>
+      devices.length > 0 &&
+      devices.every(
+        ({ deviceId, bundle }) => deviceId && signedIdentityKey(bundle) && list(bundle?.caps).includes('ek1'),
+      ),
+
+    async _ekShareTo(peer, devices, { force = false, only } = {}) {
+      // Own devices get the keys themselves, under the self key.
+      if (peer === c.userId) return 0;
+      const keys = (only ?? c._ekKeysToShare()).map((key) => (key.raw ? plain(key) : ekDeriveFor(key, peer)));
+      const own = (c.deviceIdentity ?? c.identity)?.identityKey;
+      if (keys.length === 0 || !own) return 0;
+
+      const served = await Promise.all(
+        devices.map((device) => {
+          const shared = c.ek.sharedTo[`${peer}|${device.deviceId}`] ?? {};
+          const missing = force ? keys : keys.filter(({ id }) => !shared[id]);
+          if (missing.length === 0 || !device.deviceId || !device.bundle?.identityKey) return false;
+          return shareWith(peer, device, missing, own);
+        }),
+      );
+      return served.filter(Boolean).length;
+    },
+
+    _ekSenderIk(from, fromDevice = null) {
+      const bundle = fromDevice
+        ? c._devCache.get(from)?.devs.find(({ deviceId }) => deviceId === fromDevice)?.bundle
+        : c._bundleCache.get(from);
+      const key = signedIdentityKey(bundle);
+      if (!key) void fetchSender(from, fromDevice);
+      return key;
+    },
+
+    _ekDecodeShare({ from, fromDevice = null, toDevice, msgId = null, share }) {
+      if (from === c.userId) return { kind: 'ek-share', from, msgId, _ignore: true };
+      const failed = { from, msgId };
+      const senderKey = c._ekSenderIk(from, fromDevice);
+      if (!senderKey) return { ...failed, error: 'нет ключа устройства отправителя', _ek: true };
+
+      const own = ((toDevice && c.deviceIdentity) || c.identity)?.identityKey;
+      let opened: unknown;
+      try {
+        if (own && share) opened = ekOpen(own.priv, own.pub, senderKey, share);
+      } catch {
+        // The sender's device may have new keys since its list was read.
+        void fetchSender(from, fromDevice);
+      }
+      if (!isRecord(opened)) return { ...failed, error: 'share не открылся', _ekBad: true };
+      if (opened.owner !== from) return { ...failed, error: 'share: чужой владелец', _ekBad: true };
+
+      // How long a key is held is for this account to say, not for the peer.
+      const keys = list(opened.keys).filter(ekKeyOk);
+      c._ekAddPeer(
+        from,
+        keys.map(({ id, key, createdAt }) => ({ id, key, createdAt })),
+      );
+      return { kind: 'ek-share', from, msgId, _ignore: true };
+    },
+  };
+}

@@ -1,0 +1,47 @@
+/** The background work of epoch keys, from the first connection on. */
+import { repeat } from '../../util/timers.ts';
+import type { EpochApi } from '../types/api-epoch.ts';
+import type { Client } from '../types/client.ts';
+
+const PASS_MS = 600_000;
+
+type Needs = Pick<
+  Client,
+  | '_ekBackupKnown'
+  | '_ekEnsure'
+  | '_ekRequestPendingAll'
+  | '_ekRestoreBackup'
+  | '_ekRetryPending'
+  | '_ekStarted'
+  | '_ekT'
+>;
+
+export function start(c: Needs): Pick<EpochApi, '_ekStart'> {
+  let restored: Promise<unknown> = Promise.resolve();
+
+  async function pass(): Promise<void> {
+    if (!c._ekBackupKnown) await c._ekRestoreBackup();
+    await c._ekEnsure();
+    c._ekRetryPending();
+    c._ekRequestPendingAll();
+  }
+
+  return {
+    async _ekStart() {
+      // A disconnect has stopped it.
+      c._ekT?.stop();
+      c._ekT = repeat(PASS_MS, pass);
+      if (c._ekStarted) {
+        await restored;
+        c._ekRetryPending();
+        return;
+      }
+      c._ekStarted = true;
+      restored = c._ekRestoreBackup();
+      await restored;
+      await c._ekEnsure();
+      c._ekRetryPending();
+      c._ekRequestPendingAll();
+    },
+  };
+}

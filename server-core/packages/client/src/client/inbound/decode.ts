@@ -1,0 +1,90 @@
+/** Opens whatever envelope arrives, with the one key that fits it, and tells what it holds. */
+import { openJSON } from '@tarvesk/crypto';
+import { isRecord, type Json, messageOf, record, textOr, texts } from '../../util/read.ts';
+import type { DecodeOptions, InboundApi } from '../types/api-inbound.ts';
+import type { Client } from '../types/client.ts';
+import type { ReceivedEnvelope } from '../types/envelope.ts';
+import type { ClientEvent } from '../types/events.ts';
+import { decodeRatchet, type RatchetNeeds, unreadable } from './ratchet.ts';
+
+const WANT_MAX = 200;
+
+type Needs = RatchetNeeds &
+  Pick<
+    Client,
+    '_selfKey' | '_decodeSelfObj' | '_rkNote' | '_ekDecodeShare' | '_ekDecodeMessage' | '_onEkRequest'
+  >;
+
+type InternalKind = 'selfsync-fail' | 'self-echo' | 'history-skip' | 'ek-request';
+
+/** Counts as processed and never reaches the host. */
+const ignored = (from: string, kind: InternalKind): ClientEvent => ({ _ignore: true, from, kind });
+
+/** Requests and system lines that were answered long ago. */
+const isSpent = (obj: Json): boolean =>
+  obj.t === 'ek-request' || (obj.t === 'sync-sent' && record(obj.inner).t === 'sys');
+
+export function decoder(c: Needs): Pick<InboundApi, '_decodeEnvelope'> {
+  function openSelf(sealed: unknown): Json | null {
+    try {
+      const key = c._selfKey();
+      const opened = key && openJSON(key, textOr(sealed, ''));
+      return isRecord(opened) ? opened : null;
+    } catch {
+      // Sealed under another key, for example before the account's identity changed.
+      return null;
+    }
+  }
+
+  /** This device has shown what it sent: only history and held messages bring it something new. */
+  const isEcho = (obj: Json, env: ReceivedEnvelope, history: boolean): boolean =>
+    Boolean(env.fromDevice) &&
+    env.fromDevice === c.deviceId &&
+    !env.sched &&
+    !(history && obj.t === 'sync-sent');
+
+  function ownDeviceCopy(env: ReceivedEnvelope, { history = false, quiet }: DecodeOptions): ClientEvent {
+    const obj = openSelf(env.selfsync);
+    if (!obj) return ignored(env.from, 'selfsync-fail');
+    if (isEcho(obj, env, history)) return ignored(env.from, 'self-echo');
+    if (quiet && isSpent(obj)) return ignored(env.from, 'history-skip');
+    return c._decodeSelfObj(obj, env);
+  }
+
+  function rekeySignal(env: ReceivedEnvelope): ClientEvent {
+    c._rkNote(env);
+    const want = texts(env.want).slice(0, WANT_MAX);
+    return { from: env.from, fromDevice: textOr(env.fromDevice, null), kind: 'rekey', want };
+  }
+
+  function epochKeyRequest({ from, fromDevice, req }: ReceivedEnvelope): ClientEvent {
+    c._onEkRequest(from, textOr(fromDevice, null), record(req)).catch(() => {});
+    return ignored(from, 'ek-request');
+  }
+
+  function decode(env: ReceivedEnvelope, noReestablish: boolean, options: DecodeOptions): ClientEvent {
+    const { from } = env;
+    const { quiet = false } = options;
+    const own = from === c.userId;
+    if (env.selfsync && own) return ownDeviceCopy(env, options);
+    if (quiet && (env.rekey || env.kind === 'ek-request')) return ignored(from, 'history-skip');
+    if (env.rekey && !own) return rekeySignal(env);
+    if (env.kind === 'ek-share') return c._ekDecodeShare(env);
+    if (env.kind === 'ek-request' && !own) return epochKeyRequest(env);
+    if (env.ek?.id && env.payload && 'ct' in env.payload) return c._ekDecodeMessage(env, quiet);
+    // Spent keys open nothing any more, and an attempt would disturb the live session.
+    if (quiet) return unreadable(env, 'history-quiet');
+    return decodeRatchet(c, env, noReestablish);
+  }
+
+  return {
+    _decodeEnvelope(env, noReestablish = false, options = null) {
+      try {
+        return decode(env, noReestablish, options ?? {});
+      } catch (error) {
+        // Everything in an envelope but its sender is the peer's word, and may have any form.
+        return unreadable(env, messageOf(error));
+      }
+    },
+  };
+}

@@ -1,0 +1,96 @@
+/** Messages of pairwise sessions, and the sessions that come with them. */
+import { acceptSession, deserializeMessage, type RatchetMessage, type RatchetSession } from '@tarvesk/crypto';
+import { isRecord, messageOf, textOr } from '../../util/read.ts';
+import { claimOf } from '../messages/sessions.ts';
+import type { Client } from '../types/client.ts';
+import type { ReceivedEnvelope } from '../types/envelope.ts';
+import type { ClientEvent, ErrorEvent } from '../types/events.ts';
+
+export type RatchetNeeds = Pick<
+  Client,
+  | 'userId'
+  | 'deviceId'
+  | 'identity'
+  | 'preKeys'
+  | 'deviceIdentity'
+  | 'devicePreKeys'
+  | 'sessions'
+  | 'pendingHandshake'
+  | '_peerIdk'
+  | '_addr'
+  | '_maybeRefreshDev'
+  | '_checkHandshakeSender'
+  | '_maybeReestablish'
+  | '_objToEvent'
+>;
+
+export const unreadable = ({ from, roomId, msgId }: ReceivedEnvelope, error: string): ErrorEvent => ({
+  from,
+  roomId: textOr(roomId, null),
+  msgId: textOr(msgId, null),
+  error: error || 'сбой',
+});
+
+const open = (session: RatchetSession, { payload }: ReceivedEnvelope): unknown =>
+  JSON.parse(session.decrypt(deserializeMessage(payload as RatchetMessage)));
+
+/** The peer's side of a new session; throws when its handshake is no handshake. */
+function accept(c: RatchetNeeds, { handshake, toDevice }: ReceivedEnvelope): RatchetSession {
+  const forDevice = toDevice && c.deviceIdentity && c.devicePreKeys;
+  const identity = forDevice ? c.deviceIdentity : c.identity;
+  const preKeys = forDevice ? c.devicePreKeys : c.preKeys;
+  if (!handshake || !identity || !preKeys) throw new Error('нет ключей для новой сессии');
+  return acceptSession(identity, preKeys.privateState, handshake);
+}
+
+export function decodeRatchet(c: RatchetNeeds, env: ReceivedEnvelope, noReestablish: boolean): ClientEvent {
+  const { from, handshake } = env;
+  const fromDevice = textOr(env.fromDevice, null);
+  if (fromDevice && from !== c.userId) c._maybeRefreshDev(from, fromDevice);
+  const addr = c._addr(from, fromDevice);
+
+  function keep(session: RatchetSession): void {
+    if (!handshake) return;
+    c.sessions.set(addr, session);
+    c._peerIdk[addr] = claimOf(handshake.identityKey);
+    c._checkHandshakeSender(from, fromDevice, handshake.identityKey).catch(() => {});
+  }
+
+  function failed(error: string): ClientEvent {
+    if (!noReestablish) c._maybeReestablish(from, fromDevice, textOr(env.roomId, null));
+    return unreadable(env, error);
+  }
+
+  function opened(obj: unknown): ClientEvent {
+    c.pendingHandshake.delete(addr);
+    if (isRecord(obj)) return c._objToEvent(obj, env);
+    const { roomId = null, msgId = null } = env;
+    return { from, roomId, msgId, kind: 'unknown', data: obj };
+  }
+
+  if (handshake && !c.sessions.has(addr)) {
+    try {
+      keep(accept(c, env));
+    } catch {
+      // A malformed handshake leaves the address without a session.
+    }
+  }
+  const session = c.sessions.get(addr);
+  if (!session) return failed('нет сессии');
+
+  let obj: unknown;
+  try {
+    obj = open(session, env);
+  } catch (error) {
+    // Both sides may have started at once: only the one with the higher user id gives way.
+    if (!handshake || c.userId < from) return failed(messageOf(error));
+    try {
+      const fresh = accept(c, env);
+      obj = open(fresh, env);
+      keep(fresh);
+    } catch {
+      return failed(messageOf(error));
+    }
+  }
+  return opened(obj);
+}

@@ -1,0 +1,156 @@
+/** Turns a decrypted message object into an event for the host. Every member of the object is the sender's word. */
+
+import { mentionsRef } from '../../mentions.ts';
+import { type Json, list, numberOr, textOr, texts } from '../../util/read.ts';
+import { otherKind } from '../event-kinds.ts';
+import { attMediaKind } from '../media/kind.ts';
+import { fwdOut, giftAnimOk, tlMeta } from '../messages/references.ts';
+import { noteSentRetention, OWN_CHANGES } from '../sync/self-objects.ts';
+import type { InboundApi } from '../types/api-inbound.ts';
+import type { Client } from '../types/client.ts';
+import type { ClientEvent, EventOf } from '../types/events.ts';
+
+const MAX_WANTED = 200;
+
+type Reader = (obj: Json, from: string) => ClientEvent;
+
+const named = (value: unknown): string | null => textOr(value, '') || null;
+const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
+const cutOr = <T>(value: unknown, max: number, fallback: T): string | T =>
+  typeof value === 'string' ? value.slice(0, max) : fallback;
+
+const readText: Reader = (obj) => ({
+  kind: 'text',
+  text: textOr(obj.body, ''),
+  preview: obj.preview ?? null,
+  editedAt: timeOf(obj.editedAt),
+  sts: timeOf(obj.sts),
+  silent: Boolean(obj.silent),
+  reply: obj.rt ?? null,
+  mentions: mentionsRef(obj.mn),
+  tl: tlMeta(obj.tl),
+  ...fwdOut(obj.fw),
+});
+
+const readAttachment: Reader = (obj, from) => ({
+  kind: 'attachment',
+  attachment: {
+    ...obj,
+    mediaId: textOr(obj.mediaId, ''),
+    key: textOr(obj.key, ''),
+    nonce: textOr(obj.nonce, ''),
+    _origin: named(obj.origin) ?? named(from.slice(from.indexOf(':') + 1)),
+  },
+  sts: timeOf(obj.sts),
+  silent: Boolean(obj.silent),
+  reply: obj.rt ?? null,
+  ...fwdOut(obj.fw),
+});
+
+const readRefused: Reader = (obj) => ({
+  kind: 'media-refused',
+  mk: attMediaKind(obj),
+  sts: timeOf(obj.sts),
+  filename: cutOr(obj.filename, 120, null),
+});
+
+const readGift: Reader = (obj) => ({
+  kind: 'gift',
+  gift: {
+    emoji: obj.emoji,
+    name: obj.name,
+    price: obj.price,
+    msg: textOr(obj.msg, ''),
+    anon: Boolean(obj.anon),
+    ...(obj.nameEn ? { nameEn: cutOr(obj.nameEn, 64, '') } : {}),
+    ...(giftAnimOk(obj.anim) && { anim: { h: obj.anim.h, t: obj.anim.t } }),
+  },
+  sts: timeOf(obj.sts),
+});
+
+const readSystemLine = (obj: Json, from: string): EventOf<'sys'> => ({
+  kind: 'sys',
+  sys: textOr(obj.sys, ''),
+  ttl: textOr(obj.ttl, ''),
+  by: named(obj.by) ?? from,
+  at: timeOf(obj.at) ?? timeOf(obj.sts),
+  sts: timeOf(obj.sts),
+});
+
+const readPin: Reader = (obj, from) => ({
+  kind: 'pin',
+  peer: from,
+  target: cutOr(obj.target, 128, null),
+  on: Boolean(obj.on),
+  by: from,
+  author: cutOr(obj.from, 200, null),
+  at: timeOf(obj.at) ?? Date.now(),
+});
+
+const READERS: ReadonlyMap<unknown, Reader> = new Map<unknown, Reader>([
+  ['hs', (obj) => ({ kind: 'hs', want: texts(list(obj.want).slice(0, MAX_WANTED)) })],
+  ['text', readText],
+  [
+    'tl-open',
+    (obj) => ({
+      kind: 'tl-open',
+      ref: named(obj.ref),
+      text: textOr(obj.body, ''),
+      preview: obj.preview ?? null,
+    }),
+  ],
+  ['att', readAttachment],
+  ['gift', readGift],
+  ['sys', readSystemLine],
+  ['call', (obj) => ({ kind: 'call', call: obj })],
+  [
+    'reaction',
+    (obj) => ({
+      kind: 'reaction',
+      target: named(obj.target),
+      emoji: named(obj.emoji),
+      on: Boolean(obj.on),
+      paid: numberOr(obj.paid, 0),
+    }),
+  ],
+  ['pin', readPin],
+]);
+
+/** A tag that equals one of our kinds must not pass for that event: it could sign the user out or delete messages. */
+const readOther: Reader = (obj) => ({
+  kind: otherKind(textOr(obj.t, '') || 'unknown') ?? 'unknown',
+  data: obj,
+});
+
+type Needs = Pick<Client, 'userId' | 'mediaRefused' | '_noteDmRetention'>;
+
+export function toEvent(c: Needs): Pick<InboundApi, '_objToEvent'> {
+  /** The object's room counts here: own copies of room messages travel in direct envelopes. */
+  function ownChange(obj: Json, read: Reader): ClientEvent {
+    if (obj.t === 'sync-sent') noteSentRetention(c, obj);
+    const event = read(obj, c.userId);
+    const hasRoom = event.kind === 'sync-sent' || event.kind === 'sync-edit';
+    const roomId = hasRoom && named(obj.roomId);
+    return roomId ? { ...event, roomId } : event;
+  }
+
+  function read(obj: Json, from: string, isDirect: boolean): ClientEvent {
+    const ownReader = OWN_CHANGES.get(textOr(obj.t, ''));
+    if (ownReader) {
+      return from === c.userId ? ownChange(obj, ownReader) : { kind: 'foreign-self', _ignore: true };
+    }
+    if (obj.t === 'att' && isDirect && c.mediaRefused?.(from, obj)) return readRefused(obj, from);
+    const event = (READERS.get(obj.t) ?? readOther)(obj, from);
+    if (isDirect && event.kind === 'sys' && event.sys === 'retention')
+      c._noteDmRetention(from, { ttl: event.ttl, by: event.by, at: event.at });
+    return event;
+  }
+
+  return {
+    _objToEvent(obj, env) {
+      const roomId = named(env.roomId);
+      const msgId = named(env.msgId) ?? named(obj.msgId);
+      return { from: env.from, roomId, msgId, ...read(obj, env.from, !roomId) };
+    },
+  };
+}

@@ -1,0 +1,93 @@
+/** One inner object becomes the envelopes for every device of one user. */
+import { ekDeriveFor, ekEncrypt, randomHex } from '@tarvesk/crypto';
+import type { Device } from '../types/api-devices.ts';
+import type { MessagesApi, SendTarget } from '../types/api-messages.ts';
+import type { Client } from '../types/client.ts';
+import type { Envelope, OuterType } from '../types/envelope.ts';
+import type { Inner } from '../types/inner.ts';
+
+/** Receivers show these with their send time. */
+const TIMED: ReadonlySet<string> = new Set(['text', 'att', 'gift', 'sys']);
+
+const isEdit = (obj: Inner): boolean => 'edit' in obj && Boolean(obj.edit);
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'deviceId'
+  | 'nowMs'
+  | 'deviceList'
+  | '_addr'
+  | '_targetsFor'
+  | '_ensureAddrSession'
+  | '_encryptForAddr'
+  | '_ekCapable'
+  | '_ekEnsure'
+  | '_ekCurrent'
+  | '_ekShareTo'
+>;
+type FanOutApi = Pick<MessagesApi, '_targetsFor' | '_envelopesFor'>;
+
+interface Letter {
+  to: string;
+  type: OuterType;
+  msgId: string;
+  plaintext: string;
+}
+
+export function fanOut(c: Needs): FanOutApi {
+  const fromDevice = () => (c.deviceId ? { fromDevice: c.deviceId } : {});
+
+  const readsEpochKeys = (target: SendTarget): target is Device => c._ekCapable([target]);
+
+  /** One ciphertext for everybody who holds the key. */
+  async function underEpochKey(letter: Letter, capable: readonly Device[]): Promise<Envelope> {
+    const { to, type, msgId, plaintext } = letter;
+    await c._ekEnsure();
+    await c._ekShareTo(to, capable);
+    const current = c._ekCurrent();
+    if (!current) throw new Error('нет ключа эпохи');
+    const { id, key } = ekDeriveFor(current, to);
+    const payload = ekEncrypt(key, msgId, `${c.userId}|${msgId}|${id}`, plaintext);
+    return { type, msgId, to, from: c.userId, ek: { id }, payload, ...fromDevice() };
+  }
+
+  async function underRatchet(letter: Letter, { deviceId, bundle }: SendTarget): Promise<Envelope> {
+    const { to, type, msgId, plaintext } = letter;
+    await c._ensureAddrSession(to, deviceId, bundle);
+    const sealed = c._encryptForAddr(c._addr(to, deviceId), plaintext);
+    return { ...sealed, type, msgId, to, ...(deviceId && { toDevice: deviceId }), ...fromDevice() };
+  }
+
+  return {
+    async _targetsFor(userId, maxAgeMs = 0) {
+      const devices = await c.deviceList(userId, maxAgeMs > 0 ? { maxAgeMs } : {}).catch(() => []);
+      return devices.length > 0 ? devices : [{ deviceId: null, bundle: null }];
+    },
+
+    async _envelopesFor(peerId, obj, outerType, options = null) {
+      const msgId = obj.msgId || randomHex(8);
+      obj.msgId = msgId;
+      if (!obj.sts && !isEdit(obj) && TIMED.has(obj.t)) obj.sts = c.nowMs();
+      const letter = { to: peerId, type: outerType, msgId, plaintext: JSON.stringify(obj) };
+      const targets = await c._targetsFor(peerId, options?.devMaxAgeMs);
+
+      const envs: Envelope[] = [];
+      const capable = obj.t === 'hs' ? [] : targets.filter(readsEpochKeys);
+      // Any failure here leaves the ratchet, which needs no epoch key.
+      const shared = capable.length > 0 && (await underEpochKey(letter, capable).catch(() => null));
+      if (shared && capable.length === targets.length) return { msgId, envs: [shared] };
+      if (shared) envs.push(...capable.map(({ deviceId }) => ({ ...shared, toDevice: deviceId })));
+
+      const others = shared ? targets.filter((target) => !readsEpochKeys(target)) : targets;
+      for (const target of others) {
+        try {
+          envs.push(await underRatchet(letter, target));
+        } catch {
+          // The other devices still get the message.
+        }
+      }
+      return { msgId, envs };
+    },
+  };
+}

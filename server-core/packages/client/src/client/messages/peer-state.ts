@@ -1,0 +1,138 @@
+/** Whether a user still exists and whether its homeserver answers, with a cache for the host's chat list. */
+import { isRecord, type Json, record, textOr } from '../../util/read.ts';
+import { isRoomId } from '../links.ts';
+import { codeOf, statusOf } from '../net/request-error.ts';
+import type { GoneCode, MessagesApi, PeerState, SendResult } from '../types/api-messages.ts';
+import type { Client } from '../types/client.ts';
+
+const TEXTS: Record<GoneCode, string> = {
+  'no-such-user': 'Такого пользователя нет',
+  'user-deleted': 'Пользователь удалил аккаунт',
+  'user-memorial': 'Аккаунт в память о пользователе — писать нельзя',
+};
+
+export const GONE_CODES: readonly string[] = Object.keys(TEXTS);
+
+export const isGoneCode = (code: unknown): code is GoneCode =>
+  typeof code === 'string' && Object.hasOwn(TEXTS, code);
+
+export type GoneError = Error & { code: unknown; gone: true; deletedAt?: unknown; diedOn?: unknown };
+
+export function goneError(result: Pick<SendResult, 'deletedAt' | 'diedOn'> & { gone?: unknown }): GoneError {
+  const { gone: code, deletedAt, diedOn } = result;
+  const error = new Error(isGoneCode(code) ? TEXTS[code] : 'Получатель недоступен');
+  return Object.assign(error, {
+    code,
+    gone: true as const,
+    ...(deletedAt ? { deletedAt } : {}),
+    ...(diedOn ? { diedOn } : {}),
+  });
+}
+
+const MINUTE = 60_000;
+const LONG = 360 * MINUTE;
+const LIFETIMES: Record<string, number> = { ok: 10 * MINUTE, unreachable: MINUTE };
+
+/** The homeserver answers longer lists for their first entries only. */
+const BATCH = 300;
+
+function stateOf(reply: Json): PeerState | null {
+  const state = textOr(reply.state, '');
+  if (!state) return null;
+  return {
+    state,
+    ...(reply.deletedAt ? { deletedAt: reply.deletedAt } : {}),
+    ...(reply.diedOn ? { diedOn: reply.diedOn } : {}),
+    ...(reply.stale ? { stale: true } : {}),
+  };
+}
+
+/** What a refused bundle says about its owner. */
+function stateOfRefusal(error: unknown): PeerState | null {
+  const code = codeOf(error);
+  const status = statusOf(error);
+  if (isGoneCode(code)) return { state: code };
+  if (status === 404 && !code) return { state: 'no-such-user' };
+  if (code === 'server-unreachable' || (status ?? 0) >= 500) return { state: 'unreachable' };
+  return null;
+}
+
+type Needs = Pick<Client, 'userId' | '_pst' | '_get' | '_post' | '_peerStateSet'>;
+type PeerStateApi = Pick<MessagesApi, '_pst' | 'peerState' | 'peerStates' | '_peerStateSet'>;
+
+export function peerStates(c: Needs): PeerStateApi {
+  function cached(peerId: string, anyAge = false): PeerState | null {
+    const entry = c._pst.get(peerId);
+    if (!entry) return null;
+    const { _at, ...state } = entry;
+    return anyAge || Date.now() - _at < (LIFETIMES[state.state] ?? LONG) ? state : null;
+  }
+
+  async function ask(peerId: string): Promise<PeerState | null> {
+    const query = `?userId=${encodeURIComponent(peerId)}`;
+    try {
+      return stateOf(await c._get(`/_tarvesk/client/v1/peer-state${query}`));
+    } catch (error) {
+      if (statusOf(error) !== 404 || codeOf(error)) throw error;
+    }
+    // A homeserver without that route still tells by its bundles.
+    try {
+      await c._get(`/_tarvesk/client/v1/bundle${query}`);
+      return { state: 'ok' };
+    } catch (error) {
+      if (statusOf(error) === undefined) throw error;
+      return stateOfRefusal(error);
+    }
+  }
+
+  return {
+    _pst: new Map(),
+
+    async peerState(peerId, { fresh = false } = {}) {
+      if (!peerId || peerId === c.userId || isRoomId(peerId)) return { state: 'ok' };
+      const known = fresh ? null : cached(peerId);
+      if (known) return known;
+      try {
+        const state = await ask(peerId);
+        if (!state) return { state: 'unknown' };
+        c._peerStateSet(peerId, state);
+        return state;
+      } catch (error) {
+        const offline = statusOf(error) === undefined;
+        return { state: (offline && cached(peerId, true)?.state) || 'unknown' };
+      }
+    },
+
+    async peerStates(ids, { fresh = false } = {}) {
+      const valid = ids.filter(
+        (id) => typeof id === 'string' && id.includes(':') && id !== c.userId && !isRoomId(id),
+      );
+      const found: Record<string, PeerState> = {};
+      const asked: string[] = [];
+      for (const id of new Set(valid)) {
+        const known = fresh ? null : cached(id);
+        if (known) found[id] = known;
+        else asked.push(id);
+      }
+      try {
+        for (let at = 0; at < asked.length; at += BATCH) {
+          const userIds = asked.slice(at, at + BATCH);
+          const reply = await c._post('/_tarvesk/client/v1/peer-states', { userIds });
+          for (const [id, value] of Object.entries(record(reply.states))) {
+            const state = isRecord(value) ? stateOf(value) : null;
+            if (!state) continue;
+            c._peerStateSet(id, state);
+            found[id] = state;
+          }
+        }
+      } catch {
+        // The host asks for the missing ones one by one later.
+      }
+      return found;
+    },
+
+    _peerStateSet(peerId, state) {
+      c._pst.set(peerId, { ...state, _at: Date.now() });
+    },
+  };
+}

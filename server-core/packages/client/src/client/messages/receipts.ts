@@ -1,0 +1,103 @@
+/** Tells senders how far their direct messages got: "received" by itself, "read" on the host's word, in batches. */
+import { after } from '../../util/timers.ts';
+import type { MessagesApi, ReadQueue } from '../types/api-messages.ts';
+import type { Client } from '../types/client.ts';
+
+const READ_DELAY_MS = 300;
+const READ_BATCH = 200;
+const MAX_REMEMBERED = 5000;
+const RECEIVED_CHUNK = 400;
+
+type Needs = Pick<
+  Client,
+  'userId' | 'deviceId' | '_post' | '_readSent' | '_readQ' | '_ackBuf' | '_caughtUp' | 'sendReceipt'
+>;
+type ReceiptsApi = Pick<
+  MessagesApi,
+  '_readSent' | '_readQ' | '_ackBuf' | 'sendReceipt' | 'markRead' | 'flushReads' | '_maybeAck' | '_flushAcks'
+>;
+
+/** The entry of a map of collections, made when it is asked for first. */
+function entryOf<T>(map: Map<string, T>, key: string, make: () => T): T {
+  const entry = map.get(key) ?? make();
+  map.set(key, entry);
+  return entry;
+}
+
+function remember(sent: Set<string>, msgId: string): void {
+  sent.add(msgId);
+  const [oldest] = sent;
+  if (sent.size > MAX_REMEMBERED && oldest !== undefined) sent.delete(oldest);
+}
+
+function newQueue(): ReadQueue {
+  const { promise, resolve } = Promise.withResolvers<Awaited<ReadQueue['p']>>();
+  return { ids: [], t: null, p: promise, res: resolve };
+}
+
+export function receipts(c: Needs): ReceiptsApi {
+  async function sendReads(peerId: string): Promise<void> {
+    const batch = c._readQ.get(peerId);
+    if (!batch) return;
+    c._readQ.delete(peerId);
+    batch.t?.stop();
+    const reply = await c.sendReceipt(peerId, batch.ids, 'read');
+    // A later call reports them again.
+    if (!reply) for (const msgId of batch.ids) c._readSent.get(peerId)?.delete(msgId);
+    batch.res?.(reply);
+  }
+
+  return {
+    _readSent: new Map(),
+    _readQ: new Map(),
+    _ackBuf: new Map(),
+
+    async sendReceipt(to, msgIds, status) {
+      try {
+        const dev = c.deviceId ? { dev: c.deviceId } : {};
+        return await c._post('/_tarvesk/client/v1/receipt', { to, msgIds, status, ...dev });
+      } catch {
+        // Receipts are a courtesy; the message itself is safe.
+        return null;
+      }
+    },
+
+    async markRead(peerId, msgIds, { now = false } = {}) {
+      if (!peerId || !msgIds?.length) return null;
+      const sent = entryOf(c._readSent, peerId, () => new Set<string>());
+      const fresh = [...new Set(msgIds)].filter((msgId) => msgId && !sent.has(msgId));
+      if (fresh.length === 0) return null;
+      for (const msgId of fresh) remember(sent, msgId);
+
+      const queue = entryOf(c._readQ, peerId, newQueue);
+      queue.ids.push(...fresh);
+      if (now || queue.ids.length >= READ_BATCH) void sendReads(peerId);
+      else queue.t ??= after(READ_DELAY_MS, () => sendReads(peerId));
+      return queue.p;
+    },
+
+    async flushReads() {
+      for (const peerId of [...c._readQ.keys()]) await sendReads(peerId);
+    },
+
+    _maybeAck(event) {
+      if (!event || event.error || event.roomId || !event.msgId || !event.from) return;
+      if (event.from === c.userId) return;
+      // The host confirms other attachments itself, once their content is on its homeserver.
+      const isVoice = event.kind === 'attachment' && event.attachment.voice;
+      if (event.kind !== 'text' && !isVoice) return;
+      if (c._caughtUp === false) entryOf(c._ackBuf, event.from, () => new Set<string>()).add(event.msgId);
+      else void c.sendReceipt(event.from, [event.msgId], 'received');
+    },
+
+    _flushAcks() {
+      const held = c._ackBuf;
+      c._ackBuf = new Map();
+      for (const [from, msgIds] of held) {
+        const ids = [...msgIds];
+        for (let i = 0; i < ids.length; i += RECEIVED_CHUNK)
+          void c.sendReceipt(from, ids.slice(i, i + RECEIVED_CHUNK), 'received');
+      }
+    },
+  };
+}

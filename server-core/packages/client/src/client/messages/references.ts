@@ -1,0 +1,71 @@
+/** Shapes what one message says about another: replies, forwards, time locks and gift animations. */
+import { isRecord, type Json } from '../../util/read.ts';
+import type { ForwardRef, ReplyRef } from '../types/inner.ts';
+
+export const REPLY_SNIPPET = 160;
+const ANIMATIONS = ['lottie', 'gif', 'webp'];
+
+const cut = (value: unknown, max: number): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value).slice(0, max) : '';
+
+const oneLine = (value: unknown, max: number): string =>
+  typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, max) : '';
+
+function replySource(src: unknown): ReplyRef['src'] {
+  if (!isRecord(src) || !src.room) return undefined;
+  const name = oneLine(src.name, 64);
+  const kind = src.kind === 'channel' || src.kind === 'group' ? src.kind : undefined;
+  return { room: cut(src.room, 128), ...(name && { name }), ...(kind && { kind }) };
+}
+
+/** The reply reference to send, from the host's description of the quoted message. */
+export function replyRef(quoted: unknown): ReplyRef | null {
+  if (!isRecord(quoted) || !quoted.id) return null;
+  const from = cut(quoted.from, 128);
+  const text = oneLine(quoted.text, REPLY_SNIPPET);
+  const kind = cut(quoted.kind, 16);
+  const src = replySource(quoted.src);
+  return {
+    id: cut(quoted.id, 64),
+    ...(from && { from }),
+    ...(text && { text }),
+    ...(kind && { kind }),
+    ...(src && { src }),
+  };
+}
+
+export function fwdRef(origin: unknown): ForwardRef | null {
+  if (!isRecord(origin) || !origin.from) return null;
+  const chat = oneLine(origin.chat, 120);
+  return { from: cut(origin.from, 200), ...(chat && { chat }) };
+}
+
+/** A received forward reference as members of an event. */
+export function fwdOut(fw: unknown): { fwdFrom?: string; fwdChat?: string | null } {
+  if (!isRecord(fw) || typeof fw.from !== 'string') return {};
+  return {
+    fwdFrom: fw.from.slice(0, 200),
+    fwdChat: typeof fw.chat === 'string' ? fw.chat.slice(0, 120) : null,
+  };
+}
+
+/** The copy of an own sent message, with its forward reference in the form that events have. */
+export function syncInnerFwd(inner: Json): Json {
+  if (!inner.fw || inner.fwdFrom) return inner;
+  const forwarded = fwdOut(inner.fw);
+  return forwarded.fwdFrom ? { ...inner, ...forwarded } : inner;
+}
+
+/** Null: an ordinary text, without a time lock. */
+export function tlMeta(tl: unknown): { u: number; c: number } | null {
+  if (!isRecord(tl)) return null;
+  const u = Number(tl.u) || 0;
+  return u > 0 ? { u, c: Number(tl.c) || 0 } : null;
+}
+
+export const giftAnimOk = (anim: unknown): anim is { h: string; t: string } =>
+  isRecord(anim) &&
+  typeof anim.h === 'string' &&
+  /^[0-9a-f]{40}$/.test(anim.h) &&
+  typeof anim.t === 'string' &&
+  ANIMATIONS.includes(anim.t);

@@ -1,0 +1,88 @@
+/** One ratchet session for each device address of a peer. */
+import { hasSignedIdentity, type PublicBundle, serializeMessage, startSession } from '@tarvesk/crypto';
+import type { MessagesApi } from '../types/api-messages.ts';
+import type { Client } from '../types/client.ts';
+
+const CLAIM = 'claimed:';
+
+/** How `_peerIdk` keeps the key of a received handshake until the peer's bundle has confirmed it. */
+export const claimOf = (identityKey: string): string => CLAIM + identityKey;
+const isClaim = (known: string | undefined): boolean => known?.startsWith(CLAIM) ?? false;
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'deviceId'
+  | 'identity'
+  | 'deviceIdentity'
+  | 'sessions'
+  | 'pendingHandshake'
+  | '_peerIdk'
+  | '_addr'
+  | 'fetchBundle'
+>;
+type SessionsApi = Pick<MessagesApi, '_addr' | '_ensureAddrSession' | '_encryptForAddr'>;
+
+export function sessions(c: Needs): SessionsApi {
+  const bundleOf = (userId: string): Promise<PublicBundle | null> => c.fetchBundle(userId).catch(() => null);
+
+  /** A session of this client with itself cannot read what it wrote, so each own copy starts a new one. */
+  const isOwnAddress = (addr: string): boolean => addr === c._addr(c.userId, c.deviceId);
+
+  const canSend = (addr: string): boolean => Boolean(c.sessions.get(addr)?.CKs) && !isOwnAddress(addr);
+
+  function leadsTo(addr: string, identityKey: string): boolean {
+    const known = c._peerIdk[addr];
+    return canSend(addr) && (!known || known === identityKey);
+  }
+
+  /**
+   * A homeserver can write a handshake in a peer's name, so the first answer waits for proof that the peer's root
+   * has signed the key. A device that did not know our devices yet has used its account's key.
+   */
+  async function isGenuine(addr: string, userId: string, bundle: PublicBundle): Promise<boolean> {
+    const known = c._peerIdk[addr];
+    if (!isClaim(known) || !canSend(addr)) return false;
+    const names = ({ identityKey }: PublicBundle) => claimOf(identityKey) === known;
+    const voucher = names(bundle) ? bundle : await bundleOf(userId);
+    if (!voucher || !names(voucher) || !(await hasSignedIdentity(voucher))) return false;
+    return c._peerIdk[addr] === known;
+  }
+
+  return {
+    _addr: (userId, deviceId) => (deviceId ? `${userId}|${deviceId}` : userId),
+
+    async _ensureAddrSession(userId, deviceId, given) {
+      const addr = c._addr(userId, deviceId);
+      const bundle = given ?? (await bundleOf(userId));
+      if (!bundle) {
+        if (isClaim(c._peerIdk[addr])) throw new Error(`Ключ ${addr} не подтверждён`);
+        return;
+      }
+      const { identityKey } = bundle;
+      if (leadsTo(addr, identityKey) || (await isGenuine(addr, userId, bundle))) {
+        c._peerIdk[addr] = identityKey;
+        return;
+      }
+      const identity = (deviceId && c.deviceIdentity) || c.identity;
+      if (!identity) return;
+      const { ratchet, handshake } = await startSession(identity, bundle);
+      // Another send may have set one up meanwhile.
+      if (leadsTo(addr, identityKey)) return;
+      c.sessions.set(addr, ratchet);
+      c.pendingHandshake.set(addr, handshake);
+      c._peerIdk[addr] = identityKey;
+    },
+
+    _encryptForAddr(addr, plaintext) {
+      const session = c.sessions.get(addr);
+      if (!session) throw new Error(`Нет сессии с ${addr}`);
+      const handshake = c.pendingHandshake.get(addr);
+      return {
+        type: 'message',
+        payload: serializeMessage(session.encrypt(plaintext)),
+        ...(handshake && { handshake }),
+      };
+    },
+  };
+}

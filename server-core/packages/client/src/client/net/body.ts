@@ -1,0 +1,33 @@
+/** Reads a reply's JSON body under an idle time-out: one stalled body would hold up whatever waits for it. */
+import { type Json, parseRecord } from '../../util/read.ts';
+import { timeoutError } from './request-error.ts';
+
+async function within<T>(promise: Promise<T>, ms: number): Promise<T> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const expiry = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(timeoutError(ms)), ms);
+  });
+  try {
+    return await Promise.race([promise, expiry]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** A body that is not a JSON object counts as an empty one; a body that breaks off is an error. */
+export async function readJson(response: Response, idleMs: number): Promise<Json> {
+  const reader = response.body?.getReader();
+  if (!reader) return {};
+  const decoder = new TextDecoder();
+  let text = '';
+  try {
+    for (;;) {
+      const { done, value } = await within(reader.read(), idleMs);
+      if (done) return parseRecord(text + decoder.decode());
+      text += decoder.decode(value, { stream: true });
+    }
+  } catch (error) {
+    reader.cancel().catch(() => {});
+    throw error;
+  }
+}

@@ -1,0 +1,80 @@
+/** JSON requests to the own homeserver, and the one report that it has ended this session. */
+
+import type { TrafficCat } from '../../traffic/meter.ts';
+import { meteredFetch } from '../../traffic/metered-fetch.ts';
+import { type Json, textOr } from '../../util/read.ts';
+import type { NetApi } from '../types/api-net.ts';
+import type { Client } from '../types/client.ts';
+import { readJson } from './body.ts';
+import { refusal } from './request-error.ts';
+
+const JSON_TYPE = { 'content-type': 'application/json' };
+
+type Needs = Pick<
+  Client,
+  | 'baseUrl'
+  | 'token'
+  | 'traffic'
+  | '_fxCache'
+  | '_authLost'
+  | 'onAuthLost'
+  | '_onEvent'
+  | '_fx'
+  | '_headers'
+  | '_timedFetch'
+  | '_reqTimeoutMs'
+  | '_noteSrvDate'
+  | '_checkAuthLost'
+>;
+type RequestApi = Pick<NetApi, '_post' | '_get' | '_headers' | '_fx' | '_checkAuthLost'>;
+
+interface Request {
+  path: string;
+  options: RequestInit;
+  auth: boolean;
+  cat: TrafficCat | undefined;
+  bytes?: number;
+}
+
+export function requests(c: Needs): RequestApi {
+  async function send({ path, options, auth, cat, bytes = 0 }: Request): Promise<Json> {
+    const idleMs = c._reqTimeoutMs(bytes);
+    const response = await c._timedFetch(c._fx(cat), c.baseUrl + path, options, bytes);
+    c._noteSrvDate(response);
+    const reply = await readJson(response, idleMs);
+    if (response.ok) return reply;
+    if (auth) c._checkAuthLost(response.status, reply);
+    throw refusal(path, response.status, reply);
+  }
+
+  return {
+    _post(path, payload, auth = true, cat) {
+      const body = JSON.stringify(payload);
+      const headers = auth ? c._headers() : JSON_TYPE;
+      return send({ path, options: { method: 'POST', headers, body }, auth, cat, bytes: body.length });
+    },
+
+    _get: (path, cat) => send({ path, options: { headers: c._headers() }, auth: true, cat }),
+
+    _headers: () => (c.token ? { ...JSON_TYPE, authorization: `Bearer ${c.token}` } : { ...JSON_TYPE }),
+
+    _fx(cat = 'app') {
+      const counting = c._fxCache.get(cat) ?? meteredFetch(c.traffic, cat);
+      c._fxCache.set(cat, counting);
+      return counting;
+    },
+
+    _checkAuthLost(status, reply) {
+      if (status !== 401 || !c.token || c._authLost) return;
+      if (!textOr(reply.error, '').includes('Нужен токен')) return;
+      c._authLost = true;
+      const event = { kind: 'session-revoked' as const, at: Date.now() };
+      try {
+        if (c.onAuthLost) c.onAuthLost(event);
+        else c._onEvent?.(event);
+      } catch {
+        // The host's failure must not replace the refusal that the caller is about to get.
+      }
+    },
+  };
+}

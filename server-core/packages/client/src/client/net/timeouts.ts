@@ -1,0 +1,43 @@
+/** A request time-out that follows the network: wide on a slow one, back to ten seconds after the first answer. */
+import type { NetApi } from '../types/api-net.ts';
+import type { Client } from '../types/client.ts';
+import { timeoutError } from './request-error.ts';
+
+const MIN_MS = 10_000;
+const MAX_MS = 90_000;
+const MAX_SAMPLE_MS = 120_000;
+const BYTES_PER_SECOND = 8192;
+
+const clamp = (ms: number): number => Math.min(MAX_MS, Math.max(MIN_MS, ms));
+export const smooth = (old: number | undefined, sample: number): number =>
+  old === undefined ? sample : Math.round(0.7 * old + 0.3 * sample);
+
+type Needs = Pick<Client, '_rto' | '_rtt' | '_noteRtt' | '_reqTimeoutMs'>;
+
+export const timeouts = (c: Needs): Pick<NetApi, '_timedFetch' | '_reqTimeoutMs' | '_noteRtt'> => ({
+  _reqTimeoutMs: (bytes = 0) => clamp(c._rto ?? MIN_MS) + 1000 * Math.ceil(bytes / BYTES_PER_SECOND),
+
+  _noteRtt(ms) {
+    if (ms >= 0 && ms <= MAX_SAMPLE_MS) c._rtt = smooth(c._rtt, ms);
+  },
+
+  async _timedFetch(fx, url, options, bytes = 0) {
+    const timeout = c._reqTimeoutMs(bytes);
+    const abort = new AbortController();
+    const timer = setTimeout(() => abort.abort(), timeout);
+    const start = Date.now();
+    try {
+      const response = await fx(url, { ...options, signal: abort.signal });
+      const sample = Date.now() - start;
+      c._noteRtt(sample);
+      c._rto = clamp(2 * (c._rtt ?? sample));
+      return response;
+    } catch (error) {
+      if (!abort.signal.aborted) throw error;
+      c._rto = Math.min(MAX_MS, 2 * (c._rto ?? MIN_MS));
+      throw timeoutError(timeout);
+    } finally {
+      clearTimeout(timer);
+    }
+  },
+});

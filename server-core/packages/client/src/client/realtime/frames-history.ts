@@ -1,0 +1,59 @@
+/** Messages and edits of the live link, up to the point where the inbox has to take over. */
+import { type Json, numberOr } from '../../util/read.ts';
+import { isLeftToInbox } from '../delivery/positions.ts';
+import { spentKeys } from '../delivery/spent-keys.ts';
+import { feedRows } from '../feed-rows.ts';
+import type { Client } from '../types/client.ts';
+import type { FrameTable } from './frames.ts';
+
+type Needs = Pick<
+  Client,
+  | '_ackMode'
+  | '_caughtUp'
+  | '_committing'
+  | '_cuN'
+  | '_cursorFrozen'
+  | '_isSeen'
+  | '_leaveToInbox'
+  | '_pend'
+  | '_takeEdit'
+  | '_takeRow'
+  | 'cursor'
+  | 'userId'
+>;
+
+export function historyFrames(c: Needs): FrameTable {
+  function mustWait(): boolean {
+    if (!c._caughtUp) c._cuN++;
+    const burst = c._caughtUp ? 0 : c._cuN;
+    return isLeftToInbox({ frozen: c._cursorFrozen, burst, spent: spentKeys(c) });
+  }
+
+  return {
+    message(frame) {
+      const [row] = feedRows([frame]);
+      if (!row) return;
+      const { selfsync, from } = row.envelope;
+      // Without acknowledgements no frame tells of a longer backlog, so every row counts.
+      const isFree = Boolean(selfsync) && from === c.userId && c._ackMode();
+      if (!isFree && !c._isSeen(row.envelope) && mustWait()) c._leaveToInbox();
+      else c._takeRow(row, { inOrder: !c._cursorFrozen });
+    },
+
+    backlog({ more }) {
+      if (more) c._leaveToInbox();
+    },
+
+    edit(frame: Json) {
+      const [row] = feedRows([frame]);
+      if (!row) return;
+      // Without acknowledgements the homeserver has forgotten the edit as soon as it was sent.
+      if (mustWait() && c._ackMode()) {
+        c._leaveToInbox();
+        return;
+      }
+      c._takeEdit(row.envelope, numberOr(frame.qid, 0));
+      if (!c._cursorFrozen) c.cursor = Math.max(c.cursor, row.seq);
+    },
+  };
+}

@@ -1,0 +1,53 @@
+/** Items of the homeserver's durable queues as they come over the live link. */
+import type { Json } from '../../util/read.ts';
+import { convPurgeEvent, deletionEvent, invitedEvent, receiptEvent } from '../delivery/records.ts';
+import type { Client } from '../types/client.ts';
+import type { ClientEvent, QueueKind } from '../types/events.ts';
+import type { FrameTable } from './frames.ts';
+
+/** The homeserver sends no more of one queue at once, and does not say when there is more. */
+const PUSH_MAX = 300;
+
+type Needs = Pick<
+  Client,
+  | '_dlvEvent'
+  | '_emit'
+  | '_fanoutReceipt'
+  | '_leaveToInbox'
+  | '_legacyEvent'
+  | '_loginEvent'
+  | '_queueRead'
+  | '_trackQ'
+>;
+
+export function queueFrames(c: Needs): FrameTable {
+  /** Behind a queue that was cut off, a newer id would acknowledge what never came. */
+  function register(kind: QueueKind, frame: Json, p: unknown): void {
+    const read = (c._queueRead.get(kind) ?? 0) + 1;
+    c._queueRead.set(kind, read);
+    const isCutOff = read > PUSH_MAX && Number.isFinite(read);
+    c._trackQ(kind, isCutOff ? {} : frame, p);
+    if (read === PUSH_MAX) c._leaveToInbox();
+  }
+
+  const queued =
+    (kind: QueueKind, toEvent: (frame: Json) => ClientEvent) =>
+    (frame: Json): void =>
+      register(kind, frame, c._emit(toEvent(frame)));
+  const login = queued('login', (frame) => c._loginEvent(frame));
+
+  return {
+    receipt(frame) {
+      const event = receiptEvent(frame);
+      register('receipt', frame, c._emit(event));
+      void c._fanoutReceipt(event.from, event.msgIds, event.status, event.at);
+    },
+    delete: queued('deletion', deletionEvent),
+    'conv-purge': queued('convpurge', convPurgeEvent),
+    invited: queued('invite', ({ room }) => invitedEvent(room)),
+    dlv: queued('dlv', (frame) => c._dlvEvent(frame)),
+    legacy: queued('legacy', (frame) => c._legacyEvent(frame)),
+    'oauth-login': login,
+    'oauth-site': login,
+  };
+}

@@ -1,0 +1,145 @@
+/** Frames of groups and channels: some are events at once, others need a room key first. */
+import { isRecord, type Json, messageOf, numberOr, textOr, texts } from '../../util/read.ts';
+import type { Client } from '../types/client.ts';
+import type { ClientEvent } from '../types/events.ts';
+import type { FrameTable } from './frames.ts';
+
+type Needs = Pick<
+  Client,
+  | '_emit'
+  | '_gkRooms'
+  | '_handleChannelPost'
+  | '_log'
+  | '_noteSecRoom'
+  | '_openComment'
+  | '_secHealSoon'
+  | '_secRooms'
+  | '_trackQ'
+  | 'ensureChannelKeys'
+  | 'ensureSecKeys'
+  | 'gkHeal'
+  | 'grantKeysTo'
+  | 'isGkRoom'
+  | 'resyncChannelKeys'
+>;
+
+const idOf = (value: unknown): string => textOr(value, '');
+const countOf = (frame: Json): { count?: number } =>
+  frame.count === undefined ? {} : { count: numberOr(frame.count, 0) };
+
+/** The room's own features repeat what failed when the room is opened. */
+const inBackground = (work: Promise<unknown> | undefined): void => void work?.catch(() => {});
+
+export function roomFrames(c: Needs): FrameTable {
+  const emits =
+    (toEvent: (frame: Json, roomId: string) => ClientEvent) =>
+    (frame: Json): void =>
+      void c._emit(toEvent(frame, idOf(frame.roomId)));
+
+  const comment = (kind: 'comment' | 'comment-edit') => (frame: Json) => {
+    const roomId = idOf(frame.roomId);
+    const thread = idOf(frame.thread);
+    const open = async () => {
+      await c.ensureChannelKeys?.(roomId);
+      const opened = await c._openComment?.(roomId, thread, frame.post);
+      if (!opened) return;
+      const more = { kind, ckind: opened.kind ?? '', roomId, thread, ...countOf(frame) };
+      c._emit({ ...opened, ...more } as ClientEvent);
+    };
+    inBackground(open());
+  };
+
+  async function answerKeyRequest(roomId: string, from: string): Promise<void> {
+    if (from && (await c.grantKeysTo?.(roomId, from))) return;
+    if (from && c.isGkRoom?.(roomId)) await c.gkHeal?.(roomId);
+    else await c.resyncChannelKeys?.(roomId);
+  }
+
+  async function fetchGrantedKeys(roomId: string, sec: string): Promise<void> {
+    if (sec) {
+      await c.ensureSecKeys?.(roomId, sec, true);
+      c._emit({ kind: 'gk-key', roomId, sec });
+      return;
+    }
+    c._gkRooms.add(roomId);
+    await c.ensureChannelKeys?.(roomId);
+    c._emit({ kind: 'gk-key', roomId });
+  }
+
+  return {
+    'channel-post': ({ roomId, post }) =>
+      inBackground(c._handleChannelPost?.(idOf(roomId), post, (event) => c._emit(event))),
+
+    'channel-edit'(frame) {
+      const roomId = idOf(frame.roomId);
+      const emitEdit = (event: ClientEvent) => c._emit({ ...event, kind: 'edit', roomId } as ClientEvent);
+      inBackground(c._handleChannelPost?.(roomId, frame.post, emitEdit));
+    },
+
+    'channel-comment': comment('comment'),
+    'channel-comment-edit': comment('comment-edit'),
+    'channel-comment-del': emits((frame, roomId) => ({
+      kind: 'comment-del',
+      roomId,
+      thread: idOf(frame.thread),
+      msgId: textOr(frame.msgId, null),
+      ...countOf(frame),
+    })),
+    'channel-reaction': emits(({ msgId, counts, paid }, roomId) => ({
+      kind: 'channel-reaction',
+      roomId,
+      msgId: textOr(msgId, null),
+      counts,
+      paid,
+    })),
+
+    role: emits(({ role }, roomId) => ({ kind: 'role', roomId, role })),
+    owner: emits((_frame, roomId) => ({ kind: 'owner', roomId })),
+    kicked: emits((_frame, roomId) => ({ kind: 'kicked', roomId })),
+
+    'room-pruned'({ roomId, before, msgIds }) {
+      if (!idOf(roomId)) return;
+      const ids = Array.isArray(msgIds) ? texts(msgIds) : null;
+      c._emit({
+        kind: 'room-pruned',
+        roomId: idOf(roomId),
+        upTo: 0,
+        before: numberOr(before, 0),
+        msgIds: ids,
+      });
+    },
+
+    'room-settings'({ roomId, room }) {
+      const id = idOf(roomId);
+      if (isRecord(room)) c._noteSecRoom?.(room);
+      if (isRecord(room) && c._secRooms?.has(id)) c._secHealSoon?.(id);
+      c._emit({ kind: 'room-settings', roomId: id, room });
+    },
+
+    'group-lock-req': emits(({ from, appPw }, roomId) => ({
+      kind: 'group-lock-req',
+      roomId,
+      from: textOr(from, null),
+      appPw: Boolean(appPw),
+    })),
+    'group-lock-reset': emits(({ seq, by }, roomId) => ({
+      kind: 'group-lock-reset',
+      roomId,
+      seq: numberOr(seq, 0),
+      by: textOr(by, null),
+    })),
+
+    'channel-keyreq'(frame) {
+      const roomId = idOf(frame.roomId);
+      const from = idOf(frame.from);
+      const answered = answerKeyRequest(roomId, from).catch((error: unknown) =>
+        c._log(`[gk] запрос ключа ${roomId} от ${from}: ${messageOf(error)}`),
+      );
+      c._trackQ('keyReq', frame, answered);
+    },
+
+    'channel-keys-granted'({ roomId, sec }) {
+      if (idOf(roomId)) inBackground(fetchGrantedKeys(idOf(roomId), idOf(sec)));
+    },
+  };
+}

@@ -1,0 +1,79 @@
+/** Takes the frames of the live link: each kind has its entry in one of the tables. */
+import { isRecord, type Json, numberOr, parseRecord, textOr } from '../../util/read.ts';
+import type { RealtimeApi } from '../types/api-realtime.ts';
+import type { Client } from '../types/client.ts';
+import { historyFrames } from './frames-history.ts';
+import { queueFrames } from './frames-queue.ts';
+import { roomFrames } from './frames-room.ts';
+
+export type FrameTable = Readonly<Record<string, (frame: Json) => void>>;
+
+const HEADER_BYTES = 6;
+const encoder = new TextEncoder();
+const decoder = new TextDecoder();
+
+function accountFrames(c: Client): FrameTable {
+  function endSession({ at, reason }: Json): void {
+    if (c._authLost) return;
+    c._authLost = true;
+    c._rtStop = true;
+    c._dropDead();
+    const known = (['account-deleted', 'account-legacy'] as const).find((text) => text === reason);
+    c._emit({ kind: 'session-revoked', at: numberOr(at, Date.now()), reason: known ?? 'device-revoked' });
+  }
+
+  return {
+    account(frame) {
+      if (frame.event === 'session-revoked') {
+        endSession(frame);
+        return;
+      }
+      const { event, deviceId, name, deleteAt, info, at } = frame;
+      c._emit({
+        kind: 'account',
+        event: textOr(event, ''),
+        deviceId: textOr(deviceId, null),
+        name: textOr(name, ''),
+        ...(deleteAt !== undefined && { deleteAt: numberOr(deleteAt, null) }),
+        ...(isRecord(info) && { info }),
+        at: numberOr(at, Date.now()),
+      });
+    },
+
+    'peer-gone'({ userId, state, at }) {
+      if (typeof userId !== 'string' || !userId) return;
+      const gone = textOr(state, '') || 'user-deleted';
+      c._peerStateSet(userId, { state: gone, ...(at ? { deletedAt: at } : {}) });
+      c._emit({ kind: 'peer-gone', userId, state: gone, at: numberOr(at, Date.now()) });
+    },
+
+    tovels: ({ from, amount, note }) =>
+      void c._emit({ kind: 'tovels', from: textOr(from, null), amount, note }),
+    ready: () => void c._emit({ kind: 'ready' }),
+    'self-signal': (frame) => c._onSelfSignal(frame),
+
+    pong({ t }) {
+      c._alive = true;
+      c._hbPongSeen = true;
+      if (typeof t === 'number' && t > 0) c._noteRtt(Date.now() - t);
+    },
+  };
+}
+
+export function frames(c: Client): Pick<RealtimeApi, '_handleFrame'> {
+  const tables = { ...accountFrames(c), ...historyFrames(c), ...queueFrames(c), ...roomFrames(c) };
+  const handlers = new Map(Object.entries(tables));
+
+  return {
+    _handleFrame(raw) {
+      const isText = typeof raw === 'string';
+      c.traffic.add('app', (isText ? encoder.encode(raw).length : raw.length) + HEADER_BYTES);
+      const frame = parseRecord(isText ? raw : decoder.decode(raw));
+      try {
+        handlers.get(textOr(frame.type, ''))?.(frame);
+      } catch {
+        // One frame that cannot be handled must not end the link; the inbox still has what was queued.
+      }
+    },
+  };
+}

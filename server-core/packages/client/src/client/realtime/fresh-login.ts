@@ -1,0 +1,78 @@
+/** A fresh login shows the newest rows and goes on from the head of the feed, instead of replaying all of it. */
+import { numberOr } from '../../util/read.ts';
+import { feedRows } from '../feed-rows.ts';
+import type { RealtimeApi } from '../types/api-realtime.ts';
+import type { Client } from '../types/client.ts';
+
+const NEWEST_ROWS = 60;
+
+type Needs = Pick<
+  Client,
+  | '_ackMode'
+  | '_ekStart'
+  | '_freshDone'
+  | '_get'
+  | '_log'
+  | '_purgesLoaded'
+  | '_takeRow'
+  | '_track'
+  | 'ackSeq'
+  | 'cursor'
+  | 'deviceId'
+  | 'loadDmRetention'
+  | 'loadPurges'
+>;
+
+export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
+  let running: Promise<void> | null = null;
+
+  /** `ack=1` leaves the device's queues alone: what waits there is for the live link. */
+  async function feedHead(): Promise<number> {
+    const device = c.deviceId && c._ackMode() ? `&device=${encodeURIComponent(c.deviceId)}` : '';
+    const reply = await c._get(`/_tarvesk/client/v1/inbox?since=0&limit=1&ack=1${device}`);
+    return numberOr(reply.head, 0);
+  }
+
+  async function showNewest(head: number): Promise<void> {
+    const device = c.deviceId ? `&device=${encodeURIComponent(c.deviceId)}` : '';
+    const path = `/_tarvesk/client/v1/history?before=${head + 1}&limit=${NEWEST_ROWS}${device}`;
+    const { messages } = await c._get(path);
+    // Rows that wait for a key go to the undecrypted buffer like any others.
+    for (const row of feedRows(messages).sort((a, b) => a.seq - b.seq)) c._takeRow(row, { history: true });
+  }
+
+  async function startAtHead(): Promise<void> {
+    // With the account's epoch keys restored first, the newest rows can be opened.
+    await c._ekStart().catch(() => {});
+    const head = await feedHead();
+    if (head <= 0) return;
+    await showNewest(head).catch(() => {});
+    c.cursor = Math.max(c.cursor, head);
+    // Saved and acknowledged once the host has stored those rows; the connection starts at the cursor until then.
+    if ((c.ackSeq ?? 0) < head) c.ackSeq = c._ackMode() ? null : head;
+    c._track({ seq: head });
+    c._log(`[sync] свежий вход: голова ленты ${head}, cursor/ack = ${head}`);
+  }
+
+  async function init(): Promise<void> {
+    if (!c._purgesLoaded) {
+      c._purgesLoaded = true;
+      // Before any catch-up, so that erased chats are not brought back.
+      await c.loadPurges?.().catch(() => false);
+      await c.loadDmRetention().catch(() => false);
+    }
+    if (c._freshDone || c.cursor > 0) return;
+    c._freshDone = true;
+    // Without the head everything arrives as an ordinary backlog.
+    await startAtHead().catch(() => {});
+  }
+
+  return {
+    _freshLoginInit() {
+      running ??= init().finally(() => {
+        running = null;
+      });
+      return running;
+    },
+  };
+}

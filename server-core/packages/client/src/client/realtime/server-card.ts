@@ -1,0 +1,31 @@
+/** What the host shows about its homeserver. */
+import { messageOf, record, textOr } from '../../util/read.ts';
+import type { RealtimeApi } from '../types/api-realtime.ts';
+import type { Client } from '../types/client.ts';
+
+export const serverCard = (
+  c: Pick<Client, '_get' | 'baseUrl' | 'connState' | 'userId'>,
+): Pick<RealtimeApi, 'serverInfo'> => ({
+  async serverInfo() {
+    const start = performance.now();
+    const { config, error } = await c._get('/_tarvesk/client/v1/config').then(
+      (reply) => ({ config: reply, error: null }),
+      (failure: unknown) => ({ config: null, error: messageOf(failure) }),
+    );
+    const { domain, version, registrationEnabled, requiresInvite, historyRetention, relayUrl } =
+      record(config);
+    return {
+      ok: config !== null,
+      error,
+      ping: Math.round(performance.now() - start),
+      ...c.connState(),
+      baseUrl: c.baseUrl,
+      domain: textOr(domain, '') || (c.userId.split(':')[1] ?? ''),
+      version: version ?? null,
+      registrationEnabled: Boolean(registrationEnabled),
+      requiresInvite: Boolean(requiresInvite),
+      historyRetention: historyRetention ?? null,
+      relayUrl: relayUrl || null,
+    };
+  },
+});

@@ -1,0 +1,30 @@
+/** The live link's socket where the runtime has the library client: it knows protocol-level pings. */
+import WebSocket from 'ws';
+import type { OpenSocket } from '../types/api-realtime.ts';
+
+/** A connection that stalls before it opens must end, or nothing would replace it. */
+const OPEN_MS = 20_000;
+
+export const openSocket: OpenSocket = (url, handlers) => {
+  const ws = new WebSocket(url, { handshakeTimeout: OPEN_MS });
+  ws.on('open', handlers.open);
+  ws.on('message', (data) => handlers.message(data instanceof Uint8Array ? data : String(data)));
+  ws.on('pong', handlers.pong);
+  ws.on('error', handlers.down);
+  ws.on('close', handlers.down);
+  return {
+    get open() {
+      return ws.readyState === WebSocket.OPEN;
+    },
+    pings: true,
+    send: (text) => ws.send(text),
+    ping: () => ws.ping(),
+    terminate: () => ws.terminate(),
+    discard() {
+      ws.removeAllListeners();
+      // Ending a socket that still connects raises an error, which would end the process if nobody took it.
+      ws.on('error', () => {});
+      ws.terminate();
+    },
+  };
+};

@@ -1,0 +1,38 @@
+/** The live link's socket where the platform brings its own: it has no protocol-level ping. */
+import type { OpenSocket } from '../types/api-realtime.ts';
+
+/** A connection that stalls before it opens must end, or nothing would replace it. */
+const OPEN_MS = 20_000;
+
+export const openSocket: OpenSocket = (url, handlers) => {
+  const ws = new WebSocket(url);
+  ws.binaryType = 'arraybuffer';
+  const opening = setTimeout(() => ws.close(), OPEN_MS);
+  ws.onopen = () => {
+    clearTimeout(opening);
+    handlers.open();
+  };
+  ws.onmessage = ({ data }) =>
+    handlers.message(data instanceof ArrayBuffer ? new Uint8Array(data) : String(data));
+  ws.onerror = handlers.down;
+  ws.onclose = () => {
+    clearTimeout(opening);
+    handlers.down();
+  };
+  return {
+    get open() {
+      return ws.readyState === WebSocket.OPEN;
+    },
+    pings: false,
+    send: (text) => ws.send(text),
+    ping() {
+      throw new Error('This socket has no ping');
+    },
+    terminate: () => ws.close(),
+    discard() {
+      clearTimeout(opening);
+      ws.onopen = ws.onmessage = ws.onerror = ws.onclose = null;
+      ws.close();
+    },
+  };
+};

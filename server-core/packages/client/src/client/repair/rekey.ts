@@ -1,0 +1,135 @@
+/** Signals that ask a peer to start new sessions. They travel in clear, so only their signature protects them. */
+import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
+import { textOr } from '../../util/read.ts';
+import { after } from '../../util/timers.ts';
+import type { Device } from '../types/api-devices.ts';
+import type { RepairApi } from '../types/api-repair.ts';
+import type { Client } from '../types/client.ts';
+import type { Envelope } from '../types/envelope.ts';
+import { dropPeerSessions, ping } from './sessions.ts';
+
+/** From then on every client signs: an unsigned signal is refused from everybody. */
+export const RK_STRICT_AT = Date.UTC(2026, 11, 1);
+export const RK_WINDOW_MS = 600_000;
+const ANSWER_EVERY_MS = 15_000;
+const WANT_MAX = 200;
+const ANSWER_MAX = 100;
+const WAITING_MAX = 500;
+
+const signedText = (from: string, to: string, ts: number): Uint8Array =>
+  utf8(`tarvesk/rekey|${from}|${to}|${ts}`);
+
+type Needs = Parameters<typeof dropPeerSessions>[0] &
+  Parameters<typeof ping>[0] &
+  Pick<
+    Client,
+    | 'userId'
+    | 'deviceId'
+    | 'identity'
+    | '_devMan'
+    | '_rkSeen'
+    | '_rkLast'
+    | '_rkAt'
+    | '_rkWant'
+    | '_rekeyAuthOk'
+    | 'fetchBundle'
+    | '_post'
+    | '_emit'
+  >;
+type RekeyApi = Pick<
+  RepairApi,
+  | '_rkSeen'
+  | '_rkLast'
+  | '_rkAt'
+  | '_rkWant'
+  | '_rekeyRequest'
+  | '_rkNote'
+  | '_rekeyAuthOk'
+  | '_onRekeyRequest'
+>;
+
+export function rekeySignals(c: Needs): RekeyApi {
+  async function signature(peer: string): Promise<Pick<Envelope, 'rkTs' | 'rkSig'>> {
+    const rkTs = Date.now();
+    const key = c.identity?.pgp.privateKey;
+    return key ? { rkTs, rkSig: await pgpSign(key, signedText(c.userId, peer, rkTs)) } : {};
+  }
+
+  /** An empty list from an account that has published a signed one proves nothing: the homeserver holds it back. */
+  const signsSignals = (peer: string, devices: readonly Device[]): boolean =>
+    devices.some(({ bundle }) => bundle.caps?.includes('rk1')) ||
+    (devices.length === 0 && c._devMan[peer] !== undefined);
+
+  /** The host answers a limited number at a time; the rest follows. */
+  function resendWanted(peer: string): void {
+    const waiting = [...(c._rkWant.get(peer) ?? [])];
+    const rest = waiting.slice(ANSWER_MAX);
+    c._rkWant.set(peer, new Set(rest));
+    c._emit({ kind: 'resend', peer, msgIds: waiting.slice(0, ANSWER_MAX) });
+    if (rest.length > 0) after(ANSWER_EVERY_MS, () => c._rkWant.get(peer)?.size && resendWanted(peer));
+  }
+
+  return {
+    _rkSeen: new Map(),
+    _rkLast: new Map(),
+    _rkAt: new Map(),
+    _rkWant: new Map(),
+
+    async _rekeyRequest(peer, want = []) {
+      const devices = await c.deviceList(peer, { maxAgeMs: 0 }).catch(() => []);
+      const signal: Envelope = {
+        type: 'message',
+        rekey: true,
+        to: peer,
+        from: c.userId,
+        ...(c.deviceId && { fromDevice: c.deviceId }),
+        ...(want.length > 0 && { want: want.slice(0, WANT_MAX) }),
+        ...(await signature(peer).catch(() => ({}))),
+      };
+      const copies = devices.map(({ deviceId }) => ({ ...signal, toDevice: deviceId }));
+      const posts = await Promise.allSettled(
+        (copies.length > 0 ? copies : [signal]).map((copy) => c._post('/_tarvesk/client/v1/send', copy)),
+      );
+      return posts.some(({ status }) => status === 'fulfilled');
+    },
+
+    _rkNote({ from, rkTs, rkSig }) {
+      c._rkSeen.set(from, { ts: Number(rkTs) || 0, sig: textOr(rkSig, null), at: Date.now() });
+    },
+
+    async _rekeyAuthOk(peer, devices) {
+      const { ts, sig } = c._rkSeen.get(peer) ?? { ts: 0, sig: null };
+      if (!sig) return !signsSignals(peer, devices) && Date.now() < RK_STRICT_AT;
+      if (Math.abs(Date.now() - ts) > RK_WINDOW_MS) return false;
+      if (ts <= (c._rkLast.get(peer) ?? 0)) return false;
+      try {
+        const { pgpPublicKey } = devices[0]?.bundle ?? (await c.fetchBundle(peer));
+        if (!(await pgpVerify(pgpPublicKey, signedText(peer, c.userId, ts), sig))) return false;
+      } catch {
+        // No key, or an unreadable one: nobody has signed this.
+        return false;
+      }
+      c._rkLast.set(peer, ts);
+      return true;
+    },
+
+    async _onRekeyRequest(peer, want = []) {
+      if (!peer || peer === c.userId) return;
+      const waiting = new Set([...(c._rkWant.get(peer) ?? []), ...want]);
+      c._rkWant.set(peer, new Set([...waiting].slice(-WAITING_MAX)));
+      const now = Date.now();
+      if (now - (c._rkAt.get(peer) ?? 0) < ANSWER_EVERY_MS) return;
+      c._rkAt.set(peer, now);
+
+      const devices = await c.deviceList(peer, { maxAgeMs: 0 });
+      if (!(await c._rekeyAuthOk(peer, devices))) {
+        c._rkWant.delete(peer);
+        c._emit({ kind: 'rekey-rejected', peer });
+        return;
+      }
+      dropPeerSessions(c, peer, devices);
+      await ping(c, peer).catch(() => {});
+      resendWanted(peer);
+    },
+  };
+}

@@ -1,0 +1,147 @@
+/** Rebuilds broken sessions with as few handshakes as possible, and asks again for what stayed unreadable. */
+import type { Device } from '../types/api-devices.ts';
+import type { RepairApi } from '../types/api-repair.ts';
+import type { Client } from '../types/client.ts';
+
+const LOST_MAX = 500;
+const WANT_MAX = 200;
+const REPAIR_EVERY_MS = 6000;
+
+type SessionFields = Pick<
+  Client,
+  'sessions' | 'pendingHandshake' | '_peerIdk' | '_reest' | '_addr' | 'deviceList'
+>;
+
+function dropSession(c: SessionFields, addr: string): void {
+  c.sessions.delete(addr);
+  c.pendingHandshake.delete(addr);
+  delete c._peerIdk[addr];
+}
+
+/** The next message to the peer then starts a new session with each of its devices. */
+export function dropPeerSessions(c: SessionFields, peer: string, devices: readonly Device[]): void {
+  const addrs = devices.length > 0 ? devices.map(({ deviceId }) => c._addr(peer, deviceId)) : [peer];
+  for (const addr of addrs) {
+    dropSession(c, addr);
+    c._reest.delete(addr);
+  }
+}
+
+type PingNeeds = Pick<Client, '_sendWrapped' | '_takeLost' | '_forgetLost'>;
+
+/** Carries the new handshakes, and the ids that the peer shall send again. */
+export async function ping(c: PingNeeds, peer: string): Promise<void> {
+  const want = c._takeLost(peer);
+  const { delivered, queued } = await c._sendWrapped(peer, { t: 'hs', ...(want.length > 0 && { want }) });
+  if (delivered || queued) c._forgetLost(peer, want);
+}
+
+type Needs = SessionFields &
+  PingNeeds &
+  Pick<
+    Client,
+    | 'userId'
+    | '_caughtUp'
+    | '_lost'
+    | '_reestDefer'
+    | '_doReestablish'
+    | '_rekeyRequest'
+    | '_emit'
+    | '_ekRotate'
+    | '_ekCapable'
+    | '_ekShareTo'
+    | '_ekRequest'
+  >;
+type SessionRepairApi = Pick<
+  RepairApi,
+  | '_lost'
+  | '_reestDefer'
+  | '_reest'
+  | '_noteLost'
+  | '_takeLost'
+  | '_forgetLost'
+  | '_maybeReestablish'
+  | '_doReestablish'
+  | '_flushReest'
+  | 'resetPeerSessions'
+>;
+
+export function sessionRepair(c: Needs): SessionRepairApi {
+  /** Only one side may start the new session, or the two would swap handshakes for ever. */
+  async function rebuild(peer: string): Promise<void> {
+    if (c.userId < peer) {
+      await ping(c, peer).catch(() => {});
+      c._emit({ kind: 'resend', peer });
+      return;
+    }
+    const want = c._takeLost(peer);
+    if (await c._rekeyRequest(peer, want)) c._forgetLost(peer, want);
+  }
+
+  async function renewEpochKeys(peer: string, devices: readonly Device[]): Promise<void> {
+    c._ekRotate(true);
+    const capable = devices.filter((device) => c._ekCapable([device]));
+    if (capable.length === 0) return;
+    await c._ekShareTo(peer, capable, { force: true });
+    await c._ekRequest(peer, 'all', true);
+  }
+
+  return {
+    _lost: new Map(),
+    _reestDefer: new Map(),
+    _reest: new Map(),
+
+    _noteLost(peerId, msgId) {
+      const ids = c._lost.get(peerId) ?? new Set();
+      c._lost.set(peerId, ids.add(msgId));
+      const [oldest] = ids;
+      if (ids.size > LOST_MAX && oldest !== undefined) ids.delete(oldest);
+    },
+
+    _takeLost: (peerId) => [...(c._lost.get(peerId) ?? [])].slice(-WANT_MAX),
+
+    _forgetLost(peerId, msgIds) {
+      const ids = c._lost.get(peerId);
+      for (const msgId of msgIds) ids?.delete(msgId);
+      if (ids?.size === 0) c._lost.delete(peerId);
+    },
+
+    _maybeReestablish(peer, deviceId, roomId) {
+      if (roomId || !peer || peer === c.userId) return;
+      // A backlog full of old failures must not set off a storm of handshakes.
+      if (c._caughtUp === false) c._reestDefer.set(c._addr(peer, deviceId), { peer, deviceId });
+      else c._doReestablish(peer, deviceId);
+    },
+
+    _doReestablish(peer, deviceId) {
+      const addr = c._addr(peer, deviceId);
+      const now = Date.now();
+      if (now - (c._reest.get(addr) ?? 0) < REPAIR_EVERY_MS) return;
+      c._reest.set(addr, now);
+      dropSession(c, addr);
+      // The next unreadable envelope tries again.
+      rebuild(peer).catch(() => {});
+    },
+
+    _flushReest() {
+      const waiting = [...c._reestDefer.values()];
+      c._reestDefer.clear();
+      const repaired = new Set<string>();
+      for (const { peer, deviceId } of waiting) {
+        if (repaired.has(peer)) continue;
+        repaired.add(peer);
+        c._doReestablish(peer, deviceId);
+      }
+    },
+
+    async resetPeerSessions(peer) {
+      if (!peer || peer === c.userId) return false;
+      const devices = await c.deviceList(peer, { maxAgeMs: 0 });
+      dropPeerSessions(c, peer, devices);
+      await renewEpochKeys(peer, devices).catch(() => {});
+      await ping(c, peer).catch(() => {});
+      c._emit({ kind: 'resend', peer });
+      return true;
+    },
+  };
+}

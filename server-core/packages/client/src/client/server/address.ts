@@ -1,0 +1,44 @@
+/** Reads the homeserver address that a person typed, and lists where that homeserver may answer. */
+import { HTTPS_ONLY_HOSTS } from '../build.ts';
+
+/** TLS ports, in this order. */
+export const HTTPS_PORTS: readonly number[] = [443, 8443, 2053];
+/** All ports of homeservers for clients: mail ports are rarely blocked. */
+export const CLIENT_PORTS: readonly number[] = [443, 8801, 80, 993, 995, 587, 465, 143, 110, 25];
+
+export interface ServerInput {
+  scheme: 'http' | 'https' | null;
+  host: string;
+  port: number | null;
+}
+
+export function parseServerInput(input: string): ServerInput {
+  const text = input.trim().replace(/\/+$/, '');
+  const [, scheme, rest = ''] = /^(?:(https?):\/\/)?(.*)$/is.exec(text) ?? [];
+  const [, host, port] = /^([^/:]+)(?::(\d+))?/.exec(rest) ?? [];
+  return {
+    scheme: scheme ? (scheme.toLowerCase() === 'https' ? 'https' : 'http') : null,
+    host: host ?? rest,
+    port: port ? Number(port) : null,
+  };
+}
+
+/** Hosts that are never reached over plain HTTP: a man in the middle could offer it to read the token. */
+export function httpsOnlyHost(host: string, domains = HTTPS_ONLY_HOSTS): boolean {
+  const name = host.trim().toLowerCase();
+  return domains.some((domain) => name === domain || name.endsWith(`.${domain}`));
+}
+
+/** Base URLs to try, in order of preference. */
+export function candidateUrls({ scheme, host, port }: ServerInput, domains = HTTPS_ONLY_HOSTS): string[] {
+  const tlsOnly = httpsOnlyHost(host, domains);
+  if (port !== null) {
+    const chosen = scheme ?? (HTTPS_PORTS.includes(port) ? 'https' : 'http');
+    if (tlsOnly && chosen !== 'https') throw new Error(`Для ${host} допустим только https`);
+    return [`${chosen}://${host}:${port}`];
+  }
+  const tls = HTTPS_PORTS.map((tlsPort) => `https://${host}:${tlsPort}`);
+  if (tlsOnly || scheme === 'https') return tls;
+  const plainPorts = CLIENT_PORTS.filter((candidate) => !HTTPS_PORTS.includes(candidate));
+  return [...tls, ...plainPorts.map((plainPort) => `http://${host}:${plainPort}`)];
+}

@@ -1,0 +1,120 @@
+/** The homeserver's configuration document, and the choice of one node of its cluster. */
+import { isRecord, textOr } from '../../util/read.ts';
+import type { NodePing, ServerApi } from '../types/api-server.ts';
+import type { Client } from '../types/client.ts';
+import type { ClusterNode } from '../types/fields.ts';
+import { CONFIG_PATH, probeConfig } from './resolve.ts';
+
+const PING_MS = 2500;
+/** One missed ping may be a passing glitch. */
+const FAILS_TO_MOVE = 2;
+
+const byTime = (a: { ms: number | null }, b: { ms: number | null }): number =>
+  (a.ms ?? Number.MAX_VALUE) - (b.ms ?? Number.MAX_VALUE);
+
+const clusterNodes = (nodes: unknown): ClusterNode[] =>
+  Array.isArray(nodes)
+    ? nodes.filter((node): node is ClusterNode => isRecord(node) && typeof node.host === 'string')
+    : [];
+
+function hostOf(url: string): string {
+  try {
+    return new URL(url).hostname;
+  } catch {
+    return url;
+  }
+}
+
+type Needs = Pick<
+  Client,
+  | 'baseUrl'
+  | 'homeBase'
+  | 'serverChoice'
+  | 'clusterNodes'
+  | '_nodeFails'
+  | 'relayUrl'
+  | 'relayUrls'
+  | '_udpKnown'
+  | '_udpRelay'
+  | '_get'
+  | 'pingOne'
+  | 'selectServer'
+  | 'serverConfig'
+  | '_baseForHost'
+>;
+
+export const cluster = (c: Needs): Omit<ServerApi, 'rebaseIfInsecure'> => ({
+  async serverConfig() {
+    const config = await c._get(CONFIG_PATH);
+    c.relayUrl = textOr(config.relayUrl, '') || null;
+    c.relayUrls = Array.isArray(config.relayUrls) ? config.relayUrls : null;
+    c._udpKnown = 'udp' in config;
+    c._udpRelay = isRecord(config.udp) && config.udp.host ? config.udp : null;
+    c.clusterNodes = clusterNodes(config.clusterNodes);
+    return config;
+  },
+
+  _baseForHost(host) {
+    try {
+      const base = new URL(c.homeBase || c.baseUrl);
+      base.hostname = host;
+      return base.origin;
+    } catch {
+      return `https://${host}`;
+    }
+  },
+
+  selectServer(host) {
+    c.serverChoice = host.trim().toLowerCase();
+    c._nodeFails = 0;
+    c.baseUrl = c.serverChoice ? c._baseForHost(c.serverChoice) : c.homeBase || c.baseUrl;
+    return c.baseUrl;
+  },
+
+  serverChoiceHost: () => c.serverChoice,
+
+  async pingOne(host, timeoutMs = PING_MS) {
+    const start = performance.now();
+    const base = host ? c._baseForHost(host) : c.homeBase || c.baseUrl;
+    return (await probeConfig(base, timeoutMs, 'no-store')) ? Math.round(performance.now() - start) : null;
+  },
+
+  async pingClusterNodes({ timeoutMs = PING_MS } = {}) {
+    const pingNode = async ({ host, cc = '', label }: ClusterNode): Promise<NodePing> => ({
+      host,
+      cc,
+      label: label || (host.split('.')[0] ?? '').toUpperCase(),
+      ms: await c.pingOne(host, timeoutMs),
+    });
+    const [home, nodes] = await Promise.all([
+      c.pingOne('', timeoutMs),
+      Promise.all(c.clusterNodes.map(pingNode)),
+    ]);
+    return {
+      home: { host: hostOf(c.homeBase || c.baseUrl), ms: home },
+      nodes: nodes.sort(byTime),
+      choice: c.serverChoice,
+    };
+  },
+
+  async _failoverIfDown() {
+    const chosen = c.serverChoice;
+    if (!chosen) return false;
+    if ((await c.pingOne(chosen)) !== null) {
+      c._nodeFails = 0;
+      return false;
+    }
+    c._nodeFails += 1;
+    if (c._nodeFails < FAILS_TO_MOVE) return false;
+
+    const others = c.clusterNodes.filter(({ host }) => host && host !== chosen);
+    const pings = await Promise.all(others.map(async ({ host }) => ({ host, ms: await c.pingOne(host) })));
+    // The user may have picked another node meanwhile.
+    if (c.serverChoice !== chosen) return false;
+    const [nearest] = pings.filter(({ ms }) => ms !== null).sort(byTime);
+    c.selectServer(nearest?.host ?? '');
+    // The next connect works without the document; it only brings fresh relay addresses.
+    await c.serverConfig().catch(() => {});
+    return true;
+  },
+});

@@ -1,0 +1,59 @@
+/** Finds the address at which a homeserver answers, and moves old plain-HTTP addresses to TLS. */
+import { HTTPS_ONLY_HOSTS } from '../build.ts';
+import type { ServerApi } from '../types/api-server.ts';
+import type { Client } from '../types/client.ts';
+import { candidateUrls, HTTPS_PORTS, httpsOnlyHost, parseServerInput } from './address.ts';
+
+export const CONFIG_PATH = '/_tarvesk/client/v1/config';
+
+/** Asks without token and uncounted: the address may belong to anybody. */
+export async function probeConfig(url: string, timeoutMs = 3500, cache?: RequestCache): Promise<boolean> {
+  try {
+    const options: RequestInit = { signal: AbortSignal.timeout(timeoutMs) };
+    if (cache) options.cache = cache;
+    const response = await fetch(url + CONFIG_PATH, options);
+    response.body?.cancel().catch(() => {});
+    return response.ok;
+  } catch {
+    return false;
+  }
+}
+
+export async function resolveBaseUrl(
+  input: string,
+  { domains = HTTPS_ONLY_HOSTS, probe = probeConfig } = {},
+): Promise<string> {
+  const server = parseServerInput(input);
+  const candidates = candidateUrls(server, domains);
+  const [first = ''] = candidates;
+  if (candidates.length === 1) return first;
+
+  const answers = await Promise.all(candidates.map((url) => probe(url)));
+  // Order decides, not speed: a homeserver on several ports is always addressed alike.
+  const answering = candidates.find((_, i) => answers[i]);
+  if (answering) return answering;
+  if (!httpsOnlyHost(server.host, domains)) return first;
+  throw new Error(
+    `Сервер ${server.host} недоступен по TLS (порты ${HTTPS_PORTS.join(', ')}). По http к нему не подключаемся.`,
+  );
+}
+
+/** `options` as for `resolveBaseUrl`. */
+export async function rebaseIfInsecure(
+  c: Pick<Client, 'baseUrl' | 'homeBase'>,
+  options: Parameters<typeof resolveBaseUrl>[1] = {},
+): Promise<boolean> {
+  const { scheme, host } = parseServerInput(c.baseUrl);
+  if (scheme !== 'http' || !httpsOnlyHost(host, options.domains)) return false;
+  const secure = await resolveBaseUrl(host, options);
+  if (secure === c.baseUrl) return false;
+  if (c.homeBase === c.baseUrl) c.homeBase = secure;
+  c.baseUrl = secure;
+  return true;
+}
+
+export const secureAddress = (
+  c: Pick<Client, 'baseUrl' | 'homeBase'>,
+): Pick<ServerApi, 'rebaseIfInsecure'> => ({
+  rebaseIfInsecure: () => rebaseIfInsecure(c),
+});

@@ -1,0 +1,29 @@
+/** Making the first identity, saving, adopting, and the diagnostics line. */
+import { createIdentity, publishPreKeys } from '@tarvesk/crypto';
+import type { StateApi } from '../types/api-state.ts';
+import type { Client } from '../types/client.ts';
+import { adoptSessionsFrom } from './adopt.ts';
+import { serializeState } from './codec.ts';
+
+const PREKEYS = 20;
+
+type LifecycleApi = Pick<StateApi, 'init' | 'serializeState' | 'adoptSessionsFrom' | '_log'>;
+
+export const lifecycle = (c: Client): LifecycleApi => ({
+  async init() {
+    c.identity = await createIdentity(c.name, c.userId);
+    c.preKeys = await publishPreKeys(c.identity, PREKEYS);
+    return c;
+  },
+
+  serializeState: () => serializeState(c),
+  adoptSessionsFrom: (state) => adoptSessionsFrom(c, state),
+
+  _log(line) {
+    try {
+      c.onLog?.(line);
+    } catch {
+      // The host's log is no reason to fail an operation.
+    }
+  },
+});

@@ -1,0 +1,57 @@
+/** The channel between own devices: one key that each derives from the account identity, one envelope for all. */
+import { sealJSON } from '@tarvesk/crypto';
+import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
+import type { SyncApi } from '../types/api-sync.ts';
+import type { Client } from '../types/client.ts';
+import type { Envelope } from '../types/envelope.ts';
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'deviceId'
+  | 'identity'
+  | '_selfKeyCache'
+  | '_selfKey'
+  | '_spOf'
+  | '_selfBroadcast'
+  | '_selfSync'
+  | '_post'
+>;
+type ChannelApi = Pick<SyncApi, '_selfKey' | '_spOf' | '_selfBroadcast' | '_selfSync'>;
+
+export const selfChannel = (c: Needs): ChannelApi => ({
+  _selfKey() {
+    if (c._selfKeyCache) return c._selfKeyCache;
+    const secret = c.identity?.identityKey.priv;
+    if (!secret) return null;
+    c._selfKeyCache = sha256(concatBytes(utf8(`tarvesk-self-sync-v1:${c.userId}`), secret));
+    return c._selfKeyCache;
+  },
+
+  _spOf: (peer) => (peer && peer !== c.userId ? { sp: peer } : null),
+
+  async _selfBroadcast(obj, extra) {
+    if (!c.deviceId) return;
+    try {
+      const key = c._selfKey();
+      if (!key) return;
+      const envelope: Envelope = {
+        type: 'message',
+        kind: 'selfsync',
+        msgId: extra?.msgId || obj.msgId || randomHex(8),
+        to: c.userId,
+        from: c.userId,
+        fromDevice: c.deviceId,
+        selfsync: sealJSON(key, obj),
+        ...c._spOf(extra?.sp),
+      };
+      await c._post('/_tarvesk/client/v1/send', envelope);
+    } catch {
+      // The change itself is done; its copies are a courtesy to the other devices and must not fail it.
+    }
+  },
+
+  _selfSync: (peerId, inner) =>
+    c._selfBroadcast({ t: 'sync-sent', to: peerId, inner }, { ...c._spOf(peerId), msgId: inner.msgId }),
+});

@@ -1,0 +1,66 @@
+/** Tells the other own devices what the user changed on this one. */
+import { randomHex } from '@tarvesk/crypto/bytes';
+import { isRecord, type Json, list, numberOr, textOr } from '../../util/read.ts';
+import type { SyncApi } from '../types/api-sync.ts';
+import type { Client } from '../types/client.ts';
+import type { AttachmentInner, Inner, ReplyRef } from '../types/inner.ts';
+import { cleanArchive } from './archive-map.ts';
+
+type Needs = Pick<Client, '_spOf' | '_selfBroadcast' | '_selfSync'>;
+type SettingsApi = Pick<
+  SyncApi,
+  | 'markReadSync'
+  | 'syncCmSeen'
+  | 'syncDraft'
+  | 'setContactAlias'
+  | 'setContactAvatar'
+  | 'setContactRetention'
+  | 'setFavFolders'
+  | 'moveFav'
+  | 'syncArchive'
+  | 'requestArchive'
+  | 'resyncSentCopy'
+>;
+
+/** The message object that the host's own record of a sent message stands for. */
+function innerOf(msg: Json, msgId: string): Inner {
+  if (msg.kind === 'att' && isRecord(msg.att)) return { ...msg.att, t: 'att', msgId } as AttachmentInner;
+  return {
+    t: 'text',
+    body: textOr(msg.text, ''),
+    msgId,
+    ...(isRecord(msg.preview) && { preview: msg.preview }),
+    ...(msg.silent ? { silent: true } : {}),
+    ...(isRecord(msg.reply) && { rt: msg.reply as unknown as ReplyRef }),
+  };
+}
+
+export const ownSettings = (c: Needs): SettingsApi => ({
+  markReadSync: (convId) => c._selfBroadcast({ t: 'sync-read', peer: convId }, c._spOf(convId)),
+  syncCmSeen: (seen) => c._selfBroadcast({ t: 'cmseen', seen: seen ?? {}, at: Date.now() }),
+  syncDraft: (peer, text, roomId = null) =>
+    c._selfBroadcast(
+      { t: 'draft', peer, roomId: roomId || null, text: text ? String(text) : '', at: Date.now() },
+      roomId ? null : c._spOf(peer),
+    ),
+  setContactAlias: (peer, name) => c._selfBroadcast({ t: 'alias', peer, name: name || '' }, c._spOf(peer)),
+  setContactAvatar: (peer, uri) => c._selfBroadcast({ t: 'avatar', peer, uri: uri || null }, c._spOf(peer)),
+  setContactRetention: (peer, ttl) =>
+    c._selfBroadcast({ t: 'retention', peer, ttl: ttl || '' }, c._spOf(peer)),
+  setFavFolders: (folders) => c._selfBroadcast({ t: 'fav-folders', folders: list(folders) }),
+  // An id of its own for the envelope: the homeserver drops a second row with the id of the moved message.
+  moveFav: (msgId, folderId) =>
+    c._selfBroadcast({ t: 'fav-move', msgId, folderId: folderId || null }, { msgId: randomHex(8) }),
+  syncArchive: (map, at) =>
+    c._selfBroadcast({ t: 'archive', map: cleanArchive(map), at: numberOr(at, Date.now()) }),
+  requestArchive: () => c._selfBroadcast({ t: 'archive-req', at: Date.now() }),
+
+  async resyncSentCopy(threadId, msg, isRoom = false) {
+    const msgId = msg?.id ? String(msg.id) : '';
+    if (!msg || !msgId) return false;
+    const inner = innerOf(msg, msgId);
+    if (isRoom) await c._selfBroadcast({ t: 'sync-sent', roomId: threadId, inner }, { msgId });
+    else await c._selfSync(threadId, inner);
+    return true;
+  },
+});

@@ -1,0 +1,61 @@
+/** Short-lived signals between connected own devices: which chat is on screen where. */
+import { openJSON, sealJSON } from '@tarvesk/crypto';
+import { isRecord, type Json, numberOr, textOr } from '../../util/read.ts';
+import { statusOf } from '../net/request-error.ts';
+import type { SyncApi } from '../types/api-sync.ts';
+import type { Client } from '../types/client.ts';
+
+type Needs = Pick<
+  Client,
+  'deviceId' | '_selfKey' | '_signalsOff' | '_focus' | 'selfSignal' | '_emit' | '_post'
+>;
+type SignalsApi = Pick<
+  SyncApi,
+  '_focus' | 'selfSignal' | 'chatFocus' | '_onSelfSignal' | 'chatOpenElsewhere'
+>;
+
+function open(key: Uint8Array, data: string): Json | null {
+  try {
+    const signal = openJSON(key, data);
+    return isRecord(signal) ? signal : null;
+  } catch {
+    return null;
+  }
+}
+
+export const selfSignals = (c: Needs): SignalsApi => ({
+  _focus: new Map(),
+
+  async selfSignal(obj) {
+    if (!c.deviceId || c._signalsOff) return false;
+    const key = c._selfKey();
+    if (!key) return false;
+    try {
+      const data = sealJSON(key, { ...obj, dev: c.deviceId, at: Date.now() });
+      await c._post('/_tarvesk/client/v1/self/signal', { device: c.deviceId, data });
+      return true;
+    } catch (error) {
+      // An older homeserver, which will not learn it during this run.
+      if (statusOf(error) === 404) c._signalsOff = true;
+      return false;
+    }
+  },
+
+  chatFocus: (peer, ttlMs = 120_000) =>
+    c.selfSignal({ t: 'chat-focus', peer: peer || null, until: peer ? Date.now() + ttlMs : 0 }),
+
+  _onSelfSignal({ data }) {
+    const key = c._selfKey();
+    const signal = key && typeof data === 'string' ? open(key, data) : null;
+    if (!signal || signal.dev === c.deviceId || signal.t !== 'chat-focus') return;
+
+    const dev = textOr(signal.dev, '');
+    const peer = textOr(signal.peer, '') || null;
+    const until = numberOr(signal.until, 0);
+    for (const [chat, focus] of c._focus) if (focus.dev === dev) c._focus.delete(chat);
+    if (peer && until > Date.now()) c._focus.set(peer, { dev, until });
+    c._emit({ kind: 'chat-focus', peer, until, device: dev || null });
+  },
+
+  chatOpenElsewhere: (peer) => (c._focus.get(peer)?.until ?? 0) > Date.now(),
+});

@@ -1,0 +1,93 @@
+/** The account's settings object on the homeserver, and a replay of everything own devices have shared. */
+import { isRecord } from '../../util/read.ts';
+import { nextTurn } from '../../util/timers.ts';
+import { feedRows } from '../feed-rows.ts';
+import type { SyncApi } from '../types/api-sync.ts';
+import type { Client } from '../types/client.ts';
+import type { FeedRow } from '../types/envelope.ts';
+
+const PATH = '/_tarvesk/client/v1/self/settings';
+const PAGE_ROWS = 500;
+const ROWS_PER_TURN = 25;
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'deviceId'
+  | '_settingsResynced'
+  | '_readSelfSettings'
+  | '_ekBackupBlob'
+  | '_ekMergeBackup'
+  | '_ekMergeBackup'
+  | '_ackMode'
+  | '_decodeEnvelope'
+  | '_onEvent'
+  | '_get'
+  | '_post'
+>;
+type StoredApi = Pick<
+  SyncApi,
+  'getSelfSettings' | '_readSelfSettings' | 'putSelfSettings' | '_resyncSelfSettings'
+>;
+
+export function storedSettings(c: Needs): StoredApi {
+  /** `ack=1` leaves the device's queues alone: what waits there is not for this replay. */
+  function inboxPath(since: number): string {
+    const device = c.deviceId && c._ackMode() ? `&device=${encodeURIComponent(c.deviceId)}` : '';
+    return `/_tarvesk/client/v1/inbox?since=${since}&self=1&ack=1&limit=${PAGE_ROWS}${device}`;
+  }
+
+  async function* ownRows(): AsyncGenerator<FeedRow> {
+    for (let since = 0, more = true; more; ) {
+      const { messages, hasMore } = await c._get(inboxPath(since));
+      const rows = feedRows(messages);
+      for (const row of rows) if (row.envelope.selfsync && row.envelope.from === c.userId) yield row;
+      const last = rows.at(-1)?.seq ?? 0;
+      more = Boolean(hasMore) && last > since;
+      since = last;
+    }
+  }
+
+  return {
+    async getSelfSettings() {
+      try {
+        return await c._readSelfSettings();
+      } catch {
+        return null;
+      }
+    },
+
+    async _readSelfSettings() {
+      const { settings } = await c._get(PATH);
+      return isRecord(settings) ? settings : null;
+    },
+
+    async putSelfSettings(settings) {
+      try {
+        // The write replaces the whole object, and the backup in it may be the only copy of older keys.
+        const stored = await c._readSelfSettings();
+        c._ekMergeBackup(stored);
+        const ekBackup = c._ekBackupBlob() ?? stored?.ekBackup ?? settings?.ekBackup;
+        await c._post(PATH, { settings: { ...settings, ...(ekBackup ? { ekBackup } : {}) } });
+        return true;
+      } catch {
+        return false;
+      }
+    },
+
+    async _resyncSelfSettings() {
+      if (c._settingsResynced) return;
+      c._settingsResynced = true;
+      let rows = 0;
+      try {
+        for await (const { envelope } of ownRows()) {
+          const event = c._decodeEnvelope(envelope, true);
+          if (!event.error && !event._ignore) c._onEvent?.(event);
+          if (++rows % ROWS_PER_TURN === 0) await nextTurn();
+        }
+      } catch {
+        // The live feed brings newer changes in any case.
+      }
+    },
+  };
+}

@@ -1,0 +1,107 @@
+/** From the decoder to the host's storage, and only then back to the homeserver as an acknowledgement. */
+import type { Json } from '../../util/read.ts';
+import type { Timer } from '../../util/timers.ts';
+import type { FeedRow, ReceivedEnvelope } from './envelope.ts';
+import type { ClientEvent, EventOf, QueueKind } from './events.ts';
+
+export interface Undecrypted {
+  env: ReceivedEnvelope;
+  extra: { kind: 'edit' } | null;
+  at: number;
+  srvAt: number | null;
+  tries: number;
+  catchup: boolean;
+  /** Feed position, 0 for items without one. */
+  seq: number;
+  /** The queue item that this envelope came with: not acknowledged while it waits here. */
+  queue?: [QueueKind, number];
+  lastSig: string;
+}
+
+export interface DeferredSignal {
+  kind: 'hs' | 'rekey';
+  from: string;
+  fromDevice: string | null;
+  want: Set<string>;
+}
+
+export interface Tracked {
+  seq?: number;
+  qkind?: QueueKind | null;
+  qid?: number;
+  /** What the host's callback returned. */
+  p?: unknown;
+  /** Called once the host has stored what belongs to this item. */
+  stored?: () => unknown;
+}
+
+export interface RowOptions {
+  /** Stored history: own sent copies count. */
+  history?: boolean;
+  /** False while rows before this one may still be missing. */
+  inOrder?: boolean;
+}
+
+export interface DeliveryApi {
+  _commitAgain?: boolean;
+  /** The commit that runs now. */
+  _commitRun?: Promise<boolean> | null;
+  _psStuck?: number;
+  _ackSentSig?: string;
+  _noAck?: boolean;
+  /** Unset before the first connection. */
+  _caughtUp?: boolean;
+  _catchupStart?: number;
+  _catchupT?: Timer | null;
+  _svcDefer: Map<string, DeferredSignal>;
+  _svcT?: Timer | null;
+  _purgeDropN?: number;
+  _undec: Map<string, Undecrypted>;
+  _undecT?: Timer | null;
+  _moreInbox?: boolean;
+  _draining?: boolean;
+  /** Highest queue id among the edits taken so far: spent keys would not open a repeat of one. */
+  _editTaken: number;
+
+  /** The only way to the host's callback. */
+  _emit(event: ClientEvent | null): unknown;
+  /** The merge point of the live link and the inbox; may return `PARKED`. */
+  _ingest(item: ClientEvent | null): unknown;
+  /** Decodes, marks as seen, hands on and registers one feed row, all in one turn: a commit never splits them. */
+  _takeRow(row: FeedRow, options?: RowOptions): ClientEvent;
+  /** An edited message, from the live link or the inbox. */
+  _takeEdit(envelope: ReceivedEnvelope, qid: number): void;
+  _track(item: Tracked): void;
+  _trackQ(kind: QueueKind, frame: Json, p: unknown): void;
+  commit(options?: { force?: boolean }): Promise<boolean>;
+  _scheduleCommit(ms?: number): void;
+  _ackCeiling(seq: number): number;
+  _sendAck(): void;
+  _ackMode(): boolean;
+  _sinceForConnect(): number;
+  _markConnecting(): void;
+  _bumpCatchup(): void;
+  _endCatchup(): void;
+  _deferSvc(signal: ClientEvent): void;
+  _scheduleSvcFlush(ms: number): void;
+  _flushSvc(): void;
+  _dlvEvent(rec: Json): EventOf<'delivery-status'>;
+  _legacyEvent(rec: Json): EventOf<'legacy'>;
+  _loginEvent(rec: Json): EventOf<'oauth-login'> | EventOf<'oauth-site'>;
+
+  _bufferUndecrypt(
+    msgId: string,
+    env: ReceivedEnvelope,
+    extra: { kind: 'edit' } | null,
+    seq?: number,
+    at?: number | null,
+    queue?: [QueueKind, number],
+  ): void;
+  _retryUndecrypt(): void;
+  _clearUndecrypt(msgId: string, from?: string | null): void;
+  _sessSig(env: ReceivedEnvelope): string;
+
+  /** One page of the inbox, decoded but not emitted. */
+  receive(): Promise<ClientEvent[]>;
+  _drainOnce(): Promise<void>;
+}

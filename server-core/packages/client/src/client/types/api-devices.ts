@@ -1,0 +1,55 @@
+/** Device bundles, the signed device list and pinned keys. */
+import type { Json } from '../../util/read.ts';
+import type { EventOf } from './events.ts';
+import type { DeviceBundle, PublicBundle } from './keys.ts';
+import type { DeviceManifest } from './state.ts';
+
+export interface Device {
+  deviceId: string;
+  bundle: DeviceBundle;
+}
+
+/** A device with the fingerprint of its bundle's root key. */
+export type RootedDevice = Device & { fp: string };
+
+export interface OwnDevice {
+  deviceId: string;
+  name: string;
+  addedAt: number;
+  updatedAt: number;
+  current: boolean;
+  info?: Json;
+}
+
+export type KeyEvent = Omit<EventOf<'key-changed'>, 'at'> | Omit<EventOf<'key-unverified'>, 'at'>;
+
+export interface DevicesApi {
+  _devCache: Map<string, { devs: Device[]; at: number }>;
+  /** Each user and new fingerprint is reported once. */
+  _keySeen: Set<string>;
+  /** Key events from before the host set its event sink. */
+  _keyWaiting: KeyEvent[];
+
+  publishDevice(): Promise<DeviceBundle | null>;
+  _reannounceDevice(): void;
+  ensureDeviceListed(): Promise<boolean>;
+  publishDeviceManifest(): Promise<DeviceManifest | null>;
+  _manifestStale(reply: Json | null | undefined): boolean;
+  /** The allowed device ids, or null for no filter. */
+  _devManifestOk(userId: string, manifest: unknown, rootPgp: string | null): Promise<string[] | null>;
+  /** Verified devices only; never raises. */
+  deviceList(userId: string, options?: { maxAgeMs?: number }): Promise<Device[]>;
+  myDevices(): Promise<OwnDevice[]>;
+  revokeDevice(deviceId: string): Promise<Json>;
+  /** The account's bundle after the pin check, which raises when a verified contact's key has changed. */
+  fetchBundle(peerId: string): Promise<PublicBundle>;
+  _maybeRefreshDev(userId: string, deviceId: string): void;
+
+  _pinOk(userId: string, pgpPublicKey: string, deviceId: string | null): boolean;
+  _filterByRoot(userId: string, devices: RootedDevice[]): RootedDevice[];
+  _checkHandshakeSender(from: string, fromDevice: string | null, identityKey: string): Promise<void>;
+  _keyEvent(event: KeyEvent): void;
+  /** Hands waiting key events to the host; `_reannounceDevice` does it at every connect. */
+  _flushKeyEvents(): void;
+  acceptKeyChange(userId: string): Promise<string>;
+}

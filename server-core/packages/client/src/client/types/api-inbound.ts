@@ -1,0 +1,21 @@
+/** The one decoder of everything that arrives. */
+import type { Json } from '../../util/read.ts';
+import type { ReceivedEnvelope } from './envelope.ts';
+import type { ClientEvent } from './events.ts';
+
+export interface DecodeOptions {
+  /** Stored history, not the live stream: own sent copies are kept. */
+  history?: boolean;
+  /** No side effects: no key requests, no session changes. */
+  quiet?: boolean;
+}
+
+export interface InboundApi {
+  /** Synchronous; never raises. Network work starts in the background and never changes the result. */
+  _decodeEnvelope(
+    env: ReceivedEnvelope,
+    noReestablish?: boolean,
+    options?: DecodeOptions | null,
+  ): ClientEvent;
+  _objToEvent(obj: Json, env: { from: string; roomId?: string | null; msgId?: string | null }): ClientEvent;
+}

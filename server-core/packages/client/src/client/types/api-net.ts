@@ -1,0 +1,29 @@
+/** Requests to the own homeserver. */
+
+import type { TrafficCat } from '../../traffic/meter.ts';
+import type { CountingFetch } from '../../traffic/metered-fetch.ts';
+import type { Json } from '../../util/read.ts';
+
+export interface NetApi {
+  /** Smoothed round-trip time, ms. */
+  _rtt?: number;
+  /** Time-out base, ms; unset counts as 10 s. */
+  _rto?: number;
+  /** Homeserver's clock minus the device's, ms. */
+  _srvSkewMs?: number;
+  _authLost?: boolean;
+
+  /** `auth` false sends no token, and a 401 is then no lost session. Raises `RequestError`. */
+  _post(path: string, payload: object, auth?: boolean, cat?: TrafficCat): Promise<Json>;
+  _get(path: string, cat?: TrafficCat): Promise<Json>;
+  _headers(): Record<string, string>;
+  _fx(cat?: TrafficCat): CountingFetch;
+  _timedFetch(fx: CountingFetch, url: string, options: RequestInit, bytes?: number): Promise<Response>;
+  _reqTimeoutMs(bytes?: number): number;
+  _checkAuthLost(status: number, reply: Json): void;
+  _noteSrvDate(response: Response): void;
+  _noteRtt(ms: number): void;
+  /** Now by the homeserver's clock. */
+  nowMs(): number;
+  clockSkewMs(): number;
+}

@@ -1,0 +1,90 @@
+/** The live link: socket, polls, heartbeat, reconnect and frames. */
+import type { Timer } from '../../util/timers.ts';
+import type { QueueKind } from './events.ts';
+import type { EventSink } from './host.ts';
+
+/** One interface over the library client and the platform's plain socket. */
+export interface LiveSocket {
+  readonly open: boolean;
+  /** False on plain sockets: no protocol-level ping. */
+  readonly pings: boolean;
+  send(text: string): void;
+  ping(): void;
+  /** Ends the connection; the down handler runs. */
+  terminate(): void;
+  /** Ends it without any further callback. */
+  discard(): void;
+}
+
+export interface SocketHandlers {
+  open(): void;
+  message(data: string | Uint8Array): void;
+  pong(): void;
+  down(): void;
+}
+
+export type OpenSocket = (url: string, handlers: SocketHandlers) => LiveSocket;
+
+export interface ServerInfo {
+  ok: boolean;
+  error: string | null;
+  ping: number;
+  online: boolean;
+  since: number;
+  baseUrl: string;
+  domain: string;
+  version: unknown;
+  registrationEnabled: boolean;
+  requiresInvite: boolean;
+  historyRetention: unknown;
+  relayUrl: unknown;
+}
+
+export interface RealtimeApi {
+  _onEvent?: EventSink;
+  _rtStop?: boolean;
+  /** Counts connects, so that one that was overtaken or stopped while it waited gives up. */
+  _connGen: number;
+  ws: LiveSocket | null;
+  _alive?: boolean;
+  _hb?: Timer | null;
+  _hbPongSeen?: boolean;
+  _online?: boolean;
+  _onlineSince?: number;
+  _safety?: Timer | null;
+  _poll?: Timer | null;
+  _reconnectT?: Timer | null;
+  _gkHealT?: Timer | null;
+  /** Message and edit frames counted during catch-up. */
+  _cuN: number;
+  /** Frames after the cursor may be missing: only a drain moves it. */
+  _cursorFrozen: boolean;
+  /** Counts what was left to the inbox: a drain that began before the last of it does not release the cursor. */
+  _missed: number;
+  /** Live items of each queue on this connection; infinite once the inbox has brought the whole queue. */
+  _queueRead: Map<QueueKind, number>;
+  _purgesLoaded?: boolean;
+  _freshDone?: boolean;
+
+  connectRealtime(onEvent: EventSink): Promise<LiveSocket | undefined>;
+  disconnectRealtime(): void;
+  connState(): { online: boolean; since: number };
+  serverInfo(): Promise<ServerInfo>;
+  pokeConnection(): void;
+  forceReconnect(): void;
+  _freshLoginInit(): Promise<void>;
+  _scheduleReconnect(): void;
+  _dropWs(): void;
+  _startHeartbeat(): void;
+  _stopHeartbeat(): void;
+  _dropDead(): void;
+  _setOnline(on: boolean): void;
+  _startSafetyPoll(): void;
+  _startPolling(onEvent?: EventSink): void;
+  _stopFastPoll(): void;
+  _kickDrain(): void;
+  /** Freezes the cursor and has the inbox bring what the live link did not. */
+  _leaveToInbox(): void;
+  /** Takes one raw frame; never raises. */
+  _handleFrame(raw: string | Uint8Array): void;
+}

@@ -1,0 +1,27 @@
+/** Repair of broken sessions and signed rekey signals. */
+import type { Device } from './api-devices.ts';
+import type { ReceivedEnvelope } from './envelope.ts';
+
+export interface RepairApi {
+  _lost: Map<string, Set<string>>;
+  _reestDefer: Map<string, { peer: string; deviceId: string | null }>;
+  _reest: Map<string, number>;
+  _rkSeen: Map<string, { ts: number; sig: string | null; at: number }>;
+  _rkLast: Map<string, number>;
+  _rkAt: Map<string, number>;
+  _rkWant: Map<string, Set<string>>;
+
+  _noteLost(peerId: string, msgId: string): void;
+  /** The newest 200, still kept: `_forgetLost` them once the peer has been asked. */
+  _takeLost(peerId: string): string[];
+  _forgetLost(peerId: string, msgIds: readonly string[]): void;
+  _maybeReestablish(peerId: string | null, deviceId: string | null, roomId: string | null): void;
+  _doReestablish(peerId: string, deviceId: string | null): void;
+  _flushReest(): void;
+  resetPeerSessions(peerId: string): Promise<boolean>;
+  /** True when at least one signal was accepted. */
+  _rekeyRequest(peerId: string, want?: readonly string[]): Promise<boolean>;
+  _rkNote(env: ReceivedEnvelope): void;
+  _rekeyAuthOk(peerId: string, devices: readonly Device[]): Promise<boolean>;
+  _onRekeyRequest(peerId: string, want?: readonly string[]): Promise<void>;
+}

@@ -1,0 +1,30 @@
+/** The address in use and the nodes of a homeserver cluster. */
+import type { Json } from '../../util/read.ts';
+
+export interface NodePing {
+  host: string;
+  cc: string;
+  label: string;
+  ms: number | null;
+}
+
+export interface ServerApi {
+  relayUrls?: unknown[] | null;
+  /** The homeserver knows UDP relays. */
+  _udpKnown?: boolean;
+  _udpRelay?: Json | null;
+
+  rebaseIfInsecure(): Promise<boolean>;
+  serverConfig(): Promise<Json>;
+  /** The empty host is the home address. Null: no answer. */
+  pingOne(host: string, timeoutMs?: number): Promise<number | null>;
+  pingClusterNodes(options?: { timeoutMs?: number }): Promise<{
+    home: { host: string; ms: number | null };
+    nodes: NodePing[];
+    choice: string;
+  }>;
+  selectServer(host: string): string;
+  serverChoiceHost(): string;
+  _baseForHost(host: string): string;
+  _failoverIfDown(): Promise<boolean>;
+}

@@ -1,0 +1,22 @@
+/** The saved state and the two tiers of seen envelopes. */
+import type { Client } from './client.ts';
+import type { Envelope } from './envelope.ts';
+import type { ClientState } from './state.ts';
+
+export interface StateApi {
+  /** Makes the identity of a new account or device, with 20 prekeys. */
+  init(): Promise<Client>;
+  /** Valid once an identity exists. The result holds every secret of the account. */
+  serializeState(): ClientState;
+  /** Takes sessions, keys and positions of an older state of the same account; false when it is another's. */
+  adoptSessionsFrom(state: ClientState | null | undefined): boolean;
+  _seenKey(envelope: SeenFields): string | null;
+  _isSeen(envelope: SeenFields): boolean;
+  /** In memory only; the pending commit batch makes it durable. */
+  _markSeen(envelope: SeenFields): void;
+  _promoteSeen(keys: readonly string[]): void;
+  /** One diagnostics line for the host. Never a secret, an address of the socket or a state. */
+  _log(line: string): void;
+}
+
+export type SeenFields = Pick<Envelope, 'msgId' | 'from' | 'fromDevice' | 'toDevice'>;

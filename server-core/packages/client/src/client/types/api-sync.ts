@@ -1,0 +1,55 @@
+/** What own devices share under the account's self key. */
+import type { Json } from '../../util/read.ts';
+import type { ReceivedEnvelope } from './envelope.ts';
+import type { ClientEvent } from './events.ts';
+import type { Inner } from './inner.ts';
+import type { SelfObject } from './self-object.ts';
+
+export interface SelfEnvelopeExtra {
+  msgId?: string | null;
+  sp?: string | null;
+}
+
+export interface SyncApi {
+  /** Cached; `_importSecret` clears it together with the identity. */
+  _selfKeyCache?: Uint8Array | null;
+  _focus: Map<string, { dev: string; until: number }>;
+  _receiptFan: Set<string>;
+  _signalsOff?: boolean;
+  _settingsResynced?: boolean;
+
+  _selfKey(): Uint8Array | null;
+  _spOf(peer: string | null | undefined): { sp: string } | null;
+  /** Never fails and is never retried. */
+  _selfBroadcast(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Promise<void>;
+  _selfSync(peerId: string, inner: Inner): Promise<void>;
+  markReadSync(convId: string): Promise<void>;
+  syncCmSeen(seen: object): Promise<void>;
+  syncDraft(peer: string, text: string, roomId?: string | null): Promise<void>;
+  setContactAlias(peer: string, name: string): Promise<void>;
+  setContactAvatar(peer: string, uri: unknown): Promise<void>;
+  setContactRetention(peer: string, ttl: string): Promise<void>;
+  setFavFolders(folders: unknown[]): Promise<void>;
+  moveFav(msgId: string, folderId: string | null): Promise<void>;
+  syncArchive(map: unknown, at?: number): Promise<void>;
+  requestArchive(): Promise<void>;
+  selfSignal(obj: Json): Promise<boolean>;
+  chatFocus(peer: string | null, ttlMs?: number): Promise<boolean>;
+  _onSelfSignal(frame: Json): void;
+  chatOpenElsewhere(peer: string): boolean;
+  resyncSentCopy(threadId: string, msg: Json | null | undefined, isRoom?: boolean): Promise<boolean>;
+  _fanoutReceipt(
+    peer: string | null | undefined,
+    msgIds: unknown,
+    status: unknown,
+    at?: number | null,
+  ): Promise<void>;
+  /** Null: none stored, or any failure. Writers that must not lose fields use `_readSelfSettings`. */
+  getSelfSettings(): Promise<Json | null>;
+  /** Like `getSelfSettings`, but a failed read raises; null means that none are stored. */
+  _readSelfSettings(): Promise<Json | null>;
+  putSelfSettings(settings: Json | null): Promise<boolean>;
+  _resyncSelfSettings(): Promise<void>;
+  /** Turns an opened own-device object into an event and applies its key material. */
+  _decodeSelfObj(obj: Json, env: ReceivedEnvelope): ClientEvent;
+}

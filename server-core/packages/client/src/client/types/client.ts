@@ -1,0 +1,37 @@
+/** The one client object: its fields and the members of every feature folder. Types only. */
+import type { AccountApi } from './api-account.ts';
+import type { ChatsApi } from './api-chats.ts';
+import type { DeliveryApi } from './api-delivery.ts';
+import type { DevicesApi } from './api-devices.ts';
+import type { EpochApi } from './api-epoch.ts';
+import type { InboundApi } from './api-inbound.ts';
+import type { MessagesApi } from './api-messages.ts';
+import type { NeighbourApi } from './api-neighbours.ts';
+import type { NetApi } from './api-net.ts';
+import type { RealtimeApi } from './api-realtime.ts';
+import type { RepairApi } from './api-repair.ts';
+import type { ServerApi } from './api-server.ts';
+import type { StateApi } from './api-state.ts';
+import type { SyncApi } from './api-sync.ts';
+import type { ClientFields, ClientGetters } from './fields.ts';
+
+export interface Client
+  extends ClientFields,
+    ClientGetters,
+    StateApi,
+    NetApi,
+    ServerApi,
+    AccountApi,
+    DevicesApi,
+    EpochApi,
+    SyncApi,
+    MessagesApi,
+    ChatsApi,
+    InboundApi,
+    RepairApi,
+    DeliveryApi,
+    RealtimeApi,
+    NeighbourApi {}
+
+/** Gets the client, returns its own members. Reaches other features through the client at call time only. */
+export type Feature = (client: Client) => Partial<Client>;

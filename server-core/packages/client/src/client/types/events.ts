@@ -1,0 +1,229 @@
+/** The one record by which the library tells its host what happened: a union by `kind`. */
+import type { Json } from '../../util/read.ts';
+import type { ReceivedEnvelope } from './envelope.ts';
+import type { AttachmentRecord } from './inner.ts';
+import type { ArchiveMap } from './self-object.ts';
+
+/** Names of the homeserver's per-device queues. */
+export type QueueKind =
+  'receipt' | 'deletion' | 'convpurge' | 'edit' | 'invite' | 'keyReq' | 'dlv' | 'legacy' | 'login';
+
+/** Members that any event may carry. */
+export interface EventCommon {
+  from?: string | null;
+  roomId?: string | null;
+  msgId?: string | null;
+  /** Position in the account's feed. */
+  seq?: number;
+  /** Server time of the stored row, ms. */
+  at?: number | null;
+  /** The sender's send time by the homeserver's clock. */
+  sts?: number | null;
+  error?: string;
+  /** Arrived during catch-up: the host stays quiet for it. */
+  _catchup?: boolean;
+  /** From one of the user's own devices. */
+  _self?: boolean;
+  _selfReceipt?: boolean;
+  _coalesced?: boolean;
+}
+
+/** Members that never reach the host's callback. */
+export interface EventMarkers {
+  _ignore?: boolean;
+  _env?: ReceivedEnvelope;
+  _q?: [QueueKind, number];
+  /** The epoch key or the sender's device key is merely missing. */
+  _ek?: boolean;
+  /** No key will open this. */
+  _ekBad?: boolean;
+}
+
+interface Forwarded {
+  fwdFrom?: string;
+  fwdChat?: string | null;
+}
+
+interface TextFields extends Forwarded {
+  text: string;
+  preview?: unknown;
+  editedAt?: number | null;
+  silent?: boolean;
+  reply?: unknown;
+  mentions?: string[] | null;
+  tl?: { u: number; c: number } | null;
+  /** On posts of channels and shared-key groups. */
+  rseq?: number;
+  sec?: string;
+  gk?: boolean;
+}
+
+export interface GiftView {
+  emoji: unknown;
+  name: unknown;
+  price: unknown;
+  msg: string;
+  anon: boolean;
+  nameEn?: string;
+  anim?: { h: string; t: string };
+}
+
+export interface KeyChange {
+  userId: string;
+  deviceId?: string | null;
+  oldFp?: string;
+  newFp: string;
+  verified?: boolean;
+  blocked?: boolean;
+  self?: boolean;
+  extraDevice?: boolean;
+}
+
+type None = {};
+
+interface EventFields {
+  // Decoded messages
+  text: TextFields;
+  'tl-open': { ref: string | null; text: string; preview?: unknown };
+  attachment: { attachment: AttachmentRecord; silent?: boolean; reply?: unknown } & Forwarded;
+  'media-refused': { mk: 'voice' | 'video' | 'photo' | 'file'; filename: string | null };
+  gift: { gift: GiftView };
+  sys: { sys: string; ttl: string; by: string | null };
+  call: { call: Json };
+  reaction: { target: string | null; emoji: string | null; on: boolean; paid: number };
+  pin: {
+    peer: string | null;
+    target: string | null;
+    on: boolean;
+    by: string;
+    author: string | null;
+    self?: boolean;
+  };
+  hs: { want: string[]; fromDevice?: string | null };
+  unknown: { data: unknown };
+
+  // Own devices
+  'sync-sent': { peer: string | null; inner: Json | null; sched: boolean };
+  'sync-read': { peer: string | null };
+  'sync-edit': { peer: string | null; inner: Json | null };
+  'call-taken': { peer: string | null; callId: string | null; how: 'answer' | 'decline' };
+  alias: { peer: string | null; name: string };
+  avatar: { peer: string | null; uri: unknown };
+  retention: { peer: string | null; ttl: string };
+  draft: { peer: string | null; text: string };
+  'fav-folders': { folders: unknown[] };
+  'fav-move': { folderId: string | null };
+  'chat-bg': { scope: string; bg: unknown };
+  cmseen: { seen: object };
+  archive: { map: ArchiveMap; snapAt: number };
+  'archive-req': None;
+  'gk-key': { sec?: string };
+  'gk-lock': { data: unknown };
+  'app-lock': { data: unknown };
+  'self-unknown': { data: unknown };
+
+  // Internal: always with `_ignore`
+  'foreign-self': None;
+  'selfsync-fail': None;
+  'self-echo': None;
+  'history-skip': None;
+  'ek-mine': None;
+  'ek-peer': None;
+  'ek-request': None;
+  'ek-share': None;
+  'gk-keyreq': None;
+  'gk-del': None;
+  'gk-hidden': None;
+  'gk-other': None;
+  dup: { _seq?: number };
+
+  // Session repair
+  rekey: { fromDevice: string | null; want: string[] };
+  resend: { peer: string; msgIds?: string[] };
+  'rekey-rejected': { peer: string };
+
+  // Feed
+  receipt: { msgIds: string[]; status: string; dev?: string };
+  delete: None;
+  'conv-purge': {
+    peer: string | null;
+    msgIds: string[];
+    mediaIds: string[];
+    self: boolean;
+    fromMark?: boolean;
+  };
+  edit: Partial<TextFields>;
+  invited: { room: Json };
+  'delivery-status': {
+    peer: string | null;
+    msgIds: string[];
+    state: 'gone' | 'stale' | 'expired';
+    code: string | null;
+  };
+  legacy: {
+    ev: string;
+    owner: unknown;
+    duty: unknown;
+    daysLeft: unknown;
+    waitUntil: unknown;
+    trustee: unknown;
+    adminHeir: unknown;
+    adminNote: unknown;
+    why: unknown;
+  };
+  'oauth-login': {
+    provider: string | null;
+    reqId: string | null;
+    client: Json;
+    scopes: unknown[];
+    options: unknown[];
+    expiresAt: number;
+    qr: boolean;
+  };
+  'oauth-site': { event: string | null; client_id: string | null; name: string; domain: string };
+  ready: None;
+  tovels: { amount?: unknown; note?: unknown };
+  account: {
+    event: string;
+    deviceId: string | null;
+    name: string;
+    deleteAt?: number | null;
+    info?: Json;
+  };
+  'session-revoked': { reason?: 'account-deleted' | 'account-legacy' | 'device-revoked' };
+  'peer-gone': { userId: string; state: string };
+
+  // Rooms
+  comment: { ckind: string; thread: string; cid?: unknown; count?: number } & Partial<TextFields>;
+  'comment-edit': { ckind: string; thread: string; cid?: unknown; count?: number } & Partial<TextFields>;
+  'comment-del': { thread: string; count?: number; cid?: unknown; del?: boolean };
+  'channel-reaction': { counts: unknown; paid: unknown };
+  role: { role: unknown };
+  owner: None;
+  kicked: None;
+  'room-pruned': { upTo: number; before: number; msgIds: string[] | null };
+  'room-settings': { room: unknown };
+  'group-lock-req': { appPw: boolean };
+  'group-lock-reset': { by: string | null };
+
+  // Noticed on this device
+  conn: { online: boolean; since: number };
+  'chat-focus': { peer: string | null; until: number; device: string | null };
+  'retention-state': { peer: string; ttl: string; owner: string | null };
+  'key-changed': KeyChange;
+  'key-unverified': KeyChange;
+  'bank-conflict': { userId: string };
+}
+
+export type EventKind = keyof EventFields;
+
+export type EventOf<K extends EventKind> = { kind: K } & EventFields[K] & EventCommon & EventMarkers;
+
+/** An envelope or post that could not be read. */
+export type ErrorEvent = { kind?: undefined; error: string } & EventCommon & EventMarkers;
+
+/** Stands for every tag that this version does not know: a plain `string` would undo the narrowing by `kind`. */
+export type OtherKind = '(any other tag)';
+export type OtherEvent = { kind: OtherKind; data: unknown } & EventCommon & EventMarkers;
+
+export type ClientEvent = { [K in EventKind]: EventOf<K> }[EventKind] | ErrorEvent | OtherEvent;

@@ -1,0 +1,28 @@
+/** What a host gives the client: options and hooks. */
+import type { ClientEvent } from './events.ts';
+
+export interface ClientOptions {
+  name: string;
+  userId: string;
+  /** Scheme, host and port of the homeserver, without a path. */
+  baseUrl: string;
+  /** Base address of the network's wallet service. */
+  bankBase?: string;
+  /** Absent: single-device mode, without device bundle, own-device sync and acknowledgements. */
+  deviceId?: string;
+}
+
+/** The only way to storage. Nothing is acknowledged to the homeserver before both phases are done. */
+export type PersistHook = { saveMessages(): unknown; saveState(): unknown } | (() => unknown);
+
+/** May return a promise that settles once the host has applied the event. */
+export type EventSink = (event: ClientEvent) => unknown;
+
+export interface DeviceInfo {
+  kind?: string;
+  os?: string;
+  model?: string;
+  host?: string;
+  app?: string;
+  ver?: string;
+}

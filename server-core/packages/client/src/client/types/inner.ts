@@ -1,0 +1,142 @@
+/** The plaintext of every end-to-end message, a union by its tag `t`, as this client writes it. */
+export interface LinkPreviewCard {
+  url?: string;
+  title?: string;
+  [field: string]: unknown;
+}
+
+export interface ReplyRef {
+  id: string;
+  from?: string;
+  text?: string;
+  kind?: string;
+  src?: { room: string; name?: string; kind?: 'channel' | 'group' };
+}
+
+export interface ForwardRef {
+  from: string;
+  chat?: string;
+}
+
+export interface AttachmentRecord {
+  mediaId: string;
+  key: string;
+  nonce: string;
+  filename?: string;
+  mime?: string;
+  size?: number;
+  voice?: boolean;
+  enc?: number;
+  thumb?: unknown;
+  tiny?: unknown;
+  w?: number;
+  h?: number;
+  dur?: number;
+  wave?: unknown[];
+  videoNote?: boolean;
+  albumId?: string;
+  albumCount?: number;
+  albumIdx?: number;
+  caption?: string;
+  origin?: string | null;
+  favOwn?: unknown;
+  /** Set by the receiver: the domain that holds the blob. */
+  _origin?: string | null;
+}
+
+interface InnerBase {
+  msgId?: string;
+  sts?: number;
+}
+
+export interface TextInner extends InnerBase {
+  t: 'text';
+  body: string;
+  preview?: LinkPreviewCard;
+  silent?: boolean;
+  rt?: ReplyRef;
+  fw?: ForwardRef;
+  mn?: string[];
+  edit?: true;
+  editedAt?: number;
+  tl?: { u: number; c: number };
+  sec?: string;
+  /** Signed room objects. */
+  from?: string;
+  a?: { pub: string; cert: string };
+  s?: string;
+}
+
+export interface TimeLockOpenInner extends InnerBase {
+  t: 'tl-open';
+  ref: string;
+  body: string;
+  preview?: LinkPreviewCard;
+}
+
+export interface AttachmentInner extends InnerBase, AttachmentRecord {
+  t: 'att';
+  rt?: ReplyRef;
+  fw?: ForwardRef;
+  sec?: string;
+  silent?: boolean;
+}
+
+export interface GiftInner extends InnerBase {
+  t: 'gift';
+  emoji: string;
+  name: string;
+  price: number;
+  msg: string;
+  anon: boolean;
+  nameEn?: string;
+  anim?: { h: string; t: string };
+}
+
+export interface SysInner extends InnerBase {
+  t: 'sys';
+  sys: string;
+  ttl: string;
+  by: string;
+  at: number;
+}
+
+export interface CallInner extends InnerBase {
+  t: 'call';
+  event: 'offer' | 'answer' | 'hangup';
+  callId: string;
+  [field: string]: unknown;
+}
+
+export interface ReactionInner extends InnerBase {
+  t: 'reaction';
+  target: string;
+  emoji?: string;
+  on?: boolean;
+  paid?: number;
+}
+
+export interface PinInner extends InnerBase {
+  t: 'pin';
+  target: string;
+  on: boolean;
+  from: string | null;
+  at: number;
+}
+
+/** A session ping; `want` names messages that the sender could not read. */
+export interface HandshakeInner extends InnerBase {
+  t: 'hs';
+  want?: string[];
+}
+
+export type Inner =
+  | TextInner
+  | TimeLockOpenInner
+  | AttachmentInner
+  | GiftInner
+  | SysInner
+  | CallInner
+  | ReactionInner
+  | PinInner
+  | HandshakeInner;

@@ -1,0 +1,28 @@
+/** Names for the key records of the crypto package, with those that only the client has. */
+import type { EpochKey as CryptoEpochKey, PreKeyState, PublicBundle } from '@tarvesk/crypto';
+
+export type {
+  DeviceIdentity,
+  DhPair,
+  Handshake,
+  Identity,
+  PgpKeyPair,
+  PreKeyState,
+  PublicBundle,
+  RatchetSession,
+} from '@tarvesk/crypto';
+
+export type DeviceBundle = PublicBundle & { deviceId: string; caps: string[] };
+
+export interface PreKeys {
+  publicBundle: PublicBundle;
+  privateState: PreKeyState;
+}
+
+/** `raw` marks a key that is handed out underived; until `heldUntil` a held message still needs the key. */
+export type EpochKey = CryptoEpochKey & { raw?: boolean; heldUntil?: number };
+
+export interface HexPair {
+  priv: string;
+  pub: string;
+}

@@ -1,0 +1,53 @@
+/** What own devices tell each other under the self key, a union by `t`. */
+import type { Inner, LinkPreviewCard } from './inner.ts';
+import type { EpochKey } from './keys.ts';
+
+export interface EditCopy {
+  msgId: string;
+  body: string;
+  editedAt: number;
+  preview: LinkPreviewCard | null;
+  sec?: string;
+}
+
+export interface PinCopy {
+  target: string;
+  on: boolean;
+  from: string | null;
+  at: number;
+}
+
+export type PeerKey = Pick<EpochKey, 'id' | 'key' | 'createdAt'> & Partial<EpochKey>;
+
+/** Archived chats: chat id to the time and whether the chat stays archived. */
+export type ArchiveMap = Record<string, { at: number; keep: boolean }>;
+
+interface SelfFields {
+  'sync-sent': { to?: string; roomId?: string; inner: Inner; sched?: true };
+  'sync-read': { peer: string };
+  'sync-edit': { to?: string; roomId?: string; inner: EditCopy };
+  'sync-pin': { to: string; inner: PinCopy };
+  'sync-receipt': { peer: string; msgIds: string[]; status: 'read'; at: number };
+  cmseen: { seen: object; at: number };
+  draft: { peer: string; roomId: string | null; text: string; at: number };
+  alias: { peer: string; name: string };
+  avatar: { peer: string; uri: unknown };
+  retention: { peer: string; ttl: string };
+  'fav-folders': { folders: unknown[] };
+  'fav-move': { msgId: string; folderId: string | null };
+  archive: { map: ArchiveMap; at: number };
+  'archive-req': { at: number };
+  'chat-bg': { scope: string; bg: unknown; at: number };
+  'ek-mine': { keys: EpochKey[] };
+  'ek-peer': { owner: string; keys: PeerKey[] };
+  'ek-request': { owner: string; ids: string[] };
+  'gk-keyreq': { roomId: string; dev: string };
+  'gk-key': { roomId: string; keys: Record<string, string> };
+  'gk-lock': { roomId: string; rec: unknown };
+  'app-lock': { at: number };
+  'call-taken': { peer: string; callId: string; how: 'answer' | 'decline' };
+}
+
+export type SelfTag = keyof SelfFields;
+export type SelfObjectOf<T extends SelfTag> = { t: T; msgId?: string } & SelfFields[T];
+export type SelfObject = { [T in SelfTag]: SelfObjectOf<T> }[SelfTag];

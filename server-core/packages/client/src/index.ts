@@ -1,0 +1,10 @@
+/** What host apps and the bot API use of the client library. */
+export * from './client/index.ts';
+export { RequestError } from './client/net/request-error.ts';
+export { TRAFFIC_CATS, type TrafficCat, TrafficMeter, trafficDayKey } from './traffic/meter.ts';
+export {
+  type CountingFetch,
+  meteredFetch,
+  trafficCatOfAtt,
+  trafficCatOfMime,
+} from './traffic/metered-fetch.ts';

@@ -1,0 +1,62 @@
+/** A fetch function that counts what it sends and receives, and the category of an attachment. */
+import type { TrafficCat, TrafficMeter } from './meter.ts';
+
+export type CountingFetch = (url: string, options?: RequestInit) => Promise<Response>;
+
+/** Estimates of the headers, which an app cannot see. */
+const REQUEST_HEADERS = 320;
+const RESPONSE_HEADERS = 200;
+
+const encoder = new TextEncoder();
+
+function bodySize(body: unknown): number {
+  if (typeof body === 'string') return encoder.encode(body).length;
+  if (body instanceof ArrayBuffer || ArrayBuffer.isView(body)) return body.byteLength;
+  if (typeof body !== 'object' || body === null || !('size' in body)) return 0;
+  return typeof body.size === 'number' ? body.size : 0;
+}
+
+/** Without a Content-Length the bytes are counted as they are read. */
+function countBody(response: Response, add: (bytes: number) => void): Response {
+  if (!response.body) return response;
+  let bytes = 0;
+  const counter = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+    transform(chunk, controller) {
+      bytes += chunk.length;
+      controller.enqueue(chunk);
+    },
+    flush: () => add(bytes),
+  });
+  return new Response(response.body.pipeThrough(counter), response);
+}
+
+export function meteredFetch(
+  meter: TrafficMeter,
+  cat: TrafficCat,
+  fetchImpl: CountingFetch = (url, options) => fetch(url, options),
+): CountingFetch {
+  const received = (bytes: number) => meter.add(cat, bytes + RESPONSE_HEADERS, 0);
+  return async (url, options) => {
+    meter.add(cat, 0, bodySize(options?.body) + REQUEST_HEADERS);
+    const response = await fetchImpl(url, options);
+    const length = Number(response.headers.get('content-length'));
+    if (!(length > 0)) return countBody(response, received);
+    received(length);
+    return response;
+  };
+}
+
+export interface MediaFlags {
+  voice?: unknown;
+  videoNote?: unknown;
+}
+
+export function trafficCatOfMime(mime: string | null | undefined, flags: MediaFlags = {}): TrafficCat {
+  if (flags.voice) return 'audio';
+  if (flags.videoNote) return 'video';
+  const family = /^(image|video|audio)\//i.exec(mime ?? '')?.[1]?.toLowerCase();
+  return family === 'image' || family === 'video' || family === 'audio' ? family : 'file';
+}
+
+export const trafficCatOfAtt = (att: { mime?: string } & MediaFlags): TrafficCat =>
+  trafficCatOfMime(att.mime, att);

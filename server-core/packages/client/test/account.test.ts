@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { homeserver, userId } from './support/account-server.ts';
+
+const PASSWORD = 'correct horse';
+
+test('a second device gets the identity of the first, and the password stays at home', async (t) => {
+  const server = await homeserver(t);
+  const first = await server.device();
+  await first.register(PASSWORD);
+  assert.equal(server.requests.at(-1)?.token, undefined);
+
+  const second = await server.device();
+  assert.notEqual(second.fingerprint, first.fingerprint);
+  const reply = await second.login(PASSWORD);
+  assert.equal(reply.keysRestored, true);
+  assert.equal(second.fingerprint, first.fingerprint);
+  assert.deepEqual(second.preKeys, first.preKeys);
+  assert.equal(await second.needsAuthUpgrade(), false);
+
+  await second.changePassword(PASSWORD, 'another horse');
+  const third = await server.device();
+  await assert.rejects(third.login(PASSWORD), { status: 401 });
+  await third.login('another horse');
+  assert.equal(third.fingerprint, first.fingerprint);
+  assert.equal(server.saw('horse'), false);
+});
+
+test('an account of the old scheme moves to the new one at login, with its own keys', async (t) => {
+  const server = await homeserver(t);
+  const first = await server.device();
+  first._authV2 = false;
+  await first.register(PASSWORD);
+
+  const second = await server.device();
+  const reply = await second.login(PASSWORD);
+  assert.deepEqual([reply.upgraded, reply.authV, second.authV], [true, 2, 2]);
+  const third = await server.device();
+  await third.login(PASSWORD);
+  assert.equal(third.fingerprint, first.fingerprint);
+});
+
+test('a stored backup that does not open is reported and never replaced', async (t) => {
+  const server = await homeserver(t);
+  const first = await server.device();
+  first._authV2 = false;
+  await first.register(PASSWORD);
+  const account = server.accounts.get(userId);
+  assert.ok(account);
+  account.keyBackup = first._makeBackup('a forgotten password');
+  const stored = account.keyBackup;
+
+  const second = await server.device();
+  const reply = await second.login(PASSWORD);
+  assert.equal(reply.keysRestored, false);
+  await assert.rejects(second.upgradeAuth(PASSWORD), /восстановите ключи/);
+  await assert.rejects(second.changePassword(PASSWORD, 'another horse'), /восстановите ключи/);
+  assert.equal(account.keyBackup, stored);
+});
+
+for (const [name, fault] of [
+  ['a failed request', 502],
+  ['an empty answer', {}],
+] as const) {
+  test(`${name} for the configuration does not make the password travel`, async (t) => {
+    const server = await homeserver(t);
+    const client = await server.device();
+    server.faults.set('config', [fault]);
+    await assert.rejects(client.register(PASSWORD));
+    await client.register(PASSWORD);
+    assert.equal(server.saw(PASSWORD), false);
+  });
+}

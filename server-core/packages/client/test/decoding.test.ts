@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict';
+import { before, test } from 'node:test';
+import type { TarveskClient } from '@tarvesk/client';
+import { sealJSON } from '@tarvesk/crypto';
+import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
+import { PostOffice } from './support/post-office.ts';
+
+const ANNA = 'anna:x.org';
+const BORIS = 'boris:y.org';
+
+const office = new PostOffice();
+let anna: TarveskClient;
+let boris: TarveskClient;
+
+before(async () => {
+  anna = await office.device(ANNA, { caps: [] });
+  boris = await office.device(BORIS, { caps: [] });
+});
+
+/** What a peer can write: everything but the sender. */
+const forged = (fields: object): ReceivedEnvelope => ({ type: 'message', to: ANNA, from: BORIS, ...fields });
+
+test('no member of an envelope makes the decoder fail or speak for somebody else', () => {
+  const selfsync = sealJSON(new Uint8Array(32), {
+    t: 'sync-sent',
+    to: BORIS,
+    inner: { t: 'text', body: 'я' },
+  });
+  const envelopes = [
+    {},
+    { selfsync },
+    { payload: null },
+    { payload: 'текст' },
+    { payload: { header: null, nonce: 1, ciphertext: {} }, handshake: {} },
+    { payload: { header: { dh: 'zz', pn: 1e9, n: 'x' }, nonce: '', ciphertext: '' }, handshake: 5 },
+    { kind: 'ek-share', share: 'x' },
+    { ek: { id: {} }, payload: { ct: 5 } },
+    { ek: 'x', payload: { ct: 'zz', nonce: null }, msgId: 7, roomId: {}, fromDevice: {} },
+    { kind: 'session-revoked', t: 'session-revoked' },
+  ];
+  for (const fields of envelopes) {
+    const event = anna._decodeEnvelope(forged(fields), true);
+    assert.equal(typeof event.error, 'string', JSON.stringify(fields));
+    assert.equal(event.from, BORIS);
+  }
+});
+
+test('encrypted objects with tags of own devices or of the homeserver stay without effect', async () => {
+  for (const [t, kind] of [
+    ['sync-sent', undefined],
+    ['call-taken', undefined],
+    ['session-revoked', 'unknown'],
+    ['delete', 'unknown'],
+    ['app-lock', 'unknown'],
+    ['from-a-later-version', 'from-a-later-version'],
+  ]) {
+    await boris._sendWrapped(ANNA, JSON.parse(JSON.stringify({ t, msgId: 'm1', to: BORIS })));
+    assert.deepEqual(
+      office.read(anna).map((event) => event.kind),
+      kind ? [kind] : [],
+    );
+  }
+  for (const value of [null, 7, []]) {
+    const sealed = boris._encryptForAddr(`${ANNA}|d1`, JSON.stringify(value));
+    const event = anna._decodeEnvelope(forged({ ...sealed, fromDevice: 'd1', toDevice: 'd1' }));
+    assert.deepEqual([event.kind, event.kind === 'unknown' && event.data], ['unknown', value]);
+  }
+});
+
+test('a rekey signal tells what is wanted, and no more than two hundred ids', () => {
+  const want = Array.from({ length: 201 }, (_, i) => `m${i}`);
+  const signal = forged({ rekey: true, want, fromDevice: 'd1' });
+  assert.deepEqual(anna._decodeEnvelope(signal), {
+    from: BORIS,
+    fromDevice: 'd1',
+    kind: 'rekey',
+    want: want.slice(0, 200),
+  });
+  const bad = anna._decodeEnvelope({ ...signal, want: JSON.parse('{}') });
+  assert.deepEqual(bad.kind === 'rekey' && bad.want, []);
+});
+
+test('own copies: the live echo is dropped, history and held copies are read', () => {
+  const key = anna._selfKey();
+  assert.ok(key);
+  const decode = (inner: object, fields: object, options?: object) => {
+    const selfsync = sealJSON(key, { t: 'sync-sent', to: BORIS, inner });
+    const event = anna._decodeEnvelope(forged({ from: ANNA, selfsync, ...fields }), false, options);
+    return event.kind;
+  };
+  const text = { t: 'text', body: 'привет' };
+  const own = { fromDevice: 'd1' };
+  assert.equal(decode(text, own), 'self-echo');
+  assert.equal(decode(text, own, { history: true }), 'sync-sent');
+  assert.equal(decode(text, { ...own, sched: 1 }), 'sync-sent');
+  assert.equal(decode(text, { fromDevice: 'd2' }), 'sync-sent');
+  assert.equal(decode({ t: 'sys', sys: 'retention' }, {}, { history: true, quiet: true }), 'history-skip');
+  assert.equal(decode(text, { selfsync: 'чужое' }), 'selfsync-fail');
+});
+
+test('quiet history changes no session', async () => {
+  const { envs } = await boris._envelopesFor(ANNA, { t: 'text', body: 'старое' }, 'message');
+  const [envelope] = envs;
+  assert.ok(envelope);
+  anna.sessions.clear();
+  const quiet = { history: true, quiet: true };
+  const received = { ...envelope, from: BORIS };
+  assert.equal(anna._decodeEnvelope(received, false, quiet).error, 'history-quiet');
+  assert.equal(anna._decodeEnvelope(forged({ rekey: true }), false, quiet).kind, 'history-skip');
+  assert.equal(anna.sessions.size, 0);
+});

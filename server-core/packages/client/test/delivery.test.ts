@@ -1,0 +1,234 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client';
+import { below, ceilings, type Positions } from '../src/client/delivery/positions.ts';
+import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
+import type { QueueKind } from '../src/client/types/events.ts';
+import { record } from '../src/util/read.ts';
+import { ANNA, push } from './support/feed.ts';
+
+const BORIS = 'boris:y.org';
+
+/** Envelopes whose `body` the test decoder understands; without one they cannot be opened yet. */
+const envelope = (msgId: string, body?: string, more: object = {}): ReceivedEnvelope =>
+  Object.assign({ type: 'message' as const, from: BORIS, to: ANNA, msgId }, { body }, more);
+
+function device(t: TestContext) {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: 1_800_000_000_000 });
+  const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x', deviceId: 'd1' });
+  const acks: unknown[] = [];
+  const events: ClientEvent[] = [];
+  const stores: string[] = [];
+  const opened = new Map<string, string>();
+  client._post = async (path, body) => {
+    if (path.endsWith('/ack')) acks.push([record(body).seq, record(body).q]);
+    return {};
+  };
+  client._get = async () => ({});
+  client._decodeEnvelope = (env) => {
+    const { from, msgId = '' } = env;
+    const text = record(env).body ?? opened.get(msgId);
+    if (typeof text !== 'string') return { from, msgId, error: 'нет сессии' };
+    return { kind: 'text', from, msgId, text };
+  };
+  client._onEvent = (event) => void events.push(event);
+  client.persistHook = {
+    saveMessages: async () => void stores.push('messages'),
+    saveState: async () => void stores.push('state'),
+  };
+  client._caughtUp = true;
+  const message = (seq: number, env: ReceivedEnvelope) =>
+    push(client, { type: 'message', envelope: env, seq });
+  const pass = async (ms: number): Promise<void> => {
+    for (let left = ms; left > 0; left -= 500) {
+      t.mock.timers.tick(Math.min(left, 500));
+      await setImmediate();
+    }
+  };
+  return { client, acks, events, stores, opened, message, pass };
+}
+
+for (const [name, waiting, stored, expected] of [
+  ['nothing waits', [], { seq: 150, q: { edit: 7 } }, { seq: 150, q: { edit: 7 } }],
+  ['a message waits', [{ seq: 120 }, { seq: 130 }], { seq: 150, q: {} }, { seq: 119, q: {} }],
+  ['one above waits', [{ seq: 151 }], { seq: 150, q: {} }, { seq: 150, q: {} }],
+  [
+    'an edit holds its own queue only',
+    [{ seq: 0, queue: ['edit', 5] }],
+    { seq: 150, q: { edit: 7, receipt: 9 } },
+    { seq: 150, q: { edit: 4, receipt: 9 } },
+  ],
+] as [string, { seq: number; queue?: [QueueKind, number] }[], Positions, Positions][]) {
+  test(`what may be acknowledged when ${name}`, () =>
+    assert.deepEqual(below(ceilings(waiting), stored), expected));
+}
+
+test('a failed write acknowledges nothing and is repeated', async (t) => {
+  for (const phase of ['saveMessages', 'saveState'] as const) {
+    await t.test(phase, async (t) => {
+      const { client, acks, message, pass } = device(t);
+      const hook = client.persistHook;
+      assert.ok(typeof hook === 'object' && hook);
+      const works = hook[phase];
+      hook[phase] = async () => Promise.reject(new Error('диск полон'));
+      message(10, envelope('m1', 'раз'));
+      assert.equal(await client.commit({ force: true }), false);
+      assert.deepEqual([acks, client._ackCeiling(10)], [[], 10]);
+      hook[phase] = works;
+      await pass(2500);
+      assert.deepEqual(acks, [[10, {}]]);
+      client._trackQ('receipt', {}, null);
+      await client.commit({ force: true });
+      assert.equal(acks.length, 1, 'the same positions are sent once');
+    });
+  }
+});
+
+test('a hook of one function saves the new positions, and loses them when it fails', async (t) => {
+  const { client, acks, message } = device(t);
+  message(10, envelope('m1', 'раз'));
+  const seen: unknown[] = [];
+  client.persistHook = () => {
+    seen.push([client.ackSeq, client.seen.length]);
+    if (seen.length === 1) throw new Error('диск полон');
+  };
+  assert.equal(await client.commit({ force: true }), false);
+  assert.deepEqual([client.ackSeq, client.seen, acks], [null, [], []]);
+  assert.equal(await client.commit({ force: true }), true);
+  assert.deepEqual(
+    [seen, acks],
+    [
+      [
+        [10, 1],
+        [10, 1],
+      ],
+      [[10, {}]],
+    ],
+  );
+});
+
+test('a host that never finishes an event delays a commit by twenty seconds, not for ever', async (t) => {
+  const { client, acks, message, pass } = device(t);
+  const lines: string[] = [];
+  client.onLog = (line) => lines.push(line);
+  client._onEvent = () => new Promise(() => {});
+  message(10, envelope('m1', 'раз'));
+  await pass(20_000);
+  assert.deepEqual(acks, []);
+  await pass(1000);
+  assert.deepEqual(acks, [[10, {}]]);
+  assert.deepEqual(lines, [
+    '[sync] приложение не подтвердило 1 событий за 20 с — фиксируем порцию (seq≤10), раз 1',
+  ]);
+});
+
+test('an envelope that opens late holds the acknowledgement until its own text is stored', async (t) => {
+  const { client, acks, events, opened, message, pass } = device(t);
+  message(8, envelope('m1', 'раз'));
+  message(10, envelope('late'));
+  message(12, envelope('m2', 'два'));
+  // Somebody else who knows the id can neither clear it nor take its place.
+  message(14, envelope('late', 'чужое', { from: 'eve:x.org' }));
+  let release = (): void => {};
+  client.persistHook = {
+    saveMessages: () => new Promise<void>((resolve) => (release = resolve)),
+    saveState: () => {},
+  };
+  const first = client.commit({ force: true });
+  await setImmediate();
+  opened.set('late', 'наконец');
+  client._sessSig = () => 'new session';
+  await pass(2000);
+  assert.partialDeepStrictEqual(events.at(-1), { text: 'наконец', seq: 10, from: BORIS });
+  release();
+  await first;
+  assert.deepEqual(acks, [[9, {}]], 'its text came after the host had begun to write');
+  const second = client.commit({ force: true });
+  await setImmediate();
+  release();
+  await second;
+  assert.deepEqual(acks.at(-1), [14, {}]);
+});
+
+test('what never opens is shown as an error, and the sender is asked for it', async (t) => {
+  const { client, acks, events, message, pass } = device(t);
+  const asked: unknown[] = [];
+  client._maybeReestablish = (...args) => asked.push(args);
+  message(10, envelope('lost', undefined, { fromDevice: 'b1' }));
+  push(client, { type: 'edit', envelope: envelope('old'), seq: 4, qid: 7 });
+  push(client, { type: 'edit', envelope: envelope('m2', 'правка'), seq: 6, qid: 8 });
+  await pass(7500);
+  assert.deepEqual([events.length, acks], [1, [[0, { edit: 6 }]]]);
+  await pass(6000);
+  assert.partialDeepStrictEqual(events.slice(1), [
+    { error: 'нет сессии', msgId: 'lost', seq: 10 },
+    { error: 'нет сессии', msgId: 'old', kind: 'edit' },
+  ]);
+  assert.deepEqual(acks.at(-1), [10, { edit: 8 }]);
+  assert.deepEqual(asked[0], [BORIS, 'b1', null]);
+  assert.deepEqual(client._takeLost(BORIS), ['lost', 'old']);
+  assert.equal(client._undecT, null);
+});
+
+test('no frame and no queue item moves a position past what is still to come', async (t) => {
+  const { client, acks, events, message, pass } = device(t);
+  const rows = Array.from({ length: 450 }, (_, i) => ({ envelope: envelope(`m${i}`, 'x'), seq: i + 1 }));
+  const since: string[] = [];
+  client._get = async (path) => {
+    const from = Number(new URL(path, 'http://x').searchParams.get('since'));
+    since.push(path);
+    // The first page is the last that arrives.
+    if (from >= 300) throw new Error('offline');
+    return { messages: rows.slice(from, from + 301), convPurges: [{ peer: 'gleb:z.org', seq: 450, qid: 3 }] };
+  };
+  push(client, { type: 'backlog', more: true });
+  message(450, envelope('m449', 'x'));
+  while (events.length < 301) await pass(1);
+  message(450, envelope('m449', 'x'));
+  await client.commit({ force: true });
+  assert.deepEqual([client.cursor, client._cursorFrozen], [300, true]);
+  assert.deepEqual(acks.at(-1), [300, { convpurge: 3 }]);
+  assert.equal(since[0], '/_tarvesk/client/v1/inbox?since=0&limit=301&device=d1&ack=1');
+
+  client._get = async () => ({ messages: rows.slice(300) });
+  while (client._cursorFrozen) await pass(200);
+  message(451, envelope('m450', 'x'));
+  assert.deepEqual([client.cursor, events.length], [451, 452]);
+});
+
+test('a queue cut off by the homeserver is read to its end before newer ids count', async (t) => {
+  const { client, acks, pass } = device(t);
+  const receipt = (qid: number) => ({ from: BORIS, msgIds: [`m${qid}`], status: 'read', qid });
+  for (let qid = 1; qid <= 300; qid++) push(client, { type: 'receipt', ...receipt(qid) });
+  push(client, { type: 'receipt', ...receipt(900) });
+  await client.commit({ force: true });
+  assert.deepEqual(acks, [[0, { receipt: 300 }]]);
+  client._get = async () => ({ receipts: [receipt(301), receipt(899), receipt(900)] });
+  while (client._cursorFrozen) await pass(200);
+  push(client, { type: 'receipt', ...receipt(901) });
+  await client.commit({ force: true });
+  assert.deepEqual(acks.at(-1), [0, { receipt: 901 }]);
+});
+
+test('signals of a backlog become one for each peer, with everything that was asked for', async (t) => {
+  const { client, events, pass } = device(t);
+  client._markConnecting();
+  const signal = (kind: 'hs' | 'rekey', from: string, want: string[]) =>
+    client._ingest({ kind, from, fromDevice: 'b1', want });
+  const many = Array.from({ length: 150 }, (_, i) => `m${i}`);
+  signal('hs', BORIS, many.slice(0, 90));
+  signal('rekey', BORIS, many.slice(60));
+  signal('hs', 'gleb:z.org', []);
+  await pass(4900);
+  assert.equal(events.length, 0);
+  await pass(6000);
+  assert.deepEqual(
+    events.map((event) => [event.kind, event.from, 'want' in event && event.want.length]),
+    [
+      ['rekey', BORIS, 100],
+      ['hs', 'gleb:z.org', 0],
+      ['rekey', BORIS, 50],
+    ],
+  );
+});

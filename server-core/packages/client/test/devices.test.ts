@@ -1,0 +1,197 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client';
+import { list, record } from '../src/util/read.ts';
+import { deviceRegistry } from './support/registry.ts';
+
+const ANNA = 'anna:x.org';
+const BOB = 'bob:y.org';
+
+async function annaAndBob() {
+  const server = deviceRegistry();
+  const anna = await server.device(ANNA, 'a1');
+  const bob = await server.device(BOB, 'b1');
+  await anna.publishDevice();
+  const events: ClientEvent[] = [];
+  bob._onEvent = (event) => events.push(event);
+  const seen = async () => (await bob.deviceList(ANNA, { maxAgeMs: 0 })).map(({ deviceId }) => deviceId);
+  return { server, anna, bob, events, seen };
+}
+
+test('a revoked device stays out, even when the homeserver brings it back', async () => {
+  const { server, anna, seen } = await annaAndBob();
+  const phone = await server.device(ANNA, 'a2', anna);
+  const tablet = await server.device(ANNA, 'a3', anna);
+  await phone.publishDevice();
+  await tablet.publishDevice();
+  assert.deepEqual(await seen(), ['a1', 'a2', 'a3']);
+  await anna.deviceList(ANNA, { maxAgeMs: 0 });
+
+  const lost = server.accounts.get(ANNA)?.devices.get('a3');
+  await phone.revokeDevice('a3');
+  assert.deepEqual(await seen(), ['a1', 'a2']);
+  await anna.deviceList(ANNA, { maxAgeMs: 0 });
+
+  server.accounts.get(ANNA)?.devices.set('a3', lost ?? {});
+  assert.deepEqual(await seen(), ['a1', 'a2']);
+  for (const device of [anna, phone, TarveskClient.fromState(phone.serializeState())]) {
+    Object.assign(device, { _get: phone._get, _post: phone._post });
+    assert.deepEqual((await device.publishDeviceManifest())?.ids, ['a1', 'a2'], device.deviceId ?? '');
+  }
+
+  await tablet.publishDeviceManifest();
+  assert.deepEqual((await phone.publishDeviceManifest())?.ids, ['a1', 'a2', 'a3'], 'signed in again');
+});
+
+const STRANGER = await (await deviceRegistry().device(ANNA, 'evil')).publishDevice();
+
+/** What a homeserver may do to the first device of a reply, and what the reader makes of it. */
+for (const [name, lie, devices, event] of [
+  [
+    'serves another identity key',
+    { identityKey: STRANGER?.identityKey },
+    [],
+    { kind: 'key-unverified', blocked: true },
+  ],
+  ['serves a broken prekey signature', { signedPreKeySignature: 'x' }, [], { kind: 'key-unverified' }],
+  [
+    'serves a whole foreign device',
+    { ...STRANGER, deviceId: 'a1' },
+    ['a2'],
+    { kind: 'key-changed', extraDevice: true },
+  ],
+] as const) {
+  test(`a homeserver that ${name} gets no key, and the host hears of it`, async () => {
+    const { server, anna, bob, events, seen } = await annaAndBob();
+    if (devices.length > 0) await (await server.device(ANNA, 'a2', anna)).publishDevice();
+    await seen();
+    server.lie = (_path, reply) => {
+      Object.assign(record(record(list(reply.devices)[0]).bundle), lie);
+      return reply;
+    };
+    assert.deepEqual(await seen(), devices);
+    assert.partialDeepStrictEqual(events, [{ userId: ANNA, ...event }]);
+    assert.equal(bob.pins[ANNA], anna.fingerprint);
+  });
+}
+
+test('nothing is sealed to an identity key whose signature was dropped', async () => {
+  const { server, bob, events } = await annaAndBob();
+  server.lie = (_path, reply) => {
+    const bundle = record(record(list(reply.devices)[0]).bundle);
+    delete bundle.identityKeySignature;
+    bundle.identityKey = STRANGER?.identityKey;
+    return reply;
+  };
+  const devices = await bob.deviceList(ANNA);
+  assert.equal(devices.length, 1, 'the ratchet still reaches it');
+  assert.equal(bob._ekCapable(devices), false);
+  await bob._ekEnsure();
+  assert.equal(await bob._ekShareTo(ANNA, devices), 0);
+  assert.equal(bob._ekSenderIk(ANNA, 'a1'), null);
+  assert.partialDeepStrictEqual(events, [{ kind: 'key-unverified', deviceId: 'a1' }]);
+});
+
+test('an accepted list is replaced only by a later one with a valid signature', async () => {
+  const { server, anna, bob, seen } = await annaAndBob();
+  const old = server.accounts.get(ANNA)?.manifest;
+  const phone = await server.device(ANNA, 'a2', anna);
+  await phone.publishDevice();
+  assert.deepEqual(await seen(), ['a1', 'a2']);
+  const ts = Date.now();
+  const root = anna.identity?.pgp.publicKey ?? '';
+  for (const manifest of [null, 'x', old, { ...old, ts: ts + 1000 }, { ts, ids: ['a1'], sig: 'x' }]) {
+    assert.deepEqual(await bob._devManifestOk(ANNA, manifest, root), ['a1', 'a2']);
+  }
+
+  anna.nowMs = () => ts + 360_000;
+  const ahead = await anna.publishDeviceManifest();
+  assert.deepEqual(await bob._devManifestOk(ANNA, ahead, root), ['a1', 'a2'], 'dated too far ahead');
+  assert.equal(
+    await new TarveskClient({ name: 'c', userId: BOB, baseUrl: 'http://x' })._devManifestOk(
+      ANNA,
+      ahead,
+      root,
+    ),
+    null,
+  );
+  phone.nowMs = () => ts + 1000;
+  assert.equal((await phone.publishDeviceManifest())?.ts, ts + 1000, 'a list from the future blocks nobody');
+  anna.nowMs = () => ts - 60_000;
+  assert.equal((await anna.publishDeviceManifest())?.ts, ts + 1001, 'a slow clock follows the stored list');
+});
+
+test('staleness of the signed list', () => {
+  const c = new TarveskClient({ name: 'b', userId: BOB, baseUrl: 'http://x', deviceId: 'b' });
+  const known = { isNew: false, manifest: true };
+  for (const [reply, stale] of [
+    [null, true],
+    [{ ...known, isNew: true, manifestIds: ['b'] }, true],
+    [{ isNew: false, manifest: false }, true],
+    [known, false],
+    [{ ...known, manifestIds: ['a'] }, true],
+    [{ ...known, manifestIds: ['a', 'b'], deviceIds: ['a', 'b', 'c'] }, true],
+    [{ ...known, manifestIds: ['a', 'b'], deviceIds: ['b'] }, false],
+  ] as const) {
+    assert.equal(c._manifestStale(reply), stale, JSON.stringify(reply));
+  }
+});
+
+test('nothing is signed after a failed registry read; a device that fell out repairs itself', async () => {
+  const { server, anna, seen } = await annaAndBob();
+  assert.equal(await anna.ensureDeviceListed(), false);
+  server.accounts.get(ANNA)?.devices.clear();
+  const sent = server.posted.length;
+  server.lie = () => ({});
+  await assert.rejects(anna.publishDeviceManifest(), /devices: нет списка/);
+  assert.equal(await anna.ensureDeviceListed(), false);
+  assert.equal(server.posted.length, sent);
+
+  server.lie = (_path, reply) => reply;
+  assert.equal(await anna.ensureDeviceListed(), true);
+  assert.deepEqual(await seen(), ['a1']);
+
+  anna._keysMissing = true;
+  assert.equal(await anna.publishDevice(), null, 'fresh keys must not pass for those of the account');
+});
+
+test('a changed root moves the pin of an unverified contact and stops a verified one', async () => {
+  const { server, anna, bob } = await annaAndBob();
+  const events: ClientEvent[] = [];
+  delete bob._onEvent;
+  await bob.fetchBundle(ANNA);
+  const renew = async () => {
+    server.accounts.get(ANNA)?.devices.clear();
+    const fresh = await server.device(ANNA, 'a1');
+    await fresh.publishDevice();
+    return fresh.fingerprint;
+  };
+
+  const second = await renew();
+  assert.equal((await bob.fetchBundle(ANNA)).userId, ANNA);
+  assert.equal(bob.pins[ANNA], second);
+  bob._onEvent = (event) => events.push(event);
+  bob._reannounceDevice();
+  const change = { kind: 'key-changed', oldFp: anna.fingerprint, newFp: second, blocked: false };
+  assert.partialDeepStrictEqual(events, [change], 'kept until the host listens');
+
+  bob.verified[ANNA] = second ?? '';
+  const third = await renew();
+  await assert.rejects(bob.fetchBundle(ANNA), /Ключ собеседника сменился/);
+  assert.deepEqual(await bob.deviceList(ANNA, { maxAgeMs: 0 }), []);
+  assert.equal(events.length, 2);
+  assert.partialDeepStrictEqual(events[1], { newFp: third, verified: true, blocked: true });
+
+  assert.equal(await bob.acceptKeyChange(ANNA), third);
+  assert.deepEqual([bob.pins[ANNA], bob.verified[ANNA]], [third, third]);
+  assert.equal((await bob.deviceList(ANNA)).length, 1);
+});
+
+test('a handshake from a key that no device has is reported', async () => {
+  const { anna, bob, events } = await annaAndBob();
+  const key = anna.devicePreKeys?.publicBundle.identityKey ?? '';
+  await bob._checkHandshakeSender(ANNA, 'a1', key);
+  assert.deepEqual(events, []);
+  await bob._checkHandshakeSender(ANNA, 'a1', 'ab'.repeat(32));
+  assert.partialDeepStrictEqual(events, [{ kind: 'key-unverified', newFp: `ik:${'ab'.repeat(16)}` }]);
+});

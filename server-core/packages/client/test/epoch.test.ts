@@ -1,0 +1,229 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client';
+import { ekDeriveFor, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
+import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
+import type { EpochKey } from '../src/client/types/keys.ts';
+import { type Json, list, record } from '../src/util/read.ts';
+import { deviceRegistry } from './support/registry.ts';
+
+const ANNA = 'anna:x.org';
+const BOB = 'bob:y.org';
+const DAY = 86_400_000;
+
+/** What arrives in these tests is always under epoch keys. */
+function readOnly(c: TarveskClient, events: ClientEvent[] = []) {
+  c._decodeEnvelope = (env) => (env.kind === 'ek-share' ? c._ekDecodeShare(env) : c._ekDecodeMessage(env));
+  c._objToEvent = ({ body }, { from }) => ({ kind: 'text', text: String(body), from });
+  c._retryUndecrypt = () => {};
+  c._selfBroadcast = async () => {};
+  c._emit = (event) => event && events.push(event);
+  c._track = () => {};
+  return events;
+}
+
+async function annaAndBob() {
+  const server = deviceRegistry();
+  const anna = await server.device(ANNA, 'a1');
+  const bob = await server.device(BOB, 'b1');
+  const events = readOnly(bob);
+  readOnly(anna);
+  await Promise.all([anna.publishDevice(), bob.publishDevice()]);
+
+  const sent = (kind: string) =>
+    server.posted
+      .map(({ body }) => body)
+      .filter((body) => body.kind === kind) as unknown as ReceivedEnvelope[];
+  async function write(text: string, more: Json = {}): Promise<ReceivedEnvelope> {
+    const own = await anna._ekEnsure();
+    assert.ok(own);
+    const { id, key } = ekDeriveFor(own, BOB);
+    const msgId = `m-${text}`;
+    const payload = ekEncrypt(key, msgId, `${ANNA}|${msgId}|${id}`, JSON.stringify({ body: text, ...more }));
+    return { type: 'message', msgId, from: ANNA, to: BOB, ek: { id }, payload };
+  }
+  const share = async () => anna._ekShareTo(BOB, await anna.deviceList(BOB));
+  return { server, anna, bob, events, sent, write, share };
+}
+
+const key = (createdAt: number, more: object = {}): EpochKey => ({
+  ...ekNewKey(),
+  createdAt,
+  activeAt: createdAt,
+  ...more,
+});
+const ids = (keys: unknown) => list(keys).map((entry) => record(entry).id);
+
+test('a message that came before its key is kept, asked for once and shown when the key comes', async () => {
+  const { bob, events, sent, write, share } = await annaAndBob();
+  const message = await write('привет');
+  const edit = { ...(await write('привет', { edit: true })), edit: true as const };
+  assert.partialDeepStrictEqual(bob._ekDecodeMessage(message), { error: 'нет ключа эпохи', _ek: true });
+  bob._ekDecodeMessage(message);
+  assert.equal(sent('ek-request').length, 1);
+  for (const env of [message, message, edit]) bob._ekPend(env, 7, 1000);
+  assert.equal(bob.ek.pending.length, 2, 'the edit waits beside its message');
+
+  const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(bob.serializeState())));
+  assert.deepEqual(restarted.ek.pending, bob.ek.pending);
+
+  assert.equal(await share(), 1);
+  assert.equal(await share(), 0, 'a served device is left alone');
+  const [envelope] = sent('ek-share');
+  assert.ok(envelope);
+  assert.equal(bob._ekDecodeShare(envelope).error, 'нет ключа устройства отправителя');
+  await bob.deviceList(ANNA);
+  assert.equal(bob._ekDecodeShare(envelope)._ignore, true);
+  assert.partialDeepStrictEqual(events, [
+    { kind: 'text', text: 'привет', seq: 7, at: 1000 },
+    { kind: 'edit', text: 'привет' },
+  ]);
+  assert.deepEqual(bob.ek.pending, []);
+
+  const forged = { ...message, msgId: 'other' };
+  assert.match(bob._ekDecodeMessage(forged).error ?? '', /^EK: ./);
+});
+
+test('a share opens only from the device that made it, and only for its owner', async () => {
+  const { server, anna, bob, sent, share } = await annaAndBob();
+  const eve = await server.device('eve:x.org', 'e1');
+  await eve.publishDevice();
+  await bob.deviceList(ANNA);
+  await bob.deviceList('eve:x.org');
+  await anna._ekEnsure();
+  await share();
+  const [envelope] = sent('ek-share');
+  assert.ok(envelope);
+  const stolen = { ...envelope, from: 'eve:x.org', fromDevice: 'e1' };
+  assert.equal(bob._ekDecodeShare(stolen).error, 'share не открылся');
+
+  anna.userId = 'eve:x.org';
+  await anna._ekShareTo(BOB, await anna.deviceList(BOB), { force: true });
+  const lying = { ...sent('ek-share')[1], from: ANNA } as ReceivedEnvelope;
+  assert.equal(bob._ekDecodeShare(lying).error, 'share: чужой владелец');
+  assert.deepEqual(bob.ek.peers, {});
+});
+
+test('rotation: a successor after three days, in use after five', async () => {
+  const c = new TarveskClient({ name: 'a', userId: ANNA, baseUrl: 'http://x' });
+  readOnly(c);
+  const start = Date.now();
+  const at = (days: number) => {
+    c._ekNow = () => start + days * DAY;
+    return c._ekEnsure();
+  };
+  const first = await at(0);
+  assert.equal((await at(2.9))?.id, first?.id);
+  assert.equal(c.ek.mine.length, 1);
+  assert.equal((await at(3))?.id, first?.id);
+  await at(4);
+  assert.equal(c.ek.mine.length, 2, 'one successor');
+  assert.deepEqual(ids(c._ekKeysToShare()), ids(c.ek.mine));
+  assert.equal((await at(5))?.id, c._ekNewest()?.id);
+  const afterBreak = await at(20);
+  assert.equal(afterBreak?.activeAt, start + 20 * DAY, 'after a long break at once');
+
+  const twins = ['bbbbbbbb', 'aaaaaaaa'].map((id) => key(start + 20 * DAY, { id }));
+  c._ekAddMine([...twins, { id: 'x', key: 'y' }, null]);
+  assert.equal(c._ekCurrent()?.id, [afterBreak?.id ?? '', 'bbbbbbbb'].sort().at(-1));
+
+  const { v2At, ...old } = c._ekSerialize();
+  assert.ok(v2At);
+  const restored = new TarveskClient({ name: 'a', userId: ANNA, baseUrl: 'http://x' });
+  readOnly(restored);
+  restored._ekLoad(old);
+  restored._ekNow = c._ekNow;
+  await restored._ekEnsure();
+  assert.equal(restored.ek.mine.length, c.ek.mine.length + 1, 'peers hold the older keys as they are');
+});
+
+test('old keys go, but not those that a held message still needs', () => {
+  const c = new TarveskClient({ name: 'a', userId: ANNA, baseUrl: 'http://x' });
+  readOnly(c);
+  const now = Date.now();
+  const [locked, old, ...recent] = [300, 250, 3, 2, 1].map((days) => key(now - days * DAY));
+  assert.ok(locked && old);
+  c.ek.mine = [locked];
+  c._ekHold(ANNA, ekDeriveFor(locked, BOB).id, now + DAY, BOB);
+  c.ek.sharedTo = { [`${BOB}|b1`]: { [old.id]: now - 250 * DAY, [recent[0]?.id ?? '']: now - DAY } };
+  c._ekAddMine([old, ...recent]);
+  assert.deepEqual(ids(c.ek.mine), ids([locked, ...recent]));
+  assert.deepEqual(Object.keys(c.ek.sharedTo[`${BOB}|b1`] ?? {}), [recent[0]?.id]);
+  c._ekAddMine(Array.from({ length: 90 }, (_, i) => key(now + i)));
+  const saved = c._ekSerialize().mine;
+  assert.deepEqual([saved.length, saved[0]?.id], [81, locked.id]);
+
+  const theirs = Array.from({ length: 62 }, (_, i) => key(i + 1));
+  c._ekAddPeer(BOB, theirs.slice(0, 60));
+  c._ekHold(BOB, theirs[0]?.id ?? '', now);
+  c._ekAddPeer(BOB, theirs.slice(60));
+  assert.deepEqual(Object.keys(c.ek.peers[BOB] ?? {}).sort(), ids([theirs[0], ...theirs.slice(2)]).sort());
+});
+
+test('a peer gets the keys it asks for, derived, and a raw one only when it had it', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { anna, bob, sent } = await annaAndBob();
+  const now = Date.now();
+  const [before, other, later, current] = [9, 8, 7, 1].map((days) => key(now - days * DAY));
+  assert.ok(before && other && later && current);
+  anna.ek.mine = [before, other, later, current];
+  anna.ek.v2At = later.createdAt;
+  anna.ek.sharedTo = { [`${BOB}|b0`]: { [before.id]: now } };
+  await bob.deviceList(ANNA);
+
+  const ask = (asked: string[], owner = ANNA) => anna._onEkRequest(BOB, 'b1', { owner, ids: asked });
+  await ask([before.id], 'eve:x.org');
+  assert.equal(sent('ek-share').length, 0, 'keys of others are not passed on');
+  await ask([before.id, other.id, later.id, ekDeriveFor(later, BOB).id]);
+  await ask([ekDeriveFor(other, BOB).id]);
+  assert.equal(sent('ek-share').length, 1, 'one answer in 15 s');
+
+  const [first] = sent('ek-share');
+  assert.ok(first);
+  bob._ekDecodeShare(first);
+  const expected = [before.id, ekDeriveFor(later, BOB).id, ekDeriveFor(current, BOB).id];
+  assert.deepEqual(Object.keys(bob.ek.peers[ANNA] ?? {}).sort(), expected.sort());
+
+  t.mock.timers.tick(15_000);
+  for (let turn = 0; turn < 100 && sent('ek-share').length < 2; turn++) await new Promise(setImmediate);
+  const second = sent('ek-share')[1];
+  assert.ok(second, 'the rest is answered afterwards');
+  bob._ekDecodeShare(second);
+  assert.equal(bob._ekPeerKey(ANNA, ekDeriveFor(other, BOB).id), ekDeriveFor(other, BOB).key);
+});
+
+test('a new device restores the backup and never writes over one that it has not opened', async () => {
+  const { server, anna } = await annaAndBob();
+  const oldKey = await anna._ekEnsure();
+  const settings = () => server.accounts.get(ANNA)?.settings;
+  await anna.putSelfSettings({ drafts: 1 });
+  const stored = settings()?.ekBackup;
+  assert.ok(stored);
+
+  const phone = await server.device(ANNA, 'a2', anna);
+  readOnly(phone);
+  const get = phone._get;
+  phone._get = async () => Promise.reject(new Error('offline'));
+  await phone._ekStart();
+  phone._ekT?.stop();
+  assert.equal(phone._ekBackupBlob(), null);
+  await assert.rejects(phone._ekBackupNow());
+  assert.equal(settings()?.ekBackup, stored);
+
+  phone._get = get;
+  await phone._ekBackupNow();
+  assert.equal(settings()?.drafts, 1);
+  assert.ok(phone.ek.mine.some(({ id }) => id === oldKey?.id));
+  const third = await server.device(ANNA, 'a3', anna);
+  readOnly(third);
+  assert.equal(await third._ekRestoreBackup(), true);
+  assert.deepEqual(ids(third.ek.mine), ids(phone.ek.mine));
+
+  const stranger = await server.device(ANNA, 'a4');
+  readOnly(stranger);
+  await stranger._ekEnsure();
+  const kept = settings()?.ekBackup;
+  await stranger._ekBackupNow();
+  await stranger.putSelfSettings({ drafts: 2 });
+  assert.deepEqual(settings(), { drafts: 2, ekBackup: kept });
+});

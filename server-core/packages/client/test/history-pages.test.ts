@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { TarveskClient } from '@tarvesk/client';
+import type { Json } from '../src/util/read.ts';
+
+const BORIS = 'boris:y.org';
+const NEWEST = '999999999';
+
+function reader(reply: Json) {
+  const options = { name: 'Анна', userId: 'anna:x.org', baseUrl: 'http://x', deviceId: 'd 1' };
+  const client = new TarveskClient(options);
+  const asked: { query: Json; decoded: unknown[] } = { query: {}, decoded: [] };
+  client._get = async (path) => {
+    asked.query = Object.fromEntries(new URL(path, 'http://x').searchParams);
+    return reply;
+  };
+  client._decodeEnvelope = (env, noReestablish, how) => {
+    asked.decoded.push([noReestablish, Boolean(how?.quiet), how?.history]);
+    return { kind: 'text', text: env.msgId ?? '', from: env.from };
+  };
+  client.isPurgedEvent = ({ seq = 0 }) => seq <= 4;
+  return { client, asked };
+}
+
+const messages = [
+  { envelope: { from: BORIS, msgId: 'b' }, seq: 5, at: 50 },
+  { envelope: { from: BORIS, msgId: 'a' }, seq: 4, at: 40 },
+  { envelope: null, seq: 3, at: 30 },
+];
+
+for (const [position, before] of [
+  [0, NEWEST],
+  [17.8, '17'],
+  [0.5, '1'],
+] as const) {
+  test(`rows older than ${position} are asked before ${before}`, async () => {
+    const { client, asked } = reader({ messages });
+    const rows = await client.getHistoryBefore(position, 10, { quiet: true, roomId: '!r:x' });
+    assert.deepEqual(asked.query, { before, limit: '10', device: 'd 1', roomId: '!r:x' });
+    assert.deepEqual(rows, [
+      { kind: 'text', text: 'b', from: BORIS, seq: 5, at: 50 },
+      { kind: 'text', text: 'a', from: BORIS, seq: 4, at: 40, _ignore: true },
+    ]);
+    assert.deepEqual(asked.decoded, [
+      [true, true, true],
+      [true, true, true],
+    ]);
+  });
+}
+
+test('everything since a point is read with all its effects', async () => {
+  const { client, asked } = reader({ messages });
+  assert.deepEqual(
+    (await client.getHistory('!r:x', 3)).map(({ seq, at }) => [seq, at]),
+    [
+      [5, undefined],
+      [4, undefined],
+    ],
+  );
+  assert.deepEqual(asked.query, { roomId: '!r:x', since: '3' });
+  assert.deepEqual(asked.decoded[0], [false, false, true]);
+});
+
+const page = { messages, oldest: false, newest: true, found: true, seq: 5, head: 9 };
+for (const [name, query, sent, reply, result] of [
+  [
+    'around a message',
+    { peer: BORIS, around: 'b', lb: 5 },
+    { peer: BORIS, around: 'b', lb: '5', la: '20', before: NEWEST, limit: '40' },
+    page,
+    { count: 2, oldest: false, newest: true, found: true, seq: 5, head: 9, legacy: false },
+  ],
+  [
+    'after a position',
+    { roomId: '!r:x', peer: BORIS, after: 7.9 },
+    { roomId: '!r:x', after: '7', before: NEWEST, limit: '40' },
+    { ...page, found: undefined },
+    { count: 2, oldest: false, newest: true, found: false, seq: 5, head: 9, legacy: false },
+  ],
+  [
+    'around a message on an older homeserver',
+    { around: 5 },
+    { around: '5', lb: '20', la: '20', before: NEWEST, limit: '40' },
+    { messages },
+    { count: 0, found: false, seq: 0, head: 0, legacy: true },
+  ],
+  [
+    'the newest on an older homeserver',
+    { peer: BORIS },
+    { peer: BORIS, before: NEWEST, limit: '40' },
+    { messages },
+    { count: 2, found: false, seq: 0, head: 0, legacy: true },
+  ],
+] as const) {
+  test(`a page ${name}`, async () => {
+    const { client, asked } = reader(reply);
+    const { rows, ...rest } = await client.getHistoryPage(query);
+    assert.deepEqual(asked.query, { ...sent, device: 'd 1' });
+    assert.deepEqual({ count: rows.length, ...rest }, result);
+    assert.equal(asked.decoded.length, rows.length);
+  });
+}

@@ -1,0 +1,119 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { TarveskClient } from '@tarvesk/client';
+import { fwdRef, replyRef, syncInnerFwd } from '../src/client/messages/references.ts';
+
+const ANNA = 'anna:x.org';
+const BORIS = 'boris:y.org';
+const ROOM = '!12345678:x.org';
+
+const anna = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
+anna.mediaRefused = (from) => from !== ANNA;
+const notes: unknown[] = [];
+anna._noteDmRetention = (...note) => notes.push(note);
+
+const read = (obj: object, env: { from: string; roomId?: string } = { from: BORIS }) =>
+  anna._objToEvent({ ...obj }, env);
+const anim = { h: 'a'.repeat(40), t: 'gif' };
+const blob = { t: 'att', mediaId: 'i', key: 'k', nonce: 'n', mime: 'image/png' };
+
+for (const [name, obj, env, wanted] of [
+  [
+    'a text with damaged members',
+    { t: 'text', body: 7, tl: { u: 0 }, fw: { from: 5 }, mn: [null, '*', 'a@b', ANNA, ANNA], sts: 'x' },
+    undefined,
+    { text: '', tl: null, fwdFrom: undefined, mentions: ['*', ANNA], sts: null, silent: false, reply: null },
+  ],
+  [
+    'a time lock on a forwarded text',
+    { t: 'text', body: 'x', tl: { u: 5 }, fw: { from: 'f'.repeat(300) } },
+    undefined,
+    { tl: { u: 5, c: 0 }, fwdFrom: 'f'.repeat(200), fwdChat: null },
+  ],
+  ['a refused picture', blob, undefined, { kind: 'media-refused', mk: 'photo', attachment: undefined }],
+  [
+    'a picture in a group',
+    blob,
+    { from: BORIS, roomId: ROOM },
+    { kind: 'attachment', roomId: ROOM, attachment: { ...blob, _origin: 'y.org' } },
+  ],
+  [
+    'a picture with another origin',
+    { ...blob, origin: 'z.org', _origin: 'evil' },
+    { from: ANNA },
+    { attachment: { ...blob, origin: 'z.org', _origin: 'z.org' } },
+  ],
+  [
+    'a gift',
+    { t: 'gift', anim },
+    undefined,
+    { gift: { emoji: undefined, name: undefined, price: undefined, msg: '', anon: false, anim } },
+  ],
+  [
+    'a gift with a foreign animation',
+    { t: 'gift', emoji: '🎁', name: 'x', price: 1, anim: { ...anim, t: 'png' } },
+    undefined,
+    { gift: { emoji: '🎁', name: 'x', price: 1, msg: '', anon: false } },
+  ],
+  [
+    'a pin',
+    { t: 'pin', target: 'm', on: 1, from: {}, at: 5 },
+    undefined,
+    { peer: BORIS, by: BORIS, on: true, author: null, at: 5 },
+  ],
+  [
+    'an own alias of another',
+    { t: 'alias', peer: ANNA },
+    undefined,
+    { kind: 'foreign-self', _ignore: true, peer: undefined },
+  ],
+  [
+    'an own alias',
+    { t: 'alias', peer: BORIS },
+    { from: ANNA },
+    { kind: 'alias', peer: BORIS, name: '', from: ANNA },
+  ],
+  [
+    'a forged sign-out',
+    { t: 'session-revoked' },
+    undefined,
+    { kind: 'unknown', data: { t: 'session-revoked' } },
+  ],
+  ['a forged attachment event', { t: 'attachment' }, undefined, { kind: 'unknown' }],
+  ['a tag from the prototype', { t: 'constructor' }, undefined, { kind: 'constructor' }],
+  ['no tag', { msgId: 'm' }, undefined, { kind: 'unknown', msgId: 'm', from: BORIS, roomId: null }],
+] as const) {
+  test(`${name} as an event`, () => {
+    const event = read(obj, env);
+    const found = Object.fromEntries(Object.keys(wanted).map((key) => [key, Reflect.get(event, key)]));
+    assert.deepEqual(found, wanted);
+  });
+}
+
+test('only a direct notice changes the period of a chat', () => {
+  const notice = { t: 'sys', sys: 'retention', ttl: '1d', at: 5 };
+  read(notice, { from: BORIS, roomId: ROOM });
+  read({ t: 'sync-sent', roomId: ROOM, to: BORIS, inner: notice }, { from: ANNA });
+  read({ t: 'sync-sent', to: 'clara:x.org', inner: notice });
+  assert.deepEqual(notes, []);
+  read(notice);
+  read({ t: 'sync-sent', to: BORIS, inner: notice }, { from: ANNA });
+  assert.deepEqual(notes, [
+    [BORIS, { ttl: '1d', by: BORIS, at: 5 }],
+    [BORIS, { ttl: '1d', by: ANNA, at: 5 }],
+  ]);
+});
+
+test('references are cut into shape before they are sent', () => {
+  const src = { room: ROOM, name: ' a \n b ', kind: 'other' };
+  assert.deepEqual(replyRef({ id: 'i'.repeat(70), from: '', text: ` a\n\n${'b'.repeat(200)}`, src }), {
+    id: 'i'.repeat(64),
+    text: `a ${'b'.repeat(158)}`,
+    src: { room: ROOM, name: 'a b' },
+  });
+  assert.equal(replyRef({ text: 'x' }), null);
+  assert.deepEqual(fwdRef({ from: BORIS, chat: ' ' }), { from: BORIS });
+  assert.equal(fwdRef({ chat: 'x' }), null);
+  const empty = { fw: { from: '' } };
+  assert.equal(syncInnerFwd(empty), empty);
+});

@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict';
+import { before, type TestContext, test } from 'node:test';
+import type { TarveskClient } from '@tarvesk/client';
+import type { ClientEvent } from '../src/client/types/events.ts';
+import type { Json } from '../src/util/read.ts';
+import { PostOffice, refused } from './support/post-office.ts';
+
+const ANNA = 'anna:x.org';
+const BORIS = 'boris:y.org';
+const ROOM = '!12345678:x.org';
+
+const office = new PostOffice();
+let phone: TarveskClient;
+let tablet: TarveskClient;
+
+before(async () => {
+  phone = await office.device(ANNA, { deviceId: 'phone' });
+  tablet = await office.device(ANNA, { deviceId: 'tablet' });
+  office.read(phone);
+  office.read(tablet);
+});
+
+/** The members of `wanted`, as the event has them. */
+const like = (event: ClientEvent | undefined, wanted: object): Json =>
+  Object.fromEntries(Object.keys(wanted).map((name) => [name, Reflect.get(event ?? {}, name)]));
+
+for (const [name, change, wanted, sp] of [
+  ['a read chat', (c) => c.markReadSync(BORIS), { kind: 'sync-read', peer: BORIS, _self: true }, BORIS],
+  ['own notes that were read', (c) => c.markReadSync(ANNA), { kind: 'sync-read', peer: ANNA }, undefined],
+  ['a draft', (c) => c.syncDraft(BORIS, 'при'), { kind: 'draft', peer: BORIS, text: 'при' }, BORIS],
+  ['a room draft', (c) => c.syncDraft(ROOM, 'при', ROOM), { kind: 'draft', roomId: ROOM }, undefined],
+  ['an alias', (c) => c.setContactAlias(BORIS, 'Боря'), { kind: 'alias', name: 'Боря' }, BORIS],
+  [
+    'a moved note',
+    (c) => c.moveFav('m1', 'f1'),
+    { kind: 'fav-move', msgId: 'm1', folderId: 'f1' },
+    undefined,
+  ],
+  [
+    'archived chats',
+    (c) => c.syncArchive({ [BORIS]: { at: 5, keep: 1 }, '': {} }, 9),
+    { kind: 'archive', map: { [BORIS]: { at: 5, keep: true } }, snapAt: 9 },
+    undefined,
+  ],
+  [
+    'a read receipt',
+    (c) => c._fanoutReceipt(BORIS, ['m1', 'm2'], 'read', 7),
+    { kind: 'receipt', from: BORIS, msgIds: ['m1', 'm2'], status: 'read', at: 7, _self: undefined },
+    BORIS,
+  ],
+  [
+    'a sent copy that was missing',
+    (c) => c.resyncSentCopy(ROOM, { id: 'm3', text: 'я' }, true),
+    { kind: 'sync-sent', roomId: ROOM, msgId: 'm3', inner: { t: 'text', body: 'я', msgId: 'm3' } },
+    undefined,
+  ],
+] as const satisfies [string, (c: TarveskClient) => Promise<unknown>, object, string | undefined][]) {
+  test(`${name} reaches the other device only`, async () => {
+    await change(phone);
+    const [event, ...more] = office.read(tablet);
+    assert.deepEqual([like(event, wanted), more], [wanted, []]);
+    assert.deepEqual(office.read(phone), []);
+    const envelope = office.posted.at(-1);
+    assert.equal(envelope?.sp, sp);
+    // The moved note's own row already has its id.
+    if (event?.kind === 'fav-move') assert.notEqual(envelope?.msgId, 'm1');
+  });
+}
+
+test('receipts are copied once, and only those that say "read"', async () => {
+  const posted = office.posted.length;
+  await phone._fanoutReceipt(BORIS, ['r1'], 'received');
+  await phone._fanoutReceipt(ANNA, ['r1'], 'read');
+  assert.equal(office.posted.length, posted);
+  await phone._fanoutReceipt(BORIS, ['r1'], 'read');
+  await phone._fanoutReceipt(BORIS, ['r1'], 'read');
+  assert.equal(office.posted.length, posted + 1);
+});
+
+test('a chat on the screen of another device is known until it is left', async (t: TestContext) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 });
+  const signals: Json[] = [];
+  office.intercept = (path, body) => {
+    if (path !== 'self/signal') return undefined;
+    signals.push(body);
+    return { ok: true };
+  };
+  t.after(() => {
+    office.intercept = () => undefined;
+  });
+  const focus = async (peer: string | null) => {
+    assert.equal(await phone.chatFocus(peer, 1000), true);
+    tablet._onSelfSignal(signals.at(-1) ?? {});
+    phone._onSelfSignal(signals.at(-1) ?? {});
+    return tablet.chatOpenElsewhere(BORIS);
+  };
+  assert.equal(await focus(BORIS), true);
+  assert.equal(phone.chatOpenElsewhere(BORIS), false);
+  assert.equal(await focus('clara:x.org'), false);
+  assert.equal(await focus(BORIS), true);
+  t.mock.timers.tick(1000);
+  assert.equal(tablet.chatOpenElsewhere(BORIS), false);
+  assert.equal(await focus(null), false);
+  const last = { kind: 'chat-focus', peer: null, until: 0, device: 'phone' };
+  assert.deepEqual(office.events.get(tablet)?.at(-1), last);
+
+  office.intercept = () => {
+    throw refused(404);
+  };
+  assert.equal(await phone.chatFocus(BORIS), false);
+  office.intercept = () => ({ ok: true });
+  assert.equal(await phone.chatFocus(BORIS), false);
+});
+
+test('writing the settings never loses the stored epoch keys', async () => {
+  let stored: Json | null = null;
+  office.intercept = (path, body) => {
+    if (path !== 'self/settings') return undefined;
+    if (body.settings) stored = body.settings as Json;
+    return { settings: stored };
+  };
+  await phone._ekEnsure();
+  assert.equal(await phone.putSelfSettings({ name: 'Анна', ekBackup: 'старое' }), true);
+  const backup = Reflect.get(stored ?? {}, 'ekBackup');
+  assert.notEqual(backup, 'старое');
+
+  const fresh = await office.device(ANNA, { deviceId: 'fresh' });
+  assert.equal(await fresh.putSelfSettings({ name: 'Аня' }), true);
+  const ids = phone.ek.mine.map(({ id }) => id);
+  assert.deepEqual(fresh.ek.mine.filter(({ id }) => ids.includes(id)).length, ids.length);
+  assert.equal((await fresh.getSelfSettings())?.name, 'Аня');
+
+  office.intercept = (path) => {
+    if (path === 'self/settings') throw refused(502);
+    return undefined;
+  };
+  assert.equal(await phone.putSelfSettings({}), false);
+  assert.equal(await phone.getSelfSettings(), null);
+});
+
+test('the replay of own changes reads every page once and leaves the queues alone', async () => {
+  const rows = office.posted.filter(({ selfsync, from }) => selfsync && from === ANNA);
+  const paths: string[] = [];
+  tablet._get = async (path) => {
+    paths.push(path);
+    const since = Number(new URL(path, 'http://x').searchParams.get('since'));
+    const messages = rows.slice(since, since + 5).map((envelope, i) => ({ envelope, seq: since + i + 1 }));
+    return { messages, hasMore: since + 5 < rows.length, receipts: [{}] };
+  };
+  const events = office.events.get(tablet) ?? [];
+  events.length = 0;
+  await tablet._resyncSelfSettings();
+  await tablet._resyncSelfSettings();
+  assert.equal(paths.length, Math.ceil(rows.length / 5));
+  assert.equal(
+    paths.every((path) => path.includes('ack=1')),
+    true,
+  );
+  assert.equal(events.filter(({ kind }) => kind === 'alias').length, 1);
+  assert.equal(tablet.cursor, 0);
+});

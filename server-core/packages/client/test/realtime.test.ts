@@ -1,0 +1,151 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { type TestContext, test } from 'node:test';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client';
+import { WebSocketServer } from 'ws';
+import type { Json } from '../src/util/read.ts';
+import { ANNA } from './support/feed.ts';
+import { until } from './support/post-office.ts';
+
+/** A homeserver that takes connections and answers requests from a table. */
+async function link(t: TestContext, replies: Record<string, Json | Promise<Json>> = {}) {
+  const paths: string[] = [];
+  const http = createServer(async (req, res) => {
+    const path = (req.url ?? '').replace('/_tarvesk/client/v1/', '');
+    paths.push(path);
+    res.end(JSON.stringify((await replies[path.split('?')[0] ?? '']) ?? {}));
+  });
+  const sockets = new WebSocketServer({ server: http });
+  const urls: string[] = [];
+  sockets.on('connection', (_socket, { url = '' }) => urls.push(url));
+  await once(http.listen(0, '127.0.0.1'), 'listening');
+  const { port } = http.address() as AddressInfo;
+  const client = new TarveskClient({
+    name: 'Анна',
+    userId: ANNA,
+    baseUrl: `http://127.0.0.1:${port}`,
+    deviceId: 'd 1',
+  });
+  client.token = 'secret';
+  client.cursor = 7;
+  client.persistHook = () => {};
+  client.loadDmRetention = async () => true;
+  client._ekStart = async () => {};
+  const events: ClientEvent[] = [];
+  const onEvent = (event: ClientEvent): void => void events.push(event);
+  const lines: string[] = [];
+  client.onLog = (line) => lines.push(line);
+  t.after(() => {
+    client.disconnectRealtime();
+    for (const socket of sockets.clients) socket.terminate();
+    http.closeAllConnections();
+    http.close();
+  });
+  const online = () => events.flatMap((event) => (event.kind === 'conn' ? [event.online] : []));
+  return { client, sockets, urls, paths, events, lines, onEvent, online };
+}
+
+test('a second connect replaces the socket, and the first ends without a word', async (t) => {
+  const { client, sockets, urls, lines, onEvent, online } = await link(t);
+  await client.connectRealtime(onEvent);
+  await until(() => client.connState().online);
+  client.ackSeq = 5;
+  await client.connectRealtime(onEvent);
+  await until(() => urls.length === 2 && sockets.clients.size === 1 && client.connState().online);
+  assert.deepEqual(urls, [
+    '/_tarvesk/ws?token=secret&since=7&device=d%201&ack=1',
+    '/_tarvesk/ws?token=secret&since=5&device=d%201&ack=1',
+  ]);
+  assert.deepEqual([online(), client._poll, client._reconnectT], [[true], null, undefined]);
+  assert.ok(!lines.join().includes('secret'));
+});
+
+test('a connect that was stopped while it waited opens nothing', async (t) => {
+  const settings = Promise.withResolvers<boolean>();
+  const { client, urls, onEvent } = await link(t);
+  client.loadDmRetention = () => settings.promise;
+  const connecting = client.connectRealtime(onEvent);
+  client.disconnectRealtime();
+  settings.resolve(true);
+  assert.equal(await connecting, undefined);
+  assert.deepEqual([client.ws, client._safety, urls], [null, null, []]);
+});
+
+test('a broken link is polled and replaced; an ended session is not', async (t) => {
+  const { client, sockets, events, onEvent, online } = await link(t);
+  await client.connectRealtime(onEvent);
+  await until(() => client.connState().online);
+  for (const socket of sockets.clients) socket.terminate();
+  await until(() => Boolean(client._reconnectT));
+  assert.ok(client._poll);
+  assert.deepEqual(online(), [true, false]);
+
+  client.forceReconnect();
+  await until(() => client.connState().online);
+  assert.equal(client._poll, null);
+  const frame = JSON.stringify({ type: 'account', event: 'session-revoked', at: 5 });
+  for (const socket of sockets.clients) for (const text of [frame, frame]) socket.send(text);
+  await until(() => !client._online);
+  assert.deepEqual(
+    events.filter(({ kind }) => kind === 'session-revoked'),
+    [{ kind: 'session-revoked', at: 5, reason: 'device-revoked' }],
+  );
+  assert.equal(client._reconnectT, null);
+});
+
+test('a silent socket is dropped at the second beat; one without pings only if it ever answered', (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  for (const [pings, answers, dropped] of [
+    [true, false, true],
+    [false, false, false],
+    [false, true, true],
+  ]) {
+    const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
+    let ended = false;
+    const terminate = () => {
+      ended = true;
+    };
+    client.ws = { open: true, pings: Boolean(pings), send() {}, ping() {}, terminate, discard() {} };
+    client._startHeartbeat();
+    client._alive = true;
+    if (answers) client._handleFrame('{"type":"pong"}');
+    t.mock.timers.tick(30_000);
+    assert.equal(ended, false);
+    t.mock.timers.tick(30_000);
+    assert.equal(ended, dropped);
+    client._stopHeartbeat();
+  }
+});
+
+test('a fresh login shows the newest rows, keeps its queues and goes on from the head', async (t) => {
+  const row = (seq: number) => ({
+    seq,
+    at: seq,
+    envelope: { from: 'boris:y.org', to: ANNA, msgId: `m${seq}` },
+  });
+  const { client, urls, paths, events, onEvent } = await link(t, {
+    inbox: { head: 900, messages: [] },
+    history: { messages: [row(900), row(880)] },
+  });
+  client.cursor = 0;
+  let restored = false;
+  client._ekStart = async () => {
+    restored = true;
+  };
+  client._decodeEnvelope = ({ from, msgId = '' }) =>
+    restored && msgId !== 'm880'
+      ? { kind: 'text', from, msgId, text: msgId }
+      : { from, msgId, error: 'нет сессии' };
+  await Promise.all([client.connectRealtime(onEvent), client.connectRealtime(onEvent)]);
+  await until(() => urls.length === 1);
+  assert.match(urls[0] ?? '', /since=900&/);
+  assert.deepEqual(
+    paths.filter((path) => /^(inbox|history)/.test(path)),
+    ['inbox?since=0&limit=1&ack=1&device=d%201', 'history?before=901&limit=60&device=d%201'],
+  );
+  assert.partialDeepStrictEqual(events, [{ text: 'm900', seq: 900, _catchup: true }]);
+  await client.commit({ force: true });
+  assert.deepEqual([client.cursor, client.ackSeq], [900, 879], 'the unopened row is not given up');
+});

@@ -1,0 +1,103 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { TarveskClient } from '@tarvesk/client';
+import type { ClientEvent } from '../src/client/types/events.ts';
+import type { Json } from '../src/util/read.ts';
+
+const ANNA = 'anna:x.org';
+const BORIS = 'boris:y.org';
+
+function device(t: TestContext) {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x', deviceId: 'd1' });
+  const posted: Json[] = [];
+  const server = { online: true };
+  client._post = async (_path, body) => {
+    posted.push(body as Json);
+    if (!server.online) throw new Error('offline');
+    return { ok: true };
+  };
+  return { client, posted, server, tick: (ms: number) => t.mock.timers.tick(ms) };
+}
+
+const ids = (count: number, name = 'm'): string[] => Array.from({ length: count }, (_, i) => `${name}${i}`);
+
+test('reads within the delay travel together, and are reported once', async (t) => {
+  const { client, posted, tick } = device(t);
+  const calls = [
+    client.markRead(BORIS, ['a', 'a']),
+    client.markRead(BORIS, ['b']),
+    client.markRead(BORIS, ['a']),
+  ];
+  tick(299);
+  assert.equal(posted.length, 0);
+  tick(1);
+  assert.deepEqual(await Promise.all(calls), [{ ok: true }, { ok: true }, null]);
+  assert.deepEqual(posted, [{ to: BORIS, msgIds: ['a', 'b'], status: 'read', dev: 'd1' }]);
+  assert.equal(await client.markRead(BORIS, ['a', 'b']), null);
+
+  const first = client.markRead(BORIS, ids(150));
+  await Promise.all([first, client.markRead(BORIS, ids(200))]);
+  assert.deepEqual(
+    posted.slice(1).map(({ msgIds }) => msgIds),
+    [ids(200)],
+  );
+});
+
+for (const [name, report] of [
+  ['a batch', (c) => c.markRead(BORIS, ['a'], { now: true })],
+  [
+    'a flush',
+    (c) => {
+      const read = c.markRead(BORIS, ['a']);
+      return c.flushReads().then(() => read);
+    },
+  ],
+] as const satisfies [string, (c: TarveskClient) => Promise<Json | null>][]) {
+  test(`${name} that failed can be reported again`, async (t) => {
+    const { client, posted, server } = device(t);
+    server.online = false;
+    assert.equal(await report(client), null);
+    server.online = true;
+    assert.deepEqual(await report(client), { ok: true });
+    assert.equal(posted.length, 2);
+  });
+}
+
+test('direct texts and voice messages are confirmed by themselves, after the catch-up in batches', (t) => {
+  const { client, posted } = device(t);
+  const text: ClientEvent = { kind: 'text', text: '', from: BORIS, msgId: 'm' };
+  const att = { mediaId: '1', key: '', nonce: '' };
+  const voice: ClientEvent = {
+    kind: 'attachment',
+    attachment: { ...att, voice: true },
+    from: BORIS,
+    msgId: 'v',
+  };
+  for (const event of [
+    null,
+    { ...text, from: ANNA },
+    { ...text, roomId: '!12345678:x.org' },
+    { ...text, error: 'нет сессии' },
+    { ...text, msgId: null },
+    { ...voice, attachment: att },
+  ])
+    client._maybeAck(event);
+  assert.equal(posted.length, 0);
+  client._maybeAck(text);
+  client._maybeAck(voice);
+  assert.deepEqual(
+    posted.splice(0).map(({ msgIds }) => msgIds),
+    [['m'], ['v']],
+  );
+
+  client._caughtUp = false;
+  for (const msgId of ids(900)) client._maybeAck({ ...text, msgId });
+  assert.equal(posted.length, 0);
+  client._flushAcks();
+  client._flushAcks();
+  assert.deepEqual(
+    posted.map(({ msgIds }) => Array.isArray(msgIds) && msgIds.length),
+    [400, 400, 100],
+  );
+});

@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { TarveskClient } from '@tarvesk/client';
+import { homeserver, userId } from './support/account-server.ts';
+
+const PASSWORD = 'correct horse';
+
+test('the phrase brings back an account whose password and devices are lost', async (t) => {
+  const server = await homeserver(t);
+  const lost = await server.device();
+  await lost.register(PASSWORD);
+  await assert.rejects(lost.enableSeedRecovery('a mistyped one'), { status: 401 });
+  const phrase = await lost.enableSeedRecovery(PASSWORD);
+
+  const found = await server.device();
+  await assert.rejects(found.recoverBySeed('ba ba ba', 'new password'), /Неверная фраза восстановления/);
+  server.faults.set('key-backup', [502]);
+  const typed = ` ${phrase.toUpperCase().replaceAll(' ', '  ')}`;
+  const reply = await found.recoverBySeed(typed, 'new password');
+  assert.equal(reply.backupStored, true);
+  assert.equal(found.fingerprint, lost.fingerprint);
+
+  const next = await server.device();
+  await next.login('new password');
+  assert.equal(next.fingerprint, lost.fingerprint);
+  for (const secret of ['mistyped', PASSWORD, 'new password', phrase])
+    assert.equal(server.saw(secret), false);
+});
+
+test('recovery on a homeserver of the old scheme also renews the backup', async (t) => {
+  const server = await homeserver(t, { authV2: false });
+  const lost = await server.device();
+  await lost.register(PASSWORD);
+  const phrase = await lost.enableSeedRecovery(PASSWORD);
+  await (await server.device()).recoverBySeed(phrase, 'new password');
+  const next = await server.device();
+  assert.equal((await next.login('new password')).keysRestored, true);
+  assert.equal(next.fingerprint, lost.fingerprint);
+});
+
+test('a backup file restores the identity on a homeserver that holds none', async (t) => {
+  const server = await homeserver(t);
+  const first = await server.device();
+  await first.register(PASSWORD);
+  const file = first.exportBackupBlob('file password');
+  const account = server.accounts.get(userId);
+  assert.ok(account);
+  account.keyBackup = null;
+
+  assert.throws(() => TarveskClient.openBackupBlob('wrong', file));
+  assert.throws(() => TarveskClient.openBackupBlob('x', { userId }), /Некорректный файл копии аккаунта/);
+  const secret = TarveskClient.openBackupBlob('file password', file);
+  assert.equal(secret.fingerprint, file.fingerprint);
+  await (await server.device()).loginWithSecret(PASSWORD, secret);
+  const next = await server.device();
+  await next.login(PASSWORD);
+  assert.equal(next.fingerprint, first.fingerprint);
+});

@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, test } from 'node:test';
+import { TarveskClient } from '@tarvesk/client';
+
+type Reply = Parameters<RequestListener>[1];
+
+const json =
+  (status: number, body: object, headers = {}) =>
+  (res: Reply) =>
+    res.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body));
+
+const ROUTES: Record<string, (res: Reply) => unknown> = {
+  '/fine': json(200, { ok: true }),
+  '/gone': json(410, { error: 'Этот аккаунт удалён', code: 'user-deleted', deletedAt: 5 }),
+  '/html': (res) => res.writeHead(404).end('<html>'),
+  '/signed-out': json(401, { error: 'Нужен токен' }),
+  '/stalled-head': () => {},
+  '/stalled-body': (res) => res.writeHead(200).write('{"ok":'),
+  '/broken-body': (res) => res.writeHead(200).write('{"ok":', () => res.destroy()),
+  '/ahead': json(200, {}, { date: new Date(Date.now() + 300_000).toUTCString() }),
+};
+
+const server = createServer((req, res) => ROUTES[req.url ?? '']?.(res));
+await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+after(() => {
+  server.closeAllConnections();
+  server.close();
+});
+
+function newClient(): TarveskClient {
+  const { port } = server.address() as AddressInfo;
+  return new TarveskClient({ name: 'a', userId: 'a:x.org', baseUrl: `http://127.0.0.1:${port}` });
+}
+
+test('a refusal carries the status, the code and the text of the homeserver', async () => {
+  const client = newClient();
+  await assert.rejects(client._get('/gone'), {
+    message: 'Этот аккаунт удалён',
+    status: 410,
+    code: 'user-deleted',
+    deletedAt: 5,
+  });
+  await assert.rejects(client._post('/html', {}), { message: '/html: 404', status: 404 });
+});
+
+for (const path of ['/stalled-head', '/stalled-body']) {
+  test(`${path}: the request ends by its time-out`, async () => {
+    const client = newClient();
+    client._reqTimeoutMs = () => 40;
+    const expected = { message: 'Сервер не ответил вовремя', code: 'timeout', timeout: 40 };
+    await assert.rejects(client._get(path), expected);
+  });
+}
+
+test('a reply that breaks off is no success', async () => {
+  await assert.rejects(newClient()._get('/broken-body'));
+});
+
+test('the time-out grows with the body and doubles after each silence', async () => {
+  const client = newClient();
+  assert.equal(client._reqTimeoutMs(), 10_000);
+  assert.equal(client._reqTimeoutMs(8193), 12_000);
+
+  const limits: unknown[] = [];
+  const { _reqTimeoutMs } = client;
+  client._reqTimeoutMs = () => {
+    limits.push(_reqTimeoutMs());
+    return 1;
+  };
+  const silent = (_: string, options?: RequestInit) =>
+    new Promise<Response>((_resolve, reject) => {
+      options?.signal?.addEventListener('abort', () => reject(new Error('aborted')));
+    });
+  for (let i = 0; i < 5; i++) await assert.rejects(client._timedFetch(silent, '', {}), { code: 'timeout' });
+  assert.deepEqual(limits, [10_000, 20_000, 40_000, 80_000, 90_000]);
+
+  client._reqTimeoutMs = _reqTimeoutMs;
+  await client._get('/fine');
+  assert.equal(client._reqTimeoutMs(), 10_000);
+});
+
+test('a lost session is reported once, and only to a client that had one', async () => {
+  const client = newClient();
+  const events: unknown[] = [];
+  client.onAuthLost = ({ kind }) => events.push(kind);
+  await assert.rejects(client._get('/signed-out'));
+  client.token = 'aa';
+  await assert.rejects(client._post('/signed-out', {}, false));
+  assert.deepEqual(events, []);
+  await assert.rejects(client._get('/signed-out'));
+  await assert.rejects(client._get('/signed-out'));
+  assert.deepEqual(events, ['session-revoked']);
+});
+
+test('only a clock that is minutes off is corrected', async () => {
+  const client = newClient();
+  await client._get('/fine');
+  assert.equal(client.clockSkewMs(), 0);
+  client._srvSkewMs = undefined;
+  await client._get('/ahead');
+  assert.ok(Math.abs(client.nowMs() - Date.now() - 300_000) < 3000);
+});
+
+test('requests count as traffic with their headers', async () => {
+  const client = newClient();
+  await client._post('/fine', { a: 'ж' });
+  assert.deepEqual(client.traffic.session, { rx: 200 + '{"ok":true}'.length, tx: 320 + 10 });
+});

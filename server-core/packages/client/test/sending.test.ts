@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { TarveskClient } from '@tarvesk/client';
+import { PostOffice, refused } from './support/post-office.ts';
+
+const ANNA = 'anna:x.org';
+const BORIS = 'boris:y.org';
+
+test('one account-wide copy serves devices with epoch keys, others get their own', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const phone = await office.device(BORIS, { deviceId: 'phone' });
+  const laptop = await office.device(BORIS, { deviceId: 'laptop' });
+  const messages = () => office.posted.splice(0).filter(({ kind }) => !kind);
+
+  await anna.send(BORIS, 'всем сразу');
+  const together = messages();
+  assert.deepEqual(
+    together.map(({ toDevice, ek }) => [toDevice, Boolean(ek)]),
+    [[undefined, true]],
+  );
+  // The inbox looks up the senders of keys in the same way.
+  for (const device of [phone, laptop]) await device.deviceList(ANNA);
+  const old = await office.device(BORIS, { deviceId: 'old', caps: [] });
+  for (const device of [phone, laptop]) assert.deepEqual(office.texts(device), ['всем сразу']);
+
+  anna._devCache.clear();
+  await anna.send(BORIS, 'каждому');
+  const copies = messages();
+  assert.deepEqual(
+    copies.map(({ toDevice, ek, handshake }) => [toDevice, Boolean(ek), Boolean(handshake)]),
+    [
+      ['phone', true, false],
+      ['laptop', true, false],
+      ['old', false, true],
+    ],
+  );
+  assert.deepEqual(copies[0]?.payload, copies[1]?.payload);
+  for (const device of [phone, laptop, old]) assert.deepEqual(office.texts(device), ['каждому']);
+
+  await anna._sendWrapped(BORIS, { t: 'hs' });
+  assert.deepEqual(
+    messages().map(({ ek }) => ek),
+    [undefined, undefined, undefined],
+  );
+});
+
+test('the handshake travels until the device has answered', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA, { caps: [] });
+  const boris = await office.device(BORIS, { caps: [] });
+  const shakes = () => office.posted.splice(0).map(({ handshake }) => Boolean(handshake));
+
+  await anna.send(BORIS, '1');
+  await anna.send(BORIS, '2');
+  assert.deepEqual(office.texts(boris), ['1', '2']);
+  await boris.send(ANNA, '3');
+  assert.deepEqual(office.texts(anna), ['3']);
+  await anna.send(BORIS, '4');
+  assert.deepEqual(office.texts(boris), ['4']);
+  assert.deepEqual(shakes().filter(Boolean).length, 2);
+});
+
+test('accounts without a device registry write to each other and to themselves', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA, { deviceId: null });
+  const boris = await office.device(BORIS, { deviceId: null });
+  await anna.send(BORIS, 'туда');
+  assert.deepEqual(office.texts(boris), ['туда']);
+  await boris.send(ANNA, 'обратно');
+  assert.deepEqual(office.texts(anna), ['обратно']);
+  assert.equal(
+    office.posted.some(({ toDevice }) => toDevice),
+    false,
+  );
+
+  for (const text of ['раз', 'два', 'три']) await anna.send(ANNA, text);
+  assert.deepEqual(office.texts(anna), ['раз', 'два', 'три']);
+});
+
+test('a deleted account ends the sending at once', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  await office.device(BORIS, { deviceId: 'a', caps: [] });
+  await office.device(BORIS, { deviceId: 'b', caps: [] });
+  office.intercept = (path) => {
+    if (path === 'send') throw Object.assign(refused(410, 'user-deleted'), { deletedAt: 7 });
+    return undefined;
+  };
+  office.paths.length = 0;
+  await assert.rejects(anna.send(BORIS, 'привет'), {
+    message: 'Пользователь удалил аккаунт',
+    code: 'user-deleted',
+    gone: true,
+    deletedAt: 7,
+  });
+  assert.equal(office.paths.filter((path) => path === 'send').length, 1);
+  assert.deepEqual(await anna.peerState(BORIS), { state: 'user-deleted', deletedAt: 7, diedOn: null });
+  assert.equal(office.paths.includes('peer-state'), false);
+});
+
+test('a message with an id of its own is reported as unsent, and why', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  await office.device(BORIS);
+  office.intercept = () => {
+    throw refused();
+  };
+  await assert.rejects(anna.sendTextWithId(BORIS, 'id1', 'привет'), { message: 'offline' });
+  office.intercept = (path) => {
+    if (path === 'peer-state') return { state: 'unreachable' };
+    throw refused(502, 'server-unreachable');
+  };
+  anna.sessions.clear();
+  anna._devCache.clear();
+  await assert.rejects(anna.sendTextWithId(BORIS, 'id1', 'привет'), { code: 'server-unreachable' });
+});
+
+for (const [name, peerAnswer, bundleAnswer, state] of [
+  ['a state', { state: 'user-memorial', diedOn: '2020-01-01' }, null, 'user-memorial'],
+  ['an old homeserver that has the user', refused(404), { userId: BORIS }, 'ok'],
+  ['an old homeserver without the user', refused(404), refused(404), 'no-such-user'],
+  ['an old homeserver that cannot reach the other', refused(404), refused(502), 'unreachable'],
+  ['a refusal', refused(403), null, 'unknown'],
+  ['no network', refused(), null, 'unknown'],
+] as const) {
+  test(`the state of a peer from ${name}`, async () => {
+    const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x.test:1' });
+    client._get = async (path) => {
+      const answer = path.includes('/peer-state?') ? peerAnswer : bundleAnswer;
+      if (answer instanceof Error) throw answer;
+      return { ...answer };
+    };
+    assert.equal((await client.peerState(BORIS)).state, state);
+    assert.equal(client._pst.has(BORIS), state !== 'unknown');
+  });
+}
+
+test('many states are asked in batches, and a failed batch ends the asking', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 });
+  const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x.test:1' });
+  const sizes: number[] = [];
+  client._post = async (_path, body) => {
+    const { userIds } = body as { userIds: string[] };
+    sizes.push(userIds.length);
+    if (sizes.length > 2) throw refused();
+    return { states: Object.fromEntries(userIds.map((id) => [id, { state: 'ok' }])) };
+  };
+  const ids = Array.from({ length: 301 }, (_, i) => `u${i}:x.org`);
+  const asked = [...ids, 'u1:x.org', ANNA, '!room:x.org', 'nobody'];
+  assert.equal(Object.keys(await client.peerStates(asked)).length, 301);
+  assert.deepEqual(sizes, [300, 1]);
+  assert.equal(Object.keys(await client.peerStates(ids)).length, 301);
+  t.mock.timers.tick(600_001);
+  assert.deepEqual(await client.peerStates(ids), {});
+  assert.deepEqual(sizes, [300, 1, 300]);
+  client._get = async () => {
+    throw refused();
+  };
+  assert.deepEqual(await client.peerState('u1:x.org'), { state: 'ok' });
+});

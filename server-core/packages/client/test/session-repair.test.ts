@@ -1,0 +1,216 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { TarveskClient } from '@tarvesk/client';
+import { RK_STRICT_AT } from '../src/client/repair/rekey.ts';
+import { type Json, record } from '../src/util/read.ts';
+import { PostOffice, refused, until } from './support/post-office.ts';
+
+const LOW = 'anna:x.org';
+const HIGH = 'boris:y.org';
+
+/** Two clients without epoch keys, who have talked to each other. */
+async function pair(t: TestContext) {
+  t.mock.timers.enable({ apis: ['Date'], now: RK_STRICT_AT });
+  const office = new PostOffice();
+  const low = await office.device(LOW, { caps: ['rk1'] });
+  const high = await office.device(HIGH, { caps: ['rk1'] });
+  await low.send(HIGH, 'привет');
+  assert.deepEqual(office.texts(high), ['привет']);
+  await high.send(LOW, 'и тебе');
+  assert.deepEqual(office.texts(low), ['и тебе']);
+  office.posted.length = 0;
+  return { office, low, high };
+}
+
+const resends = (office: PostOffice, client: TarveskClient) =>
+  office.events.get(client)?.filter(({ kind }) => kind === 'resend') ?? [];
+
+/** Messages pass in both directions, whoever writes first. */
+async function assertTalking(office: PostOffice, one: TarveskClient, other: TarveskClient): Promise<void> {
+  for (const [from, to] of [
+    [one, other],
+    [other, one],
+    [one, other],
+  ] as const) {
+    await from.send(to.userId, 'снова');
+    assert.deepEqual(office.texts(to).at(-1), 'снова');
+  }
+}
+
+test('the side with the lower id rebuilds a session that it has lost', async (t) => {
+  const { office, low, high } = await pair(t);
+  low.sessions.clear();
+  await high.sendTextWithId(LOW, 'm1', 'не прочтут');
+  low._noteLost(HIGH, 'm1');
+  assert.deepEqual(office.texts(low), ['(нет сессии)']);
+  await until(() => resends(office, low).length === 1);
+
+  assert.deepEqual(
+    office.read(high).map((event) => event.kind === 'hs' && event.want),
+    [['m1']],
+  );
+  assert.deepEqual(low._takeLost(HIGH), []);
+  await assertTalking(office, high, low);
+});
+
+test('the side with the higher id asks for a new session with a signed signal', async (t) => {
+  const { office, low, high } = await pair(t);
+  high.sessions.clear();
+  await low.sendTextWithId(HIGH, 'm1', 'не прочтут');
+  high._noteLost(LOW, 'm1');
+  assert.deepEqual(office.texts(high), ['(нет сессии)']);
+  await until(() => high._takeLost(LOW).length === 0);
+
+  const [signal] = office.read(low);
+  assert.ok(signal?.kind === 'rekey');
+  await low._onRekeyRequest(HIGH, signal.want);
+  assert.deepEqual(resends(office, low), [{ kind: 'resend', peer: HIGH, msgIds: ['m1'] }]);
+  assert.deepEqual(
+    office.read(high).map(({ kind }) => kind),
+    ['hs'],
+  );
+  await assertTalking(office, low, high);
+});
+
+test('two sides that start at once end with sessions that both can use', async () => {
+  const office = new PostOffice();
+  const low = await office.device(LOW, { caps: [] });
+  const high = await office.device(HIGH, { caps: [] });
+  await Promise.all([low.send(HIGH, 'от Анны'), high.send(LOW, 'от Бориса')]);
+  assert.deepEqual(office.texts(high), ['от Анны']);
+  assert.match(office.texts(low)[0] ?? '', /^\(/);
+  await until(() => resends(office, low).length === 1);
+  office.read(high);
+  await assertTalking(office, high, low);
+});
+
+const dropSignature = (bundle: Json, identityKey: unknown): Json => {
+  const { identityKeySignature: _, ...rest } = bundle;
+  return { ...rest, identityKey };
+};
+
+for (const [name, received, lie] of [
+  ['and tells the truth about keys', ['секрет'], () => undefined],
+  [
+    'and serves its key without a signature',
+    ['(invalid tag)'],
+    (path: string, office: PostOffice, identityKey: string) => {
+      if (path === 'bundle') return dropSignature(record(office.accounts.get(HIGH)?.bundle), identityKey);
+      const devices = [...(office.accounts.get(HIGH)?.devices.values() ?? [])];
+      const bundles = devices.map((d) => ({ ...d, bundle: dropSignature(record(d.bundle), identityKey) }));
+      return path === 'devices' ? { devices: bundles } : undefined;
+    },
+  ],
+  [
+    'and hides all keys',
+    [],
+    (path: string) => {
+      if (path === 'bundle') throw refused(502);
+      return path === 'devices' ? { devices: [] } : undefined;
+    },
+  ],
+] as const) {
+  test(`a homeserver that slips in a session ${name} reads no answer`, async () => {
+    const office = new PostOffice();
+    const anna = await office.device(LOW, { caps: [] });
+    const boris = await office.device(HIGH, { caps: [] });
+    await anna.deviceList(HIGH, { maxAgeMs: 0 });
+    const forger = await new PostOffice().device(HIGH, { caps: [] });
+    forger.deviceList = anna.deviceList;
+    const { envs } = await forger._envelopesFor(LOW, { t: 'text', body: 'это я, Борис' }, 'message');
+    const fromDevice = received.length > 0 ? 'd1' : undefined;
+    for (const envelope of envs) office.accounts.get(LOW)?.feed.push({ ...envelope, from: HIGH, fromDevice });
+    office.intercept = (path) => lie(path, office, forger.devicePreKeys?.publicBundle.identityKey ?? '');
+    assert.deepEqual(office.texts(anna), ['это я, Борис']);
+
+    anna._devCache.clear();
+    await anna.send(HIGH, 'секрет').catch(() => {});
+    const sealed = office.posted.filter(({ to }) => to === HIGH);
+    for (const envelope of sealed) {
+      const seen = forger._decodeEnvelope({ ...envelope, from: LOW, fromDevice: 'd1' }, true);
+      assert.ok(seen.error);
+    }
+    assert.deepEqual(office.texts(boris), received);
+  });
+}
+
+test('only a fresh, signed and new signal is obeyed', async (t) => {
+  const { office, low, high } = await pair(t);
+  await high._rekeyRequest(LOW);
+  const signal = office.posted.at(-1);
+  assert.ok(signal?.rkTs);
+  const devices = await low.deviceList(HIGH);
+  const obeys = (changes: object, list = devices) => {
+    low._rkNote({ ...signal, ...changes });
+    return low._rekeyAuthOk(HIGH, list);
+  };
+
+  assert.equal(await obeys({ rkSig: undefined }), false);
+  assert.equal(await obeys({ rkTs: signal.rkTs + 1 }), false);
+  assert.equal(await obeys({ rkSig: 'подпись' }), false);
+  t.mock.timers.tick(660_000);
+  assert.equal(await obeys({}), false);
+  t.mock.timers.setTime(RK_STRICT_AT + 1000);
+  assert.equal(await obeys({}), true);
+  assert.equal(await obeys({}), false);
+
+  t.mock.timers.setTime(RK_STRICT_AT - 1);
+  const unsigned = { rkSig: undefined };
+  assert.equal(await obeys(unsigned), false);
+  assert.equal(await obeys(unsigned, []), false);
+  const silent = devices.map((device) => ({ ...device, bundle: { ...device.bundle, caps: [] } }));
+  assert.equal(await obeys(unsigned, silent), true);
+
+  const sessions = [...low.sessions];
+  low._rkNote({ ...signal, rkSig: 'подпись' });
+  await low._onRekeyRequest(HIGH, ['m1']);
+  assert.deepEqual(office.events.get(low)?.at(-1), { kind: 'rekey-rejected', peer: HIGH });
+  assert.deepEqual([...low.sessions], sessions);
+});
+
+test('wanted ids of one peer are collected, and answered a hundred at a time', async (t) => {
+  const { office, low } = await pair(t);
+  low._rekeyAuthOk = async () => true;
+  const ids = Array.from({ length: 150 }, (_, i) => `m${i}`);
+  await low._onRekeyRequest(HIGH, ids);
+  await low._onRekeyRequest(HIGH, ['late']);
+  t.mock.timers.tick(15_000);
+  await low._onRekeyRequest(HIGH);
+  assert.deepEqual(
+    resends(office, low).map((event) => event.kind === 'resend' && event.msgIds),
+    [ids.slice(0, 100), [...ids.slice(100), 'late']],
+  );
+});
+
+test('failures of a backlog lead to one repair a peer, after it', async (t) => {
+  const { low } = await pair(t);
+  const repaired: unknown[] = [];
+  low._rekeyRequest = async () => true;
+  low._sendWrapped = async (peer) => {
+    repaired.push(peer);
+    return { msgId: '', delivered: false, queued: false };
+  };
+  low._noteLost(HIGH, 'm1');
+  low._caughtUp = false;
+  for (const device of ['a', 'b', 'a']) low._maybeReestablish(HIGH, device, null);
+  low._maybeReestablish(HIGH, 'c', '!room:x.org');
+  low._maybeReestablish(LOW, 'c', null);
+  assert.deepEqual(repaired, []);
+  low._caughtUp = true;
+  low._flushReest();
+  low._maybeReestablish(HIGH, 'a', null);
+  assert.deepEqual(repaired, [HIGH]);
+  await until(() => low._takeLost(HIGH).length === 1);
+});
+
+test('the user can reset the sessions with a contact', async (t) => {
+  const { office, low, high } = await pair(t);
+  for (let i = 0; i < 501; i++) low._noteLost(HIGH, `m${i}`);
+  assert.equal(await low.resetPeerSessions(LOW), false);
+  assert.equal(await low.resetPeerSessions(HIGH), true);
+  const [event] = office.read(high);
+  assert.ok(event?.kind === 'hs');
+  assert.deepEqual([event.want.length, event.want.at(-1)], [200, 'm500']);
+  assert.equal(low._takeLost(HIGH).at(-1), 'm300');
+  await assertTalking(office, high, low);
+});

@@ -1,0 +1,97 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type ClientState, TarveskClient } from '@tarvesk/client';
+import { createDeviceIdentity, publishPreKeys, startSession } from '@tarvesk/crypto';
+
+const client = new TarveskClient({
+  name: 'Анна',
+  userId: 'anna:x.org',
+  baseUrl: 'https://x.org:8443',
+  deviceId: 'd1',
+});
+await client.init();
+const { identity, preKeys } = client;
+assert.ok(identity && preKeys);
+client.deviceIdentity = createDeviceIdentity(identity);
+client.devicePreKeys = await publishPreKeys(client.deviceIdentity, 2);
+const { ratchet, handshake } = await startSession(identity, preKeys.publicBundle);
+client.sessions.set('bob:y.org|b1', ratchet);
+client.pendingHandshake.set('bob:y.org|b1', handshake);
+client.token = 'ab'.repeat(32);
+client.cursor = 700;
+client.ackSeq = 600;
+
+const clone = (changes: object = {}): ClientState =>
+  JSON.parse(JSON.stringify({ ...client.serializeState(), ...changes }));
+
+test('a saved state comes back whole', () => {
+  assert.equal(preKeys.privateState.oneTimePreKeys.length, 20);
+  const saved = clone({ cursor: 600 });
+  assert.equal(Object.keys(saved).length, 37);
+  const restored = TarveskClient.fromState(saved);
+  assert.deepEqual(JSON.parse(JSON.stringify(restored.serializeState())), saved);
+  assert.deepEqual(restored.deviceIdentity?.identityKey.priv, client.deviceIdentity?.identityKey.priv);
+  assert.doesNotThrow(() => restored.sessions.get('bob:y.org|b1')?.encrypt('привет'));
+});
+
+test('what the host has not stored is read again after a crash', () => {
+  assert.equal(clone().cursor, 700);
+  client.persistHook = async () => {};
+  assert.equal(clone().cursor, 600);
+  client.persistHook = null;
+  assert.equal(TarveskClient.fromState(clone()).cursor, 600);
+});
+
+for (const [name, changes, expected] of [
+  ['without ackSeq', { ackSeq: null, cursor: 500 }, { ackSeq: 500, cursor: 500 }],
+  ['without positions', { ackSeq: undefined, cursor: undefined }, { ackSeq: 0, cursor: 0 }],
+  ['with a chosen node', { serverChoice: 'fi.x.org', baseUrl: '-' }, { baseUrl: 'https://fi.x.org:8443' }],
+  ['with an author key without certificate', { authorKey: { priv: '00' } }, { _ak: null }],
+  ['with a damaged policy', { mediaPriv: 'x', gkRooms: {} }, { mediaPriv: null, _gkRooms: new Set() }],
+  ['with odd seen keys', { seen: ['a|b|c', 7, 'a|b|c'] }, { seen: ['a|b|c'] }],
+] as const) {
+  test(`an older state ${name} loads`, () => {
+    const restored = TarveskClient.fromState(clone(changes));
+    const fields = Object.keys(expected).map((field) => [field, Reflect.get(restored, field)]);
+    assert.deepEqual(Object.fromEntries(fields), expected);
+  });
+}
+
+test('a state with a damaged key fails as a whole', () => {
+  const identityKey = { priv: 'zz', pub: '00' };
+  assert.throws(() => TarveskClient.fromState(clone({ identityKey })));
+});
+
+test('a new login takes over what an older state knows, but not what it knows better', async () => {
+  const fresh = new TarveskClient({ name: 'Анна', userId: 'anna:x.org', baseUrl: 'https://x.org:443' });
+  await fresh.init();
+  fresh.pins = { 'bob:y.org': 'new' };
+  const old = clone({ pins: { 'bob:y.org': 'old', 'eve:y.org': 'e' }, qack: { edit: 4 }, seen: ['m|d|'] });
+
+  assert.equal(fresh.adoptSessionsFrom({ ...old, userId: 'eve:x.org' }), false);
+  assert.equal(fresh.sessions.size, 0);
+  assert.equal(fresh.adoptSessionsFrom(old), true);
+  assert.deepEqual(fresh.pins, { 'bob:y.org': 'new', 'eve:y.org': 'e' });
+  assert.deepEqual([fresh.cursor, fresh.ackSeq, fresh.qack.edit], [600, 600, 4]);
+  assert.equal(fresh.deviceId, 'd1');
+  assert.equal(fresh.deviceIdentity?.pgp, fresh.identity?.pgp);
+  assert.equal(fresh._isSeen({ msgId: 'm', from: 'bob:y.org', fromDevice: 'd' }), true);
+});
+
+test('an envelope is seen at once, but durably only after the host has stored it', () => {
+  const c = new TarveskClient({ name: 'a', userId: 'a:x.org', baseUrl: 'https://x.org:443' });
+  const envelope = { msgId: 'm0', from: 'bob:y.org', fromDevice: 'b1' };
+  c._markSeen(envelope);
+  c._markSeen({ from: 'bob:y.org' });
+  assert.equal(c._isSeen(envelope), true);
+  assert.equal(c._isSeen({ ...envelope, from: 'eve:y.org' }), false, 'nobody can use up the id of another');
+  assert.equal(c._isSeen({ from: 'bob:y.org' }), false);
+  assert.deepEqual(c.seen, []);
+
+  c._promoteSeen(c._pend?.seenPend ?? []);
+  assert.equal(c.seen.length, 1);
+  const later = Array.from({ length: TarveskClient.SEEN_MAX }, (_, i) => `k${i}`);
+  c._promoteSeen(later);
+  assert.deepEqual(c.seen, later);
+  assert.equal(c._isSeen(envelope), false);
+});

@@ -1,0 +1,154 @@
+/** The routes that carry messages between clients, in memory: registry, bundles and one feed for each account. */
+import { setImmediate } from 'node:timers/promises';
+import { TarveskClient } from '@tarvesk/client';
+import { RequestError } from '../../src/client/net/request-error.ts';
+import type { ReceivedEnvelope } from '../../src/client/types/envelope.ts';
+import type { ClientEvent } from '../../src/client/types/events.ts';
+import { type Json, record, texts } from '../../src/util/read.ts';
+
+interface Account {
+  bundle: unknown;
+  devices: Map<string, Json>;
+  manifest: unknown;
+  settings: unknown;
+  feed: ReceivedEnvelope[];
+}
+
+interface DeviceOptions {
+  /** Null: an account without a device registry. */
+  deviceId?: string | null;
+  caps?: string[];
+}
+
+/** Waits for background work without a fixed pause. */
+export async function until(done: () => boolean): Promise<void> {
+  for (const limit = performance.now() + 5000; !done(); await setImmediate()) {
+    if (performance.now() > limit) throw new Error('nothing came');
+  }
+}
+
+export class PostOffice {
+  readonly accounts = new Map<string, Account>();
+  /** Every envelope that was accepted, in order. */
+  readonly posted: ReceivedEnvelope[] = [];
+  readonly paths: string[] = [];
+  readonly events = new Map<TarveskClient, ClientEvent[]>();
+  /** Refuses or replaces an answer when it returns one. */
+  intercept: (path: string, body: Json) => Json | undefined = () => undefined;
+  readonly #read = new Map<TarveskClient, number>();
+
+  /** A logged-in device; further devices of an account take over its identity. */
+  async device(userId: string, { deviceId = 'd1', caps }: DeviceOptions = {}): Promise<TarveskClient> {
+    const client = new TarveskClient({
+      name: userId,
+      userId,
+      baseUrl: 'http://post.test:1',
+      ...(deviceId && { deviceId }),
+    });
+    const first = [...this.events.keys()].find((other) => other.userId === userId);
+    if (first) client._importSecret(first._exportSecret());
+    else await client.init();
+    const feed = this.#account(userId, client).feed;
+    this.connect(client, feed.length);
+    if (deviceId) {
+      await client.publishDevice();
+      const published = record(this.accounts.get(userId)?.devices.get(deviceId)?.bundle);
+      if (caps) published.caps = caps;
+    }
+    return client;
+  }
+
+  connect(client: TarveskClient, from = 0): void {
+    const { userId } = client;
+    client.token = userId;
+    client._post = async (path, body) => this.#answer(userId, path, structuredClone(record(body)));
+    client._get = async (path) => this.#answer(userId, path, {});
+    const events: ClientEvent[] = [];
+    client._onEvent = (event) => events.push(event);
+    this.events.set(client, events);
+    this.#read.set(client, from);
+  }
+
+  /** Decodes what has arrived since the last call, as the live link would. */
+  read(client: TarveskClient): ClientEvent[] {
+    const feed = this.accounts.get(client.userId)?.feed ?? [];
+    const fresh = feed.slice(this.#read.get(client));
+    this.#read.set(client, feed.length);
+    return fresh
+      .filter(({ toDevice }) => !toDevice || toDevice === client.deviceId)
+      .map((envelope) => client._decodeEnvelope(structuredClone(envelope)))
+      .filter((event) => !event._ignore);
+  }
+
+  texts(client: TarveskClient): string[] {
+    return this.read(client).map((event) =>
+      event.kind === 'text' ? event.text : `(${event.error ?? event.kind})`,
+    );
+  }
+
+  #account(userId: string, client: TarveskClient): Account {
+    const bundle = client.preKeys?.publicBundle;
+    const account = this.accounts.get(userId) ?? {
+      bundle,
+      devices: new Map(),
+      manifest: null,
+      settings: null,
+      feed: [],
+    };
+    this.accounts.set(userId, account);
+    return account;
+  }
+
+  #answer(userId: string, url: string, body: Json): Json {
+    const { pathname, searchParams } = new URL(url, 'http://post.test');
+    const path = pathname.replace('/_tarvesk/client/v1/', '');
+    this.paths.push(path);
+    const instead = this.intercept(path, body);
+    if (instead) return structuredClone(instead);
+    const own = this.accounts.get(userId);
+    const asked = this.accounts.get(searchParams.get('userId') ?? userId);
+    if (!own || !asked) throw refused(404, 'no-such-user');
+    return structuredClone(this.#route(path, body, userId, own, asked));
+  }
+
+  #route(path: string, body: Json, userId: string, own: Account, asked: Account): Json {
+    switch (path) {
+      case 'send':
+        return this.#send({ ...body, from: userId } as ReceivedEnvelope);
+      case 'devices/publish': {
+        const isNew = !own.devices.has(String(body.deviceId));
+        own.devices.set(String(body.deviceId), body);
+        const manifestIds = own.manifest ? texts(record(own.manifest).ids) : undefined;
+        return {
+          ok: true,
+          isNew,
+          manifest: Boolean(own.manifest),
+          manifestIds,
+          deviceIds: [...own.devices.keys()],
+        };
+      }
+      case 'devices/manifest':
+        own.manifest = body;
+        return { ok: true };
+      case 'devices':
+        return { devices: [...asked.devices.values()], manifest: asked.manifest };
+      case 'bundle':
+        return record(asked.bundle);
+      case 'peer-state':
+        return { state: 'ok' };
+      default:
+        throw refused(404);
+    }
+  }
+
+  #send(envelope: ReceivedEnvelope): Json {
+    const recipient = this.accounts.get(envelope.to);
+    if (!recipient) throw refused(404, 'no-such-user');
+    recipient.feed.push(envelope);
+    this.posted.push(envelope);
+    return { ok: true, delivered: true };
+  }
+}
+
+export const refused = (status?: number, code?: string): RequestError =>
+  Object.assign(new RequestError(`: ${status}`), { status, code });

@@ -1,0 +1,61 @@
+/** A device registry in memory, for clients with real keys; `lie` changes what it answers. */
+import { TarveskClient } from '@tarvesk/client';
+import { type Json, record } from '../../src/util/read.ts';
+
+interface Account {
+  devices: Map<unknown, Json>;
+  manifest: Json | null;
+  settings: Json | null;
+}
+
+const clone = (value: unknown): Json => JSON.parse(JSON.stringify(value));
+
+export function deviceRegistry() {
+  const accounts = new Map<string, Account>();
+  const posted: { path: string; body: Json }[] = [];
+  const server = { lie: (_path: string, reply: Json): Json => reply, posted, accounts };
+
+  const accountOf = (userId: string): Account => {
+    const account = accounts.get(userId) ?? { devices: new Map(), manifest: null, settings: null };
+    accounts.set(userId, account);
+    return account;
+  };
+
+  function read(caller: string, path: string): Json {
+    const { pathname, searchParams } = new URL(path, 'http://x');
+    const account = accountOf(searchParams.get('userId') ?? caller);
+    if (pathname.endsWith('/self/settings')) return { settings: account.settings };
+    if (pathname.endsWith('/bundle')) return record([...account.devices.values()][0]?.bundle);
+    return { devices: [...account.devices.values()], manifest: account.manifest };
+  }
+
+  function write(caller: string, path: string, body: Json): Json {
+    const account = accountOf(caller);
+    const { devices, manifest } = account;
+    if (path.endsWith('/devices/publish')) {
+      const isNew = !devices.has(body.deviceId);
+      devices.set(body.deviceId, body);
+      const manifestIds = manifest ? { manifestIds: manifest.ids } : {};
+      return { ok: true, isNew, manifest: Boolean(manifest), ...manifestIds, deviceIds: [...devices.keys()] };
+    }
+    if (path.endsWith('/devices/manifest')) account.manifest = body;
+    if (path.endsWith('/devices/revoke')) devices.delete(body.deviceId);
+    if (path.endsWith('/self/settings')) account.settings = record(body.settings);
+    return { ok: true };
+  }
+
+  /** A device of the account, whose keys come from `sibling` when it has one. */
+  async function device(userId: string, deviceId: string, sibling?: TarveskClient): Promise<TarveskClient> {
+    const client = new TarveskClient({ name: userId, userId, baseUrl: 'http://x', deviceId });
+    if (sibling) client._importSecret(sibling._exportSecret());
+    else await client.init();
+    client._get = async (path) => server.lie(path, clone(read(userId, path)));
+    client._post = async (path, body) => {
+      posted.push({ path, body: clone(body) });
+      return server.lie(path, clone(write(userId, path, clone(body))));
+    };
+    return client;
+  }
+
+  return Object.assign(server, { device });
+}
