@@ -1,11 +1,11 @@
 /** Homeservers as processes of their own: started, killed and moved by a scenario, and used over HTTP like any other. */
 import { type ChildProcess, fork } from 'node:child_process';
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { TestContext } from 'node:test';
 import { bytesToHex, hexToBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { canonicalJson } from '@tarvesk/crypto/canonical-json';
 import { ed25519Sign, sha256 } from '@tarvesk/crypto/primitives';
@@ -17,23 +17,35 @@ const PATIENCE_MS = 10_000;
 
 export type Json = Record<string, unknown>;
 export type HomeserverProcess = ReturnType<typeof homeserverProcess>;
-export type User = Awaited<ReturnType<HomeserverProcess['register']>>;
+export type User = Awaited<ReturnType<HomeserverProcess['enter']>>;
 
-/** All taken at the same time, so that no two are the same. */
+/** Not of those that systems give to outgoing connections: a server that was killed finds its port free again. */
 export async function freePorts(count: number): Promise<number[]> {
-  const probes = Array.from({ length: count }, () => createServer().listen(0));
-  await Promise.all(probes.map((probe) => once(probe, 'listening')));
-  const ports = probes.map((probe) => {
-    const address = probe.address();
-    if (address === null || typeof address === 'string') throw new Error('no port');
-    return address.port;
-  });
-  await Promise.all(probes.map((probe) => once(probe.close(), 'close')));
-  return ports;
+  const ports = new Set<number>();
+  while (ports.size < count) {
+    const port = randomInt(12_000, 32_000);
+    if (await isFree(port)) ports.add(port);
+  }
+  return [...ports];
+}
+
+async function isFree(port: number): Promise<boolean> {
+  const probe = createServer();
+  try {
+    await once(probe.listen(port), 'listening');
+  } catch {
+    return false;
+  }
+  await once(probe.close(), 'close');
+  return true;
 }
 
 /** `env` holds the settings that have a variable. The process starts with `start`, on any port. */
-export function homeserverProcess(t: TestContext, domain: string, env: Record<string, string> = {}) {
+export function homeserverProcess(
+  t: { after(end: () => Promise<void>): void },
+  domain: string,
+  env: Record<string, string> = {},
+) {
   const folder = mkdtempSync(join(tmpdir(), 'homeserver-'));
   let child: ChildProcess | undefined;
   let base = '';
@@ -60,11 +72,11 @@ export function homeserverProcess(t: TestContext, domain: string, env: Record<st
     await once(child, 'exit');
   }
 
-  async function drainOutbox(): Promise<void> {
+  const drain = (name: 'drainOutbox' | 'drainScheduled') => async (): Promise<void> => {
     if (!child) throw new Error(`${domain} is not running`);
-    child.send('drain');
+    child.send(name);
     await once(child, 'message');
-  }
+  };
 
   async function request(path: string, body?: Json, token = ''): Promise<Json> {
     const response = await fetch(base + path, {
@@ -76,13 +88,19 @@ export function homeserverProcess(t: TestContext, domain: string, env: Record<st
     return reply;
   }
 
-  async function register(name: string) {
+  /** One login of a user; `way` is the route that gives the token. */
+  async function enter(way: 'register' | 'login' | 'recover-seed', name: string, secrets: Json) {
     const userId = `${name}:${domain}`;
-    const { token } = await request(`${CLIENT}register`, { userId, authKey: randomHex(32) });
+    const { token } = await request(CLIENT + way, { userId, ...secrets });
     const call = (path: string, body?: Json) => request(CLIENT + path, body, String(token));
     /** Everything since the beginning: reading confirms nothing. */
     const inbox = () => call('inbox?device=phone&ack=1') as Promise<Record<string, Json[]>>;
-    return { userId, call, inbox };
+    /** The live connection of one of the user's devices. */
+    const connect = (query: Record<string, string>) =>
+      new WebSocket(
+        `${base.replace('http', 'ws')}/_tarvesk/ws?${new URLSearchParams({ token: String(token), ...query })}`,
+      );
+    return { userId, call, inbox, connect };
   }
 
   /** A request that another homeserver accepts as this one's, whatever it says. */
@@ -103,8 +121,10 @@ export function homeserverProcess(t: TestContext, domain: string, env: Record<st
     domain,
     start,
     kill,
-    drainOutbox,
-    register,
+    drainOutbox: drain('drainOutbox'),
+    drainScheduled: drain('drainScheduled'),
+    enter,
+    register: (name: string) => enter('register', name, { authKey: randomHex(32) }),
     sign,
     federation: (route: string, body: Json) => request(FEDERATION + route, body),
   };

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { TarveskClient } from '@tarvesk/client';
 import { homeserver, userId } from './support/account-server.ts';
 
 const PASSWORD = 'correct horse';
@@ -53,9 +54,28 @@ test('a stored backup that does not open is reported and never replaced', async 
   const second = await server.device();
   const reply = await second.login(PASSWORD);
   assert.equal(reply.keysRestored, false);
-  await assert.rejects(second.upgradeAuth(PASSWORD), /восстановите ключи/);
-  await assert.rejects(second.changePassword(PASSWORD, 'another horse'), /восстановите ключи/);
+  for (const device of [second, TarveskClient.fromState(structuredClone(second.serializeState()))]) {
+    for (const replaceCopy of [
+      () => device.upgradeAuth(PASSWORD),
+      () => device.changePassword(PASSWORD, 'another horse'),
+      () => device.enableSeedRecovery(PASSWORD),
+      async () => device.exportBackupBlob('file password'),
+    ])
+      await assert.rejects(replaceCopy, /восстановите ключи/);
+  }
   assert.equal(account.keyBackup, stored);
+});
+
+test('a homeserver that claims the old scheme cannot hide that it got the password', async (t) => {
+  const server = await homeserver(t, { authV2: false });
+  const client = await server.device();
+  server.faults.set('register', [{ token: '1', authV: 2 }]);
+  assert.equal((await client.register(PASSWORD)).authV, 1);
+
+  client._authV2 = true;
+  server.faults.set('login', [{ token: '2', authV: 1 }]);
+  assert.equal((await client.login(PASSWORD)).authV, 2);
+  assert.equal(client.authV, 2, 'what accepted the derived key never needs the password');
 });
 
 for (const [name, fault] of [

@@ -10,6 +10,8 @@ const BACKLOG = 10_000;
 /** Messages that arrive while the client works on the backlog, and after. */
 const LIVE = 1000;
 const KILLS = 50;
+/** A whole run takes some thousand. */
+const MAX_TURNS = 100_000;
 
 function randomFrom(seed: number): (below: number) => number {
   let state = seed;
@@ -96,7 +98,9 @@ test('every message once and in order, and no acknowledgement above what is stor
     // A quiet peer may end the catch-up window early, and with it the budget for the first frames.
     if (random(2)) client._markConnecting = client._endCatchup;
     feed.connect(client);
+    let turns = 0;
     while (isAlive() && faults.length === 0 && (disk.texts.size < BACKLOG + LIVE || client._pend)) {
+      assert.ok(turns++ < MAX_TURNS, 'the delivery stands still');
       if (random(4) === 0) write();
       // The polls, and a host that goes to the background.
       if (random(20) === 0) client._kickDrain();

@@ -40,7 +40,9 @@ function device(t: TestContext) {
   client._caughtUp = true;
   const message = (seq: number, env: ReceivedEnvelope) =>
     push(client, { type: 'message', envelope: env, seq });
+  let passes = 0;
   const pass = async (ms: number): Promise<void> => {
+    assert.ok(passes++ < 1000, 'the delivery stands still');
     for (let left = ms; left > 0; left -= 500) {
       t.mock.timers.tick(Math.min(left, 500));
       await setImmediate();
@@ -149,6 +151,19 @@ test('an envelope that opens late holds the acknowledgement until its own text i
   release();
   await second;
   assert.deepEqual(acks.at(-1), [14, {}]);
+});
+
+test('an edit whose acknowledgement was lost is acknowledged again, and shown once', async (t) => {
+  const { client, acks, events } = device(t);
+  const post = client._post;
+  const edit = { type: 'edit', envelope: envelope('m1', 'правка'), seq: 4, qid: 7 };
+  client._post = async () => Promise.reject(new Error('offline'));
+  push(client, edit);
+  await client.commit({ force: true });
+  client._post = post;
+  push(client, edit);
+  await client.commit({ force: true });
+  assert.deepEqual([events.length, acks], [1, [[0, { edit: 7 }]]]);
 });
 
 test('what never opens is shown as an error, and the sender is asked for it', async (t) => {

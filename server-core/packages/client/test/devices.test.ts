@@ -188,10 +188,24 @@ test('a changed root moves the pin of an unverified contact and stops a verified
 });
 
 test('a handshake from a key that no device has is reported', async () => {
-  const { anna, bob, events } = await annaAndBob();
+  const { server, anna, bob, events } = await annaAndBob();
   const key = anna.devicePreKeys?.publicBundle.identityKey ?? '';
   await bob._checkHandshakeSender(ANNA, 'a1', key);
   assert.deepEqual(events, []);
-  await bob._checkHandshakeSender(ANNA, 'a1', 'ab'.repeat(32));
-  assert.partialDeepStrictEqual(events, [{ kind: 'key-unverified', newFp: `ik:${'ab'.repeat(16)}` }]);
+  const forged = 'ab'.repeat(32);
+  const expected = { kind: 'key-unverified', newFp: `ik:${'ab'.repeat(16)}` };
+  await bob._checkHandshakeSender(ANNA, 'a1', forged);
+  assert.partialDeepStrictEqual(events, [expected]);
+
+  bob._keySeen.clear();
+  server.lie = (path, reply) => {
+    const bundle = path.includes('/bundle') ? reply : record(record(list(reply.devices)[0]).bundle);
+    return Object.assign(bundle, { identityKey: forged, identityKeySignature: undefined, caps: [] }) && reply;
+  };
+  await bob._checkHandshakeSender(ANNA, 'a1', forged);
+  assert.partialDeepStrictEqual(
+    events[1],
+    expected,
+    'also when the homeserver lists the key without a signature',
+  );
 });

@@ -5,6 +5,7 @@ import { ekDeriveFor, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import type { EpochKey } from '../src/client/types/keys.ts';
 import { type Json, list, record } from '../src/util/read.ts';
+import { until } from './support/post-office.ts';
 import { deviceRegistry } from './support/registry.ts';
 
 const ANNA = 'anna:x.org';
@@ -185,9 +186,9 @@ test('a peer gets the keys it asks for, derived, and a raw one only when it had 
   assert.deepEqual(Object.keys(bob.ek.peers[ANNA] ?? {}).sort(), expected.sort());
 
   t.mock.timers.tick(15_000);
-  for (let turn = 0; turn < 100 && sent('ek-share').length < 2; turn++) await new Promise(setImmediate);
+  await until(() => sent('ek-share').length === 2);
   const second = sent('ek-share')[1];
-  assert.ok(second, 'the rest is answered afterwards');
+  assert.ok(second);
   bob._ekDecodeShare(second);
   assert.equal(bob._ekPeerKey(ANNA, ekDeriveFor(other, BOB).id), ekDeriveFor(other, BOB).key);
 });
@@ -226,4 +227,9 @@ test('a new device restores the backup and never writes over one that it has not
   await stranger._ekBackupNow();
   await stranger.putSelfSettings({ drafts: 2 });
   assert.deepEqual(settings(), { drafts: 2, ekBackup: kept });
+
+  stranger._ekBackupKnown = true;
+  assert.ok(stranger._ekBackupBlob());
+  stranger._keysMissing = true;
+  assert.equal(stranger._ekBackupBlob(), null, 'no key of the account would ever open it');
 });

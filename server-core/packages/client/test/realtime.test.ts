@@ -31,7 +31,6 @@ async function link(t: TestContext, replies: Record<string, Json | Promise<Json>
   client.token = 'secret';
   client.cursor = 7;
   client.persistHook = () => {};
-  client.loadDmRetention = async () => true;
   client._ekStart = async () => {};
   const events: ClientEvent[] = [];
   const onEvent = (event: ClientEvent): void => void events.push(event);
@@ -93,6 +92,15 @@ test('a broken link is polled and replaced; an ended session is not', async (t) 
     [{ kind: 'session-revoked', at: 5, reason: 'device-revoked' }],
   );
   assert.equal(client._reconnectT, null);
+});
+
+test('the round-trip time follows its samples, whatever the first one was', () => {
+  const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
+  const estimates = [0, 100, 200, 400, -1, 120_001].map((sample) => {
+    client._noteRtt(sample);
+    return client._rtt;
+  });
+  assert.deepEqual(estimates, [0, 100, 130, 211, 211, 211]);
 });
 
 test('a silent socket is dropped at the second beat; one without pings only if it ever answered', (t) => {

@@ -19,7 +19,7 @@ const ROUTES: Record<string, (res: Reply) => unknown> = {
   '/stalled-head': () => {},
   '/stalled-body': (res) => res.writeHead(200).write('{"ok":'),
   '/broken-body': (res) => res.writeHead(200).write('{"ok":', () => res.destroy()),
-  '/ahead': json(200, {}, { date: new Date(Date.now() + 300_000).toUTCString() }),
+  '/ahead': (res) => json(200, {}, { date: new Date(Date.now() + 300_000).toUTCString() })(res),
 };
 
 const server = createServer((req, res) => ROUTES[req.url ?? '']?.(res));
@@ -84,7 +84,10 @@ test('the time-out grows with the body and doubles after each silence', async ()
 test('a lost session is reported once, and only to a client that had one', async () => {
   const client = newClient();
   const events: unknown[] = [];
-  client.onAuthLost = ({ kind }) => events.push(kind);
+  client.onAuthLost = async ({ kind }) => {
+    events.push(kind);
+    throw new Error('a host that fails must not end its process');
+  };
   await assert.rejects(client._get('/signed-out'));
   client.token = 'aa';
   await assert.rejects(client._post('/signed-out', {}, false));

@@ -26,7 +26,10 @@ test('a summary adds up days, weeks and months by category', () => {
 test('a flush saves changes once and keeps the newest 400 days', () => {
   const meter = new TrafficMeter();
   let saved = 0;
-  meter.onChange = () => saved++;
+  meter.onChange = async () => {
+    saved++;
+    throw new Error('диск полон');
+  };
   for (let i = 0; i < 401; i++) meter.add('app', 1, 0, new Date(2025, 0, 1 + i, 12).getTime());
   meter.flush();
   meter.flush();

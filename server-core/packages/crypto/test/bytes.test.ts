@@ -19,12 +19,15 @@ test('hex texts are read back, in either case and at any length', () => {
 });
 
 test('only the strict reader refuses a malformed hex text', () => {
-  for (const bad of ['abc', 'zz00', 'ab cd0', `${'00'.repeat(50)}я0${'11'.repeat(50)}`]) {
+  const wide = `${'00'.repeat(50)}я0${'11'.repeat(50)}`;
+  // The low byte of this letter's code is the digit 1.
+  const likeDigit = wide.replace('я', 'б');
+  for (const bad of ['abc', 'zz00', 'ab cd0', wide, likeDigit]) {
     assert.throws(() => hexToBytesStrict(bad), SyntaxError);
     assert.equal(hexToBytes(bad).length, bad.length >> 1);
     assert.deepEqual(nodeHex.decodeHex(bad), portableHex.decodeHex(bad));
   }
-  assert.equal(hexToBytes(`${'00'.repeat(50)}я0${'11'.repeat(50)}`)[100], 0x11);
+  assert.equal(hexToBytes(wide)[100], 0x11);
 });
 
 test('texts of different lengths are never equal', () => {

@@ -161,9 +161,23 @@ async function readReply(
     await pipeline(limited(response, limit), sink, { signal });
     return { status, headers, body: Buffer.alloc(0) };
   }
-  const chunks: Buffer[] = [];
-  for await (const chunk of limited(response, limit)) chunks.push(chunk);
-  return { status, headers, body: Buffer.concat(chunks) };
+  return { status, headers, body: await wholeBody(response, limit) };
+}
+
+/** Plain events: for the many short replies of other servers an iterator costs more than the reading. */
+function wholeBody(response: IncomingMessage, maxBytes: number): Promise<Buffer> {
+  return new Promise((resolve, reject) => {
+    const chunks: Buffer[] = [];
+    let length = 0;
+    response.once('error', reject);
+    response.once('end', () => resolve(Buffer.concat(chunks)));
+    response.on('data', (chunk: Buffer) => {
+      chunks.push(chunk);
+      length += chunk.length;
+      if (length > maxBytes) response.destroy(replyTooLarge());
+    });
+    if (Number(response.headers['content-length']) > maxBytes) response.destroy(replyTooLarge());
+  });
 }
 
 async function* limited(response: IncomingMessage, maxBytes: number): AsyncGenerator<Buffer> {

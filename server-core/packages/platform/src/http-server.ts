@@ -38,7 +38,9 @@ export function sendJson(
   object: unknown,
   headers: OutgoingHttpHeaders = {},
 ): void {
-  const body = Buffer.from(JSON.stringify(object));
-  res.writeHead(status, { 'content-type': 'application/json', 'content-length': body.length, ...headers });
+  // As text the body leaves in one piece with the headers.
+  const body = JSON.stringify(object);
+  const length = Buffer.byteLength(body);
+  res.writeHead(status, { 'content-type': 'application/json', 'content-length': length, ...headers });
   res.end(body);
 }

@@ -129,7 +129,8 @@ export interface Delivery {
   goneBody(userId: string, code: GoneCode): Record<string, unknown>;
   goneInfo(userId: string, code: GoneCode): Record<string, unknown>;
   isBlockedBy(target: string, sender: string | null): boolean;
-  deliverLocal(envelope: Envelope): boolean;
+  /** A repeat is not new, nor is what was written to somebody gone. */
+  deliverLocal(envelope: Envelope): Promise<{ isNew: boolean; gone?: GoneCode }>;
   deliver(envelope: Envelope): Promise<DeliveryResult>;
   /** Tells the sender's devices what became of a message that could not be delivered at once. */
   dlvNotify(envelope: Envelope, state: DeliveryFate, code?: GoneCode): void;
@@ -254,7 +255,7 @@ export interface PurgeOutcome {
  */
 export interface Notices {
   routeReceipt(receipt: Record<string, unknown>): Promise<void>;
-  deliverReceipt(receipt: Record<string, unknown>): void;
+  deliverReceipt(receipt: Record<string, unknown>): Promise<void>;
   routeInvite(userId: string, room: Record<string, unknown>): Promise<void>;
   deliverInvite(userId: string, room: Record<string, unknown>): void;
   /** `as` is the user for whom a direct message is deleted: the notice is signed as this user's domain. */

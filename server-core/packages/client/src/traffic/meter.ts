@@ -1,4 +1,5 @@
 /** Counts the bytes that this app sent and received, by category and local calendar day. */
+import { attempt } from '../util/attempt.ts';
 import { isRecord, type Json, numberOr, record } from '../util/read.ts';
 import { after, type Timer } from '../util/timers.ts';
 
@@ -99,11 +100,8 @@ export class TrafficMeter {
     if (!this.#changed) return;
     this.#changed = false;
     for (const day of Object.keys(this.days).sort().slice(0, -MAX_DAYS)) delete this.days[day];
-    try {
-      this.onChange?.(this);
-    } catch {
-      // The counts stay here and go out with the next change.
-    }
+    // The counts stay here: what the host could not save goes out with the next change.
+    void attempt(() => this.onChange?.(this));
   }
 
   load(saved: Json | null | undefined): void {

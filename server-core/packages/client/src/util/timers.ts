@@ -1,4 +1,6 @@
 /** Timers that do not keep the host's process alive unless asked to, and a real turn of the event loop. */
+import { attempt } from './attempt.ts';
+
 export interface Timer {
   stop(): void;
 }
@@ -9,13 +11,6 @@ export interface TimerOptions {
 
 type Job = () => unknown;
 
-/** A background job that fails is repeated by its next trigger; it must never end the host's process. */
-async function run(job: Job): Promise<void> {
-  try {
-    await job();
-  } catch {}
-}
-
 /** Browsers return a number here, Node an object that can be told not to hold the process. */
 function release(handle: unknown, keepAlive: boolean): void {
   if (keepAlive || typeof handle !== 'object' || handle === null) return;
@@ -23,13 +18,13 @@ function release(handle: unknown, keepAlive: boolean): void {
 }
 
 export function after(ms: number, job: Job, { keepAlive = false }: TimerOptions = {}): Timer {
-  const handle = setTimeout(run, ms, job);
+  const handle = setTimeout(attempt, ms, job);
   release(handle, keepAlive);
   return { stop: () => clearTimeout(handle) };
 }
 
 export function repeat(ms: number, job: Job, { keepAlive = false }: TimerOptions = {}): Timer {
-  const handle = setInterval(run, ms, job);
+  const handle = setInterval(attempt, ms, job);
   release(handle, keepAlive);
   return { stop: () => clearInterval(handle) };
 }

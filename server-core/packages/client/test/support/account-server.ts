@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import type { TestContext } from 'node:test';
 import { TarveskClient } from '@tarvesk/client';
 import { isRecord, type Json, record } from '../../src/util/read.ts';
+import './scrypt-once.ts';
 
 interface Account {
   /** The password of the old scheme, or the derived key. */

@@ -29,9 +29,11 @@ export function createDeviceManifests({
     save(userId: string, fields: Record<string, unknown>): void {
       const manifest = readManifest(fields);
       if (!manifest) throw new AppError('Нужны ts, ids[], sig', { status: 400 });
+      // Peers refuse a list from a clock far ahead: it must neither replace a good one nor lock out the next.
+      const latest = now() + CLOCK_TOLERANCE_MS;
+      if (manifest.ts > latest) throw new AppError('манифест из будущего: проверьте часы', { status: 400 });
       const stored = Number(devManifestOf(userId)?.ts);
-      // A list signed under a clock far ahead is refused by peers, so it must not lock out the next ones.
-      if (manifest.ts < stored && stored <= now() + CLOCK_TOLERANCE_MS) {
+      if (manifest.ts < stored && stored <= latest) {
         throw new AppError('манифест старее сохранённого', { status: 409 });
       }
       store._meta(`devman:${userId}`, JSON.stringify(manifest));

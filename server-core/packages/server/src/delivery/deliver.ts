@@ -17,7 +17,7 @@ export function createDelivery(options: DeliveryOptions): Delivery {
   const local = createLocalDelivery(options, gone);
 
   async function deliverHere(envelope: Envelope): Promise<DeliveryResult> {
-    const code = await local.deliverHere(envelope);
+    const { gone: code } = await local.deliverLocal(envelope);
     if (code) return { delivered: false, gone: code, ...gone.goneBody(envelope.to, code) };
     // Also for a dropped envelope: the sender learns neither of a block nor of a wiped chat.
     return { delivered: true };

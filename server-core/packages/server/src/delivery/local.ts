@@ -1,21 +1,18 @@
 /** Hands an envelope to a user of this server: into the history, onto the open sockets, to the sleeping phones. */
-import type { DeliveredCounter, Delivery, Envelope, GoneCode, Live, PushWake } from '../services.ts';
+import type { DeliveredCounter, Delivery, Envelope, Live, PushWake } from '../services.ts';
 import type { HistoryEntry } from '../store/history.ts';
 import type { Store } from '../store/index.ts';
 import type { Gone } from './gone.ts';
 import { isServiceEnvelope } from './service-envelope.ts';
 
 export interface LocalDeliveryOptions {
-  store: Pick<Store, '_tx' | '_together' | 'getPrivacy' | 'addPeer' | 'heldCopies' | 'appendHistory'>;
+  store: Pick<Store, '_together' | 'getPrivacy' | 'addPeer' | 'heldCopies' | 'appendHistory'>;
   live: Pick<Live, 'notify'>;
   wakePush: PushWake['wakePush'];
   bumpDelivered: DeliveredCounter['bumpDelivered'];
 }
 
-export interface LocalDelivery extends Pick<Delivery, 'isBlockedBy' | 'deliverLocal'> {
-  /** As `deliverLocal`, sharing its commit with others; gives why the recipient is gone, else null. */
-  deliverHere(envelope: Envelope): Promise<GoneCode | null>;
-}
+export type LocalDelivery = Pick<Delivery, 'isBlockedBy' | 'deliverLocal'>;
 
 /** A "dropped" envelope counts as delivered, so that its sender learns nothing. */
 type Kept = 'repeat' | 'dropped' | { entry: HistoryEntry; text: string; isFirst: boolean };
@@ -58,20 +55,13 @@ export function createLocalDelivery(
 
   return {
     isBlockedBy,
-    deliverLocal: (envelope) =>
-      !recipientGone(envelope.to) &&
-      announce(
-        envelope,
-        store._tx(() => keep(envelope)),
-      ),
-    async deliverHere(envelope) {
+    async deliverLocal(envelope) {
       const outcome = await store._together(() => {
         const gone = recipientGone(envelope.to);
         return gone ? { gone } : { kept: keep(envelope) };
       });
-      if (outcome.gone) return outcome.gone;
-      announce(envelope, outcome.kept);
-      return null;
+      if (outcome.gone) return { isNew: false, gone: outcome.gone };
+      return { isNew: announce(envelope, outcome.kept) };
     },
   };
 }

@@ -31,9 +31,9 @@ export function createScheduledSends({
       const envelope: Envelope = { ...stored, from: stored.from || userId };
       const { to, from, roomId } = envelope;
       if (gone.has(to)) continue;
-      // The sender may have been removed from the room since.
-      if (roomId && rooms.mayPost(roomId, from) === false) continue;
       try {
+        // The sender may have been removed from the room since.
+        if (roomId && rooms.mayPost(roomId, from) === false) continue;
         const result = await delivery.deliver(envelope);
         if (!result.gone) continue;
         gone.add(to);

@@ -145,7 +145,11 @@ export function createSending(needs: SendingNeeds): Sending {
         return null;
       }
     },
-    federateSend: (envelope) => federationPost(rules.domainOf(envelope.to) ?? '', SEND, envelope),
+    async federateSend(envelope) {
+      const domain = rules.domainOf(envelope.to);
+      // Scheduled envelopes come here as their client wrote them, and one without an address would wait for nobody.
+      return domain ? federationPost(domain, SEND, envelope) : { ok: false };
+    },
     fedOldestQueued: (domain) => list.oldest(domain),
   };
 }

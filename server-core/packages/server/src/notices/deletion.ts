@@ -60,8 +60,28 @@ export function createDeletion({ store, live, rules, routeAway, rooms }: Deletio
     if ([from, to, sp].some((userId) => rules.domainOf(userId) === server)) return true;
     // An author's own copy of a room message names no room: another member's does, else the notice has to.
     const isOwnCopy = kind === 'selfsync' && !sp;
-    const room = roomId ?? (isOwnCopy ? (store.findMessage(msgId ?? '')?.roomId ?? namedRoom) : null);
+    const isSamePost = (copy: HistoryEntry) => copy.roomId !== null && copy.envelope?.from === from;
+    const room =
+      roomId ?? (isOwnCopy ? (store.findMessage(msgId ?? '', isSamePost)?.roomId ?? namedRoom) : null);
     return room !== null && roomDomainOf(room, rules.domain) === server;
+  }
+
+  /** Gives who was told. Devices may go by the id alone, so whoever keeps an earlier message with it is not. */
+  function tell(
+    msgId: string,
+    { seq, roomId, envelope }: HistoryEntry,
+    holders: readonly string[],
+  ): string[] {
+    if (roomId) unpin(roomId, msgId);
+    const parties = partiesOf(envelope);
+    const concerned = new Set([...holders, ...(roomId ? parties.slice(0, 1) : parties)]);
+    const told = [...concerned].filter(
+      (userId) => !store.copiesOf(userId, msgId).some((left) => left.seq < seq),
+    );
+    // Other servers believe the home of the room, of the author or of the chat partner.
+    const speaker = roomId ? undefined : parties.find(rules.isLocal);
+    for (const userId of told) void routeDeletion(userId, msgId, roomId, speaker);
+    return told;
   }
 
   return {
@@ -76,18 +96,15 @@ export function createDeletion({ store, live, rules, routeAway, rooms }: Deletio
     },
     routeDeletion,
     performDelete(msgId, requester) {
-      const message = store.findMessage(msgId);
-      if (!message) return { ok: true, gone: true };
-      if (!mayDelete(message, requester)) return { ok: false, code: 403 };
-      const { roomId, envelope } = message;
-      const holders = store.deleteMessage(msgId, message);
-      if (roomId) unpin(roomId, msgId);
-
-      const parties = partiesOf(envelope);
-      const told = new Set([...holders, ...(roomId ? parties.slice(0, 1) : parties)]);
-      // Other servers believe the home of the room, of the author or of the chat partner.
-      const speaker = roomId ? undefined : parties.find(rules.isLocal);
-      for (const userId of told) void routeDeletion(userId, msgId, roomId, speaker);
+      // Several messages may bear the id. Each is judged for itself, so a stranger's copy shields no other.
+      const next = () => store.findMessage(msgId, (copy) => mayDelete(copy, requester));
+      let message = next();
+      if (!message) return store.findMessage(msgId) ? { ok: false, code: 403 } : { ok: true, gone: true };
+      const told = new Set<string>();
+      for (; message; message = next()) {
+        const holders = store.deleteMessage(msgId, message);
+        for (const userId of tell(msgId, message, holders)) told.add(userId);
+      }
       return { ok: true, affected: told.size };
     },
   };

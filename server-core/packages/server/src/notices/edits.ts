@@ -40,12 +40,10 @@ export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'del
   }
 
   function mayEdit(edit: Envelope, msgId: string, roomBound: boolean): boolean {
+    const isOriginal = (held: HistoryEntry) => isSameMessage(held, edit, roomBound);
     const own = store.copiesOf(edit.to, msgId);
-    const reference = own.length ? null : store.findMessage(msgId);
-    const held = reference ? [reference] : own;
-    if (held.length === 0) return true;
-    const original = held.find((copy) => isSameMessage(copy, edit, roomBound));
-    if (!original) return false;
+    const original = own.length ? own.find(isOriginal) : store.findMessage(msgId, isOriginal);
+    if (!original) return own.length === 0 && !store.findMessage(msgId);
     return edit.to === edit.from || now() - original.at <= EDIT_WINDOW_MS;
   }
 

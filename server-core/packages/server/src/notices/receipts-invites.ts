@@ -4,7 +4,7 @@ import type { Store } from '../store/index.ts';
 import { type RouteAway, textsOf } from './route.ts';
 
 export interface ReceiptsInvitesNeeds {
-  store: Pick<Store, 'pushReceipt' | 'pushInvite'>;
+  store: Pick<Store, '_together' | 'pushReceipt' | 'pushInvite'>;
   live: Pick<Live, 'notifyEvent'>;
   routeAway: RouteAway;
   now: () => number;
@@ -13,7 +13,7 @@ export interface ReceiptsInvitesNeeds {
 type Operations = Pick<Notices, 'deliverReceipt' | 'routeReceipt' | 'deliverInvite' | 'routeInvite'>;
 
 export function createReceiptsInvites({ store, live, routeAway, now }: ReceiptsInvitesNeeds): Operations {
-  const deliverReceipt: Notices['deliverReceipt'] = ({ to, from, msgIds, status, at, dev }) => {
+  const deliverReceipt: Notices['deliverReceipt'] = async ({ to, from, msgIds, status, at, dev }) => {
     const record = {
       from: String(from),
       msgIds: textsOf(msgIds),
@@ -21,7 +21,7 @@ export function createReceiptsInvites({ store, live, routeAway, now }: ReceiptsI
       at: typeof at === 'number' ? at : now(),
       ...(typeof dev === 'string' && dev && dev.length <= 64 ? { dev } : undefined),
     };
-    const qid = store.pushReceipt(String(to), record);
+    const qid = await store._together(() => store.pushReceipt(String(to), record));
     live.notifyEvent(String(to), { type: 'receipt', ...record, qid });
   };
 
@@ -33,7 +33,7 @@ export function createReceiptsInvites({ store, live, routeAway, now }: ReceiptsI
   return {
     deliverReceipt,
     async routeReceipt(receipt) {
-      if (!(await routeAway(String(receipt.to), 'receipt', receipt))) deliverReceipt(receipt);
+      if (!(await routeAway(String(receipt.to), 'receipt', receipt))) await deliverReceipt(receipt);
     },
     deliverInvite,
     async routeInvite(userId, room) {

@@ -6,10 +6,13 @@ import { isFull, PUSH_CAP, type WaitingStore, waitingEvents, waitingMessages } f
 /** A device that catches up must not be flooded with old calls to rebuild its encryption state. */
 const REKEY_LIFE_MS = 600_000;
 
+/** WebSocket's "try again later". */
+const COME_BACK = 1013;
+
 export type SendPending = (socket: ClientSocket, from: number) => void;
 
 export function createConnectPush({ store, now }: { store: WaitingStore; now: () => number }): SendPending {
-  /** False when the socket has been cut off meanwhile. */
+  /** False when the socket takes nothing more. */
   function sendMessages(socket: ClientSocket, from: number): boolean {
     const rekeysSince = now() - REKEY_LIFE_MS;
     let read = 0;
@@ -17,7 +20,11 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
       read++;
       const isStaleRekey = at < rekeysSince && isRekey(text);
       if (!isStaleRekey && !sendText(socket, messageFrame(text, seq, at))) return false;
-      if (socket._ack && isFull(socket)) return sendFrame(socket, { type: 'backlog', more: true });
+      if (!isFull(socket)) continue;
+      if (socket._ack) return sendFrame(socket, { type: 'backlog', more: true });
+      // Cut off with all of it unread, an old device would never get any further: it comes back for the rest.
+      socket.close(COME_BACK);
+      return false;
     }
     if (socket._ack && read >= PUSH_CAP) return sendFrame(socket, { type: 'backlog', more: true });
     return true;

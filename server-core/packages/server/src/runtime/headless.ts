@@ -2,6 +2,7 @@
 import { errorMessage } from '@tarvesk/platform';
 import { loadConfig, settingsFileProblem } from '../config/index.ts';
 import type { HomeserverHandle } from '../server.ts';
+import { startCheckpoints } from './checkpoints.ts';
 import type { Overrides } from './settings.ts';
 
 const DEFAULT_STORE = 'data/store.sqlite';
@@ -39,9 +40,10 @@ export async function runHeadless(
     fail('ни один порт не открылся (заняты или запрещены)');
   }
 
+  const checkpoints = startCheckpoints(server.store, console.error);
   const stop = () => {
     server.closeAll();
-    void server.closed.then(() => process.exit(0));
+    void Promise.allSettled([server.closed, checkpoints.stop()]).then(() => process.exit(0));
   };
   process.once('SIGTERM', stop);
   process.once('SIGINT', stop);

@@ -1,6 +1,6 @@
 /** What remains of ended accounts, the duties of digital-legacy trustees, and the scans of the account clocks. */
 import type { AccountRecord } from './account-record.ts';
-import { num, readJson, type StoreCore } from './core.ts';
+import { num, readJson, type StoreCore, safePosition } from './core.ts';
 
 /** Stays for good after an account was deleted or became a memorial. */
 export interface Tombstone {
@@ -59,7 +59,13 @@ export const afterlifeOps = (core: StoreCore) => {
       const { userId: _, at, reason, state, ...others } = fields;
       core
         ._p('REPLACE INTO tombstones (userId, at, reason, state, data) VALUES (?, ?, ?, ?, ?)')
-        .run(userId, at || core.now(), reason || 'self', state || 'deleted', JSON.stringify(others));
+        .run(
+          userId,
+          safePosition(at) || core.now(),
+          reason || 'self',
+          state || 'deleted',
+          JSON.stringify(others),
+        );
     },
 
     putDuty(userId: string, owner: string, snapshot?: object | null): void {

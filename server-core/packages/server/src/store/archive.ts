@@ -20,13 +20,13 @@ export interface ArchiveChange extends ArchiveCopy {
 
 export type NewArchiveCopy = Pick<ArchiveChange, 'chat' | 'msgId' | 'at' | 'ver' | 'blob'>;
 
-const COPY = 'msgId, at, ver, blob, useq';
+const COPY = 'msgId, at, ver, useq';
 
-const toCopy = (row: Row): ArchiveCopy => ({
+const textOf = (row: Row | undefined): string => textOrNull(row?.blob) ?? '';
+const toCopy = (row: Row) => ({
   msgId: String(row.msgId),
   at: num(row.at),
   ver: num(row.ver),
-  blob: textOrNull(row.blob) ?? '',
   useq: num(row.useq),
 });
 
@@ -37,6 +37,15 @@ export function archiveOps(core: StoreCore) {
     if (written) core.nextSeq();
     return written;
   }
+
+  /** All messages of one moment can be gigabytes, so each blob is read only when somebody looks at it. */
+  const toLazyCopy = (userId: string, chat: string, row: Row): ArchiveCopy => ({
+    ...toCopy(row),
+    get blob() {
+      const find = core._p('SELECT blob FROM archive WHERE userId = ? AND chat = ? AND msgId = ?');
+      return textOf(find.get(userId, chat, String(row.msgId)));
+    },
+  });
 
   return {
     /** Forgotten messages never come back, and an older version never replaces a newer one. */
@@ -87,12 +96,12 @@ export function archiveOps(core: StoreCore) {
     archiveChanges(userId: string, after = 0, limit = 500, maxBytes = Infinity): ArchiveChange[] {
       return readWithin(
         core._p(
-          `SELECT chat, del, ${COPY} FROM archive WHERE userId = ? AND useq > ? ORDER BY useq LIMIT ${BOUND}`,
+          `SELECT chat, del, blob, ${COPY} FROM archive WHERE userId = ? AND useq > ? ORDER BY useq LIMIT ${BOUND}`,
         ),
         [userId, safePosition(after), pageSize(limit, 500, 2000)],
         maxBytes,
-        (row) => String(row.blob ?? '').length,
-        (row) => ({ chat: String(row.chat), ...toCopy(row), del: num(row.del) === 1 }),
+        (row) => textOf(row).length,
+        (row) => ({ chat: String(row.chat), ...toCopy(row), blob: textOf(row), del: num(row.del) === 1 }),
       );
     },
 
@@ -102,17 +111,19 @@ export function archiveOps(core: StoreCore) {
      */
     archivePage(userId: string, chat: string, before = 0, limit = 100): ArchiveCopy[] {
       const size = pageSize(limit, 100, 1000);
-      const live = `SELECT ${COPY} FROM archive WHERE userId = ? AND chat = ? AND del = 0`;
-      const page = core
+      // By its message ids alone the planner would walk the whole chat for the rest of a moment.
+      const live = `SELECT ${COPY} FROM archive INDEXED BY idx_arch_c WHERE userId = ? AND chat = ? AND del = 0`;
+      const rows = core
         ._p(`${live} AND at < ? ORDER BY at DESC, msgId DESC LIMIT ${BOUND}`)
-        .all(userId, chat, safePosition(before) || Number.MAX_SAFE_INTEGER + 1, size)
-        .map(toCopy);
-      const last = page.at(-1);
-      if (!last || page.length < size) return page;
-      const rest = core
-        ._p(`${live} AND at = ? AND msgId < ? ORDER BY msgId DESC`)
-        .all(userId, chat, last.at, last.msgId);
-      return [...page, ...rest.map(toCopy)];
+        .all(userId, chat, safePosition(before) || Number.MAX_SAFE_INTEGER + 1, size);
+      const last = rows.at(-1);
+      const rest =
+        last && rows.length === size
+          ? core
+              ._p(`${live} AND at = ? AND msgId < ? ORDER BY msgId DESC`)
+              .all(userId, chat, num(last.at), String(last.msgId))
+          : [];
+      return [...rows, ...rest].map((row) => toLazyCopy(userId, chat, row));
     },
 
     /** Blobs are ASCII, so their stored length is their length in characters and need not be read to be known. */

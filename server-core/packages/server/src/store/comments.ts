@@ -1,5 +1,6 @@
 /** Comments on the posts of a room's journal. */
 import { num, readJson, type StoreCore, textOrNull } from './core.ts';
+import { BOUND, pageSize } from './limits.ts';
 
 export interface CommentFields {
   msgId: string;
@@ -74,15 +75,19 @@ export const commentOps = (core: StoreCore) => {
       thread: string,
       { after, before, limit }: { after?: unknown; before?: unknown; limit?: unknown } = {},
     ): { list: CommentRecord[]; more: boolean } {
-      const count = Math.min(500, Math.max(1, Math.floor(Number(limit) || 100)));
+      const count = pageSize(limit, 100, 500);
       const forward = after !== undefined && after !== null;
       const edge = Number(forward ? after : before) || 0;
       const rows = forward
         ? core
-            ._p('SELECT * FROM comments WHERE roomId = ? AND thread = ? AND id > ? ORDER BY id LIMIT ?')
+            ._p(
+              `SELECT * FROM comments WHERE roomId = ? AND thread = ? AND id > ? ORDER BY id LIMIT ${BOUND}`,
+            )
             .all(roomId, String(thread), edge, count + 1)
         : core
-            ._p('SELECT * FROM comments WHERE roomId = ? AND thread = ? AND id < ? ORDER BY id DESC LIMIT ?')
+            ._p(
+              `SELECT * FROM comments WHERE roomId = ? AND thread = ? AND id < ? ORDER BY id DESC LIMIT ${BOUND}`,
+            )
             .all(roomId, String(thread), edge > 0 ? edge : Number.MAX_SAFE_INTEGER, count + 1);
       const list = rows.slice(0, count).map(toRecord);
       return { list: forward ? list : list.reverse(), more: rows.length > count };
@@ -134,7 +139,7 @@ export const commentOps = (core: StoreCore) => {
       core
         ._p(
           `DELETE FROM comments WHERE id IN (
-            SELECT id FROM comments WHERE roomId = ? AND del = 0 AND at < ? LIMIT ?
+            SELECT id FROM comments WHERE roomId = ? AND del = 0 AND at < ? LIMIT ${BOUND}
           ) RETURNING thread, msgId`,
         )
         .all(roomId, cutoff, PRUNE_MAX)

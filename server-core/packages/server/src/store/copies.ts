@@ -2,6 +2,7 @@
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '../services.ts';
 import { num, readJson, textOrNull } from './core.ts';
+import { CHAT_PEER, member, SENDER } from './envelope-fields.ts';
 
 export interface HistoryEntry {
   /** Position in the order that the whole server shares. */
@@ -17,12 +18,7 @@ export interface HistoryEntry {
 
 export const COPY = 'seq, at, roomId, msgId, toDevice, envelope';
 
-/** A member of a JSON column; NULL where the text is unreadable, which would otherwise fail the whole statement. */
-export const member = (column: string, name: string): string =>
-  `CASE WHEN json_valid(${column}) THEN ${column} ->> '$.${name}' END`;
-
-export const SENDER = member('envelope', 'from');
-export const IS_OWN_COPY = `(${member('envelope', 'kind')}) IS 'selfsync'`;
+const IS_OWN_COPY = `(${member('envelope', 'kind')}) IS 'selfsync'`;
 
 /**
  * Copies of one message: whoever sends picks the message id, so an equal id alone proves nothing. Copies for the
@@ -30,17 +26,12 @@ export const IS_OWN_COPY = `(${member('envelope', 'kind')}) IS 'selfsync'`;
  */
 export const SAME_MESSAGE = `(${SENDER}) IS ? AND (roomId IS ? OR ${IS_OWN_COPY})`;
 
-/**
- * The user's direct-chat copies that belong to the chat with a peer for certain. Takes the user and the peer twice.
- * The text is tested once for both members: these conditions run over every row of a long history.
- */
-export const OF_PEER = `userId = ? AND roomId IS NULL AND CASE WHEN json_valid(envelope)
-  THEN envelope ->> '$.from' = ? OR envelope ->> '$.sp' = ? END`;
+/** The user's direct-chat copies that belong to the chat with a peer for certain. Takes the user and the peer twice. */
+export const OF_PEER = `userId = ? AND roomId IS NULL AND ((${SENDER}) = ? OR (${CHAT_PEER}) = ?)`;
 
 /** The same with the user's own copies that name no chat: they may belong to any. Takes the user once more. */
-export const MAYBE_OF_PEER = `userId = ? AND roomId IS NULL AND CASE WHEN json_valid(envelope)
-  THEN envelope ->> '$.from' = ? OR envelope ->> '$.sp' = ?
-    OR (envelope ->> '$.from' = ? AND envelope ->> '$.sp' IS NULL) END`;
+export const MAYBE_OF_PEER = `userId = ? AND roomId IS NULL
+  AND ((${SENDER}) = ? OR (${CHAT_PEER}) = ? OR ((${SENDER}) = ? AND (${CHAT_PEER}) IS NULL))`;
 
 export const toEntry = (row: Row): HistoryEntry => ({
   seq: num(row.seq),

@@ -1,8 +1,9 @@
 /** Reading history by chat: scrolling back, jumping to a message, and listing who wrote. */
 import type { Row, SQLInputValue } from '@tarvesk/platform';
 import type { Envelope } from '../services.ts';
-import { type HistoryEntry, MAYBE_OF_PEER, SENDER, toEntry } from './copies.ts';
+import { type HistoryEntry, MAYBE_OF_PEER, toEntry } from './copies.ts';
 import { num, readJson, type StoreCore, safePosition } from './core.ts';
+import { SENDER } from './envelope-fields.ts';
 import { BOUND, pageSize } from './limits.ts';
 
 export interface PageRequest {
@@ -160,12 +161,15 @@ export function historyPageOps(core: StoreCore) {
         -1,
       ),
 
-    /** Who wrote to the user in direct chats, latest first. */
+    /** Who wrote to the user in direct chats, latest first. "LIMIT -1" keeps the inner read within the index. */
     dmPeers: (userId: string): DmPeer[] =>
       core
         ._p(
-          `SELECT ${SENDER} AS peer, max(at) AS lastAt, count(*) AS count FROM history
-           WHERE userId = ? AND roomId IS NULL GROUP BY peer HAVING peer <> '' AND peer <> ? ORDER BY lastAt DESC`,
+          `SELECT peer, at AS lastAt, count FROM (
+             SELECT peer, max(seq) AS last, count(*) AS count FROM (
+               SELECT ${SENDER} AS peer, seq FROM history WHERE userId = ? AND roomId IS NULL LIMIT -1
+             ) WHERE peer <> '' AND peer <> ? GROUP BY peer
+           ) JOIN history ON seq = last ORDER BY lastAt DESC`,
         )
         .all(userId, userId)
         .map((row: Row) => ({ peer: String(row.peer), lastAt: num(row.lastAt), count: num(row.count) })),

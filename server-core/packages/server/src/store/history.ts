@@ -1,8 +1,9 @@
 /** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
 import type { Row, SQLInputValue } from '@tarvesk/platform';
 import type { Envelope } from '../services.ts';
-import { COPY, type HistoryEntry, SAME_MESSAGE, SENDER, toEntry } from './copies.ts';
+import { COPY, type HistoryEntry, SAME_MESSAGE, toEntry } from './copies.ts';
 import { num, type StoreCore, safePosition, textOrNull } from './core.ts';
+import { SENDER } from './envelope-fields.ts';
 import { BOUND, readWithin, rowLimit } from './limits.ts';
 import { journalPurged } from './purge-journal.ts';
 
@@ -96,17 +97,27 @@ export function historyOps(core: StoreCore) {
     return readWithin(core._p(deviceId ? ofDevice : all), values, maxBytes, textSize, toItem);
   }
 
-  /** The copy by which rights are judged: the first one stored for somebody other than the sender's own devices. */
-  function findMessage(msgId: string): HistoryEntry | null {
+  /**
+   * The copy by which rights are judged: the first one stored for somebody other than the sender's own devices.
+   * Whoever sends picks the id, so several messages may bear it; `isMeant` tells which of them is asked for.
+   */
+  function findMessage(
+    msgId: string,
+    isMeant: (copy: HistoryEntry) => boolean = () => true,
+  ): HistoryEntry | null {
     let own: HistoryEntry | null = null;
     for (const { seq } of core._p(`SELECT seq ${COPIES} ORDER BY seq`).all(msgId)) {
       const row = core._p(`SELECT ${COPY} FROM history WHERE seq = ?`).get(num(seq));
       const entry = row && toEntry(row);
-      if (entry && entry.envelope?.kind !== 'selfsync') return entry;
-      own ??= entry ?? null;
+      if (!entry || !isMeant(entry)) continue;
+      if (entry.envelope?.kind !== 'selfsync') return entry;
+      own ??= entry;
     }
     return own;
   }
+
+  const hasMessageAnyDevice = (userId: string, msgId: string | null | undefined): boolean =>
+    !!msgId && !!core._p(`SELECT 1 ${COPIES} AND userId = ?`).get(msgId, userId);
 
   return {
     appendHistory,
@@ -163,8 +174,7 @@ export function historyOps(core: StoreCore) {
         ._p(`SELECT 1 ${COPIES} AND userId = ? AND toDevice IS ? AND (${SENDER}) IS ?`)
         .get(msgId, userId, toDevice || null, from),
 
-    hasMessageAnyDevice: (userId: string, msgId: string | null | undefined): boolean =>
-      !!msgId && !!core._p(`SELECT 1 ${COPIES} AND userId = ?`).get(msgId, userId),
+    hasMessageAnyDevice,
 
     /** The newest copy for every device, and for each device that has one of its own. */
     msgSeqByDevice(
@@ -187,8 +197,10 @@ export function historyOps(core: StoreCore) {
     copiesOf: (userId: string, msgId: string): HistoryEntry[] =>
       core._p(`SELECT ${COPY} ${COPIES} AND userId = ? ORDER BY seq`).all(msgId, userId).map(toEntry),
 
-    messageMeta(msgId: string): MessageMeta | null {
-      const entry = findMessage(msgId);
+    /** Of several messages with this id, the one by `author` is told of first. */
+    messageMeta(msgId: string, author?: string): MessageMeta | null {
+      const byAuthor = author && findMessage(msgId, ({ envelope }) => envelope?.from === author);
+      const entry = byAuthor || findMessage(msgId);
       return entry && { at: entry.at, from: entry.envelope?.from ?? null, roomId: entry.roomId };
     },
 
@@ -220,7 +232,10 @@ export function historyOps(core: StoreCore) {
           ._p(`DELETE ${COPIES} AND ${SAME_MESSAGE} RETURNING userId`)
           .all(msgId, checked.envelope?.from ?? null, checked.roomId);
         const users = [...new Set(gone.map((row) => textOrNull(row.userId) ?? ''))];
-        for (const userId of users) journalPurged(core, userId, [msgId]);
+        for (const userId of users) {
+          // The journal knows ids only, and would stop the edits of another message that the user keeps under it.
+          if (!hasMessageAnyDevice(userId, msgId)) journalPurged(core, userId, [msgId]);
+        }
         core.keepSeq();
         return users;
       });

@@ -1,6 +1,7 @@
 /** Pages of a room's journal, by number and by position, and the removal of posts that are past their period. */
 import { type ChannelPost, readPost } from './channel-post.ts';
 import { num, type StoreCore } from './core.ts';
+import { BOUND, pageSize } from './limits.ts';
 
 export interface JournalPage {
   /** Present (0 too): the posts after this number, oldest first. */
@@ -23,8 +24,7 @@ export interface PrunedPost {
 const PAGE_MAX = 5001;
 const HISTORY_MAX = 5000;
 
-const pageLimit = (limit: unknown): number =>
-  Math.min(PAGE_MAX, Math.max(1, Math.floor(Number(limit) || 100)));
+const pageLimit = (limit: unknown): number => pageSize(limit, 100, PAGE_MAX);
 
 /** SQLite takes only finite bounds. */
 const bound = (value: unknown, otherwise: number): number => {
@@ -46,34 +46,48 @@ export const journalPageOps = (core: StoreCore) => {
     return row ? num(row.rseq) : Number.MAX_SAFE_INTEGER;
   }
 
+  /** Times grow with numbers too, so the first post of a period is found by halving, not by a walk to it. */
+  function firstRseqSince(roomId: string, sinceAt: number, from: number): number {
+    if (sinceAt <= 0) return from;
+    const next = core._p(
+      'SELECT rseq, at FROM channel_posts WHERE roomId = ? AND rseq >= ? ORDER BY rseq LIMIT 1',
+    );
+    const top = core._p('SELECT max(rseq) AS top FROM channel_posts WHERE roomId = ?').get(roomId);
+    let low = from;
+    for (let high = num(top?.top) + 1; low < high; ) {
+      const middle = Math.floor((low + high) / 2);
+      const post = next.get(roomId, middle);
+      if (post && num(post.at) < sinceAt) low = num(post.rseq) + 1;
+      else high = middle;
+    }
+    return low;
+  }
+
   return {
     channelPageR(
       roomId: string,
       { afterR, beforeR = 0, floorSeq = 0, limit = 100, sinceAt = 0 }: JournalPage = {},
     ): ChannelPost[] {
       const first = firstRseqAbove(roomId, bound(floorSeq, 0));
-      const rows =
-        afterR === undefined || afterR === null
-          ? core
-              ._p(
-                `SELECT seq, at, data, rseq FROM channel_posts
-                  WHERE roomId = ? AND rseq < ? AND rseq >= ? ORDER BY rseq DESC LIMIT ?`,
-              )
-              .all(roomId, upperBound(beforeR), first, pageLimit(limit))
-          : core
-              ._p(
-                `SELECT seq, at, data, rseq FROM channel_posts
-                  WHERE roomId = ? AND rseq > ? AND at >= ? ORDER BY rseq LIMIT ?`,
-              )
-              .all(roomId, Math.max(bound(afterR, 0), first - 1), bound(sinceAt, 0), pageLimit(limit));
-      return rows.map(readPost);
+      const page = (side: string, ...bounds: number[]): ChannelPost[] =>
+        core
+          ._p(`SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? AND ${side} LIMIT ${BOUND}`)
+          .all(roomId, ...bounds, pageLimit(limit))
+          .map(readPost);
+      if (afterR === undefined || afterR === null) {
+        return page('rseq < ? AND rseq >= ? ORDER BY rseq DESC', upperBound(beforeR), first);
+      }
+      const next = Math.max(Math.floor(bound(afterR, 0)) + 1, first);
+      return page('rseq >= ? ORDER BY rseq', firstRseqSince(roomId, bound(sinceAt, 0), next));
     },
 
     /** Without a limit everything after `since`. */
     channelHistory(roomId: string, since: unknown = 0, limit: unknown = 0): ChannelPost[] {
       const count = Math.floor(Number(limit));
       return core
-        ._p('SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? AND seq > ? ORDER BY seq LIMIT ?')
+        ._p(
+          `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? AND seq > ? ORDER BY seq LIMIT ${BOUND}`,
+        )
         .all(roomId, bound(since, 0), count > 0 ? Math.min(HISTORY_MAX, count) : -1)
         .map(readPost);
     },
@@ -87,7 +101,7 @@ export const journalPageOps = (core: StoreCore) => {
       core
         ._p(
           `SELECT seq, at, data FROM channel_posts
-            WHERE roomId = ? AND seq < ? AND seq > ? ORDER BY seq DESC LIMIT ?`,
+            WHERE roomId = ? AND seq < ? AND seq > ? ORDER BY seq DESC LIMIT ${BOUND}`,
         )
         .all(roomId, upperBound(before), bound(floor, 0), pageLimit(limit))
         .map(readPost),
@@ -102,7 +116,7 @@ export const journalPageOps = (core: StoreCore) => {
       core._tx(() => {
         const due: ChannelPost[] = [];
         const oldest = core._p(
-          'SELECT seq, at, data FROM channel_posts WHERE roomId = ? ORDER BY seq LIMIT ?',
+          `SELECT seq, at, data FROM channel_posts WHERE roomId = ? ORDER BY seq LIMIT ${BOUND}`,
         );
         for (const row of oldest.iterate(roomId, Math.max(1, Math.floor(max)))) {
           // Times grow with positions: what follows is not due either.

@@ -1,7 +1,8 @@
 /** Erasing whole conversations and expired messages, and remembering what must not come back. */
 import { AppError, type Row, type SQLInputValue } from '@tarvesk/platform';
-import { COPY, type HistoryEntry, MAYBE_OF_PEER, member, OF_PEER, toEntry } from './copies.ts';
+import { COPY, type HistoryEntry, MAYBE_OF_PEER, OF_PEER, toEntry } from './copies.ts';
 import { inChunks, num, readJson, type StoreCore, textOrNull } from './core.ts';
+import { member } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
 import { type PeerRetention, timedChats } from './timed-chats.ts';
 

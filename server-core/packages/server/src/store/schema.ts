@@ -1,5 +1,6 @@
 /** Every table and index of the homeserver's database, and the columns that later versions added. */
 import type { Database } from '@tarvesk/platform';
+import { CHAT_PEER, SENDER } from './envelope-fields.ts';
 
 const SCHEMA = `
 CREATE TABLE IF NOT EXISTS users (userId TEXT PRIMARY KEY, publicBundle TEXT, keyBackup TEXT, seedBackup TEXT, updatedAt INTEGER);
@@ -18,7 +19,6 @@ CREATE INDEX IF NOT EXISTS idx_tokens_user ON tokens (userId);
 CREATE TABLE IF NOT EXISTS history (
   seq INTEGER PRIMARY KEY, userId TEXT, at INTEGER, roomId TEXT, msgId TEXT, toDevice TEXT, envelope TEXT
 );
-CREATE INDEX IF NOT EXISTS idx_hist_user ON history (userId, seq);
 CREATE INDEX IF NOT EXISTS idx_hist_msg ON history (msgId, userId);
 CREATE INDEX IF NOT EXISTS idx_hist_room ON history (userId, roomId, seq) WHERE roomId IS NOT NULL;
 CREATE TABLE IF NOT EXISTS self_settings (userId TEXT PRIMARY KEY, data TEXT, updatedAt INTEGER);
@@ -74,12 +74,19 @@ CREATE TABLE IF NOT EXISTS archive (
 );
 CREATE INDEX IF NOT EXISTS idx_arch_u ON archive (userId, useq);
 CREATE INDEX IF NOT EXISTS idx_arch_c ON archive (userId, chat, at);
+CREATE INDEX IF NOT EXISTS idx_arch_live ON archive (userId, octet_length(blob), useq) WHERE del = 0;
 CREATE TABLE IF NOT EXISTS comments (
   id INTEGER PRIMARY KEY AUTOINCREMENT, roomId TEXT, thread TEXT, msgId TEXT, at INTEGER, sender TEXT, data TEXT,
   del INTEGER DEFAULT 0, editedAt INTEGER DEFAULT 0
 );
 CREATE UNIQUE INDEX IF NOT EXISTS idx_cm_msg ON comments (roomId, msgId);
 CREATE INDEX IF NOT EXISTS idx_cm_thr ON comments (roomId, thread, id);
+`;
+
+/** Holds all by which a chat's copies are told apart: finding a quiet chat in a long history opens no other envelope. */
+const CHATS_INDEX = `
+DROP INDEX IF EXISTS idx_hist_user;
+CREATE INDEX IF NOT EXISTS idx_hist_chats ON history (userId, seq, roomId, (${SENDER}), (${CHAT_PEER}));
 `;
 
 const ADDED_COLUMNS = [
@@ -92,7 +99,7 @@ const ADDED_COLUMNS = [
 /** Creates what is missing; a database of any older form comes out in today's form. */
 export function applySchema(database: Database): void {
   database.transaction(() => {
-    database.db.exec(SCHEMA);
+    database.db.exec(SCHEMA + CHATS_INDEX);
     for (const [table, column, type] of ADDED_COLUMNS) {
       const present = database.once(`SELECT 1 FROM pragma_table_info('${table}') WHERE name = ?`).get(column);
       if (!present) database.db.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${type}`);

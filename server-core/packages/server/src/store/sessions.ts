@@ -15,8 +15,15 @@ const MAX_TOKEN_LENGTH = 200;
 const isStoredForm = (token: string): boolean => token.startsWith('h:');
 
 export const sessionOps = (core: StoreCore) => {
+  /** One read for every request: `revoked` is that of the device which the login published. */
   const rowOf = (key: string) =>
-    core._p('SELECT token, userId, createdAt, deviceId FROM tokens WHERE token = ?').get(key);
+    core
+      ._p(
+        `SELECT token, userId, createdAt, deviceId, (
+           SELECT revoked FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId
+         ) AS revoked FROM tokens WHERE token = ?`,
+      )
+      .get(key);
   const deleteRow = (key: string): void => {
     core._p('DELETE FROM tokens WHERE token = ?').run(key);
   };
@@ -33,11 +40,6 @@ export const sessionOps = (core: StoreCore) => {
     }
     return row;
   }
-
-  const isRevoked = (userId: string, deviceId: string): boolean =>
-    num(
-      core._p('SELECT revoked FROM devices WHERE userId = ? AND deviceId = ?').get(userId, deviceId)?.revoked,
-    ) === 1;
 
   return {
     putToken(token: string, userId: string): void {
@@ -60,22 +62,22 @@ export const sessionOps = (core: StoreCore) => {
       const row = rowOf(hash) ?? plainRowOf(token);
       if (!row) return null;
 
-      const userId = String(row.userId);
-      const deviceId = textOrNull(row.deviceId);
-      if (deviceId && isRevoked(userId, deviceId)) {
+      if (row.revoked === 1) {
         deleteRow(hash);
         deleteRow(String(row.token));
         return null;
       }
-      return { userId, createdAt: num(row.createdAt), deviceId };
+      return {
+        userId: String(row.userId),
+        createdAt: num(row.createdAt),
+        deviceId: textOrNull(row.deviceId),
+      };
     },
 
     /** Whether a login is still valid, by the stored form of its token: what an open socket keeps of it. */
     isLoginAlive(tokenHash: string): boolean {
       const row = rowOf(tokenHash);
-      if (!row) return false;
-      const deviceId = textOrNull(row.deviceId);
-      return !deviceId || !isRevoked(String(row.userId), deviceId);
+      return row !== undefined && row.revoked !== 1;
     },
 
     /** Ends every login of the user but the one that `keepToken` names. */

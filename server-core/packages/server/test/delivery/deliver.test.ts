@@ -30,7 +30,7 @@ test('what each envelope to a user of this server leads to', async (t) => {
   for (const [name, fields, result, effects] of cases) {
     const envelope = message(fields);
     const before = [store.historyHead(BOB), counted.delivered, wakes.length, store.peersOf(BOB).length];
-    assert.equal(home.delivery.deliverLocal(envelope), result, name);
+    assert.equal((await home.delivery.deliverLocal(envelope)).isNew, result, name);
     const after = [store.historyHead(BOB), counted.delivered, wakes.length, store.peersOf(BOB).length];
     const seen = ['stored', 'counted', 'woken', 'contact'].filter((_, i) => after[i] !== before[i]);
     assert.equal(seen.join(' '), effects, name);

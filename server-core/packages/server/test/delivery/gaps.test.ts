@@ -15,8 +15,8 @@ test('the report tells missing copies from unconfirmed ones', async (t) => {
   store.setAckMode(BOB, 'desk');
 
   const odd = '__proto__';
-  delivery.deliverLocal(message({ msgId: 'all' }));
-  delivery.deliverLocal(message({ msgId: odd, toDevice: 'desk' }));
+  await delivery.deliverLocal(message({ msgId: 'all' }));
+  await delivery.deliverLocal(message({ msgId: odd, toDevice: 'desk' }));
   store.ackDevice(BOB, 'mob-1', store.historyHead(BOB));
   store.markPurged(BOB, ['wiped']);
   const devices = store.deviceIdsOf(BOB);

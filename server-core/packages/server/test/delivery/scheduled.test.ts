@@ -14,7 +14,12 @@ async function startScheduling(t: Parameters<typeof startLiveServer>[0]) {
     store,
     delivery,
     peerOnline: presence.peerOnline,
-    rooms: { mayPost: (roomId) => !expelled.has(roomId) },
+    rooms: {
+      mayPost(roomId) {
+        if (roomId === 'unreadable') throw new Error('the store fails');
+        return !expelled.has(roomId);
+      },
+    },
     log: () => {},
     now: () => clock.now,
   });
@@ -70,7 +75,8 @@ test('a lost recipient and a lost room stop only what was meant for them', async
   home.schedule('b', {}, { ...gone, roomId: 'r' }, { roomId: 'r' });
   home.expelled.add('closed');
   home.schedule('c', {}, { roomId: 'closed' }, {});
-  assert.deepEqual(await home.drain(), ['a', 'b', 'c']);
+  home.schedule('d', {}, { roomId: 'unreadable' }, {});
+  assert.deepEqual(await home.drain(), ['a', 'b', 'c', 'd']);
   const fates = (await ann.take()).map(({ type, peer, msgIds, code }) => [type, peer, ...msgIds, code]);
   assert.deepEqual(fates, [['dlv', 'nobody:here', 'a', 'no-such-user']]);
 });

@@ -10,11 +10,11 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   const [ann, dan] = [home.user('ann'), home.user('dan')];
   const room = '!room:home.test';
   const own = '!room:evil.test';
-  home.deliverLocal({ from: dan, to: ann, msgId: 'direct', text: 'true' });
-  home.deliverLocal({ from: 'x:far.test', to: ann, msgId: 'post', roomId: room, text: 'true' });
-  home.deliverLocal({ from: ann, to: ann, msgId: 'note', kind: 'selfsync', sp: dan, text: 'true' });
-  home.deliverLocal({ from: ann, to: ann, msgId: 'mine', kind: 'selfsync', text: 'true' });
-  home.deliverLocal({ from: ann, to: dan, msgId: 'mine', roomId: room, text: 'true' });
+  await home.deliverLocal({ from: dan, to: ann, msgId: 'direct', text: 'true' });
+  await home.deliverLocal({ from: 'x:far.test', to: ann, msgId: 'post', roomId: room, text: 'true' });
+  await home.deliverLocal({ from: ann, to: ann, msgId: 'note', kind: 'selfsync', sp: dan, text: 'true' });
+  await home.deliverLocal({ from: ann, to: ann, msgId: 'mine', kind: 'selfsync', text: 'true' });
+  await home.deliverLocal({ from: ann, to: dan, msgId: 'mine', roomId: room, text: 'true' });
   home.store.setDmRetention(ann, dan, { ttl: '1d', owner: dan, at: START });
   const state = () =>
     JSON.stringify([
@@ -76,6 +76,6 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   // Sent ahead under the id of another room's post, it must not pass for that post.
   const post = { to: ann, from: 'x:far.test', msgId: 'late' };
   assert.equal((await evil.postSigned('home.test', 'send', { ...post, roomId: own })).status, 200);
-  home.deliverLocal({ ...post, roomId: room });
+  await home.deliverLocal({ ...post, roomId: room });
   assert.deepEqual(home.heldBy(ann).at(-1)?.roomId, room);
 });

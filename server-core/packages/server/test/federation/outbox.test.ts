@@ -46,6 +46,7 @@ test('a sender learns at once or later that the recipient is gone, and why nothi
     queued: false,
     gone: 'no-such-user',
   });
+  assert.deepEqual(await home.deliver(letter('1', 'nobody')), { delivered: false, queued: false });
   assert.equal(home.fedOldestQueued('peer.test'), 0);
 
   await peer.goDark();

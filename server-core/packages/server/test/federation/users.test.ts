@@ -63,7 +63,7 @@ test('between users of two servers, a second domain among them, everything arriv
 test('a message deleted on one side goes on the other, and its author is told', async (t) => {
   const { home, peer, ann, bob } = await twoServers(t);
   const own = { from: ann, to: ann, msgId: 'm', kind: 'selfsync', sp: bob };
-  home.deliverLocal(own);
+  await home.deliverLocal(own);
   await home.deliver({ from: ann, to: bob, msgId: 'm' });
   assert.deepEqual(peer.performDelete('m', 'third:peer.test'), { ok: false, code: 403 });
   assert.deepEqual(peer.performDelete('m', bob), { ok: true, affected: 2 });
@@ -76,19 +76,44 @@ test('a message deleted on one side goes on the other, and its author is told', 
 test('a room post goes by its author or a moderator, with no copy of another message', async (t) => {
   const { home, ann } = await twoServers(t);
   const dan = home.user('dan');
-  home.deliverLocal({ from: 'x:far.test', to: ann, msgId: 'm', roomId: CHAT });
-  home.deliverLocal({ from: 'thief:far.test', to: dan, msgId: 'm' });
-  assert.deepEqual(home.performDelete('m', dan), { ok: false, code: 403 });
+  await home.deliverLocal({ from: 'x:far.test', to: ann, msgId: 'm', roomId: CHAT });
+  await home.deliverLocal({ from: 'thief:far.test', to: dan, msgId: 'm' });
+  assert.deepEqual(home.performDelete('m', 'third:peer.test'), { ok: false, code: 403 });
   assert.equal(home.performDelete('m', 'mod:peer.test').ok, true);
   assert.deepEqual([home.heldBy(ann).length, home.heldBy(dan).length], [0, 1]);
+});
+
+test('an author rules over a message although a stranger’s with its id came first', async (t) => {
+  const { home, ann } = await twoServers(t);
+  const [dan, late] = [home.user('dan'), home.user('late')];
+  const post = { from: 'x:far.test', to: ann, msgId: 'm', roomId: CHAT };
+  await home.deliverLocal({ from: 'thief:far.test', to: dan, msgId: 'm' });
+  await home.deliverLocal(post);
+  assert.equal(home.editLocal({ ...post, from: 'other:far.test', to: late }), false);
+  assert.equal(home.editLocal({ ...post, to: late }), true);
+  assert.deepEqual(home.performDelete('m', post.from), { ok: true, affected: 3 });
+  assert.deepEqual(
+    [ann, late, dan].map((user) => home.heldBy(user).length),
+    [0, 0, 1],
+  );
+});
+
+test('deleting a message of one’s own takes no earlier one with the same id off anybody’s devices', async (t) => {
+  const { home, ann } = await twoServers(t);
+  const post = { from: 'x:far.test', to: ann, msgId: 'm', roomId: CHAT };
+  await home.deliverLocal(post);
+  await home.deliverLocal({ from: 'thief:far.test', to: ann, msgId: 'm' });
+  assert.equal(home.performDelete('m', 'thief:far.test').ok, true);
+  assert.deepEqual([home.heldBy(ann), home.framesOf(ann, 'delete')], [[post], []]);
+  assert.equal(home.editLocal({ ...post, text: 'second' }), true, 'and its author may still edit it');
 });
 
 test('an edit is taken only while and where its author may write', async (t) => {
   const { clock, home, ann } = await twoServers(t);
   const dan = home.user('dan');
   home.store.putPrivacy(ann, { blocked: ['blocked:home.test'] });
-  home.deliverLocal({ from: dan, to: ann, msgId: 'm', text: 'first' });
-  home.deliverLocal({ from: dan, to: dan, msgId: 'own', text: 'first' });
+  await home.deliverLocal({ from: dan, to: ann, msgId: 'm', text: 'first' });
+  await home.deliverLocal({ from: dan, to: dan, msgId: 'own', text: 'first' });
   home.store.markPurged(ann, ['purged']);
   const cases: [
     name: string,
@@ -115,8 +140,8 @@ test('an edit is taken only while and where its author may write', async (t) => 
 test('a purge covers the newest messages, and never the own copies of every chat', async (t) => {
   const { home, ann } = await twoServers(t);
   const dan = home.user('dan');
-  home.deliverLocal({ from: ann, to: ann, msgId: 'own' });
-  home.deliverLocal({ from: dan, to: ann, msgId: 'last' });
+  await home.deliverLocal({ from: ann, to: ann, msgId: 'own' });
+  await home.deliverLocal({ from: dan, to: ann, msgId: 'last' });
   const head = home.store.historyHead(ann);
   assert.equal(home.purgeLocal(ann, ann, ['own'], []).removed, 0);
   assert.deepEqual(home.purgeLocal(ann, dan, [], ['b', '']), {

@@ -175,13 +175,15 @@ test('the archive keeps the newest version and never brings back what was forgot
   assert.equal((await server.request('GET', 'archive/nothing')).status, 401);
 });
 
-test('a full archive takes nothing more', async () => {
+test('a full archive takes nothing more until something is forgotten', async () => {
   const small = await startFixture((services) => archiveRoutes(services, 3));
   const { token } = small.user('ann');
   const put = (msgId: string) =>
     small.request('POST', 'archive/put', { token, body: { items: [{ chat: 'c', msgId, blob: 'four' }] } });
   assert.equal((await put('a')).status, 200);
   assert.partialDeepStrictEqual(await put('b'), { status: 413, body: { code: 'archive-full', bytes: 4 } });
+  await small.request('POST', 'archive/forget', { token, body: { chat: 'c' } });
+  assert.equal((await put('b')).status, 200);
   await small.close();
 });
 
@@ -299,6 +301,8 @@ test('an edit replaces only its author’s message, within two days', async () =
     call(who, 'edit', { msgId, envelopes: [{ to, ct: 'new', ...fields }] });
   const texts = (userId: string) => held(userId).map((envelope) => envelope?.ct);
   const [m1, note, unseen] = [`m1-${count}`, `note-${count}`, `unseen-${count}`];
+  // A stranger who took the id first keeps the author from nothing.
+  store.appendHistory(EVE, { envelope: { from: EVE, to: EVE, msgId: m1 } });
   await ok(ann, 'send', { to: bob.userId, msgId: m1, ct: 'old' });
   await ok(ann, 'send', { to: ann.userId, msgId: note, ct: 'old' });
 

@@ -207,12 +207,13 @@ test('a signed device list gives way only to a newer one, unless its clock was w
     [{ ts: now - 1 }, 409],
     [{ ts: now + 300_000 }, 200],
     [{ ts: now + 1 }, 409],
-    [{ ts: now + 300_001 }, 200],
-    [{ ts: now + 2 }, 200],
+    [{ ts: now + 300_001 }, 400],
   ] as const) {
     const { status } = await post('devices/manifest', { ts: 1, ids, sig: 's', ...fields }, token);
     assert.equal(status, expected, JSON.stringify(fields).slice(0, 50));
   }
+  server.store._meta(`devman:${userId}`, JSON.stringify({ ts: now + 300_001, ids: [], sig: 's' }));
+  assert.equal((await post('devices/manifest', { ts: now + 2, ids, sig: 's' }, token)).status, 200);
   assert.deepEqual(server.devManifestOf(userId), {
     ts: now + 2,
     ids: ids.slice(0, 64).map(String),

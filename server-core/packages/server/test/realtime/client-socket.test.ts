@@ -107,8 +107,8 @@ test('a copy for one device reaches only its sockets, whatever name a client cla
   const nameless = await home.connect(BOB);
   for (const client of [phone, laptop, nameless]) await client.take();
 
-  home.delivery.deliverLocal(message({ toDevice: 'phone' }));
-  home.delivery.deliverLocal(message({ msgId: 'm2' }));
+  await home.delivery.deliverLocal(message({ toDevice: 'phone' }));
+  await home.delivery.deliverLocal(message({ msgId: 'm2' }));
   home.live.notifyOthers(BOB, { type: 'self-signal', device: 'phone', data: 'x', at: 1 }, 'phone');
   const got = async (client: TestClient) =>
     (await client.take()).map((frame) => frame.envelope?.msgId ?? frame.type);
@@ -122,7 +122,7 @@ test('any message shows that a client lives; a silent one is dropped and woken f
   const talker = await home.connect(BOB, { device: 'talker', ack: '1' });
   const sleeper = await home.connect(BOB, { device: 'sleeper', ack: '1' });
   for (const { socket } of [talker, sleeper]) Object.assign(socket, { _autoPong: false });
-  home.delivery.deliverLocal(message({ from: BOB }));
+  await home.delivery.deliverLocal(message({ from: BOB }));
   home.hub.heartbeat();
   // Too long for a ping, so there is no answer to it.
   talker.socket.send(JSON.stringify({ type: 'ping', t: 'long', fill: 'x'.repeat(300) }));
@@ -147,7 +147,7 @@ test('sockets end with their login, after the frame that tells why', async (t) =
   home.store.revokeTokens(BOB, kept);
   const frame = { type: 'account', event: 'session-revoked', deviceId: 'lost', at: 1 } as const;
   home.live.closeDeadLogins(BOB, frame, 'lost');
-  home.delivery.deliverLocal(message());
+  await home.delivery.deliverLocal(message());
   assert.deepEqual(await thief.take(), [frame]);
   for (const { closed } of [thief, named]) {
     assert.deepEqual(await closed, { code: 4003, reason: 'устройство отозвано' });
@@ -156,7 +156,7 @@ test('sockets end with their login, after the frame that tells why', async (t) =
 
   home.store.revokeTokens(BOB);
   home.hub.heartbeat();
-  home.delivery.deliverLocal(message({ msgId: 'm2' }));
+  await home.delivery.deliverLocal(message({ msgId: 'm2' }));
   assert.deepEqual(await owner.take(), [], 'a login that ended unnoticed is found by the heartbeat');
 });
 
@@ -171,7 +171,7 @@ test('a socket that falls behind is cut off, costs the others nothing and catche
   while (home.live.openDevices(BOB).has('slow')) {
     assert.ok(sent.length < 30, 'the server keeps everything for a socket that reads nothing');
     sent.push(`m${sent.length}`);
-    home.delivery.deliverLocal(message({ msgId: sent.at(-1), body }));
+    await home.delivery.deliverLocal(message({ msgId: sent.at(-1), body }));
     await fast.settled();
   }
   assert.deepEqual(
@@ -183,4 +183,25 @@ test('a socket that falls behind is cut off, costs the others nothing and catche
   const [, first, ...rest] = await back.take();
   assert.equal(first.envelope.msgId, 'm0');
   assert.equal(rest.at(-1).type, 'backlog');
+});
+
+test('an old device gets a backlog of any size, in several connections', async (t) => {
+  const home = await startLiveServer(t);
+  const body = 'x'.repeat(5 * 1024 * 1024);
+  const seqs = Array.from(
+    { length: 8 },
+    () => home.store.appendHistory(BOB, { envelope: message({ body }) }).seq,
+  );
+  const got: number[] = [];
+  const whole = Promise.withResolvers<void>();
+  for (let connections = 0; got.length < seqs.length && connections < seqs.length; connections++) {
+    const query = new URLSearchParams({ token: home.login(BOB), since: String(got.at(-1) ?? 0) });
+    const client = new TestClient(new WebSocket(`${home.origin}/_tarvesk/ws?${query}`));
+    client.socket.on('message', (data) => {
+      const { seq } = JSON.parse(String(data));
+      if (seq && got.push(seq) === seqs.length) whole.resolve();
+    });
+    await Promise.race([client.closed, whole.promise]);
+  }
+  assert.deepEqual(got, seqs);
 });

@@ -16,7 +16,7 @@ test('what a device does not confirm comes again, once it had time to', async (t
   };
   await device.take();
 
-  home.delivery.deliverLocal(message({ rekey: true }));
+  await home.delivery.deliverLocal(message({ rekey: true }));
   store.pushDeletion(BOB, { msgId: 'm0', roomId: null });
   assert.deepEqual(await pass(999), ['message'], 'the live frame only');
   store.pushReceipt(BOB, { from: ANN, msgIds: ['m0'], status: 'read', at: clock.now });

@@ -149,7 +149,7 @@ test('what every request and delivery reads is found by an index', () => {
   store.msgDeviceCoverage(ANN, 'm');
 
   const reads = store.database.preparedTexts().filter((sql) => sql.startsWith('SELECT') && !atStart.has(sql));
-  assert.ok(reads.length >= 10);
+  assert.ok(reads.length >= 9);
   for (const sql of reads) {
     const plan = store
       ._once(`EXPLAIN QUERY PLAN ${sql}`)

@@ -55,6 +55,10 @@ test('following the last time of a page misses no message of that moment', () =>
     before = page.at(-1)?.at ?? 0;
   }
   assert.deepEqual(seen, ['m0', 'm3', 'm2', 'm1', 'm4', 'm5']);
+
+  const page = store.archivePage(ANN, 'c');
+  store.archiveForget(ANN, 'c', ['m0']);
+  assert.deepEqual([page[0]?.blob, page[1]?.blob], ['', 'sealed'], 'a page holds no blobs in memory');
 });
 
 test('absurd numbers from a client leave the archive readable', () => {

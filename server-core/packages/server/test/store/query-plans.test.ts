@@ -8,6 +8,12 @@ const ANN = 'ann:x.org';
 const walksAll = (step: string): boolean =>
   /^SCAN (?!json_each)/.test(step) || /USING INTEGER PRIMARY KEY \(rowid[<>]/.test(step);
 
+const planOf = (store: Store, text: string): string[] =>
+  store.database
+    .once(`EXPLAIN QUERY PLAN ${text}`)
+    .all()
+    .map((row) => String(row.detail));
+
 test('no read on the way of a message walks a large table', () => {
   const store = new Store();
   const atStart = new Set(store.database.preparedTexts());
@@ -40,20 +46,30 @@ test('no read on the way of a message walks a large table', () => {
   store.deleteConversation(ANN, 'p', ['m'], null, { strict: true });
   store.roomsForUser(ANN);
   store.channelHead('r');
-  store.channelPageR('r', { afterR: 1 });
+  store.channelPageR('r', { afterR: 1, sinceAt: 1 });
   store.channelPageR('r', {});
   store.channelHistory('r');
   store.channelHistoryBefore('r', 0);
+  store.commentsPage('r', 'm');
 
   const texts = store.database.preparedTexts().filter((text) => !atStart.has(text));
   assert.ok(texts.length > 40);
   const walks = texts.flatMap((text) =>
-    store.database
-      .once(`EXPLAIN QUERY PLAN ${text}`)
-      .all()
-      .map((row) => String(row.detail))
+    planOf(store, text)
       .filter(walksAll)
       .map((step) => `${step}: ${text}`),
   );
   assert.deepEqual(walks, []);
+});
+
+test('what must look at all of a user’s rows reads an index in place of their texts', () => {
+  const store = new Store();
+  for (const [read, index] of [
+    [() => store.dmPeers(ANN), 'COVERING INDEX idx_hist_chats'],
+    [() => store.archiveStats(ANN), 'INDEX idx_arch_live'],
+  ] as const) {
+    read();
+    const plan = planOf(store, store.database.preparedTexts().at(-1) ?? '').join();
+    assert.ok(plan.includes(index), plan);
+  }
 });

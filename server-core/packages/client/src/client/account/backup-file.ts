@@ -2,7 +2,7 @@
 import { deriveKeyFromPassword, sealJSON } from '@tarvesk/crypto';
 import type { AccountApi, AccountBackupFile, AccountSecret } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
-import { openSecret } from './key-backup.ts';
+import { assertOwnKeys, openSecret } from './key-backup.ts';
 
 export function openBackupBlob(
   filePassword: string,
@@ -12,10 +12,14 @@ export function openBackupBlob(
   return openSecret(deriveKeyFromPassword(filePassword, file.userId), file.blob);
 }
 
-type Needs = Pick<Client, 'userId' | 'baseUrl' | '_exportSecret' | '_importSecret' | 'login'>;
+type Needs = Pick<
+  Client,
+  'userId' | 'baseUrl' | '_keysMissing' | '_exportSecret' | '_importSecret' | 'login'
+>;
 
 export const backupFile = (c: Needs): Pick<AccountApi, 'exportBackupBlob' | 'loginWithSecret'> => ({
   exportBackupBlob(filePassword) {
+    assertOwnKeys(c);
     const secret = c._exportSecret();
     return {
       v: 1,

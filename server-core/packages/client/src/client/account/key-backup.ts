@@ -16,6 +16,11 @@ export function openSecret(key: Uint8Array, blob: string): AccountSecret {
   return secret as unknown as AccountSecret;
 }
 
+/** For whatever stores a copy of the keys: it would take the place of the only good one. */
+export function assertOwnKeys(c: Pick<Client, '_keysMissing'>): void {
+  if (c._keysMissing) throw new Error('Сначала восстановите ключи аккаунта фразой или файлом копии');
+}
+
 type Needs = Pick<
   Client,
   | 'name'

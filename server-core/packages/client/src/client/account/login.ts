@@ -55,7 +55,9 @@ export function login(c: Needs): Pick<AccountApi, 'register' | 'login' | '_serve
     const body = { userId: c.userId, publicBundle: c.preKeys?.publicBundle, ...credentials };
     const reply = await c._post(path, body, false);
     enterSession(c, reply);
-    return reply;
+    // What was proven counts, not what is claimed: else a homeserver could ask for the password later, or hide that
+    // it got it.
+    return { ...reply, authV: 'authKey' in credentials ? 2 : 1 };
   }
 
   const loginByPassword = (password: string) => post(LOGIN, { password, keyBackup: c._makeBackup(password) });
@@ -116,7 +118,7 @@ export function login(c: Needs): Pick<AccountApi, 'register' | 'login' | '_serve
           authKey: keys.authKey,
           keyBackup: c._makeBackupV2(keys.wrapKey),
         });
-        c.authV = reply.authV === 1 ? 1 : 2;
+        c.authV = 2;
         restoreKeys(reply, (blob) => c._openAnyBackup(blob, password, keys.wrapKey));
         return reply;
       } catch (error) {

@@ -4,6 +4,7 @@ import { messageOf } from '../../util/read.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { AccountApi } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
+import { assertOwnKeys } from './key-backup.ts';
 
 const CHANGE = '/_tarvesk/client/v1/change-password';
 
@@ -12,11 +13,6 @@ export async function askAuthV(c: Pick<Client, '_get' | 'authV'>): Promise<1 | 2
   const { authV } = await c._get('/_tarvesk/client/v1/auth-status');
   if (authV === 1 || authV === 2) c.authV = authV;
   return c.authV;
-}
-
-/** Both operations here store a new key backup, which would take the place of the only good one. */
-function assertOwnKeys(c: Pick<Client, '_keysMissing'>): void {
-  if (c._keysMissing) throw new Error('Сначала восстановите ключи аккаунта фразой или файлом копии');
 }
 
 type Needs = Pick<

@@ -15,7 +15,7 @@ import { sleep } from '../../util/timers.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { AccountApi } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
-import { openSecret } from './key-backup.ts';
+import { assertOwnKeys, openSecret } from './key-backup.ts';
 import { enterSession } from './login.ts';
 import { askAuthV } from './password.ts';
 
@@ -44,6 +44,7 @@ export function recovery(c: Client): RecoveryApi {
       bytesToHex(sha256(utf8(`tarvesk-seedauth|${c.userId}|${normalizeMnemonic(phrase)}`))),
 
     async enableSeedRecovery(password = null) {
+      assertOwnKeys(c);
       const phrase = generateMnemonic();
       const backup = {
         seedBackup: sealJSON(deriveKeyFromPassword(phrase, c.userId), c._exportSecret()),

@@ -30,8 +30,14 @@ type Needs = Pick<Client, 'deviceId' | '_get' | '_decodeEnvelope' | 'isPurgedEve
 type HistoryApi = Pick<ChatsApi, 'getHistory' | 'getHistoryBefore' | 'getHistoryPage'>;
 
 export function history(c: Needs): HistoryApi {
-  function decode({ envelope, seq, at }: FeedRow, quiet: boolean): HistoryRow {
-    const event = { ...c._decodeEnvelope(envelope, quiet, { history: true, quiet }), seq, at };
+  function open({ envelope, seq }: FeedRow, quiet: boolean): HistoryRow {
+    const event = c._decodeEnvelope(envelope, quiet, { history: true, quiet });
+    // A share that does not open is no message that the user could miss.
+    return { ...event, seq, ...(envelope.kind === 'ek-share' && { _ignore: true }) };
+  }
+
+  function decode(row: FeedRow, quiet: boolean): HistoryRow {
+    const event = { ...open(row, quiet), at: row.at };
     return c.isPurgedEvent?.(event) ? { ...event, _ignore: true } : event;
   }
 
@@ -39,10 +45,7 @@ export function history(c: Needs): HistoryApi {
     async getHistory(roomId, since = 0) {
       const room = roomId ? `roomId=${encodeURIComponent(roomId)}&` : '';
       const { messages } = await c._get(`${PATH}?${room}since=${since}`);
-      return feedRows(messages).map(({ envelope, seq }) => ({
-        ...c._decodeEnvelope(envelope, false, { history: true }),
-        seq,
-      }));
+      return feedRows(messages).map((row) => open(row, false));
     },
 
     async getHistoryBefore(beforeSeq, limit = 40, options) {

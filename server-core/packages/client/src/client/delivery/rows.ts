@@ -65,7 +65,11 @@ export const feedItems = (c: Needs): Pick<DeliveryApi, '_takeRow' | '_takeEdit' 
   },
 
   _takeEdit(envelope, qid) {
-    if (qid > 0 && qid <= c._editTaken) return;
+    if (qid > 0 && qid <= c._editTaken) {
+      // It comes again because its acknowledgement was lost.
+      c._track({ qkind: 'edit', qid });
+      return;
+    }
     c._editTaken = Math.max(c._editTaken, qid);
     const p = c._ingest(decodeEdit(c, envelope, qid));
     if (p !== PARKED) c._track({ qkind: 'edit', qid, p });

@@ -1,8 +1,10 @@
 /** Trust on first use: pins each user's root key, refuses a verified contact's changed key and tells the host. */
-import { fingerprintOf } from '@tarvesk/crypto';
+import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
+import { attempt } from '../../util/attempt.ts';
 import { textOr } from '../../util/read.ts';
-import type { DevicesApi, KeyEvent, RootedDevice } from '../types/api-devices.ts';
+import type { DevicesApi, RootedDevice } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
+import type { PublicBundle } from '../types/keys.ts';
 
 /** How an identity key shows in events. */
 export const identityKeyMark = (identityKey: unknown): string => `ik:${textOr(identityKey, '').slice(0, 32)}`;
@@ -44,14 +46,6 @@ type PinningApi = Pick<
 >;
 
 export function keyPinning(c: Needs): PinningApi {
-  async function hand(event: KeyEvent): Promise<void> {
-    try {
-      await c._onEvent?.({ ...event, at: Date.now() });
-    } catch {
-      // The host's failure must not stop the check that raised the event.
-    }
-  }
-
   /** True when the new root may be used: the pin has moved then. A verified contact's change waits for the user. */
   function rootChanged(userId: string, deviceId: string | null, oldFp: string, newFp: string): boolean {
     const verified = userId in c.verified;
@@ -71,13 +65,13 @@ export function keyPinning(c: Needs): PinningApi {
     return rootChanged(userId, null, pin, common) ? common : null;
   }
 
+  /** A homeserver that writes in a user's name would also list its key, but cannot have the user's root sign it. */
   async function isListed(from: string, fromDevice: string | null, identityKey: string): Promise<boolean> {
-    if (fromDevice) {
-      const devices = await c.deviceList(from, { maxAgeMs: 0 });
-      const sender = devices.find(({ deviceId }) => deviceId === fromDevice);
-      if (sender?.bundle.identityKey === identityKey) return true;
-    }
-    return (await c.fetchBundle(from)).identityKey === identityKey;
+    const vouchesFor = async (bundle: PublicBundle | undefined): Promise<boolean> =>
+      bundle?.identityKey === identityKey && hasSignedIdentity(bundle);
+    const devices = fromDevice ? await c.deviceList(from, { maxAgeMs: 0 }) : [];
+    const sender = devices.find(({ deviceId }) => deviceId === fromDevice);
+    return (await vouchesFor(sender?.bundle)) || vouchesFor(await c.fetchBundle(from));
   }
 
   return {
@@ -93,7 +87,9 @@ export function keyPinning(c: Needs): PinningApi {
     },
 
     _flushKeyEvents() {
-      if (c._onEvent) for (const event of c._keyWaiting.splice(0)) void hand(event);
+      const { _onEvent: tell } = c;
+      if (!tell) return;
+      for (const event of c._keyWaiting.splice(0)) void attempt(() => tell({ ...event, at: Date.now() }));
     },
 
     _pinOk(userId, pgpPublicKey, deviceId) {

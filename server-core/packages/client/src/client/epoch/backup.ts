@@ -22,6 +22,7 @@ type Needs = Pick<
   | '_ekMergeBackup'
   | '_ekNow'
   | '_ekRetryPending'
+  | '_keysMissing'
   | '_log'
   | '_readSelfSettings'
   | '_selfKey'
@@ -42,8 +43,9 @@ export function backup(c: Needs): BackupApi {
   return {
     _ekBackupBlob() {
       const { mine, peers } = c.ek;
-      // A new device that wrote its few keys over the stored ones would lose all earlier messages.
-      if (!c._ekBackupKnown || mine.length === 0) return null;
+      // A new device that wrote its few keys over the stored ones would lose all earlier messages. Under keys that
+      // stand in for the account's, nothing could ever open or replace the backup.
+      if (!c._ekBackupKnown || c._keysMissing || mine.length === 0) return null;
       const key = c._selfKey();
       return key && sealJSON(key, { mine, peers, at: c._ekNow() });
     },

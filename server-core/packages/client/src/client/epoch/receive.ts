@@ -1,6 +1,7 @@
 /** Opens messages under epoch keys, in whatever order they come. */
 import { ekDecrypt } from '@tarvesk/crypto';
-import { isRecord, messageOf, numberOr, record } from '../../util/read.ts';
+import { isRecord, messageOf } from '../../util/read.ts';
+import { tlMeta } from '../messages/references.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 
@@ -28,8 +29,8 @@ export const receiving = (c: Needs): Pick<EpochApi, '_ekDecodeMessage'> => ({
     }
 
     // What this message announces was sealed under the same key and may arrive years later.
-    const opensAt = numberOr(record(inner.tl).u, 0);
-    if (opensAt) c._ekHold(from, id, opensAt, to);
+    const lock = tlMeta(inner.tl);
+    if (lock) c._ekHold(from, id, lock.u, to);
     return c._objToEvent(inner, env);
   },
 });

@@ -1,18 +1,13 @@
 /** Reads a reply's JSON body under an idle time-out: one stalled body would hold up whatever waits for it. */
 import { type Json, parseRecord } from '../../util/read.ts';
+import { after } from '../../util/timers.ts';
 import { timeoutError } from './request-error.ts';
 
-async function within<T>(promise: Promise<T>, ms: number): Promise<T> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const expiry = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(timeoutError(ms)), ms);
+const within = <T>(promise: Promise<T>, ms: number): Promise<T> =>
+  new Promise((resolve, reject) => {
+    const timer = after(ms, () => reject(timeoutError(ms)));
+    promise.then(resolve, reject).finally(() => timer.stop());
   });
-  try {
-    return await Promise.race([promise, expiry]);
-  } finally {
-    clearTimeout(timer);
-  }
-}
 
 /** A body that is not a JSON object counts as an empty one; a body that breaks off is an error. */
 export async function readJson(response: Response, idleMs: number): Promise<Json> {

@@ -2,6 +2,7 @@
 
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { meteredFetch } from '../../traffic/metered-fetch.ts';
+import { attempt } from '../../util/attempt.ts';
 import { type Json, textOr } from '../../util/read.ts';
 import type { NetApi } from '../types/api-net.ts';
 import type { Client } from '../types/client.ts';
@@ -69,12 +70,7 @@ export function requests(c: Needs): RequestApi {
       if (!textOr(reply.error, '').includes('Нужен токен')) return;
       c._authLost = true;
       const event = { kind: 'session-revoked' as const, at: Date.now() };
-      try {
-        if (c.onAuthLost) c.onAuthLost(event);
-        else c._onEvent?.(event);
-      } catch {
-        // The host's failure must not replace the refusal that the caller is about to get.
-      }
+      void attempt(() => (c.onAuthLost ? c.onAuthLost(event) : c._onEvent?.(event)));
     },
   };
 }

@@ -1,4 +1,5 @@
 /** A request time-out that follows the network: wide on a slow one, back to ten seconds after the first answer. */
+import { after } from '../../util/timers.ts';
 import type { NetApi } from '../types/api-net.ts';
 import type { Client } from '../types/client.ts';
 import { timeoutError } from './request-error.ts';
@@ -18,13 +19,13 @@ export const timeouts = (c: Needs): Pick<NetApi, '_timedFetch' | '_reqTimeoutMs'
   _reqTimeoutMs: (bytes = 0) => clamp(c._rto ?? MIN_MS) + 1000 * Math.ceil(bytes / BYTES_PER_SECOND),
 
   _noteRtt(ms) {
-    if (ms >= 0 && ms <= MAX_SAMPLE_MS) c._rtt = smooth(c._rtt, ms);
+    if (ms >= 0 && ms <= MAX_SAMPLE_MS) c._rtt = smooth(c._rtt || undefined, ms);
   },
 
   async _timedFetch(fx, url, options, bytes = 0) {
     const timeout = c._reqTimeoutMs(bytes);
     const abort = new AbortController();
-    const timer = setTimeout(() => abort.abort(), timeout);
+    const timer = after(timeout, () => abort.abort());
     const start = Date.now();
     try {
       const response = await fx(url, { ...options, signal: abort.signal });
@@ -37,7 +38,7 @@ export const timeouts = (c: Needs): Pick<NetApi, '_timedFetch' | '_reqTimeoutMs'
       c._rto = Math.min(MAX_MS, 2 * (c._rto ?? MIN_MS));
       throw timeoutError(timeout);
     } finally {
-      clearTimeout(timer);
+      timer.stop();
     }
   },
 });

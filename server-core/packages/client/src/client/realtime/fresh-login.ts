@@ -59,7 +59,7 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
       c._purgesLoaded = true;
       // Before any catch-up, so that erased chats are not brought back.
       await c.loadPurges?.().catch(() => false);
-      await c.loadDmRetention().catch(() => false);
+      await c.loadDmRetention?.().catch(() => false);
     }
     if (c._freshDone || c.cursor > 0) return;
     c._freshDone = true;

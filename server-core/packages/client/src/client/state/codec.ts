@@ -96,6 +96,7 @@ export function serializeState(c: Client): ClientState {
     deviceId: c.deviceId,
     device: saveDevice(c),
     sessions: Object.fromEntries(Array.from(c.sessions, ([addr, session]) => [addr, session.serialize()])),
+    ...(c._keysMissing && { keysMissing: true }),
   };
 }
 
@@ -114,6 +115,7 @@ export function restoreState(c: Client, state: ClientState): void {
   c.pins = state.pins ?? {};
   c._devMan = state.devMan ?? {};
   if (state.authV) c.authV = state.authV;
+  if (state.keysMissing) c._keysMissing = true;
   c.channelKeys = state.channelKeys ?? {};
   c._gkRooms = new Set(listOr(state.gkRooms));
   c._ak = state.authorKey?.priv && state.authorKey.cert ? state.authorKey : null;

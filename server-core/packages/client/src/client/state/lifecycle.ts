@@ -1,5 +1,6 @@
 /** Making the first identity, saving, adopting, and the diagnostics line. */
 import { createIdentity, publishPreKeys } from '@tarvesk/crypto';
+import { attempt } from '../../util/attempt.ts';
 import type { StateApi } from '../types/api-state.ts';
 import type { Client } from '../types/client.ts';
 import { adoptSessionsFrom } from './adopt.ts';
@@ -20,10 +21,6 @@ export const lifecycle = (c: Client): LifecycleApi => ({
   adoptSessionsFrom: (state) => adoptSessionsFrom(c, state),
 
   _log(line) {
-    try {
-      c.onLog?.(line);
-    } catch {
-      // The host's log is no reason to fail an operation.
-    }
+    void attempt(() => c.onLog?.(line));
   },
 });

@@ -105,7 +105,7 @@ export function noteSentRetention(c: Pick<Client, 'userId' | '_noteDmRetention'>
   if (!isRecord(inner) || inner.t !== 'sys' || inner.sys !== 'retention') return;
   if (typeof to !== 'string' || !to || roomId) return;
   const by = textOr(inner.by, '') || c.userId;
-  c._noteDmRetention(to, { ttl: inner.ttl, by, at: numberOr(inner.at, null) });
+  c._noteDmRetention?.(to, { ttl: inner.ttl, by, at: numberOr(inner.at, null) });
 }
 
 type Needs = Pick<

@@ -1,5 +1,6 @@
 /** Short-lived signals between connected own devices: which chat is on screen where. */
 import { openJSON, sealJSON } from '@tarvesk/crypto';
+import { attempt } from '../../util/attempt.ts';
 import { isRecord, type Json, numberOr, textOr } from '../../util/read.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { SyncApi } from '../types/api-sync.ts';
@@ -54,7 +55,7 @@ export const selfSignals = (c: Needs): SignalsApi => ({
     const until = numberOr(signal.until, 0);
     for (const [chat, focus] of c._focus) if (focus.dev === dev) c._focus.delete(chat);
     if (peer && until > Date.now()) c._focus.set(peer, { dev, until });
-    c._emit({ kind: 'chat-focus', peer, until, device: dev || null });
+    void attempt(() => c._emit({ kind: 'chat-focus', peer, until, device: dev || null }));
   },
 
   chatOpenElsewhere: (peer) => (c._focus.get(peer)?.until ?? 0) > Date.now(),

@@ -1,4 +1,5 @@
 /** The account's settings object on the homeserver, and a replay of everything own devices have shared. */
+import { attempt } from '../../util/attempt.ts';
 import { isRecord } from '../../util/read.ts';
 import { nextTurn } from '../../util/timers.ts';
 import { feedRows } from '../feed-rows.ts';
@@ -17,7 +18,6 @@ type Needs = Pick<
   | '_settingsResynced'
   | '_readSelfSettings'
   | '_ekBackupBlob'
-  | '_ekMergeBackup'
   | '_ekMergeBackup'
   | '_ackMode'
   | '_decodeEnvelope'
@@ -82,7 +82,7 @@ export function storedSettings(c: Needs): StoredApi {
       try {
         for await (const { envelope } of ownRows()) {
           const event = c._decodeEnvelope(envelope, true);
-          if (!event.error && !event._ignore) c._onEvent?.(event);
+          if (!event.error && !event._ignore) void attempt(() => c._onEvent?.(event));
           if (++rows % ROWS_PER_TURN === 0) await nextTurn();
         }
       } catch {

@@ -23,9 +23,13 @@ export interface AccountBackupFile {
 
 /** The homeserver's reply with what the client made of it. */
 export type LoginReply = Json & {
-  authV?: number;
+  /** 1: the homeserver was sent the password itself. */
+  authV?: 1 | 2;
   upgraded?: true;
-  /** False: a stored key backup exists and did not open. Recover the keys before publishing the device. */
+  /**
+   * False: a stored key backup exists and did not open. Recover the keys before publishing the device.
+   * Absent: the homeserver says that it held none, and the keys of this object are the account's now.
+   */
   keysRestored?: boolean;
 };
 

@@ -63,11 +63,12 @@ export interface ChatsApi {
   setDmRetention(peer: string, ttl: string): Promise<Json>;
   getDmRetention(peer: string): DmRetention | null;
   canSetDmRetention(peer: string): boolean;
-  _noteDmRetention(
+  /** This and the next may be absent, like the members of rooms and media: call them as `c.member?.(...)`. */
+  _noteDmRetention?(
     peer: string | null,
     notice: { ttl?: unknown; by?: string | null; at?: number | null },
   ): void;
-  loadDmRetention(): Promise<boolean>;
+  loadDmRetention?(): Promise<boolean>;
   expireMessages(
     peer: string,
     expired: { msgIds?: unknown[]; mediaIds?: unknown[]; driveChunks?: string[] },

@@ -103,4 +103,6 @@ export interface ClientState {
   deviceId: string | null;
   device: SavedDevice | null;
   sessions: Record<string, RatchetSessionState>;
+  /** The keys here are not the account's: its stored backup did not open. */
+  keysMissing?: true;
 }

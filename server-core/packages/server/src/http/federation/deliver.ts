@@ -1,6 +1,6 @@
 /** What other homeservers bring for users of this one: messages, receipts, invitations, edits, room events. */
 import type { RealtimeFrame } from '../../realtime/frames.ts';
-import type { Envelope, Services } from '../../services.ts';
+import type { Envelope, GoneCode, Services } from '../../services.ts';
 import { type Fields, fedPost, Reply, type Route, refuse } from '../route.ts';
 
 export type DeliverNeeds = Pick<
@@ -48,7 +48,7 @@ const isObject = (value: unknown): value is Fields =>
 export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edits' | 'roomEvents', Route[]> {
   const { store, isLocal, fedFromOk, recipientGone } = services;
 
-  /** The refusals that messages and edits share; otherwise the body as an envelope for a living local user. */
+  /** The refusals that messages and edits share; otherwise the body as an envelope for a local user. */
   function receive(body: Fields, origin: string | null): Envelope | Reply {
     const { to, from, roomId, kind } = body;
     if (typeof to !== 'string' || !isLocal(to)) return refuse(400, 'Получатель не на этом сервере');
@@ -59,19 +59,18 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     const isForgedCopy = kind === 'selfsync' && isLocal(from);
     if (isForgedCopy || !fedFromOk(origin, from, roomId))
       return refuse(403, 'Отправитель не с сервера-подписанта');
-    return goneReply(to) ?? (body as Envelope);
+    return body as Envelope;
   }
 
-  function goneReply(userId: string): Reply | null {
-    const code = recipientGone(userId);
-    return code && new Reply(services.goneStatus(code), services.goneBody(userId, code));
-  }
+  const goneReply = (userId: string, code: GoneCode): Reply =>
+    new Reply(services.goneStatus(code), services.goneBody(userId, code));
 
   const send = fedPost('send', async ({ body, fedOrigin }) => {
     const envelope = receive(await body(), fedOrigin);
     if (envelope instanceof Reply) return envelope;
     const { to, from, msgId, roomId } = envelope;
-    const isNew = services.deliverLocal(envelope);
+    const { isNew, gone } = await services.deliverLocal(envelope);
+    if (gone) return goneReply(to, gone);
     if (isNew && !roomId && from && msgId) {
       void services.routeReceipt({
         to: from,
@@ -89,9 +88,9 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     const { to, from } = record;
     if (typeof to !== 'string' || !isLocal(to)) return refuse(400, 'Не тот сервер');
     if (!fedFromOk(fedOrigin, from)) return refuse(403, 'Отправитель не с сервера-подписанта');
-    const gone = goneReply(to);
-    if (gone) return gone;
-    services.deliverReceipt(record);
+    const gone = recipientGone(to);
+    if (gone) return goneReply(to, gone);
+    await services.deliverReceipt(record);
     return { ok: true };
   });
 
@@ -108,6 +107,8 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
   const edit = fedPost('edit', async ({ body, fedOrigin }) => {
     const envelope = receive(await body(), fedOrigin);
     if (envelope instanceof Reply) return envelope;
+    const gone = recipientGone(envelope.to);
+    if (gone) return goneReply(envelope.to, gone);
     services.editLocal(envelope, { roomBound: !fedFromOk(fedOrigin, envelope.from) });
     return { ok: true };
   });

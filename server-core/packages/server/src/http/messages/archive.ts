@@ -1,14 +1,17 @@
 /** The account's sealed copies of its messages: written, forgotten and followed by the user's devices. */
+import { BoundedMap } from '@tarvesk/platform';
 import { textsOf } from '../../notices/route.ts';
 import type { Services } from '../../services.ts';
 import type { NewArchiveCopy } from '../../store/archive.ts';
 import { PAGE_BYTES, pageSize } from '../../store/limits.ts';
 import { any, get, grouped, post, Reply, type Route, refuse } from '../route.ts';
 import { isFields } from './fields.ts';
+import { lazily, writeList } from './streamed-list.ts';
 
 const MAX_ITEMS = 500;
 const MAX_BLOB = 256 * 1024;
 const MAX_FORGOTTEN = 20_000;
+const MAX_REMEMBERED_SIZES = 10_000;
 const LEAST_MAX_BYTES = 64 * 1024 * 1024;
 const USUAL_MAX_BYTES = 2 * 1024 ** 3;
 
@@ -36,16 +39,26 @@ function toCopy(item: unknown): NewArchiveCopy | [] {
 export const archiveRoutes = (
   { store }: Pick<Services, 'store'>,
   maxBytes = archiveMaxBytesFromEnv(),
-): Route[] =>
-  grouped([
+): Route[] => {
+  /** The size when it was last counted, and all that was written since: never less than the archive really has. */
+  const sizes = new BoundedMap<string, number>({ max: MAX_REMEMBERED_SIZES });
+
+  /** Counting walks through the whole archive, so it is done again only when it may decide. */
+  function archiveSize(userId: string): number {
+    const known = sizes.get(userId);
+    return known !== undefined && known <= maxBytes ? known : store.archiveStats(userId).bytes;
+  }
+
+  return grouped([
     post('archive/put', 'user', async ({ userId, body }) => {
       const { items } = await body();
       const copies = Array.isArray(items) ? items.slice(0, MAX_ITEMS).flatMap(toCopy) : [];
-      const { bytes } = store.archiveStats(userId);
+      const bytes = archiveSize(userId);
       if (bytes > maxBytes) {
         return new Reply(413, { error: 'Архив переписки переполнен', code: 'archive-full', bytes });
       }
-      const stored = store.archivePut(userId, copies).n;
+      const { n: stored, bytes: added } = store.archivePut(userId, copies);
+      sizes.set(userId, bytes + added);
       return { ok: true, stored, head: store.archiveHead(userId) };
     }),
 
@@ -73,15 +86,17 @@ export const archiveRoutes = (
       return { items, head, more: items.length >= limit || (last !== undefined && last.useq < head) };
     }),
 
-    get('archive/page', 'user', ({ userId, query }) => {
+    get('archive/page', 'user', async (request) => {
+      const { userId, query } = request;
       const chat = query.get('chat');
       if (!isId(chat, CHAT)) return NO_CHAT;
       const limit = pageSize(query.get('limit'), 100, 1000);
       const items = store.archivePage(userId, chat, Number(query.get('before')), limit);
-      return { items, more: items.length >= limit };
+      return writeList(request, 'items', lazily(items, JSON.stringify), { more: items.length >= limit });
     }),
 
     get('archive/stats', 'user', ({ userId }) => ({ ...store.archiveStats(userId), max: maxBytes })),
 
     any('archive/*', 'user', () => refuse(404, 'Неизвестный маршрут')),
   ]);
+};

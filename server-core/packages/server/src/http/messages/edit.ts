@@ -29,7 +29,7 @@ export const editRoutes = ({ store, rooms, deliverEdit, now, log }: Needs): Rout
       }
       if (!envelopes.every(isEnvelope)) return refuse(400, 'плохой конверт');
 
-      const original = store.messageMeta(msgId);
+      const original = store.messageMeta(msgId, userId);
       if (original && original.from !== userId) return refuse(403, 'Править можно только своё сообщение');
       const isOwnNote = envelopes.every(({ to }) => to === userId);
       if (original && !isOwnNote && now() - original.at > EDIT_WINDOW_MS) {

@@ -1,32 +1,14 @@
 /** Where a device reads the stored messages of a chat, or of the whole account. */
-import { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
 import type { Services } from '../../services.ts';
 import type { HistoryEntry } from '../../store/history.ts';
 import { rowLimit } from '../../store/limits.ts';
-import { get, type Route, type RouteRequest, WRITTEN } from '../route.ts';
+import { get, type Route, type RouteRequest } from '../route.ts';
+import { lazily, PORTION_BYTES, writeList } from './streamed-list.ts';
 
-/** Messages are read from the store and written out in portions, as an account can hold more than the memory. */
-const PORTION_BYTES = 1024 * 1024;
 const PORTION_ROWS = 1000;
 const MAX_ROWS = 5000;
 
 const toText = ({ envelope, seq, at }: HistoryEntry): string => JSON.stringify({ envelope, seq, at });
-
-/** The JSON text of the reply: the messages, then the other fields. */
-function* replyText(messages: Iterable<string>, fields: object): Generator<string> {
-  let text = '{"messages":[';
-  let separator = '';
-  for (const message of messages) {
-    text += separator + message;
-    separator = ',';
-    if (text.length < PORTION_BYTES) continue;
-    yield text;
-    text = '';
-  }
-  const rest = JSON.stringify(fields).slice(1);
-  yield `${text}]${rest === '}' ? rest : `,${rest}`}`;
-}
 
 export const historyRoutes = ({ store }: Pick<Services, 'store'>): Route[] => {
   function* everythingSince(userId: string, since: number, limit: number): Generator<string> {
@@ -44,7 +26,7 @@ export const historyRoutes = ({ store }: Pick<Services, 'store'>): Route[] => {
   }
 
   /** The parameters choose between four ways to read, each with an order and limits of its own. */
-  function read({ userId, query, sinceParam }: RouteRequest): Generator<string> {
+  function read({ userId, query, sinceParam }: RouteRequest): [messages: Iterable<string>, fields?: object] {
     const text = (name: string) => query.get(name) || null;
     const number = (name: string) => Number(query.get(name)) || 0;
     const [roomId, peer, around, deviceId] = [text('roomId'), text('peer'), text('around'), text('device')];
@@ -55,25 +37,12 @@ export const historyRoutes = ({ store }: Pick<Services, 'store'>): Route[] => {
       const page = { peer, roomId, before, after, around, limit, limitBefore, limitAfter, deviceId };
       const { messages, oldest, newest, found, seq = 0 } = store.historyPage(userId, page);
       const point = found === undefined ? undefined : { found, seq };
-      return replyText(lazily(messages), { oldest, newest, ...point, head: store.seq });
+      return [lazily(messages, toText), { oldest, newest, ...point, head: store.seq }];
     }
-    if (before > 0)
-      return replyText(lazily(store.historyBefore(userId, before, limit, deviceId, roomId)), {});
-    if (roomId) return replyText(lazily(store.historyForRoom(userId, roomId, sinceParam())), {});
-    return replyText(everythingSince(userId, sinceParam(), limit), {});
+    if (before > 0) return [lazily(store.historyBefore(userId, before, limit, deviceId, roomId), toText)];
+    if (roomId) return [lazily(store.historyForRoom(userId, roomId, sinceParam()), toText)];
+    return [everythingSince(userId, sinceParam(), limit)];
   }
 
-  return [
-    get('history', 'user', async (request) => {
-      const text = read(request);
-      request.res.setHeader('content-type', 'application/json');
-      // One portion ahead: the usual sixteen could fill the memory.
-      await pipeline(Readable.from(text, { highWaterMark: 1 }), request.res);
-      return WRITTEN;
-    }),
-  ];
+  return [get('history', 'user', (request) => writeList(request, 'messages', ...read(request)))];
 };
-
-function* lazily(entries: readonly HistoryEntry[]): Generator<string> {
-  for (const entry of entries) yield toText(entry);
-}

@@ -1,0 +1,233 @@
+import assert from 'node:assert/strict';
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, type TestContext, test } from 'node:test';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client';
+import { derivePasswordKeys } from '@tarvesk/crypto';
+import { eventually, freePorts, homeserverProcess, type Json } from './homeserver-process.ts';
+import { type Lie, lyingHomeserver, STALLED } from './lying-homeserver.ts';
+
+const HOST = new URL('./client-host.ts', import.meta.url);
+const ANNA = 'anna:one.test';
+const BORIS = 'boris:one.test';
+const MALLORY = 'mallory:one.test';
+const PASSWORD = 'correct horse';
+
+async function homeserver(t: TestContext): Promise<string> {
+  const server = homeserverProcess(t, 'one.test');
+  const [port = 0] = await freePorts(1);
+  await server.start(port);
+  return `http://127.0.0.1:${port}`;
+}
+
+/** A device of Anna's in a process of its own: what survives its end is its file. */
+function hostPrograms(t: TestContext, baseUrl: string) {
+  const folder = mkdtempSync(join(tmpdir(), 'client-host-'));
+  const children = new Set<ChildProcess>();
+  t.after(() => {
+    for (const child of children) child.kill('SIGKILL');
+    rmSync(folder, { recursive: true, force: true });
+  });
+
+  return async (deviceId: string) => {
+    const file = join(folder, deviceId);
+    const settings = { file, name: 'Анна', userId: ANNA, baseUrl, deviceId };
+    let child: ChildProcess;
+    let ended: Promise<never>;
+    const answer = async () => (await Promise.race([once(child, 'message'), ended]))[0];
+
+    async function start(): Promise<void> {
+      child = fork(HOST, { env: { ...process.env, CLIENT_HOST: JSON.stringify(settings) } });
+      children.add(child);
+      ended = once(child, 'exit').then(() => {
+        throw new Error(`${deviceId} has ended`);
+      });
+      ended.catch(() => {});
+      await answer();
+    }
+    async function call(operation: string, ...args: unknown[]): Promise<unknown> {
+      child.send([operation, ...args]);
+      const { error, result } = await answer();
+      if (error) throw new Error(error);
+      return result;
+    }
+    async function kill(): Promise<void> {
+      child.kill('SIGKILL');
+      await once(child, 'exit');
+    }
+    const stored = () => JSON.parse(readFileSync(file, 'utf8'));
+    await start();
+    return {
+      start,
+      call,
+      kill,
+      fingerprint: (): string => stored().state.fingerprint,
+      /** What its file holds once that includes `text`. */
+      shows: (text: string): Promise<string[]> =>
+        eventually(
+          async () => {
+            await call('commit', { force: true });
+            return stored().shown as string[];
+          },
+          (shown) => shown.includes(text),
+        ),
+    };
+  };
+}
+
+async function user(t: TestContext, userId: string, baseUrl: string) {
+  const client = new TarveskClient({ name: userId, userId, baseUrl, deviceId: `${userId[0]}1` });
+  await client.init();
+  await client.register(PASSWORD);
+  await client.publishDevice();
+  const events: ClientEvent[] = [];
+  await client.connectRealtime((event) => void events.push(event));
+  t.after(() => client.disconnectRealtime());
+  return { client, events };
+}
+
+describe('an account and its homeserver', { concurrency: true }, () => {
+  test('an account outlives a killed program, a lost device, a lost password and a lost backup', async (t) => {
+    const baseUrl = await homeserver(t);
+    const host = hostPrograms(t, baseUrl);
+    const [{ client: boris }, phone, laptop, tablet, desktop] = await Promise.all([
+      user(t, BORIS, baseUrl),
+      host('phone'),
+      host('laptop'),
+      host('tablet'),
+      host('desktop'),
+    ]);
+    const write = async (text: string): Promise<void> => {
+      await boris.deviceList(ANNA, { maxAgeMs: 0 });
+      await boris.send(ANNA, text);
+    };
+
+    await phone.call('register', PASSWORD);
+    await phone.call('goOnline');
+    const phrase = await phone.call('enableSeedRecovery', PASSWORD);
+    const file = await phone.call('exportBackupBlob', 'file password');
+    const fingerprint = phone.fingerprint();
+    await write('first');
+    await phone.shows('first');
+    await phone.kill();
+    await write('while it was dead');
+    await phone.start();
+    await phone.call('goOnline');
+    assert.deepEqual(await phone.shows('while it was dead'), ['first', 'while it was dead']);
+
+    await laptop.call('login', PASSWORD);
+    await laptop.call('goOnline');
+    assert.equal(laptop.fingerprint(), fingerprint);
+    await write('to both');
+    await Promise.all([phone.shows('to both'), laptop.shows('to both')]);
+
+    await laptop.call('revokeDevice', 'phone');
+    await phone.shows('(signed out)');
+    const devices = await boris.deviceList(ANNA, { maxAgeMs: 0 });
+    assert.deepEqual(
+      devices.map(({ deviceId }) => deviceId),
+      ['laptop'],
+    );
+
+    await laptop.kill();
+    await tablet.call('recoverBySeed', phrase, 'new password');
+    await tablet.call('goOnline');
+    assert.equal(tablet.fingerprint(), fingerprint);
+    await write('after the phrase');
+    await tablet.shows('after the phrase');
+
+    const { authKey } = derivePasswordKeys('new password', ANNA);
+    await tablet.call('_post', '/_tarvesk/client/v1/key-backup', { authKey, keyBackup: 'v2:damaged' });
+    const login = (await desktop.call('login', 'new password')) as Json;
+    assert.equal(login.keysRestored, false);
+    await desktop.call('loginWithFile', 'new password', 'file password', file);
+    await desktop.call('goOnline');
+    assert.equal(desktop.fingerprint(), fingerprint);
+    await write('after the file');
+    await desktop.shows('after the file');
+  });
+
+  test('a homeserver that lies gets no key and no text, and the host hears of it', async (t) => {
+    const baseUrl = await homeserver(t);
+    const liar = await lyingHomeserver(t, baseUrl);
+    const [anna, boris, mallory] = await Promise.all([
+      user(t, ANNA, liar.baseUrl),
+      user(t, BORIS, baseUrl),
+      user(t, MALLORY, baseUrl),
+    ]);
+    const registry = async (userId: string) =>
+      (await mallory.client._get(`/_tarvesk/client/v1/devices?userId=${userId}`)) as { devices: Json[] };
+    const evil = (await registry(MALLORY)).devices[0] ?? {};
+    const evilKey = Object(evil.bundle).identityKey;
+
+    /** What the homeserver can read of all that Anna has sent, with Mallory's keys. */
+    const readByLiar = (): string[] =>
+      liar.requests
+        .filter(({ route }) => route === 'send')
+        .map(({ body }) => mallory.client._decodeEnvelope({ ...JSON.parse(body), from: ANNA }, true))
+        .flatMap((event) => (event.error ? [] : [event.kind === 'text' ? event.text : String(event.kind)]));
+    await mallory.client.deviceList(ANNA);
+    await anna.client.send(MALLORY, 'for Mallory');
+    assert.deepEqual(readByLiar(), ['ek-share', 'for Mallory']);
+
+    await anna.client.send(BORIS, 'honest');
+    anna.client.verified[BORIS] = boris.client.fingerprint ?? '';
+    const onDevices =
+      (change: (devices: Json[]) => Json[] | string | typeof STALLED): Lie =>
+      (route, reply) => {
+        if (route === 'bundle') return Object(evil.bundle);
+        if (route !== 'devices' || !Array.isArray(reply.devices)) return reply;
+        const devices = change(reply.devices);
+        return Array.isArray(devices) ? { ...reply, devices } : devices;
+      };
+    const withKey = (changes: object) =>
+      onDevices((devices) =>
+        devices.map((row) => ({ ...row, bundle: { ...Object(row.bundle), ...changes } })),
+      );
+
+    for (const [name, lie, heard] of [
+      [
+        'adds a device',
+        onDevices((devices) => [...devices, evil]),
+        { kind: 'key-changed', extraDevice: true },
+      ],
+      [
+        'drops signatures',
+        withKey({ identityKey: evilKey, identityKeySignature: undefined }),
+        { kind: 'key-unverified' },
+      ],
+      ['serves another key', withKey({ identityKey: evilKey }), { kind: 'key-unverified', blocked: true }],
+      ['serves another account', onDevices(() => [evil]), { kind: 'key-changed', blocked: true }],
+      ['answers garbage', onDevices(() => '<html>'), null],
+      ['stalls a body', onDevices(() => STALLED), null],
+    ] as const) {
+      await t.test(name, async () => {
+        anna.client._keySeen.clear();
+        // Boris's devices are due for the key again.
+        anna.client.ek.sharedTo = {};
+        anna.events.length = 0;
+        liar.requests.length = 0;
+        liar.lie = lie;
+        anna.client._reqTimeoutMs = () => (name === 'stalls a body' ? 100 : 10_000);
+        await anna.client.deviceList(BORIS, { maxAgeMs: 0 });
+        const sent = await anna.client.sendTextWithId(BORIS, name, 'секрет').catch((error: Error) => error);
+        assert.deepEqual(readByLiar(), []);
+        assert.ok(liar.requests.every(({ body }) => !body.includes('секрет')));
+        const about = anna.events.filter((event) => 'userId' in event && event.userId === BORIS);
+        if (heard) assert.partialDeepStrictEqual(about, [heard]);
+        else assert.ok(sent instanceof Error);
+      });
+    }
+
+    liar.requests.length = 0;
+    liar.lie = (route, reply) => (route === 'config' ? { ...reply, authV2: false } : reply);
+    const restarted = TarveskClient.fromState(structuredClone(anna.client.serializeState()));
+    await restarted.login(PASSWORD);
+    liar.lie = (route, reply) => (route === 'login' ? { ...reply, keyBackup: 'v2:damaged' } : reply);
+    assert.equal((await restarted.login(PASSWORD)).keysRestored, false);
+    assert.ok(liar.requests.every(({ body }) => !body.includes(PASSWORD)));
+  });
+});

@@ -1,0 +1,98 @@
+/** A host with one device: what it shows is lost when it is killed, and what it has stored comes back. */
+import type { TestContext } from 'node:test';
+import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client';
+import { randomHex } from '@tarvesk/crypto/bytes';
+import { eventually } from './homeserver-process.ts';
+
+interface DeviceOptions {
+  readonly userId: string;
+  readonly deviceId: string;
+  readonly baseUrl: string;
+  /** The first device registers the account, the others log in. */
+  readonly isFirst?: boolean;
+  /** False: a client of an earlier version, which knows pairwise sessions only. */
+  readonly epochKeys?: boolean;
+}
+
+export type ClientDevice = Awaited<ReturnType<typeof clientDevice>>;
+
+const PASSWORD = 'correct horse';
+
+function forgetEpochKeys(client: TarveskClient): void {
+  const post = client._post;
+  client._ekCapable = () => false;
+  client._post = (path, body, ...more) => {
+    const bundle = 'bundle' in body && { bundle: { ...Object(body.bundle), caps: ['rk1', 'dm1'] } };
+    return post(path, { ...body, ...bundle }, ...more);
+  };
+}
+
+/** What others or the other own devices wrote, in the order given. */
+export const textsOf = (events: readonly ClientEvent[]): string[] =>
+  events.flatMap((event) => {
+    if (event._ignore) return [];
+    if (event.error) return [`(${event.error})`];
+    if (event.kind === 'text') return [event.text];
+    return event.kind === 'sync-sent' && event.inner?.t === 'text' ? [String(event.inner.body)] : [];
+  });
+
+export async function clientDevice(t: TestContext, options: DeviceOptions) {
+  const { userId, isFirst = true, epochKeys = true } = options;
+  const name = userId.split(':')[0] ?? '';
+  let client = new TarveskClient({ ...options, name });
+  let shown: ClientEvent[] = [];
+  let state: ClientState | null = null;
+  let stored: ClientEvent[] = [];
+
+  async function run(started: TarveskClient): Promise<void> {
+    client = started;
+    const isAlive = () => client === started && !started._rtStop;
+    started.commitMinIntervalMs = 100;
+    started.persistHook = {
+      saveMessages() {
+        if (!isAlive()) throw new Error('killed');
+        stored = [...shown];
+      },
+      saveState() {
+        if (!isAlive()) throw new Error('killed');
+        state = structuredClone(started.serializeState());
+      },
+    };
+    if (!epochKeys) forgetEpochKeys(started);
+    if (!started.token) {
+      await started.init();
+      await (isFirst ? started.register(PASSWORD) : started.login(PASSWORD));
+      await started.publishDevice();
+    }
+    await started.connectRealtime((event) => {
+      if (isAlive()) shown.push(event);
+    });
+  }
+
+  t.after(() => client.disconnectRealtime());
+  await run(client);
+
+  return {
+    userId,
+    get client() {
+      return client;
+    },
+    get events(): readonly ClientEvent[] {
+      return shown;
+    },
+    texts: (): string[] => textsOf(shown),
+    /** As hosts do it: the same message again until a homeserver has taken it. */
+    async say(peer: string, text: string): Promise<string> {
+      const msgId = randomHex(8);
+      const send = () => client.sendTextWithId(peer, msgId, text).catch(() => null);
+      await eventually(send, (result) => result);
+      return msgId;
+    },
+    kill: () => client.disconnectRealtime(),
+    async restart() {
+      if (!state) throw new Error('nothing was stored');
+      shown = [...stored];
+      await run(TarveskClient.fromState(structuredClone(state)));
+    },
+  };
+}

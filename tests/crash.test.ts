@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict';
+import { randomInt, randomUUID } from 'node:crypto';
+import { type TestContext, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import {
+  eventually,
+  freePorts,
+  type HomeserverProcess,
+  homeserverProcess,
+  type User,
+} from './homeserver-process.ts';
+
+const KILLS_PER_SERVER = 10;
+const LONGEST_LIFE_MS = 300;
+const RETRY_MS = 30;
+
+/** Numbers from 0 to 1 that the seed decides. */
+function randomFrom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return state / 2 ** 32;
+  };
+}
+
+/** A device that keeps what it gets, confirms it, and connects again whenever its server is gone. */
+function device(t: TestContext, user: User, faults: string[]) {
+  const held = new Map<string, number>();
+  let position = 0;
+  let confirmed = 0;
+  let confirming = false;
+  let socket: WebSocket | undefined;
+  let isOn = true;
+
+  async function confirm(): Promise<void> {
+    if (confirming) return;
+    confirming = true;
+    while (confirmed < position) {
+      const reply = await user.call('ack', { device: 'phone', seq: position }).catch(() => null);
+      if (!reply) break;
+      confirmed = Number(reply.ack);
+    }
+    confirming = false;
+  }
+
+  function connect(): void {
+    const known = confirmed;
+    const link = user.connect({ device: 'phone', ack: '1', since: String(position) });
+    socket = link;
+    let last = 0;
+    link.onmessage = ({ data }) => {
+      const { type, envelope, seq, repush } = JSON.parse(data);
+      // What follows a gap must not be confirmed before the gap is filled.
+      if (type === 'backlog') link.close();
+      if (type !== 'message' || link.readyState !== WebSocket.OPEN) return;
+      const name = `${user.userId} ${envelope.msgId} at ${seq}`;
+      if ((held.get(envelope.msgId) ?? seq) !== seq) faults.push(`${name}: new for the second time`);
+      if (seq <= known) faults.push(`${name}: confirmed before`);
+      if (!repush && seq <= last) faults.push(`${name}: out of order`);
+      held.set(envelope.msgId, seq);
+      last = Math.max(last, seq);
+      position = Math.max(position, seq);
+      void confirm();
+    };
+    link.onclose = () => void setTimeout(RETRY_MS).then(() => isOn && connect());
+  }
+  connect();
+  t.after(() => {
+    isOn = false;
+    socket?.close();
+  });
+  return held;
+}
+
+async function scenario(t: TestContext, random: () => number): Promise<void> {
+  const domains = ['one.test', 'two.test'];
+  const ports = await freePorts(domains.length);
+  const addresses = domains.map((domain, index) => [domain, `http://127.0.0.1:${ports[index]}`]);
+  const env = {
+    TARVESK_RESOLVER: JSON.stringify(Object.fromEntries(addresses)),
+    TARVESK_PORTS: ports.join(),
+    TARVESK_REPUSH_MS: '500',
+  };
+  const servers = domains.map((domain) => homeserverProcess(t, domain, env));
+  await Promise.all(servers.map((server, index) => server.start(Number(ports[index]))));
+  const names = ['ann', 'bob', 'eve'];
+  const users = await Promise.all(servers.flatMap((server) => names.map((name) => server.register(name))));
+
+  const faults: string[] = [];
+  const devices = new Map(users.map((user) => [user.userId, device(t, user, faults)]));
+  const accepted: { to: string; msgId: string }[] = [];
+  let killing = true;
+
+  /** Like an app: sends one message after another, each until it has an answer. */
+  async function write(user: User): Promise<void> {
+    while (killing) {
+      const to = String(users[Math.floor(random() * users.length)]?.userId);
+      const message = { to, msgId: randomUUID() };
+      while (killing) {
+        const reply = await user.call('send', message).catch(() => null);
+        if (reply?.delivered || reply?.queued) {
+          accepted.push(message);
+          break;
+        }
+        await setTimeout(RETRY_MS);
+      }
+    }
+  }
+
+  async function killAgainAndAgain(server: HomeserverProcess, port: number): Promise<void> {
+    for (let count = 0; count < KILLS_PER_SERVER; count++) {
+      await setTimeout(random() * LONGEST_LIFE_MS);
+      await server.kill();
+      await server.start(port);
+    }
+  }
+
+  const writing = Promise.all([...users, ...users, ...users, ...users].map(write));
+  await Promise.all(servers.map((server, index) => killAgainAndAgain(server, Number(ports[index]))));
+  killing = false;
+  await writing;
+  await Promise.all(servers.map((server) => server.drainOutbox()));
+  const missing = () => accepted.filter(({ to, msgId }) => !devices.get(to)?.has(msgId));
+  await eventually(
+    async () => missing(),
+    ({ length }) => length === 0,
+  );
+  assert.deepEqual(faults, []);
+}
+
+test('two servers are killed twenty times under load: every accepted message arrives, and only once', async (t) => {
+  const seed = Number(process.env.SEED) || randomInt(1, 2 ** 32);
+  await scenario(t, randomFrom(seed)).catch((cause) => {
+    throw new Error(`with SEED=${seed}: ${cause.message}`, { cause });
+  });
+});

@@ -1,0 +1,43 @@
+/** Stands between a client and its real homeserver, and changes what that one answers. */
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { TestContext } from 'node:test';
+import type { Json } from './homeserver-process.ts';
+
+/** The answer begins and never ends. */
+export const STALLED = Symbol('stalled');
+
+/** Gets the route and the true answer. */
+export type Lie = (route: string, reply: Json) => Json | string | typeof STALLED;
+
+export async function lyingHomeserver(t: TestContext, honest: string) {
+  const requests: { route: string; body: string }[] = [];
+  const liar = { requests, lie: ((_route, reply) => reply) as Lie };
+
+  async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
+    const url = new URL(req.url ?? '', honest);
+    const route = url.pathname.split('/v1/')[1] ?? '';
+    const body = (await req.toArray()).join('');
+    requests.push({ route, body });
+    const { method = 'GET', headers } = req;
+    const honestly = await fetch(url, {
+      method,
+      headers: { authorization: headers.authorization ?? '' },
+      ...(body && { body }),
+    });
+    const told = liar.lie(route, (await honestly.json()) as Json);
+    res.writeHead(honestly.status);
+    if (told === STALLED) res.write('{"devices":[');
+    else res.end(typeof told === 'string' ? told : JSON.stringify(told));
+  }
+
+  // The client's background requests may outlive the real server at the end of a test.
+  const server = createServer((req, res) => void answer(req, res).catch(() => res.destroy()));
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return Object.assign(liar, { baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}` });
+}

@@ -1,0 +1,63 @@
+/** A way to a server that loses connections, delays, repeats and swallows what goes over it. */
+import { once } from 'node:events';
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import type { TestContext } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+export type Fault = 'none' | 'drops' | 'delays' | 'duplicates' | 'stalls' | 'sockets blocked';
+
+const LONGEST_DELAY_MS = 40;
+const isUpgrade = (chunk: Buffer): boolean => /^upgrade: websocket/im.test(chunk.toString('latin1'));
+
+export async function unreliableNetwork(t: TestContext, port: number) {
+  const sockets = new Set<Socket>();
+  let fault: Fault = 'none';
+
+  function open(): Socket {
+    return track(connect(port, '127.0.0.1'));
+  }
+
+  function track(socket: Socket): Socket {
+    sockets.add(socket);
+    return socket.on('error', () => {}).on('close', () => sockets.delete(socket));
+  }
+
+  /** `twin` gets the same bytes: the server sees each request twice. */
+  async function carry(from: Socket, to: Socket, twin?: Socket): Promise<void> {
+    for await (const chunk of from) {
+      if (fault === 'stalls') return new Promise(() => {});
+      if (fault === 'drops' && Math.random() < 0.1) break;
+      if (fault === 'sockets blocked' && isUpgrade(chunk)) break;
+      if (fault === 'delays') await sleep(Math.random() * LONGEST_DELAY_MS);
+      to.write(chunk);
+      if (fault === 'duplicates' && !isUpgrade(chunk)) twin?.write(chunk);
+    }
+  }
+
+  const server = createServer((client) => {
+    const [upstream, twin] = [open(), open().resume()];
+    const close = () => {
+      for (const socket of [client, upstream, twin]) socket.destroy();
+    };
+    track(client);
+    carry(client, upstream, twin).then(close, close);
+    carry(upstream, client).then(close, close);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+
+  const cut = () => {
+    for (const socket of sockets) socket.destroy();
+  };
+  t.after(() => {
+    server.close();
+    cut();
+  });
+  return {
+    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    /** Ends every open connection. */
+    cut,
+    suffer(next: Fault) {
+      fault = next;
+    },
+  };
+}
