@@ -230,7 +230,10 @@ describe('messages between real homeservers', { concurrency: true }, () => {
         async () => device.texts(),
         (texts) => texts.includes('the end') && texts.includes('from bob'),
       );
-      const events = device.events.slice(before[index]);
+      // What he broke may be repaired, in his own chat only.
+      const events = device.events
+        .slice(before[index])
+        .filter((event) => !(event.kind === 'resend' && event.peer === MALLORY));
       const kinds = new Set(events.map(({ kind }) => kind));
       assert.deepEqual(
         RESERVED.filter((kind) => kinds.has(kind as never)),
