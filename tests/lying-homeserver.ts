@@ -21,13 +21,13 @@ export async function lyingHomeserver(t: TestContext, honest: string) {
     const body = (await req.toArray()).join('');
     requests.push({ route, body });
     const { method = 'GET', headers } = req;
-    const honestly = await fetch(url, {
+    const truth = await fetch(url, {
       method,
       headers: { authorization: headers.authorization ?? '' },
       ...(body && { body }),
     });
-    const told = liar.lie(route, (await honestly.json()) as Json);
-    res.writeHead(honestly.status);
+    const told = liar.lie(route, (await truth.json()) as Json);
+    res.writeHead(truth.status);
     if (told === STALLED) res.write('{"devices":[');
     else res.end(typeof told === 'string' ? told : JSON.stringify(told));
   }

@@ -8,7 +8,7 @@ const PAUSE_PER_WRITE = 10;
 const LONGEST_PAUSE_MS = 500;
 
 export interface WaitingListNeeds {
-  store: Pick<Store, 'outboxAll' | 'stageOutbox' | 'saveOutbox' | 'pruneOutbox'>;
+  store: Pick<Store, '_together' | 'outboxAll' | 'stageOutbox' | 'saveOutbox' | 'pruneOutbox'>;
   now: () => number;
 }
 
@@ -20,15 +20,16 @@ export function createWaitingList({ store, now }: WaitingListNeeds) {
   /** Requests whose first attempt still runs. */
   const underway = new Set<string>();
 
-  function write(): void {
-    const started = performance.now();
-    try {
-      store.saveOutbox();
-    } finally {
-      const ended = performance.now();
-      restUntil = ended + Math.min(LONGEST_PAUSE_MS, (ended - started) * PAUSE_PER_WRITE);
-    }
-  }
+  const write = (): Promise<void> =>
+    store._together(() => {
+      const started = performance.now();
+      try {
+        store.saveOutbox();
+      } finally {
+        const ended = performance.now();
+        restUntil = ended + Math.min(LONGEST_PAUSE_MS, (ended - started) * PAUSE_PER_WRITE);
+      }
+    });
 
   /** Resolves when everything that has changed so far is on disk. */
   function saved(): Promise<void> {
@@ -38,7 +39,7 @@ export function createWaitingList({ store, now }: WaitingListNeeds) {
       else setTimeout(resolve, pause);
     }).then(() => {
       nextWrite = undefined;
-      write();
+      return write();
     });
     return nextWrite;
   }

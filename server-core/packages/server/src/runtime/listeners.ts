@@ -49,6 +49,7 @@ export function readTls(cfg: Config, log: (line: string) => void): TlsOptions | 
   }
 }
 
+const KEEP_ALIVE_MS = 75_000;
 const SILENT_ERRORS = new Set(['EADDRINUSE', 'EACCES']);
 
 interface OpenOptions {
@@ -73,6 +74,8 @@ export async function openListeners({
     new Promise<void>((done) => {
       const server =
         tls && cfg.tlsPorts.includes(port) ? createHttpsServer(tls, handler) : createHttpServer(handler);
+      // Longer than a client or a proxy keeps an idle connection, so that none is closed under a request.
+      server.keepAliveTimeout = KEEP_ALIVE_MS;
       server.on('upgrade', upgrade);
       const skip = (error: NodeJS.ErrnoException) => {
         if (!SILENT_ERRORS.has(error.code ?? ''))

@@ -2,6 +2,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Database, type SQLInputValue, type SQLOutputValue, type StatementSync } from '@tarvesk/platform';
+import { createLogSync, type LogSync } from './log-sync.ts';
 import type { OutboxItem } from './outbox.ts';
 import { dbPathFor } from './path.ts';
 import { applySchema } from './schema.ts';
@@ -17,6 +18,7 @@ export class StoreCore {
   readonly path: string;
   readonly dbPath: string;
   readonly database: Database;
+  readonly #logSync: LogSync | null;
   readonly now: () => number;
   readonly log: (line: string) => void;
   /** The last number handed out by the counter that history, room posts and the archive share. */
@@ -31,6 +33,11 @@ export class StoreCore {
     this.dbPath = dbPathFor(path);
     if (path) mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     this.database = new Database(this.dbPath);
+    this.#logSync = path ? createLogSync(this.dbPath) : null;
+    this._together = createSharedCommit({
+      transaction: (work) => this._tx(work),
+      safe: async () => this.#logSync?.reached(),
+    });
     applySchema(this.database);
     this.outbox = readList<OutboxItem>(this._meta('outbox'));
     this.seq = this.#lastSeq();
@@ -59,8 +66,8 @@ export class StoreCore {
     return this.database.transaction(work);
   }
 
-  /** As `_tx`, but in one transaction with whatever else arrives in this turn of the event loop. */
-  readonly _together: SharedCommit = createSharedCommit((work) => this._tx(work));
+  /** As `_tx`, in one transaction with whatever else arrives in this turn of the event loop, and safe on the disk. */
+  readonly _together: SharedCommit;
 
   _meta(key: string): string | null;
   _meta(key: string, value: string): void;
@@ -93,6 +100,7 @@ export class StoreCore {
       // Already closed, or the disk is full: every deletion has kept the number by itself.
     }
     try {
+      this.#logSync?.close();
       this.database.close();
     } catch {
       // Closing twice is harmless.

@@ -8,35 +8,46 @@ interface Waiting {
 
 export type SharedCommit = <T>(work: () => T) => Promise<T>;
 
+interface SharedCommitOptions {
+  transaction: <T>(work: () => T) => T;
+  /** Resolves once the commits made so far are safe. */
+  safe: () => Promise<void>;
+}
+
 /**
- * The promise settles after the commit, so what depends on it may be told to others. `work` may run twice and must
- * change nothing but the database.
+ * The promise settles once the work is committed and safe, so what depends on it may be told to others. `work` may run
+ * twice and must change nothing but the database.
  */
-export function createSharedCommit(transaction: <T>(work: () => T) => T): SharedCommit {
+export function createSharedCommit({ transaction, safe }: SharedCommitOptions): SharedCommit {
   let waiting: Waiting[] = [];
 
-  function alone({ work, done, failed }: Waiting): void {
+  /** Gives what tells each caller its result. */
+  function run(batch: readonly Waiting[]): (() => void)[] {
     try {
-      done(transaction(work));
+      const results = transaction(() => batch.map(({ work }) => work()));
+      return batch.map(
+        ({ done }, index) =>
+          () =>
+            done(results[index]),
+      );
     } catch (error) {
-      failed(error);
+      const [first] = batch;
+      if (first && batch.length === 1) return [() => first.failed(error)];
+      // One that fails must not take the others with it: each gets a transaction of its own, and its own error.
+      return batch.flatMap((one) => run([one]));
     }
   }
 
-  function commit(): void {
+  async function commit(): Promise<void> {
     const batch = waiting;
     waiting = [];
-    let results: unknown[];
+    const answers = run(batch);
     try {
-      results = transaction(() => batch.map(({ work }) => work()));
-    } catch {
-      // One that fails must not take the others with it: each gets a transaction of its own, and its own error.
-      batch.forEach(alone);
-      return;
+      await safe();
+      for (const answer of answers) answer();
+    } catch (error) {
+      for (const { failed } of batch) failed(error);
     }
-    batch.forEach(({ done }, index) => {
-      done(results[index]);
-    });
   }
 
   return <T>(work: () => T) =>

@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { Store } from '../../src/store/index.ts';
+import { createSharedCommit } from '../../src/store/shared-commit.ts';
+
+test('work that fails takes nothing else of its turn with it', async (t) => {
+  const store = new Store();
+  t.after(() => store.close());
+  const write = (key: string, fails = false) =>
+    store._together(() => {
+      store._meta(key, 'written');
+      if (fails) throw new Error(key);
+      return key;
+    });
+  const results = await Promise.allSettled([write('a'), write('b', true), write('c')]);
+  assert.deepEqual(
+    results.map((result) => (result.status === 'fulfilled' ? result.value : result.reason.message)),
+    ['a', 'b', 'c'],
+  );
+  assert.deepEqual(
+    ['a', 'b', 'c'].map((key) => store._meta(key)),
+    ['written', null, 'written'],
+  );
+});
+
+test('nobody hears of a commit before it is safe, nor of one that the disk refused', async () => {
+  const disk = Promise.withResolvers<void>();
+  let safe = () => disk.promise;
+  const together = createSharedCommit({ transaction: (work) => work(), safe: () => safe() });
+  const heard: string[] = [];
+  const first = together(() => 'first').then((name) => heard.push(name));
+  await new Promise((turn) => setImmediate(turn));
+  assert.deepEqual(heard, []);
+  disk.resolve();
+  await first;
+  assert.deepEqual(heard, ['first']);
+
+  safe = () => Promise.reject(new Error('disk'));
+  await assert.rejects(
+    together(() => 'second'),
+    /disk/,
+  );
+});
