@@ -19,6 +19,8 @@ export class ClientSocket extends WebSocket {
   _ack = false;
   /** When waiting records were last looked through for this socket. */
   _pushAt = 0;
+  /** The history it got when it connected reaches up to here. */
+  _caughtUpTo = 0;
   isAlive = true;
 }
 

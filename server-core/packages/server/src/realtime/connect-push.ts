@@ -20,6 +20,7 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
       read++;
       const isStaleRekey = at < rekeysSince && isRekey(text);
       if (!isStaleRekey && !sendText(socket, messageFrame(text, seq, at))) return false;
+      socket._caughtUpTo = seq;
       if (!isFull(socket)) continue;
       if (socket._ack) return sendFrame(socket, { type: 'backlog', more: true });
       // Cut off with all of it unread, an old device would never get any further: it comes back for the rest.

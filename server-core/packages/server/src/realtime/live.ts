@@ -53,7 +53,10 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }): L
   }
 
   function notify(userId: string, { envelope, seq, at, toDevice }: HistoryEntry, text?: string): void {
-    push(userId, isFor(toDevice), () => messageFrame(text ?? JSON.stringify(envelope), seq, at));
+    const isItsDevice = isFor(toDevice);
+    // A device that connects between a commit and its announcement has read the message from the history.
+    const isNewTo = (socket: ClientSocket) => isItsDevice(socket) && seq > socket._caughtUpTo;
+    push(userId, isNewTo, () => messageFrame(text ?? JSON.stringify(envelope), seq, at));
   }
 
   function notifyEvent(userId: string, frame: RealtimeFrame, toDevice?: string | null): void {
