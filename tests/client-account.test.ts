@@ -7,8 +7,9 @@ import { join } from 'node:path';
 import { describe, type TestContext, test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client';
 import { derivePasswordKeys } from '@tarvesk/crypto';
-import { eventually, freePorts, homeserverProcess, type Json } from './homeserver-process.ts';
+import { eventually, homeserverProcess, type Json } from './homeserver-process.ts';
 import { type Lie, lyingHomeserver, STALLED } from './lying-homeserver.ts';
+import { freePort } from './ports.ts';
 
 const HOST = new URL('./client-host.ts', import.meta.url);
 const ANNA = 'anna:one.test';
@@ -18,7 +19,7 @@ const PASSWORD = 'correct horse';
 
 async function homeserver(t: TestContext): Promise<string> {
   const server = homeserverProcess(t, 'one.test');
-  const [port = 0] = await freePorts(1);
+  const port = await freePort();
   await server.start(port);
   return `http://127.0.0.1:${port}`;
 }

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { describe, type TestContext, test } from 'node:test';
 import { type ClientDevice, clientDevice, textsOf } from './client-device.ts';
-import { eventually, freePorts, homeserverProcess } from './homeserver-process.ts';
+import { eventually, homeserverProcess } from './homeserver-process.ts';
+import { freePorts } from './ports.ts';
 import { unreliableNetwork } from './unreliable-network.ts';
 
 const ALICE = 'alice:one.test';

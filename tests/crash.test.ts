@@ -2,13 +2,8 @@ import assert from 'node:assert/strict';
 import { randomInt, randomUUID } from 'node:crypto';
 import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
-import {
-  eventually,
-  freePorts,
-  type HomeserverProcess,
-  homeserverProcess,
-  type User,
-} from './homeserver-process.ts';
+import { eventually, type HomeserverProcess, homeserverProcess, type User } from './homeserver-process.ts';
+import { freePorts } from './ports.ts';
 
 const KILLS_PER_SERVER = 10;
 const LONGEST_LIFE_MS = 300;

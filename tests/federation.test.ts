@@ -1,12 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import {
-  eventually,
-  freePorts,
-  type HomeserverProcess,
-  homeserverProcess,
-  type User,
-} from './homeserver-process.ts';
+import { eventually, type HomeserverProcess, homeserverProcess, type User } from './homeserver-process.ts';
+import { freePorts } from './ports.ts';
 
 /** A server that others find by its name and the usual ports, and that can therefore move. */
 const MOVING = '127.0.0.1';

@@ -1,9 +1,7 @@
 /** Homeservers as processes of their own: started, killed and moved by a scenario, and used over HTTP like any other. */
 import { type ChildProcess, fork } from 'node:child_process';
-import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { bytesToHex, hexToBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
@@ -18,27 +16,6 @@ const PATIENCE_MS = 10_000;
 export type Json = Record<string, unknown>;
 export type HomeserverProcess = ReturnType<typeof homeserverProcess>;
 export type User = Awaited<ReturnType<HomeserverProcess['enter']>>;
-
-/** Not of those that systems give to outgoing connections: a server that was killed finds its port free again. */
-export async function freePorts(count: number): Promise<number[]> {
-  const ports = new Set<number>();
-  while (ports.size < count) {
-    const port = randomInt(12_000, 32_000);
-    if (await isFree(port)) ports.add(port);
-  }
-  return [...ports];
-}
-
-async function isFree(port: number): Promise<boolean> {
-  const probe = createServer();
-  try {
-    await once(probe.listen(port), 'listening');
-  } catch {
-    return false;
-  }
-  await once(probe.close(), 'close');
-  return true;
-}
 
 /** `env` holds the settings that have a variable. The process starts with `start`, on any port. */
 export function homeserverProcess(

@@ -6,7 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { ensureOwnCert, tlsPair } from '@tarvesk/transport/tls-cert';
-import { eventually, freePorts, homeserverProcess, type Json, type User } from './homeserver-process.ts';
+import { eventually, homeserverProcess, type Json, type User } from './homeserver-process.ts';
+import { freePort, listen } from './ports.ts';
 
 const KEY = 'a'.repeat(64);
 const OTHER_KEY = 'b'.repeat(64);
@@ -16,7 +17,7 @@ const server = homeserverProcess({ after }, 'here.test', {
   NODE_TLS_REJECT_UNAUTHORIZED: '0',
   NODE_NO_WARNINGS: '1',
 });
-before(async () => server.start((await freePorts(1))[0] ?? 0));
+before(async () => server.start(await freePort()));
 
 /** A device that is online; `next` gives its next frame of a type. */
 async function online(user: User, device: string) {
@@ -113,10 +114,8 @@ test('sleeping devices are woken, and messages wait for their time or their read
     wakes.push(request.url);
     response.end();
   });
-  await once(distributor.listen(0, '127.0.0.1'), 'listening');
+  const port = await listen(distributor);
   t.after(() => distributor.close());
-  const address = distributor.address();
-  const port = typeof address === 'object' ? address?.port : 0;
 
   const [ann, bob] = [await server.register('writer'), await server.register('sleeper')];
   await bob.call('push/register', { deviceId: 'phone', endpoint: `https://127.0.0.1:${port}/phone` });

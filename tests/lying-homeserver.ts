@@ -1,9 +1,8 @@
 /** Stands between a client and its real homeserver, and changes what that one answers. */
-import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { TestContext } from 'node:test';
 import type { Json } from './homeserver-process.ts';
+import { listen } from './ports.ts';
 
 /** The answer begins and never ends. */
 export const STALLED = Symbol('stalled');
@@ -34,10 +33,10 @@ export async function lyingHomeserver(t: TestContext, honest: string) {
 
   // The client's background requests may outlive the real server at the end of a test.
   const server = createServer((req, res) => void answer(req, res).catch(() => res.destroy()));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const port = await listen(server);
   t.after(() => {
     server.closeAllConnections();
     server.close();
   });
-  return Object.assign(liar, { baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}` });
+  return Object.assign(liar, { baseUrl: `http://127.0.0.1:${port}` });
 }

@@ -1,10 +1,10 @@
 /** A way to a server that loses connections, delays, repeats and swallows what goes over it. */
-import { once } from 'node:events';
-import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import { connect, createServer, type Socket } from 'node:net';
 import type { TestContext } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { listen } from './ports.ts';
 
-export type Fault = 'none' | 'drops' | 'delays' | 'duplicates' | 'stalls' | 'sockets blocked';
+type Fault = 'none' | 'drops' | 'delays' | 'duplicates' | 'stalls' | 'sockets blocked';
 
 const LONGEST_DELAY_MS = 40;
 const isUpgrade = (chunk: Buffer): boolean => /^upgrade: websocket/im.test(chunk.toString('latin1'));
@@ -43,7 +43,7 @@ export async function unreliableNetwork(t: TestContext, port: number) {
     carry(client, upstream, twin).then(close, close);
     carry(upstream, client).then(close, close);
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const own = await listen(server);
 
   const cut = () => {
     for (const socket of sockets) socket.destroy();
@@ -53,7 +53,7 @@ export async function unreliableNetwork(t: TestContext, port: number) {
     cut();
   });
   return {
-    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    baseUrl: `http://127.0.0.1:${own}`,
     /** Ends every open connection. */
     cut,
     suffer(next: Fault) {

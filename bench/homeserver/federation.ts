@@ -1,9 +1,10 @@
 /** Direct messages from one homeserver to another, beside the rate at which a processor checks their signatures. */
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Sign, ed25519Verify } from '@tarvesk/crypto/primitives';
+import { freePort } from '../../tests/ports.ts';
 import { type BenchRow, median } from '../row.ts';
 import { putLoad } from './load.ts';
-import { addUsers, freePort, type Program, startHomeserver, temporaryFolder, withStore } from './process.ts';
+import { addUsers, type Program, startHomeserver, temporaryFolder, withStore } from './process.ts';
 
 const SENDERS = 200;
 const ROUNDS = 3;

@@ -8,7 +8,7 @@ export interface Pair {
   readonly recipient: User;
 }
 
-export interface LoadOptions {
+interface LoadOptions {
   readonly port: number;
   /** Where the recipients live, when that is another server. */
   readonly recipientPort?: number;

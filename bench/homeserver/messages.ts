@@ -2,12 +2,12 @@
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import type { Store } from '@tarvesk/server';
+import { freePort, listen } from '../../tests/ports.ts';
 import { type BenchRow, median, percentile } from '../row.ts';
 import { type Pair, putLoad } from './load.ts';
 import {
   addUsers,
   bytesWritten,
-  freePort,
   type Program,
   startHomeserver,
   startProgram,
@@ -69,9 +69,7 @@ const rateOf = async ({ port }: Program, pairs: readonly Pair[]): Promise<number
 
 async function loopbackRoundTrip(): Promise<number> {
   const echo = createServer((socket) => socket.setNoDelay().pipe(socket));
-  await new Promise<void>((ready) => echo.listen(0, '127.0.0.1', ready));
-  const address = echo.address();
-  const socket = connect(typeof address === 'object' && address ? address.port : 0, '127.0.0.1').setNoDelay();
+  const socket = connect(await listen(echo), '127.0.0.1').setNoDelay();
   const times: number[] = [];
   for (let round = 0; round < 500; round++) {
     const start = performance.now();

@@ -2,10 +2,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { newToken, Store } from '@tarvesk/server';
+import { freePort } from '../../tests/ports.ts';
 
 export const DOMAIN = 'bench.test';
 const HOMESERVER = new URL('../../server-core/packages/server/src/server.ts', import.meta.url).pathname;
@@ -19,15 +19,6 @@ export interface Program {
 export interface User {
   readonly userId: string;
   readonly token: string;
-}
-
-export async function freePort(): Promise<number> {
-  const probe = createServer();
-  await once(probe.listen(0), 'listening');
-  const address = probe.address();
-  probe.close();
-  await once(probe, 'close');
-  return typeof address === 'object' && address ? address.port : 0;
 }
 
 export function temporaryFolder(): { folder: string; remove(): void } {

@@ -1,9 +1,9 @@
 /** The memory of many open, idle client connections, beside bare WebSockets. */
+import { freePort } from '../../tests/ports.ts';
 import { type BenchRow, median } from '../row.ts';
 import { openSockets } from './open-sockets.ts';
 import {
   addUsers,
-  freePort,
   type Program,
   residentBytes,
   startHomeserver,

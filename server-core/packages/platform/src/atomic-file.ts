@@ -1,5 +1,14 @@
-/** Writing a whole file so that a crash at any point leaves the old content or the new, never a part. */
-import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+/** Whole files: a crash at any point of a write leaves the old content or the new, never a part. */
+import {
+  closeSync,
+  fchmodSync,
+  fsyncSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname } from 'node:path';
 import { randomHex } from '@tarvesk/crypto/bytes';
 
@@ -38,5 +47,15 @@ function syncFolder(path: string): void {
     }
   } catch {
     // The new file is complete and in place; only some systems offer more than that.
+  }
+}
+
+/** Only a missing file counts as none: one that can't be read now would be overwritten by the next write. */
+export function readIfPresent(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch (error) {
+    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+    throw error;
   }
 }

@@ -40,6 +40,8 @@ export interface HttpReply {
   body: Buffer;
 }
 
+export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
+
 export interface HttpClient {
   /** Redirects are given back as they came. Every failure is an `AppError` with a `code`. */
   request(request: HttpRequest): Promise<HttpReply>;
@@ -155,7 +157,7 @@ async function readReply(
   signal: AbortSignal,
 ): Promise<HttpReply> {
   const { statusCode: status = 0, headers } = response;
-  const toSink = sink !== undefined && status >= 200 && status < 300;
+  const toSink = sink !== undefined && isSuccess(status);
   const limit = sink && !toSink ? Math.min(maxBytes, REFUSAL_BYTES) : maxBytes;
   if (toSink) {
     await pipeline(limited(response, limit), sink, { signal });

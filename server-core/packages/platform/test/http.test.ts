@@ -6,6 +6,7 @@ import { PassThrough, Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { after, before, test } from 'node:test';
 import { AppError, createHttpClient, readBody, sendJson } from '@tarvesk/platform';
+import { listen } from '../../../../tests/ports.ts';
 
 const LIMIT = 1000;
 const limits = { timeoutMs: 5000, maxBytes: LIMIT };
@@ -45,9 +46,7 @@ const server = createServer((req, res) => {
 server.on('connection', () => connections++);
 
 before(async () => {
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const address = server.address();
-  port = typeof address === 'object' && address ? address.port : 0;
+  port = await listen(server);
   base = `http://127.0.0.1:${port}`;
 });
 after(() => {
@@ -80,9 +79,7 @@ for (const headers of [{}, { 'transfer-encoding': 'chunked' }]) {
 test('a request cut off in its body fails to read', async () => {
   const failed = Promise.withResolvers<AppError>();
   const cut = createServer((req) => void readBody(req, LIMIT, '').catch(failed.resolve));
-  await once(cut.listen(0, '127.0.0.1'), 'listening');
-  const address = cut.address();
-  const socket = connect(typeof address === 'object' && address ? address.port : 0, '127.0.0.1');
+  const socket = connect(await listen(cut), '127.0.0.1');
   socket.write('POST / HTTP/1.1\r\nhost: x\r\ncontent-length: 9\r\n\r\nhalf');
   await once(cut, 'request');
   socket.destroy();

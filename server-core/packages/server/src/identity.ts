@@ -1,9 +1,9 @@
 /** The server's long-term keys: other servers, cluster peers and the group registry know it by them. */
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { bytesToHex, hexToBytesStrict, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Sign, x25519Pair } from '@tarvesk/crypto/primitives';
-import { AppError, errorMessage, writeFileAtomic } from '@tarvesk/platform';
+import { AppError, errorMessage, readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 
 export interface ServerIdentity {
   readonly edPriv: Uint8Array;
@@ -19,14 +19,8 @@ const MEMBERS = ['edPriv', 'edPub', 'xPriv', 'xPub'] as const;
 type IdentityFile = Record<(typeof MEMBERS)[number], string>;
 
 function readIdentityFile(path: string): IdentityFile | null {
-  let text: string;
-  try {
-    text = readFileSync(path, 'utf8');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw error;
-  }
-  return JSON.parse(text) as IdentityFile;
+  const text = readIfPresent(path);
+  return text === undefined ? null : (JSON.parse(text) as IdentityFile);
 }
 
 function decode(file: IdentityFile): ServerIdentity {

@@ -27,7 +27,7 @@ export interface InboxFeed extends Record<(typeof LISTS)[number][0], FeedRecord[
   hasMore: boolean;
 }
 
-export interface InboxRequest {
+interface InboxRequest {
   since?: number;
   device?: string | null;
   /** 0 gives all messages. */

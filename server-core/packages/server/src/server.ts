@@ -7,7 +7,7 @@ import { ensureOwnCert } from '@tarvesk/transport/tls-cert';
 import type { Config } from './config/index.ts';
 import { createHandler } from './http/handler.ts';
 import { loadServerIdentity, type ServerIdentity } from './identity.ts';
-import type { ClientHub } from './realtime/index.ts';
+import type { ClientHub } from './realtime/client-hub.ts';
 import {
   type AdminCfg,
   applyAdminSettings,
@@ -20,9 +20,8 @@ import {
 import { dropPrivateChannelSecrets } from './runtime/channel-secrets.ts';
 import { createComponents } from './runtime/components.ts';
 import { runHeadless } from './runtime/headless.ts';
-import { homeserverJobs } from './runtime/jobs.ts';
+import { homeserverJobs, startJobs } from './runtime/jobs.ts';
 import { openListeners, portList, readTls } from './runtime/listeners.ts';
-import { startJobs } from './runtime/periodic-jobs.ts';
 import { homeserverRoutes } from './runtime/routes.ts';
 import { createRules } from './runtime/rules.ts';
 import { dataFolder, mediaFolders, mergeConfig, type Overrides, readVersion } from './runtime/settings.ts';

@@ -1,4 +1,4 @@
-/** What the homeserver's components offer each other: one narrow interface each, wired once in `server.ts`. */
+/** What the homeserver's components offer each other: one narrow interface each, wired once in `runtime/components.ts`. */
 import type { IncomingMessage } from 'node:http';
 import type { Config } from './config/index.ts';
 import type { RealtimeFrame } from './realtime/frames.ts';
@@ -25,7 +25,7 @@ export interface Envelope {
 export type GoneCode = 'no-such-user' | 'user-deleted' | 'user-memorial';
 
 /** "stale": the peer's server has been silent for long; "expired": the message was given up. */
-export type DeliveryFate = 'gone' | 'stale' | 'expired';
+type DeliveryFate = 'gone' | 'stale' | 'expired';
 
 export interface DeliveryResult {
   delivered: boolean;
@@ -78,7 +78,6 @@ export interface Live {
   openDevices(userId: string): ReadonlySet<string>;
   /** Closes the sockets whose login no longer exists, and those that speak for `revokedDevice`, each after `frame`. */
   closeDeadLogins(userId: string, frame?: RealtimeFrame, revokedDevice?: string): void;
-  closeUser(userId: string, frame?: RealtimeFrame): void;
 }
 
 export interface PresenceView {
@@ -151,7 +150,7 @@ export interface ScheduledSends {
 
 /** `status` and `data` are the peer's answer, where there was one. */
 export type FederationResult =
-  | { ok: true; status?: number; data?: unknown; viaDeaddrop?: true; replicas?: number }
+  | { ok: true; status?: number; data?: unknown }
   | {
       ok: false;
       queued?: true;
@@ -235,10 +234,9 @@ export interface Federation {
 }
 
 /** `gone`: nobody here holds the message. `affected`: how many users are told. */
-export type DeleteOutcome =
-  { ok: true; gone: true } | { ok: true; affected: number } | { ok: false; code: 403 };
+type DeleteOutcome = { ok: true; gone: true } | { ok: true; affected: number } | { ok: false; code: 403 };
 
-export interface PurgeOutcome {
+interface PurgeOutcome {
   /** History rows deleted. */
   removed: number;
   msgIds: string[];
@@ -317,7 +315,3 @@ export interface Services
   readonly now: () => number;
   readonly log: (line: string) => void;
 }
-
-/** How long after it was sent a message may still be edited. */
-export const EDIT_WINDOW_MS = 48 * 3_600_000;
-export const MEDIA_KINDS = ['voice', 'photo', 'video', 'file'] as const;

@@ -2,9 +2,17 @@
 import { randomBytes } from 'node:crypto';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { AppError, BoundedMap } from '@tarvesk/platform';
-import type { UdpSettings } from './runtime/admin-settings.ts';
 
-export interface UdpNode {
+/** What the administrator has set for calls over UDP. */
+export interface UdpSettings {
+  mode: 'off' | 'auto' | 'custom';
+  host: string;
+  rzPort: number;
+  relayPort: number;
+  nodeToken?: string;
+}
+
+interface UdpNode {
   readonly host: string;
   readonly rzPort: number;
   readonly relayPort: number;
@@ -16,9 +24,9 @@ export interface UdpNode {
   readonly lastSeen: number;
 }
 
-export type UdpClientEntry = Pick<UdpNode, 'host' | 'rzPort' | 'relayPort' | 'country'>;
+type UdpClientEntry = Pick<UdpNode, 'host' | 'rzPort' | 'relayPort' | 'country'>;
 
-export interface UdpClientSettings {
+interface UdpClientSettings {
   /** The first entry, for clients that know one address only. */
   readonly host: string;
   readonly rzPort: number;
@@ -31,6 +39,8 @@ const MAX_NODES = 10_000;
 const AUTO_HOST_TTL = 3_600_000;
 const RZ_PORT = 8811;
 const RELAY_PORT = 8812;
+
+export const DEFAULT_UDP: UdpSettings = { mode: 'auto', host: '', rzPort: RZ_PORT, relayPort: RELAY_PORT };
 
 export const newNodeToken = (): string => randomBytes(18).toString('base64url');
 export const udpNodeId = (host: string, rzPort: number, relayPort: number): string =>
@@ -48,7 +58,7 @@ const announcedPort = (value: unknown, otherwise: number): number =>
 const listedPort = (value: unknown, otherwise: number): number =>
   Number(value) > 0 ? Number(value) : otherwise;
 
-export interface UdpFleetOptions {
+interface UdpFleetOptions {
   readonly domain: string;
   readonly settings: () => UdpSettings;
   /** Whether the name has an IPv4 address. */

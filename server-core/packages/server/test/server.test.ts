@@ -10,7 +10,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createServer } from '@tarvesk/server';
 import { ensureOwnCert } from '@tarvesk/transport/tls-cert';
 import { WebSocket } from 'ws';
-import { freePort } from './free-port.ts';
+import { freePort } from '../../../../tests/ports.ts';
 
 const ENTRY = new URL('../src/server.ts', import.meta.url).pathname;
 

@@ -7,7 +7,7 @@ import { createSecureContext } from 'node:tls';
 import { fileURLToPath } from 'node:url';
 import { writeFileAtomic } from '@tarvesk/platform';
 
-export interface TlsPair {
+interface TlsPair {
   readonly key: Buffer;
   readonly cert: Buffer;
 }

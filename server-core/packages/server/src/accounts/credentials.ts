@@ -27,7 +27,7 @@ export const isKey64 = (value: unknown): value is string =>
 
 type Stored = Partial<CredentialRecord> | null | undefined;
 
-export interface Credentials {
+interface Credentials {
   /** Throws 429 while one of the keys is locked. */
   assertUnlocked(...locks: string[]): void;
   /** Whether `secret` fits the record that `read` finds. A failure counts against each of the locks. */

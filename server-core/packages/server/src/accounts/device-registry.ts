@@ -1,5 +1,6 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
 import { AppError } from '@tarvesk/platform';
+import { fieldsOf } from '../fields.ts';
 import type { Services } from '../services.ts';
 import type { DeviceInfo } from '../store/devices.ts';
 import { assertLoginAlive } from './credentials.ts';
@@ -15,10 +16,10 @@ interface Publication {
 }
 
 function readInfo(sent: unknown): DeviceInfo | undefined {
-  if (typeof sent !== 'object' || sent === null) return undefined;
+  const fields = fieldsOf(sent);
   const info: DeviceInfo = {};
   for (const field of INFO_FIELDS) {
-    const value: unknown = Reflect.get(sent, field);
+    const value = fields[field];
     if (value != null) info[field] = String(value).slice(0, MAX_INFO_TEXT);
   }
   return Object.keys(info).length > 0 ? info : undefined;

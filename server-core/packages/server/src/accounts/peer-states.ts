@@ -1,13 +1,14 @@
 /** Whether users still exist, here and on other homeservers. */
-import type { GoneCode, PeerAnswer, Services } from '../services.ts';
+import { isSuccess } from '@tarvesk/platform';
+import { isGoneCode } from '../delivery/gone.ts';
+import { FEDERATION } from '../federation/paths.ts';
+import type { PeerAnswer, Services } from '../services.ts';
 
 const MAX_ASKED = 300;
 const MAX_DOMAINS = 30;
 const TIMEOUT_MS = 8000;
-const PATH = '/_tarvesk/federation/v1';
 /** Looser than a user id: clients also ask about ids that other servers made. */
 const LOOSE_USER_ID = /^[^:\s]+:\S+$/;
-const GONE_CODES: ReadonlySet<unknown> = new Set<GoneCode>(['no-such-user', 'user-deleted', 'user-memorial']);
 
 export interface PeerState {
   state: string;
@@ -32,9 +33,7 @@ export type PeerStateNeeds = Pick<
 export const isLooseUserId = (value: unknown): value is string =>
   typeof value === 'string' && LOOSE_USER_ID.test(value);
 
-const succeeded = ({ status }: PeerAnswer): boolean => status >= 200 && status < 300;
-
-const fieldsOf = (value: unknown): Record<string, unknown> | null =>
+const objectOf = (value: unknown): Record<string, unknown> | null =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : null;
 
 /** Of another server's answer only these fields are passed on. */
@@ -45,15 +44,15 @@ const stateWith = (state: string, { deletedAt, diedOn }: Record<string, unknown>
 });
 
 function readState(value: unknown): PeerState | null {
-  const fields = fieldsOf(value);
+  const fields = objectOf(value);
   return typeof fields?.state === 'string' ? stateWith(fields.state, fields) : null;
 }
 
 /** An older server tells it only by the way it answers for the user's keys. */
 function stateFromBundle(answer: PeerAnswer): PeerState {
-  const fields = fieldsOf(answer.data);
-  if (succeeded(answer) || !fields) return { state: 'ok' };
-  if (typeof fields.code === 'string' && GONE_CODES.has(fields.code)) return stateWith(fields.code, fields);
+  const fields = objectOf(answer.data);
+  if (isSuccess(answer.status) || !fields) return { state: 'ok' };
+  if (isGoneCode(fields.code)) return stateWith(fields.code, fields);
   return { state: answer.status === 404 && !fields.code ? 'no-such-user' : 'ok' };
 }
 
@@ -71,15 +70,15 @@ export function createPeerStates(needs: PeerStateNeeds) {
   }
 
   async function askServer(domain: string, userIds: readonly string[], states: States): Promise<void> {
-    const answer = await federationAsk(domain, `${PATH}/peer-states`, { userIds }, TIMEOUT_MS);
+    const answer = await federationAsk(domain, `${FEDERATION}peer-states`, { userIds }, TIMEOUT_MS);
     // A server of an older version has no such route: the client then asks it for each user.
-    if (answer && !succeeded(answer)) return;
-    const known = fieldsOf(answer?.data);
+    if (answer && !isSuccess(answer.status)) return;
+    const known = objectOf(answer?.data);
     if (!known) {
       for (const userId of userIds) states[userId] = { state: 'unreachable' };
       return;
     }
-    const told = fieldsOf(known.states) ?? {};
+    const told = objectOf(known.states) ?? {};
     for (const userId of userIds) {
       const state = Object.hasOwn(told, userId) ? readState(told[userId]) : null;
       if (state) states[userId] = state;
@@ -88,11 +87,11 @@ export function createPeerStates(needs: PeerStateNeeds) {
 
   async function remoteState(domain: string, userId: string): Promise<PeerState | null> {
     const query = `userId=${encodeURIComponent(userId)}`;
-    const answer = await federationGet(domain, `${PATH}/peer-state?${query}`, TIMEOUT_MS);
+    const answer = await federationGet(domain, `${FEDERATION}peer-state?${query}`, TIMEOUT_MS);
     if (!answer) return null;
-    const state = succeeded(answer) ? readState(answer.data) : null;
+    const state = isSuccess(answer.status) ? readState(answer.data) : null;
     if (state) return state;
-    const bundle = await federationGet(domain, `${PATH}/bundle?${query}`, TIMEOUT_MS);
+    const bundle = await federationGet(domain, `${FEDERATION}bundle?${query}`, TIMEOUT_MS);
     return bundle && stateFromBundle(bundle);
   }
 

@@ -1,9 +1,8 @@
 /** What a user allows others; each save replaces the whole record, so a missing field returns to its default. */
-import { MEDIA_KINDS } from '../services.ts';
-import type { Audience, PrivacySettings } from '../store/user-records.ts';
+import { type Audience, MEDIA_KINDS, type PrivacySettings } from '../store/user-records.ts';
+import { isUserId } from './user-id.ts';
 
 const MAX_LISTED = 500;
-const USER_ID = /^[^:\s]+:[^:\s]+$/;
 
 export const NEVER_SAVED: PrivacySettings = {
   blocked: [],
@@ -19,7 +18,7 @@ const audience = (value: unknown): Audience => (isAudience(value) ? value : 'all
 
 function userIds(value: unknown): string[] {
   if (!Array.isArray(value)) return [];
-  const ids = value.map((item) => String(item).trim()).filter((item) => USER_ID.test(item));
+  const ids = value.map((item) => String(item).trim()).filter(isUserId);
   return [...new Set(ids)].slice(0, MAX_LISTED);
 }
 

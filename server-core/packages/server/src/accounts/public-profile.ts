@@ -1,5 +1,6 @@
 /** What anybody may see of a user. */
 import { AppError } from '@tarvesk/platform';
+import { fieldsOf } from '../fields.ts';
 import type { Services } from '../services.ts';
 import type { ProfileRecord } from '../store/user-records.ts';
 
@@ -38,9 +39,7 @@ export function createProfiles({ store }: Pick<Services, 'store'>) {
     publicProfile,
 
     change(userId: string, sent: Record<string, unknown>): object {
-      const { avatar } = sent;
-      const data: unknown =
-        typeof avatar === 'object' && avatar !== null && 'data' in avatar ? avatar.data : null;
+      const { data } = fieldsOf(sent.avatar);
       if (typeof data === 'string' && data.length > MAX_AVATAR) {
         throw new AppError('Аватар слишком большой (макс ~512КБ)', { status: 413 });
       }

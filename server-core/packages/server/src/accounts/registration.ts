@@ -13,12 +13,12 @@ export interface PublishedKeys {
   keyBackup?: unknown;
 }
 
-export interface SignUp extends Secrets, PublishedKeys {
+interface SignUp extends Secrets, PublishedKeys {
   userId?: unknown;
   inviteCode?: unknown;
 }
 
-export interface SignedUp {
+interface SignedUp {
   userId: string;
   token: string;
   isAdmin: boolean;

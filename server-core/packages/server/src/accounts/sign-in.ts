@@ -19,7 +19,7 @@ import { newToken } from './tokens.ts';
 type Needs = Pick<Services, 'store' | 'authLocked' | 'authFail'>;
 
 /** How the two ways to sign in word their refusals. */
-export interface SignInTexts {
+interface SignInTexts {
   passwordNeeded: string;
   memorial: { text: string; code: string };
 }

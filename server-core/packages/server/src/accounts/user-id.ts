@@ -7,10 +7,14 @@ const LOCAL_PART = /^[a-z0-9_.-]{1,64}$/;
 const MALFORMED = 'userId должен быть вида user:domain (например alice:example.org)';
 const BAD_LOCAL_PART = 'Недопустимое имя: разрешены a-z, 0-9, точка, дефис, подчёркивание';
 
-export interface UserId {
+interface UserId {
   localpart: string;
   domain: string;
 }
+
+/** Users of other servers too, whose names may have a form that is not given out here. */
+export const isUserId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[^\s:]+:[^\s:]+$/.test(value);
 
 export function parseUserId(userId: unknown, expectedDomain?: string): UserId {
   // Exactly two pieces: a longer id must never be taken for the account that it begins with.

@@ -1,5 +1,6 @@
 /** The settings of a cluster of homeservers that share one domain. */
-import { blankList, flag, isObject, number, type Sources, text } from './sources.ts';
+import { isFields } from '../fields.ts';
+import { blankList, flag, number, type Sources, text } from './sources.ts';
 
 export interface ClusterDnsConfig {
   enabled: boolean;
@@ -27,7 +28,7 @@ export interface ClusterConfig {
 }
 
 export function clusterConfig({ env, file }: Sources): ClusterConfig {
-  const own = isObject(file.cluster) ? file.cluster : {};
+  const own = isFields(file.cluster) ? file.cluster : {};
   const sources = { env, file: own };
   const peers = env.TARVESK_CLUSTER_PEERS || own.peers;
   return {
@@ -40,7 +41,7 @@ export function clusterConfig({ env, file }: Sources): ClusterConfig {
     rf: number('TARVESK_CLUSTER_RF', 2)(sources, 'rf'),
     nodeId: text('TARVESK_CLUSTER_NODE')(sources, 'nodeId'),
     peers: blankList(peers),
-    dns: dnsConfig({ env, file: isObject(own.dns) ? own.dns : {} }),
+    dns: dnsConfig({ env, file: isFields(own.dns) ? own.dns : {} }),
   };
 }
 

@@ -5,12 +5,8 @@ import { KEYS, type KeyedConfig } from './keys.ts';
 import { NETWORK_DEFAULTS, type NetworkDefaults } from './network-defaults.ts';
 import { type Env, readSettingsFile, type Sources } from './sources.ts';
 
-export type { ClusterConfig, ClusterDnsConfig } from './cluster.ts';
-export type { DeaddropBootstrap, PartnerKeys } from './keys.ts';
-export { NETWORK_DEFAULTS, type NetworkDefaults } from './network-defaults.ts';
-
 /** What only the program that builds the server can set. */
-export interface ConstructionConfig {
+interface ConstructionConfig {
   /** False: no call relays in this process. */
   startRelay?: boolean;
   /** "strict": relay connections need a ticket at once, not only from the fixed date. */

@@ -1,15 +1,14 @@
 /** The settings that follow one rule each: key, environment variable, default. */
+import { isFields, parseJson } from '../fields.ts';
 import {
   commaList,
   filled,
   flag,
-  isObject,
   joinedText,
   json,
   number,
   numberOrZero,
   optionalText,
-  parseJson,
   ports,
   type Rule,
   text,
@@ -28,7 +27,7 @@ export type PartnerKeys = Record<string, { ed: string; x: string }>;
 const GIB = 1024 ** 3;
 
 const recordOf = <T>(value: unknown): Record<string, T> =>
-  isObject(value) ? (value as Record<string, T>) : {};
+  isFields(value) ? (value as Record<string, T>) : {};
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const filledList = <T>(value: unknown): T[] | undefined =>
   Array.isArray(value) && value.length > 0 ? value : undefined;
@@ -75,7 +74,7 @@ export const KEYS = {
   deaddropPollMs: number('DD_POLL_MS', 15_000),
   deaddropKeys: json('DD_KEYS', (value): PartnerKeys => recordOf(value)),
   deaddropBootstrap: json('DD_BOOTSTRAP', (value): DeaddropBootstrap | undefined =>
-    isObject(value) ? value : undefined,
+    isFields(value) ? value : undefined,
   ),
   deaddropBridges: json('DD_BRIDGES', listOf),
   deaddropPowBits: number('DD_POW_BITS', 0),

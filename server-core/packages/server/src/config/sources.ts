@@ -1,6 +1,7 @@
 /** Where settings come from, and the rules by which the environment, the file and a default follow each other. */
 import { readFileSync } from 'node:fs';
 import { errorMessage } from '@tarvesk/platform';
+import { isFields, parseJson } from '../fields.ts';
 
 export type Env = Readonly<Record<string, string | undefined>>;
 export type Settings = Readonly<Record<string, unknown>>;
@@ -10,7 +11,7 @@ export interface Sources {
   file: Settings;
 }
 
-export interface SettingsFile {
+interface SettingsFile {
   settings: Settings;
   path: string;
   /** Why an existing file counts as empty. */
@@ -22,16 +23,13 @@ export function readSettingsFile(env: Env): SettingsFile {
   if (!path) return { settings: {}, path, problem: null };
   try {
     const parsed: unknown = JSON.parse(readFileSync(path, 'utf8'));
-    if (isObject(parsed)) return { settings: parsed, path, problem: null };
+    if (isFields(parsed)) return { settings: parsed, path, problem: null };
     return { settings: {}, path, problem: 'это не JSON-объект' };
   } catch (error) {
     const missing = error instanceof Error && 'code' in error && error.code === 'ENOENT';
     return { settings: {}, path, problem: missing ? null : errorMessage(error) };
   }
 }
-
-export const isObject = (value: unknown): value is Settings =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Reads one key. The file's values are taken as they are: whoever uses a setting checks its range. */
 export type Rule<T> = (sources: Sources, key: string) => T;
@@ -96,14 +94,6 @@ export const json =
     return accept(source ? parseJson(source) : file[key]);
   };
 
-export function parseJson(source: string): unknown {
-  try {
-    return JSON.parse(source);
-  } catch {
-    return undefined;
-  }
-}
-
 const BOOLEANS = new Map([
   ...['1', 'true', 'yes', 'on', 'да'].map((word) => [word, true] as const),
   ...['0', 'false', 'no', 'off', 'нет'].map((word) => [word, false] as const),
@@ -132,3 +122,7 @@ function cleanItems(value: unknown, split: (whole: string) => string[]): string[
   const items: unknown[] = Array.isArray(value) ? value : split(String(value ?? ''));
   return items.map((item) => String(item).trim()).filter(Boolean);
 }
+
+/** For what is set by the environment alone: a number that is never under its floor. */
+export const numberFromEnv = (name: string, otherwise: number, floor: number): number =>
+  Math.max(floor, Number(process.env[name]) || otherwise);

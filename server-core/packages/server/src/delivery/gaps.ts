@@ -1,11 +1,13 @@
 /** Which devices of a recipient hold, and have confirmed, a copy of given messages. */
+import { FEDERATION } from '../federation/paths.ts';
+import { isFields } from '../fields.ts';
 import type { Delivery, Federation, Rules } from '../services.ts';
 import type { DeviceRecord } from '../store/devices.ts';
 import type { Store } from '../store/index.ts';
 import type { Gone } from './gone.ts';
 import { includes } from './local.ts';
 
-const PATH = '/_tarvesk/federation/v1/delivery-gaps';
+const PATH = `${FEDERATION}delivery-gaps`;
 const REQUEST_MS = 6000;
 const MAX_LABEL = 60;
 
@@ -26,7 +28,7 @@ export interface GapsOptions {
   federation: Pick<Federation, 'federationGet'>;
 }
 
-export type Gaps = Pick<Delivery, 'localGaps' | 'deliveryGapsFor' | 'devManifestOf'>;
+type Gaps = Pick<Delivery, 'localGaps' | 'deliveryGapsFor' | 'devManifestOf'>;
 
 export function createGaps(
   { store, rules, federation }: GapsOptions,
@@ -97,7 +99,7 @@ export function createGaps(
     const query = [`to=${encodeURIComponent(to)}`, `msgIds=${encodeURIComponent(msgIds.join(','))}`];
     if (requester) query.push(`from=${encodeURIComponent(requester)}`);
     const reply = await federation.federationGet(domain, `${PATH}?${query.join('&')}`, REQUEST_MS);
-    return reply?.status === 200 && isRecord(reply.data) ? reply.data : null;
+    return reply?.status === 200 && isFields(reply.data) ? reply.data : null;
   }
 
   return {
@@ -111,7 +113,7 @@ export function createGaps(
     devManifestOf(userId) {
       try {
         const manifest: unknown = JSON.parse(store._meta(`devman:${userId}`) ?? 'null');
-        return isRecord(manifest) ? manifest : null;
+        return isFields(manifest) ? manifest : null;
       } catch {
         return null;
       }
@@ -121,9 +123,6 @@ export function createGaps(
 
 /** Ids come from outside; one may be "__proto__". */
 const emptyMap = <T>(): Record<string, T> => Object.create(null);
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 interface DeviceLabel {
   label: string;

@@ -8,6 +8,9 @@ const GONE_TEXT: Readonly<Record<GoneCode, string>> = {
   'user-memorial': 'Аккаунт в память о пользователе — писать нельзя',
 };
 
+export const isGoneCode = (code: unknown): code is GoneCode =>
+  typeof code === 'string' && Object.hasOwn(GONE_TEXT, code);
+
 export type Gone = Pick<Delivery, 'recipientGone' | 'goneStatus' | 'goneBody' | 'goneInfo'>;
 
 export interface GoneOptions {

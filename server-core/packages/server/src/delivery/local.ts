@@ -12,7 +12,7 @@ export interface LocalDeliveryOptions {
   bumpDelivered: DeliveredCounter['bumpDelivered'];
 }
 
-export type LocalDelivery = Pick<Delivery, 'isBlockedBy' | 'deliverLocal'>;
+type LocalDelivery = Pick<Delivery, 'isBlockedBy' | 'deliverLocal'>;
 
 /** A "dropped" envelope counts as delivered, so that its sender learns nothing. */
 type Kept = 'repeat' | 'dropped' | { entry: HistoryEntry; text: string; isFirst: boolean };

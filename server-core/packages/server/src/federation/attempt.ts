@@ -1,13 +1,17 @@
 /** One try to hand a signed request to another homeserver, and what its answer means. */
+import { isSuccess } from '@tarvesk/platform';
+import { isGoneCode } from '../delivery/gone.ts';
+import { type Fields, fieldsOf } from '../fields.ts';
 import type { Federation, GoneCode, PeerAnswer } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import { REPEATED_REQUEST, SIGNATURE_REFUSALS } from './check.ts';
 import { FED_DIALBACK } from './gate.ts';
+import { FEDERATION } from './paths.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { fedHash } from './signing.ts';
 
-export const SEND = '/_tarvesk/federation/v1/send';
-export const DM_RETENTION = '/_tarvesk/federation/v1/dm-retention';
+export const SEND = `${FEDERATION}send`;
+export const DM_RETENTION = `${FEDERATION}dm-retention`;
 /** A silent peer must not hold up what waits behind a request. */
 export const POST_TIMEOUT_MS = 30_000;
 
@@ -17,24 +21,17 @@ export interface Gone {
   diedOn?: string;
 }
 
-export type Outcome =
+type Outcome =
   | ({ kind: 'accepted' | 'refused' } & PeerAnswer)
   | ({ kind: 'gone' } & Gone)
   /** Worth another try. Without an answer the peer may be down. */
   | { kind: 'failed'; answer: PeerAnswer | null };
 
-type Body = Record<string, unknown>;
-
-const GONE_CODES: readonly unknown[] = ['no-such-user', 'user-deleted', 'user-memorial'] satisfies GoneCode[];
-const isGoneCode = (code: unknown): code is GoneCode => GONE_CODES.includes(code);
 const PASSING_REFUSALS: ReadonlySet<unknown> = new Set(Object.values(SIGNATURE_REFUSALS));
-
-const fieldsOf = ({ data }: PeerAnswer): Body =>
-  typeof data === 'object' && data !== null ? (data as Body) : {};
 
 function goneOf(answer: PeerAnswer): Gone | null {
   if (answer.status !== 404 && answer.status !== 410) return null;
-  const { code, deletedAt, diedOn } = fieldsOf(answer);
+  const { code, deletedAt, diedOn } = fieldsOf(answer.data);
   if (!isGoneCode(code)) return null;
   return {
     gone: code,
@@ -45,7 +42,7 @@ function goneOf(answer: PeerAnswer): Gone | null {
 
 /** A notice that the peer has judged stays refused. Messages are tried until they expire, so that none is lost. */
 function isFinalRefusal(path: string, answer: PeerAnswer): boolean {
-  const { error } = fieldsOf(answer);
+  const { error } = fieldsOf(answer.data);
   if (path === SEND || typeof error !== 'string') return false;
   if (answer.status === 400) return true;
   if (answer.status === 403) return !PASSING_REFUSALS.has(error);
@@ -53,13 +50,13 @@ function isFinalRefusal(path: string, answer: PeerAnswer): boolean {
 }
 
 function judge(path: string, answer: PeerAnswer): Outcome {
-  if (answer.status >= 200 && answer.status < 300) return { kind: 'accepted', ...answer };
+  if (isSuccess(answer.status)) return { kind: 'accepted', ...answer };
   const gone = goneOf(answer);
   if (gone) return { kind: 'gone', ...gone };
   return isFinalRefusal(path, answer) ? { kind: 'refused', ...answer } : { kind: 'failed', answer };
 }
 
-export interface AttemptNeeds {
+interface AttemptNeeds {
   signFed: Federation['signFed'];
   peers: Pick<PeerAddress, 'exchange'>;
   store: Pick<Store, 'fedPendingPut'>;
@@ -67,7 +64,7 @@ export interface AttemptNeeds {
 
 export function createAttempt({ signFed, peers, store }: AttemptNeeds) {
   /** Signs for one sending. What an older receiver will ask back about is noted under the body's `_vid`. */
-  function sign(domain: string, path: string, body: object, as?: string): Body {
+  function sign(domain: string, path: string, body: object, as?: string): Fields {
     const signed = signFed(domain, path, body, as);
     if (FED_DIALBACK.has(path) && signed._vid)
       store.fedPendingPut(String(signed._vid), path, fedHash(signed));
@@ -75,7 +72,7 @@ export function createAttempt({ signFed, peers, store }: AttemptNeeds) {
   }
 
   /** Throws when no answer came. */
-  const post = (domain: string, path: string, signed: Body, timeoutMs: number): Promise<PeerAnswer> =>
+  const post = (domain: string, path: string, signed: Fields, timeoutMs: number): Promise<PeerAnswer> =>
     peers.exchange(domain, {
       method: 'POST',
       path,
@@ -87,7 +84,7 @@ export function createAttempt({ signFed, peers, store }: AttemptNeeds) {
   async function attempt(
     domain: string,
     path: string,
-    signed: Body,
+    signed: Fields,
     timeoutMs = POST_TIMEOUT_MS,
   ): Promise<Outcome> {
     try {
@@ -103,7 +100,7 @@ export function createAttempt({ signFed, peers, store }: AttemptNeeds) {
 export type Attempt = ReturnType<typeof createAttempt>;
 
 /** The domain that a signed body speaks for. */
-export function signerOf({ _fsig }: Body): string | undefined {
-  const origin = typeof _fsig === 'object' && _fsig !== null && 'o' in _fsig ? _fsig.o : undefined;
+export function signerOf({ _fsig }: Fields): string | undefined {
+  const { o: origin } = fieldsOf(_fsig);
   return typeof origin === 'string' ? origin : undefined;
 }

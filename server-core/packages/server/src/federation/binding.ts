@@ -1,16 +1,18 @@
 /** Which homeserver may speak for whom: the one that signs for its users, and the one that is asked to believe it. */
 import type { IncomingMessage } from 'node:http';
+import { isSuccess } from '@tarvesk/platform';
+import { type Fields, fieldsOf } from '../fields.ts';
 import type { Federation, PeerAnswer, Rules } from '../services.ts';
+import { FEDERATION } from './paths.ts';
 import { fedHash } from './signing.ts';
 
-type Body = Readonly<Record<string, unknown>>;
 type DomainRules = Pick<Rules, 'domain' | 'domainOf' | 'isOurDomain'>;
 
 const JOIN_TOKEN = /~[0-9a-f]{16,64}$/;
 const CONFIRM_TIMEOUT_MS = 8000;
 /** An unsigned request names any server it likes, and asking a new one costs up to ten connections. */
 const MAX_CONFIRMATIONS = 20;
-const VERIFY = '/_tarvesk/federation/v1/verify?id=';
+const VERIFY = `${FEDERATION}verify?id=`;
 /** Without a user in `from` these requests would act on the recipient's copies of every chat. */
 const NEEDS_SENDER = /\/(?:conv-purge|delete-request)$/;
 
@@ -23,20 +25,17 @@ export function roomDomainOf(roomId: unknown, ownDomain: string): string {
   );
 }
 
-const field = (value: unknown, name: string): unknown =>
-  typeof value === 'object' && value !== null ? (value as Body)[name] : undefined;
-
 /** The served domain that a request speaks for: peers compare it with the user or the room it names. `as` may also be a domain. */
 export const createActingDomain =
   ({ domain, domainOf, isOurDomain }: DomainRules) =>
-  (body: Body, as?: string): string => {
-    const roomId = body.roomId ?? field(body.ev, 'roomId') ?? field(body.room, 'id');
+  (body: Readonly<Fields>, as?: string): string => {
+    const roomId = body.roomId ?? fieldsOf(body.ev).roomId ?? fieldsOf(body.room).id;
     const users = [as, body.from, body.me, body.owner, body.user].map(domainOf);
     const acting = [as, ...users, roomDomainOf(roomId, domain)].find(isOurDomain);
     return (acting ?? domain).toLowerCase();
   };
 
-export interface BindingNeeds {
+interface BindingNeeds {
   rules: DomainRules;
   /** Asks the named server whether it really sent a request. */
   ask: (domain: string, pathAndQuery: string, timeoutMs: number) => Promise<PeerAnswer | null>;
@@ -48,7 +47,7 @@ export function createBinding({ rules, ask }: BindingNeeds): Pick<Federation, 'f
 
   let asking = 0;
 
-  async function confirmedBySender(request: IncomingMessage, path: string, body: Body): Promise<boolean> {
+  async function confirmedBySender(request: IncomingMessage, path: string, body: Fields): Promise<boolean> {
     const origin = String(request.headers['x-tarvesk-origin'] ?? '')
       .trim()
       .toLowerCase();
@@ -61,12 +60,9 @@ export function createBinding({ rules, ask }: BindingNeeds): Pick<Federation, 'f
     const answer = await ask(origin, VERIFY + encodeURIComponent(String(id)), CONFIRM_TIMEOUT_MS).finally(
       () => asking--,
     );
-    if (!answer || answer.status < 200 || answer.status > 299) return false;
-    return (
-      field(answer.data, 'ok') === true &&
-      field(answer.data, 'path') === path &&
-      field(answer.data, 'hash') === fedHash(body)
-    );
+    if (!answer || !isSuccess(answer.status)) return false;
+    const sent = fieldsOf(answer.data);
+    return sent.ok === true && sent.path === path && sent.hash === fedHash(body);
   }
 
   return {

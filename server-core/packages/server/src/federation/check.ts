@@ -31,7 +31,7 @@ export interface ClaimedSignature {
 
 export type CheckResult = { ok: true; origin: string } | { ok: false; code: 403 | 409; error: string };
 
-export interface CheckNeeds {
+interface CheckNeeds {
   rules: Pick<Rules, 'domains' | 'isOurDomain'>;
   fedKeyOf: PeerKeys['fedKeyOf'];
   now: () => number;

@@ -2,12 +2,13 @@
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import { errorMessage } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
+import { type Fields, isFields } from '../fields.ts';
 import type { Federation, GateResult } from '../services.ts';
 import { type CheckResult, type ClaimedSignature, SIGNATURE_REFUSALS } from './check.ts';
+import { FEDERATION } from './paths.ts';
 import { fedHash, NO_BODY_HASH } from './signing.ts';
 
-const PREFIX = '/_tarvesk/federation/v1/';
-const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((name) => PREFIX + name));
+const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((name) => FEDERATION + name));
 
 /** Bodies of bytes, signed in a header. */
 const FED_MEDIA = under('media-recv', 'media-recv-init', 'media-recv-chunk', 'media-recv-fin');
@@ -19,11 +20,7 @@ const FED_STRICT_AT = Date.parse('2026-10-10T00:00:00Z');
 
 const UNSIGNED: GateResult = { ok: false, code: 403, error: SIGNATURE_REFUSALS.missing };
 
-type Body = Record<string, unknown>;
-const isObject = (value: unknown): value is Body =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-export interface GateNeeds {
+interface GateNeeds {
   cfg: Pick<Config, 'federationAuth'>;
   fedCheck: (claim: ClaimedSignature) => Promise<CheckResult>;
   now: () => number;
@@ -38,9 +35,9 @@ export function createGate({ cfg, fedCheck, now }: GateNeeds): Pick<Federation, 
     return fedCheck({ origin, ts, nonce, signature, path: pathWithQuery, hash: NO_BODY_HASH });
   }
 
-  async function checkBody(body: Body, path: string, viaDeaddrop: boolean): Promise<GateResult> {
+  async function checkBody(body: Fields, path: string, viaDeaddrop: boolean): Promise<GateResult> {
     const { _fsig: claim, ...unsigned } = body;
-    if (isObject(claim)) {
+    if (isFields(claim)) {
       const { o: origin, ts, n: nonce, s: signature } = claim;
       let hash: string;
       try {
@@ -71,7 +68,7 @@ export function createGate({ cfg, fedCheck, now }: GateNeeds): Pick<Federation, 
       } catch (error) {
         return { ok: false, code: 413, error: errorMessage(error) };
       }
-      if (!isObject(body)) return { ok: false, code: 400, error: 'нужен JSON-объект' };
+      if (!isFields(body)) return { ok: false, code: 400, error: 'нужен JSON-объект' };
       return checkBody(body, path, textEqual(String(request.headers['x-tarvesk-dd'] ?? ''), ddSecret));
     },
   };

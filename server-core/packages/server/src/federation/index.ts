@@ -1,24 +1,24 @@
 /** Everything between this homeserver and the others, wired together. */
 import type { HostLookup, HttpClient } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
+import { numberFromEnv } from '../config/sources.ts';
 import { publicKeys, type ServerIdentity } from '../identity.ts';
-import { periodFromEnv } from '../runtime/periodic-jobs.ts';
 import type { Delivery, Federation, Rules } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import { createAttempt } from './attempt.ts';
 import { createActingDomain, createBinding } from './binding.ts';
 import { createCheck } from './check.ts';
 import { createGate } from './gate.ts';
-import { createOutbox, type OutboxNeeds } from './outbox.ts';
+import { createOutbox } from './outbox.ts';
 import { createPeerAddress } from './peer-address.ts';
 import { createPeerKeys } from './peer-keys.ts';
-import { createSending, type DeaddropSend } from './send.ts';
+import { createSending } from './send.ts';
 import { createSigning } from './signing.ts';
 import { createWaitingList } from './waiting-list.ts';
 
 const DAY_MS = 86_400_000;
 
-export interface FederationNeeds {
+interface FederationNeeds {
   cfg: Config;
   rules: Rules;
   store: Store;
@@ -28,10 +28,6 @@ export interface FederationNeeds {
   now: () => number;
   log: (line: string) => void;
   lookup?: HostLookup;
-  /** The dead-drop network, when it is running. */
-  deaddropSend?: DeaddropSend;
-  directoryKey?: (domain: string) => string | undefined;
-  pushMedia?: OutboxNeeds['pushMedia'];
   /** How long a peer may be silent before senders are told. */
   staleMs?: number;
   /** How long a sender waits for a peer before the request is queued. */
@@ -39,7 +35,7 @@ export interface FederationNeeds {
 }
 
 export function createFederation(needs: FederationNeeds): Federation {
-  const { rules, identity, store, staleMs = periodFromEnv('TARVESK_FED_STALE_MS', DAY_MS, 1000) } = needs;
+  const { rules, identity, store, staleMs = numberFromEnv('TARVESK_FED_STALE_MS', DAY_MS, 1000) } = needs;
   const peers = createPeerAddress(needs);
   const signing = createSigning({ ...needs, actingDomain: createActingDomain(rules) });
   const keys = createPeerKeys({ ...needs, peers, ownKeys: publicKeys(identity) });

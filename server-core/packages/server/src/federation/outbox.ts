@@ -4,7 +4,7 @@ import { errorMessage } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import { retentionSeconds } from '../retention.ts';
 import type { Delivery, Envelope, Federation } from '../services.ts';
-import type { MediaItem, OutboxItem, PostItem } from '../store/outbox.ts';
+import type { OutboxItem, PostItem } from '../store/outbox.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND, signerOf } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { WaitingList } from './waiting-list.ts';
@@ -15,21 +15,19 @@ const SILENT_TIMEOUT_MS = 5000;
 /** So many items are only counted, or so many senders told, before other work gets its turn. */
 const SLICE = 100;
 
-export interface OutboxNeeds {
+interface OutboxNeeds {
   cfg: Pick<Config, 'domain' | 'federationRetention'>;
   list: WaitingList;
   peers: Pick<PeerAddress, 'isUp'>;
   attempt: Attempt;
   dlvNotify: Delivery['dlvNotify'];
-  /** Copies a media blob to another server; true when done, or when the blob no longer exists. */
-  pushMedia?: ((domain: string, mediaId: string) => Promise<boolean>) | undefined;
   staleMs: number;
   log: (line: string) => void;
   now: () => number;
 }
 
 export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'> {
-  const { cfg, list, peers, attempt, dlvNotify, pushMedia, staleMs, log, now } = needs;
+  const { cfg, list, peers, attempt, dlvNotify, staleMs, log, now } = needs;
   const walking = new Set<string>();
   const report = (error: unknown): void =>
     log(`[federation ${cfg.domain}] ⚠ очередь исходящих: ${errorMessage(error)}`);
@@ -46,12 +44,11 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
     return 'done';
   }
 
-  const retryMedia = async ({ domain, mediaId }: MediaItem): Promise<'done' | 'failed'> =>
-    (await pushMedia?.(domain, mediaId)) ? 'done' : 'failed';
-
   async function retry(item: OutboxItem, timeoutMs: number): Promise<'done' | 'failed' | 'silent'> {
+    // Copies of media may wait in the store of another version; this one sends none, and they expire.
+    if (item.kind === 'media') return 'failed';
     try {
-      return await (item.kind === 'media' ? retryMedia(item) : retryPost(item, timeoutMs));
+      return await retryPost(item, timeoutMs);
     } catch (error) {
       report(error);
       return 'failed';

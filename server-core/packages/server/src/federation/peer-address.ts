@@ -1,7 +1,15 @@
 /** Where another homeserver is reached. A domain comes from a user id, so only public addresses are tried. */
 import { lookup as systemLookup } from 'node:dns/promises';
-import { AppError, BoundedMap, type HostLookup, type HttpClient, isPublicAddress } from '@tarvesk/platform';
+import {
+  AppError,
+  BoundedMap,
+  type HostLookup,
+  type HttpClient,
+  isPublicAddress,
+  isSuccess,
+} from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
+import { parseJson } from '../fields.ts';
 import type { PeerAnswer } from '../services.ts';
 
 const DEFAULT_PORTS = [443, 8801, 80, 993, 995, 587, 465, 143, 110, 25];
@@ -10,7 +18,7 @@ const PROBE_TIMEOUT_MS = 3000;
 const ANSWER_BYTES = 25 * 1024 * 1024;
 const MAX_PEERS = 10_000;
 
-export interface PeerRequest {
+interface PeerRequest {
   method?: 'GET' | 'POST';
   /** With its query. */
   path: string;
@@ -29,19 +37,11 @@ export interface PeerAddress {
   exchange(domain: string, request: PeerRequest): Promise<PeerAnswer>;
 }
 
-export interface PeerAddressNeeds {
+interface PeerAddressNeeds {
   cfg: Pick<Config, 'resolver' | 'ports' | 'federationAllowPrivate'>;
   http: Pick<HttpClient, 'request'>;
   lookup?: HostLookup;
   now: () => number;
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 export function createPeerAddress({
@@ -84,7 +84,7 @@ export function createPeerAddress({
         maxBytes: ANSWER_BYTES,
         allowPrivate: allowPrivate(domain),
       });
-      return status >= 200 && status < 300;
+      return isSuccess(status);
     } catch {
       return false;
     }

@@ -1,6 +1,7 @@
 /** The long-term keys of other homeservers: learned from them, remembered, and never taken over a weaker road. */
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap, isSuccess } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
+import { type Fields, fieldsOf } from '../fields.ts';
 import type { Federation, Rules } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import type { PeerAddress } from './peer-address.ts';
@@ -14,18 +15,16 @@ const DISCOVERY = '/.well-known/tarvesk/server';
 
 interface ServerDocument {
   names: unknown[];
-  keys: Readonly<Record<string, unknown>>;
+  keys: Readonly<Fields>;
   secure: boolean;
 }
 
-export interface PeerKeysNeeds {
+interface PeerKeysNeeds {
   cfg: Pick<Config, 'deaddropKeys'>;
   rules: Pick<Rules, 'isOurDomain'>;
   store: Pick<Store, '_meta'>;
   peers: Pick<PeerAddress, 'resolveBaseUrl' | 'exchange'>;
   ownKeys: { ed: string; x: string };
-  /** The Ed25519 key in the dead-drop network's signed server directory. */
-  directoryKey?: ((domain: string) => string | undefined) | undefined;
   now: () => number;
 }
 
@@ -35,18 +34,8 @@ export interface PeerKeys extends Pick<Federation, 'resolvePubkeys'> {
 }
 
 const isKey = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
-const asRecord = (value: unknown): Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 
-export function createPeerKeys({
-  cfg,
-  rules,
-  store,
-  peers,
-  ownKeys,
-  directoryKey,
-  now,
-}: PeerKeysNeeds): PeerKeys {
+export function createPeerKeys({ cfg, rules, store, peers, ownKeys, now }: PeerKeysNeeds): PeerKeys {
   const keys = new BoundedMap<string, { ed: string | null; at: number }>({
     max: MAX_PEERS,
     ttlMs: HOUR_MS,
@@ -59,10 +48,10 @@ export function createPeerKeys({
     try {
       const secure = (await peers.resolveBaseUrl(domain)).startsWith('https:');
       const { status, data } = await peers.exchange(domain, { path: DISCOVERY, timeoutMs });
-      if (status < 200 || status > 299) return null;
-      const document = asRecord(data);
+      if (!isSuccess(status)) return null;
+      const document = fieldsOf(data);
       const further = Array.isArray(document.domains) ? document.domains : [];
-      return { names: [document['m.server'], ...further], keys: asRecord(document.keys), secure };
+      return { names: [document['m.server'], ...further], keys: fieldsOf(document.keys), secure };
     } catch {
       return null;
     }
@@ -73,16 +62,11 @@ export function createPeerKeys({
     const document = await readDocument(origin, 6000);
     const speaksForOrigin = document?.names.some((name) => String(name).toLowerCase() === origin);
     const offered = speaksForOrigin ? document?.keys.ed : undefined;
-    if (!document || !isKey(offered)) return stored ?? directoryKeyOf(origin);
+    if (!document || !isKey(offered)) return stored;
     if (document.secure) store._meta(`fedkey-tls:${origin}`, offered);
     // Whoever sits on an unencrypted road could otherwise take over a peer that was known securely.
     else if (stored && stored !== offered && store._meta(`fedkey-tls:${origin}`) === stored) return stored;
     return offered;
-  }
-
-  function directoryKeyOf(origin: string): string | null {
-    const key = directoryKey?.(origin);
-    return isKey(key) ? key : null;
   }
 
   async function remember(origin: string): Promise<string | null> {
@@ -108,7 +92,7 @@ export function createPeerKeys({
     const known = pairs.get(domain);
     if (known) return known;
     const document = await readDocument(domain, 4000);
-    const configured = Object.hasOwn(cfg.deaddropKeys, domain) ? asRecord(cfg.deaddropKeys[domain]) : {};
+    const configured = Object.hasOwn(cfg.deaddropKeys, domain) ? fieldsOf(cfg.deaddropKeys[domain]) : {};
     for (const { ed, x } of [document?.keys ?? {}, configured]) {
       if (!isKey(ed) || !isKey(x)) continue;
       pairs.set(domain, { ed, x });

@@ -1,26 +1,20 @@
-/** Sending to other homeservers: straight, else through the dead drops, else into the outbox. */
+/** Sending to other homeservers: straight, else into the outbox. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { errorMessage } from '@tarvesk/platform';
 import type { Delivery, Envelope, Federation, FederationResult, Rules } from '../services.ts';
+import { within } from '../within.ts';
 import { type Attempt, DM_RETENTION, SEND } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { WaitingList } from './waiting-list.ts';
 
-export type DeaddropSend = (
-  domain: string,
-  path: string,
-  signed: Record<string, unknown>,
-) => Promise<{ ok: boolean; replicas?: number }>;
-
 /** A sender does not wait longer for a silent server: the request is queued while its attempt goes on. */
 const PATIENCE_MS = 5000;
 
-export interface SendingNeeds {
+interface SendingNeeds {
   rules: Pick<Rules, 'domainOf'>;
   list: WaitingList;
   peers: Pick<PeerAddress, 'exchange'>;
   attempt: Attempt;
-  deaddropSend?: DeaddropSend | undefined;
   dlvNotify: Delivery['dlvNotify'];
   staleMs: number;
   patienceMs?: number | undefined;
@@ -34,21 +28,8 @@ type Sending = Pick<
 >;
 
 export function createSending(needs: SendingNeeds): Sending {
-  const { rules, list, peers, attempt, deaddropSend, dlvNotify, staleMs, log, now } = needs;
+  const { rules, list, peers, attempt, dlvNotify, staleMs, log, now } = needs;
   const { patienceMs = PATIENCE_MS } = needs;
-
-  async function throughDeaddrops(
-    domain: string,
-    path: string,
-    signed: Record<string, unknown>,
-  ): Promise<FederationResult | null> {
-    try {
-      const placed = await deaddropSend?.(domain, path, signed);
-      return placed?.ok ? { ok: true, viaDeaddrop: true, replicas: placed.replicas ?? 0 } : null;
-    } catch {
-      return null;
-    }
-  }
 
   /** Waiting settings of the same chat that a newer one makes void: delivered later, they would undo it. */
   function overtaken(path: string, { to, from, at }: Record<string, unknown>): string[] {
@@ -74,12 +55,7 @@ export function createSending(needs: SendingNeeds): Sending {
     queue: boolean,
   ): Promise<FederationResult | null> {
     const outcome = await attempt.attempt(domain, path, signed);
-    if (outcome.kind === 'failed') {
-      const placed = await throughDeaddrops(domain, path, signed);
-      if (!placed) return queue ? null : { ok: false, ...outcome.answer };
-      list.remove(overtaken(path, signed), () => {});
-      return placed;
-    }
+    if (outcome.kind === 'failed') return queue ? null : { ok: false, ...outcome.answer };
     list.remove(overtaken(path, signed), () => {});
     const { kind, ...answer } = outcome;
     return { ok: kind === 'accepted', ...answer };
@@ -118,7 +94,7 @@ export function createSending(needs: SendingNeeds): Sending {
     try {
       const signed = attempt.sign(domain, path, verify ? { ...body, _vid: randomHex(12) } : body, as);
       const sending = sendNow(domain, path, signed, queue);
-      const result = await (queue ? within(sending, patienceMs) : sending);
+      const result = await (queue ? within(patienceMs, sending) : sending);
       if (result) return result;
       const settled = result === undefined ? settleLate(path, signed, sending) : undefined;
       return await enqueue(domain, path, signed, settled);
@@ -152,13 +128,4 @@ export function createSending(needs: SendingNeeds): Sending {
     },
     fedOldestQueued: (domain) => list.oldest(domain),
   };
-}
-
-/** What `work` gives, or undefined when it takes longer; it goes on all the same. */
-async function within<T>(work: Promise<T>, ms: number): Promise<T | undefined> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<undefined>((resolve) => {
-    timer = setTimeout(() => resolve(undefined), ms);
-  });
-  return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }

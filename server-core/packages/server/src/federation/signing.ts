@@ -9,7 +9,7 @@ const FED_SIG_V = 'tarvesk-fed-v1';
 /** Stands in place of the body's hash when the body is bytes. */
 export const NO_BODY_HASH = '-';
 
-export interface FedSignature {
+interface FedSignature {
   /** The signing server's domain. */
   o: string;
   ts: number;
@@ -35,7 +35,7 @@ export function fedSigOk(signature: unknown, message: Uint8Array, key: string): 
   return ed25519Verify(hexToBytes(key), message, hexToBytes(signature));
 }
 
-export interface SigningNeeds {
+interface SigningNeeds {
   /** The served domain that signs for the user or room named by `as` or the body. */
   actingDomain: (body: Readonly<Record<string, unknown>>, as?: string) => string;
   identity: Pick<ServerIdentity, 'edPriv'>;

@@ -7,12 +7,12 @@ import type { OutboxItem, PostItem } from '../store/outbox.ts';
 const PAUSE_PER_WRITE = 10;
 const LONGEST_PAUSE_MS = 500;
 
-export interface WaitingListNeeds {
+interface WaitingListNeeds {
   store: Pick<Store, '_together' | 'outboxAll' | 'stageOutbox' | 'saveOutbox' | 'pruneOutbox'>;
   now: () => number;
 }
 
-export type WaitingPost = Pick<PostItem, 'domain' | 'path' | 'body'>;
+type WaitingPost = Pick<PostItem, 'domain' | 'path' | 'body'>;
 
 export function createWaitingList({ store, now }: WaitingListNeeds) {
   let nextWrite: Promise<void> | undefined;

@@ -1,17 +1,15 @@
 /** The request frame: what every route sees of its request. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { errorMessage, readBody } from '@tarvesk/platform';
+import { type Fields, fieldsOf } from '../fields.ts';
 import type { Services } from '../services.ts';
-import type { Fields, RouteRequest } from './route.ts';
+import type { RouteRequest } from './route.ts';
 
 const JSON_LIMIT = 25 * 1024 * 1024;
 const RAW_LIMIT = 16 * 1024 * 1024;
 const BEARER = 'Bearer ';
 
 type Needs = Pick<Services, 'store' | 'domain' | 'isOurDomain'>;
-
-const asFields = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
 
 /** One object a request; the federation gate hands over the body that it has already read. */
 export class Frame implements RouteRequest {
@@ -53,7 +51,7 @@ export class Frame implements RouteRequest {
     return bytes.length === 0 ? {} : JSON.parse(bytes.toString('utf8'));
   };
 
-  readonly body = async (): Promise<Fields> => this.#body ?? asFields(await this.readJson());
+  readonly body = async (): Promise<Fields> => this.#body ?? fieldsOf(await this.readJson());
 
   keepBody(body: Fields): void {
     this.#body = body;

@@ -1,13 +1,13 @@
 /** The one request handler: makes the frame, passes the federation gate, finds the route, writes its answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { AppError, errorMessage, sendJson } from '@tarvesk/platform';
+import { FEDERATION } from '../federation/paths.ts';
 import type { Services } from '../services.ts';
 import { Frame } from './frame.ts';
 import { type Access, type Answer, Reply, type Route, refuse, WRITTEN } from './route.ts';
 
 type Needs = Pick<Services, 'store' | 'domain' | 'isOurDomain' | 'isAdminUser' | 'fedGate' | 'log'>;
 
-const FEDERATION_PREFIX = '/_tarvesk/federation/v1/';
 const NO_ROUTE = refuse(404, 'Неизвестный маршрут');
 
 /** Exact paths are looked up; only the few prefixes are searched. Within a path the first route holds. */
@@ -35,7 +35,7 @@ export function createHandler(services: Needs, routes: readonly Route[]) {
 
   async function answer(frame: Frame): Promise<Answer> {
     const { method } = frame.req;
-    if (method === 'POST' && frame.path.startsWith(FEDERATION_PREFIX)) {
+    if (method === 'POST' && frame.path.startsWith(FEDERATION)) {
       const gate = await services.fedGate(frame.req, frame.path, frame.url, frame.readJson);
       if (!gate.ok) return refuse(gate.code ?? 403, gate.error);
       frame.fedOrigin = gate.origin;

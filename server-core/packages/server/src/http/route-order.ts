@@ -1,7 +1,7 @@
 /** The one ordered list of routes; each group stands in a file of its own. */
 import type { Route } from './route.ts';
 
-export interface RouteGroups {
+interface RouteGroups {
   readonly discovery: readonly Route[];
   readonly udpAnnounce: readonly Route[];
   readonly health: readonly Route[];

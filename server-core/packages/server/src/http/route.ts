@@ -1,7 +1,7 @@
 /** A route is data: a method, a path, who may call it, and what answers. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-
-export type Fields = Record<string, unknown>;
+import { FEDERATION } from '../federation/paths.ts';
+import type { Fields } from '../fields.ts';
 
 export interface RouteRequest {
   /** The caller proven by the bearer token; empty on open routes. */
@@ -45,7 +45,7 @@ export const refuse = (status: number, error: string, code?: string): Reply =>
 export const WRITTEN: unique symbol = Symbol('reply written');
 
 export type Answer = object | Reply | typeof WRITTEN;
-export type Handler = (request: RouteRequest) => Answer | Promise<Answer>;
+type Handler = (request: RouteRequest) => Answer | Promise<Answer>;
 export type Access = 'open' | 'user' | 'admin';
 
 export interface Route {
@@ -60,10 +60,9 @@ export interface Route {
 }
 
 const CLIENT = '/_tarvesk/client/v1/';
-const FEDERATION = '/_tarvesk/federation/v1/';
 
 /** A path without a leading slash lies under the client API. */
-export const clientPath = (path: string): string => (path.startsWith('/') ? path : CLIENT + path);
+const clientPath = (path: string): string => (path.startsWith('/') ? path : CLIENT + path);
 
 const route =
   (method: string) =>

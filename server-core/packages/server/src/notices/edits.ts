@@ -1,16 +1,11 @@
 /** Edits of sent messages, with the tests that the recipient's server makes for itself. */
-
-import type { Federation } from '../services.ts';
-import {
-  type Delivery,
-  EDIT_WINDOW_MS,
-  type Envelope,
-  type Live,
-  type Notices,
-  type Rules,
-} from '../services.ts';
+import { FEDERATION } from '../federation/paths.ts';
+import type { Delivery, Envelope, Federation, Live, Notices, Rules } from '../services.ts';
 import type { HistoryEntry } from '../store/history.ts';
 import type { Store } from '../store/index.ts';
+
+/** How long after it was sent a message may still be edited. */
+export const EDIT_WINDOW_MS = 48 * 3_600_000;
 
 export interface EditsNeeds {
   store: Pick<Store, 'copiesOf' | 'findMessage' | 'isPurged' | 'editMessage' | 'pushEdit'>;
@@ -68,7 +63,7 @@ export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'del
       }
       const domain = rules.domainOf(envelope.to);
       if (!domain) return { delivered: false };
-      const { ok, ...result } = await federationPost(domain, '/_tarvesk/federation/v1/edit', envelope);
+      const { ok, ...result } = await federationPost(domain, `${FEDERATION}edit`, envelope);
       return { ...result, delivered: ok };
     },
   };

@@ -8,7 +8,7 @@ import { createRouteAway, type RoutingNeeds } from './route.ts';
 
 export type { RoomModeration } from './deletion.ts';
 
-export type NoticesNeeds = RoutingNeeds &
+type NoticesNeeds = RoutingNeeds &
   EditsNeeds &
   Omit<DeletionNeeds & PurgeNeeds & ReceiptsInvitesNeeds, 'routeAway'>;
 

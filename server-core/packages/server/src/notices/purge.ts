@@ -1,12 +1,14 @@
 /** Erasing a whole direct chat on both sides, its media, and the auto-delete period that both sides share. */
+import { textsOf } from '../fields.ts';
 import type { Live, Notices } from '../services.ts';
 import type { StorageManager } from '../storage/index.ts';
 import type { Store } from '../store/index.ts';
-import { type RouteAway, textsOf } from './route.ts';
+import type { RouteAway } from './route.ts';
 
-const MAX_MEDIA = 5000;
+/** How much one purge may name. */
+export const MAX_MEDIA = 5000;
+export const MAX_MESSAGES = 20_000;
 const MAX_QUEUED_IDS = 5000;
-const MAX_ROUTED_IDS = 20_000;
 
 export interface PurgeNeeds {
   store: Pick<
@@ -72,7 +74,7 @@ export function createPurge({ store, storage, live, routeAway, now }: PurgeNeeds
       const body = {
         to,
         from,
-        msgIds: msgIds.slice(0, MAX_ROUTED_IDS),
+        msgIds: msgIds.slice(0, MAX_MESSAGES),
         mediaIds: mediaIds.slice(0, MAX_MEDIA),
       };
       if (!(await routeAway(to, 'conv-purge', body, { verify: true })))

@@ -1,7 +1,8 @@
 /** Receipts for senders, and invitations into rooms. */
+import { textsOf } from '../fields.ts';
 import type { Live, Notices } from '../services.ts';
 import type { Store } from '../store/index.ts';
-import { type RouteAway, textsOf } from './route.ts';
+import type { RouteAway } from './route.ts';
 
 export interface ReceiptsInvitesNeeds {
   store: Pick<Store, '_together' | 'pushReceipt' | 'pushInvite'>;

@@ -1,5 +1,6 @@
 /** Whether users of other servers are online, as their servers tell it. */
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap, isSuccess } from '@tarvesk/platform';
+import { FEDERATION } from '../federation/paths.ts';
 import type { Federation, Presence, Rules } from '../services.ts';
 
 const REMOTE_PRES_TTL = 60_000;
@@ -11,7 +12,7 @@ const BATCH = 500;
 const SINGLE_QUESTIONS = 30;
 const MAX_REMEMBERED_USERS = 200_000;
 
-const PATH = '/_tarvesk/federation/v1/presence';
+const PATH = `${FEDERATION}presence`;
 
 interface KnownPresence {
   online: boolean;
@@ -97,8 +98,6 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
     isOnlineNow,
   };
 }
-
-const isSuccess = (status: number): boolean => status >= 200 && status < 300;
 
 /** An own member of a peer's answer, whatever that is. */
 const member = (value: unknown, name: string): unknown =>

@@ -1,6 +1,7 @@
 /** How many participants of a room are online. */
 import { BoundedMap } from '@tarvesk/platform';
 import type { Presence, RoomParticipants, Rules } from '../services.ts';
+import { within } from '../within.ts';
 import type { LocalPresence } from './local.ts';
 import type { RemotePresence } from './remote.ts';
 
@@ -10,7 +11,7 @@ const WAIT_FOR_SERVERS_MS = 2500;
 const MAX_ASKED_USERS = 2000;
 const MAX_REMEMBERED_ROOMS = 10_000;
 
-export type RoomPresence = Pick<Presence, 'roomUsers' | 'roomOnlineCount' | 'roomOnlineCountFresh'>;
+type RoomPresence = Pick<Presence, 'roomUsers' | 'roomOnlineCount' | 'roomOnlineCountFresh'>;
 
 interface RoomPresenceOptions {
   rules: Pick<Rules, 'isLocal'>;
@@ -51,11 +52,4 @@ export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOp
 function roomUsers({ owner, admins, moderators, members, subscribers }: RoomParticipants): string[] {
   const users = [owner, ...[admins, moderators, members, subscribers].flatMap((group) => group ?? [])];
   return [...new Set(users)].filter((userId) => typeof userId === 'string').filter(Boolean);
-}
-
-/** Gives up waiting after `ms`; the work goes on all the same. */
-function within(ms: number, work: Promise<void>): Promise<void> {
-  const { promise, resolve } = Promise.withResolvers<void>();
-  const timer = setTimeout(resolve, ms);
-  return Promise.race([work, promise]).finally(() => clearTimeout(timer));
 }

@@ -3,6 +3,7 @@ import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type RawData, type Server, WebSocket, WebSocketServer } from 'ws';
+import { fieldsOf, parseJson } from '../fields.ts';
 import type { RelayTickets } from '../services.ts';
 
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
@@ -105,16 +106,9 @@ export function createRelayHub({ relayTicketOk, joinWithinMs = JOIN_WITHIN_MS }:
 
 /** The first message of a leg; null when it is not one. */
 function joinWish(data: RawData): { callId: string; ticket: string } | null {
-  let wish: unknown;
-  try {
-    wish = JSON.parse(String(data));
-  } catch {
-    return null;
-  }
-  if (typeof wish !== 'object' || wish === null || !('callId' in wish) || !wish.callId) return null;
-  const callId = String(wish.callId);
-  if (callId.length > MAX_CALL_ID) return null;
-  return { callId, ticket: 'ticket' in wish && typeof wish.ticket === 'string' ? wish.ticket : '' };
+  const { callId, ticket } = fieldsOf(parseJson(String(data)));
+  if (!callId || String(callId).length > MAX_CALL_ID) return null;
+  return { callId: String(callId), ticket: typeof ticket === 'string' ? ticket : '' };
 }
 
 function markAlive(this: RelayLeg): void {

@@ -4,6 +4,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type RawData, type Server, WebSocket, WebSocketServer } from 'ws';
 import { tokHash } from '../accounts/index.ts';
+import { fieldsOf, parseJson } from '../fields.ts';
 import type { Presence, PushWake } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import type { RelayHub } from './call-relay.ts';
@@ -179,15 +180,8 @@ function positionOf(text: string | null): number {
 
 function pingOf(data: RawData): { t: unknown } | null {
   if (!Buffer.isBuffer(data) || data.length > MAX_PING_BYTES) return null;
-  let message: unknown;
-  try {
-    message = JSON.parse(data.toString());
-  } catch {
-    return null;
-  }
-  if (typeof message !== 'object' || message === null || !('type' in message) || message.type !== 'ping')
-    return null;
-  return { t: 't' in message ? (message.t ?? 0) : 0 };
+  const { type, t } = fieldsOf(parseJson(data.toString()));
+  return type === 'ping' ? { t: t ?? 0 } : null;
 }
 
 function markAlive(this: ClientSocket): void {

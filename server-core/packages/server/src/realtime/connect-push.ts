@@ -1,4 +1,5 @@
 /** What a device missed, sent as soon as it connects. */
+import { fieldsOf } from '../fields.ts';
 import { type ClientSocket, sendFrame, sendText } from './client-socket.ts';
 import { messageFrame } from './frames.ts';
 import { isFull, PUSH_CAP, type WaitingStore, waitingEvents, waitingMessages } from './waiting.ts';
@@ -9,7 +10,7 @@ const REKEY_LIFE_MS = 600_000;
 /** WebSocket's "try again later". */
 const COME_BACK = 1013;
 
-export type SendPending = (socket: ClientSocket, from: number) => void;
+type SendPending = (socket: ClientSocket, from: number) => void;
 
 export function createConnectPush({ store, now }: { store: WaitingStore; now: () => number }): SendPending {
   /** False when the socket takes nothing more. */
@@ -41,8 +42,5 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
 }
 
 /** Nearly every envelope is told apart without being parsed. */
-function isRekey(text: string): boolean {
-  if (!text.includes('"rekey"')) return false;
-  const envelope: unknown = JSON.parse(text);
-  return typeof envelope === 'object' && envelope !== null && 'rekey' in envelope && Boolean(envelope.rekey);
-}
+const isRekey = (text: string): boolean =>
+  text.includes('"rekey"') && Boolean(fieldsOf(JSON.parse(text)).rekey);

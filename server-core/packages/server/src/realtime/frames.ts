@@ -4,7 +4,7 @@ import type { QueuedRecord, QueueKind } from '../store/queues.ts';
 /** By `qid`, the number of its queue record, a device confirms an event; null when it could not be stored. */
 type QueueId = number | null;
 
-export type AccountEvent =
+type AccountEvent =
   | { event: 'session-revoked'; deviceId?: string; reason?: string }
   | { event: 'admin-granted' }
   | { event: 'vpn-device'; name: string }

@@ -101,6 +101,5 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }): L
       return devices;
     },
     closeDeadLogins,
-    closeUser: (userId, frame) => dismiss([...socketsOf(userId)], frame),
   };
 }

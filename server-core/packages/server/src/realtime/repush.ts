@@ -1,5 +1,5 @@
 /** Sends devices in acknowledgement mode again what they have not confirmed. */
-import { periodFromEnv } from '../runtime/periodic-jobs.ts';
+import { numberFromEnv } from '../config/sources.ts';
 import type { Store } from '../store/index.ts';
 import { type ClientSocket, sendFrame, sendText } from './client-socket.ts';
 import { messageFrame } from './frames.ts';
@@ -7,7 +7,7 @@ import type { LiveSockets } from './live.ts';
 import { isFull, type WaitingStore, waitingEvents, waitingMessages } from './waiting.ts';
 
 /** How long a device may take to confirm. */
-export const repushMsFromEnv = (): number => periodFromEnv('TARVESK_REPUSH_MS', 20_000, 500);
+export const repushMsFromEnv = (): number => numberFromEnv('TARVESK_REPUSH_MS', 20_000, 500);
 export const repushEveryMs = (repushMs: number): number =>
   Math.min(5000, Math.max(250, Math.floor(repushMs / 2)));
 

@@ -31,7 +31,7 @@ export function* waitingMessages(
   }
 }
 
-export interface WaitingEvent {
+interface WaitingEvent {
   frame: object;
   /** When the event itself happened; 0 for records that do not say. */
   at: number;

@@ -1,17 +1,10 @@
 /** The administrator's saved settings: read at start, laid over the configuration, saved after every change. */
 import { errorMessage } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
+import { isFields } from '../fields.ts';
 import { isValidRetention } from '../retention.ts';
 import type { Store } from '../store/index.ts';
-import { newNodeToken } from '../udp-fleet.ts';
-
-export interface UdpSettings {
-  mode: 'off' | 'auto' | 'custom';
-  host: string;
-  rzPort: number;
-  relayPort: number;
-  nodeToken?: string;
-}
+import { DEFAULT_UDP, newNodeToken, type UdpSettings } from '../udp-fleet.ts';
 
 export interface TierSettings {
   days: number;
@@ -33,14 +26,10 @@ export interface AdminCfg {
   storageMaxBytes?: number;
 }
 
-const DEFAULT_UDP: UdpSettings = { mode: 'auto', host: '', rzPort: 8811, relayPort: 8812 };
 const KEY = 'admin:cfg';
 const UNREADABLE_KEY = 'admin:cfg:unreadable';
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-export interface AdminSettings {
+interface AdminSettings {
   readonly adminCfg: AdminCfg;
   /** False when the database refused the write. */
   saveAdminCfg(): boolean;
@@ -52,7 +41,7 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
   if (text) {
     try {
       const parsed: unknown = JSON.parse(text);
-      if (!isRecord(parsed)) throw new Error('не объект');
+      if (!isFields(parsed)) throw new Error('не объект');
       adminCfg = parsed;
     } catch (error) {
       // The next save would replace the text, and with it every setting that a person could still read from it.
@@ -81,13 +70,13 @@ export function applyAdminSettings(
 ): void {
   if (historyRetention && isValidRetention(historyRetention)) cfg.historyRetention = historyRetention;
   if (Number(storageMaxBytes) > 0) cfg.storageMaxBytes = Number(storageMaxBytes);
-  if (isRecord(cluster)) cfg.cluster = { ...cfg.cluster, ...cluster };
+  if (isFields(cluster)) cfg.cluster = { ...cfg.cluster, ...cluster };
 }
 
 export const udpSettings = ({ udp }: AdminCfg): UdpSettings => udp ?? DEFAULT_UDP;
 
 export function fillUdpSettings({ adminCfg, saveAdminCfg }: AdminSettings): void {
-  if (!isRecord(adminCfg.udp)) adminCfg.udp = { ...DEFAULT_UDP };
+  if (!isFields(adminCfg.udp)) adminCfg.udp = { ...DEFAULT_UDP };
   if (adminCfg.udp.nodeToken) return;
   adminCfg.udp.nodeToken = newNodeToken();
   saveAdminCfg();
@@ -100,5 +89,5 @@ export function servedDomains(cfg: Config, saved: readonly unknown[] | undefined
 }
 
 export function fillTierSettings(adminCfg: AdminCfg): void {
-  if (!isRecord(adminCfg.tier)) adminCfg.tier = { days: 0, minKb: 256, drives: [] };
+  if (!isFields(adminCfg.tier)) adminCfg.tier = { days: 0, minKb: 256, drives: [] };
 }

@@ -11,7 +11,7 @@ import type { Store } from '../store/index.ts';
 const LOG_PAGES = 16_000;
 const SQLITE_DEFAULT_PAGES = 1000;
 
-export interface Checkpoints {
+interface Checkpoints {
   stop(): Promise<void>;
 }
 

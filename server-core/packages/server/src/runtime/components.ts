@@ -1,6 +1,5 @@
 /** Makes the homeserver's components and hands each its collaborators. */
 import type { HttpClient } from '@tarvesk/platform';
-import type { Config } from '../config/index.ts';
 import { createDelivery, createScheduledSends } from '../delivery/index.ts';
 import { createFederation } from '../federation/index.ts';
 import type { ServerIdentity } from '../identity.ts';
@@ -12,25 +11,17 @@ import { createLive } from '../realtime/live.ts';
 import { createRelayTickets } from '../realtime/relay-ticket.ts';
 import { unknownRooms } from '../room-ops/unknown-rooms.ts';
 import type { Delivery, Rules, Services } from '../services.ts';
-import type { StorageManager } from '../storage/index.ts';
-import type { Store } from '../store/index.ts';
 import { createDeliveredCounter } from './delivered-counter.ts';
 import { createLockout } from './lockout.ts';
 
-export interface Foundations {
-  readonly cfg: Config;
+type Foundations = Pick<Services, 'cfg' | 'store' | 'storage' | 'version' | 'now' | 'log'> & {
   readonly rules: Rules;
-  readonly store: Store;
-  readonly storage: StorageManager;
   readonly identity: ServerIdentity;
   readonly http: HttpClient;
-  readonly version: string;
-  readonly now: () => number;
-  readonly log: (line: string) => void;
-}
+};
 
 export function createComponents(foundations: Foundations) {
-  const { cfg, rules, store, http, now } = foundations;
+  const { cfg, rules, store, now } = foundations;
   const live = createLive({ store });
   const counter = createDeliveredCounter(store);
   const rooms = unknownRooms(rules);
@@ -38,7 +29,7 @@ export function createComponents(foundations: Foundations) {
   // The outbox tells senders what became of a message, and delivery hands messages to the outbox.
   const dlvNotify: Delivery['dlvNotify'] = (...fate) => delivery.dlvNotify(...fate);
   const federation = createFederation({ ...foundations, dlvNotify });
-  const shared = { ...foundations, live, federation, federationPost: federation.federationPost, rooms };
+  const shared = { ...foundations, live, federation, federationPost: federation.federationPost };
 
   const presence = createPresence(shared);
   const pushWake = createPushWake({ ...shared, allowPrivate: cfg.federationAllowPrivate === true });
@@ -59,9 +50,9 @@ export function createComponents(foundations: Foundations) {
     ...presence,
     ...pushWake,
     ...delivery,
-    ...createScheduledSends({ ...shared, delivery, peerOnline: presence.peerOnline }),
+    ...createScheduledSends({ ...shared, delivery, rooms, peerOnline: presence.peerOnline }),
     ...federation,
-    ...createNotices({ ...shared, delivery, rooms: undefined }),
+    ...createNotices({ ...shared, delivery }),
     ...tickets,
     cfg,
     store,
@@ -71,5 +62,5 @@ export function createComponents(foundations: Foundations) {
     now,
     log: foundations.log,
   };
-  return { services, live, hub, relay, http };
+  return { services, live, hub, relay };
 }

@@ -1,11 +1,29 @@
-/** The table of the homeserver's periodic jobs. */
-
+/** The table of the homeserver's periodic jobs, and their common start and end. */
+import { every } from '@tarvesk/platform';
 import type { RelayHub } from '../realtime/call-relay.ts';
 import type { ClientHub } from '../realtime/client-hub.ts';
 import type { LiveSockets } from '../realtime/live.ts';
 import { createRepush, repushEveryMs, repushMsFromEnv } from '../realtime/repush.ts';
 import type { Services } from '../services.ts';
-import type { PeriodicJob } from './periodic-jobs.ts';
+
+interface PeriodicJob {
+  readonly name: string;
+  readonly everyMs: number;
+  readonly run: () => unknown;
+}
+
+export interface RunningJobs {
+  stop(): void;
+}
+
+export function startJobs(jobs: readonly PeriodicJob[], log: (line: string) => void): RunningJobs {
+  const running = jobs.map(({ name, everyMs, run }) => every(name, everyMs, run, { log }));
+  return {
+    stop() {
+      for (const job of running) job.stop();
+    },
+  };
+}
 
 interface JobNeeds {
   readonly services: Services;

@@ -1,6 +1,11 @@
 /** Opening the ports: each serves the same handler, some of them over TLS; a port that is taken is skipped. */
 import { readFileSync } from 'node:fs';
-import { createServer as createHttpServer, type RequestListener, type Server } from 'node:http';
+import {
+  createServer as createHttpServer,
+  type IncomingMessage,
+  type RequestListener,
+  type Server,
+} from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import type { Socket } from 'node:net';
 import { createSecureContext } from 'node:tls';
@@ -8,18 +13,14 @@ import { errorMessage } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import type { Overrides } from './settings.ts';
 
-export type UpgradeHandler = (
-  request: import('node:http').IncomingMessage,
-  socket: Socket,
-  head: Buffer,
-) => void;
+type UpgradeHandler = (request: IncomingMessage, socket: Socket, head: Buffer) => void;
 
-export interface TlsOptions {
+interface TlsOptions {
   readonly cert: Buffer;
   readonly key: Buffer;
 }
 
-export interface Listeners {
+interface Listeners {
   /** In the order in which they finished binding. */
   readonly servers: readonly Server[];
   readonly boundPorts: readonly number[];

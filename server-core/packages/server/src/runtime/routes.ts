@@ -20,17 +20,11 @@ interface RouteNeeds {
 }
 
 export function homeserverRoutes({ services, identity, fleet }: RouteNeeds): Route[] {
-  const { cfg } = services;
   return routeOrder({
-    discovery: discoveryRoutes(services, identity, false),
+    discovery: discoveryRoutes(services, identity),
     udpAnnounce: udpAnnounceRoutes(services, fleet),
-    health: healthRoutes(services, () => null),
-    clientConfig: clientConfigRoutes(
-      services,
-      fleet,
-      () => [],
-      () => ({ freeQuotaGb: cfg.driveFreeQuotaGb, graceDays: cfg.driveGraceDays }),
-    ),
+    health: healthRoutes(services),
+    clientConfig: clientConfigRoutes(services, fleet),
     accounts: accountRoutes(services),
     people: peopleRoutes(services),
     messages: messageRoutes(services),

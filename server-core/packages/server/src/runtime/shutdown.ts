@@ -1,7 +1,8 @@
 /** Ends a homeserver: no new work at once, and the files closed when the last answer is out. */
 import type { Server } from 'node:http';
+import { errorMessage } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
-import type { RunningJobs } from './periodic-jobs.ts';
+import type { RunningJobs } from './jobs.ts';
 
 const LAST_ANSWERS_MS = 5000;
 
@@ -24,7 +25,7 @@ export function createShutdown({ servers, jobs, hubs, http, services, unlock, lo
       try {
         step();
       } catch (error) {
-        log(`остановка: ${error instanceof Error ? error.message : error}`);
+        log(`остановка: ${errorMessage(error)}`);
       }
     }
   }

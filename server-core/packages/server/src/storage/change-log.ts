@@ -1,9 +1,10 @@
 /** The changes since the media index was last written whole, one line each. */
-import { closeSync, fstatSync, fsyncSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import { closeSync, fstatSync, fsyncSync, openSync, writeFileSync } from 'node:fs';
+import { readIfPresent } from '@tarvesk/platform';
 
-export type Change<T> = [id: string, entry: T | null];
+type Change<T> = [id: string, entry: T | null];
 
-export interface ChangeLog<T> {
+interface ChangeLog<T> {
   /** Hash of the index file that the log continues. */
   base: string;
   changes: Change<T>[];
@@ -18,16 +19,6 @@ export function appendChanges<T>(file: string, base: string, changes: readonly C
     fsyncSync(log);
   } finally {
     closeSync(log);
-  }
-}
-
-/** Only a missing file counts as none: one that can't be read now would be lost at the next save. */
-export function readIfPresent(file: string): string | undefined {
-  try {
-    return readFileSync(file, 'utf8');
-  } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
-    throw error;
   }
 }
 

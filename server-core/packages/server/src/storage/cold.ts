@@ -12,7 +12,7 @@ interface SaveOption {
   save?: boolean;
 }
 
-export interface DriveCandidates {
+interface DriveCandidates {
   daysOf?: (entry: MediaIndexEntry) => number;
   delayMsOf?: (entry: MediaIndexEntry) => number;
   limit?: number;

@@ -9,9 +9,8 @@ import { spaceOps } from './space.ts';
 import { tagOf, USER_RE } from './tags.ts';
 import { uploadOps } from './uploads.ts';
 
-export type { MediaMeta } from './blobs.ts';
 export type { StorageOptions } from './core.ts';
-export type { ColdDescriptor, MediaIndexEntry } from './media-index.ts';
+export type { ColdDescriptor } from './media-index.ts';
 
 const EXPIRE_UPLOADS_MS = 12 * 3_600_000;
 

@@ -2,8 +2,8 @@
 import { hash } from 'node:crypto';
 import { copyFileSync, existsSync, linkSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { writeFileAtomic } from '@tarvesk/platform';
-import { appendChanges, applyChanges, readChanges, readIfPresent } from './change-log.ts';
+import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
+import { appendChanges, applyChanges, readChanges } from './change-log.ts';
 import type { MediaTags } from './tags.ts';
 
 interface ColdChunk {

@@ -3,7 +3,7 @@ import { rmSync } from 'node:fs';
 import { AppError } from '@tarvesk/platform';
 import { blobFile, isLocalEntry, limitOf, type StorageCore } from './core.ts';
 
-export const STORAGE_FULL =
+const STORAGE_FULL =
   'Хранилище сервера заполнено — файл не принят (старые файлы переезжают на Tarvesk-Drive, попробуйте позже)';
 
 export const storageFull = (text = STORAGE_FULL): AppError =>

@@ -4,7 +4,7 @@ import { num, type StoreCore } from './core.ts';
 
 export type { AccountRecord, Credential, PendingDeletion } from './account-record.ts';
 
-export type NewAccount = Credential & Partial<AccountRecord>;
+type NewAccount = Credential & Partial<AccountRecord>;
 
 export const accountOps = (core: StoreCore) => {
   const getAccount = (userId: string) => readAccount(core, userId);

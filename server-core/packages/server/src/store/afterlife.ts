@@ -15,9 +15,9 @@ export interface Tombstone {
   [field: string]: unknown;
 }
 
-export type Duty = Record<string, unknown> & { owner: string; at: number };
+type Duty = Record<string, unknown> & { owner: string; at: number };
 
-export interface StoredAccount {
+interface StoredAccount {
   userId: string;
   a: AccountRecord;
 }

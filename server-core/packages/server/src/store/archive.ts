@@ -3,7 +3,7 @@ import type { Row } from '@tarvesk/platform';
 import { num, type StoreCore, safePosition, textOrNull } from './core.ts';
 import { BOUND, pageSize, readWithin } from './limits.ts';
 
-export interface ArchiveCopy {
+interface ArchiveCopy {
   readonly msgId: string;
   readonly at: number;
   readonly ver: number;
@@ -13,7 +13,7 @@ export interface ArchiveCopy {
   readonly useq: number;
 }
 
-export interface ArchiveChange extends ArchiveCopy {
+interface ArchiveChange extends ArchiveCopy {
   readonly chat: string;
   readonly del: boolean;
 }

@@ -2,7 +2,7 @@
 import { num, readJson, type StoreCore, textOrNull } from './core.ts';
 import { BOUND, pageSize } from './limits.ts';
 
-export interface CommentFields {
+interface CommentFields {
   msgId: string;
   from?: string;
   epoch?: number;

@@ -13,7 +13,7 @@ export interface DelLogEntry {
   readonly detail: string | null;
 }
 
-export interface Deletion {
+interface Deletion {
   userId?: string | null;
   target?: string | null;
   n?: number;

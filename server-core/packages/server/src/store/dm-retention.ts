@@ -10,7 +10,7 @@ import {
 
 export type { DmRetention, PeerRetention } from './timed-chats.ts';
 
-export interface RetentionChange {
+interface RetentionChange {
   ttl?: string | null;
   /** Who makes the change, also when switching off. */
   owner?: string | null;

@@ -1,5 +1,7 @@
 /** Removal of everything the server keeps for one user or one room. */
+import { fieldsOf } from '../fields.ts';
 import type { StoreCore } from './core.ts';
+import type { OutboxItem } from './outbox.ts';
 
 /** Every table with rows of one user that end with the account. */
 const USER_TABLES = [
@@ -28,8 +30,8 @@ const USER_TABLES = [
   'archive',
 ] as const;
 
-export type UserTable = (typeof USER_TABLES)[number];
-export type WipeCounts = Partial<Record<UserTable, number>>;
+type UserTable = (typeof USER_TABLES)[number];
+type WipeCounts = Partial<Record<UserTable, number>>;
 
 export const eraseOps = (core: StoreCore) => {
   /** All or nothing: a half-erased account would count as done and keep the rest for ever. */
@@ -76,7 +78,5 @@ export const eraseOps = (core: StoreCore) => {
   };
 };
 
-const isFrom = (item: object, userId: string): boolean => {
-  const body: unknown = 'body' in item ? item.body : null;
-  return typeof body === 'object' && body !== null && 'from' in body && body.from === userId;
-};
+const isFrom = (item: OutboxItem, userId: string): boolean =>
+  item.kind !== 'media' && fieldsOf(item.body).from === userId;

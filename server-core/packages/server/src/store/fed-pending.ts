@@ -1,7 +1,7 @@
 /** Destructive requests sent to other homeservers, kept so that the receiver can ask whether they came from here. */
 import { num, type StoreCore } from './core.ts';
 
-export interface FedPending {
+interface FedPending {
   readonly path: string;
   readonly hash: string;
   readonly at: number;

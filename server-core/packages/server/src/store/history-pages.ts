@@ -6,7 +6,7 @@ import { num, readJson, type StoreCore, safePosition } from './core.ts';
 import { SENDER } from './envelope-fields.ts';
 import { BOUND, pageSize } from './limits.ts';
 
-export interface PageRequest {
+interface PageRequest {
   peer?: string | null;
   /** Wins over `peer`. */
   roomId?: string | null;
@@ -31,7 +31,7 @@ export interface HistoryPage {
   seq?: number;
 }
 
-export interface DmPeer {
+interface DmPeer {
   readonly peer: string;
   readonly lastAt: number;
   readonly count: number;

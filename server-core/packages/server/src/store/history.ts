@@ -9,7 +9,7 @@ import { journalPurged } from './purge-journal.ts';
 
 export type { HistoryEntry } from './copies.ts';
 
-export interface NewCopy {
+interface NewCopy {
   roomId?: string | null;
   envelope: Envelope;
   /** The envelope's JSON, for a caller that has it already. */
@@ -24,7 +24,7 @@ export interface HistoryText {
 }
 
 /** What a user already holds of a message from the same sender in the same room. */
-export interface HeldCopies {
+interface HeldCopies {
   /** A copy for exactly the same target: this one is a repeat. */
   readonly repeat: boolean;
   /** A copy for any device: the message has been counted. */
@@ -33,7 +33,7 @@ export interface HeldCopies {
   readonly purged: boolean;
 }
 
-export interface MessageMeta {
+interface MessageMeta {
   readonly at: number;
   readonly from: string | null;
   readonly roomId: string | null;

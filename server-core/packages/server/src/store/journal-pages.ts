@@ -3,7 +3,7 @@ import { type ChannelPost, readPost } from './channel-post.ts';
 import { num, type StoreCore } from './core.ts';
 import { BOUND, pageSize } from './limits.ts';
 
-export interface JournalPage {
+interface JournalPage {
   /** Present (0 too): the posts after this number, oldest first. */
   afterR?: unknown;
   /** Otherwise the posts before this one, newest first; 0 is the end. */
@@ -14,7 +14,7 @@ export interface JournalPage {
   sinceAt?: number;
 }
 
-export interface PrunedPost {
+interface PrunedPost {
   seq: number;
   msgId: string | null;
   sec: string | null;

@@ -4,7 +4,7 @@ import { num, readJson, type StoreCore } from './core.ts';
 
 export type { ChannelPost, PostFields } from './channel-post.ts';
 
-export interface FoundPost {
+interface FoundPost {
   seq: number;
   at: number;
   post: ChannelPost;

@@ -2,11 +2,10 @@
 import { chmodSync, readFileSync, renameSync, statSync } from 'node:fs';
 import type { SQLInputValue } from '@tarvesk/platform';
 import { tokHash } from '../accounts/index.ts';
+import { type Fields, fieldsOf, isFields, parseJson } from '../fields.ts';
 import { type StoreCore, toJson } from './core.ts';
 import { numberPosts } from './migrations.ts';
 import type { OutboxItem } from './outbox.ts';
-
-type Fields = Record<string, unknown>;
 
 /** False when a row of that key stands already. */
 type AddRow = (table: string, row: Record<string, SQLInputValue>) => boolean;
@@ -23,8 +22,8 @@ export function importLegacyFile(core: StoreCore): void {
   if (!path || path === core.dbPath || !statSync(path, { throwIfNoEntry: false })?.isFile()) return;
   if (core._meta('migrated_from_json')) return;
 
-  const state = parseState(readFileSync(path, 'utf8'));
-  if (!state) {
+  const state = parseJson(readFileSync(path, 'utf8'));
+  if (!isFields(state)) {
     core.log(`[store] ${path} не читается как JSON — перенос отложен до следующего запуска`);
     return;
   }
@@ -65,13 +64,13 @@ function importState(core: StoreCore, state: Fields): number {
 
   // Before the accounts: a login of the file must not open an account that was made since.
   for (const [token, login] of entries(state.tokens)) {
-    const userId = text(fields(login).userId);
+    const userId = text(fieldsOf(login).userId);
     if (!userId || has('accounts', userId) || has('tombstones', userId)) continue;
     const stored = token.startsWith('h:') ? token : tokHash(token);
-    add('tokens', { token: stored, userId, createdAt: integer(fields(login).createdAt) });
+    add('tokens', { token: stored, userId, createdAt: integer(fieldsOf(login).createdAt) });
   }
   for (const [userId, user] of usersIn('users')) {
-    const { publicBundle, keyBackup, seedBackup, updatedAt } = fields(user);
+    const { publicBundle, keyBackup, seedBackup, updatedAt } = fieldsOf(user);
     add('users', {
       userId,
       publicBundle: toJson(publicBundle),
@@ -82,7 +81,7 @@ function importState(core: StoreCore, state: Fields): number {
   }
   for (const [userId, devices] of usersIn('devices')) {
     for (const [deviceId, device] of entries(devices)) {
-      const { bundle, name, addedAt, updatedAt, revoked } = fields(device);
+      const { bundle, name, addedAt, updatedAt, revoked } = fieldsOf(device);
       add('devices', {
         userId,
         deviceId,
@@ -95,7 +94,7 @@ function importState(core: StoreCore, state: Fields): number {
     }
   }
   for (const [userId, account] of usersIn('accounts')) {
-    const { isAdmin, createdAt, updatedAt } = fields(account);
+    const { isAdmin, createdAt, updatedAt } = fieldsOf(account);
     add('accounts', {
       userId,
       data: toJson(account),
@@ -105,7 +104,7 @@ function importState(core: StoreCore, state: Fields): number {
     });
   }
   for (const [userId, wallet] of usersIn('wallets')) {
-    const { balance, tx } = fields(wallet);
+    const { balance, tx } = fieldsOf(wallet);
     add('wallets', { userId, balance: integer(balance) ?? 0, tx: toJson(tx ?? []) });
   }
   for (const [userId, profile] of usersIn('profiles')) add('profiles', { userId, data: toJson(profile) });
@@ -113,7 +112,7 @@ function importState(core: StoreCore, state: Fields): number {
 
   for (const [id, room] of entries(state.rooms)) {
     if (!add('rooms', { id, data: toJson(room), updatedAt: now })) continue;
-    const { members, subscribers } = fields(room);
+    const { members, subscribers } = fieldsOf(room);
     for (const userId of [...list(members), ...list(subscribers)].map(text)) {
       if (userId) add('room_members', { userId, roomId: id });
     }
@@ -136,7 +135,7 @@ function importState(core: StoreCore, state: Fields): number {
 
   for (const [field, kind, dedup] of QUEUE_MAPS) {
     for (const [userId, records] of usersIn(field)) {
-      for (const record of list(records).map(fields)) {
+      for (const record of list(records).map(fieldsOf)) {
         add('queues', {
           kind,
           userId,
@@ -167,10 +166,10 @@ function importNumbered(
   add: AddRow,
 ) {
   const messages = history.flatMap(([userId, rows]) =>
-    list(rows).map((row) => ({ ...fields(row), userId }) as Fields & { userId: string }),
+    list(rows).map((row) => ({ ...fieldsOf(row), userId }) as Fields & { userId: string }),
   );
   const posts = entries(state.channelPosts).flatMap(([roomId, rows]) =>
-    list(rows).map((row) => ({ roomId, post: fields(row) })),
+    list(rows).map((row) => ({ roomId, post: fieldsOf(row) })),
   );
   const numbers = [state.seq, ...messages.map(({ seq }) => seq), ...posts.map(({ post }) => post.seq)];
   core.seq = numbers.reduce<number>((top, seq) => Math.max(top, integer(seq) ?? 0), core.seq);
@@ -215,19 +214,7 @@ function importNumbered(
   return renumbered;
 }
 
-function parseState(json: string): Fields | null {
-  try {
-    const state: unknown = JSON.parse(json);
-    return isFields(state) ? state : null;
-  } catch {
-    return null;
-  }
-}
-
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-const fields = (value: unknown): Fields => (isFields(value) ? value : {});
-const entries = (value: unknown): [string, unknown][] => Object.entries(fields(value));
+const entries = (value: unknown): [string, unknown][] => Object.entries(fieldsOf(value));
 const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const text = (value: unknown): string | null =>
   typeof value === 'object' ? toJson(value) : value === undefined ? null : String(value);

@@ -2,7 +2,7 @@
 import type { Row } from '@tarvesk/platform';
 import { num, readJson, type StoreCore, textOrNull } from './core.ts';
 
-export type OauthObject = Record<string, unknown> & { _owner: string | null; _at: number };
+type OauthObject = Record<string, unknown> & { _owner: string | null; _at: number };
 
 const toObject = (row: Row): OauthObject => ({
   ...readJson<object>(row.data, {}),

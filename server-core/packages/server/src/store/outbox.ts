@@ -17,7 +17,7 @@ export interface PostItem extends Waiting {
   staleSent?: boolean;
 }
 
-export interface MediaItem extends Waiting {
+interface MediaItem extends Waiting {
   readonly kind: 'media';
   readonly mediaId: string;
 }

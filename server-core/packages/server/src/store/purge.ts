@@ -12,7 +12,7 @@ export interface PurgeMark {
   readonly at: number;
 }
 
-export interface PruneContext {
+interface PruneContext {
   /** The user's direct chats with a period, by peer. */
   readonly dm: ReadonlyMap<string, PeerRetention>;
 }

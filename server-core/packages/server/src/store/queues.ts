@@ -1,12 +1,11 @@
 /** Durable events that are no messages: one queue per user and kind, read by each device through its own cursor. */
 import type { Row } from '@tarvesk/platform';
+import type { Fields } from '../fields.ts';
 import { num, readJson, type StoreCore, safePosition } from './core.ts';
 import { moveCursor, readCursor } from './cursor-row.ts';
 import { BOUND, readWithin, rowLimit } from './limits.ts';
 
 const DAY_MS = 86_400_000;
-
-type Fields = Record<string, unknown>;
 
 interface QueueRule {
   /** The newest records that a user keeps. */
@@ -16,7 +15,7 @@ interface QueueRule {
 }
 
 /** In the order in which devices receive them. */
-export const QUEUES = {
+const QUEUES = {
   receipt: { cap: 1000 },
   deletion: { cap: 2000 },
   convpurge: { cap: 1000 },
@@ -37,7 +36,7 @@ export const QUEUE_KINDS = Object.keys(QUEUES) as QueueKind[];
 /** The record as pushed, with its place in the queue. */
 export type QueuedRecord = Fields & { _qid: number };
 
-export interface DrainOptions {
+interface DrainOptions {
   /** What is handed out counts as received; devices that confirm for themselves read without. */
   advance?: boolean;
   /** Read from here instead of from the device's cursor. */

@@ -22,8 +22,8 @@ export interface ScheduledSend {
   lastTry: number;
 }
 
-export type ScheduledItem = Omit<ScheduledSend, 'userId' | 'envelopes' | 'tries' | 'lastTry'>;
-export type NewScheduled = Pick<ScheduledSend, 'id' | 'userId' | 'at'> &
+type ScheduledItem = Omit<ScheduledSend, 'userId' | 'envelopes' | 'tries' | 'lastTry'>;
+type NewScheduled = Pick<ScheduledSend, 'id' | 'userId' | 'at'> &
   Partial<Omit<ScheduledSend, 'mode' | 'tries' | 'lastTry'>> & { mode?: string };
 
 const ITEM = 'id, at, mode, peer, roomId, msgId, selfBlob, createdAt';

@@ -10,6 +10,8 @@ export interface UserKeyRecord {
   updatedAt: number;
 }
 
+export const MEDIA_KINDS = ['voice', 'photo', 'video', 'file'] as const;
+
 export type Audience = 'all' | 'contacts' | 'none';
 
 export interface PrivacySettings {
@@ -20,7 +22,7 @@ export interface PrivacySettings {
   callsAllow?: string[];
   lastSeen?: 'all' | 'nobody';
   showDevices?: boolean;
-  mediaDeny?: Partial<Record<'voice' | 'photo' | 'video' | 'file', boolean>>;
+  mediaDeny?: Partial<Record<(typeof MEDIA_KINDS)[number], boolean>>;
   mediaAllow?: string[];
   oauthLogin?: boolean;
   [field: string]: unknown;

@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/platform';
 import { num, readList, type StoreCore } from './core.ts';
 
-export interface WalletNote {
+interface WalletNote {
   kind?: string;
   to?: string;
   from?: string;
@@ -10,7 +10,7 @@ export interface WalletNote {
   [field: string]: unknown;
 }
 
-export interface WalletEntry extends WalletNote {
+interface WalletEntry extends WalletNote {
   /** Negative for a debit. */
   amount: number;
   at: number;

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { createHttpClient } from '@tarvesk/platform';
+import { listen } from '../../../../../tests/ports.ts';
 import { type Config, loadConfig } from '../../src/config/index.ts';
 import { createDelivery } from '../../src/delivery/index.ts';
 import { createFederation } from '../../src/federation/index.ts';
@@ -30,7 +31,7 @@ export interface Network {
 
 export const createNetwork = (): Network => ({ clock: { now: START }, resolver: {} });
 
-export interface ServerOptions {
+interface ServerOptions {
   folder?: string;
   domains?: string[];
   cfg?: Partial<Config>;
@@ -111,7 +112,7 @@ export async function startHomeserver(
   };
   const received: string[] = [];
   const handle = createHandler(services, [
-    ...discoveryRoutes(services, identity, false),
+    ...discoveryRoutes(services, identity),
     any('config', 'open', () => ({ domain })),
     ...federationRoutes(services),
   ]);
@@ -121,10 +122,8 @@ export async function startHomeserver(
   });
 
   /** On a new port each time, as a server that has moved. */
-  async function listen(): Promise<void> {
-    await once(server.listen(0, '127.0.0.1'), 'listening');
-    const address = server.address();
-    const port = typeof address === 'object' ? address?.port : 0;
+  async function open(): Promise<void> {
+    const port = await listen(server);
     for (const name of domains) resolver[name] = `http://127.0.0.1:${port}`;
   }
 
@@ -140,7 +139,7 @@ export async function startHomeserver(
     store.close();
   }
 
-  await listen();
+  await open();
   t.after(async () => {
     await stop();
     rmSync(home, { recursive: true, force: true });
@@ -153,7 +152,7 @@ export async function startHomeserver(
     lines,
     received,
     removedMedia,
-    listen,
+    listen: open,
     goDark,
     stop,
     user(name: string, at = domain): string {

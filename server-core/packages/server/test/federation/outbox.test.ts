@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
+import { listen } from '../../../../../tests/ports.ts';
 import { createNetwork, FED, type Homeserver, START, startHomeserver, until } from './homeserver.ts';
 
 const DAY = 86_400_000;
@@ -124,9 +123,9 @@ test('a sender does not wait for a silent server, and what it takes late is not 
     posts.push(String(req.url));
     held.push(res);
   });
-  await once(silent.listen(0, '127.0.0.1'), 'listening');
+  const port = await listen(silent);
   t.after(() => silent.close().closeAllConnections());
-  network.resolver['peer.test'] = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`;
+  network.resolver['peer.test'] = `http://127.0.0.1:${port}`;
 
   const results = await Promise.all(['1', '2', '3'].map((id) => home.deliver(letter(id))));
   assert.deepEqual(results, Array(3).fill({ delivered: false, queued: true }));

@@ -1,10 +1,10 @@
 /** A homeserver for route tests: a real store on a temporary file and a real HTTP server on a free port. */
-import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createHttpClient } from '@tarvesk/platform';
+import { listen } from '../../../../../tests/ports.ts';
 import { hashPassword, newToken } from '../../src/accounts/index.ts';
 import { type Config, loadConfig } from '../../src/config/index.ts';
 import { createDelivery } from '../../src/delivery/index.ts';
@@ -21,7 +21,7 @@ export const DOMAIN = 'here.test';
 export const PASSWORD = 'password-1';
 const CREDENTIAL = hashPassword(PASSWORD);
 
-export interface TestReply {
+interface TestReply {
   status: number;
   // biome-ignore lint/suspicious/noExplicitAny: replies are looked into by the tests that know their form
   body: any;
@@ -34,11 +34,11 @@ interface RequestOptions {
 }
 
 /** Another homeserver, as this one sees it; null when it gives no answer. */
-export type Peer = (domain: string, path: string, body?: object) => PeerAnswer | null;
+type Peer = (domain: string, path: string, body?: object) => PeerAnswer | null;
 
 export type TestServices = ReturnType<typeof openServices>;
 
-export interface FixtureOptions {
+interface FixtureOptions {
   cfg?: Partial<Config>;
   /** Answers every request to another homeserver; without it none answers. */
   peer?: Peer;
@@ -103,9 +103,7 @@ export async function startFixture(
   const folder = mkdtempSync(join(tmpdir(), 'tarvesk-http-'));
   const services = openServices(folder, options);
   const server = createServer(createHandler(services, routes(services)));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const address = server.address();
-  const port = typeof address === 'object' ? address?.port : 0;
+  const port = await listen(server);
 
   /** A path without a leading slash lies under the client API. */
   async function request(

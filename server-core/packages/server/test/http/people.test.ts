@@ -99,6 +99,10 @@ test('one question tells the state of users everywhere', async () => {
     many.slice(0, 30),
   );
   assert.deepEqual((await post('peer-states', {})).body, { states: {} });
+  assert.deepEqual((await post(`${FEDERATION}/peer-states`, { userIds }, '')).body.states, {
+    [ann.userId]: { state: 'ok' },
+    [`late:${DOMAIN}`]: { state: 'user-memorial', deletedAt: 6, diedOn: '2025-01-02' },
+  });
 });
 
 test('the state of one user is found out from older servers too', async () => {

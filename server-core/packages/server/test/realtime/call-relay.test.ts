@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
 import { WebSocket } from 'ws';
-import { createRelayTickets } from '../../src/realtime/index.ts';
+import { createRelayTickets } from '../../src/realtime/relay-ticket.ts';
 import { type LiveServer, startLiveServer } from './fixture.ts';
 
 const CALL = '0123456789abcdef';

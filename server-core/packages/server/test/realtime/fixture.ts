@@ -6,10 +6,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { WebSocket } from 'ws';
+import { listen } from '../../../../../tests/ports.ts';
 import { newToken } from '../../src/accounts/index.ts';
 import { createDelivery } from '../../src/delivery/index.ts';
 import { createPresence } from '../../src/presence/index.ts';
-import { createClientHub, createLive, createRelayHub, createRelayTickets } from '../../src/realtime/index.ts';
+import { createRelayHub } from '../../src/realtime/call-relay.ts';
+import { createClientHub } from '../../src/realtime/client-hub.ts';
+import { createLive } from '../../src/realtime/live.ts';
+import { createRelayTickets } from '../../src/realtime/relay-ticket.ts';
 import { createRules } from '../../src/runtime/rules.ts';
 import type { Envelope, Federation, FederationResult } from '../../src/services.ts';
 import { Store } from '../../src/store/index.ts';
@@ -63,9 +67,7 @@ export async function startLiveServer(t: TestContext) {
 
   const server = createServer();
   server.on('upgrade', hub.handleUpgrade);
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const address = server.address();
-  const origin = `ws://127.0.0.1:${typeof address === 'object' ? address?.port : 0}`;
+  const origin = `ws://127.0.0.1:${await listen(server)}`;
 
   t.after(() => {
     hub.close();

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createRepush, repushEveryMs } from '../../src/realtime/index.ts';
+import { createRepush, repushEveryMs } from '../../src/realtime/repush.ts';
 import { ANN, BOB, message, startLiveServer } from './fixture.ts';
 
 test('what a device does not confirm comes again, once it had time to', async (t) => {

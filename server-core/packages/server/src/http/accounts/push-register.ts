@@ -1,3 +1,4 @@
+import { asText } from '../../fields.ts';
 import type { Services } from '../../services.ts';
 import { post, type Route, refuse } from '../route.ts';
 
@@ -6,9 +7,7 @@ const MAX_DEVICE_ID = 128;
 export const pushRegisterRoutes = ({ registerPush }: Pick<Services, 'registerPush'>): Route[] => [
   post('push/register', 'user', async ({ userId, body }) => {
     const fields = await body();
-    const deviceId = String(fields.deviceId ?? '')
-      .trim()
-      .slice(0, MAX_DEVICE_ID);
+    const deviceId = asText(fields.deviceId).trim().slice(0, MAX_DEVICE_ID);
     if (!deviceId) return refuse(400, 'Нужен deviceId');
     const endpoint = typeof fields.endpoint === 'string' ? fields.endpoint.trim() : '';
     registerPush(userId, deviceId, endpoint);

@@ -5,21 +5,10 @@ import type { UdpFleet } from '../../udp-fleet.ts';
 import { any, type Route } from '../route.ts';
 import { baseAddressOf } from './discovery.ts';
 
-export interface ClusterClientNode {
-  readonly host: string;
-  readonly cc: string;
-  readonly label: string;
-}
-
-export interface DriveTariff {
-  readonly freeQuotaGb: number;
-  readonly graceDays: number;
-}
-
 const withoutSlash = (address: string): string => address.trim().replace(/\/$/, '');
 
 /** Entry points straight to the drive, then the drive proxy of every server we know; clients fail over in order. */
-export function driveNodes(cfg: Pick<Config, 'driveEdges' | 'resolver' | 'domain'>): string[] {
+function driveNodes(cfg: Pick<Config, 'driveEdges' | 'resolver' | 'domain'>): string[] {
   const edges = cfg.driveEdges.split(',').map(withoutSlash).filter(Boolean);
   const servers = [baseAddressOf(cfg.resolver, cfg.domain), ...Object.values(cfg.resolver)].filter(Boolean);
   return [...new Set([...edges, ...servers.map((address) => `${withoutSlash(address)}/_tarvesk/client/v1`)])];
@@ -28,8 +17,6 @@ export function driveNodes(cfg: Pick<Config, 'driveEdges' | 'resolver' | 'domain
 export const clientConfigRoutes = (
   { cfg, domains, version }: Pick<Services, 'cfg' | 'domains' | 'version'>,
   fleet: Pick<UdpFleet, 'udpClientCfg'>,
-  clusterNodes: () => readonly ClusterClientNode[],
-  tariff: () => DriveTariff,
 ): Route[] => [
   any('config', 'open', async ({ reqDomain }) => ({
     domain: reqDomain,
@@ -40,11 +27,11 @@ export const clientConfigRoutes = (
     requiresInvite: Boolean(cfg.registrationInviteCode),
     relayUrl: cfg.relayUrl ?? null,
     relayUrls: cfg.relayUrls ?? null,
-    clusterNodes: clusterNodes(),
+    clusterNodes: [],
     udp: await fleet.udpClientCfg(),
     historyRetention: cfg.historyRetention,
     driveNodes: driveNodes(cfg),
-    driveFreeQuotaGb: tariff().freeQuotaGb,
-    driveGraceDays: tariff().graceDays,
+    driveFreeQuotaGb: cfg.driveFreeQuotaGb,
+    driveGraceDays: cfg.driveGraceDays,
   })),
 ];

@@ -9,13 +9,12 @@ export const baseAddressOf = (resolver: Record<string, string>, domain: string):
 export const discoveryRoutes = (
   { cfg, domains }: Pick<Services, 'cfg' | 'domains'>,
   identity: ServerIdentity,
-  hasDeaddropSeeds: boolean,
 ): Route[] => [
   any('/.well-known/tarvesk/server', 'open', ({ reqDomain }) => ({
     'm.server': reqDomain,
     base_url: baseAddressOf(cfg.resolver, reqDomain),
     keys: publicKeys(identity),
     domains,
-    deaddrop: hasDeaddropSeeds,
+    deaddrop: false,
   })),
 ];

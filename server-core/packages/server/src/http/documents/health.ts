@@ -2,20 +2,16 @@
 import type { Services } from '../../services.ts';
 import { any, type Route } from '../route.ts';
 
-export interface UpdateState {
-  readonly lastCheck: number;
-  readonly lastResult: string | null;
-}
-
-export const healthRoutes = (
-  { cfg, domain, version }: Pick<Services, 'cfg' | 'domain' | 'version'>,
-  updateState: () => UpdateState | null,
-): Route[] => [
+export const healthRoutes = ({
+  cfg,
+  domain,
+  version,
+}: Pick<Services, 'cfg' | 'domain' | 'version'>): Route[] => [
   any('/health', 'open', () => ({
     ok: true,
     domain,
     version,
     autoupdate: cfg.autoupdate,
-    update: updateState(),
+    update: null,
   })),
 ];

@@ -1,7 +1,8 @@
 /** Where standalone UDP call nodes report that they live. */
+import type { Fields } from '../../fields.ts';
 import type { Services } from '../../services.ts';
 import { UDP_NODE_TTL, type UdpFleet } from '../../udp-fleet.ts';
-import { type Fields, post, type Route } from '../route.ts';
+import { post, type Route } from '../route.ts';
 
 export const udpAnnounceRoutes = (
   { clientIp }: Pick<Services, 'clientIp'>,

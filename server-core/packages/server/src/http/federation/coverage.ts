@@ -1,4 +1,5 @@
 /** What a sender's homeserver may know about a recipient here: media it refuses, devices that lack copies. */
+import { isUserId } from '../../accounts/user-id.ts';
 import type { Services } from '../../services.ts';
 import { fedGet, type Route, refuse } from '../route.ts';
 
@@ -6,7 +7,6 @@ export type CoverageNeeds = Pick<Services, 'isLocal' | 'mediaPolicyFor' | 'local
 
 const MAX_MESSAGES = 500;
 const NOT_OURS = refuse(404, 'не наш пользователь');
-const isUserId = (text: string | null): text is string => /^[^\s:]+:[^\s:]+$/.test(text ?? '');
 
 export const coverageRoutes = ({ isLocal, mediaPolicyFor, localGaps }: CoverageNeeds): Route[] => [
   fedGet('media-policy', ({ query }) => {

@@ -1,7 +1,8 @@
 /** What other homeservers bring for users of this one: messages, receipts, invitations, edits, room events. */
+import { type Fields, isFields } from '../../fields.ts';
 import type { RealtimeFrame } from '../../realtime/frames.ts';
 import type { Envelope, GoneCode, Services } from '../../services.ts';
-import { type Fields, fedPost, Reply, type Route, refuse } from '../route.ts';
+import { fedPost, Reply, type Route, refuse } from '../route.ts';
 
 export type DeliverNeeds = Pick<
   Services,
@@ -41,9 +42,6 @@ const ROOM_EVENTS: ReadonlySet<unknown> = new Set<RealtimeFrame['type']>([
   'group-lock-reset',
   'room-pruned',
 ]);
-
-const isObject = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edits' | 'roomEvents', Route[]> {
   const { store, isLocal, fedFromOk, recipientGone } = services;
@@ -97,7 +95,7 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
   const invite = fedPost('invite', async ({ body, fedOrigin }) => {
     const { userId, room } = await body();
     if (typeof userId !== 'string' || !isLocal(userId)) return refuse(400, 'Не тот сервер');
-    if (!isObject(room) || !fedFromOk(fedOrigin, null, room.id)) {
+    if (!isFields(room) || !fedFromOk(fedOrigin, null, room.id)) {
       return refuse(403, 'Приглашение не от сервера комнаты');
     }
     services.deliverInvite(userId, room);
@@ -117,11 +115,11 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
   const isFromRoom = (origin: string, { type, roomId, room }: Fields): boolean =>
     ROOM_EVENTS.has(type) &&
     fedFromOk(origin, null, roomId) &&
-    (!isObject(room) || room.id === undefined || fedFromOk(origin, null, room.id));
+    (!isFields(room) || room.id === undefined || fedFromOk(origin, null, room.id));
 
   const channelEvent = fedPost('channel-evt', async ({ body, fedOrigin }) => {
     const { to, ev, durable } = await body();
-    if (!fedOrigin || !isObject(ev) || !isFromRoom(fedOrigin, ev)) {
+    if (!fedOrigin || !isFields(ev) || !isFromRoom(fedOrigin, ev)) {
       return refuse(403, 'Событие не от сервера канала');
     }
     if (typeof to !== 'string' || !isLocal(to)) return { ok: true };

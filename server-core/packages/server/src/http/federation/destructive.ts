@@ -1,5 +1,6 @@
 /** Deletions and purges that other homeservers ask for; each acts only for its own users. */
-import { textsOf } from '../../notices/route.ts';
+import { asText, textsOf } from '../../fields.ts';
+import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
 import { isValidRetention } from '../../retention.ts';
 import type { Services } from '../../services.ts';
 import { fedPost, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
@@ -16,8 +17,6 @@ export type DestructiveNeeds = Pick<
   | 'now'
 >;
 
-const MAX_MESSAGES = 20_000;
-const MAX_MEDIA = 5000;
 const WRONG_SERVER = refuse(400, 'Не тот сервер');
 const UNCONFIRMED = refuse(403, 'Операция не подтверждена сервером отправителя');
 
@@ -61,13 +60,13 @@ export function destructiveRoutes(
     // Confirmed by asking back: the server that was asked is the one that speaks.
     const server = request.fedOrigin ?? String(request.req.headers['x-tarvesk-origin']).trim().toLowerCase();
     const room = typeof roomId === 'string' && roomId ? roomId : null;
-    return services.acceptDeletion(to, String(msgId ?? ''), room, server) ? { ok: true } : UNCONFIRMED;
+    return services.acceptDeletion(to, asText(msgId), room, server) ? { ok: true } : UNCONFIRMED;
   });
 
   const deleteRequest = fedPost('delete-request', async (request) => {
     const { msgId, from } = await request.body();
     if (!(await isConfirmed(request))) return UNCONFIRMED;
-    const outcome = services.performDelete(String(msgId ?? ''), String(from));
+    const outcome = services.performDelete(asText(msgId), String(from));
     return outcome.ok ? { ok: true } : refuse(403, 'нет прав');
   });
 

@@ -5,7 +5,7 @@ import { type DeliverNeeds, deliverRoutes } from './deliver.ts';
 import { type DestructiveNeeds, destructiveRoutes } from './destructive.ts';
 import { presenceRoutes, type ReadNeeds, verifyRoute } from './reads.ts';
 
-export type FederationRouteNeeds = DeliverNeeds & DestructiveNeeds & CoverageNeeds & ReadNeeds;
+type FederationRouteNeeds = DeliverNeeds & DestructiveNeeds & CoverageNeeds & ReadNeeds;
 
 export function federationRoutes(services: FederationRouteNeeds): Route[] {
   const deliver = deliverRoutes(services);

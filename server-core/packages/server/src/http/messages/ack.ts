@@ -1,8 +1,8 @@
 /** Where a device confirms what it has stored, so that nothing of it is sent again. */
+import { asText, isFields } from '../../fields.ts';
 import type { Services } from '../../services.ts';
 import { QUEUE_KINDS } from '../../store/queues.ts';
 import { post, type Route, refuse } from '../route.ts';
-import { asText, isFields } from './fields.ts';
 
 const isPosition = (value: unknown): value is number => typeof value === 'number' && value > 0;
 

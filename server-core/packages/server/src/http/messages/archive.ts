@@ -1,11 +1,11 @@
 /** The account's sealed copies of its messages: written, forgotten and followed by the user's devices. */
 import { BoundedMap } from '@tarvesk/platform';
-import { textsOf } from '../../notices/route.ts';
+import { numberFromEnv } from '../../config/sources.ts';
+import { isFields, textsOf } from '../../fields.ts';
 import type { Services } from '../../services.ts';
 import type { NewArchiveCopy } from '../../store/archive.ts';
 import { PAGE_BYTES, pageSize } from '../../store/limits.ts';
 import { any, get, grouped, post, Reply, type Route, refuse } from '../route.ts';
-import { isFields } from './fields.ts';
 import { lazily, writeList } from './streamed-list.ts';
 
 const MAX_ITEMS = 500;
@@ -21,9 +21,6 @@ const NO_CHAT = refuse(400, 'Нужен chat');
 
 const isId = (value: unknown, form: RegExp): value is string => typeof value === 'string' && form.test(value);
 
-export const archiveMaxBytesFromEnv = (): number =>
-  Math.max(LEAST_MAX_BYTES, Number(process.env.TARVESK_ARCHIVE_MAX_BYTES) || USUAL_MAX_BYTES);
-
 const wholeNumber = (value: unknown, least: number): number =>
   typeof value === 'number' ? Math.max(least, Math.floor(value)) : least;
 
@@ -38,7 +35,7 @@ function toCopy(item: unknown): NewArchiveCopy | [] {
 
 export const archiveRoutes = (
   { store }: Pick<Services, 'store'>,
-  maxBytes = archiveMaxBytesFromEnv(),
+  maxBytes = numberFromEnv('TARVESK_ARCHIVE_MAX_BYTES', USUAL_MAX_BYTES, LEAST_MAX_BYTES),
 ): Route[] => {
   /** The size when it was last counted, and all that was written since: never less than the archive really has. */
   const sizes = new BoundedMap<string, number>({ max: MAX_REMEMBERED_SIZES });

@@ -1,12 +1,10 @@
 /** Erasing a direct chat on both sides, and the auto-delete period that both sides share. */
 import { errorMessage } from '@tarvesk/platform';
-import { textsOf } from '../../notices/route.ts';
+import { textsOf } from '../../fields.ts';
+import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
 import { isValidRetention } from '../../retention.ts';
 import type { Services } from '../../services.ts';
 import { get, post, Reply, type Route, refuse } from '../route.ts';
-
-const MAX_MESSAGES = 20_000;
-const MAX_MEDIA = 5000;
 
 type Needs = Pick<
   Services,

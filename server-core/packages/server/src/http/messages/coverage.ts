@@ -1,16 +1,17 @@
 /** What a sender asks about its recipients, and tells the senders of what it received. */
 import { errorMessage } from '@tarvesk/platform';
-import { textsOf } from '../../notices/route.ts';
-import { MEDIA_KINDS, type Services } from '../../services.ts';
+import { isUserId } from '../../accounts/user-id.ts';
+import { FEDERATION } from '../../federation/paths.ts';
+import { isFields, textsOf } from '../../fields.ts';
+import type { Services } from '../../services.ts';
+import { MEDIA_KINDS } from '../../store/user-records.ts';
 import { get, post, type Route, refuse } from '../route.ts';
-import { isFields } from './fields.ts';
 
-const POLICY_PATH = '/_tarvesk/federation/v1/media-policy';
+const POLICY_PATH = `${FEDERATION}media-policy`;
 const POLICY_MS = 5000;
 const MAX_ASKED_MESSAGES = 500;
 const MAX_DEVICE = 64;
 
-const USER_ID = /^[^\s:]+:[^\s:]+$/;
 const ALL_ALLOWED = Object.fromEntries(MEDIA_KINDS.map((kind) => [kind, true]));
 const NO_RECIPIENT = refuse(400, 'нужны to и msgIds');
 
@@ -46,7 +47,7 @@ export const coverageRoutes = (services: Needs): Route[] => {
   return [
     get('media-policy', 'user', async ({ userId, query }) => {
       const to = query.get('userId') ?? '';
-      if (!USER_ID.test(to)) return refuse(400, 'нужен userId');
+      if (!isUserId(to)) return refuse(400, 'нужен userId');
       const allow = await mediaAllowed(to, userId);
       return allow ? { allow } : { unknown: true };
     }),

@@ -1,8 +1,9 @@
 /** Where an author replaces a sent message, with one new envelope for each device of its recipients. */
 import { errorMessage } from '@tarvesk/platform';
-import { EDIT_WINDOW_MS, type Envelope, type Services } from '../../services.ts';
+import { asText, isFields } from '../../fields.ts';
+import { EDIT_WINDOW_MS } from '../../notices/edits.ts';
+import type { Envelope, Services } from '../../services.ts';
 import { post, type Route, refuse } from '../route.ts';
-import { asText, isFields } from './fields.ts';
 import { isBarred } from './room-test.ts';
 
 type Needs = Pick<Services, 'store' | 'rooms' | 'deliverEdit' | 'now' | 'log'>;

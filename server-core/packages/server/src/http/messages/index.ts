@@ -14,7 +14,7 @@ import { selfSettingsRoutes, selfSignalRoutes } from './self.ts';
 import { sendRoutes } from './send.ts';
 import { shareLinkRoutes } from './share-links.ts';
 
-export type MessageServices = Parameters<typeof sendRoutes>[0] &
+type MessageServices = Parameters<typeof sendRoutes>[0] &
   Parameters<typeof shareLinkRoutes>[0] &
   Parameters<typeof coverageRoutes>[0] &
   Parameters<typeof conversationRoutes>[0] &

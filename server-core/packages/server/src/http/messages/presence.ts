@@ -1,9 +1,10 @@
 /** Clients report whether they are in use, and ask whether others are. */
+import { FEDERATION } from '../../federation/paths.ts';
+import { asText, isFields } from '../../fields.ts';
 import type { Services } from '../../services.ts';
 import { get, post, type Route } from '../route.ts';
-import { asText, isFields } from './fields.ts';
 
-const PATH = '/_tarvesk/federation/v1/presence';
+const PATH = `${FEDERATION}presence`;
 const REQUEST_MS = 5000;
 
 type Needs = Pick<

@@ -1,7 +1,7 @@
 /** Where a caller gets the ticket that the call relays ask for. */
+import { asText } from '../../fields.ts';
 import type { Services } from '../../services.ts';
 import { post, type Route, refuse } from '../route.ts';
-import { asText } from './fields.ts';
 
 const CALL_ID = /^[0-9a-f]{8,64}$/;
 

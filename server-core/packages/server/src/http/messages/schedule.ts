@@ -1,8 +1,8 @@
 /** Messages that clients leave here, already encrypted, to go out later. */
 import { randomHex } from '@tarvesk/crypto/bytes';
+import { asText, type Fields, isFields } from '../../fields.ts';
 import type { Envelope, Services } from '../../services.ts';
-import { type Fields, get, post, type Route, refuse } from '../route.ts';
-import { asText, isFields } from './fields.ts';
+import { get, post, type Route, refuse } from '../route.ts';
 import { isBarred, NOT_IN_ROOM } from './room-test.ts';
 
 const MAX_ENVELOPES = 64;

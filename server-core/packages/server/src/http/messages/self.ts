@@ -1,7 +1,7 @@
 /** What a user's devices share among themselves: settings, and signals to those that are connected now. */
+import { asText } from '../../fields.ts';
 import type { Services } from '../../services.ts';
 import { get, post, type Route, refuse } from '../route.ts';
-import { asText } from './fields.ts';
 
 const MAX_SIGNAL = 4096;
 const MAX_DEVICE = 80;

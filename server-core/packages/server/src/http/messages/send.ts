@@ -1,7 +1,8 @@
 /** Where a client posts a message: one envelope for each device of the recipient. */
 import { errorMessage } from '@tarvesk/platform';
+import type { Fields } from '../../fields.ts';
 import type { DeliveryResult, Envelope, Services } from '../../services.ts';
-import { type Fields, post, Reply, type Route, refuse } from '../route.ts';
+import { post, Reply, type Route, refuse } from '../route.ts';
 import { isBarred, NOT_IN_ROOM } from './room-test.ts';
 
 type Needs = Pick<Services, 'rooms' | 'domainOf' | 'deliver' | 'goneStatus' | 'goneBody' | 'log'>;

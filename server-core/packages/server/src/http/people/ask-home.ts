@@ -1,9 +1,10 @@
 /** Asks a user's own homeserver the question that a client asked here. */
+import { FEDERATION } from '../../federation/paths.ts';
 import type { Services } from '../../services.ts';
 
 const TIMEOUT_MS = 10_000;
 
-export interface HomeAnswer {
+interface HomeAnswer {
   status: number;
   data: object;
 }
@@ -16,7 +17,7 @@ export async function askHome(
   route: 'bundle' | 'devices' | 'profile',
   userId: string,
 ): Promise<HomeAnswer | null> {
-  const path = `/_tarvesk/federation/v1/${route}?userId=${encodeURIComponent(userId)}`;
+  const path = `${FEDERATION}${route}?userId=${encodeURIComponent(userId)}`;
   const answer = await federationGet(domainOf(userId) ?? '', path, TIMEOUT_MS);
   const data = answer?.data;
   return answer && typeof data === 'object' && data !== null ? { status: answer.status, data } : null;
