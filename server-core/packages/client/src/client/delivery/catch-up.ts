@@ -5,6 +5,8 @@ import type { Client } from '../types/client.ts';
 
 const OPEN_MS = 3000;
 const QUIET_MS = 1500;
+/** How often arriving messages move the end of the window: a new timer for each would slow a long backlog. */
+const BUMP_MS = 100;
 const LONGEST_MS = 15_000;
 const SIGNALS_MS = 2000;
 
@@ -26,6 +28,8 @@ type Needs = Pick<
 >;
 
 export function catchUp(c: Needs): Pick<DeliveryApi, '_markConnecting' | '_bumpCatchup' | '_endCatchup'> {
+  let bumpedAt = 0;
+
   function endAfter(ms: number): void {
     c._catchupT?.stop();
     c._catchupT = after(ms, () => c._endCatchup());
@@ -35,12 +39,16 @@ export function catchUp(c: Needs): Pick<DeliveryApi, '_markConnecting' | '_bumpC
     _markConnecting() {
       c._caughtUp = false;
       c._catchupStart = Date.now();
+      bumpedAt = 0;
       endAfter(OPEN_MS);
     },
 
     _bumpCatchup() {
       if (c._caughtUp) return;
-      if (Date.now() - (c._catchupStart ?? 0) > LONGEST_MS) c._endCatchup();
+      const now = Date.now();
+      if (now - bumpedAt < BUMP_MS) return;
+      bumpedAt = now;
+      if (now - (c._catchupStart ?? 0) > LONGEST_MS) c._endCatchup();
       else endAfter(QUIET_MS);
     },
 
