@@ -16,7 +16,7 @@ import {
 } from './process.ts';
 
 const SENDERS = 200;
-const ROUNDS = 3;
+const ROUNDS = 5;
 const FEW_ROWS = 10_000;
 const MANY_ROWS = 1_000_000;
 /** The ciphertext of a short text, as the client library pads and encodes it. */
@@ -104,6 +104,9 @@ export async function run(): Promise<BenchRow[]> {
       rates.large.push(await rateOf(large, manyPairs));
     }
     const [top, grown, bareRate] = [median(rates.small), median(rates.large), median(rates.floor)];
+    // Round by round: the speed of a shared machine changes from one to the next.
+    const ratio = (of: readonly number[], to: readonly number[]) =>
+      median(of.map((rate, round) => rate / (to[round] ?? 0)));
 
     const before = bytesWritten(small);
     const half = { ...ROUND, port: small.port, pairs: fewPairs, rate: top / 2 / SENDERS };
@@ -119,7 +122,7 @@ export async function run(): Promise<BenchRow[]> {
         unit: '/s',
         value: top,
         floor: bareRate,
-        ratio: top / bareRate,
+        ratio: ratio(rates.small, rates.floor),
         aim: '>= 0.6',
       },
       {
@@ -127,7 +130,7 @@ export async function run(): Promise<BenchRow[]> {
         unit: '/s',
         value: grown,
         floor: top,
-        ratio: grown / top,
+        ratio: ratio(rates.large, rates.small),
         aim: '>= 0.9',
       },
       {

@@ -1,5 +1,7 @@
 /** Login tokens, kept only as hashes. */
+import { BoundedMap, type Row } from '@tarvesk/platform';
 import { tokHash } from '../accounts/index.ts';
+import { watchChanges } from './change-watch.ts';
 import { num, type StoreCore, textOrNull } from './core.ts';
 
 export interface TokenRecord {
@@ -10,13 +12,18 @@ export interface TokenRecord {
 }
 
 const MAX_TOKEN_LENGTH = 200;
+const MAX_KNOWN = 20_000;
 
 /** A stored form must never work as a token itself: a copy of the database would then hold every login. */
 const isStoredForm = (token: string): boolean => token.startsWith('h:');
 
 export const sessionOps = (core: StoreCore) => {
-  /** One read for every request: `revoked` is that of the device which the login published. */
-  const rowOf = (key: string) =>
+  /** Every request asks for its login, and logins hardly ever change. */
+  const known = new BoundedMap<string, Row>({ max: MAX_KNOWN });
+  watchChanges(core, 'logins_changed', ['tokens', 'devices'], () => known.clear());
+
+  /** `revoked` is that of the device which the login published. */
+  const readRow = (key: string) =>
     core
       ._p(
         `SELECT token, userId, createdAt, deviceId, (
@@ -24,6 +31,16 @@ export const sessionOps = (core: StoreCore) => {
          ) AS revoked FROM tokens WHERE token = ?`,
       )
       .get(key);
+
+  function rowOf(key: string): Row | undefined {
+    const held = known.get(key);
+    if (held) return held;
+    const row = readRow(key);
+    // What a running transaction shows may still be taken back.
+    if (row && !core.database.db.isTransaction) known.set(key, row);
+    return row;
+  }
+
   const deleteRow = (key: string): void => {
     core._p('DELETE FROM tokens WHERE token = ?').run(key);
   };

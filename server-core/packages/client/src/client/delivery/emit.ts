@@ -63,7 +63,10 @@ export function emitting(c: Needs): Pick<DeliveryApi, '_emit' | '_ingest'> {
         c._bumpCatchup();
       }
       try {
-        return c._onEvent(event);
+        const applied = c._onEvent(event);
+        // Not every caller waits for the host; its late failure must not end the host's process.
+        if (applied instanceof Promise) applied.catch(() => {});
+        return applied;
       } catch {
         // A host that fails on one event must still get the next.
         return null;
