@@ -164,15 +164,17 @@ describe('an account and its homeserver', { concurrency: true }, () => {
     const evil = (await registry(MALLORY)).devices[0] ?? {};
     const evilKey = Object(evil.bundle).identityKey;
 
-    /** What the homeserver can read of all that Anna has sent, with Mallory's keys. */
-    const readByLiar = (): string[] =>
+    /** What the homeserver can read of all that Anna has sent to this user, with Mallory's keys. */
+    const readByLiar = (userId: string): string[] =>
       liar.requests
         .filter(({ route }) => route === 'send')
-        .map(({ body }) => mallory.client._decodeEnvelope({ ...JSON.parse(body), from: ANNA }, true))
+        .map(({ body }) => JSON.parse(body))
+        .filter(({ to }) => to === userId)
+        .map((envelope) => mallory.client._decodeEnvelope({ ...envelope, from: ANNA }, true))
         .flatMap((event) => (event.error ? [] : [event.kind === 'text' ? event.text : String(event.kind)]));
     await mallory.client.deviceList(ANNA);
     await anna.client.send(MALLORY, 'for Mallory');
-    assert.deepEqual(readByLiar(), ['ek-share', 'for Mallory']);
+    assert.deepEqual(readByLiar(MALLORY), ['ek-share', 'for Mallory']);
 
     await anna.client.send(BORIS, 'honest');
     anna.client.verified[BORIS] = boris.client.fingerprint ?? '';
@@ -215,7 +217,7 @@ describe('an account and its homeserver', { concurrency: true }, () => {
         anna.client._reqTimeoutMs = () => (name === 'stalls a body' ? 100 : 10_000);
         await anna.client.deviceList(BORIS, { maxAgeMs: 0 });
         const sent = await anna.client.sendTextWithId(BORIS, name, 'секрет').catch((error: Error) => error);
-        assert.deepEqual(readByLiar(), []);
+        assert.deepEqual(readByLiar(BORIS), []);
         assert.ok(liar.requests.every(({ body }) => !body.includes('секрет')));
         const about = anna.events.filter((event) => 'userId' in event && event.userId === BORIS);
         if (heard) assert.partialDeepStrictEqual(about, [heard]);

@@ -8,3 +8,4 @@ export {
   trafficCatOfAtt,
   trafficCatOfMime,
 } from './traffic/metered-fetch.ts';
+export { bytesToB64 } from './util/base64.ts';

@@ -5,7 +5,7 @@ export const BLOB_SEG = 131072;
 export const BLOB_TAG = 16;
 export const SEALED_SEG = BLOB_SEG + BLOB_TAG;
 
-export interface SegmentRange {
+interface SegmentRange {
   /** First and last segment. */
   i0: number;
   i1: number;

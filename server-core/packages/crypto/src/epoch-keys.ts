@@ -27,7 +27,7 @@ export const ekDeriveFor = ({ id, key, createdAt, activeAt }: EpochKey, to: stri
   activeAt,
 });
 
-export const ekMsgKey = (keyHex: string, msgId: string): Uint8Array =>
+const ekMsgKey = (keyHex: string, msgId: string): Uint8Array =>
   hkdf(hexToBytes(keyHex), utf8(msgId), 'tarvesk/ek/msg', 32);
 
 export function ekEncrypt(keyHex: string, msgId: string, aad: string, plaintext: string): EkPayload {

@@ -1,4 +1,4 @@
-/** End-to-end cryptography for the client library: pure functions, no input, output, timers or state of its own. */
+/** End-to-end cryptography for the client library: functions without input, output or state of their own. */
 export * from './blob.ts';
 export { BLOB_SEG, BLOB_TAG, segCount, segNonce, v2CipherSize, v2Range } from './blob-segments.ts';
 export * from './blob-v2.ts';
@@ -10,6 +10,7 @@ export { ekDecrypt, ekDeriveFor, ekEncrypt, ekNewKey } from './epoch-keys.ts';
 export * from './group-lock.ts';
 export * from './identity.ts';
 export * from './mnemonic.ts';
+export * from './next-turn.ts';
 export * from './password-keys.ts';
 export { fingerprintOf, type PgpKeyPair, pgpDecrypt, pgpEncrypt, pgpSign, pgpVerify } from './pgp.ts';
 export * from './prekeys.ts';

@@ -17,4 +17,4 @@ export {
   x25519Public,
   x25519Shared,
 } from '#primitives';
-export type { KeyPair, ScryptCost } from './primitives/types.ts';
+export type { KeyPair } from './primitives/types.ts';

@@ -3,13 +3,13 @@ import { concatBytes } from './bytes.ts';
 import { type DhPair, newDhPair } from './dh-pair.ts';
 import { hkdf, x25519Shared } from './primitives.ts';
 
-export interface X3dhBundle {
+interface X3dhBundle {
   readonly identityKey: Uint8Array;
   readonly signedPreKey: Uint8Array;
   readonly oneTimePreKey: { readonly id: string; readonly pub: Uint8Array } | null;
 }
 
-export interface X3dhHeader {
+interface X3dhHeader {
   readonly identityKey: Uint8Array;
   readonly ephemeralKey: Uint8Array;
 }

@@ -2,8 +2,13 @@
 
 interface Entry<V> {
   value: V;
+  ttlMs: number;
   until: number;
 }
+
+/** Also over once the clock has been set back: the entry would otherwise outlive its time by that much. */
+const isLive = ({ ttlMs, until }: Entry<unknown>, now: number): boolean =>
+  until > now && until - now <= ttlMs;
 
 export interface BoundedMapOptions {
   max: number;
@@ -35,7 +40,7 @@ export class BoundedMap<K, V> {
   set(key: K, value: V, ttlMs = this.#ttlMs): this {
     this.#entries.delete(key);
     this.#dropOldest();
-    this.#entries.set(key, { value, until: this.#now() + ttlMs });
+    this.#entries.set(key, { value, ttlMs, until: this.#now() + ttlMs });
     return this;
   }
 
@@ -74,21 +79,21 @@ export class BoundedMap<K, V> {
 
   #live(key: K): Entry<V> | undefined {
     const entry = this.#entries.get(key);
-    if (!entry || entry.until > this.#now()) return entry;
+    if (!entry || isLive(entry, this.#now())) return entry;
     this.#entries.delete(key);
     return undefined;
   }
 
   #dropOldest(): void {
     const now = this.#now();
-    for (const [key, { until }] of this.#entries) {
-      if (this.#entries.size < this.#max && until > now) return;
+    for (const [key, entry] of this.#entries) {
+      if (this.#entries.size < this.#max && isLive(entry, now)) return;
       this.#entries.delete(key);
     }
   }
 
   #sweep(): void {
     const now = this.#now();
-    for (const [key, { until }] of this.#entries) if (until <= now) this.#entries.delete(key);
+    for (const [key, entry] of this.#entries) if (!isLive(entry, now)) this.#entries.delete(key);
   }
 }

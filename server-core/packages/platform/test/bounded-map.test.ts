@@ -26,3 +26,11 @@ test('entries end with their time, each with its own where given', () => {
   assert.deepEqual([...map.keys()], ['long']);
   assert.equal(map.delete('short'), false);
 });
+
+test('a clock that is set back makes no entry last longer', () => {
+  let now = 1000;
+  const map = new BoundedMap<string, number>({ max: 9, ttlMs: 100, now: () => now });
+  map.set('kept', 1, Number.POSITIVE_INFINITY).set('timed', 2);
+  now = 500;
+  assert.deepEqual([...map.keys()], ['kept']);
+});

@@ -7,8 +7,8 @@ export const isFields = (value: unknown): value is Fields =>
 /** Anything but an object reads as one without fields. */
 export const fieldsOf = (value: unknown): Fields => (isFields(value) ? value : {});
 
-/** Absent counts as empty. */
-export const asText = (value: unknown): string => String(value ?? '');
+/** What is absent, or no plain value, counts as empty: to turn an object into a text may fail. */
+export const asText = (value: unknown): string => (typeof value === 'object' ? '' : String(value ?? ''));
 
 /** The texts of a list; anything else counts as an empty one. */
 export const textsOf = (list: unknown, max = Number.POSITIVE_INFINITY): string[] =>

@@ -109,6 +109,7 @@ test('the frame: bodies, groups and unknown routes get their specified answers',
     ['a list instead of an object', `${client}login`, post('[1]'), 400, undefined],
     ['no JSON', `${client}login`, post('{'), 500, undefined],
     ['too large', `${client}login`, post(' '.repeat(25 * 1024 * 1024 + 1)), 500, 'Слишком большой запрос'],
+    ['too many parts', `${client}login`, post(`[${'[],'.repeat(250_000)}[]]`), 500, 'Слишком большой запрос'],
     ['an unsigned federation post', '/_tarvesk/federation/v1/nothing', post('{}'), 403, undefined],
     [
       'a federation post that is no object',
@@ -128,6 +129,23 @@ test('the frame: bodies, groups and unknown routes get their specified answers',
   const stranger = connect(port, '127.0.0.1');
   stranger.write('GET /elsewhere HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n');
   await once(stranger.resume(), 'close');
+});
+
+test('a connection gets one answer at a time, and an ordinary one when it offers another protocol', async (t) => {
+  const { port } = await start(t, dataFolder(t));
+  const health = 'GET /health HTTP/1.1\r\nHost: x\r\n';
+  for (const [sent, statuses] of [
+    [`${health}\r\n`.repeat(3), ['200', '429']],
+    [`${health}Connection: Upgrade, close\r\nUpgrade: h2c\r\n\r\n`, ['200']],
+  ] as const) {
+    const caller = connect(port, '127.0.0.1');
+    caller.write(sent);
+    const answer = (await caller.toArray()).join('');
+    assert.deepEqual(
+      [...answer.matchAll(/HTTP\/1.1 (\d+)/g)].map(([, status]) => status),
+      statuses,
+    );
+  }
 });
 
 test('ports over TLS and without, an impossible one skipped, and half-written TLS files stop none', async (t) => {
@@ -199,24 +217,25 @@ test('a headless start that fails says why in one line and exits with 1', async 
       errors += text;
     });
     const [code] = await once(child, 'close');
-    return { code, last: errors.trim().split('\n').at(-1) ?? '' };
+    return { code, errors, last: errors.trim().split('\n').at(-1) ?? '' };
   };
   const results = await Promise.all([
     run({ TARVESK_CONFIG: broken, TARVESK_STORE: elsewhere }),
     run({ TARVESK_STORE: join(folder, 'store.json'), TARVESK_PORTS: String(await freePort()) }),
-    run({ TARVESK_STORE: elsewhere, TARVESK_PORT: String(port) }),
+    run({ TARVESK_CONFIG: `${broken}.old`, TARVESK_STORE: elsewhere, TARVESK_PORTS: String(port) }),
     run({ TARVESK_STORE: unready }),
     run({ TARVESK_STORE: elsewhere }, '--no-experimental-sqlite'),
   ]);
   for (const [index, reason] of [
     /broken\.json/,
     /занята другим процессом/,
-    /ни один порт не открылся/,
+    new RegExp(`ни один порт не открылся.*: ${port}$`),
     /server-identity\.json: Unexpected end/,
     /встроенная база данных.+ 22\.13.+ 24 .+Обновите Node\.js.+\(No such built-in module: node:sqlite\)$/,
   ].entries()) {
     assert.equal(results[index]?.code, 1);
     assert.match(results[index]?.last ?? '', reason);
   }
+  assert.match(results[2]?.errors ?? '', /файла настроек .+broken\.json\.old нет/);
   assert.equal(readFileSync(broken, 'utf8'), '{ "domain": ');
 });

@@ -6,7 +6,7 @@ import { after, type Timer } from '../util/timers.ts';
 export const TRAFFIC_CATS = ['app', 'image', 'video', 'audio', 'file', 'call', 'vpn', 'drive'] as const;
 export type TrafficCat = (typeof TRAFFIC_CATS)[number];
 
-export interface Traffic {
+interface Traffic {
   rx: number;
   tx: number;
 }
@@ -14,7 +14,7 @@ export interface Traffic {
 type DayCounts = Record<string, Traffic>;
 type CatTable<T> = Record<TrafficCat, T>;
 
-export interface TrafficDay {
+interface TrafficDay {
   day: string;
   cats: CatTable<number>;
   total: number;
@@ -24,7 +24,7 @@ export interface TrafficDay {
 const PERIODS = ['today', 'week', 'month', 'total'] as const;
 type Period = (typeof PERIODS)[number];
 
-export interface TrafficSummary extends Record<Period, CatTable<Traffic>> {
+interface TrafficSummary extends Record<Period, CatTable<Traffic>> {
   sums: Record<Period, Traffic & { total: number }>;
   series: TrafficDay[];
   cats: readonly TrafficCat[];

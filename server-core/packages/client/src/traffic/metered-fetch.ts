@@ -1,4 +1,5 @@
 /** A fetch function that counts what it sends and receives, and the category of an attachment. */
+import { utf8 } from '@tarvesk/crypto/bytes';
 import type { TrafficCat, TrafficMeter } from './meter.ts';
 
 export type CountingFetch = (url: string, options?: RequestInit) => Promise<Response>;
@@ -7,10 +8,8 @@ export type CountingFetch = (url: string, options?: RequestInit) => Promise<Resp
 const REQUEST_HEADERS = 320;
 const RESPONSE_HEADERS = 200;
 
-const encoder = new TextEncoder();
-
 function bodySize(body: unknown): number {
-  if (typeof body === 'string') return encoder.encode(body).length;
+  if (typeof body === 'string') return utf8(body).length;
   if (body instanceof ArrayBuffer || ArrayBuffer.isView(body)) return body.byteLength;
   if (typeof body !== 'object' || body === null || !('size' in body)) return 0;
   return typeof body.size === 'number' ? body.size : 0;
@@ -46,7 +45,7 @@ export function meteredFetch(
   };
 }
 
-export interface MediaFlags {
+interface MediaFlags {
   voice?: unknown;
   videoNote?: unknown;
 }

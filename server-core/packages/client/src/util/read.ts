@@ -8,6 +8,10 @@ export const isRecord = (value: unknown): value is Json =>
 export const record = (value: unknown): Json => (isRecord(value) ? value : {});
 export const textOr = <T>(value: unknown, fallback: T): string | T =>
   typeof value === 'string' ? value : fallback;
+/** The text, or null when it is empty or none. */
+export const nonEmpty = (value: unknown): string | null => textOr(value, '') || null;
+export const cutOr = <T>(value: unknown, max: number, fallback: T): string | T =>
+  typeof value === 'string' ? value.slice(0, max) : fallback;
 export const numberOr = <T>(value: unknown, fallback: T): number | T =>
   typeof value === 'number' && Number.isFinite(value) ? value : fallback;
 export const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

@@ -1,11 +1,13 @@
-/** Timers that do not keep the host's process alive unless asked to, and a real turn of the event loop. */
+/** Timers that do not keep the host's process alive unless asked to. */
 import { attempt } from './attempt.ts';
+
+export const DAY_MS = 86_400_000;
 
 export interface Timer {
   stop(): void;
 }
 
-export interface TimerOptions {
+interface TimerOptions {
   readonly keepAlive?: boolean;
 }
 
@@ -30,16 +32,3 @@ export function repeat(ms: number, job: Job, { keepAlive = false }: TimerOptions
 }
 
 export const sleep = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));
-
-/** Lets sockets and timers run before going on. */
-export function nextTurn(): Promise<void> {
-  if (typeof setImmediate === 'function') return new Promise((resolve) => setImmediate(resolve));
-  return new Promise((resolve) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(null);
-  });
-}

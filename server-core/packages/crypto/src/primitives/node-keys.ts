@@ -22,7 +22,7 @@ interface KnownKey {
   readonly object: KeyObject;
 }
 
-export interface NodeKeys {
+interface NodeKeys {
   generate(): KeyPair;
   publicOf(privateKey: Uint8Array): Uint8Array;
   privateObject(key: Uint8Array): KeyObject;

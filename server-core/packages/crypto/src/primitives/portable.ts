@@ -42,7 +42,7 @@ export const ed25519Sign: Primitives['ed25519Sign'] = (privateKey, message) =>
 
 export const ed25519Verify: Primitives['ed25519Verify'] = (publicKey, message, signature) => {
   try {
-    // The strict rules of RFC 8032, as the other set of primitives applies them.
+    // Both sets of primitives must take the same signatures, and the other one is strict.
     return ed25519.verify(signature, message, publicKey, { zip215: false });
   } catch {
     return false;

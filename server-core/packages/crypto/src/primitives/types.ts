@@ -4,14 +4,14 @@ export interface KeyPair {
   readonly publicKey: Uint8Array;
 }
 
-export interface ScryptCost {
+interface ScryptCost {
   readonly N: number;
   readonly r: number;
   readonly p: number;
 }
 
 /** Writes its output to where it belongs in a larger array: `target` has exactly the length of the output. */
-export type SegmentCipher = (target: Uint8Array, nonce: Uint8Array, input: Uint8Array) => void;
+type SegmentCipher = (target: Uint8Array, nonce: Uint8Array, input: Uint8Array) => void;
 
 /** What a runtime's set of primitives offers; both sets give the same bytes. */
 export interface Primitives {

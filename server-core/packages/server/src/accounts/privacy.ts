@@ -1,4 +1,5 @@
 /** What a user allows others; each save replaces the whole record, so a missing field returns to its default. */
+import { fieldsOf } from '../fields.ts';
 import { type Audience, MEDIA_KINDS, type PrivacySettings } from '../store/user-records.ts';
 import { isUserId } from './user-id.ts';
 
@@ -23,8 +24,8 @@ function userIds(value: unknown): string[] {
 }
 
 export function cleanPrivacy(sent: unknown): PrivacySettings {
-  const fields = { ...(sent as Record<string, unknown> | null) };
-  const denied = { ...(fields.mediaDeny as Record<string, unknown> | null) };
+  const fields = fieldsOf(sent);
+  const denied = fieldsOf(fields.mediaDeny);
   return {
     blocked: userIds(fields.blocked),
     groups: audience(fields.groups),

@@ -1,4 +1,5 @@
 /** Checking a homeserver's signature: its form, its age, that it is new, and that its key made it. */
+import { asText } from '../fields.ts';
 import type { Rules } from '../services.ts';
 import type { PeerKeys } from './peer-keys.ts';
 import { fedMsg, fedSigOk } from './signing.ts';
@@ -57,10 +58,10 @@ export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
   }
 
   return async function fedCheck(claim: ClaimedSignature): Promise<CheckResult> {
-    const origin = String(claim.origin ?? '').toLowerCase();
-    const nonce = String(claim.nonce ?? '');
-    const signature = String(claim.signature ?? '');
-    const ts = Number(claim.ts) || 0;
+    const origin = asText(claim.origin).toLowerCase();
+    const nonce = asText(claim.nonce);
+    const signature = asText(claim.signature);
+    const ts = Number(asText(claim.ts)) || 0;
     if (
       !/^[a-z0-9.-]+(?::\d+)?$/.test(origin) ||
       rules.isOurDomain(origin) ||

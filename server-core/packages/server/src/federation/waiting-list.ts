@@ -1,11 +1,18 @@
 /** The outbox's list with its copy on disk, which is one value: changes that come close together share a write. */
 import { randomHex } from '@tarvesk/crypto/bytes';
+import { AppError } from '@tarvesk/platform';
 import type { Store } from '../store/index.ts';
 import type { OutboxItem, PostItem } from '../store/outbox.ts';
 
 /** Writing a long list stops everything else, so it may take only this part of the time. */
 const PAUSE_PER_WRITE = 10;
 const LONGEST_PAUSE_MS = 500;
+
+/**
+ * What one sender may have waiting before further requests are refused: the whole list is one value, and a few large
+ * messages to a server that is down would slow every write of it for everybody.
+ */
+const MAX_WAITING_PER_SENDER = 16 * 1024 * 1024;
 
 interface WaitingListNeeds {
   store: Pick<Store, '_together' | 'outboxAll' | 'stageOutbox' | 'saveOutbox' | 'pruneOutbox'>;
@@ -19,6 +26,23 @@ export function createWaitingList({ store, now }: WaitingListNeeds) {
   let restUntil = 0;
   /** Requests whose first attempt still runs. */
   const underway = new Set<string>();
+
+  const sizes = new WeakMap<object, number>();
+
+  function sizeOf(body: object): number {
+    const size = sizes.get(body) ?? JSON.stringify(body).length;
+    sizes.set(body, size);
+    return size;
+  }
+
+  function assertRoomFor({ body: { from } }: WaitingPost): void {
+    if (!from) return;
+    let waiting = 0;
+    for (const item of store.outboxAll()) {
+      if (item.kind !== 'media' && item.body.from === from) waiting += sizeOf(item.body);
+    }
+    if (waiting > MAX_WAITING_PER_SENDER) throw new AppError(`у ${from} слишком много ждёт отправки`);
+  }
 
   const write = (): Promise<void> =>
     store._together(() => {
@@ -76,6 +100,7 @@ export function createWaitingList({ store, now }: WaitingListNeeds) {
       replaced: readonly string[] = [],
       settled?: Promise<boolean>,
     ): Promise<void> {
+      assertRoomFor(post);
       const item: OutboxItem = { id: randomHex(8), ...post, at: now(), attempts: 1 };
       store.stageOutbox(item, replaced);
       if (settled) void settle(item.id, settled);

@@ -6,8 +6,22 @@ import type { Services } from '../services.ts';
 import type { RouteRequest } from './route.ts';
 
 const JSON_LIMIT = 25 * 1024 * 1024;
+const TOO_LARGE = 'Слишком большой запрос';
 const RAW_LIMIT = 16 * 1024 * 1024;
 const BEARER = 'Bearer ';
+/** Far more lists, objects and names than an honest request has. Read, each takes many times the room of its text. */
+const MAX_PARTS = 250_000;
+const PART_MARKS = [...Buffer.from('[{:')];
+
+function hasTooManyParts(json: Buffer): boolean {
+  let parts = 0;
+  for (const mark of PART_MARKS) {
+    for (let at = json.indexOf(mark); at !== -1; at = json.indexOf(mark, at + 1)) {
+      if (++parts > MAX_PARTS) return true;
+    }
+  }
+  return false;
+}
 
 type Needs = Pick<Services, 'store' | 'domain' | 'isOurDomain'>;
 
@@ -45,9 +59,10 @@ export class Frame implements RouteRequest {
 
   /** The parsed value as it is, for the gate: it tells a list from an object. Any failure is a plain error. */
   readonly readJson = async (): Promise<unknown> => {
-    const bytes = await readBody(this.req, JSON_LIMIT, 'Слишком большой запрос').catch((error: unknown) => {
+    const bytes = await readBody(this.req, JSON_LIMIT, TOO_LARGE).catch((error: unknown) => {
       throw new Error(errorMessage(error), { cause: error });
     });
+    if (hasTooManyParts(bytes)) throw new Error(TOO_LARGE);
     return bytes.length === 0 ? {} : JSON.parse(bytes.toString('utf8'));
   };
 

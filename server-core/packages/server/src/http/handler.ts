@@ -9,6 +9,7 @@ import { type Access, type Answer, Reply, type Route, refuse, WRITTEN } from './
 type Needs = Pick<Services, 'store' | 'domain' | 'isOurDomain' | 'isAdminUser' | 'fedGate' | 'log'>;
 
 const NO_ROUTE = refuse(404, 'Неизвестный маршрут');
+const TOO_EARLY = refuse(429, 'Сначала дождитесь ответа на предыдущий запрос');
 
 /** Exact paths are looked up; only the few prefixes are searched. Within a path the first route holds. */
 function indexRoutes(routes: readonly Route[]): (path: string) => readonly Route[] {
@@ -48,6 +49,11 @@ export function createHandler(services: Needs, routes: readonly Route[]) {
   }
 
   return async (req: IncomingMessage, res: ServerResponse): Promise<void> => {
+    // Requests sent ahead would all be answered at once, and the replies kept until the caller reads them.
+    if (res.socket === null) {
+      sendJson(res, TOO_EARLY.status, TOO_EARLY.body, { connection: 'close' });
+      return;
+    }
     try {
       const result = await answer(new Frame(req, res, services));
       if (result === WRITTEN) return;

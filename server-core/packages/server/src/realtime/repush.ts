@@ -19,10 +19,13 @@ interface RepushOptions {
 }
 
 export function createRepush({ store, live, repushMs, now }: RepushOptions): { repushUnacked(): void } {
+  /** A time in the future was noted before the clock was set back. */
+  const isPast = (at: number): boolean => Math.abs(now() - at) >= repushMs;
+
   function repush(socket: ClientSocket): void {
     const time = now();
     // What has only just gone out may still be being written by the device.
-    const isDue = ({ at }: { at: number }) => time - at >= repushMs;
+    const isDue = ({ at }: { at: number }) => isPast(at);
     socket._pushAt = time;
 
     const from = store.getAck(socket._userId, socket._deviceId) ?? 0;
@@ -37,10 +40,9 @@ export function createRepush({ store, live, repushMs, now }: RepushOptions): { r
 
   return {
     repushUnacked() {
-      const dueSince = now() - repushMs;
       for (const socket of live.sockets()) {
         // A socket that still carries the last batch needs time, not the same frames again.
-        if (socket._ack && socket._pushAt <= dueSince && socket.bufferedAmount === 0) repush(socket);
+        if (socket._ack && isPast(socket._pushAt) && socket.bufferedAmount === 0) repush(socket);
       }
     },
   };

@@ -1,8 +1,10 @@
 /** The headless entry: sound defaults for a server that nobody configured, and an end that tells why. */
+import { existsSync } from 'node:fs';
 import { errorMessage } from '@tarvesk/platform';
 import { loadConfig, settingsFileProblem } from '../config/index.ts';
 import type { HomeserverHandle } from '../server.ts';
 import { startCheckpoints } from './checkpoints.ts';
+import { portList } from './listeners.ts';
 import type { Overrides } from './settings.ts';
 
 const DEFAULT_STORE = 'data/store.sqlite';
@@ -34,10 +36,15 @@ export async function runHeadless(
 
   const problem = settingsFileProblem(process.env);
   if (problem) fail(problem);
-  const server = await createServer(headlessDefaults()).catch((error: unknown) => fail(errorMessage(error)));
+  const { TARVESK_CONFIG } = process.env;
+  if (TARVESK_CONFIG && !existsSync(TARVESK_CONFIG))
+    console.error(`[homeserver] ⚠ файла настроек ${TARVESK_CONFIG} нет: действуют значения по умолчанию`);
+  const overrides = headlessDefaults();
+  const server = await createServer(overrides).catch((error: unknown) => fail(errorMessage(error)));
   if (server.boundPorts.length === 0) {
     server.closeAll();
-    fail('ни один порт не открылся (заняты или запрещены)');
+    const ports = portList(server.cfg, overrides).join(', ');
+    fail(`ни один порт не открылся (заняты или запрещены): ${ports}`);
   }
 
   const checkpoints = startCheckpoints(server.store, console.error);

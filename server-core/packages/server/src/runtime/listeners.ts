@@ -5,6 +5,7 @@ import {
   type IncomingMessage,
   type RequestListener,
   type Server,
+  type ServerOptions,
 } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import type { Socket } from 'node:net';
@@ -51,6 +52,12 @@ export function readTls(cfg: Config, log: (line: string) => void): TlsOptions | 
 }
 
 const KEEP_ALIVE_MS = 75_000;
+/** A caller that stops reading would otherwise hold its reply in memory for ever. */
+const STALLED_MS = 5 * 60_000;
+/** Some HTTP clients offer a newer protocol with their first request, and expect an ordinary answer. */
+const UPGRADES: ServerOptions = {
+  shouldUpgradeCallback: ({ headers }) => headers.upgrade?.toLowerCase() === 'websocket',
+};
 const SILENT_ERRORS = new Set(['EADDRINUSE', 'EACCES']);
 
 interface OpenOptions {
@@ -74,9 +81,12 @@ export async function openListeners({
   const open = (port: number) =>
     new Promise<void>((done) => {
       const server =
-        tls && cfg.tlsPorts.includes(port) ? createHttpsServer(tls, handler) : createHttpServer(handler);
+        tls && cfg.tlsPorts.includes(port)
+          ? createHttpsServer({ ...tls, ...UPGRADES }, handler)
+          : createHttpServer(UPGRADES, handler);
       // Longer than a client or a proxy keeps an idle connection, so that none is closed under a request.
       server.keepAliveTimeout = KEEP_ALIVE_MS;
+      server.timeout = STALLED_MS;
       server.on('upgrade', upgrade);
       const skip = (error: NodeJS.ErrnoException) => {
         if (!SILENT_ERRORS.has(error.code ?? ''))

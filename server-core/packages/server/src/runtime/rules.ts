@@ -1,5 +1,6 @@
 /** The rules that hold for the whole server: whose domain is ours, who is local, who administers. */
 import type { Config } from '../config/index.ts';
+import { asText } from '../fields.ts';
 import type { Rules } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import { createClientIp } from './client-ip.ts';
@@ -17,7 +18,7 @@ export function createRules(
   );
   const isOurDomain = (domain: unknown) => served.has(String(domain ?? '').toLowerCase());
   const domainOf = (userId: unknown) => {
-    const pieces = String(userId ?? '').split(':');
+    const pieces = asText(userId).split(':');
     return pieces.length === 2 ? pieces[1] : undefined;
   };
   return {

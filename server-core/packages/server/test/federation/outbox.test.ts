@@ -148,6 +148,15 @@ test('a sender does not wait for a silent server, and what it takes late is not 
   });
 });
 
+test('one sender cannot fill the list that all share', async (t) => {
+  const { home, peer } = await twoServers(t);
+  await peer.goDark();
+  const large = 'x'.repeat(17 * 1024 * 1024);
+  assert.equal((await home.deliver({ ...letter('1'), text: large })).queued, true);
+  assert.deepEqual(await home.deliver(letter('2')), { delivered: false, queued: false });
+  assert.equal((await home.deliver({ ...letter('3'), from: 'eve:home.test' })).queued, true);
+});
+
 test('what is taken off the list during a pass is not sent any more', async (t) => {
   const { home, peer, bob } = await twoServers(t);
   await peer.goDark();

@@ -251,6 +251,12 @@ test('privacy settings are cleaned and replaced whole', async () => {
     vpnPassword: false,
   };
   assert.deepEqual((await post('privacy', { privacy: sent }, token)).body, { ok: true, privacy: saved });
+  const text = 'x'.repeat(20_000_000);
+  assert.equal(
+    await outcome(post('privacy', { privacy: { mediaDeny: text } }, token)),
+    200,
+    'not taken apart',
+  );
   await post('privacy', { privacy: { oauthLogin: false } }, token);
   assert.deepEqual(await read(), {
     ...saved,

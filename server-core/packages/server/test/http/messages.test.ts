@@ -89,7 +89,8 @@ test('a message travels under its real sender and is offered until the device co
   assert.deepEqual(await ok(ann, 'ack', { device: 'd1', seq: 10 }), { ok: true, ack: 20 });
   assert.equal((await ok(ann, 'inbox?device=d1&ack=1')).receipts.length, 0);
   assert.equal(store.getCursor(ann.userId, 'd1', 'q:receipt'), receipts[0].qid);
-  assert.equal((await call(ann, 'ack', { seq: 1 })).status, 400);
+  for (const device of [undefined, { toString: 1 }])
+    assert.equal((await call(ann, 'ack', { device })).status, 400);
 });
 
 test('where a message may not go', async () => {
@@ -294,6 +295,16 @@ test('which messages may wait here', async () => {
     for (let n = 2; n < 500; n++) store.putScheduled({ id: `${count}-${n}`, userId: ann.userId, at: 1 });
   });
   assert.equal((await schedule({ id: `${count}-2` })).status, 429);
+});
+
+test('a long edit lets other requests through', async () => {
+  const answered: string[] = [];
+  const envelopes = Array.from({ length: 3000 }, () => ({ to: bob.userId }));
+  const note = (name: string) => () => void answered.push(name);
+  const edit = call(ann, 'edit', { msgId: 'long', envelopes }).then(note('edit'));
+  await call(bob, 'presence', {}).then(note('presence'));
+  await edit;
+  assert.deepEqual(answered, ['presence', 'edit']);
 });
 
 test('an edit replaces only its author’s message, within two days', async () => {

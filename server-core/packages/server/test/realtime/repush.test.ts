@@ -35,6 +35,17 @@ test('what a device does not confirm comes again, once it had time to', async (t
   );
 });
 
+test('a clock that is set back does not keep what was missed from a device', async (t) => {
+  const { store, clock, live, delivery, connect } = await startLiveServer(t);
+  const { repushUnacked } = createRepush({ store, live, repushMs: 1000, now: () => clock.now });
+  const device = await connect(BOB, { device: 'd', ack: '1' });
+  await delivery.deliverLocal(message({}));
+  await device.take();
+  clock.now -= 3_600_000;
+  repushUnacked();
+  assert.deepEqual(await device.takeTypes(), ['message']);
+});
+
 test('the pass runs often enough for short periods and never too often', () => {
   assert.deepEqual([100, 500, 2000, 20_000].map(repushEveryMs), [250, 250, 1000, 5000]);
 });

@@ -1,8 +1,8 @@
 /** Registration and login: every device of an account ends up with the same identity, from the stored key backup. */
 import { derivePasswordKeys } from '@tarvesk/crypto';
 import { type Json, textOr } from '../../util/read.ts';
+import { AUTH_UPGRADE_PATH, CONFIG_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
-import { CONFIG_PATH } from '../server/resolve.ts';
 import type { AccountApi, AccountSecret, LoginReply } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
 
@@ -73,7 +73,7 @@ export function login(c: Needs): Pick<AccountApi, 'register' | 'login' | '_serve
     if (reply.keysRestored === false) return reply;
     try {
       const keyBackup = c._makeBackupV2(keys.wrapKey);
-      await c._post('/_tarvesk/client/v1/auth-upgrade', { password, authKey: keys.authKey, keyBackup });
+      await c._post(AUTH_UPGRADE_PATH, { password, authKey: keys.authKey, keyBackup });
     } catch {
       // `needsAuthUpgrade` tells the host later.
       return reply;

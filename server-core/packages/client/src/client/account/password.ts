@@ -1,6 +1,7 @@
 /** Changing the password, and moving an account to the scheme in which the password stays on the device. */
 import { derivePasswordKeys } from '@tarvesk/crypto';
 import { messageOf } from '../../util/read.ts';
+import { AUTH_UPGRADE_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { AccountApi } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
@@ -67,7 +68,7 @@ export function password(c: Needs): Pick<AccountApi, 'needsAuthUpgrade' | 'upgra
     async upgradeAuth(current) {
       assertOwnKeys(c);
       const { authKey, wrapKey } = derivePasswordKeys(current, c.userId);
-      const reply = await c._post('/_tarvesk/client/v1/auth-upgrade', {
+      const reply = await c._post(AUTH_UPGRADE_PATH, {
         password: current,
         authKey,
         keyBackup: c._makeBackupV2(wrapKey),

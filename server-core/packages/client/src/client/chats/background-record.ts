@@ -1,6 +1,20 @@
 /** The one accepted shape of a personal chat background, whoever made it. */
 import { isRecord, type Json, textOr } from '../../util/read.ts';
-import type { BackgroundMedia, ChatBackground } from '../types/api-chats.ts';
+
+type ChatBackground =
+  | { type: 'none' }
+  | { type: 'preset'; id: string }
+  | { type: 'img'; ref: string; dim: number; media: BackgroundMedia };
+
+interface BackgroundMedia {
+  mediaId: string;
+  key: string;
+  nonce: string;
+  mime: string;
+  size: number;
+  enc?: number;
+  origin?: string;
+}
 
 const MAX_DIM = 0.8;
 

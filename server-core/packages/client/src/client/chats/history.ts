@@ -1,11 +1,11 @@
 /** Stored history on demand: everything since a point, older rows while scrolling, one chat around a point. */
 import { type Json, numberOr } from '../../util/read.ts';
 import { feedRows } from '../feed-rows.ts';
+import { HISTORY_PATH, withQuery } from '../net/paths.ts';
 import type { ChatsApi, HistoryPageQuery, HistoryRow } from '../types/api-chats.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 
-const PATH = '/_tarvesk/client/v1/history';
 /** Above every position: from the newest row. */
 const NEWEST = 999_999_999;
 
@@ -18,12 +18,6 @@ function pageParameters(query: HistoryPageQuery, deviceId: string | null): Json 
   if (around) return { ...chat, around, lb, la, before: NEWEST, limit, device: deviceId };
   if (after > 0) return { ...chat, after: Math.floor(after), before: NEWEST, limit, device: deviceId };
   return { ...chat, before: below(before), limit, device: deviceId };
-}
-
-function queryText(parameters: Json): string {
-  const query = new URLSearchParams();
-  for (const [name, value] of Object.entries(parameters)) if (value !== null) query.set(name, String(value));
-  return query.toString();
 }
 
 type Needs = Pick<Client, 'deviceId' | '_get' | '_decodeEnvelope' | 'isPurgedEvent'>;
@@ -43,20 +37,19 @@ export function history(c: Needs): HistoryApi {
 
   return {
     async getHistory(roomId, since = 0) {
-      const room = roomId ? `roomId=${encodeURIComponent(roomId)}&` : '';
-      const { messages } = await c._get(`${PATH}?${room}since=${since}`);
+      const { messages } = await c._get(withQuery(HISTORY_PATH, { roomId: roomId || null, since }));
       return feedRows(messages).map((row) => open(row, false));
     },
 
     async getHistoryBefore(beforeSeq, limit = 40, options) {
       const query = { before: below(beforeSeq), limit, device: c.deviceId, roomId: options?.roomId || null };
-      const { messages } = await c._get(`${PATH}?${queryText(query)}`);
+      const { messages } = await c._get(withQuery(HISTORY_PATH, query));
       return feedRows(messages).map((row) => decode(row, Boolean(options?.quiet)));
     },
 
     async getHistoryPage(query) {
       const { quiet = true, around, after = 0 } = query;
-      const reply = await c._get(`${PATH}?${queryText(pageParameters(query, c.deviceId))}`);
+      const reply = await c._get(withQuery(HISTORY_PATH, pageParameters(query, c.deviceId)));
       const legacy = reply.oldest === undefined;
       // It sent its newest rows: they say nothing about the point that was asked for.
       if (legacy && (around || after > 0)) return { rows: [], found: false, seq: 0, head: 0, legacy };

@@ -1,5 +1,4 @@
 /** Tells the homeserver what this device has stored, and where the next connection starts. */
-
 import { messageOf } from '../../util/read.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { DeliveryApi } from '../types/api-delivery.ts';

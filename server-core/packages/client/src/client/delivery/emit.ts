@@ -1,8 +1,8 @@
 /** The way of every decoded item: to the host, to the undecrypted buffer, or folded with others of its kind. */
-import { PARKED } from '../parked.ts';
 import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
+import { PARKED } from './parked.ts';
 import { isDeferred } from './service-signals.ts';
 
 const MESSAGE_KINDS = new Set<string | undefined>([

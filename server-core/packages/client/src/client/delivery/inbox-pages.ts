@@ -1,10 +1,11 @@
 /** Fetches pages of the inbox, the next one while the host's thread still works on the last. */
 import { isRecord, type Json, list, numberOr } from '../../util/read.ts';
+import { fetchSenderKey } from '../epoch/share.ts';
 import { feedRows } from '../feed-rows.ts';
+import { INBOX_PATH, withQuery } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 
-const PATH = '/_tarvesk/client/v1/inbox';
 /** One more than a page, to see whether there is more. */
 const ASKED_ROWS = 301;
 const PAGE_ROWS = 300;
@@ -20,7 +21,7 @@ export interface InboxPage {
   missed: number;
 }
 
-export function readPage(reply: Json, missed: number): InboxPage {
+function readPage(reply: Json, missed: number): InboxPage {
   const all = list(reply.messages);
   const page = all.slice(0, PAGE_ROWS);
   const last = page.at(-1);
@@ -52,9 +53,9 @@ export function inboxPages(c: Needs): { page(since: number): Promise<InboxPage> 
 
   async function fetchPage(since: number): Promise<InboxPage> {
     const missed = c._missed;
-    const device = c.deviceId ? `&device=${encodeURIComponent(c.deviceId)}` : '';
-    const ack = c._ackMode() ? '&ack=1' : '';
-    return readPage(await c._get(`${PATH}?since=${since}&limit=${ASKED_ROWS}${device}${ack}`), missed);
+    const ack = c._ackMode() ? 1 : null;
+    const query = { since, limit: ASKED_ROWS, device: c.deviceId || null, ack };
+    return readPage(await c._get(withQuery(INBOX_PATH, query)), missed);
   }
 
   /** A client that works over HTTP alone has no other way to learn the keys that open its epoch-key shares. */
@@ -65,12 +66,11 @@ export function inboxPages(c: Needs): { page(since: number): Promise<InboxPage> 
       if (kind !== 'ek-share' || from === c.userId || c._ekSenderIk(from, fromDevice)) continue;
       senders.set(`${from}|${fromDevice ?? ''}`, envelope);
     }
-    const learn = async ({ from, fromDevice }: FeedRow['envelope']): Promise<void> => {
-      if (fromDevice) await c.deviceList(from, { maxAgeMs: 0 });
-      else c._bundleCache.set(from, await c.fetchBundle(from));
-    };
+    const fetches = Array.from(senders.values(), ({ from, fromDevice }) =>
+      fetchSenderKey(c, from, fromDevice),
+    );
     // A share whose key is still unknown waits in the undecrypted buffer.
-    await Promise.allSettled([...senders.values()].map(learn));
+    await Promise.allSettled(fetches);
   }
 
   return {

@@ -31,7 +31,7 @@ export interface Queued {
   edit: ReceivedEnvelope | null;
 }
 
-export interface QueueList {
+interface QueueList {
   kind: QueueKind;
   items: Queued[];
   /** False when the queue goes on behind the list. */

@@ -1,6 +1,7 @@
 /** Reads the inbox, the second road of everything that arrives, into the same pipeline as the live link. */
+import { nextTurn } from '@tarvesk/crypto';
 import { list } from '../../util/read.ts';
-import { after, nextTurn } from '../../util/timers.ts';
+import { after } from '../../util/timers.ts';
 import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';

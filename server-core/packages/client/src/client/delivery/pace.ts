@@ -1,5 +1,6 @@
 /** Holds a long backlog to the speed of the host's storage, so that neither memory nor a crash grows with it. */
-import { nextTurn, sleep } from '../../util/timers.ts';
+import { nextTurn } from '@tarvesk/crypto';
+import { sleep } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { SPENT_MAX } from './positions.ts';
 import { spentKeys } from './spent-keys.ts';

@@ -1,5 +1,4 @@
 /** Turns records of the homeserver's queues into events, the same for the live link and the inbox. */
-
 import type { Json } from '../../util/read.ts';
 import { list, numberOr, record, textOr, texts } from '../../util/read.ts';
 import { isGoneCode } from '../messages/peer-state.ts';

@@ -2,12 +2,11 @@
 import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
 import { attempt } from '../../util/attempt.ts';
 import { textOr } from '../../util/read.ts';
+import { bundlePath } from '../net/paths.ts';
 import type { DevicesApi, RootedDevice } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
-
-/** How an identity key shows in events. */
-export const identityKeyMark = (identityKey: unknown): string => `ik:${textOr(identityKey, '').slice(0, 32)}`;
+import { identityKeyMark } from './registry.ts';
 
 /** A tie goes to the fingerprint that stands first in the list. */
 function mostCommon(fingerprints: readonly string[]): string {
@@ -131,7 +130,7 @@ export function keyPinning(c: Needs): PinningApi {
 
     async acceptKeyChange(userId) {
       c._devCache.delete(userId);
-      const bundle = await c._get(`/_tarvesk/client/v1/bundle?userId=${encodeURIComponent(userId)}`);
+      const bundle = await c._get(bundlePath(userId));
       const root = textOr(bundle.pgpPublicKey, '');
       if (!root) throw new Error('Сервер не отдал ключ собеседника');
       const fp = fingerprintOf(root);

@@ -1,11 +1,12 @@
 /** The verified devices of any user, the own devices as the homeserver shows them, and the account's bundle. */
 import { hasSignedIdentity } from '@tarvesk/crypto';
-import { isRecord, list, numberOr, record, textOr } from '../../util/read.ts';
+import { isRecord, type Json, list, numberOr, textOr } from '../../util/read.ts';
+import { bundlePath, registryPath } from '../net/paths.ts';
 import type { DevicesApi } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
 import { noteRevoked } from './manifest.ts';
-import { listedDevices, registryPath, signedDevices } from './registry.ts';
+import { listedDevices, signedDevices } from './registry.ts';
 
 type Needs = Pick<
   Client,
@@ -35,11 +36,11 @@ export const deviceLists = (c: Needs): ListApi => ({
     const cached = c._devCache.get(userId);
     if (cached && Date.now() - cached.at < maxAgeMs) return cached.devs;
 
-    const reply = await c._get(registryPath(userId)).catch(() => ({}));
+    const reply = await c._get(registryPath(userId)).catch((): Json => ({}));
     const signed = await signedDevices(c, userId, listedDevices(reply), cached?.devs);
     const rooted = c._filterByRoot(userId, signed);
     const root = userId === c.userId ? c.identity?.pgp.publicKey : rooted[0]?.bundle.pgpPublicKey;
-    const allowed = await c._devManifestOk(userId, record(reply).manifest, root ?? null);
+    const allowed = await c._devManifestOk(userId, reply.manifest, root ?? null);
     const devs = rooted
       .filter(({ deviceId }) => !allowed || allowed.includes(deviceId))
       .map(({ deviceId, bundle }) => ({ deviceId, bundle }));
@@ -48,7 +49,7 @@ export const deviceLists = (c: Needs): ListApi => ({
   },
 
   async myDevices() {
-    const reply = record(await c._get(registryPath(c.userId)).catch(() => null));
+    const reply = await c._get(registryPath(c.userId)).catch((): Json => ({}));
     return list(reply.devices)
       .filter(isRecord)
       .map(({ deviceId, name, addedAt, updatedAt, info }) => ({
@@ -71,7 +72,7 @@ export const deviceLists = (c: Needs): ListApi => ({
   },
 
   async fetchBundle(peerId) {
-    const reply = await c._get(`/_tarvesk/client/v1/bundle?userId=${encodeURIComponent(peerId)}`);
+    const reply = await c._get(bundlePath(peerId));
     const root = textOr(reply.pgpPublicKey, '');
     if (root && !c._pinOk(peerId, root, null)) {
       throw new Error('Ключ собеседника сменился — сверьте код безопасности');

@@ -1,10 +1,11 @@
 /** The signed device list: which devices an account vouches for, so that a homeserver can neither add nor revive one. */
 import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
 import { list, numberOr, record } from '../../util/read.ts';
+import { registryPath } from '../net/paths.ts';
 import type { DevicesApi } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceManifest } from '../types/state.ts';
-import { listedDevices, registryPath, signedDevices } from './registry.ts';
+import { listedDevices, signedDevices } from './registry.ts';
 
 const MAX_IDS = 64;
 const MAX_AHEAD_MS = 300_000;

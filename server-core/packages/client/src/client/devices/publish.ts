@@ -1,10 +1,11 @@
 /** Publishes this device's keys, and repairs its place in the registry and in the signed list. */
 import { createDeviceIdentity, pgpSign, publishPreKeys } from '@tarvesk/crypto';
 import { type Json, record, texts } from '../../util/read.ts';
+import { registryPath } from '../net/paths.ts';
 import type { DevicesApi } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceBundle } from '../types/keys.ts';
-import { listedDevices, registryPath } from './registry.ts';
+import { listedDevices } from './registry.ts';
 
 /** Epoch keys, signed rekey requests, signed device list, shared group keys. */
 const CLIENT_CAPS = ['ek1', 'rk1', 'dm1', 'gk1'];

@@ -1,13 +1,12 @@
 /** Reads the homeserver's device registry and checks that each device's keys are signed. */
 import { fingerprintOf, verifyPreKeyBundle } from '@tarvesk/crypto';
-import { isRecord, type Json, list } from '../../util/read.ts';
+import { isRecord, type Json, list, textOr } from '../../util/read.ts';
 import type { Device, RootedDevice } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceBundle } from '../types/keys.ts';
-import { identityKeyMark } from './key-pinning.ts';
 
-export const registryPath = (userId: string): string =>
-  `/_tarvesk/client/v1/devices?userId=${encodeURIComponent(userId)}`;
+/** How an identity key shows in events. */
+export const identityKeyMark = (identityKey: unknown): string => `ik:${textOr(identityKey, '').slice(0, 32)}`;
 
 /** The texts of a bundle are proven by its signatures: whoever uses one has verified it. */
 export const listedDevices = (reply: Json): Device[] =>

@@ -1,21 +1,21 @@
 /** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
 import { ekDeriveFor } from '@tarvesk/crypto';
 import { isRecord, type Json, list, numberOr, record } from '../../util/read.ts';
+import { DAY_MS } from '../../util/timers.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
 import { addWaiting } from './waiting-list.ts';
 
-const DAY = 86_400_000;
 /** How long own old keys answer requests. */
-export const EK_KEEP_MS = 180 * DAY;
+export const EK_KEEP_MS = 180 * DAY_MS;
 const NEWEST = 3;
 const SAVED_MINE = 80;
 const PEER_MAX = 60;
 /** A peer decides how many time locks it sends, so held keys have a limit of their own. */
 const PEER_HELD_MAX = 1000;
-const HOLD_AFTER_MS = 30 * DAY;
+const HOLD_AFTER_MS = 30 * DAY_MS;
 
 type PeerKeys = EkStore['peers'][string];
 
@@ -41,7 +41,7 @@ const readKeys = (keys: unknown, now: number): EpochKey[] =>
     .filter(ekKeyOk)
     .map((key) => readKey(key, now));
 
-export const byAge = (a: EpochKey, b: EpochKey): number =>
+const byAge = (a: EpochKey, b: EpochKey): number =>
   a.createdAt - b.createdAt || (a.id < b.id ? -1 : Number(a.id > b.id));
 
 /** The last `count` in any case, and every other one that `wanted` holds for. */

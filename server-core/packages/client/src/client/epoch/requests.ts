@@ -2,6 +2,7 @@
 import { ekDeriveFor, randomHex } from '@tarvesk/crypto';
 import { record, texts } from '../../util/read.ts';
 import { after } from '../../util/timers.ts';
+import { SEND_PATH } from '../net/paths.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
@@ -96,7 +97,7 @@ export function keyRequests(c: Needs): RequestsApi {
           req,
         };
         // Repeated by the next envelope that lacks the key, and by the background pass.
-        await c._post('/_tarvesk/client/v1/send', request).catch(() => {});
+        await c._post(SEND_PATH, request).catch(() => {});
       }
       await fromOwn;
     },

@@ -1,14 +1,14 @@
 /** Which own epoch key is used for sending, and when the next one is made. */
 import { ekNewKey } from '@tarvesk/crypto';
+import { DAY_MS } from '../../util/timers.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 
-const DAY = 86_400_000;
 /** Age of the current key at which its successor is made and shared. */
-export const EK_ROTATE_MS = 3 * DAY;
+export const EK_ROTATE_MS = 3 * DAY_MS;
 /** Age of the current key at which its successor takes over. */
-export const EK_ACTIVE_MS = 5 * DAY;
+export const EK_ACTIVE_MS = 5 * DAY_MS;
 
 type Needs = Pick<Client, 'ek' | '_ekNow' | '_ekAddMine' | '_ekCurrent' | '_ekNewest' | '_ekRotate'>;
 type RotationApi = Pick<EpochApi, '_ekEnsure' | '_ekRotate' | '_ekCurrent' | '_ekNewest' | '_ekKeysToShare'>;

@@ -1,6 +1,7 @@
 /** Hands own keys to the devices of peers, each derived for that peer, and takes in those of peers. */
 import { ekDeriveFor, ekOpen, ekSeal, hasSignedIdentity, randomHex } from '@tarvesk/crypto';
 import { isRecord, list } from '../../util/read.ts';
+import { SEND_PATH } from '../net/paths.ts';
 import type { Device } from '../types/api-devices.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
@@ -18,6 +19,16 @@ const plain = ({ id, key, createdAt, activeAt }: EpochKey): EpochKey => ({ id, k
  */
 const signedIdentityKey = (bundle: PublicBundle | null | undefined): string | null =>
   (bundle?.pgpPublicKey && bundle.identityKeySignature && bundle.identityKey) || null;
+
+/** Brings the bundle in which `_ekSenderIk` looks for a sender's key. */
+export async function fetchSenderKey(
+  c: Pick<Client, '_bundleCache' | 'deviceList' | 'fetchBundle'>,
+  from: string,
+  fromDevice: string | null | undefined,
+): Promise<void> {
+  if (fromDevice) await c.deviceList(from, { maxAgeMs: 0 });
+  else c._bundleCache.set(from, await c.fetchBundle(from));
+}
 
 type Needs = Pick<
   Client,
@@ -53,7 +64,7 @@ export function sharing(c: Needs): ShareApi {
     if (!(await hasSignedIdentity(bundle))) return false;
     const share = ekSeal(own.priv, own.pub, bundle.identityKey, { owner: c.userId, keys });
     try {
-      await c._post('/_tarvesk/client/v1/send', {
+      await c._post(SEND_PATH, {
         type: 'message',
         kind: 'ek-share',
         msgId: `ek${randomHex(6)}`,
@@ -79,8 +90,7 @@ export function sharing(c: Needs): ShareApi {
     const key = fromDevice ? from : `b:${from}`;
     if (!mayRun(c._ekDevKick, key, FETCH_EVERY_MS, c._ekNow())) return;
     try {
-      if (fromDevice) await c.deviceList(from, { maxAgeMs: 0 });
-      else c._bundleCache.set(from, await c.fetchBundle(from));
+      await fetchSenderKey(c, from, fromDevice);
       c._retryUndecrypt();
     } catch {
       // The next envelope of this sender asks again.

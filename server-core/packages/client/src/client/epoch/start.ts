@@ -19,11 +19,15 @@ type Needs = Pick<
 export function start(c: Needs): Pick<EpochApi, '_ekStart'> {
   let restored: Promise<unknown> = Promise.resolve();
 
-  async function pass(): Promise<void> {
-    if (!c._ekBackupKnown) await c._ekRestoreBackup();
+  async function renewKeys(): Promise<void> {
     await c._ekEnsure();
     c._ekRetryPending();
     c._ekRequestPendingAll();
+  }
+
+  async function pass(): Promise<void> {
+    if (!c._ekBackupKnown) await c._ekRestoreBackup();
+    await renewKeys();
   }
 
   return {
@@ -39,9 +43,7 @@ export function start(c: Needs): Pick<EpochApi, '_ekStart'> {
       c._ekStarted = true;
       restored = c._ekRestoreBackup();
       await restored;
-      await c._ekEnsure();
-      c._ekRetryPending();
-      c._ekRequestPendingAll();
+      await renewKeys();
     },
   };
 }

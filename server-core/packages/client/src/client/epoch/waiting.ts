@@ -1,4 +1,5 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
+import { DAY_MS } from '../../util/timers.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -6,7 +7,7 @@ import type { PendingEnvelope } from '../types/state.ts';
 import { addWaiting } from './waiting-list.ts';
 
 /** By then the owner of the key no longer answers. */
-const GIVE_UP_MS = 30 * 86_400_000;
+const GIVE_UP_MS = 30 * DAY_MS;
 /** An envelope that waited longer is shown without a sound. */
 const LATE_MS = 120_000;
 

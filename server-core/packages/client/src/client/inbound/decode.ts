@@ -12,7 +12,13 @@ const WANT_MAX = 200;
 type Needs = RatchetNeeds &
   Pick<
     Client,
-    '_selfKey' | '_decodeSelfObj' | '_rkNote' | '_ekDecodeShare' | '_ekDecodeMessage' | '_onEkRequest'
+    | 'deviceId'
+    | '_selfKey'
+    | '_decodeSelfObj'
+    | '_rkNote'
+    | '_ekDecodeShare'
+    | '_ekDecodeMessage'
+    | '_onEkRequest'
   >;
 
 type InternalKind = 'selfsync-fail' | 'self-echo' | 'history-skip' | 'ek-request';

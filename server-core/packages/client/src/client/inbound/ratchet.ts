@@ -1,5 +1,5 @@
 /** Messages of pairwise sessions, and the sessions that come with them. */
-import { acceptSession, deserializeMessage, type RatchetMessage, type RatchetSession } from '@tarvesk/crypto';
+import { acceptSession, deserializeMessage, type RatchetSession } from '@tarvesk/crypto';
 import { isRecord, messageOf, textOr } from '../../util/read.ts';
 import { claimOf } from '../messages/sessions.ts';
 import type { Client } from '../types/client.ts';
@@ -9,7 +9,6 @@ import type { ClientEvent, ErrorEvent } from '../types/events.ts';
 export type RatchetNeeds = Pick<
   Client,
   | 'userId'
-  | 'deviceId'
   | 'identity'
   | 'preKeys'
   | 'deviceIdentity'
@@ -31,8 +30,10 @@ export const unreadable = ({ from, roomId, msgId }: ReceivedEnvelope, error: str
   error: error || 'сбой',
 });
 
-const open = (session: RatchetSession, { payload }: ReceivedEnvelope): unknown =>
-  JSON.parse(session.decrypt(deserializeMessage(payload as RatchetMessage)));
+function open(session: RatchetSession, { payload }: ReceivedEnvelope): unknown {
+  if (!payload || !('header' in payload)) throw new Error('нет шифртекста');
+  return JSON.parse(session.decrypt(deserializeMessage(payload)));
+}
 
 /** The peer's side of a new session; throws when its handshake is no handshake. */
 function accept(c: RatchetNeeds, { handshake, toDevice }: ReceivedEnvelope): RatchetSession {

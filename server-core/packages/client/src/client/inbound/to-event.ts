@@ -1,11 +1,10 @@
 /** Turns a decrypted message object into an event for the host. Every member of the object is the sender's word. */
-
 import { mentionsRef } from '../../mentions.ts';
-import { type Json, list, numberOr, textOr, texts } from '../../util/read.ts';
+import { cutOr, type Json, list, nonEmpty, numberOr, textOr, texts } from '../../util/read.ts';
 import { otherKind } from '../event-kinds.ts';
 import { attMediaKind } from '../media/kind.ts';
-import { fwdOut, giftAnimOk, tlMeta } from '../messages/references.ts';
-import { noteSentRetention, OWN_CHANGES } from '../sync/self-objects.ts';
+import { fwdOut, giftAnimOk, pinOut, tlMeta } from '../messages/references.ts';
+import { noteSentRetention, SELF_ONLY_T } from '../sync/self-objects.ts';
 import type { InboundApi } from '../types/api-inbound.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
@@ -14,10 +13,7 @@ const MAX_WANTED = 200;
 
 type Reader = (obj: Json, from: string) => ClientEvent;
 
-const named = (value: unknown): string | null => textOr(value, '') || null;
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
-const cutOr = <T>(value: unknown, max: number, fallback: T): string | T =>
-  typeof value === 'string' ? value.slice(0, max) : fallback;
 
 const readText: Reader = (obj) => ({
   kind: 'text',
@@ -39,7 +35,7 @@ const readAttachment: Reader = (obj, from) => ({
     mediaId: textOr(obj.mediaId, ''),
     key: textOr(obj.key, ''),
     nonce: textOr(obj.nonce, ''),
-    _origin: named(obj.origin) ?? named(from.slice(from.indexOf(':') + 1)),
+    _origin: nonEmpty(obj.origin) ?? nonEmpty(from.slice(from.indexOf(':') + 1)),
   },
   sts: timeOf(obj.sts),
   silent: Boolean(obj.silent),
@@ -72,7 +68,7 @@ const readSystemLine = (obj: Json, from: string): EventOf<'sys'> => ({
   kind: 'sys',
   sys: textOr(obj.sys, ''),
   ttl: textOr(obj.ttl, ''),
-  by: named(obj.by) ?? from,
+  by: nonEmpty(obj.by) ?? from,
   at: timeOf(obj.at) ?? timeOf(obj.sts),
   sts: timeOf(obj.sts),
 });
@@ -80,11 +76,8 @@ const readSystemLine = (obj: Json, from: string): EventOf<'sys'> => ({
 const readPin: Reader = (obj, from) => ({
   kind: 'pin',
   peer: from,
-  target: cutOr(obj.target, 128, null),
-  on: Boolean(obj.on),
   by: from,
-  author: cutOr(obj.from, 200, null),
-  at: timeOf(obj.at) ?? Date.now(),
+  ...pinOut(obj),
 });
 
 const READERS: ReadonlyMap<unknown, Reader> = new Map<unknown, Reader>([
@@ -94,7 +87,7 @@ const READERS: ReadonlyMap<unknown, Reader> = new Map<unknown, Reader>([
     'tl-open',
     (obj) => ({
       kind: 'tl-open',
-      ref: named(obj.ref),
+      ref: nonEmpty(obj.ref),
       text: textOr(obj.body, ''),
       preview: obj.preview ?? null,
     }),
@@ -107,8 +100,8 @@ const READERS: ReadonlyMap<unknown, Reader> = new Map<unknown, Reader>([
     'reaction',
     (obj) => ({
       kind: 'reaction',
-      target: named(obj.target),
-      emoji: named(obj.emoji),
+      target: nonEmpty(obj.target),
+      emoji: nonEmpty(obj.emoji),
       on: Boolean(obj.on),
       paid: numberOr(obj.paid, 0),
     }),
@@ -130,12 +123,12 @@ export function toEvent(c: Needs): Pick<InboundApi, '_objToEvent'> {
     if (obj.t === 'sync-sent') noteSentRetention(c, obj);
     const event = read(obj, c.userId);
     const hasRoom = event.kind === 'sync-sent' || event.kind === 'sync-edit';
-    const roomId = hasRoom && named(obj.roomId);
+    const roomId = hasRoom && nonEmpty(obj.roomId);
     return roomId ? { ...event, roomId } : event;
   }
 
   function read(obj: Json, from: string, isDirect: boolean): ClientEvent {
-    const ownReader = OWN_CHANGES.get(textOr(obj.t, ''));
+    const ownReader = SELF_ONLY_T.get(textOr(obj.t, ''));
     if (ownReader) {
       return from === c.userId ? ownChange(obj, ownReader) : { kind: 'foreign-self', _ignore: true };
     }
@@ -148,8 +141,8 @@ export function toEvent(c: Needs): Pick<InboundApi, '_objToEvent'> {
 
   return {
     _objToEvent(obj, env) {
-      const roomId = named(env.roomId);
-      const msgId = named(env.msgId) ?? named(obj.msgId);
+      const roomId = nonEmpty(env.roomId);
+      const msgId = nonEmpty(env.msgId) ?? nonEmpty(obj.msgId);
       return { from: env.from, roomId, msgId, ...read(obj, env.from, !roomId) };
     },
   };

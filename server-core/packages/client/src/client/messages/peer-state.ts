@@ -1,6 +1,7 @@
 /** Whether a user still exists and whether its homeserver answers, with a cache for the host's chat list. */
 import { isRecord, type Json, record, textOr } from '../../util/read.ts';
 import { isRoomId } from '../links.ts';
+import { bundlePath, withQuery } from '../net/paths.ts';
 import { codeOf, statusOf } from '../net/request-error.ts';
 import type { GoneCode, MessagesApi, PeerState, SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
@@ -16,7 +17,7 @@ export const GONE_CODES: readonly string[] = Object.keys(TEXTS);
 export const isGoneCode = (code: unknown): code is GoneCode =>
   typeof code === 'string' && Object.hasOwn(TEXTS, code);
 
-export type GoneError = Error & { code: unknown; gone: true; deletedAt?: unknown; diedOn?: unknown };
+type GoneError = Error & { code: unknown; gone: true; deletedAt?: unknown; diedOn?: unknown };
 
 export function goneError(result: Pick<SendResult, 'deletedAt' | 'diedOn'> & { gone?: unknown }): GoneError {
   const { gone: code, deletedAt, diedOn } = result;
@@ -69,15 +70,14 @@ export function peerStates(c: Needs): PeerStateApi {
   }
 
   async function ask(peerId: string): Promise<PeerState | null> {
-    const query = `?userId=${encodeURIComponent(peerId)}`;
     try {
-      return stateOf(await c._get(`/_tarvesk/client/v1/peer-state${query}`));
+      return stateOf(await c._get(withQuery('/_tarvesk/client/v1/peer-state', { userId: peerId })));
     } catch (error) {
       if (statusOf(error) !== 404 || codeOf(error)) throw error;
     }
     // A homeserver without that route still tells by its bundles.
     try {
-      await c._get(`/_tarvesk/client/v1/bundle${query}`);
+      await c._get(bundlePath(peerId));
       return { state: 'ok' };
     } catch (error) {
       if (statusOf(error) === undefined) throw error;

@@ -44,7 +44,7 @@ export function receipts(c: Needs): ReceiptsApi {
     const reply = await c.sendReceipt(peerId, batch.ids, 'read');
     // A later call reports them again.
     if (!reply) for (const msgId of batch.ids) c._readSent.get(peerId)?.delete(msgId);
-    batch.res?.(reply);
+    batch.res(reply);
   }
 
   return {

@@ -1,8 +1,8 @@
 /** Shapes what one message says about another: replies, forwards, time locks and gift animations. */
-import { isRecord, type Json } from '../../util/read.ts';
-import type { ForwardRef, ReplyRef } from '../types/inner.ts';
+import { cutOr, isRecord, type Json, numberOr } from '../../util/read.ts';
+import type { ForwardRef, GiftAnimation, ReplyRef, TimeLock } from '../types/inner.ts';
 
-export const REPLY_SNIPPET = 160;
+const REPLY_SNIPPET = 160;
 const ANIMATIONS = ['lottie', 'gif', 'webp'];
 
 const cut = (value: unknown, max: number): string =>
@@ -49,6 +49,14 @@ export function fwdOut(fw: unknown): { fwdFrom?: string; fwdChat?: string | null
   };
 }
 
+/** What a pin says about the pinned message, as members of an event. */
+export const pinOut = ({ target, on, from, at }: Json) => ({
+  target: cutOr(target, 128, null),
+  on: Boolean(on),
+  author: cutOr(from, 200, null),
+  at: numberOr(at, 0) || Date.now(),
+});
+
 /** The copy of an own sent message, with its forward reference in the form that events have. */
 export function syncInnerFwd(inner: Json): Json {
   if (!inner.fw || inner.fwdFrom) return inner;
@@ -57,13 +65,13 @@ export function syncInnerFwd(inner: Json): Json {
 }
 
 /** Null: an ordinary text, without a time lock. */
-export function tlMeta(tl: unknown): { u: number; c: number } | null {
+export function tlMeta(tl: unknown): TimeLock | null {
   if (!isRecord(tl)) return null;
   const u = Number(tl.u) || 0;
   return u > 0 ? { u, c: Number(tl.c) || 0 } : null;
 }
 
-export const giftAnimOk = (anim: unknown): anim is { h: string; t: string } =>
+export const giftAnimOk = (anim: unknown): anim is GiftAnimation =>
   isRecord(anim) &&
   typeof anim.h === 'string' &&
   /^[0-9a-f]{40}$/.test(anim.h) &&

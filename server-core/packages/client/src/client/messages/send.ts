@@ -1,5 +1,6 @@
 /** Posts the envelopes of one message and tells what became of them. */
-import { codeOf } from '../net/request-error.ts';
+import { SEND_PATH } from '../net/paths.ts';
+import { RequestError } from '../net/request-error.ts';
 import type { MessagesApi, SendOptions, SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
@@ -36,15 +37,14 @@ export function sending(c: Needs): SendApi {
   async function postEach(envs: readonly Envelope[], result: SendResult): Promise<void> {
     for (const envelope of envs) {
       try {
-        const reply = await c._post('/_tarvesk/client/v1/send', envelope);
+        const reply = await c._post(SEND_PATH, envelope);
         if (reply.delivered) result.delivered = true;
         if (reply.queued) result.queued = true;
         if (reply.stale) result.stale = true;
       } catch (error) {
-        const code = codeOf(error);
         // Any other refusal concerns this one copy.
-        if (!isGoneCode(code)) continue;
-        const { deletedAt = null, diedOn = null } = error as { deletedAt?: unknown; diedOn?: unknown };
+        if (!(error instanceof RequestError) || !isGoneCode(error.code)) continue;
+        const { code, deletedAt = null, diedOn = null } = error;
         Object.assign(result, { gone: code, deletedAt, diedOn });
         return;
       }

@@ -1,5 +1,4 @@
 /** JSON requests to the own homeserver, and the one report that it has ended this session. */
-
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { meteredFetch } from '../../traffic/metered-fetch.ts';
 import { attempt } from '../../util/attempt.ts';

@@ -1,6 +1,7 @@
 /** Starts, replaces and stops the live link. */
 import { openSocket } from '#socket';
 import { after } from '../../util/timers.ts';
+import { withQuery } from '../net/paths.ts';
 import type { RealtimeApi, SocketHandlers } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
 
@@ -68,10 +69,12 @@ const ignore = (): void => {};
 export function connecting(c: Needs): ConnectApi {
   /** Holds the token: never log it. */
   function address(): string {
-    const query = [`token=${encodeURIComponent(c.token ?? '')}`, `since=${c._sinceForConnect()}`];
-    if (c.deviceId) query.push(`device=${encodeURIComponent(c.deviceId)}`);
-    if (c._ackMode()) query.push('ack=1');
-    return `${c.baseUrl.replace(/^http/, 'ws')}/_tarvesk/ws?${query.join('&')}`;
+    return withQuery(`${c.baseUrl.replace(/^http/, 'ws')}/_tarvesk/ws`, {
+      token: c.token ?? '',
+      since: c._sinceForConnect(),
+      device: c.deviceId || null,
+      ack: c._ackMode() ? 1 : null,
+    });
   }
 
   const handlers: SocketHandlers = {

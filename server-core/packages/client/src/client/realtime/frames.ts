@@ -1,4 +1,5 @@
 /** Takes the frames of the live link: each kind has its entry in one of the tables. */
+import { utf8 } from '@tarvesk/crypto/bytes';
 import { isRecord, type Json, numberOr, parseRecord, textOr } from '../../util/read.ts';
 import type { RealtimeApi } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
@@ -9,7 +10,6 @@ import { roomFrames } from './frames-room.ts';
 export type FrameTable = Readonly<Record<string, (frame: Json) => void>>;
 
 const HEADER_BYTES = 6;
-const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
 function accountFrames(c: Client): FrameTable {
@@ -67,7 +67,7 @@ export function frames(c: Client): Pick<RealtimeApi, '_handleFrame'> {
   return {
     _handleFrame(raw) {
       const isText = typeof raw === 'string';
-      c.traffic.add('app', (isText ? encoder.encode(raw).length : raw.length) + HEADER_BYTES);
+      c.traffic.add('app', (isText ? utf8(raw).length : raw.length) + HEADER_BYTES);
       const frame = parseRecord(isText ? raw : decoder.decode(raw));
       try {
         handlers.get(textOr(frame.type, ''))?.(frame);

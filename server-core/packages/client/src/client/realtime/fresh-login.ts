@@ -1,6 +1,7 @@
 /** A fresh login shows the newest rows and goes on from the head of the feed, instead of replaying all of it. */
 import { numberOr } from '../../util/read.ts';
 import { feedRows } from '../feed-rows.ts';
+import { HISTORY_PATH, INBOX_PATH, withQuery } from '../net/paths.ts';
 import type { RealtimeApi } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
 
@@ -28,15 +29,14 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
 
   /** `ack=1` leaves the device's queues alone: what waits there is for the live link. */
   async function feedHead(): Promise<number> {
-    const device = c.deviceId && c._ackMode() ? `&device=${encodeURIComponent(c.deviceId)}` : '';
-    const reply = await c._get(`/_tarvesk/client/v1/inbox?since=0&limit=1&ack=1${device}`);
-    return numberOr(reply.head, 0);
+    const device = (c._ackMode() && c.deviceId) || null;
+    const { head } = await c._get(withQuery(INBOX_PATH, { since: 0, limit: 1, ack: 1, device }));
+    return numberOr(head, 0);
   }
 
   async function showNewest(head: number): Promise<void> {
-    const device = c.deviceId ? `&device=${encodeURIComponent(c.deviceId)}` : '';
-    const path = `/_tarvesk/client/v1/history?before=${head + 1}&limit=${NEWEST_ROWS}${device}`;
-    const { messages } = await c._get(path);
+    const query = { before: head + 1, limit: NEWEST_ROWS, device: c.deviceId || null };
+    const { messages } = await c._get(withQuery(HISTORY_PATH, query));
     // Rows that wait for a key go to the undecrypted buffer like any others.
     for (const row of feedRows(messages).sort((a, b) => a.seq - b.seq)) c._takeRow(row, { history: true });
   }

@@ -60,8 +60,7 @@ export function heartbeat(c: Needs): HeartbeatApi {
       }
     },
 
-    _setOnline(on) {
-      const online = Boolean(on);
+    _setOnline(online) {
       if (online === c._online) return;
       const since = Date.now();
       c._online = online;

@@ -1,5 +1,6 @@
 /** What the host shows about its homeserver. */
 import { messageOf, record, textOr } from '../../util/read.ts';
+import { CONFIG_PATH } from '../net/paths.ts';
 import type { RealtimeApi } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
 
@@ -8,7 +9,7 @@ export const serverCard = (
 ): Pick<RealtimeApi, 'serverInfo'> => ({
   async serverInfo() {
     const start = performance.now();
-    const { config, error } = await c._get('/_tarvesk/client/v1/config').then(
+    const { config, error } = await c._get(CONFIG_PATH).then(
       (reply) => ({ config: reply, error: null }),
       (failure: unknown) => ({ config: null, error: messageOf(failure) }),
     );

@@ -2,6 +2,7 @@
 import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
 import { textOr } from '../../util/read.ts';
 import { after } from '../../util/timers.ts';
+import { SEND_PATH } from '../net/paths.ts';
 import type { Device } from '../types/api-devices.ts';
 import type { RepairApi } from '../types/api-repair.ts';
 import type { Client } from '../types/client.ts';
@@ -10,7 +11,7 @@ import { dropPeerSessions, ping } from './sessions.ts';
 
 /** From then on every client signs: an unsigned signal is refused from everybody. */
 export const RK_STRICT_AT = Date.UTC(2026, 11, 1);
-export const RK_WINDOW_MS = 600_000;
+const RK_WINDOW_MS = 600_000;
 const ANSWER_EVERY_MS = 15_000;
 const WANT_MAX = 200;
 const ANSWER_MAX = 100;
@@ -88,7 +89,7 @@ export function rekeySignals(c: Needs): RekeyApi {
       };
       const copies = devices.map(({ deviceId }) => ({ ...signal, toDevice: deviceId }));
       const posts = await Promise.allSettled(
-        (copies.length > 0 ? copies : [signal]).map((copy) => c._post('/_tarvesk/client/v1/send', copy)),
+        (copies.length > 0 ? copies : [signal]).map((copy) => c._post(SEND_PATH, copy)),
       );
       return posts.some(({ status }) => status === 'fulfilled');
     },

@@ -4,9 +4,9 @@ import { HTTPS_ONLY_HOSTS } from '../build.ts';
 /** TLS ports, in this order. */
 export const HTTPS_PORTS: readonly number[] = [443, 8443, 2053];
 /** All ports of homeservers for clients: mail ports are rarely blocked. */
-export const CLIENT_PORTS: readonly number[] = [443, 8801, 80, 993, 995, 587, 465, 143, 110, 25];
+const CLIENT_PORTS: readonly number[] = [443, 8801, 80, 993, 995, 587, 465, 143, 110, 25];
 
-export interface ServerInput {
+interface ServerInput {
   scheme: 'http' | 'https' | null;
   host: string;
   port: number | null;

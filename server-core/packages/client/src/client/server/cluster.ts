@@ -1,9 +1,10 @@
 /** The homeserver's configuration document, and the choice of one node of its cluster. */
-import { isRecord, textOr } from '../../util/read.ts';
+import { isRecord, nonEmpty } from '../../util/read.ts';
+import { CONFIG_PATH } from '../net/paths.ts';
 import type { NodePing, ServerApi } from '../types/api-server.ts';
 import type { Client } from '../types/client.ts';
 import type { ClusterNode } from '../types/fields.ts';
-import { CONFIG_PATH, probeConfig } from './resolve.ts';
+import { probeConfig } from './resolve.ts';
 
 const PING_MS = 2500;
 /** One missed ping may be a passing glitch. */
@@ -46,7 +47,7 @@ type Needs = Pick<
 export const cluster = (c: Needs): Omit<ServerApi, 'rebaseIfInsecure'> => ({
   async serverConfig() {
     const config = await c._get(CONFIG_PATH);
-    c.relayUrl = textOr(config.relayUrl, '') || null;
+    c.relayUrl = nonEmpty(config.relayUrl);
     c.relayUrls = Array.isArray(config.relayUrls) ? config.relayUrls : null;
     c._udpKnown = 'udp' in config;
     c._udpRelay = isRecord(config.udp) && config.udp.host ? config.udp : null;

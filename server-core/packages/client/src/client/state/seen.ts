@@ -1,4 +1,5 @@
 /** Seen envelopes in two tiers: known in memory once decoded, durable only after the host has stored the text. */
+import { emptyBatch } from '../delivery/positions.ts';
 import type { SeenFields, StateApi } from '../types/api-state.ts';
 import type { Client } from '../types/client.ts';
 
@@ -27,7 +28,7 @@ export const seenEnvelopes = (c: Needs): SeenApi => ({
     const key = seenKey(envelope);
     if (!key || c._seenSet.has(key)) return;
     c._seenSet.add(key);
-    c._pend ??= { seq: 0, q: {}, ps: [], seenPend: [] };
+    c._pend ??= emptyBatch();
     c._pend.seenPend.push(key);
   },
 

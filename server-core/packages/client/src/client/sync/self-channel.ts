@@ -2,6 +2,7 @@
 import { sealJSON } from '@tarvesk/crypto';
 import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
+import { SEND_PATH } from '../net/paths.ts';
 import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
@@ -46,7 +47,7 @@ export const selfChannel = (c: Needs): ChannelApi => ({
         selfsync: sealJSON(key, obj),
         ...c._spOf(extra?.sp),
       };
-      await c._post('/_tarvesk/client/v1/send', envelope);
+      await c._post(SEND_PATH, envelope);
     } catch {
       // The change itself is done; its copies are a courtesy to the other devices and must not fail it.
     }

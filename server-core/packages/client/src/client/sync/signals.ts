@@ -1,7 +1,7 @@
 /** Short-lived signals between connected own devices: which chat is on screen where. */
 import { openJSON, sealJSON } from '@tarvesk/crypto';
 import { attempt } from '../../util/attempt.ts';
-import { isRecord, type Json, numberOr, textOr } from '../../util/read.ts';
+import { isRecord, type Json, nonEmpty, numberOr, textOr } from '../../util/read.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
@@ -51,7 +51,7 @@ export const selfSignals = (c: Needs): SignalsApi => ({
     if (!signal || signal.dev === c.deviceId || signal.t !== 'chat-focus') return;
 
     const dev = textOr(signal.dev, '');
-    const peer = textOr(signal.peer, '') || null;
+    const peer = nonEmpty(signal.peer);
     const until = numberOr(signal.until, 0);
     for (const [chat, focus] of c._focus) if (focus.dev === dev) c._focus.delete(chat);
     if (peer && until > Date.now()) c._focus.set(peer, { dev, until });

@@ -1,8 +1,9 @@
 /** The account's settings object on the homeserver, and a replay of everything own devices have shared. */
+import { nextTurn } from '@tarvesk/crypto';
 import { attempt } from '../../util/attempt.ts';
 import { isRecord } from '../../util/read.ts';
-import { nextTurn } from '../../util/timers.ts';
 import { feedRows } from '../feed-rows.ts';
+import { INBOX_PATH, withQuery } from '../net/paths.ts';
 import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
@@ -33,8 +34,8 @@ type StoredApi = Pick<
 export function storedSettings(c: Needs): StoredApi {
   /** `ack=1` leaves the device's queues alone: what waits there is not for this replay. */
   function inboxPath(since: number): string {
-    const device = c.deviceId && c._ackMode() ? `&device=${encodeURIComponent(c.deviceId)}` : '';
-    return `/_tarvesk/client/v1/inbox?since=${since}&self=1&ack=1&limit=${PAGE_ROWS}${device}`;
+    const device = (c._ackMode() && c.deviceId) || null;
+    return withQuery(INBOX_PATH, { since, self: 1, ack: 1, limit: PAGE_ROWS, device });
   }
 
   async function* ownRows(): AsyncGenerator<FeedRow> {

@@ -1,4 +1,4 @@
-/** The account on its homeserver: sign-in, password, recovery, deletion, legacy, site sign-in. */
+/** The account on its homeserver: sign-in, password and recovery. */
 import type { Json } from '../../util/read.ts';
 import type { HexPair, PgpKeyPair, PublicBundle } from './keys.ts';
 import type { SavedPrivateState } from './state.ts';
@@ -64,36 +64,4 @@ export interface AccountApi {
   _seedAuth(phrase: string): string;
   exportBackupBlob(filePassword: string): AccountBackupFile;
   loginWithSecret(accountPassword: string, secret: AccountSecret): Promise<LoginReply>;
-
-  requestAccountDeletion(
-    password: string,
-    options?: { rooms?: unknown[]; remoteRooms?: string[] },
-  ): Promise<Json>;
-  cancelAccountDeletion(): Promise<Json>;
-  accountDeletionStatus(): Promise<Json>;
-  adminDeleteUser(userId: string): Promise<Json>;
-
-  legacyGet(): Promise<Json>;
-  legacySet(settings?: Json): Promise<Json>;
-  legacyOff(): Promise<Json>;
-  legacyAway(until?: number): Promise<Json>;
-  legacySeal(heirId: string, letter: string, options?: { includeArchive?: boolean }): Promise<Json>;
-  legacyClearSeal(): Promise<Json>;
-  legacyDuties(): Promise<unknown[]>;
-  legacyRespond(owner: string, action: string, extra?: Json): Promise<Json>;
-  legacyOpenSealed(owner: string): Promise<Json>;
-  legacyRestoreArchive(owner: string): Promise<unknown>;
-  adminLegacyVeto(owner: string): Promise<Json>;
-
-  oauthPending(): Promise<unknown[]>;
-  oauthAnswer(
-    provider: string,
-    reqId: string,
-    answer?: { allow?: boolean; choice?: number; profile?: boolean; remember?: boolean },
-  ): Promise<Json>;
-  oauthQr(provider: string, reqId: string, nonce: string): Promise<Json>;
-  oauthSites(op?: string, args?: Json): Promise<Json>;
-  oauthGrants(op?: string, args?: Json): Promise<Json>;
-  adminOauthSites(): Promise<unknown[]>;
-  adminOauthBlock(clientId: string, blocked: boolean): Promise<Json>;
 }

@@ -25,7 +25,7 @@ export interface DeferredSignal {
   want: Set<string>;
 }
 
-export interface Tracked {
+interface Tracked {
   seq?: number;
   qkind?: QueueKind | null;
   qid?: number;
@@ -35,7 +35,7 @@ export interface Tracked {
   stored?: () => unknown;
 }
 
-export interface RowOptions {
+interface RowOptions {
   /** Stored history: own sent copies count. */
   history?: boolean;
   /** False while rows before this one may still be missing. */

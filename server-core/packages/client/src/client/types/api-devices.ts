@@ -12,7 +12,7 @@ export interface Device {
 /** A device with the fingerprint of its bundle's root key. */
 export type RootedDevice = Device & { fp: string };
 
-export interface OwnDevice {
+interface OwnDevice {
   deviceId: string;
   name: string;
   addedAt: number;
@@ -21,7 +21,7 @@ export interface OwnDevice {
   info?: Json;
 }
 
-export type KeyEvent = Omit<EventOf<'key-changed'>, 'at'> | Omit<EventOf<'key-unverified'>, 'at'>;
+type KeyEvent = Omit<EventOf<'key-changed'>, 'at'> | Omit<EventOf<'key-unverified'>, 'at'>;
 
 export interface DevicesApi {
   _devCache: Map<string, { devs: Device[]; at: number }>;

@@ -5,7 +5,7 @@ import type { Device } from './api-devices.ts';
 import type { ReceivedEnvelope } from './envelope.ts';
 import type { ClientEvent } from './events.ts';
 import type { EpochKey, PublicBundle } from './keys.ts';
-import type { PeerKey, SelfObjectOf } from './self-object.ts';
+import type { SelfObjectOf } from './self-object.ts';
 import type { EkStore, PendingEnvelope } from './state.ts';
 
 export interface EpochApi {
@@ -59,5 +59,3 @@ export interface EpochApi {
   /** Resolves when the first start has tried to restore the backup. */
   _ekStart(): Promise<void>;
 }
-
-export type { PeerKey };

@@ -1,5 +1,4 @@
 /** Requests to the own homeserver. */
-
 import type { TrafficCat } from '../../traffic/meter.ts';
 import type { CountingFetch } from '../../traffic/metered-fetch.ts';
 import type { Json } from '../../util/read.ts';

@@ -4,7 +4,7 @@ import type { QueueKind } from './events.ts';
 import type { EventSink } from './host.ts';
 
 /** One interface over the library client and the platform's plain socket. */
-export interface LiveSocket {
+interface LiveSocket {
   readonly open: boolean;
   /** False on plain sockets: no protocol-level ping. */
   readonly pings: boolean;
@@ -25,7 +25,7 @@ export interface SocketHandlers {
 
 export type OpenSocket = (url: string, handlers: SocketHandlers) => LiveSocket;
 
-export interface ServerInfo {
+interface ServerInfo {
   ok: boolean;
   error: string | null;
   ping: number;
@@ -78,7 +78,7 @@ export interface RealtimeApi {
   _startHeartbeat(): void;
   _stopHeartbeat(): void;
   _dropDead(): void;
-  _setOnline(on: boolean): void;
+  _setOnline(online: boolean): void;
   _startSafetyPoll(): void;
   _startPolling(onEvent?: EventSink): void;
   _stopFastPoll(): void;

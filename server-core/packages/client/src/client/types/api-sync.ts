@@ -5,7 +5,7 @@ import type { ClientEvent } from './events.ts';
 import type { Inner } from './inner.ts';
 import type { SelfObject } from './self-object.ts';
 
-export interface SelfEnvelopeExtra {
+interface SelfEnvelopeExtra {
   msgId?: string | null;
   sp?: string | null;
 }

@@ -1,8 +1,6 @@
 /** The unit that homeservers store and deliver: routing fields in clear, one sealed body. */
 import type { EkBox, EkPayload, Handshake, RatchetMessage } from '@tarvesk/crypto';
 
-export type { EkBox, EkPayload, RatchetMessage };
-
 export type OuterType = 'message' | 'room-message';
 
 export interface Envelope {

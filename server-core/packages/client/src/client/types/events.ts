@@ -1,7 +1,8 @@
 /** The one record by which the library tells its host what happened: a union by `kind`. */
 import type { Json } from '../../util/read.ts';
+import type { MediaKind } from '../media/kind.ts';
 import type { ReceivedEnvelope } from './envelope.ts';
-import type { AttachmentRecord } from './inner.ts';
+import type { AttachmentRecord, GiftAnimation, TimeLock } from './inner.ts';
 import type { ArchiveMap } from './self-object.ts';
 
 /** Names of the homeserver's per-device queues. */
@@ -9,7 +10,7 @@ export type QueueKind =
   'receipt' | 'deletion' | 'convpurge' | 'edit' | 'invite' | 'keyReq' | 'dlv' | 'legacy' | 'login';
 
 /** Members that any event may carry. */
-export interface EventCommon {
+interface EventCommon {
   from?: string | null;
   roomId?: string | null;
   msgId?: string | null;
@@ -29,7 +30,7 @@ export interface EventCommon {
 }
 
 /** Members that never reach the host's callback. */
-export interface EventMarkers {
+interface EventMarkers {
   _ignore?: boolean;
   _env?: ReceivedEnvelope;
   _q?: [QueueKind, number];
@@ -51,24 +52,31 @@ interface TextFields extends Forwarded {
   silent?: boolean;
   reply?: unknown;
   mentions?: string[] | null;
-  tl?: { u: number; c: number } | null;
+  tl?: TimeLock | null;
   /** On posts of channels and shared-key groups. */
   rseq?: number;
   sec?: string;
   gk?: boolean;
 }
 
-export interface GiftView {
+interface CommentFields extends Partial<TextFields> {
+  ckind: string;
+  thread: string;
+  cid?: unknown;
+  count?: number;
+}
+
+interface GiftView {
   emoji: unknown;
   name: unknown;
   price: unknown;
   msg: string;
   anon: boolean;
   nameEn?: string;
-  anim?: { h: string; t: string };
+  anim?: GiftAnimation;
 }
 
-export interface KeyChange {
+interface KeyChange {
   userId: string;
   deviceId?: string | null;
   oldFp?: string;
@@ -86,7 +94,7 @@ interface EventFields {
   text: TextFields;
   'tl-open': { ref: string | null; text: string; preview?: unknown };
   attachment: { attachment: AttachmentRecord; silent?: boolean; reply?: unknown } & Forwarded;
-  'media-refused': { mk: 'voice' | 'video' | 'photo' | 'file'; filename: string | null };
+  'media-refused': { mk: MediaKind; filename: string | null };
   gift: { gift: GiftView };
   sys: { sys: string; ttl: string; by: string | null };
   call: { call: Json };
@@ -194,8 +202,8 @@ interface EventFields {
   'peer-gone': { userId: string; state: string };
 
   // Rooms
-  comment: { ckind: string; thread: string; cid?: unknown; count?: number } & Partial<TextFields>;
-  'comment-edit': { ckind: string; thread: string; cid?: unknown; count?: number } & Partial<TextFields>;
+  comment: CommentFields;
+  'comment-edit': CommentFields;
   'comment-del': { thread: string; count?: number; cid?: unknown; del?: boolean };
   'channel-reaction': { counts: unknown; paid: unknown };
   role: { role: unknown };
@@ -224,6 +232,6 @@ export type ErrorEvent = { kind?: undefined; error: string } & EventCommon & Eve
 
 /** Stands for every tag that this version does not know: a plain `string` would undo the narrowing by `kind`. */
 export type OtherKind = '(any other tag)';
-export type OtherEvent = { kind: OtherKind; data: unknown } & EventCommon & EventMarkers;
+type OtherEvent = { kind: OtherKind; data: unknown } & EventCommon & EventMarkers;
 
 export type ClientEvent = { [K in EventKind]: EventOf<K> }[EventKind] | ErrorEvent | OtherEvent;

@@ -44,6 +44,18 @@ export interface AttachmentRecord {
   _origin?: string | null;
 }
 
+/** When the text may be read, and when it was sealed, ms. */
+export interface TimeLock {
+  u: number;
+  c: number;
+}
+
+/** The animation file: its hash and its type. */
+export interface GiftAnimation {
+  h: string;
+  t: string;
+}
+
 interface InnerBase {
   msgId?: string;
   sts?: number;
@@ -59,7 +71,7 @@ export interface TextInner extends InnerBase {
   mn?: string[];
   edit?: true;
   editedAt?: number;
-  tl?: { u: number; c: number };
+  tl?: TimeLock;
   sec?: string;
   /** Signed room objects. */
   from?: string;
@@ -67,7 +79,7 @@ export interface TextInner extends InnerBase {
   s?: string;
 }
 
-export interface TimeLockOpenInner extends InnerBase {
+interface TimeLockOpenInner extends InnerBase {
   t: 'tl-open';
   ref: string;
   body: string;
@@ -82,7 +94,7 @@ export interface AttachmentInner extends InnerBase, AttachmentRecord {
   silent?: boolean;
 }
 
-export interface GiftInner extends InnerBase {
+interface GiftInner extends InnerBase {
   t: 'gift';
   emoji: string;
   name: string;
@@ -90,10 +102,10 @@ export interface GiftInner extends InnerBase {
   msg: string;
   anon: boolean;
   nameEn?: string;
-  anim?: { h: string; t: string };
+  anim?: GiftAnimation;
 }
 
-export interface SysInner extends InnerBase {
+interface SysInner extends InnerBase {
   t: 'sys';
   sys: string;
   ttl: string;
@@ -101,14 +113,14 @@ export interface SysInner extends InnerBase {
   at: number;
 }
 
-export interface CallInner extends InnerBase {
+interface CallInner extends InnerBase {
   t: 'call';
   event: 'offer' | 'answer' | 'hangup';
   callId: string;
   [field: string]: unknown;
 }
 
-export interface ReactionInner extends InnerBase {
+interface ReactionInner extends InnerBase {
   t: 'reaction';
   target: string;
   emoji?: string;
@@ -116,7 +128,7 @@ export interface ReactionInner extends InnerBase {
   paid?: number;
 }
 
-export interface PinInner extends InnerBase {
+interface PinInner extends InnerBase {
   t: 'pin';
   target: string;
   on: boolean;
@@ -125,7 +137,7 @@ export interface PinInner extends InnerBase {
 }
 
 /** A session ping; `want` names messages that the sender could not read. */
-export interface HandshakeInner extends InnerBase {
+interface HandshakeInner extends InnerBase {
   t: 'hs';
   want?: string[];
 }

@@ -2,7 +2,7 @@
 import type { Inner, LinkPreviewCard } from './inner.ts';
 import type { EpochKey } from './keys.ts';
 
-export interface EditCopy {
+interface EditCopy {
   msgId: string;
   body: string;
   editedAt: number;
@@ -10,14 +10,14 @@ export interface EditCopy {
   sec?: string;
 }
 
-export interface PinCopy {
+interface PinCopy {
   target: string;
   on: boolean;
   from: string | null;
   at: number;
 }
 
-export type PeerKey = Pick<EpochKey, 'id' | 'key' | 'createdAt'> & Partial<EpochKey>;
+type PeerKey = Pick<EpochKey, 'id' | 'key' | 'createdAt'> & Partial<EpochKey>;
 
 /** Archived chats: chat id to the time and whether the chat stays archived. */
 export type ArchiveMap = Record<string, { at: number; keep: boolean }>;
@@ -48,6 +48,6 @@ interface SelfFields {
   'call-taken': { peer: string; callId: string; how: 'answer' | 'decline' };
 }
 
-export type SelfTag = keyof SelfFields;
+type SelfTag = keyof SelfFields;
 export type SelfObjectOf<T extends SelfTag> = { t: T; msgId?: string } & SelfFields[T];
 export type SelfObject = { [T in SelfTag]: SelfObjectOf<T> }[SelfTag];

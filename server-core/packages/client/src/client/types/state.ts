@@ -1,5 +1,4 @@
 /** The saved state: one JSON object that holds the account's private keys and its token. Never log it. */
-
 import type { RatchetSessionState } from '@tarvesk/crypto';
 import type { ReceivedEnvelope } from './envelope.ts';
 import type { EpochKey, Handshake, HexPair, PgpKeyPair, PublicBundle } from './keys.ts';

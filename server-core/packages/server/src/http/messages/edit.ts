@@ -1,10 +1,14 @@
 /** Where an author replaces a sent message, with one new envelope for each device of its recipients. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage } from '@tarvesk/platform';
 import { asText, isFields } from '../../fields.ts';
 import { EDIT_WINDOW_MS } from '../../notices/edits.ts';
 import type { Envelope, Services } from '../../services.ts';
 import { post, type Route, refuse } from '../route.ts';
 import { isBarred } from './room-test.ts';
+
+/** So many envelopes are delivered before other requests get their turn. */
+const SLICE = 50;
 
 type Needs = Pick<Services, 'store' | 'rooms' | 'deliverEdit' | 'now' | 'log'>;
 
@@ -37,7 +41,8 @@ export const editRoutes = ({ store, rooms, deliverEdit, now, log }: Needs): Rout
         return refuse(403, 'Окно редактирования (48ч) истекло');
       }
 
-      for (const envelope of envelopes) {
+      for (const [index, envelope] of envelopes.entries()) {
+        if (index % SLICE === SLICE - 1) await nextTurn();
         // Silent, like every refusal on the recipient's side.
         if (isBarred(rooms, envelope, userId)) continue;
         await passOn({ ...envelope, from: userId, msgId, edit: true });
