@@ -1,17 +1,12 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, fork } from 'node:child_process';
-import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { describe, type TestContext, test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client';
 import { derivePasswordKeys } from '@tarvesk/crypto';
-import { eventually, homeserverProcess, type Json } from './homeserver-process.ts';
+import { homeserverProcess, type Json } from './homeserver-process.ts';
+import { hostPrograms } from './host-programs.ts';
 import { type Lie, lyingHomeserver, STALLED } from './lying-homeserver.ts';
 import { freePort } from './ports.ts';
 
-const HOST = new URL('./client-host.ts', import.meta.url);
 const ANNA = 'anna:one.test';
 const BORIS = 'boris:one.test';
 const MALLORY = 'mallory:one.test';
@@ -22,61 +17,6 @@ async function homeserver(t: TestContext): Promise<string> {
   const port = await freePort();
   await server.start(port);
   return `http://127.0.0.1:${port}`;
-}
-
-/** A device of Anna's in a process of its own: what survives its end is its file. */
-function hostPrograms(t: TestContext, baseUrl: string) {
-  const folder = mkdtempSync(join(tmpdir(), 'client-host-'));
-  const children = new Set<ChildProcess>();
-  t.after(() => {
-    for (const child of children) child.kill('SIGKILL');
-    rmSync(folder, { recursive: true, force: true });
-  });
-
-  return async (deviceId: string) => {
-    const file = join(folder, deviceId);
-    const settings = { file, name: 'Анна', userId: ANNA, baseUrl, deviceId };
-    let child: ChildProcess;
-    let ended: Promise<never>;
-    const answer = async () => (await Promise.race([once(child, 'message'), ended]))[0];
-
-    async function start(): Promise<void> {
-      child = fork(HOST, { env: { ...process.env, CLIENT_HOST: JSON.stringify(settings) } });
-      children.add(child);
-      ended = once(child, 'exit').then(() => {
-        throw new Error(`${deviceId} has ended`);
-      });
-      ended.catch(() => {});
-      await answer();
-    }
-    async function call(operation: string, ...args: unknown[]): Promise<unknown> {
-      child.send([operation, ...args]);
-      const { error, result } = await answer();
-      if (error) throw new Error(error);
-      return result;
-    }
-    async function kill(): Promise<void> {
-      child.kill('SIGKILL');
-      await once(child, 'exit');
-    }
-    const stored = () => JSON.parse(readFileSync(file, 'utf8'));
-    await start();
-    return {
-      start,
-      call,
-      kill,
-      fingerprint: (): string => stored().state.fingerprint,
-      /** What its file holds once that includes `text`. */
-      shows: (text: string): Promise<string[]> =>
-        eventually(
-          async () => {
-            await call('commit', { force: true });
-            return stored().shown as string[];
-          },
-          (shown) => shown.includes(text),
-        ),
-    };
-  };
 }
 
 async function user(t: TestContext, userId: string, baseUrl: string) {
@@ -93,7 +33,7 @@ async function user(t: TestContext, userId: string, baseUrl: string) {
 describe('an account and its homeserver', { concurrency: true }, () => {
   test('an account outlives a killed program, a lost device, a lost password and a lost backup', async (t) => {
     const baseUrl = await homeserver(t);
-    const host = hostPrograms(t, baseUrl);
+    const host = hostPrograms(t, ANNA, baseUrl);
     const [{ client: boris }, phone, laptop, tablet, desktop] = await Promise.all([
       user(t, BORIS, baseUrl),
       host('phone'),

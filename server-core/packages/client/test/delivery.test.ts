@@ -226,6 +226,29 @@ test('a queue cut off by the homeserver is read to its end before newer ids coun
   assert.deepEqual(acks.at(-1), [0, { receipt: 901 }]);
 });
 
+test('what the homeserver calls cut off is read to its end, however little has come', async (t) => {
+  const { client, acks, events, pass } = device(t);
+  client._endCatchup();
+  const edit = (qid: number) => ({ envelope: envelope(`m${qid}`, 'правка'), seq: 4, qid });
+  const purge = (qid: number) => ({ peer: BORIS, qid });
+  push(client, { type: 'edit', ...edit(1) });
+  push(client, { type: 'conv-purge', ...purge(2) });
+  let requests = 0;
+  client._get = async () => {
+    const lists = ++requests < 3 ? { edits: [edit(3)], cutQueues: ['edit'] } : { edits: [edit(5), edit(7)] };
+    return { ...lists, convPurges: [purge(4), purge(6)] };
+  };
+  for (const queue of ['edit', 'convpurge']) push(client, { type: 'backlog', more: true, queue });
+  push(client, { type: 'edit', ...edit(7) });
+  push(client, { type: 'conv-purge', ...purge(6) });
+  await client.commit({ force: true });
+  assert.deepEqual(acks, [[0, { edit: 1, convpurge: 2 }]]);
+  while (client._cursorFrozen) await pass(200);
+  await client.commit({ force: true });
+  assert.deepEqual(acks.at(-1), [0, { edit: 7, convpurge: 6 }]);
+  assert.equal(events.filter(({ kind }) => kind === 'edit').length, 4);
+});
+
 test('signals of a backlog become one for each peer, with everything that was asked for', async (t) => {
   const { client, events, pass } = device(t);
   client._markConnecting();

@@ -72,6 +72,22 @@ test('a connect that was stopped while it waited opens nothing', async (t) => {
   assert.deepEqual([client.ws, client._safety, urls], [null, null, []]);
 });
 
+test('a fresh login that was stopped while it waited shows nothing, and is repeated', async (t) => {
+  const history = Promise.withResolvers<Json>();
+  const { client, paths, events, onEvent } = await link(t, { inbox: { head: 9 }, history: history.promise });
+  client.cursor = 0;
+  const connecting = client.connectRealtime(onEvent);
+  await until(() => paths.some((path) => path.startsWith('history')));
+  client.disconnectRealtime();
+  history.resolve({
+    messages: [{ seq: 9, at: 9, envelope: { from: 'boris:y.org', to: ANNA, roomId: 'r' } }],
+  });
+  await connecting;
+  assert.deepEqual([events, client.cursor], [[], 0]);
+  await client.connectRealtime(onEvent);
+  assert.deepEqual([events.length > 0, client.cursor], [true, 9]);
+});
+
 test('a broken link is polled and replaced; an ended session is not', async (t) => {
   const { client, sockets, events, onEvent, online } = await link(t);
   await client.connectRealtime(onEvent);

@@ -25,6 +25,8 @@ export interface InboxFeed extends Record<(typeof LISTS)[number][0], FeedRecord[
   /** How far the device has confirmed its history; only for devices that confirm. */
   ack?: number;
   hasMore: boolean;
+  /** The queues whose lists were cut off. */
+  cutQueues?: QueueKind[];
 }
 
 interface InboxRequest {
@@ -55,6 +57,7 @@ export function inboxFeed(store: Store, userId: string, request: InboxRequest = 
     KINDS,
   );
   const now = store.now();
+  const cutQueues = store.cutQueues(userId, queues);
   const isCurrent = ({ expiresAt }: QueuedRecord): boolean => !expiresAt || Number(expiresAt) > now;
   const lists = LISTS.map(([name, kind]) => {
     const records = kind === 'login' ? queues.login.filter(isCurrent) : queues[kind];
@@ -66,6 +69,7 @@ export function inboxFeed(store: Store, userId: string, request: InboxRequest = 
     head: store.historyHead(userId),
     ...(ack && device ? { ack: store.getAck(userId, device) ?? 0 } : {}),
     hasMore,
+    ...(cutQueues.length > 0 ? { cutQueues } : {}),
     ...(Object.fromEntries(lists) as Record<(typeof LISTS)[number][0], FeedRecord[]>),
   };
 }

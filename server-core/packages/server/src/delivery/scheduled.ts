@@ -3,10 +3,13 @@ import { errorMessage } from '@tarvesk/platform';
 import type { Delivery, Envelope, Presence, RoomDispatcher, ScheduledSends } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import type { ScheduledSend } from '../store/scheduled.ts';
+import { within } from '../within.ts';
 
 /** Each record may hold 64 envelopes. */
 const PAGE = 10;
 const QUESTIONS_AT_ONCE = 20;
+/** A pass does not wait longer for other servers to tell who is online. */
+const PASS_MS = 10_000;
 
 interface ScheduledSendsOptions {
   store: Pick<Store, 'dueScheduled' | 'awaitedPeers' | 'bumpScheduled' | 'delScheduled'>;
@@ -77,12 +80,21 @@ export function createScheduledSends({
     return online;
   }
 
+  async function sendToOnline(): Promise<void> {
+    const onlinePeers = await awaitedPeersOnline();
+    if (onlinePeers.length > 0) await sendDue(onlinePeers);
+  }
+
+  let asking: Promise<void> | undefined;
+
   return {
     /** What has reached its time does not wait for the answers of other servers. */
     async drainScheduled() {
       await sendDue([]);
-      const onlinePeers = await awaitedPeersOnline();
-      if (onlinePeers.length > 0) await sendDue(onlinePeers);
+      asking ??= sendToOnline().finally(() => {
+        asking = undefined;
+      });
+      await within(PASS_MS, asking);
     },
   };
 }

@@ -49,7 +49,8 @@ export function createSigning({
 }: SigningNeeds): Pick<Federation, 'signFed' | 'signFedHeader'> {
   function sign(origin: string, target: string, path: string, hash: string): FedSignature {
     const [ts, nonce] = [now(), randomHex(8)];
-    const message = fedMsg(origin, target, path, ts, nonce, hash);
+    // People write domains in capitals too; the receiver knows its own in lower case.
+    const message = fedMsg(origin, target.toLowerCase(), path, ts, nonce, hash);
     return { o: origin, ts, n: nonce, s: bytesToHex(ed25519Sign(identity.edPriv, message)) };
   }
 

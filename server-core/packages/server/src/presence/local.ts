@@ -6,6 +6,8 @@ import type { Store } from '../store/index.ts';
 /** Devices in use report every 40 seconds. */
 const ACTIVE_TTL = 75_000;
 const MAX_DEVICES = 20;
+/** A client that invents device names must not fill the memory: beyond this, devices in use are forgotten as well. */
+const MAX_ACTIVE_DEVICES = 100;
 const MAX_DEVICE_KEY = 80;
 /** Anybody may ask for names that nobody has. */
 const MAX_REMEMBERED_USERS = 100_000;
@@ -66,7 +68,7 @@ export function createLocalPresence({ store, live, now }: LocalPresenceOptions):
     if (devices.size <= MAX_DEVICES) return;
     for (const [device, at] of devices) {
       if (devices.size <= MAX_DEVICES) return;
-      if (!isActive(at)) devices.delete(device);
+      if (!isActive(at) || devices.size > MAX_ACTIVE_DEVICES) devices.delete(device);
     }
   }
 

@@ -18,6 +18,8 @@ const RELAY_PATH = '/_tarvesk/relay';
 const MAX_MESSAGE_BYTES = 64 * 1024;
 /** The only message a client has to send is a ping; longer ones merely show that it is alive. */
 const MAX_PING_BYTES = 256;
+/** The close code of a socket that ended without a farewell. */
+const LINK_BROKEN = 1006;
 
 export interface ClientHub {
   readonly wss: Server<typeof ClientSocket>;
@@ -75,8 +77,26 @@ export function createClientHub({
     socket._login = '';
   }
 
-  function onClose(this: ClientSocket): void {
-    leave(this);
+  function hasUnconfirmed({ _userId, _deviceId, _ack }: ClientSocket): boolean {
+    try {
+      const confirmed = store.getAck(_userId, _deviceId) ?? 0;
+      return _ack && store.historyTextSince(_userId, confirmed, _deviceId, 1).length > 0;
+    } catch {
+      // As in `noteSeen`; the next message wakes the device.
+      return false;
+    }
+  }
+
+  /** A sleeping phone looks connected until its link breaks, so nobody has woken it for what came meanwhile. */
+  function lose(socket: ClientSocket): void {
+    const { _userId, _deviceId, _login } = socket;
+    leave(socket);
+    if (_login && _deviceId && hasUnconfirmed(socket)) wakePush(_userId, _deviceId);
+  }
+
+  function onClose(this: ClientSocket, code: number): void {
+    if (code === LINK_BROKEN) lose(this);
+    else leave(this);
   }
 
   /** Where the device's history starts for it. It may have restored a backup older than what it once confirmed. */
@@ -133,22 +153,12 @@ export function createClientHub({
     else socket.destroy();
   }
 
-  const hasUnconfirmed = ({ _userId, _deviceId }: ClientSocket): boolean =>
-    store.historyTextSince(_userId, store.getAck(_userId, _deviceId) ?? 0, _deviceId, 1).length > 0;
-
-  /** A sleeping phone looks connected until now, so nobody has woken it for what came meanwhile. */
-  function dropSilent(socket: ClientSocket): void {
-    const { _userId, _deviceId, _ack, _login } = socket;
-    leave(socket);
-    socket.terminate();
-    if (_login && _ack && _deviceId && hasUnconfirmed(socket)) wakePush(_userId, _deviceId);
-  }
-
   function heartbeat(): void {
     const usersOfDeadLogins = new Set<string>();
     for (const socket of wss.clients) {
       if (!socket.isAlive) {
-        dropSilent(socket);
+        lose(socket);
+        socket.terminate();
         continue;
       }
       socket.isAlive = false;

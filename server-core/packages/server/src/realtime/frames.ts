@@ -80,7 +80,7 @@ type RoomFrame =
 export type RealtimeFrame =
   | { type: 'ready'; ack?: number }
   | { type: 'pong'; t: number; now: number }
-  | { type: 'backlog'; more: true }
+  | { type: 'backlog'; more: true; queue?: QueueKind }
   | ({ type: 'account'; at: number } & AccountEvent)
   | {
       type: 'peer-gone';

@@ -13,7 +13,7 @@ const BATCH_BYTES = 4 * 1024 * 1024;
 
 export const isFull = (socket: ClientSocket): boolean => socket.bufferedAmount > BATCH_BYTES;
 
-export type WaitingStore = Pick<Store, 'historyTextSince' | 'drainQueues'>;
+export type WaitingStore = Pick<Store, 'historyTextSince' | 'drainQueues' | 'cutQueues'>;
 
 export function* waitingMessages(
   store: WaitingStore,
@@ -49,5 +49,9 @@ export function* waitingEvents(
       const frame = queueFrame(kind, record, now);
       if (frame) yield { frame, at: Number(record.at) || 0 };
     }
+  }
+  if (advance) return;
+  for (const queue of store.cutQueues(_userId, queues)) {
+    yield { frame: { type: 'backlog', more: true, queue }, at: 0 };
   }
 }

@@ -1,5 +1,6 @@
 /** The table of the homeserver's periodic jobs, and their common start and end. */
 import { every } from '@tarvesk/platform';
+import { createPruning } from '../pruning/index.ts';
 import type { RelayHub } from '../realtime/call-relay.ts';
 import type { ClientHub } from '../realtime/client-hub.ts';
 import type { LiveSockets } from '../realtime/live.ts';
@@ -10,6 +11,8 @@ interface PeriodicJob {
   readonly name: string;
   readonly everyMs: number;
   readonly run: () => unknown;
+  /** Does not wait for its first period. */
+  readonly atStart?: boolean;
 }
 
 export interface RunningJobs {
@@ -17,7 +20,11 @@ export interface RunningJobs {
 }
 
 export function startJobs(jobs: readonly PeriodicJob[], log: (line: string) => void): RunningJobs {
-  const running = jobs.map(({ name, everyMs, run }) => every(name, everyMs, run, { log }));
+  const running = jobs.map(({ name, everyMs, run, atStart }) => {
+    const job = every(name, everyMs, run, { log });
+    if (atStart) void job.run();
+    return job;
+  });
   return {
     stop() {
       for (const job of running) job.stop();
@@ -40,6 +47,7 @@ export function homeserverJobs({ services, live, hub, relay }: JobNeeds): Period
     { name: 'повторная отправка', everyMs: repushEveryMs(repushMs), run: repushUnacked },
     { name: 'пульс соединений', everyMs: 30_000, run: hub.heartbeat },
     { name: 'пульс звонков', everyMs: 30_000, run: relay.heartbeat },
+    { name: 'удаление старого', everyMs: 3_600_000, run: createPruning(services).pruneAll, atStart: true },
     { name: 'исходящая федерация', everyMs: 20_000, run: drainOutbox },
     { name: 'отложенные отправки', everyMs: 20_000, run: drainScheduled },
     { name: 'счётчик доставки', everyMs: 30_000, run: persistDelivered },

@@ -4,6 +4,7 @@ import type { SQLInputValue } from '@tarvesk/platform';
 import { tokHash } from '../accounts/index.ts';
 import { type Fields, fieldsOf, isFields, parseJson } from '../fields.ts';
 import { type StoreCore, toJson } from './core.ts';
+import { member } from './envelope-fields.ts';
 import { numberPosts } from './migrations.ts';
 import type { OutboxItem } from './outbox.ts';
 
@@ -206,7 +207,9 @@ function importNumbered(
       (seq) => add('channel_posts', { seq, roomId, at: integer(post.at), data: toJson({ ...post, seq }) }),
       (taken) =>
         core
-          ._p("SELECT 1 FROM channel_posts WHERE seq = ? AND roomId = ? AND data ->> '$.msgId' IS ?")
+          ._p(
+            `SELECT 1 FROM channel_posts WHERE seq = ? AND roomId = ? AND (${member('data', 'msgId')}) IS ?`,
+          )
           .get(taken, roomId, text(post.msgId)) !== undefined,
     );
   }

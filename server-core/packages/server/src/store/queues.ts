@@ -142,6 +142,17 @@ export function queueOps(core: StoreCore) {
     _qpush,
     _qdrain,
     drainQueues,
+    /** Of the drained kinds those that were cut off: a device must not confirm newer records before it has the rest. */
+    cutQueues: <Kind extends QueueKind>(
+      userId: string,
+      drained: Readonly<Partial<Record<Kind, readonly QueuedRecord[]>>>,
+    ): Kind[] =>
+      (Object.keys(drained) as Kind[]).filter((kind) => {
+        const last = drained[kind]?.at(-1);
+        if (!last) return false;
+        const next = core._p('SELECT 1 FROM queues WHERE kind = ? AND userId = ? AND id > ? LIMIT 1');
+        return next.get(kind, userId, last._qid) !== undefined;
+      }),
     pushReceipt: push('receipt'),
     drainReceipts: drain('receipt'),
     pushDeletion: push('deletion'),

@@ -148,6 +148,22 @@ test('a sender does not wait for a silent server, and what it takes late is not 
   });
 });
 
+test('a silent server hardly holds up who comes after the first, and gets no more than twenty attempts at once', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test', { patienceMs: 200 });
+  let posts = 0;
+  const silent = createServer(() => void posts++);
+  network.resolver['peer.test'] = `http://127.0.0.1:${await listen(silent)}`;
+  t.after(() => silent.close().closeAllConnections());
+  const started = performance.now();
+  for (let i = 0; i < 30; i++) {
+    assert.equal((await home.deliver(letter(`${i}`))).queued, true);
+  }
+  assert.ok(performance.now() - started < 2000, 'far less than 30 times the patience');
+  await until(() => posts === 20);
+  assert.equal(home.store.outboxAll().length, 30);
+});
+
 test('one sender cannot fill the list that all share', async (t) => {
   const { home, peer } = await twoServers(t);
   await peer.goDark();

@@ -46,7 +46,7 @@ test('a signature is made over the seven fields, with the key that the server pu
   });
   assert.deepEqual(ed25519Public(privateKey), publicKey);
 
-  const signed = signFed('peer.test', '/p', { b: 1, _fsig: 'an earlier one' });
+  const signed = signFed('Peer.test', '/p', { b: 1, _fsig: 'an earlier one' });
   const { o, ts, n, s } = signed._fsig as Record<string, string>;
   assert.deepEqual(Object.keys(signed), ['b', '_fsig']);
   assert.match(String(n), /^[0-9a-f]{16}$/);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
 import { WebSocket } from 'ws';
+import { inboxFeed } from '../../src/inbox-feed.ts';
 import { ANN, BOB, message, startLiveServer, TestClient } from './fixture.ts';
 
 test('a socket without a valid login is closed and never registered', async (t) => {
@@ -100,6 +101,23 @@ test('a long backlog is announced to confirming devices, and old rekey signals s
   assert.deepEqual(await summary('0'), { first: 'fresh', count: 299, backlog: false });
 });
 
+test('a queue that is too large for one batch is announced, over the socket and in the inbox', async (t) => {
+  const { store, connect } = await startLiveServer(t);
+  const body = 'x'.repeat(3 * 1024 * 1024);
+  for (let i = 0; i < 12; i++) store.pushEdit(BOB, { msgId: `m${i}`, envelope: { body }, seq: i });
+  store.pushDeletion(BOB, { msgId: 'm', roomId: null });
+  const client = await connect(BOB, { device: 'd1', ack: '1' });
+  const [, deletion, edit, backlog, ...rest] = await client.take();
+  assert.deepEqual([deletion.type, edit.type, rest], ['delete', 'edit', []]);
+  assert.deepEqual(backlog, { type: 'backlog', more: true, queue: 'edit' });
+
+  const inbox = () => inboxFeed(store, BOB, { device: 'd1', ack: true });
+  const { edits, cutQueues } = inbox();
+  assert.deepEqual([edits.length, cutQueues], [10, ['edit']]);
+  store.ackQueue(BOB, 'd1', 'edit', edits.at(-1)?.qid ?? 0);
+  assert.equal(inbox().cutQueues, undefined);
+});
+
 test('a copy for one device reaches only its sockets, whatever name a client claims', async (t) => {
   const home = await startLiveServer(t);
   const phone = await home.connect(BOB, { token: home.login(BOB, 'phone'), device: 'laptop' });
@@ -131,6 +149,11 @@ test('any message shows that a client lives; a silent one is dropped and woken f
   assert.equal((await sleeper.closed).code, 1006);
   assert.deepEqual([...home.live.openDevices(BOB)], ['talker']);
   assert.deepEqual(home.wakes, [`${BOB}/sleeper`]);
+
+  const lost = await home.connect(BOB, { device: 'lost', ack: '1' });
+  lost.socket.terminate();
+  while (home.live.openDevices(BOB).has('lost')) await new Promise(setImmediate);
+  assert.deepEqual(home.wakes.slice(1), [`${BOB}/lost`], 'a link that breaks was dead as well');
 
   talker.socket.send('x'.repeat(65 * 1024));
   assert.equal((await talker.closed).code, 1009);

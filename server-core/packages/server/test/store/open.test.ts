@@ -145,6 +145,7 @@ test('a state file that becomes readable later only adds to the database in use'
   assert.equal(existsSync(path), true);
   first.createAccount('ann:x', { salt: 's', hash: 'new' });
   first.appendHistory('ann:x', { roomId: null, envelope: envelope('newer') });
+  first._once("INSERT INTO channel_posts (seq, roomId, at, data) VALUES (3, 'r1', 1, 'damaged')").run();
   first.close();
 
   writeFileSync(path, JSON.stringify(legacyState));
@@ -158,6 +159,7 @@ test('a state file that becomes readable later only adds to the database in use'
   assert.deepEqual(rows(store, 'SELECT seq, rseq FROM channel_posts ORDER BY seq'), [
     { seq: 2, rseq: 1 },
     { seq: 3, rseq: 2 },
+    { seq: 14, rseq: 3 },
   ]);
   store.close();
 });

@@ -20,7 +20,7 @@ const LISTS: readonly (readonly [string, QueueKind, Converter | null])[] = [
   ['login', 'login', (c, rec) => c._loginEvent(rec)],
 ];
 
-/** The homeserver sends no longer list of one queue. */
+/** The homeserver sends no longer list of one queue; where it cuts a shorter one off, it says so. */
 const LIST_MAX = 1000;
 
 export interface Queued {
@@ -47,5 +47,5 @@ export const queueLists = (c: Parameters<Converter>[0], reply: Json): QueueList[
       event: toEvent ? toEvent(c, rec) : null,
       edit: toEvent ? null : (feedRows([rec])[0]?.envelope ?? null),
     }));
-    return { kind, items, isWhole: records.length < LIST_MAX };
+    return { kind, items, isWhole: records.length < LIST_MAX && !list(reply.cutQueues).includes(kind) };
   });

@@ -4,7 +4,9 @@ import { isLeftToInbox } from '../delivery/positions.ts';
 import { spentKeys } from '../delivery/spent-keys.ts';
 import { feedRows } from '../feed-rows.ts';
 import type { Client } from '../types/client.ts';
+import type { QueueKind } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
+import { PUSH_MAX } from './frames-queue.ts';
 
 type Needs = Pick<
   Client,
@@ -16,6 +18,7 @@ type Needs = Pick<
   | '_isSeen'
   | '_leaveToInbox'
   | '_pend'
+  | '_queueRead'
   | '_takeEdit'
   | '_takeRow'
   | 'cursor'
@@ -40,7 +43,9 @@ export function historyFrames(c: Needs): FrameTable {
       else c._takeRow(row, { inOrder: !c._cursorFrozen });
     },
 
-    backlog({ more }) {
+    backlog({ more, queue }) {
+      // Cut off: newer ids count again once the inbox has brought the whole queue.
+      if (typeof queue === 'string') c._queueRead.set(queue as QueueKind, PUSH_MAX);
       if (more) c._leaveToInbox();
     },
 

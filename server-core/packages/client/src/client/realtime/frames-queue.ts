@@ -5,8 +5,8 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent, QueueKind } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
 
-/** The homeserver sends no more of one queue at once, and does not say when there is more. */
-const PUSH_MAX = 300;
+/** The homeserver sends no more of one queue at once, and an older one does not say when there is more. */
+export const PUSH_MAX = 300;
 
 type Needs = Pick<
   Client,

@@ -4,6 +4,7 @@ import { feedRows } from '../feed-rows.ts';
 import { HISTORY_PATH, INBOX_PATH, withQuery } from '../net/paths.ts';
 import type { RealtimeApi } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
+import type { FeedRow } from '../types/envelope.ts';
 
 const NEWEST_ROWS = 60;
 
@@ -15,6 +16,7 @@ type Needs = Pick<
   | '_get'
   | '_log'
   | '_purgesLoaded'
+  | '_rtStop'
   | '_takeRow'
   | '_track'
   | 'ackSeq'
@@ -34,11 +36,10 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
     return numberOr(head, 0);
   }
 
-  async function showNewest(head: number): Promise<void> {
+  async function newestRows(head: number): Promise<FeedRow[]> {
     const query = { before: head + 1, limit: NEWEST_ROWS, device: c.deviceId || null };
     const { messages } = await c._get(withQuery(HISTORY_PATH, query));
-    // Rows that wait for a key go to the undecrypted buffer like any others.
-    for (const row of feedRows(messages).sort((a, b) => a.seq - b.seq)) c._takeRow(row, { history: true });
+    return feedRows(messages).sort((a, b) => a.seq - b.seq);
   }
 
   async function startAtHead(): Promise<void> {
@@ -46,7 +47,14 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
     await c._ekStart().catch(() => {});
     const head = await feedHead();
     if (head <= 0) return;
-    await showNewest(head).catch(() => {});
+    const rows = await newestRows(head).catch(() => []);
+    if (c._rtStop) {
+      // Nothing more is for a host that has signed out; a later connect begins anew.
+      c._freshDone = false;
+      return;
+    }
+    // Rows that wait for a key go to the undecrypted buffer like any others.
+    for (const row of rows) c._takeRow(row, { history: true });
     c.cursor = Math.max(c.cursor, head);
     // Saved and acknowledged once the host has stored those rows; the connection starts at the cursor until then.
     if ((c.ackSeq ?? 0) < head) c.ackSeq = c._ackMode() ? null : head;

@@ -1,0 +1,57 @@
+/** Removes what has outlived its time: messages of direct chats with auto-delete, and records that nobody needs. */
+import { errorMessage } from '@tarvesk/platform';
+import type { Config } from '../config/index.ts';
+import { retentionSeconds } from '../retention.ts';
+import type { Store } from '../store/index.ts';
+
+/** Sends that never went out although their time has passed. */
+const FORGOTTEN_SENDS_MS = 400 * 86_400_000;
+
+interface PruningNeeds {
+  store: Pick<
+    Store,
+    'pruneHistory' | 'logDel' | 'pruneQueues' | 'prunePurged' | 'pruneFedPending' | 'pruneScheduled'
+  >;
+  cfg: Pick<Config, 'historyRetention'>;
+  log: (line: string) => void;
+}
+
+export function createPruning({ store, cfg, log }: PruningNeeds): { pruneAll(): void } {
+  /** The administrator's maximum shortens what users have chosen, and deletes nothing where they chose nothing. */
+  function effectiveSeconds(ttl = ''): number {
+    const chosen = retentionSeconds(ttl);
+    return Number.isFinite(chosen) ? Math.min(chosen, retentionSeconds(cfg.historyRetention)) : chosen;
+  }
+
+  function pruneChats(): void {
+    const n = store.pruneHistory(
+      ({ roomId, envelope }, userId, { dm }) => {
+        if (roomId || !envelope) return Number.POSITIVE_INFINITY;
+        const { from, sp = '' } = envelope;
+        return effectiveSeconds(dm.get(from && from !== userId ? from : sp)?.ttl);
+      },
+      (_userId, { dm }) => dm.size > 0,
+    );
+    if (n) store.logDel('retention-history', { n, detail: 'автоудаление лички/комнаты, включённое явно' });
+  }
+
+  const steps = [
+    pruneChats,
+    () => store.pruneQueues(),
+    () => store.prunePurged(),
+    () => store.pruneFedPending(),
+    () => store.pruneScheduled(FORGOTTEN_SENDS_MS),
+  ];
+
+  return {
+    pruneAll() {
+      for (const step of steps) {
+        try {
+          step();
+        } catch (error) {
+          log(`удаление старого: ${errorMessage(error)}`);
+        }
+      }
+    },
+  };
+}
