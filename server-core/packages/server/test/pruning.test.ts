@@ -27,7 +27,7 @@ test('a start removes the messages of chats with auto-delete that are past their
       await server.closed;
     };
     t.after(stop);
-    return { store: server.store, stop };
+    return { store: server.store, storage: server.storage, stop };
   };
 
   const first = await start('forever');
@@ -41,6 +41,9 @@ test('a start removes the messages of chats with auto-delete that are past their
     first.store.appendHistory(ANN, { envelope: { to: ANN, from: ANN, sp: peer, msgId: `to ${peer}` } });
   }
   first.store.appendHistory(ANN, { roomId: '!r:x', envelope: { to: ANN, from: BOB, msgId: 'room' } });
+  first.store.setDmRetention(ANN, 'abe:away', { ttl: '1d', owner: ANN });
+  first.storage.putRaw('over', Buffer.from('x'), { dm: ['abe:away', ANN] });
+  first.storage.putRaw('kept', Buffer.from('x'), { dm: [EVE, ANN] });
   first.store.fedPendingPut('id', '/p', 'hash');
   await first.stop();
   const held = (store: typeof first.store) => store.historySince(ANN).map(({ msgId }) => msgId);
@@ -51,6 +54,10 @@ test('a start removes the messages of chats with auto-delete that are past their
   assert.deepEqual(held(second.store), others);
   assert.equal(second.store.isPurged(ANN, `from ${BOB}`), true);
   assert.equal(second.store.fedPendingGet('id'), null);
+  assert.deepEqual(
+    ['over', 'kept'].map((id) => second.storage.has(id)),
+    [false, true],
+  );
   await second.stop();
 
   const third = await start('1d');

@@ -134,8 +134,12 @@ test('the frame: bodies, groups and unknown routes get their specified answers',
 test('a connection gets one answer at a time, and an ordinary one when it offers another protocol', async (t) => {
   const { port } = await start(t, dataFolder(t));
   const health = 'GET /health HTTP/1.1\r\nHost: x\r\n';
+  const last = `${health}Connection: close\r\n\r\n`;
+  const user = '{"userId":"ann:one.test","password":"password-1"}';
+  const slow = `POST /_tarvesk/client/v1/register HTTP/1.1\r\nHost: x\r\nContent-Length: ${user.length}\r\n\r\n${user}`;
   for (const [sent, statuses] of [
-    [`${health}\r\n`.repeat(3), ['200', '429']],
+    [`${health}\r\n${last}`, ['200', '200']],
+    [`${slow}${health}\r\n`, ['200', '429']],
     [`${health}Connection: Upgrade, close\r\nUpgrade: h2c\r\n\r\n`, ['200']],
   ] as const) {
     const caller = connect(port, '127.0.0.1');

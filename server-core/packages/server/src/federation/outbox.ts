@@ -5,6 +5,7 @@ import type { Config } from '../config/index.ts';
 import { retentionSeconds } from '../retention.ts';
 import type { Delivery, Envelope, Federation } from '../services.ts';
 import type { OutboxItem, PostItem } from '../store/outbox.ts';
+import { within } from '../within.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND, signerOf } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { WaitingList } from './waiting-list.ts';
@@ -111,7 +112,7 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
       const byDomain = Map.groupBy(list.due(), ({ domain }) => domain);
       const idle = [...byDomain].filter(([domain]) => !walking.has(domain));
       const walks = Promise.all(idle.map(([domain, items]) => walkAlone(domain, items)));
-      await Promise.race([walks, new Promise((resolve) => setTimeout(resolve, PASS_MS).unref())]);
+      await within(PASS_MS, walks);
       await dropExpired();
     },
   };

@@ -32,8 +32,6 @@ type Sending = Pick<
 export function createSending(needs: SendingNeeds): Sending {
   const { rules, list, peers, attempt, dlvNotify, staleMs, log, now } = needs;
   const { patienceMs = PATIENCE_MS } = needs;
-  /** By server, how many attempts go on without their sender. */
-  const overdue = new Map<string, number>();
 
   /** Waiting settings of the same chat that a newer one makes void: delivered later, they would undo it. */
   function overtaken(path: string, { to, from, at }: Record<string, unknown>): string[] {
@@ -65,21 +63,13 @@ export function createSending(needs: SendingNeeds): Sending {
     return { ok: kind === 'accepted', ...answer };
   }
 
-  function countOverdue(domain: string, change: 1 | -1): void {
-    const count = (overdue.get(domain) ?? 0) + change;
-    if (count > 0) overdue.set(domain, count);
-    else overdue.delete(domain);
-  }
-
   /** For a sender who was told that the message waits. True when it need not be tried again. */
   async function settleLate(
-    domain: string,
     path: string,
     signed: Record<string, unknown>,
     sending: Promise<FederationResult | null>,
   ): Promise<boolean> {
-    countOverdue(domain, 1);
-    const result = await sending.finally(() => countOverdue(domain, -1));
+    const result = await sending;
     if (path === SEND && result && !result.ok && result.gone) {
       dlvNotify(signed as Envelope, 'gone', result.gone);
     }
@@ -105,13 +95,13 @@ export function createSending(needs: SendingNeeds): Sending {
     const { queue = true, verify = false, as } = options;
     try {
       const signed = attempt.sign(domain, path, verify ? { ...body, _vid: randomHex(12) } : body, as);
-      const late = overdue.get(domain) ?? 0;
+      const late = list.overdue(domain);
       if (queue && late >= MAX_OVERDUE) return await enqueue(domain, path, signed);
       const sending = sendNow(domain, path, signed, queue);
       // A server may be slow with one large message only, so the next still gets a moment.
       const result = await (queue ? within(late ? patienceMs / 10 : patienceMs, sending) : sending);
       if (result) return result;
-      const settled = result === undefined ? settleLate(domain, path, signed, sending) : undefined;
+      const settled = result === undefined ? settleLate(path, signed, sending) : undefined;
       return await enqueue(domain, path, signed, settled);
     } catch (error) {
       // The body can't be signed or the outbox can't be written: neither sent nor waiting, and said so.

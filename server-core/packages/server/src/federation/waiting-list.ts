@@ -24,9 +24,8 @@ type WaitingPost = Pick<PostItem, 'domain' | 'path' | 'body'>;
 export function createWaitingList({ store, now }: WaitingListNeeds) {
   let nextWrite: Promise<void> | undefined;
   let restUntil = 0;
-  /** Requests whose first attempt still runs. */
-  const underway = new Set<string>();
-
+  /** Requests whose first attempt still runs without their sender, each with its server. */
+  const underway = new Map<string, string>();
   const sizes = new WeakMap<object, number>();
 
   function sizeOf(body: object): number {
@@ -75,8 +74,8 @@ export function createWaitingList({ store, now }: WaitingListNeeds) {
     saved().catch(onError);
   }
 
-  async function settle(id: string, settled: Promise<boolean>): Promise<void> {
-    underway.add(id);
+  async function settle({ id, domain }: OutboxItem, settled: Promise<boolean>): Promise<void> {
+    underway.set(id, domain);
     const isDone = await settled.catch(() => false);
     underway.delete(id);
     if (isDone) remove([id], () => {});
@@ -89,6 +88,8 @@ export function createWaitingList({ store, now }: WaitingListNeeds) {
 
     /** Without requests that are being sent anyway. */
     due: (): OutboxItem[] => store.outboxAll().filter(({ id }) => !underway.has(id)),
+    /** How many attempts at this server go on without their sender. */
+    overdue: (domain: string): number => [...underway.values()].filter((one) => one === domain).length,
     has: (item: OutboxItem): boolean => store.outboxAll().includes(item),
 
     /**
@@ -100,10 +101,10 @@ export function createWaitingList({ store, now }: WaitingListNeeds) {
       replaced: readonly string[] = [],
       settled?: Promise<boolean>,
     ): Promise<void> {
-      assertRoomFor(post);
       const item: OutboxItem = { id: randomHex(8), ...post, at: now(), attempts: 1 };
+      if (settled) void settle(item, settled);
+      assertRoomFor(post);
       store.stageOutbox(item, replaced);
-      if (settled) void settle(item.id, settled);
       try {
         await saved();
       } catch (error) {

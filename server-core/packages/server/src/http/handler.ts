@@ -1,5 +1,6 @@
 /** The one request handler: makes the frame, passes the federation gate, finds the route, writes its answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { AppError, errorMessage, sendJson } from '@tarvesk/platform';
 import { FEDERATION } from '../federation/paths.ts';
 import type { Services } from '../services.ts';
@@ -49,7 +50,9 @@ export function createHandler(services: Needs, routes: readonly Route[]) {
   }
 
   return async (req: IncomingMessage, res: ServerResponse): Promise<void> => {
-    // Requests sent ahead would all be answered at once, and the replies kept until the caller reads them.
+    // A busy server may read the next request before it has noted that its last answer is out over TLS.
+    if (res.socket === null) await nextTurn();
+    // Slow requests sent ahead would all be answered at once, and the replies kept until the caller reads them.
     if (res.socket === null) {
       sendJson(res, TOO_EARLY.status, TOO_EARLY.body, { connection: 'close' });
       return;

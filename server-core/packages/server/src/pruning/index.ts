@@ -1,22 +1,29 @@
-/** Removes what has outlived its time: messages of direct chats with auto-delete, and records that nobody needs. */
+/** Removes what has outlived its time: what direct chats with auto-delete hold, and records that nobody needs. */
 import { errorMessage } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import { retentionSeconds } from '../retention.ts';
+import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
 
 /** Sends that never went out although their time has passed. */
 const FORGOTTEN_SENDS_MS = 400 * 86_400_000;
 
-interface PruningNeeds {
+interface PruningNeeds extends Pick<Services, 'isLocal' | 'log'> {
   store: Pick<
     Store,
-    'pruneHistory' | 'logDel' | 'pruneQueues' | 'prunePurged' | 'pruneFedPending' | 'pruneScheduled'
+    | 'pruneHistory'
+    | 'dmRetention'
+    | 'logDel'
+    | 'pruneQueues'
+    | 'prunePurged'
+    | 'pruneFedPending'
+    | 'pruneScheduled'
   >;
+  storage: Pick<Services['storage'], 'pruneDmMedia'>;
   cfg: Pick<Config, 'historyRetention'>;
-  log: (line: string) => void;
 }
 
-export function createPruning({ store, cfg, log }: PruningNeeds): { pruneAll(): void } {
+export function createPruning({ store, storage, cfg, isLocal, log }: PruningNeeds): { pruneAll(): void } {
   /** The administrator's maximum shortens what users have chosen, and deletes nothing where they chose nothing. */
   function effectiveSeconds(ttl = ''): number {
     const chosen = retentionSeconds(ttl);
@@ -35,12 +42,21 @@ export function createPruning({ store, cfg, log }: PruningNeeds): { pruneAll(): 
     if (n) store.logDel('retention-history', { n, detail: 'автоудаление лички/комнаты, включённое явно' });
   }
 
+  function pruneMedia(): void {
+    const n = storage.pruneDmMedia(([a, b]) => {
+      const [owner, peer] = isLocal(a) ? [a, b] : [b, a];
+      return effectiveSeconds(store.dmRetention(owner, peer)?.ttl);
+    });
+    if (n) store.logDel('retention-media', { n, detail: 'файлы по явному сроку автоудаления' });
+  }
+
   const steps = [
     pruneChats,
     () => store.pruneQueues(),
     () => store.prunePurged(),
     () => store.pruneFedPending(),
     () => store.pruneScheduled(FORGOTTEN_SENDS_MS),
+    pruneMedia,
   ];
 
   return {

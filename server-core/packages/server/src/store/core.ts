@@ -66,7 +66,7 @@ export class StoreCore {
     return this.database.transaction(work);
   }
 
-  /** As `_tx`, in one transaction with whatever else arrives in this turn of the event loop, and safe on the disk. */
+  /** As `_tx`, in one transaction with whatever else arrives before the disk is free, and safe on it. */
   readonly _together: SharedCommit;
 
   _meta(key: string): string | null;
