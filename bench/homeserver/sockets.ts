@@ -13,6 +13,8 @@ import {
 } from './process.ts';
 
 const SOCKETS = 10_000;
+/** Garbage of the connecting, not yet collected, would hide what the sockets hold. */
+const SMALL_NURSERY = { NODE_OPTIONS: '--max-semi-space-size=1' };
 const BARE = new URL('bare-sockets.ts', import.meta.url).pathname;
 
 /** Resident bytes for each socket, once the connections have settled. */
@@ -37,8 +39,8 @@ export async function run(): Promise<BenchRow[]> {
     const users = withStore(folder, (store) => addUsers(store, SOCKETS));
     const port = await freePort();
     const [homeserver, bare] = [
-      await startHomeserver(folder),
-      await startProgram(BARE, port, { PORT: String(port) }),
+      await startHomeserver(folder, SMALL_NURSERY),
+      await startProgram(BARE, port, { PORT: String(port), ...SMALL_NURSERY }),
     ];
     programs.push(homeserver, bare);
     const paths = users.map(({ token }) => `/_tarvesk/ws?token=${token}&device=idle&ack=1&since=0`);

@@ -1,14 +1,19 @@
 /** Login tokens, kept only as hashes. */
-import { BoundedMap, type Row } from '@tarvesk/platform';
+import { BoundedMap } from '@tarvesk/platform';
 import { tokHash } from '../accounts/index.ts';
 import { watchChanges } from './change-watch.ts';
 import { num, type StoreCore, textOrNull } from './core.ts';
 
 export interface TokenRecord {
-  userId: string;
-  createdAt: number;
+  readonly userId: string;
+  readonly createdAt: number;
   /** The device that this login published; null while it has published none. */
-  deviceId: string | null;
+  readonly deviceId: string | null;
+}
+
+interface Login extends TokenRecord {
+  /** The device was revoked, and its login with it. */
+  readonly isRevoked: boolean;
 }
 
 const MAX_TOKEN_LENGTH = 200;
@@ -19,26 +24,34 @@ const isStoredForm = (token: string): boolean => token.startsWith('h:');
 
 export const sessionOps = (core: StoreCore) => {
   /** Every request asks for its login, and logins hardly ever change. */
-  const known = new BoundedMap<string, Row>({ max: MAX_KNOWN });
+  const known = new BoundedMap<string, Login>({ max: MAX_KNOWN });
   watchChanges(core, 'logins_changed', ['tokens', 'devices'], () => known.clear());
 
-  /** `revoked` is that of the device which the login published. */
-  const readRow = (key: string) =>
-    core
+  function readLogin(key: string): Login | undefined {
+    const row = core
       ._p(
-        `SELECT token, userId, createdAt, deviceId, (
+        `SELECT userId, createdAt, deviceId, (
            SELECT revoked FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId
          ) AS revoked FROM tokens WHERE token = ?`,
       )
       .get(key);
+    return (
+      row && {
+        userId: String(row.userId),
+        createdAt: num(row.createdAt),
+        deviceId: textOrNull(row.deviceId),
+        isRevoked: row.revoked === 1,
+      }
+    );
+  }
 
-  function rowOf(key: string): Row | undefined {
+  function loginOf(key: string): Login | undefined {
     const held = known.get(key);
     if (held) return held;
-    const row = readRow(key);
+    const login = readLogin(key);
     // What a running transaction shows may still be taken back.
-    if (row && !core.database.db.isTransaction) known.set(key, row);
-    return row;
+    if (login && !core.database.db.isTransaction) known.set(key, login);
+    return login;
   }
 
   const deleteRow = (key: string): void => {
@@ -46,16 +59,20 @@ export const sessionOps = (core: StoreCore) => {
   };
 
   /** A row that an older version wrote in the clear, rewritten as its hash on the way. */
-  function plainRowOf(token: string) {
-    if (isStoredForm(token)) return undefined;
-    const row = rowOf(token);
-    if (!row) return undefined;
+  function plainLoginOf(token: string): Login | undefined {
+    const login = isStoredForm(token) ? undefined : loginOf(token);
+    if (!login) return undefined;
     try {
       core._p('UPDATE OR REPLACE tokens SET token = ? WHERE token = ?').run(tokHash(token), token);
     } catch {
       // The login is valid all the same; the next use tries again.
     }
-    return row;
+    return login;
+  }
+
+  function deleteToken(token: string): void {
+    deleteRow(tokHash(token));
+    if (!isStoredForm(token)) deleteRow(token);
   }
 
   return {
@@ -75,27 +92,16 @@ export const sessionOps = (core: StoreCore) => {
 
     getToken(token: unknown): TokenRecord | null {
       if (typeof token !== 'string' || !token || token.length > MAX_TOKEN_LENGTH) return null;
-      const hash = tokHash(token);
-      const row = rowOf(hash) ?? plainRowOf(token);
-      if (!row) return null;
-
-      if (row.revoked === 1) {
-        deleteRow(hash);
-        deleteRow(String(row.token));
-        return null;
-      }
-      return {
-        userId: String(row.userId),
-        createdAt: num(row.createdAt),
-        deviceId: textOrNull(row.deviceId),
-      };
+      const login = loginOf(tokHash(token)) ?? plainLoginOf(token);
+      if (!login) return null;
+      const { userId, createdAt, deviceId, isRevoked } = login;
+      if (!isRevoked) return { userId, createdAt, deviceId };
+      deleteToken(token);
+      return null;
     },
 
     /** Whether a login is still valid, by the stored form of its token: what an open socket keeps of it. */
-    isLoginAlive(tokenHash: string): boolean {
-      const row = rowOf(tokenHash);
-      return row !== undefined && row.revoked !== 1;
-    },
+    isLoginAlive: (tokenHash: string): boolean => loginOf(tokenHash)?.isRevoked === false,
 
     /** Ends every login of the user but the one that `keepToken` names. */
     revokeTokens(userId: string, keepToken?: string | null): number {
@@ -105,9 +111,6 @@ export const sessionOps = (core: StoreCore) => {
       return Number(changes);
     },
 
-    deleteToken(token: string): void {
-      deleteRow(tokHash(token));
-      if (!isStoredForm(token)) deleteRow(token);
-    },
+    deleteToken,
   };
 };
