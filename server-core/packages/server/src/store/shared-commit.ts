@@ -1,4 +1,4 @@
-/** Puts writes that arrive close together into one transaction: a busy server then commits once for many. */
+/** Puts the writes of one turn of the event loop into one transaction: a busy server then commits once for many. */
 
 interface Waiting {
   work(): unknown;
@@ -20,7 +20,6 @@ interface SharedCommitOptions {
  */
 export function createSharedCommit({ transaction, safe }: SharedCommitOptions): SharedCommit {
   let waiting: Waiting[] = [];
-  let committing = false;
 
   /** Gives what tells each caller its result. */
   function run(batch: readonly Waiting[]): (() => void)[] {
@@ -39,7 +38,9 @@ export function createSharedCommit({ transaction, safe }: SharedCommitOptions): 
     }
   }
 
-  async function commit(batch: readonly Waiting[]): Promise<void> {
+  async function commit(): Promise<void> {
+    const batch = waiting;
+    waiting = [];
     const answers = run(batch);
     try {
       await safe();
@@ -49,21 +50,10 @@ export function createSharedCommit({ transaction, safe }: SharedCommitOptions): 
     }
   }
 
-  /** What arrives while the disk is busy goes together next: the busier the server, the less each write costs. */
-  async function commitAll(): Promise<void> {
-    while (waiting.length > 0) {
-      const batch = waiting;
-      waiting = [];
-      await commit(batch);
-    }
-    committing = false;
-  }
-
+  // The next turn commits while the disk still works on this one: neither waits for the other.
   return <T>(work: () => T) =>
     new Promise<T>((done, failed) => {
+      if (waiting.length === 0) setImmediate(commit);
       waiting.push({ work, done: done as (result: unknown) => void, failed });
-      if (committing) return;
-      committing = true;
-      setImmediate(commitAll);
     });
 }
