@@ -1,88 +1,17 @@
 /** The rooms that live on this server, the index of who is in them, and the room keys held for their members. */
+import type { RoomRecord } from '../rooms/index.ts';
 import { num, orNull, readJson, type StoreCore } from './core.ts';
-
-export interface PinEntry {
-  msgId: string;
-  by: string;
-  at: number;
-  /** The pinned message's author, as the client gave it. */
-  from?: string;
-}
-
-export interface SectionRecord {
-  id: string;
-  parentId: string | null;
-  /** The section's name, sealed with the room key. */
-  meta: { ct: string; nonce: string; epoch: number };
-  rule?: { minRole?: string; allow?: string[] };
-  keyEpoch?: number;
-  keyStale?: boolean;
-  order?: number;
-  createdAt: number;
-  owners?: string[];
-  comments?: true;
-  write?: 'owners' | 'all';
-}
-
-/** A room as its home server keeps it. A list or flag that is absent counts as empty or off. */
-export interface RoomRecord {
-  id: string;
-  type: 'group' | 'channel';
-  name?: string;
-  description?: string;
-  avatar?: { mime: string; data: string } | null;
-  bg?: Record<string, unknown>;
-  creator?: string;
-  owner?: string;
-  admins?: string[];
-  moderators?: string[];
-  editors?: string[];
-  members?: string[];
-  subscribers?: string[];
-  banned?: string[];
-  readOnly?: boolean;
-  privacy?: 'public' | 'private';
-  slowModeSec?: number;
-  mediaDriveDays?: number;
-  historyVisible?: boolean;
-  membersHidden?: boolean;
-  perms?: Record<string, boolean>;
-  permExceptions?: Record<string, Record<string, boolean>>;
-  tags?: Record<string, string>;
-  keyEpoch?: number;
-  /** One ciphertext per message under a room key, in place of one envelope per member. */
-  gk?: boolean;
-  keyStale?: boolean;
-  gkJoin?: Record<string, number>;
-  reactionsEnabled?: boolean;
-  gifsEnabled?: boolean;
-  paidReactionsEnabled?: boolean;
-  reactionEmojis?: string[];
-  maxReactions?: number;
-  comments?: boolean;
-  pinned?: PinEntry[];
-  /** Messages that the room's auto-delete period spares. */
-  keep?: Omit<PinEntry, 'from'>[];
-  sectionsOn?: boolean;
-  sections?: SectionRecord[];
-  secOff?: Record<string, string[]>;
-  pwLock?: boolean;
-  lockReqs?: { userId: string; at: number; appPw: boolean }[];
-  lockReset?: Record<string, number>;
-  joinSecret?: string;
-  retention?: string;
-  transferredAt?: number;
-  prevOwner?: string;
-  createdAt?: number;
-}
 
 export interface KeyGrant {
   epoch: string | number;
   wrapped: string;
 }
 
+/** What the store itself reads of a room. */
+type StoredRoom = Pick<RoomRecord, 'id'> & Partial<Pick<RoomRecord, 'members' | 'subscribers'>>;
+
 export const roomOps = (core: StoreCore) => {
-  function _saveRoom<T extends RoomRecord>(room: T): T {
+  function _saveRoom<T extends StoredRoom>(room: T): T {
     core._tx(() => {
       core
         ._p('REPLACE INTO rooms (id, data, updatedAt) VALUES (?, ?, ?)')

@@ -1,0 +1,162 @@
+/** A group or channel: the record that its home server keeps, and the view of it that clients receive. */
+import type { LockRequest, SectionRecord, SectionsView } from '../sections/index.ts';
+
+export type RoomType = 'group' | 'channel';
+
+/** What a plain participant may be allowed. Owner and admins may all of it. */
+export type PermKey =
+  'sendMessages' | 'sendMedia' | 'addMembers' | 'pinMessages' | 'changeInfo' | 'changeOwnTag';
+export type Perms = Record<PermKey, boolean>;
+
+export interface RoomAvatar {
+  mime: string;
+  /** Base64. */
+  data: string;
+}
+
+/** The chat background that all participants share. A picture's key is sealed with the room key. */
+export type RoomBackground =
+  | { type: 'preset'; id: string; at: number; by: string }
+  | {
+      type: 'img';
+      /** How much the picture is darkened, 0 to 0.8. */
+      dim: number;
+      media: {
+        mediaId: string;
+        nonce: string;
+        mime: string;
+        size: number;
+        enc?: unknown;
+        origin?: string;
+        key?: string;
+        ek?: { epoch: number; ct: string; nonce: string };
+      };
+      at: number;
+      by: string;
+    };
+
+/** A message that the room's auto-delete period spares. */
+export interface KeepEntry {
+  msgId: string;
+  by: string;
+  at: number;
+}
+
+export interface PinEntry extends KeepEntry {
+  /** The pinned message's author, as the client gave it. */
+  from?: string;
+}
+
+/**
+ * A room as its home server keeps it. Beside the first lists, which every record has, an absent list or map counts as
+ * empty and an absent flag as its default.
+ */
+export interface RoomRecord {
+  /** "!", 16 hex digits, ":" and the home domain. */
+  id: string;
+  type: RoomType;
+  name: string;
+  creator: string;
+  owner: string;
+  admins: string[];
+  /** The participants of a group; in a channel only its owner. */
+  members: string[];
+  /** The readers of a channel. */
+  subscribers: string[];
+  createdAt: number;
+
+  description?: string;
+  avatar?: RoomAvatar | null;
+  bg?: RoomBackground | null;
+  moderators?: string[];
+  /** May edit every journal post at any time. */
+  editors?: string[];
+  banned?: string[];
+  readOnly?: boolean;
+  privacy?: 'public' | 'private';
+  slowModeSec?: number;
+  /** Days after which the room's media move to the distributed drive. */
+  mediaDriveDays?: number;
+  historyVisible?: boolean;
+  membersHidden?: boolean;
+  gifsEnabled?: boolean;
+  perms?: Partial<Perms>;
+  permExceptions?: Record<string, Partial<Perms>>;
+  tags?: Record<string, string>;
+
+  keyEpoch?: number;
+  /** One ciphertext per message under a room key, in place of one envelope per member. */
+  gk?: boolean;
+  /** Somebody left a shared-key group: a new key epoch is due before the next post. */
+  keyStale?: boolean;
+  /** Where the journal starts for members who joined while history was hidden: a position of the global sequence. */
+  gkJoin?: Record<string, number>;
+  /** The token of links into a private room. */
+  joinSecret?: string;
+
+  reactionsEnabled?: boolean;
+  paidReactionsEnabled?: boolean;
+  reactionEmojis?: string[];
+  maxReactions?: number;
+  comments?: boolean;
+  /** Newest last, like `keep`. */
+  pinned?: PinEntry[];
+  keep?: KeepEntry[];
+  /** The auto-delete period by its name. */
+  retention?: string;
+
+  sectionsOn?: boolean;
+  sections?: SectionRecord[];
+  /** The sections that each user muted. */
+  secOff?: Record<string, string[]>;
+  pwLock?: boolean;
+  lockReqs?: LockRequest[];
+  lockReset?: Record<string, number>;
+
+  transferredAt?: number;
+  prevOwner?: string;
+}
+
+/** The room as clients receive it, the same for every viewer. */
+export interface RoomView extends SectionsView {
+  id: string;
+  type: RoomType;
+  name: string;
+  description: string;
+  avatar: RoomAvatar | null;
+  bg: RoomBackground | null;
+  creator: string;
+  owner: string;
+  admins: string[];
+  moderators: string[];
+  editors: string[];
+  members: string[];
+  subscribers: string[];
+  banned: string[];
+  readOnly: boolean;
+  keyEpoch: number;
+  gk: boolean;
+  keyStale: boolean;
+  privacy: 'public' | 'private';
+  slowModeSec: number;
+  mediaDriveDays: number;
+  historyVisible: boolean;
+  /** Only of groups that encrypt for each member. */
+  maxMembers?: number;
+  membersHidden: boolean;
+  perms: Perms;
+  permExceptions: Record<string, Partial<Perms>>;
+  tags: Record<string, string>;
+  reactionsEnabled: boolean;
+  gifsEnabled: boolean;
+  paidReactionsEnabled: boolean;
+  reactionEmojis: string[];
+  maxReactions: number;
+  retention: string | null;
+  createdAt: number;
+  prevOwner: string | null;
+  transferredAt: number;
+  pinned: PinEntry[];
+  keep: KeepEntry[];
+  comments: boolean;
+}

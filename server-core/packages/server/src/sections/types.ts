@@ -1,0 +1,67 @@
+/** The sections that a room's journal branches into, as stored and as clients see them. */
+
+export type SectionRole = 'member' | 'moderator' | 'admin' | 'owner';
+
+/** Who may read a section: a rank and everybody above it, and the users listed beside it. */
+export interface SectionRule {
+  minRole: SectionRole;
+  allow: string[];
+}
+
+/** The section's name, sealed by the clients with the room key of `epoch`. */
+export interface SectionMeta {
+  ct: string;
+  nonce: string;
+  epoch: number;
+}
+
+export interface SectionRecord {
+  id: string;
+  /** null: directly under the main chat. */
+  parentId: string | null;
+  meta: SectionMeta;
+  rule?: SectionRule;
+  /** The current epoch of the section's own key; it matters while the section is closed. */
+  keyEpoch?: number;
+  /** A new key epoch is due before the next post. */
+  keyStale?: boolean;
+  order?: number;
+  createdAt: number;
+  owners?: string[];
+  comments?: true;
+  write?: 'owners' | 'all';
+}
+
+export interface SectionView {
+  id: string;
+  parentId: string | null;
+  meta: SectionMeta;
+  rule: SectionRule;
+  /** The section's own owners. */
+  own?: string[];
+  /** The only writers; absent where everybody writes. */
+  owners?: string[];
+  write: 'owners' | 'all';
+  comments?: true;
+  open: boolean;
+  keyEpoch: number;
+  keyStale: boolean;
+  order: number;
+}
+
+/** Somebody forgot the password that closes the group on its members' devices. */
+export interface LockRequest {
+  userId: string;
+  at: number;
+  appPw: boolean;
+}
+
+/** The part of the room's view that tells of its sections and its password lock. */
+export interface SectionsView {
+  sectionsOn: boolean;
+  sections: SectionView[];
+  pwLock: boolean;
+  /** How often each user's password was reset. */
+  lockReset: Record<string, number>;
+  lockReqs: LockRequest[];
+}
