@@ -1,0 +1,111 @@
+/** What every room operation gets and gives. */
+import { AppError } from '@tarvesk/platform';
+import type { Config } from '../config/index.ts';
+import type { Fields } from '../fields.ts';
+import type { RoomRecord } from '../rooms/index.ts';
+import type {
+  DeliveredCounter,
+  Delivery,
+  Federation,
+  Live,
+  Notices,
+  Presence,
+  PushWake,
+  Rules,
+} from '../services.ts';
+import type { Store } from '../store/index.ts';
+import type { RoomEvents } from './events.ts';
+import type { RoomFanout } from './fanout.ts';
+import type { RoomRegistry } from './registry.ts';
+import type { SlowMode } from './slow-mode.ts';
+
+/** The reply of a room operation: the route sends `data` with `status` as they are, here or on another server. */
+export interface RoomOpResult {
+  readonly status: number;
+  readonly data: object;
+}
+
+export interface RoomOpContext {
+  /** A private copy: a change of it counts only once `saveRoom` got it. */
+  readonly room: RoomRecord;
+  readonly me: string;
+  /** The caller is a participant or the owner. */
+  readonly isPart: boolean;
+  /** As the client sent them, from here or from another server. */
+  readonly params: Fields;
+  /** The token of a link into a private room, when the caller came with one. */
+  readonly joinToken: string | null;
+  /**
+   * For everything outside the database: events, invitations, other servers. It runs in order once the change is safe
+   * on disk, and not at all when the operation refuses or fails.
+   */
+  after(effect: () => unknown): void;
+}
+
+/** Changes nothing, and may wait. */
+interface RoomRead {
+  readonly kind: 'read';
+  run(context: RoomOpContext): RoomOpResult | Promise<RoomOpResult>;
+}
+
+/** Runs in one transaction, so it never waits; it may run a second time when that transaction failed. */
+interface RoomChange {
+  readonly kind: 'change';
+  run(context: RoomOpContext): RoomOpResult;
+}
+
+export type RoomOperation = RoomRead | RoomChange;
+
+export const read = (run: RoomRead['run']): RoomOperation => ({ kind: 'read', run });
+export const change = (run: RoomChange['run']): RoomOperation => ({ kind: 'change', run });
+
+/** What operations may use; each names the few that it needs. */
+export interface RoomOpNeeds {
+  readonly cfg: Config;
+  readonly store: Store;
+  readonly rules: Rules;
+  readonly live: Pick<Live, 'notifyEvent' | 'isOpen'>;
+  readonly presence: Pick<Presence, 'roomOnlineCountFresh' | 'presenceView'>;
+  readonly pushWake: Pick<PushWake, 'wakePush'>;
+  readonly delivery: Pick<Delivery, 'deliver'>;
+  readonly federation: Pick<
+    Federation,
+    'federationPost' | 'federationAsk' | 'federationGet' | 'resolveBaseUrl' | 'fedPorts'
+  >;
+  readonly notices: Pick<Notices, 'routeInvite' | 'routeDeletion'>;
+  readonly counter: Pick<DeliveredCounter, 'bumpDelivered'>;
+  readonly now: () => number;
+  readonly log: (line: string) => void;
+  readonly events: RoomEvents;
+  readonly fanout: RoomFanout;
+  readonly slowMode: SlowMode;
+  readonly registry: RoomRegistry;
+}
+
+export const ok = (data: object = { ok: true }): RoomOpResult => ({ status: 200, data });
+
+/** `extra` holds what a client needs to act on the refusal, such as the current `epoch`. */
+export const refuse = (status: number, error: string, code?: string, extra?: object): RoomOpResult => ({
+  status,
+  data: { error, ...(code !== undefined && { code }), ...extra },
+});
+
+/** Carries a refusal of the room model out of the operation that asked it. */
+export class Refusal extends Error {
+  readonly result: RoomOpResult;
+
+  constructor(result: RoomOpResult) {
+    super('refused');
+    this.result = result;
+  }
+}
+
+/** Asks the room model. What it refuses becomes the operation's reply, with this status. */
+export function fromModel<T>(status: number, ask: () => T): T {
+  try {
+    return ask();
+  } catch (error) {
+    if (error instanceof AppError) throw new Refusal(refuse(status, error.message, error.code));
+    throw error;
+  }
+}
