@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
-import { type ClientEvent, TarveskClient } from '@tarvesk/client';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { type EkPayload, ekDecrypt, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
 import { addUsers, startHomeserver, temporaryFolder, withStore } from './homeserver/process.ts';
 import { type BenchRow, median } from './row.ts';
@@ -72,8 +72,7 @@ async function catchUp(messages: number, onStored: () => void = () => {}) {
   const client = new TarveskClient({ name: 'Анна', userId: anna.userId, baseUrl, deviceId: DEVICE });
   await client.init();
   client.token = anna.token;
-  client.cursor = start;
-  client.ackSeq = start;
+  client.position.restore({ cursor: start, ackSeq: start });
   client.ek.peers[boris.userId] = { [id]: { key, createdAt: 1 } };
 
   let texts: string[] = [];

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { describe, type TestContext, test } from 'node:test';
-import { type ClientEvent, TarveskClient } from '@tarvesk/client';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { derivePasswordKeys } from '@tarvesk/crypto';
 import { homeserverProcess, type Json } from './homeserver-process.ts';
 import { hostPrograms } from './host-programs.ts';

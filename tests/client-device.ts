@@ -1,6 +1,6 @@
 /** A host with one device: what it shows is lost when it is killed, and what it has stored comes back. */
 import type { TestContext } from 'node:test';
-import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client';
+import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { eventually } from './homeserver-process.ts';
 

@@ -1,5 +1,5 @@
 /** What host apps and the bot API use of the client library. */
-export * from './client/index.ts';
+export * from './client/host-view.ts';
 export { RequestError } from './client/net/request-error.ts';
 export { TRAFFIC_CATS, type TrafficCat, TrafficMeter, trafficDayKey } from './traffic/meter.ts';
 export {

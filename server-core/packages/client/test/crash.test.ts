@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { randomInt } from 'node:crypto';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import { type ClientState, TarveskClient } from '@tarvesk/client';
+import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { Correspondent, Feed, login, textOf } from './support/feed.ts';
 
 const BACKLOG = 10_000;

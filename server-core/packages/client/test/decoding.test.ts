@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { before, test } from 'node:test';
-import type { TarveskClient } from '@tarvesk/client';
+import type { TarveskClient } from '@tarvesk/client/inside';
 import { sealJSON } from '@tarvesk/crypto';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import { PostOffice } from './support/post-office.ts';

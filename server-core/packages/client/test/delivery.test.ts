@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import { type ClientEvent, TarveskClient } from '@tarvesk/client';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { below, ceilings, type Positions } from '../src/client/delivery/positions.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import type { QueueKind } from '../src/client/types/events.ts';

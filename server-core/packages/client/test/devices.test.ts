@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type ClientEvent, TarveskClient } from '@tarvesk/client';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { list, record } from '../src/util/read.ts';
 import { deviceRegistry } from './support/registry.ts';
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type ClientEvent, TarveskClient } from '@tarvesk/client';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { ekDeriveFor, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import type { EpochKey } from '../src/client/types/keys.ts';

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { bytesToB64, displayRoomName, looksLikeRoomId, parseJoinLink, TarveskClient } from '@tarvesk/client';
+import { bytesToB64, displayRoomName, looksLikeRoomId, parseJoinLink } from '@tarvesk/client';
+import { TarveskClient } from '@tarvesk/client/inside';
 import { build } from 'esbuild';
 import { features } from '../src/client/features.ts';
 

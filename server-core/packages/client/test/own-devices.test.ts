@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { before, type TestContext, test } from 'node:test';
-import type { TarveskClient } from '@tarvesk/client';
+import type { TarveskClient } from '@tarvesk/client/inside';
 import type { ClientEvent } from '../src/client/types/events.ts';
 import type { Json } from '../src/util/read.ts';
 import { PostOffice, refused } from './support/post-office.ts';

@@ -3,14 +3,14 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
-import { type ClientEvent, TarveskClient } from '@tarvesk/client';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { WebSocketServer } from 'ws';
 import type { Json } from '../src/util/read.ts';
 import { ANNA } from './support/feed.ts';
 import { until } from './support/post-office.ts';
 
 /** A homeserver that takes connections and answers requests from a table. */
-async function link(t: TestContext, replies: Record<string, Json | Promise<Json>> = {}) {
+async function link(t: TestContext, replies: Record<string, Json | Promise<Json>> = {}, readTo = 7) {
   const paths: string[] = [];
   const http = createServer(async (req, res) => {
     const path = (req.url ?? '').replace('/_tarvesk/client/v1/', '');
@@ -29,7 +29,7 @@ async function link(t: TestContext, replies: Record<string, Json | Promise<Json>
     deviceId: 'd 1',
   });
   client.token = 'secret';
-  client.cursor = 7;
+  client.position.advance(readTo);
   client.persistHook = () => {};
   client._ekStart = async () => {};
   const events: ClientEvent[] = [];
@@ -50,7 +50,7 @@ test('a second connect replaces the socket, and the first ends without a word', 
   const { client, sockets, urls, lines, onEvent, online } = await link(t);
   await client.connectRealtime(onEvent);
   await until(() => client.connState().online);
-  client.ackSeq = 5;
+  client.position.confirm({ seq: 5, q: {} });
   await client.connectRealtime(onEvent);
   await until(() => urls.length === 2 && sockets.clients.size === 1 && client.connState().online);
   assert.deepEqual(urls, [
@@ -74,8 +74,11 @@ test('a connect that was stopped while it waited opens nothing', async (t) => {
 
 test('a fresh login that was stopped while it waited shows nothing, and is repeated', async (t) => {
   const history = Promise.withResolvers<Json>();
-  const { client, paths, events, onEvent } = await link(t, { inbox: { head: 9 }, history: history.promise });
-  client.cursor = 0;
+  const { client, paths, events, onEvent } = await link(
+    t,
+    { inbox: { head: 9 }, history: history.promise },
+    0,
+  );
   const connecting = client.connectRealtime(onEvent);
   await until(() => paths.some((path) => path.startsWith('history')));
   client.disconnectRealtime();
@@ -149,11 +152,14 @@ test('a fresh login shows the newest rows, keeps its queues and goes on from the
     at: seq,
     envelope: { from: 'boris:y.org', to: ANNA, msgId: `m${seq}` },
   });
-  const { client, urls, paths, events, onEvent } = await link(t, {
-    inbox: { head: 900, messages: [] },
-    history: { messages: [row(900), row(880)] },
-  });
-  client.cursor = 0;
+  const { client, urls, paths, events, onEvent } = await link(
+    t,
+    {
+      inbox: { head: 900, messages: [] },
+      history: { messages: [row(900), row(880)] },
+    },
+    0,
+  );
   let restored = false;
   client._ekStart = async () => {
     restored = true;

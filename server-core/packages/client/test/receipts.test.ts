@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { TarveskClient } from '@tarvesk/client';
+import { TarveskClient } from '@tarvesk/client/inside';
 import type { ClientEvent } from '../src/client/types/events.ts';
 import type { Json } from '../src/util/read.ts';
 

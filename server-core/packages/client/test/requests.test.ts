@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, test } from 'node:test';
-import { TarveskClient } from '@tarvesk/client';
+import { TarveskClient } from '@tarvesk/client/inside';
 
 type Reply = Parameters<RequestListener>[1];
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { TarveskClient } from '@tarvesk/client';
+import { TarveskClient } from '@tarvesk/client/inside';
 import { candidateUrls, parseServerInput } from '../src/client/server/address.ts';
 import { rebaseIfInsecure, resolveBaseUrl } from '../src/client/server/resolve.ts';
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { TarveskClient } from '@tarvesk/client';
+import type { TarveskClient } from '@tarvesk/client/inside';
 import { RK_STRICT_AT } from '../src/client/repair/rekey.ts';
 import { type Json, record } from '../src/util/read.ts';
 import { PostOffice, refused, until } from './support/post-office.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type ClientState, TarveskClient } from '@tarvesk/client';
+import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { createDeviceIdentity, publishPreKeys, startSession } from '@tarvesk/crypto';
 
 const client = new TarveskClient({
@@ -18,8 +18,8 @@ const { ratchet, handshake } = await startSession(identity, preKeys.publicBundle
 client.sessions.set('bob:y.org|b1', ratchet);
 client.pendingHandshake.set('bob:y.org|b1', handshake);
 client.token = 'ab'.repeat(32);
-client.cursor = 700;
-client.ackSeq = 600;
+client.position.advance(700);
+client.position.confirm({ seq: 600, q: {} });
 
 const clone = (changes: object = {}): ClientState =>
   JSON.parse(JSON.stringify({ ...client.serializeState(), ...changes }));

@@ -12,9 +12,10 @@ import { repairFeatures } from './repair/features.ts';
 import { serverFeatures } from './server/features.ts';
 import { stateFeatures } from './state/features.ts';
 import { syncFeatures } from './sync/features.ts';
-import type { Feature } from './types/client.ts';
+import type { Client, Feature } from './types/client.ts';
+import type { ClientFields, ClientGetters } from './types/fields.ts';
 
-export const features: readonly Feature[] = [
+export const features = [
   ...stateFeatures,
   ...netFeatures,
   ...serverFeatures,
@@ -28,4 +29,14 @@ export const features: readonly Feature[] = [
   ...repairFeatures,
   ...deliveryFeatures,
   ...realtimeFeatures,
-];
+] as const satisfies readonly Feature[];
+
+type MembersOf<F> = F extends (client: never) => infer Members ? keyof Members : never;
+type Provided = MembersOf<(typeof features)[number]> | keyof ClientFields | keyof ClientGetters;
+type Promised = { [K in keyof Client]-?: {} extends Pick<Client, K> ? never : K }[keyof Client];
+type None<Members extends never> = Members;
+
+/** An error here names members of `Client` that no feature provides: a feature is missing in a list. */
+export type Forgotten = None<Exclude<Promised, Provided>>;
+/** An error here names members that a feature provides and `Client` does not know. */
+export type Undeclared = None<Exclude<Provided, keyof Client>>;

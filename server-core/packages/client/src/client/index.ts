@@ -9,8 +9,8 @@ import { isRoomId } from './links.ts';
 import { attMediaKind } from './media/kind.ts';
 import { GONE_CODES, goneError } from './messages/peer-state.ts';
 import { resolveBaseUrl } from './server/resolve.ts';
-import { deserializeDevice, restoreState } from './state/codec.ts';
-import { initialFields } from './state/fields.ts';
+import { deserializeDevice, firstValues, restoreState } from './state/codec.ts';
+import { unsavedFields } from './state/fields.ts';
 import { SEEN_MAX } from './state/seen.ts';
 import { cleanArchive } from './sync/archive-map.ts';
 import type { Client } from './types/client.ts';
@@ -53,8 +53,13 @@ export class TarveskClient {
   }
 
   constructor(options: ClientOptions) {
-    Object.assign(this, initialFields(options));
-    for (const feature of features) Object.assign(this, feature(this));
+    Object.assign(this, firstValues(options), unsavedFields(options));
+    for (const feature of features) {
+      const members = feature(this);
+      const taken = Object.keys(members).find((name) => name in this);
+      if (taken) throw new Error(`Two features provide "${taken}"`);
+      Object.assign(this, members);
+    }
   }
 
   // Getters live here only: composing the features would freeze their value.

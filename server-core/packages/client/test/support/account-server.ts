@@ -2,7 +2,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { TestContext } from 'node:test';
-import { TarveskClient } from '@tarvesk/client';
+import { TarveskClient } from '@tarvesk/client/inside';
 import { isRecord, type Json, record } from '../../src/util/read.ts';
 import './scrypt-once.ts';
 

@@ -1,6 +1,6 @@
 /** A homeserver's feed of one device in memory, and a host whose storage survives when its client is killed. */
 import { setImmediate } from 'node:timers/promises';
-import { type ClientState, TarveskClient } from '@tarvesk/client';
+import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { RatchetSession, randomBytes, serializeMessage } from '@tarvesk/crypto';
 import { x25519Pair } from '@tarvesk/crypto/primitives';
 import type { ReceivedEnvelope } from '../../src/client/types/envelope.ts';

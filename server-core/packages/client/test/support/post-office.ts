@@ -1,6 +1,6 @@
 /** The routes that carry messages between clients, in memory: registry, bundles and one feed for each account. */
 import { setImmediate } from 'node:timers/promises';
-import { TarveskClient } from '@tarvesk/client';
+import { TarveskClient } from '@tarvesk/client/inside';
 import { RequestError } from '../../src/client/net/request-error.ts';
 import type { ReceivedEnvelope } from '../../src/client/types/envelope.ts';
 import type { ClientEvent } from '../../src/client/types/events.ts';

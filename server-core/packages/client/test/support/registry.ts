@@ -1,5 +1,5 @@
 /** A device registry in memory, for clients with real keys; `lie` changes what it answers. */
-import { TarveskClient } from '@tarvesk/client';
+import { TarveskClient } from '@tarvesk/client/inside';
 import { type Json, record } from '../../src/util/read.ts';
 
 interface Account {

@@ -1,9 +1,8 @@
 /** The features of this folder. */
-import type { Feature } from '../types/client.ts';
 import { backupFile } from './backup-file.ts';
 import { keyBackup } from './key-backup.ts';
 import { login } from './login.ts';
 import { password } from './password.ts';
 import { recovery } from './recovery.ts';
 
-export const accountFeatures: readonly Feature[] = [backupFile, keyBackup, login, password, recovery];
+export const accountFeatures = [backupFile, keyBackup, login, password, recovery] as const;

@@ -1,5 +1,4 @@
 /** The features of this folder. */
-import type { Feature } from '../types/client.ts';
 import { history } from './history.ts';
 
-export const chatsFeatures: readonly Feature[] = [history];
+export const chatsFeatures = [history] as const;

@@ -3,7 +3,7 @@ import { after } from '../../util/timers.ts';
 import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import type { PendingBatch } from '../types/fields.ts';
-import { below, ceilings, emptyBatch, highest, mergeBatches, type Positions } from './positions.ts';
+import { ceilings, emptyBatch, mergeBatches, type Positions } from './positions.ts';
 
 const RESULTS_MS = 20_000;
 const RETRY_MS = 2000;
@@ -29,13 +29,12 @@ type Needs = Pick<
   | '_sendAck'
   | '_track'
   | '_undec'
-  | 'ackSeq'
   | 'commit'
   | 'commitDelayMs'
   | 'commitMinIntervalMs'
   | 'cursor'
   | 'persistHook'
-  | 'qack'
+  | 'position'
   | 'seen'
 >;
 type CommitApi = Pick<DeliveryApi, '_track' | '_trackQ' | 'commit' | '_scheduleCommit' | '_ackCeiling'>;
@@ -46,9 +45,6 @@ const settled = (result: PromiseLike<unknown>): Promise<unknown> =>
   Promise.resolve(result).catch(() => undefined);
 
 export function committing(c: Needs): CommitApi {
-  /** What the host has stored, also above an item that still waits: positions catch up once it is through. */
-  let stored: Positions = { seq: 0, q: {} };
-
   async function hostResults({ ps, seq }: PendingBatch): Promise<void> {
     if (ps.length === 0) return;
     const late = Promise.withResolvers<boolean>();
@@ -62,24 +58,16 @@ export function committing(c: Needs): CommitApi {
     );
   }
 
-  function movePositions(batch: PendingBatch, ceiling: Positions): void {
-    stored = highest(stored, batch);
-    const { seq, q } = below(ceiling, stored);
-    if (seq > (c.ackSeq ?? 0)) c.ackSeq = seq;
-    c.qack = highest({ seq: 0, q: c.qack }, { seq: 0, q }).q;
-    c._promoteSeen(batch.seenPend);
-  }
-
   /** One function writes texts and state together, so the state must hold the new positions already. */
   async function storeAtOnce(hook: () => unknown, batch: PendingBatch, ceiling: Positions): Promise<void> {
-    const { ackSeq, qack, seen } = c;
-    const before = stored;
-    movePositions(batch, ceiling);
+    const { seen } = c;
+    const takeBack = c.position.confirm(batch, ceiling);
+    c._promoteSeen(batch.seenPend);
     try {
       await hook();
     } catch (error) {
-      stored = before;
-      Object.assign(c, { ackSeq, qack, seen });
+      takeBack();
+      c.seen = seen;
       for (const key of [...seen, ...batch.seenPend]) c._seenSet.add(key);
       throw error;
     }
@@ -96,7 +84,8 @@ export function committing(c: Needs): CommitApi {
       return;
     }
     await hook?.saveMessages();
-    movePositions(batch, ceiling);
+    c.position.confirm(batch, ceiling);
+    c._promoteSeen(batch.seenPend);
     for (const done of batch.stored?.splice(0) ?? []) done();
     await hook?.saveState();
   }

@@ -1,16 +1,16 @@
 /** The features of this folder. */
-import type { Feature } from '../types/client.ts';
 import { acknowledging } from './ack.ts';
 import { catchUp } from './catch-up.ts';
 import { committing } from './commit.ts';
 import { emitting } from './emit.ts';
 import { inbox } from './inbox.ts';
+import { readingPosition } from './reading-position.ts';
 import { queueRecords } from './records.ts';
 import { feedItems } from './rows.ts';
 import { serviceSignals } from './service-signals.ts';
 import { undecrypted } from './undecrypted.ts';
 
-export const deliveryFeatures: readonly Feature[] = [
+export const deliveryFeatures = [
   acknowledging,
   catchUp,
   committing,
@@ -18,6 +18,7 @@ export const deliveryFeatures: readonly Feature[] = [
   feedItems,
   inbox,
   queueRecords,
+  readingPosition,
   serviceSignals,
   undecrypted,
-];
+] as const;

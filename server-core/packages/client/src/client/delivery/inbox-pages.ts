@@ -17,11 +17,11 @@ export interface InboxPage {
   more: boolean;
   /** The whole reply, for its queue lists. */
   reply: Json;
-  /** What had been left to the inbox when this page was asked for. */
-  missed: number;
+  /** The reading position's mark from before this page was asked for. */
+  mark: number;
 }
 
-function readPage(reply: Json, missed: number): InboxPage {
+function readPage(reply: Json, mark: number): InboxPage {
   const all = list(reply.messages);
   const page = all.slice(0, PAGE_ROWS);
   const last = page.at(-1);
@@ -31,7 +31,7 @@ function readPage(reply: Json, missed: number): InboxPage {
     // The homeserver also ends a page early that grows too large in bytes.
     more: all.length > PAGE_ROWS || (reply.hasMore === true && all.length > 0),
     reply,
-    missed,
+    mark,
   };
 }
 
@@ -41,10 +41,10 @@ type Needs = Pick<
   | '_bundleCache'
   | '_ekSenderIk'
   | '_get'
-  | '_missed'
   | 'deviceId'
   | 'deviceList'
   | 'fetchBundle'
+  | 'position'
   | 'userId'
 >;
 
@@ -52,10 +52,10 @@ export function inboxPages(c: Needs): { page(since: number): Promise<InboxPage> 
   let next: { since: number; page: Promise<InboxPage> } | null = null;
 
   async function fetchPage(since: number): Promise<InboxPage> {
-    const missed = c._missed;
+    const mark = c.position.mark();
     const ack = c._ackMode() ? 1 : null;
     const query = { since, limit: ASKED_ROWS, device: c.deviceId || null, ack };
-    return readPage(await c._get(withQuery(INBOX_PATH, query)), missed);
+    return readPage(await c._get(withQuery(INBOX_PATH, query)), mark);
   }
 
   /** A client that works over HTTP alone has no other way to learn the keys that open its epoch-key shares. */

@@ -61,7 +61,7 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
       if (processed.length % ROWS_PER_TURN === 0) await keepPace();
     }
     // Rows that are no envelopes must not bring the same page again.
-    c.cursor = Math.max(c.cursor, page.end);
+    c.position.advance(page.end);
     if (page.end > 0) c._track({ seq: page.end });
     logPage(page, processed);
     return true;
@@ -76,7 +76,7 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
   }
 
   /** False when a queue holds more than one reply: the rest comes once these are acknowledged. */
-  async function takeQueues({ reply, missed }: InboxPage): Promise<boolean> {
+  async function takeQueues({ reply, mark }: InboxPage): Promise<boolean> {
     const lists = queueLists(c, reply);
     let taken = 0;
     for (const { kind, items, isWhole } of lists) {
@@ -84,7 +84,7 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
         takeQueued(item);
         if (++taken % ROWS_PER_TURN === 0) await keepPace();
       }
-      if (isWhole && missed === c._missed) c._queueRead.set(kind, Number.POSITIVE_INFINITY);
+      if (isWhole && c.position.isComplete(mark)) c._queueRead.set(kind, Number.POSITIVE_INFINITY);
     }
     return lists.every(({ isWhole }) => isWhole);
   }
@@ -93,14 +93,14 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
     const page = await pages.page(c.cursor);
     c._moreInbox = page.more;
     // A live message must not overtake what is still to come.
-    if (page.more) c._cursorFrozen = true;
+    if (page.more) c.position.openGap();
     if (!(await takeRows(page))) return;
     if (!(await takeQueues(page))) {
-      c._cursorFrozen = true;
+      c.position.openGap();
       await c.commit({ force: true });
       return;
     }
-    if (!page.more && page.missed === c._missed) c._cursorFrozen = false;
+    if (!page.more) c.position.closeGap(page.mark);
   }
 
   return {
@@ -110,7 +110,7 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
       const processed: Processed[] = [];
       for (const row of page.rows) {
         const { envelope, seq } = row;
-        c.cursor = Math.max(c.cursor, seq);
+        c.position.advance(seq);
         const key = c._seenKey(envelope);
         const isRepeat = c._isSeen(envelope) || (key !== null && known.has(key));
         const item = isRepeat ? repeated(seq) : decodeRow(c, row);
@@ -119,9 +119,9 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
         processed.push({ envelope, item });
         if (processed.length % ROWS_PER_TURN === 0) await nextTurn();
       }
-      c.cursor = Math.max(c.cursor, page.end);
+      c.position.advance(page.end);
       c._moreInbox = page.more;
-      if (page.more) c._cursorFrozen = true;
+      if (page.more) c.position.openGap();
       logPage(page, processed);
 
       const queued = queueLists(c, page.reply).flatMap(({ items }) =>

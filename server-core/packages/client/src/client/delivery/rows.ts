@@ -16,7 +16,7 @@ type Needs = Pick<
   | '_markSeen'
   | '_maybeAck'
   | '_track'
-  | 'cursor'
+  | 'position'
 >;
 
 /** An edit as an event; one that could not be opened keeps its envelope for another try. */
@@ -50,7 +50,7 @@ export const feedItems = (c: Needs): Pick<DeliveryApi, '_takeRow' | '_takeEdit' 
 
   _takeRow(row, { history = false, inOrder = true } = {}) {
     const { envelope, seq } = row;
-    if (inOrder) c.cursor = Math.max(c.cursor, seq);
+    if (inOrder) c.position.advance(seq);
     if (c._isSeen(envelope)) {
       if (inOrder) c._track({ seq });
       return repeated(seq);

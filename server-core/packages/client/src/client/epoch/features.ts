@@ -1,5 +1,4 @@
 /** The features of this folder. */
-import type { Feature } from '../types/client.ts';
 import { backup } from './backup.ts';
 import { keyring } from './keyring.ts';
 import { receiving } from './receive.ts';
@@ -9,7 +8,7 @@ import { sharing } from './share.ts';
 import { start } from './start.ts';
 import { waitingEnvelopes } from './waiting.ts';
 
-export const epochFeatures: readonly Feature[] = [
+export const epochFeatures = [
   keyring,
   rotation,
   sharing,
@@ -18,4 +17,4 @@ export const epochFeatures: readonly Feature[] = [
   waitingEnvelopes,
   backup,
   start,
-];
+] as const;

@@ -1,6 +1,5 @@
 /** The features of this folder. */
-import type { Feature } from '../types/client.ts';
 import { decoder } from './decode.ts';
 import { toEvent } from './to-event.ts';
 
-export const inboundFeatures: readonly Feature[] = [decoder, toEvent];
+export const inboundFeatures = [decoder, toEvent] as const;

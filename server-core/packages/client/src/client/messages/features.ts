@@ -1,9 +1,8 @@
 /** The features of this folder. */
-import type { Feature } from '../types/client.ts';
 import { fanOut } from './fan-out.ts';
 import { peerStates } from './peer-state.ts';
 import { receipts } from './receipts.ts';
 import { sending } from './send.ts';
 import { sessions } from './sessions.ts';
 
-export const messagesFeatures: readonly Feature[] = [fanOut, peerStates, sending, sessions, receipts];
+export const messagesFeatures = [fanOut, peerStates, sending, sessions, receipts] as const;

@@ -25,7 +25,6 @@ type Needs = Pick<
   | '_kickDrain'
   | '_log'
   | '_markConnecting'
-  | '_missed'
   | '_onEvent'
   | '_queueRead'
   | '_reannounceDevice'
@@ -47,21 +46,14 @@ type Needs = Pick<
   | 'ensureDeviceListed'
   | 'getPrivacy'
   | 'gkHealAll'
+  | 'position'
   | 'token'
   | 'userId'
   | 'ws'
 >;
 type ConnectApi = Pick<
   RealtimeApi,
-  | 'ws'
-  | '_connGen'
-  | '_cuN'
-  | '_cursorFrozen'
-  | '_missed'
-  | '_queueRead'
-  | 'connectRealtime'
-  | 'disconnectRealtime'
-  | '_dropWs'
+  'ws' | '_connGen' | '_cuN' | '_queueRead' | 'connectRealtime' | 'disconnectRealtime' | '_dropWs'
 >;
 
 const ignore = (): void => {};
@@ -115,7 +107,7 @@ export function connecting(c: Needs): ConnectApi {
     c._startSafetyPoll();
     c._dropWs();
     c._queueRead.clear();
-    c._missed++;
+    c.position.reconnect();
     if (c._cursorFrozen) c._kickDrain();
   }
 
@@ -123,8 +115,6 @@ export function connecting(c: Needs): ConnectApi {
     ws: null,
     _connGen: 0,
     _cuN: 0,
-    _cursorFrozen: false,
-    _missed: 0,
     _queueRead: new Map(),
 
     async connectRealtime(onEvent) {

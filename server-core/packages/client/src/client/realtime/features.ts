@@ -1,5 +1,4 @@
 /** The features of this folder. */
-import type { Feature } from '../types/client.ts';
 import { connecting } from './connect.ts';
 import { frames } from './frames.ts';
 import { freshLogin } from './fresh-login.ts';
@@ -8,7 +7,7 @@ import { polls } from './polls.ts';
 import { reconnecting } from './reconnect.ts';
 import { serverCard } from './server-card.ts';
 
-export const realtimeFeatures: readonly Feature[] = [
+export const realtimeFeatures = [
   connecting,
   frames,
   freshLogin,
@@ -16,4 +15,4 @@ export const realtimeFeatures: readonly Feature[] = [
   polls,
   reconnecting,
   serverCard,
-];
+] as const;

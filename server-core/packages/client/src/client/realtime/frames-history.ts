@@ -21,7 +21,7 @@ type Needs = Pick<
   | '_queueRead'
   | '_takeEdit'
   | '_takeRow'
-  | 'cursor'
+  | 'position'
   | 'userId'
 >;
 
@@ -58,7 +58,7 @@ export function historyFrames(c: Needs): FrameTable {
         return;
       }
       c._takeEdit(row.envelope, numberOr(frame.qid, 0));
-      if (!c._cursorFrozen) c.cursor = Math.max(c.cursor, row.seq);
+      if (!c._cursorFrozen) c.position.advance(row.seq);
     },
   };
 }

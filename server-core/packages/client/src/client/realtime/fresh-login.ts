@@ -19,11 +19,11 @@ type Needs = Pick<
   | '_rtStop'
   | '_takeRow'
   | '_track'
-  | 'ackSeq'
   | 'cursor'
   | 'deviceId'
   | 'loadDmRetention'
   | 'loadPurges'
+  | 'position'
 >;
 
 export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
@@ -55,9 +55,7 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
     }
     // Rows that wait for a key go to the undecrypted buffer like any others.
     for (const row of rows) c._takeRow(row, { history: true });
-    c.cursor = Math.max(c.cursor, head);
-    // Saved and acknowledged once the host has stored those rows; the connection starts at the cursor until then.
-    if ((c.ackSeq ?? 0) < head) c.ackSeq = c._ackMode() ? null : head;
+    c.position.startAt(head);
     c._track({ seq: head });
     c._log(`[sync] свежий вход: голова ленты ${head}, cursor/ack = ${head}`);
   }

@@ -8,15 +8,7 @@ const FAST_MS = 1500;
 
 type Needs = Pick<
   Client,
-  | '_cursorFrozen'
-  | '_draining'
-  | '_drainOnce'
-  | '_kickDrain'
-  | '_missed'
-  | '_onEvent'
-  | '_poll'
-  | '_rtStop'
-  | '_safety'
+  '_draining' | '_drainOnce' | '_kickDrain' | '_onEvent' | '_poll' | '_rtStop' | '_safety' | 'position'
 >;
 type PollsApi = Pick<
   RealtimeApi,
@@ -43,8 +35,7 @@ export const polls = (c: Needs): PollsApi => ({
   },
 
   _leaveToInbox() {
-    c._cursorFrozen = true;
-    c._missed++;
+    c.position.leaveToInbox();
     c._kickDrain();
   },
 });

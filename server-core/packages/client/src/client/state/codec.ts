@@ -1,12 +1,18 @@
 /** The one writer and reader of the saved state. */
-import { bytesToHex, hexToBytesStrict, RatchetSession } from '@tarvesk/crypto';
-import { isRecord, textOr } from '../../util/read.ts';
+import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto';
+import { textOr } from '../../util/read.ts';
 import type { Client } from '../types/client.ts';
+import type { AccountOptions } from '../types/host.ts';
 import type { DeviceIdentity, DhPair, HexPair, PgpKeyPair, PreKeyState, PreKeys } from '../types/keys.ts';
 import type { ClientState, SavedDevice, SavedPrivateState } from '../types/state.ts';
+import {
+  MEMBER_NAMES,
+  type SavedField,
+  type SavedFieldsState,
+  type SavedMembers,
+  savedFields,
+} from './saved-fields.ts';
 import { SEEN_MAX } from './seen.ts';
-
-const FORGET_MAX = 20_000;
 
 export const pairToHex = ({ priv, pub }: DhPair): HexPair => ({
   priv: bytesToHex(priv),
@@ -50,9 +56,36 @@ const saveDevice = ({ deviceIdentity, devicePreKeys }: Client): SavedDevice | nu
     privateState: savePrivateState(devicePreKeys.privateState),
   };
 
-/** While the host's storage decides what is acknowledged, rows above `ackSeq` must be read again after a crash. */
-function storedCursor({ cursor, ackSeq, deviceId, persistHook }: Client): number {
-  return deviceId && persistHook ? Math.min(cursor, ackSeq ?? 0) : cursor;
+interface Row extends SavedField<unknown, unknown> {
+  state: string;
+  member: string;
+}
+
+const rows: Row[] = Object.entries<SavedField<unknown, unknown>>(savedFields).map(([state, row]) => ({
+  ...row,
+  state,
+  member: Object.entries(MEMBER_NAMES).find(([name]) => name === state)?.[1] ?? state,
+}));
+
+/** Writes members through the table of saved fields, which has the type of each. */
+function setMembers(c: object, newValue: (row: Row) => unknown): void {
+  for (const row of rows) Reflect.set(c, row.member, newValue(row));
+}
+
+export const firstValues = (options: AccountOptions): SavedMembers =>
+  Object.fromEntries(rows.map(({ member, first }) => [member, first(options)])) as unknown as SavedMembers;
+
+function saveFields(c: Client): SavedFieldsState {
+  const saved = rows.map(({ state, member, save }) => {
+    const value: unknown = Reflect.get(c, member);
+    return [state, save ? save(value) : value];
+  });
+  return Object.fromEntries(saved.filter(([, value]) => value !== undefined));
+}
+
+function loadField({ state: name, first, load }: Row, state: ClientState): unknown {
+  const saved: unknown = Reflect.get(state, name);
+  return load ? load(saved, first(state)) : (saved ?? first(state));
 }
 
 export function serializeState(c: Client): ClientState {
@@ -60,34 +93,10 @@ export function serializeState(c: Client): ClientState {
   if (!identity || !preKeys) throw new Error('Нет ключей аккаунта: состояние сохранять рано');
   return {
     v: 1,
-    name: c.name,
-    userId: c.userId,
-    baseUrl: c.baseUrl,
-    bankBase: c.bankBase,
-    homeBase: c.homeBase || c.baseUrl,
-    serverChoice: c.serverChoice,
-    token: c.token,
-    isAdmin: c.isAdmin,
-    relayUrl: c.relayUrl,
-    cursor: storedCursor(c),
-    verified: c.verified,
-    pins: c.pins,
-    devMan: c._devMan,
-    authV: c.authV ?? null,
-    channelKeys: c.channelKeys,
-    gkRooms: [...c._gkRooms],
-    authorKey: c._ak,
-    peerIdk: c._peerIdk,
-    ackSeq: c.ackSeq,
+    ...saveFields(c),
+    ...c.position.saved(),
     seen: c.seen.slice(-SEEN_MAX),
-    qack: c.qack,
     ek: c._ekSerialize(),
-    purged: c.purged,
-    dmRetention: c.dmRetention,
-    mediaPriv: c.mediaPriv,
-    favChunks: c.favChunks,
-    forgetQ: c.forgetQ.slice(0, FORGET_MAX),
-    pendingHandshake: Object.fromEntries(c.pendingHandshake),
     pgp: identity.pgp,
     fingerprint: identity.fingerprint,
     identityKey: pairToHex(identity.identityKey),
@@ -95,41 +104,16 @@ export function serializeState(c: Client): ClientState {
     privateState: savePrivateState(preKeys.privateState),
     deviceId: c.deviceId,
     device: saveDevice(c),
-    sessions: Object.fromEntries(Array.from(c.sessions, ([addr, session]) => [addr, session.serialize()])),
-    ...(c._keysMissing && { keysMissing: true }),
   };
 }
-
-const objectOr = <T>(value: T | null | undefined, fallback: T): T => (isRecord(value) ? value : fallback);
-const listOr = <T>(value: T[] | null | undefined): T[] => (Array.isArray(value) ? value : []);
 
 /** Fills a new object. States of earlier versions may lack any field but the account's keys. */
 export function restoreState(c: Client, state: ClientState): void {
   const { name, userId, pgp } = state;
-  c.homeBase = state.homeBase || state.baseUrl;
-  if (state.serverChoice) c.selectServer(state.serverChoice);
-  c.token = state.token ?? null;
-  c.isAdmin = state.isAdmin ?? false;
-  c.relayUrl = state.relayUrl ?? null;
-  c.verified = state.verified ?? {};
-  c.pins = state.pins ?? {};
-  c._devMan = state.devMan ?? {};
-  if (state.authV) c.authV = state.authV;
-  if (state.keysMissing) c._keysMissing = true;
-  c.channelKeys = state.channelKeys ?? {};
-  c._gkRooms = new Set(listOr(state.gkRooms));
-  c._ak = state.authorKey?.priv && state.authorKey.cert ? state.authorKey : null;
-  c._peerIdk = state.peerIdk ?? {};
-  c.purged = objectOr(state.purged, {});
-  c.dmRetention = objectOr(state.dmRetention, {});
-  c.mediaPriv = objectOr(state.mediaPriv, null);
-  c.favChunks = listOr(state.favChunks);
-  c.forgetQ = listOr(state.forgetQ).slice(0, FORGET_MAX);
-
-  const cursor = state.cursor ?? 0;
-  c.ackSeq = typeof state.ackSeq === 'number' ? state.ackSeq : cursor;
-  c.cursor = state.deviceId ? Math.min(cursor, c.ackSeq) : cursor;
-  c.qack = objectOr(state.qack, {});
+  setMembers(c, (row) => loadField(row, state));
+  if (c.serverChoice) c.selectServer(c.serverChoice);
+  if (state.deviceId) c.deviceId = state.deviceId;
+  c.position.restore(state);
   addSeen(c, state.seen);
   c._ekLoad(state.ek);
 
@@ -141,16 +125,36 @@ export function restoreState(c: Client, state: ClientState): void {
     identityKey: pairFromHex(state.identityKey),
   };
   c.preKeys = { publicBundle: state.publicBundle, privateState: loadPrivateState(state.privateState) };
-  if (state.deviceId) c.deviceId = state.deviceId;
   if (state.device) Object.assign(c, deserializeDevice(state.device, pgp, name, userId));
-  c.sessions = loadSessions(state.sessions);
-  c.pendingHandshake = new Map(Object.entries(state.pendingHandshake ?? {}));
 }
 
-export const loadSessions = (saved: ClientState['sessions'] | undefined): Map<string, RatchetSession> =>
-  new Map(Object.entries(saved ?? {}).map(([addr, session]) => [addr, RatchetSession.fromJSON(session)]));
+/** Takes sessions, keys and positions of a machine's older state into a fresh login of the same account. */
+function adopt(c: Client, state: ClientState): void {
+  setMembers(c, (row) => {
+    const own: unknown = Reflect.get(c, row.member);
+    return row.adopt ? row.adopt(own, loadField(row, state)) : own;
+  });
+  if (state.device && !c.deviceIdentity && c.identity) {
+    Object.assign(c, deserializeDevice(state.device, c.identity.pgp, c.name, c.userId));
+    c.deviceId ??= state.deviceId;
+  }
+  c.position.adopt(state);
+  addSeen(c, state.seen);
+  c._ekLoad(state.ek);
+}
 
-export function addSeen(c: Pick<Client, 'seen' | '_seenSet'>, keys: readonly unknown[] | undefined): void {
+export function adoptSessionsFrom(c: Client, state: ClientState | null | undefined): boolean {
+  if (!state || state.userId !== c.userId) return false;
+  try {
+    adopt(c, state);
+    return true;
+  } catch {
+    // A damaged old state must not spoil the new login; what was adopted before stays useful.
+    return false;
+  }
+}
+
+function addSeen(c: Pick<Client, 'seen' | '_seenSet'>, keys: readonly unknown[] | undefined): void {
   for (const key of keys ?? []) {
     const text = textOr(key, null);
     if (text === null || c._seenSet.has(text)) continue;

@@ -1,18 +1,11 @@
 /** What a new client object starts with. */
 import { TrafficMeter } from '../../traffic/meter.ts';
-import { BANK_BASE } from '../build.ts';
-import type { ClientFields } from '../types/fields.ts';
+import type { UnsavedFields } from '../types/fields.ts';
 import type { ClientOptions } from '../types/host.ts';
 
-export const initialFields = (options: ClientOptions): ClientFields => ({
-  name: options.name,
-  userId: options.userId,
-  baseUrl: options.baseUrl,
-  homeBase: options.baseUrl,
-  serverChoice: '',
+export const unsavedFields = (options: ClientOptions): UnsavedFields => ({
   clusterNodes: [],
   _nodeFails: 0,
-  bankBase: options.bankBase || BANK_BASE,
   traffic: new TrafficMeter(),
   _fxCache: new Map(),
   deviceId: options.deviceId ?? null,
@@ -20,24 +13,9 @@ export const initialFields = (options: ClientOptions): ClientFields => ({
   preKeys: null,
   deviceIdentity: null,
   devicePreKeys: null,
-  token: null,
-  isAdmin: false,
-  sessions: new Map(),
-  pendingHandshake: new Map(),
-  _peerIdk: {},
-  relayUrl: null,
-  cursor: 0,
-  verified: {},
-  pins: {},
-  _devMan: {},
-  channelKeys: {},
-  _gkRooms: new Set(),
-  _ak: null,
   _akOk: new Map(),
-  ackSeq: null,
   seen: [],
   _seenSet: new Set(),
-  qack: {},
   persistHook: null,
   _pend: null,
   _commitT: null,
@@ -47,10 +25,5 @@ export const initialFields = (options: ClientOptions): ClientFields => ({
   commitMinIntervalMs: 2000,
   ek: { mine: [], peers: {}, sharedTo: {}, pending: [], v2At: Date.now() },
   _ekNow: () => Date.now(),
-  purged: {},
   _purgeScan: new Set(),
-  dmRetention: {},
-  mediaPriv: null,
-  favChunks: [],
-  forgetQ: [],
 });

@@ -3,8 +3,7 @@ import { createIdentity, publishPreKeys } from '@tarvesk/crypto';
 import { attempt } from '../../util/attempt.ts';
 import type { StateApi } from '../types/api-state.ts';
 import type { Client } from '../types/client.ts';
-import { adoptSessionsFrom } from './adopt.ts';
-import { serializeState } from './codec.ts';
+import { adoptSessionsFrom, serializeState } from './codec.ts';
 
 const PREKEYS = 20;
 

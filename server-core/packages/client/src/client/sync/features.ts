@@ -1,5 +1,4 @@
 /** The features of this folder. */
-import type { Feature } from '../types/client.ts';
 import { receiptCopies } from './receipt-copies.ts';
 import { selfChannel } from './self-channel.ts';
 import { selfObjects } from './self-objects.ts';
@@ -7,11 +6,11 @@ import { ownSettings } from './settings.ts';
 import { selfSignals } from './signals.ts';
 import { storedSettings } from './stored-settings.ts';
 
-export const syncFeatures: readonly Feature[] = [
+export const syncFeatures = [
   receiptCopies,
   selfChannel,
   selfObjects,
   ownSettings,
   selfSignals,
   storedSettings,
-];
+] as const;

@@ -36,8 +36,6 @@ export type LoginReply = Json & {
 export interface AccountApi {
   /** Whether the homeserver offers auth v2; unset until it has answered. */
   _authV2?: boolean;
-  /** The stored key backup did not open: a new one must not replace it by the keys of this object. */
-  _keysMissing?: boolean;
 
   register(password: string, options?: { inviteCode?: string }): Promise<Json>;
   login(password: string): Promise<LoginReply>;

@@ -57,10 +57,6 @@ export interface RealtimeApi {
   _gkHealT?: Timer | null;
   /** Message and edit frames counted during catch-up. */
   _cuN: number;
-  /** Frames after the cursor may be missing: only a drain moves it. */
-  _cursorFrozen: boolean;
-  /** Counts what was left to the inbox: a drain that began before the last of it does not release the cursor. */
-  _missed: number;
   /** Live items of each queue on this connection; infinite once the inbox has brought the whole queue. */
   _queueRead: Map<QueueKind, number>;
   _purgesLoaded?: boolean;

@@ -1,4 +1,6 @@
 /** The one client object: its fields and the members of every feature folder. Types only. */
+
+import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
 import type { AccountApi } from './api-account.ts';
 import type { ChatsApi } from './api-chats.ts';
 import type { DeliveryApi } from './api-delivery.ts';
@@ -15,9 +17,16 @@ import type { StateApi } from './api-state.ts';
 import type { SyncApi } from './api-sync.ts';
 import type { ClientFields, ClientGetters } from './fields.ts';
 
+/** What areas offer each other: one object for each. Hosts don't see them. */
+export interface Areas {
+  readonly position: ReadingPosition;
+}
+
 export interface Client
   extends ClientFields,
     ClientGetters,
+    Areas,
+    PositionFields,
     StateApi,
     NetApi,
     ServerApi,

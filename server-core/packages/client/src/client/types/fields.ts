@@ -2,18 +2,11 @@
 import type { TrafficCat, TrafficMeter } from '../../traffic/meter.ts';
 import type { CountingFetch } from '../../traffic/metered-fetch.ts';
 import type { Timer } from '../../util/timers.ts';
+import type { SavedMembers } from '../state/saved-fields.ts';
 import type { QueueKind } from './events.ts';
 import type { DeviceInfo, PersistHook } from './host.ts';
-import type { DeviceIdentity, Handshake, Identity, PreKeys, RatchetSession } from './keys.ts';
-import type {
-  AuthorKey,
-  ChannelKeys,
-  DeviceManifest,
-  DmRetention,
-  EkStore,
-  MediaPrivacy,
-  PurgeMark,
-} from './state.ts';
+import type { DeviceIdentity, Identity, PreKeys } from './keys.ts';
+import type { EkStore } from './state.ts';
 
 export interface ClusterNode {
   host: string;
@@ -33,15 +26,10 @@ export interface PendingBatch {
   stored?: (() => unknown)[];
 }
 
-export interface ClientFields {
-  name: string;
-  userId: string;
-  baseUrl: string;
-  homeBase: string;
-  serverChoice: string;
+/** Fields that are not saved as they stand. The saved ones are rows of `state/saved-fields.ts`. */
+export interface UnsavedFields {
   clusterNodes: ClusterNode[];
   _nodeFails: number;
-  bankBase: string;
   traffic: TrafficMeter;
   _fxCache: Map<TrafficCat, CountingFetch>;
   deviceId: string | null;
@@ -49,27 +37,9 @@ export interface ClientFields {
   preKeys: PreKeys | null;
   deviceIdentity: DeviceIdentity | null;
   devicePreKeys: PreKeys | null;
-  token: string | null;
-  isAdmin: boolean;
-  authV?: 1 | 2;
-  /** Device address to session. */
-  sessions: Map<string, RatchetSession>;
-  /** Device address to the handshake that travels until the peer has answered. */
-  pendingHandshake: Map<string, Handshake>;
-  _peerIdk: Record<string, string>;
-  relayUrl: string | null;
-  cursor: number;
-  verified: Record<string, string>;
-  pins: Record<string, string>;
-  _devMan: Record<string, DeviceManifest>;
-  channelKeys: ChannelKeys;
-  _gkRooms: Set<string>;
-  _ak: AuthorKey | null;
   _akOk: Map<string, unknown>;
-  ackSeq: number | null;
   seen: string[];
   _seenSet: Set<string>;
-  qack: Partial<Record<QueueKind, number>>;
   _pend: PendingBatch | null;
   _commitT: Timer | null;
   _committing: boolean;
@@ -77,12 +47,7 @@ export interface ClientFields {
   ek: EkStore;
   /** The clock of epoch-key rotation. */
   _ekNow: () => number;
-  purged: Record<string, PurgeMark>;
   _purgeScan: Set<string>;
-  dmRetention: Record<string, DmRetention>;
-  mediaPriv: MediaPrivacy | null;
-  favChunks: string[];
-  forgetQ: string[];
 
   // Host hooks and settings
   persistHook: PersistHook | null;
@@ -92,6 +57,9 @@ export interface ClientFields {
   commitDelayMs: number;
   commitMinIntervalMs: number;
 }
+
+/** What every client object starts with, before its features add their own members. */
+export interface ClientFields extends SavedMembers, UnsavedFields {}
 
 /** Computed by the class itself. */
 export interface ClientGetters {

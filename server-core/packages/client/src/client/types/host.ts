@@ -1,13 +1,16 @@
 /** What a host gives the client: options and hooks. */
 import type { ClientEvent } from './events.ts';
 
-export interface ClientOptions {
+export interface AccountOptions {
   name: string;
   userId: string;
   /** Scheme, host and port of the homeserver, without a path. */
   baseUrl: string;
   /** Base address of the network's wallet service. */
   bankBase?: string;
+}
+
+export interface ClientOptions extends AccountOptions {
   /** Absent: single-device mode, without device bundle, own-device sync and acknowledgements. */
   deviceId?: string;
 }

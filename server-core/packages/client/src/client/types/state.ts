@@ -1,7 +1,8 @@
 /** The saved state: one JSON object that holds the account's private keys and its token. Never log it. */
-import type { RatchetSessionState } from '@tarvesk/crypto';
+import type { SavedPosition } from '../delivery/reading-position.ts';
+import type { SavedFieldsState } from '../state/saved-fields.ts';
 import type { ReceivedEnvelope } from './envelope.ts';
-import type { EpochKey, Handshake, HexPair, PgpKeyPair, PublicBundle } from './keys.ts';
+import type { EpochKey, HexPair, PgpKeyPair, PublicBundle } from './keys.ts';
 
 export interface DeviceManifest {
   ts: number;
@@ -64,36 +65,10 @@ export interface SavedDevice {
 /** Room id to epoch to key in hex. */
 export type ChannelKeys = Record<string, Record<string, string>>;
 
-export interface ClientState {
+export interface ClientState extends SavedFieldsState, SavedPosition {
   v: 1;
-  name: string;
-  userId: string;
-  baseUrl: string;
-  bankBase: string;
-  homeBase: string;
-  serverChoice: string;
-  token: string | null;
-  isAdmin: boolean;
-  relayUrl: string | null;
-  cursor: number;
-  verified: Record<string, string>;
-  pins: Record<string, string>;
-  devMan: Record<string, DeviceManifest>;
-  authV: 1 | 2 | null;
-  channelKeys: ChannelKeys;
-  gkRooms: string[];
-  authorKey: AuthorKey | null;
-  peerIdk: Record<string, string>;
-  ackSeq: number | null;
   seen: string[];
-  qack: Record<string, number>;
   ek: EkStore;
-  purged: Record<string, PurgeMark>;
-  dmRetention: Record<string, DmRetention>;
-  mediaPriv: MediaPrivacy | null;
-  favChunks: string[];
-  forgetQ: string[];
-  pendingHandshake: Record<string, Handshake>;
   pgp: PgpKeyPair;
   fingerprint: string;
   identityKey: HexPair;
@@ -101,7 +76,4 @@ export interface ClientState {
   privateState: SavedPrivateState;
   deviceId: string | null;
   device: SavedDevice | null;
-  sessions: Record<string, RatchetSessionState>;
-  /** The keys here are not the account's: its stored backup did not open. */
-  keysMissing?: true;
 }

@@ -1,0 +1,124 @@
+/** How far this device has read the account's feed, and how far its host has stored it. Nobody else moves these. */
+import { numberOr, record } from '../../util/read.ts';
+import type { Client } from '../types/client.ts';
+import type { QueueKind } from '../types/events.ts';
+import { below, highest, type Positions } from './positions.ts';
+
+export interface PositionFields {
+  /** Highest feed position read. */
+  readonly cursor: number;
+  /** Highest feed position whose messages the host has stored; null until there is one. */
+  readonly ackSeq: number | null;
+  /** Highest stored id of each queue. */
+  readonly qack: Readonly<Partial<Record<QueueKind, number>>>;
+  /** Rows after the cursor may be missing: only the inbox moves it. */
+  readonly _cursorFrozen: boolean;
+}
+
+export interface SavedPosition {
+  cursor: number;
+  ackSeq: number | null;
+  qack: Record<string, number>;
+}
+
+export interface ReadingPosition {
+  /** Everything up to here has been taken. */
+  advance(seq: number): void;
+  /** Live rows may overtake what the inbox still has. */
+  openGap(): void;
+  /** A live row was left to the inbox: a reading that began before this does not close the gap. */
+  leaveToInbox(): void;
+  /** Frames of the old connection may have been lost. */
+  reconnect(): void;
+  /** For `closeGap`: taken when the reading of the inbox begins. */
+  mark(): number;
+  /** True when the inbox had everything since the mark. */
+  closeGap(mark: number): boolean;
+  isComplete(mark: number): boolean;
+  /** A fresh login goes on from the head of the feed. The head is saved once the host has stored what comes with it. */
+  startAt(head: number): void;
+  /** The host has stored this, but for what lies above the ceiling. Returns the way back, should its write fail. */
+  confirm(stored: Positions, ceiling?: Positions): () => void;
+
+  saved(): SavedPosition;
+  restore(saved: Partial<SavedPosition>): void;
+  /** Takes over an older state of the same account. */
+  adopt(older: Partial<SavedPosition>): void;
+}
+
+type Own = { -readonly [K in keyof PositionFields]: PositionFields[K] };
+type Needs = Pick<Client, '_ackMode' | 'deviceId'>;
+
+const NO_CEILING: Positions = { seq: Number.POSITIVE_INFINITY, q: {} };
+
+export function readingPosition(client: Client): PositionFields & { position: ReadingPosition } {
+  const c: Needs & Own = client;
+  /** What the host has stored, also above an item that still waits: positions catch up once it is through. */
+  let stored: Positions = { seq: 0, q: {} };
+  let missed = 0;
+
+  const position: ReadingPosition = {
+    advance(seq) {
+      c.cursor = Math.max(c.cursor, seq);
+    },
+
+    openGap() {
+      c._cursorFrozen = true;
+    },
+    leaveToInbox() {
+      c._cursorFrozen = true;
+      missed++;
+    },
+    reconnect() {
+      missed++;
+    },
+    mark: () => missed,
+    isComplete: (mark) => mark === missed,
+    closeGap(mark) {
+      if (mark !== missed) return false;
+      c._cursorFrozen = false;
+      return true;
+    },
+
+    startAt(head) {
+      position.advance(head);
+      // Until then the connection starts at the cursor.
+      if ((c.ackSeq ?? 0) < head) c.ackSeq = c._ackMode() ? null : head;
+    },
+
+    confirm(batch, ceiling = NO_CEILING) {
+      const { ackSeq, qack } = c;
+      const before = stored;
+      stored = highest(stored, batch);
+      const { seq, q } = below(ceiling, stored);
+      if (seq > (ackSeq ?? 0)) c.ackSeq = seq;
+      c.qack = highest({ seq: 0, q: qack }, { seq: 0, q }).q;
+      return () => {
+        stored = before;
+        Object.assign(c, { ackSeq, qack });
+      };
+    },
+
+    // While the host's storage decides what is acknowledged, rows above `ackSeq` must be read again after a crash.
+    saved: () => ({
+      cursor: c._ackMode() ? Math.min(c.cursor, c.ackSeq ?? 0) : c.cursor,
+      ackSeq: c.ackSeq,
+      qack: c.qack,
+    }),
+
+    restore({ cursor = 0, ackSeq, qack }) {
+      c.ackSeq = numberOr(ackSeq, cursor);
+      c.cursor = c.deviceId ? Math.min(cursor, c.ackSeq) : cursor;
+      c.qack = record(qack);
+    },
+
+    adopt({ cursor = 0, ackSeq, qack = {} }) {
+      c.ackSeq = Math.max(c.ackSeq ?? 0, ackSeq ?? cursor);
+      position.advance(cursor);
+      if (c.deviceId) c.cursor = Math.min(c.cursor, c.ackSeq);
+      c.qack = highest({ seq: 0, q: c.qack }, { seq: 0, q: qack }).q;
+    },
+  };
+
+  return { cursor: 0, ackSeq: null, qack: {}, _cursorFrozen: false, position };
+}

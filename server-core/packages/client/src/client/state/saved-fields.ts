@@ -1,0 +1,139 @@
+/**
+ * The saved fields of a client: one row for each, with its type, first value, form in the saved state and what a new
+ * login takes from an older state. The row alone makes the field a member of the client and of `ClientState`.
+ */
+import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarvesk/crypto';
+import { isRecord } from '../../util/read.ts';
+import { BANK_BASE } from '../build.ts';
+import type { AccountOptions } from '../types/host.ts';
+import type {
+  AuthorKey,
+  ChannelKeys,
+  DeviceManifest,
+  DmRetention,
+  MediaPrivacy,
+  PurgeMark,
+} from '../types/state.ts';
+
+const FORGET_MAX = 20_000;
+
+export interface SavedField<Value, Saved = Value> {
+  first(options: AccountOptions): Value;
+  /** Absent: the value itself. `undefined` leaves the field out. */
+  save?(value: Value): Saved;
+  /** Absent: the saved value, or the first one when there is none. States of earlier versions may lack any field. */
+  load?(saved: Saved | null | undefined, first: Value): Value;
+  /** What a new login makes of its own value and the older state's. Absent: its own stays. */
+  adopt?(own: Value, older: Value): Value;
+}
+
+/** Fixes the types of a row. */
+const field = <Value, Saved = Value>(row: SavedField<Value, Saved>): SavedField<Value, Saved> => row;
+
+const ownWins = <T>(own: Record<string, T>, older: Record<string, T>): Record<string, T> => ({
+  ...older,
+  ...own,
+});
+const ownEntriesWin = <T>(own: Map<string, T>, older: Map<string, T>): Map<string, T> =>
+  new Map([...older, ...own]);
+const recordOr = <T>(saved: T | null | undefined, first: T): T => (isRecord(saved) ? saved : first);
+const listOr = <T>(saved: T[] | null | undefined, first: T[]): T[] => (Array.isArray(saved) ? saved : first);
+
+export const savedFields = {
+  name: field<string>({ first: ({ name }) => name }),
+  userId: field<string>({ first: ({ userId }) => userId }),
+  /** The address in use: the home address or that of the chosen node. */
+  baseUrl: field<string>({ first: ({ baseUrl }) => baseUrl }),
+  bankBase: field<string>({
+    first: ({ bankBase }) => bankBase || BANK_BASE,
+    load: (saved, first) => saved || first,
+  }),
+  homeBase: field<string>({ first: ({ baseUrl }) => baseUrl, load: (saved, first) => saved || first }),
+  /** Host of the chosen cluster node; empty: automatic. */
+  serverChoice: field<string>({ first: () => '' }),
+  token: field<string | null>({ first: () => null }),
+  isAdmin: field<boolean>({ first: () => false }),
+  relayUrl: field<string | null>({ first: () => null }),
+  /** The account's password scheme; unset until the homeserver has said it. */
+  authV: field<1 | 2 | undefined, 1 | 2 | null>({
+    first: () => undefined,
+    save: (value) => value ?? null,
+    load: (saved) => saved || undefined,
+  }),
+  /** The stored key backup did not open: a new one must not replace it by the keys of this object. */
+  keysMissing: field<boolean, true | undefined>({
+    first: () => false,
+    save: (value) => value || undefined,
+    load: (saved) => saved === true,
+  }),
+
+  /** User id to the fingerprint that the user compared by hand. */
+  verified: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
+  /** User id to the pinned root fingerprint. */
+  pins: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
+  devMan: field<Record<string, DeviceManifest>>({ first: () => ({}) }),
+  /** Device address to the identity key for which the session was built. */
+  peerIdk: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
+  /** Device address to session. Without the older ones every earlier message of a peer would become unreadable. */
+  sessions: field<Map<string, RatchetSession>, Record<string, RatchetSessionState>>({
+    first: () => new Map(),
+    save: (sessions) =>
+      Object.fromEntries(Array.from(sessions, ([addr, session]) => [addr, session.serialize()])),
+    load: (saved) =>
+      new Map(Object.entries(saved ?? {}).map(([addr, session]) => [addr, RatchetSession.fromJSON(session)])),
+    adopt: ownEntriesWin,
+  }),
+  /** Device address to the handshake that travels until the peer has answered. */
+  pendingHandshake: field<Map<string, Handshake>, Record<string, Handshake>>({
+    first: () => new Map(),
+    save: Object.fromEntries,
+    load: (saved) => new Map(Object.entries(saved ?? {})),
+    adopt: ownEntriesWin,
+  }),
+
+  channelKeys: field<ChannelKeys>({ first: () => ({}), adopt: ownWins }),
+  /** Rooms that are known to share one key. */
+  gkRooms: field<Set<string>, string[]>({
+    first: () => new Set(),
+    save: (rooms) => [...rooms],
+    load: (saved) => new Set(listOr(saved, [])),
+  }),
+  authorKey: field<AuthorKey | null>({
+    first: () => null,
+    load: (saved) => (saved?.priv && saved.cert ? saved : null),
+  }),
+
+  purged: field<Record<string, PurgeMark>>({ first: () => ({}), load: recordOr }),
+  dmRetention: field<Record<string, DmRetention>>({ first: () => ({}), load: recordOr }),
+  mediaPriv: field<MediaPrivacy | null>({ first: () => null, load: recordOr }),
+  favChunks: field<string[]>({ first: () => [], load: listOr }),
+  forgetQ: field<string[]>({
+    first: () => [],
+    save: (chunks) => chunks.slice(0, FORGET_MAX),
+    load: (saved, first) => listOr(saved, first).slice(0, FORGET_MAX),
+  }),
+};
+
+/** Members of the client whose name differs from that in the saved state. */
+export const MEMBER_NAMES = {
+  keysMissing: '_keysMissing',
+  devMan: '_devMan',
+  peerIdk: '_peerIdk',
+  gkRooms: '_gkRooms',
+  authorKey: '_ak',
+} as const;
+
+type Rows = typeof savedFields;
+type MemberNames = typeof MEMBER_NAMES;
+type ValueOf<Row> = Row extends SavedField<infer Value, infer _> ? Value : never;
+type SavedOf<Row> = Row extends SavedField<infer _, infer Saved> ? Saved : never;
+
+/** The saved fields as members of the client. */
+export type SavedMembers = {
+  [K in keyof Rows as K extends keyof MemberNames ? MemberNames[K] : K]: ValueOf<Rows[K]>;
+};
+
+/** The same fields in the saved state. */
+export type SavedFieldsState = {
+  [K in keyof Rows as undefined extends SavedOf<Rows[K]> ? never : K]: SavedOf<Rows[K]>;
+} & { [K in keyof Rows as undefined extends SavedOf<Rows[K]> ? K : never]?: SavedOf<Rows[K]> };
