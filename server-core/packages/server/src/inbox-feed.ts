@@ -1,8 +1,6 @@
 /** What a device fetches when it catches up over HTTP: its messages, and the events that waited for it. */
 import type { Envelope } from './services.ts';
-import type { Store } from './store/index.ts';
-import { PAGE_BYTES } from './store/limits.ts';
-import type { QueuedRecord, QueueKind } from './store/queues.ts';
+import { PAGE_BYTES, type QueuedRecord, type QueueKind, type Store } from './store/index.ts';
 
 /** The reply's lists in their order. Requests for room keys travel over the live connection only. */
 const LISTS = [

@@ -29,8 +29,7 @@ import { createShutdown } from './runtime/shutdown.ts';
 import { startLine } from './runtime/start-line.ts';
 import type { Services } from './services.ts';
 import { StorageManager } from './storage/index.ts';
-import { lockDataFolder } from './store/data-folder-lock.ts';
-import { Store } from './store/index.ts';
+import { lockDataFolder, Store } from './store/index.ts';
 import { createUdpFleet } from './udp-fleet.ts';
 
 export interface HomeserverHandle {

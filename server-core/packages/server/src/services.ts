@@ -3,8 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Config } from './config/index.ts';
 import type { RealtimeFrame } from './realtime/frames.ts';
 import type { StorageManager } from './storage/index.ts';
-import type { HistoryEntry } from './store/history.ts';
-import type { Store } from './store/index.ts';
+import type { HistoryEntry, Store } from './store/index.ts';
 
 /** What a client posts for one recipient device. The server reads these fields and stores the rest verbatim. */
 export interface Envelope {

@@ -1,7 +1,7 @@
 /** The one place where a login credential is checked, under the lockout that bounds guessing. */
 import { AppError } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
-import type { AccountRecord } from '../store/accounts.ts';
+import type { AccountRecord } from '../store/index.ts';
 import { type CredentialRecord, verifyPasswordAsync } from './password.ts';
 
 /** Either the password or the key that newer apps derive from it; both as they were sent. */

@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/platform';
 import { fieldsOf } from '../fields.ts';
 import type { Services } from '../services.ts';
-import type { DeviceInfo } from '../store/devices.ts';
+import type { DeviceInfo } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
 
 const INFO_FIELDS = ['kind', 'os', 'model', 'host', 'app', 'ver'] as const;

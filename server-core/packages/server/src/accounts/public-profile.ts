@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/platform';
 import { fieldsOf } from '../fields.ts';
 import type { Services } from '../services.ts';
-import type { ProfileRecord } from '../store/user-records.ts';
+import type { ProfileRecord } from '../store/index.ts';
 
 /** Characters of the inline picture: about 512 KB. */
 export const MAX_AVATAR = 700_000;

@@ -1,7 +1,7 @@
 /** Signs users in with their credential, and moves accounts to the scheme that keeps the password from the server. */
 import { AppError } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
-import type { AccountRecord } from '../store/accounts.ts';
+import type { AccountRecord } from '../store/index.ts';
 import {
   addressLock,
   assertLoginAlive,

@@ -1,8 +1,6 @@
-/** Session tokens, and the form in which the database keeps them. */
-import { hash } from 'node:crypto';
+/** Session tokens. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 
-export const newToken = (): string => randomHex(32);
+export { tokHash } from '../store/index.ts';
 
-/** A copy of the database must not let anybody log in, so it holds hashes only. */
-export const tokHash = (token: string): string => `h:${hash('sha256', token)}`;
+export const newToken = (): string => randomHex(32);

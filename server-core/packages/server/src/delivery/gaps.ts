@@ -2,8 +2,7 @@
 import { FEDERATION } from '../federation/paths.ts';
 import { isFields } from '../fields.ts';
 import type { Delivery, Federation, Rules } from '../services.ts';
-import type { DeviceRecord } from '../store/devices.ts';
-import type { Store } from '../store/index.ts';
+import type { DeviceRecord, Store } from '../store/index.ts';
 import type { Gone } from './gone.ts';
 import { includes } from './local.ts';
 

@@ -1,7 +1,6 @@
 /** Hands an envelope to a user of this server: into the history, onto the open sockets, to the sleeping phones. */
 import type { DeliveredCounter, Delivery, Envelope, Live, PushWake } from '../services.ts';
-import type { HistoryEntry } from '../store/history.ts';
-import type { Store } from '../store/index.ts';
+import type { HistoryEntry, Store } from '../store/index.ts';
 import type { Gone } from './gone.ts';
 import { isServiceEnvelope } from './service-envelope.ts';
 

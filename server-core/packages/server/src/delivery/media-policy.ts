@@ -1,7 +1,6 @@
 /** Which kinds of media a user accepts from one sender in a direct chat. */
 import type { Delivery } from '../services.ts';
-import type { Store } from '../store/index.ts';
-import { MEDIA_KINDS } from '../store/user-records.ts';
+import { MEDIA_KINDS, type Store } from '../store/index.ts';
 import { includes } from './local.ts';
 
 export const createMediaPolicy = (store: Pick<Store, 'getPrivacy'>): Delivery['mediaPolicyFor'] =>

@@ -1,8 +1,7 @@
 /** Sends what users left here to go out at a set time, or as soon as somebody comes online. */
 import { errorMessage } from '@tarvesk/platform';
 import type { Delivery, Envelope, Presence, RoomDispatcher, ScheduledSends } from '../services.ts';
-import type { Store } from '../store/index.ts';
-import type { ScheduledSend } from '../store/scheduled.ts';
+import type { ScheduledSend, Store } from '../store/index.ts';
 import { within } from '../within.ts';
 
 /** Each record may hold 64 envelopes. */

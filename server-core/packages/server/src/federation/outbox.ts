@@ -4,7 +4,7 @@ import { errorMessage } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import { retentionSeconds } from '../retention.ts';
 import type { Delivery, Envelope, Federation } from '../services.ts';
-import type { OutboxItem, PostItem } from '../store/outbox.ts';
+import type { OutboxItem, PostItem } from '../store/index.ts';
 import { within } from '../within.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND, signerOf } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';

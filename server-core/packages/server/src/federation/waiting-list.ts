@@ -1,8 +1,7 @@
 /** The outbox's list with its copy on disk, which is one value: changes that come close together share a write. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { AppError } from '@tarvesk/platform';
-import type { Store } from '../store/index.ts';
-import type { OutboxItem, PostItem } from '../store/outbox.ts';
+import type { OutboxItem, PostItem, Store } from '../store/index.ts';
 
 /** Writing a long list stops everything else, so it may take only this part of the time. */
 const PAUSE_PER_WRITE = 10;

@@ -1,8 +1,7 @@
 /** Deleting a message for everyone: who may, which copies go, and who is told. */
 import { roomDomainOf } from '../federation/binding.ts';
 import type { Envelope, Live, Notices, Rules } from '../services.ts';
-import type { HistoryEntry } from '../store/history.ts';
-import type { Store } from '../store/index.ts';
+import type { HistoryEntry, Store } from '../store/index.ts';
 import type { RouteAway } from './route.ts';
 
 /** What deletion needs of the rooms that live here. */

@@ -1,8 +1,7 @@
 /** Edits of sent messages, with the tests that the recipient's server makes for itself. */
 import { FEDERATION } from '../federation/paths.ts';
 import type { Delivery, Envelope, Federation, Live, Notices, Rules } from '../services.ts';
-import type { HistoryEntry } from '../store/history.ts';
-import type { Store } from '../store/index.ts';
+import type { HistoryEntry, Store } from '../store/index.ts';
 
 /** How long after it was sent a message may still be edited. */
 export const EDIT_WINDOW_MS = 48 * 3_600_000;

@@ -1,5 +1,5 @@
 /** What the server says on a client socket: the frames, and the form that waiting queue records take in them. */
-import type { QueuedRecord, QueueKind } from '../store/queues.ts';
+import type { QueuedRecord, QueueKind } from '../store/index.ts';
 
 /** By `qid`, the number of its queue record, a device confirms an event; null when it could not be stored. */
 type QueueId = number | null;

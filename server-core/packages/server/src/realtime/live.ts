@@ -1,7 +1,6 @@
 /** The open client sockets of the server's users, and every push to them. */
 import type { Live } from '../services.ts';
-import type { HistoryEntry } from '../store/history.ts';
-import type { Store } from '../store/index.ts';
+import type { HistoryEntry, Store } from '../store/index.ts';
 import { type ClientSocket, sendFrame, sendText } from './client-socket.ts';
 import { messageFrame, type RealtimeFrame } from './frames.ts';
 

@@ -1,7 +1,5 @@
 /** What the store still holds for the device of a socket, read in portions that fit the memory. */
-import type { HistoryText } from '../store/history.ts';
-import type { Store } from '../store/index.ts';
-import { QUEUE_KINDS } from '../store/queues.ts';
+import { type HistoryText, QUEUE_KINDS, type Store } from '../store/index.ts';
 import type { ClientSocket } from './client-socket.ts';
 import { queueFrame } from './frames.ts';
 

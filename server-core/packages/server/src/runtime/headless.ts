@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { errorMessage } from '@tarvesk/platform';
 import { loadConfig, settingsFileProblem } from '../config/index.ts';
 import type { HomeserverHandle } from '../server.ts';
-import { startCheckpoints } from './checkpoints.ts';
+import { startCheckpoints } from '../store/index.ts';
 import { portList } from './listeners.ts';
 import type { Overrides } from './settings.ts';
 

@@ -1,32 +1,68 @@
 /** The homeserver's whole persistent state, apart from media files, behind one object. */
-import { accountOps } from './accounts.ts';
-import { afterlifeOps } from './afterlife.ts';
-import { archiveOps } from './archive.ts';
-import { commentOps } from './comments.ts';
-import { StoreCore, type StoreOptions } from './core.ts';
-import { cursorOps } from './cursors.ts';
-import { deletionLogOps } from './deletion-log.ts';
-import { deviceOps } from './devices.ts';
-import { dmRetentionOps } from './dm-retention.ts';
-import { drivePointerOps } from './drive-pointers.ts';
-import { eraseOps } from './erase.ts';
-import { fedPendingOps } from './fed-pending.ts';
-import { historyOps } from './history.ts';
-import { historyPageOps } from './history-pages.ts';
-import { journalOps } from './journal.ts';
-import { journalPageOps } from './journal-pages.ts';
-import { importLegacyFile } from './legacy-import.ts';
-import { migrate } from './migrations.ts';
-import { oauthObjectOps } from './oauth-objects.ts';
-import { outboxOps } from './outbox.ts';
-import { purgeOps } from './purge.ts';
-import { queueOps } from './queues.ts';
-import { reactionOps } from './reactions.ts';
-import { roomOps } from './rooms.ts';
-import { scheduledOps } from './scheduled.ts';
-import { sessionOps } from './sessions.ts';
-import { userRecordOps } from './user-records.ts';
-import { walletOps } from './wallets.ts';
+import { accountOps } from './accounts/accounts.ts';
+import { afterlifeOps } from './accounts/afterlife.ts';
+import { deviceOps } from './accounts/devices.ts';
+import { drivePointerOps } from './accounts/drive-pointers.ts';
+import { eraseOps } from './accounts/erase.ts';
+import { oauthObjectOps } from './accounts/oauth-objects.ts';
+import { sessionOps } from './accounts/sessions.ts';
+import { userRecordOps } from './accounts/user-records.ts';
+import { walletOps } from './accounts/wallets.ts';
+import { StoreCore, type StoreOptions } from './database/core.ts';
+import { importLegacyFile } from './database/legacy-import.ts';
+import { migrate } from './database/migrations.ts';
+import { cursorOps } from './events/cursors.ts';
+import { queueOps } from './events/queues.ts';
+import { fedPendingOps } from './federation/fed-pending.ts';
+import { outboxOps } from './federation/outbox.ts';
+import { archiveOps } from './messages/archive.ts';
+import { deletionLogOps } from './messages/deletion-log.ts';
+import { dmRetentionOps } from './messages/dm-retention.ts';
+import { historyOps } from './messages/history.ts';
+import { historyPageOps } from './messages/history-pages.ts';
+import { purgeOps } from './messages/purge.ts';
+import { scheduledOps } from './messages/scheduled.ts';
+import { commentOps } from './rooms/comments.ts';
+import { journalOps } from './rooms/journal.ts';
+import { journalPageOps } from './rooms/journal-pages.ts';
+import { reactionOps } from './rooms/reactions.ts';
+import { roomOps } from './rooms/rooms.ts';
+
+export type {
+  AccountRecord,
+  Credential,
+  PendingDeletion,
+} from './accounts/account-record.ts';
+export type { Tombstone } from './accounts/afterlife.ts';
+export type { DeviceInfo, DeviceRecord } from './accounts/devices.ts';
+export type { DriveMirror, DrivePin } from './accounts/drive-pointers.ts';
+export type { TokenRecord } from './accounts/sessions.ts';
+export { tokHash } from './accounts/token-hash.ts';
+export {
+  type Audience,
+  MEDIA_KINDS,
+  type PrivacySettings,
+  type ProfileRecord,
+  type UserKeyRecord,
+} from './accounts/user-records.ts';
+export type { WalletRecord } from './accounts/wallets.ts';
+export { startCheckpoints } from './database/checkpoints.ts';
+export { lockDataFolder } from './database/data-folder-lock.ts';
+export { PAGE_BYTES, pageSize, rowLimit } from './database/limits.ts';
+export { QUEUE_KINDS, type QueuedRecord, type QueueKind } from './events/queues.ts';
+export type { OutboxItem, PostItem } from './federation/outbox.ts';
+export type { NewArchiveCopy } from './messages/archive.ts';
+export type { HistoryEntry } from './messages/copies.ts';
+export type { DelLogEntry } from './messages/deletion-log.ts';
+export type { DmRetention, PeerRetention } from './messages/dm-retention.ts';
+export type { HistoryText } from './messages/history.ts';
+export type { HistoryPage } from './messages/history-pages.ts';
+export type { PurgeMark } from './messages/purge.ts';
+export type { ScheduledSend } from './messages/scheduled.ts';
+export type { ChannelPost, PostFields } from './rooms/channel-post.ts';
+export type { CommentRecord } from './rooms/comments.ts';
+export type { ReactionSummary } from './rooms/reactions.ts';
+export type { KeyGrant } from './rooms/rooms.ts';
 
 /** The areas in the order in which they are laid on the store; none of them imports another. */
 const AREAS = [

@@ -3,8 +3,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { deletionLogOps } from '../../src/store/deletion-log.ts';
 import { Store } from '../../src/store/index.ts';
+import { deletionLogOps } from '../../src/store/messages/deletion-log.ts';
 
 const ANN = 'ann:x.org';
 const NOW = 1_700_000_000_000;

@@ -3,8 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { Store } from '../../src/store/index.ts';
-import type { OutboxItem } from '../../src/store/outbox.ts';
+import { type OutboxItem, Store } from '../../src/store/index.ts';
 
 const ANN = 'ann:x.org';
 const BOB = 'bob:x.org';

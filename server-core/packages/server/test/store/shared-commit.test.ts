@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createSharedCommit } from '../../src/store/database/shared-commit.ts';
 import { Store } from '../../src/store/index.ts';
-import { createSharedCommit } from '../../src/store/shared-commit.ts';
 
 test('work that fails takes nothing else of its turn with it', async (t) => {
   const store = new Store();

@@ -3,8 +3,7 @@ import { BoundedMap } from '@tarvesk/platform';
 import { numberFromEnv } from '../../config/sources.ts';
 import { isFields, textsOf } from '../../fields.ts';
 import type { Services } from '../../services.ts';
-import type { NewArchiveCopy } from '../../store/archive.ts';
-import { PAGE_BYTES, pageSize } from '../../store/limits.ts';
+import { type NewArchiveCopy, PAGE_BYTES, pageSize } from '../../store/index.ts';
 import { any, get, grouped, post, Reply, type Route, refuse } from '../route.ts';
 import { lazily, writeList } from './streamed-list.ts';
 

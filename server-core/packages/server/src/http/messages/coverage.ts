@@ -4,7 +4,7 @@ import { isUserId } from '../../accounts/user-id.ts';
 import { FEDERATION } from '../../federation/paths.ts';
 import { isFields, textsOf } from '../../fields.ts';
 import type { Services } from '../../services.ts';
-import { MEDIA_KINDS } from '../../store/user-records.ts';
+import { MEDIA_KINDS } from '../../store/index.ts';
 import { get, post, type Route, refuse } from '../route.ts';
 
 const POLICY_PATH = `${FEDERATION}media-policy`;

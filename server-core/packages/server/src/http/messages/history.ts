@@ -1,7 +1,6 @@
 /** Where a device reads the stored messages of a chat, or of the whole account. */
 import type { Services } from '../../services.ts';
-import type { HistoryEntry } from '../../store/history.ts';
-import { rowLimit } from '../../store/limits.ts';
+import { type HistoryEntry, rowLimit } from '../../store/index.ts';
 import { get, type Route, type RouteRequest } from '../route.ts';
 import { lazily, PORTION_BYTES, writeList } from './streamed-list.ts';
 

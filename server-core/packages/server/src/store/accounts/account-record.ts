@@ -1,0 +1,45 @@
+/** The account record, which the login operations and the backup pointers both change. */
+import { readJson, type StoreCore } from '../database/core.ts';
+
+export interface Credential {
+  salt: string;
+  hash: string;
+}
+
+export interface PendingDeletion {
+  requestedAt: number;
+  /** When the account is erased. */
+  at: number;
+  rooms?: { roomId: string; action: 'transfer' | 'auto' | 'delete'; to?: string }[];
+  remoteRooms?: string[];
+}
+
+export interface AccountRecord extends Credential {
+  /** 1 (also when absent): the credential is the password; 2: the key that the client derives from it. */
+  authV?: 1 | 2;
+  isAdmin?: boolean;
+  createdAt: number;
+  updatedAt?: number;
+  /** Credential of the recovery phrase. */
+  seedCred?: Credential | null;
+  /** The account's wallet public key. */
+  tovelPub?: string;
+  deletion?: PendingDeletion | null;
+  legacy?: Record<string, unknown> | null;
+  driveManifest?: unknown;
+  driveManifestFav?: unknown;
+}
+
+export const readAccount = (core: StoreCore, userId: string): AccountRecord | null =>
+  readJson(core._p('SELECT data FROM accounts WHERE userId = ?').get(userId)?.data, null);
+
+/** Merges the patch's top-level fields over the record; false when there is no account. */
+export function updateAccount(core: StoreCore, userId: string, patch: Partial<AccountRecord>): boolean {
+  const account = readAccount(core, userId);
+  if (!account) return false;
+  const updated = { ...account, ...patch, updatedAt: core.now() };
+  core
+    ._p('UPDATE accounts SET data = ?, isAdmin = ?, updatedAt = ? WHERE userId = ?')
+    .run(JSON.stringify(updated), updated.isAdmin ? 1 : 0, updated.updatedAt, userId);
+  return true;
+}

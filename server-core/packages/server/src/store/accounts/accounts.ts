@@ -1,0 +1,59 @@
+/** The accounts of this server's users, and the login credentials in them. */
+
+import { num, type StoreCore } from '../database/core.ts';
+import { type AccountRecord, type Credential, readAccount, updateAccount } from './account-record.ts';
+
+export type { AccountRecord, Credential, PendingDeletion } from './account-record.ts';
+
+type NewAccount = Credential & Partial<AccountRecord>;
+
+export const accountOps = (core: StoreCore) => {
+  const getAccount = (userId: string) => readAccount(core, userId);
+  const _updateAccount = (userId: string, patch: Partial<AccountRecord>) =>
+    updateAccount(core, userId, patch);
+
+  return {
+    getAccount,
+    _updateAccount,
+
+    /** Replaces an account of that id: callers make sure right before that there is none. */
+    createAccount(userId: string, record: NewAccount): void {
+      const createdAt = core.now();
+      core._tx(() => {
+        core
+          ._p('REPLACE INTO accounts (userId, data, isAdmin, createdAt, updatedAt) VALUES (?, ?, ?, ?, ?)')
+          .run(
+            userId,
+            JSON.stringify({ ...record, createdAt }),
+            record.isAdmin ? 1 : 0,
+            createdAt,
+            createdAt,
+          );
+        core._p("INSERT OR IGNORE INTO wallets (userId, balance, tx) VALUES (?, 0, '[]')").run(userId);
+      });
+    },
+
+    hasAccount: (userId: string): boolean =>
+      core._p('SELECT 1 FROM accounts WHERE userId = ?').get(userId) !== undefined,
+
+    setPassword(userId: string, credential: Credential & Pick<AccountRecord, 'authV'>): void {
+      _updateAccount(userId, credential);
+    },
+
+    setSeedCred(userId: string, seedCred: Credential | null): void {
+      _updateAccount(userId, { seedCred });
+    },
+
+    getSeedCred: (userId: string): Credential | null => getAccount(userId)?.seedCred ?? null,
+
+    setAdmin: (userId: string, flag: unknown): boolean => _updateAccount(userId, { isAdmin: Boolean(flag) }),
+
+    listAdmins: (): string[] =>
+      core
+        ._p('SELECT userId FROM accounts WHERE isAdmin = 1')
+        .all()
+        .map((row) => String(row.userId)),
+
+    countAccounts: (): number => num(core._p('SELECT count(*) AS n FROM accounts').get()?.n),
+  };
+};

@@ -1,0 +1,135 @@
+/** The devices a user has published, and the logins that end with them. */
+import type { Row } from '@tarvesk/platform';
+import { num, orNull, readJson, type StoreCore, textOrNull, toJson } from '../database/core.ts';
+
+export interface DeviceInfo {
+  kind?: string;
+  os?: string;
+  model?: string;
+  host?: string;
+  app?: string;
+  ver?: string;
+}
+
+export interface DeviceRecord {
+  deviceId: string;
+  /** The device's published key bundle, as its client made it. */
+  bundle: unknown;
+  name: string;
+  addedAt: number;
+  updatedAt: number;
+  revoked: false;
+  /** Only in records for the owner. */
+  info?: DeviceInfo;
+}
+
+const MAX_ACTIVE_DEVICES = 10;
+
+const COLUMNS = 'deviceId, bundle, name, addedAt, updatedAt, info';
+
+function toRecord(row: Row, withInfo = false): DeviceRecord {
+  const info = withInfo ? readJson<DeviceInfo | null>(row.info, null) : null;
+  return {
+    deviceId: String(row.deviceId),
+    bundle: readJson<unknown>(row.bundle, null),
+    name: textOrNull(row.name) ?? '',
+    addedAt: num(row.addedAt),
+    updatedAt: num(row.updatedAt),
+    revoked: false,
+    ...(info && { info }),
+  };
+}
+
+export const deviceOps = (core: StoreCore) => {
+  function revokeDeviceTokens(userId: string, deviceId: string): number {
+    if (!deviceId) return 0;
+    const { changes } = core._p('DELETE FROM tokens WHERE userId = ? AND deviceId = ?').run(userId, deviceId);
+    return Number(changes);
+  }
+
+  /** Clients publish at every connection, so the longest unpublished devices are the ones out of use. */
+  function evictBeyondLimit(userId: string, published: string): void {
+    const active = core
+      ._p('SELECT deviceId FROM devices WHERE userId = ? AND revoked = 0 ORDER BY updatedAt, addedAt')
+      .all(userId);
+    for (const { deviceId } of active.slice(0, Math.max(0, active.length - MAX_ACTIVE_DEVICES))) {
+      if (deviceId === published) continue;
+      core._p('DELETE FROM devices WHERE userId = ? AND deviceId = ?').run(userId, orNull(deviceId));
+    }
+  }
+
+  return {
+    revokeDeviceTokens,
+
+    /** Publishes a device; a revoked one becomes active again. What `meta` leaves out stays as it was. */
+    putDevice(
+      userId: string,
+      deviceId: string,
+      bundle: unknown,
+      meta: { name?: string | null; info?: DeviceInfo | null } = {},
+    ): void {
+      const now = core.now();
+      core._tx(() => {
+        core
+          ._p(
+            `INSERT INTO devices (userId, deviceId, bundle, name, addedAt, updatedAt, revoked, info)
+             VALUES (?, ?, ?, ?, ?, ?, 0, ?)
+             ON CONFLICT (userId, deviceId) DO UPDATE SET
+               bundle = excluded.bundle,
+               name = coalesce(nullif(excluded.name, ''), name, ''),
+               addedAt = coalesce(addedAt, excluded.addedAt),
+               updatedAt = excluded.updatedAt,
+               revoked = 0,
+               info = coalesce(excluded.info, info)`,
+          )
+          .run(userId, deviceId, toJson(bundle), meta.name || '', now, now, toJson(meta.info));
+        evictBeyondLimit(userId, deviceId);
+      });
+    },
+
+    getDevices: (userId: string, withInfo = false): DeviceRecord[] =>
+      core
+        ._p(`SELECT ${COLUMNS} FROM devices WHERE userId = ? AND revoked = 0`)
+        .all(userId)
+        .map((row) => toRecord(row, withInfo)),
+
+    deviceIdsOf: (userId: string): string[] =>
+      core
+        ._p('SELECT deviceId FROM devices WHERE userId = ? AND revoked = 0')
+        .all(userId)
+        .map((row) => String(row.deviceId)),
+
+    getDevice(userId: string, deviceId: string): DeviceRecord | null {
+      const row = core
+        ._p(`SELECT ${COLUMNS} FROM devices WHERE userId = ? AND deviceId = ? AND revoked = 0`)
+        .get(userId, deviceId);
+      return row ? toRecord(row) : null;
+    },
+
+    /** True when this call revoked it; the device's logins end in any case. */
+    revokeDevice(userId: string, deviceId: string): boolean {
+      const { changes } = core
+        ._p('UPDATE devices SET revoked = 1, updatedAt = ? WHERE userId = ? AND deviceId = ? AND revoked = 0')
+        .run(core.now(), userId, deviceId);
+      try {
+        revokeDeviceTokens(userId, deviceId);
+      } catch {
+        // The device is marked, so each of its tokens is refused and deleted at its next use.
+      }
+      return Number(changes) > 0;
+    },
+
+    /** For which of the user's devices a copy of the message is stored. */
+    msgDeviceCoverage(userId: string, msgId: string): { accountWide: boolean; devices: string[] } {
+      // The "+" keeps the planner on the message index, away from a walk over the user's whole history.
+      const targets = core
+        ._p('SELECT DISTINCT toDevice FROM history WHERE msgId = ? AND +userId = ?')
+        .all(msgId, userId)
+        .map((row) => textOrNull(row.toDevice));
+      return {
+        accountWide: targets.includes(null),
+        devices: targets.filter((device) => device !== null),
+      };
+    },
+  };
+};

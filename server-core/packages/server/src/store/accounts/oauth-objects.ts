@@ -1,0 +1,46 @@
+/** Objects of the sign-in provider: clients, requests, codes, grants. The store knows none of their kinds. */
+import type { Row } from '@tarvesk/platform';
+import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
+
+type OauthObject = Record<string, unknown> & { _owner: string | null; _at: number };
+
+const toObject = (row: Row): OauthObject => ({
+  ...readJson<object>(row.data, {}),
+  _owner: textOrNull(row.owner),
+  _at: num(row.at),
+});
+
+export const oauthObjectOps = (core: StoreCore) => ({
+  oauthPut(kind: string, id: string, data?: object | null, owner: string | null = null): void {
+    core
+      ._p('REPLACE INTO oauth (kind, id, owner, data, at) VALUES (?, ?, ?, ?, ?)')
+      .run(kind, id, owner, JSON.stringify(data ?? {}), core.now());
+  },
+
+  oauthGet(kind: string, id: string): OauthObject | null {
+    const row = core._p('SELECT owner, data, at FROM oauth WHERE kind = ? AND id = ?').get(kind, id);
+    return row ? toObject(row) : null;
+  },
+
+  oauthDel: (kind: string, id: string): number =>
+    Number(core._p('DELETE FROM oauth WHERE kind = ? AND id = ?').run(kind, id).changes),
+
+  /** Last written first. */
+  oauthList(kind: string, owner?: string | null): (OauthObject & { id: string })[] {
+    const rows = owner
+      ? core
+          ._p(
+            'SELECT id, owner, data, at FROM oauth WHERE kind = ? AND owner = ? ORDER BY at DESC, rowid DESC',
+          )
+          .all(kind, owner)
+      : core
+          ._p('SELECT id, owner, data, at FROM oauth WHERE kind = ? ORDER BY at DESC, rowid DESC')
+          .all(kind);
+    return rows.map((row) => ({ ...toObject(row), id: String(row.id) }));
+  },
+
+  oauthPrune: (kind: string, olderThanMs: number): number =>
+    Number(
+      core._p('DELETE FROM oauth WHERE kind = ? AND at < ?').run(kind, core.now() - olderThanMs).changes,
+    ),
+});

@@ -1,0 +1,116 @@
+/** Login tokens, kept only as hashes. */
+import { BoundedMap } from '@tarvesk/platform';
+import { watchChanges } from '../database/change-watch.ts';
+import { num, type StoreCore, textOrNull } from '../database/core.ts';
+import { tokHash } from './token-hash.ts';
+
+export interface TokenRecord {
+  readonly userId: string;
+  readonly createdAt: number;
+  /** The device that this login published; null while it has published none. */
+  readonly deviceId: string | null;
+}
+
+interface Login extends TokenRecord {
+  /** The device was revoked, and its login with it. */
+  readonly isRevoked: boolean;
+}
+
+const MAX_TOKEN_LENGTH = 200;
+const MAX_KNOWN = 20_000;
+
+/** A stored form must never work as a token itself: a copy of the database would then hold every login. */
+const isStoredForm = (token: string): boolean => token.startsWith('h:');
+
+export const sessionOps = (core: StoreCore) => {
+  /** Every request asks for its login, and logins hardly ever change. */
+  const known = new BoundedMap<string, Login>({ max: MAX_KNOWN });
+  watchChanges(core, 'logins_changed', ['tokens', 'devices'], () => known.clear());
+
+  function readLogin(key: string): Login | undefined {
+    const row = core
+      ._p(
+        `SELECT userId, createdAt, deviceId, (
+           SELECT revoked FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId
+         ) AS revoked FROM tokens WHERE token = ?`,
+      )
+      .get(key);
+    return (
+      row && {
+        userId: String(row.userId),
+        createdAt: num(row.createdAt),
+        deviceId: textOrNull(row.deviceId),
+        isRevoked: row.revoked === 1,
+      }
+    );
+  }
+
+  function loginOf(key: string): Login | undefined {
+    const held = known.get(key);
+    if (held) return held;
+    const login = readLogin(key);
+    // What a running transaction shows may still be taken back.
+    if (login && !core.database.db.isTransaction) known.set(key, login);
+    return login;
+  }
+
+  const deleteRow = (key: string): void => {
+    core._p('DELETE FROM tokens WHERE token = ?').run(key);
+  };
+
+  /** A row that an older version wrote in the clear, rewritten as its hash on the way. */
+  function plainLoginOf(token: string): Login | undefined {
+    const login = isStoredForm(token) ? undefined : loginOf(token);
+    if (!login) return undefined;
+    try {
+      core._p('UPDATE OR REPLACE tokens SET token = ? WHERE token = ?').run(tokHash(token), token);
+    } catch {
+      // The login is valid all the same; the next use tries again.
+    }
+    return login;
+  }
+
+  function deleteToken(token: string): void {
+    deleteRow(tokHash(token));
+    if (!isStoredForm(token)) deleteRow(token);
+  }
+
+  return {
+    putToken(token: string, userId: string): void {
+      core
+        ._p('REPLACE INTO tokens (token, userId, createdAt, deviceId) VALUES (?, ?, ?, NULL)')
+        .run(tokHash(token), userId, core.now());
+    },
+
+    bindTokenDevice(token: string, deviceId: string): boolean {
+      if (!token || !deviceId) return false;
+      const { changes } = core
+        ._p('UPDATE tokens SET deviceId = ? WHERE token = ? AND deviceId IS NOT ?')
+        .run(deviceId, tokHash(token), deviceId);
+      return Number(changes) > 0;
+    },
+
+    getToken(token: unknown): TokenRecord | null {
+      if (typeof token !== 'string' || !token || token.length > MAX_TOKEN_LENGTH) return null;
+      const login = loginOf(tokHash(token)) ?? plainLoginOf(token);
+      if (!login) return null;
+      const { userId, createdAt, deviceId, isRevoked } = login;
+      if (!isRevoked) return { userId, createdAt, deviceId };
+      deleteToken(token);
+      return null;
+    },
+
+    /** Whether a login is still valid, by the stored form of its token: what an open socket keeps of it. */
+    isLoginAlive: (tokenHash: string): boolean => loginOf(tokenHash)?.isRevoked === false,
+
+    /** Ends every login of the user but the one that `keepToken` names. */
+    revokeTokens(userId: string, keepToken?: string | null): number {
+      const { changes } = core
+        ._p('DELETE FROM tokens WHERE userId = ? AND token IS NOT ?')
+        .run(userId, keepToken ? tokHash(keepToken) : null);
+      return Number(changes);
+    },
+
+    deleteToken,
+  };
+};

@@ -1,0 +1,144 @@
+/** The small records of one user: published keys and their backups, privacy, contacts, profile, own settings, last activity. */
+import { num, readJson, type StoreCore, safePosition, toJson } from '../database/core.ts';
+
+export interface UserKeyRecord {
+  /** What peers fetch to start a session. */
+  publicBundle: unknown;
+  /** Encrypted by the client, like `seedBackup`. */
+  keyBackup: unknown;
+  seedBackup: unknown;
+  updatedAt: number;
+}
+
+export const MEDIA_KINDS = ['voice', 'photo', 'video', 'file'] as const;
+
+export type Audience = 'all' | 'contacts' | 'none';
+
+export interface PrivacySettings {
+  blocked?: string[];
+  groups?: Audience;
+  groupsAllow?: string[];
+  calls?: Audience;
+  callsAllow?: string[];
+  lastSeen?: 'all' | 'nobody';
+  showDevices?: boolean;
+  mediaDeny?: Partial<Record<(typeof MEDIA_KINDS)[number], boolean>>;
+  mediaAllow?: string[];
+  oauthLogin?: boolean;
+  [field: string]: unknown;
+}
+
+export interface ProfileRecord {
+  displayName?: string;
+  bio?: string;
+  birthday?: string;
+  phone?: string;
+  showPhone?: boolean;
+  personalChannel?: unknown;
+  avatar?: { mime?: string; data?: string } | null;
+  updatedAt?: number;
+  [field: string]: unknown;
+}
+
+export const userRecordOps = (core: StoreCore) => {
+  const keyWriter = (column: 'publicBundle' | 'keyBackup' | 'seedBackup') => {
+    const sql = `INSERT INTO users (userId, ${column}, updatedAt) VALUES (?, ?, ?)
+      ON CONFLICT (userId) DO UPDATE SET ${column} = excluded.${column}, updatedAt = excluded.updatedAt`;
+    return (userId: string, value: unknown): void => {
+      core._p(sql).run(userId, toJson(value), core.now());
+    };
+  };
+
+  function getUser(userId: string): UserKeyRecord | null {
+    const row = core
+      ._p('SELECT publicBundle, keyBackup, seedBackup, updatedAt FROM users WHERE userId = ?')
+      .get(userId);
+    if (!row) return null;
+    return {
+      publicBundle: readJson<unknown>(row.publicBundle, null),
+      keyBackup: readJson<unknown>(row.keyBackup, null),
+      seedBackup: readJson<unknown>(row.seedBackup, null),
+      updatedAt: num(row.updatedAt),
+    };
+  }
+
+  const getProfile = (userId: string): ProfileRecord | null =>
+    readJson(core._p('SELECT data FROM profiles WHERE userId = ?').get(userId)?.data, null);
+
+  return {
+    getUser,
+    putUser: keyWriter('publicBundle'),
+    putKeyBackup: keyWriter('keyBackup'),
+    putSeedBackup: keyWriter('seedBackup'),
+    getKeyBackup: (userId: string): unknown => getUser(userId)?.keyBackup ?? null,
+    getSeedBackup: (userId: string): unknown => getUser(userId)?.seedBackup ?? null,
+
+    getPrivacy: (userId: string): PrivacySettings | null =>
+      readJson(core._p('SELECT data FROM privacy WHERE userId = ?').get(userId)?.data, null),
+
+    putPrivacy(userId: string, settings: PrivacySettings): void {
+      core._p('REPLACE INTO privacy (userId, data) VALUES (?, ?)').run(userId, toJson(settings));
+    },
+
+    /** `userId` wrote to `peer`. */
+    addPeer(userId: string, peer: string): void {
+      try {
+        core._p('INSERT OR IGNORE INTO peers (userId, peer) VALUES (?, ?)').run(userId, peer);
+      } catch {
+        // The message itself is delivered; the next one adds the contact.
+      }
+    },
+
+    isPeer: (userId: string, peer: string): boolean =>
+      core._p('SELECT 1 FROM peers WHERE userId = ? AND peer = ?').get(userId, peer) !== undefined,
+
+    /** Who has written to this user. */
+    peersOf(userId: string): string[] {
+      try {
+        return core
+          ._p('SELECT userId FROM peers WHERE peer = ?')
+          .all(userId)
+          .map((row) => String(row.userId));
+      } catch {
+        // Asked while an account ends: that must go on even when nobody can be told.
+        return [];
+      }
+    },
+
+    getProfile,
+
+    setProfile(userId: string, fields: ProfileRecord): ProfileRecord {
+      const profile = { ...getProfile(userId), ...fields, updatedAt: core.now() };
+      core._p('REPLACE INTO profiles (userId, data) VALUES (?, ?)').run(userId, JSON.stringify(profile));
+      return profile;
+    },
+
+    getSelfSettings(userId: string): unknown {
+      try {
+        const row = core._p('SELECT data FROM self_settings WHERE userId = ?').get(userId);
+        return readJson<unknown>(row?.data, null);
+      } catch {
+        // Clients then keep the settings they have.
+        return null;
+      }
+    },
+
+    setSelfSettings(userId: string, blob?: unknown): boolean {
+      try {
+        core
+          ._p('REPLACE INTO self_settings (userId, data, updatedAt) VALUES (?, ?, ?)')
+          .run(userId, JSON.stringify(blob ?? {}), core.now());
+        return true;
+      } catch {
+        return false;
+      }
+    },
+
+    setLastSeen(userId: string, ts?: number): void {
+      core._p('REPLACE INTO last_seen (userId, ts) VALUES (?, ?)').run(userId, safePosition(ts));
+    },
+
+    getLastSeen: (userId: string): number =>
+      num(core._p('SELECT ts FROM last_seen WHERE userId = ?').get(userId)?.ts),
+  };
+};

@@ -1,0 +1,59 @@
+/** The wallets of the in-app currency: a whole balance that never falls below zero, and the latest entries. */
+import { AppError } from '@tarvesk/platform';
+import { num, readList, type StoreCore } from '../database/core.ts';
+
+interface WalletNote {
+  kind?: string;
+  to?: string;
+  from?: string;
+  note?: string;
+  [field: string]: unknown;
+}
+
+interface WalletEntry extends WalletNote {
+  /** Negative for a debit. */
+  amount: number;
+  at: number;
+}
+
+export interface WalletRecord {
+  balance: number;
+  /** Newest first. */
+  tx: WalletEntry[];
+}
+
+const ENTRIES_MAX = 200;
+
+export const walletOps = (core: StoreCore) => {
+  function wallet(userId: string): WalletRecord {
+    core._p("INSERT OR IGNORE INTO wallets (userId, balance, tx) VALUES (?, 0, '[]')").run(userId);
+    const row = core._p('SELECT balance, tx FROM wallets WHERE userId = ?').get(userId);
+    return { balance: num(row?.balance), tx: readList(row?.tx) };
+  }
+
+  const _walletApply = (userId: string, delta: number, note?: WalletNote | null): number =>
+    core._tx(() => {
+      const { balance, tx } = wallet(userId);
+      const changed = balance + delta;
+      // Beyond this range a stored balance could not be read back.
+      if (!Number.isSafeInteger(delta) || !Number.isSafeInteger(changed)) {
+        throw new AppError('Недопустимая сумма');
+      }
+      if (changed < 0) throw new AppError('Недостаточно 🪙 на балансе');
+
+      const entries = note ? [{ ...note, amount: delta, at: core.now() }, ...tx].slice(0, ENTRIES_MAX) : tx;
+      core
+        ._p('UPDATE wallets SET balance = ?, tx = ? WHERE userId = ?')
+        .run(changed, JSON.stringify(entries), userId);
+      return changed;
+    });
+
+  return {
+    wallet,
+    _walletApply,
+    credit: (userId: string, amount: number, note?: WalletNote | null): number =>
+      _walletApply(userId, amount, note),
+    debit: (userId: string, amount: number, note?: WalletNote | null): number =>
+      _walletApply(userId, -amount, note),
+  };
+};

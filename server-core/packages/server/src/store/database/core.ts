@@ -1,0 +1,149 @@
+/** The database connection and the mechanics that all areas of the store share. */
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { Database, type SQLInputValue, type SQLOutputValue, type StatementSync } from '@tarvesk/platform';
+import type { OutboxItem } from '../federation/outbox.ts';
+import { createLogSync, type LogSync } from './log-sync.ts';
+import { dbPathFor } from './path.ts';
+import { applySchema } from './schema.ts';
+import { createSharedCommit, type SharedCommit } from './shared-commit.ts';
+
+export interface StoreOptions {
+  now?: () => number;
+  log?: (line: string) => void;
+}
+
+export class StoreCore {
+  /** The configured store path; empty for a database in memory. */
+  readonly path: string;
+  readonly dbPath: string;
+  readonly database: Database;
+  readonly #logSync: LogSync | null;
+  readonly now: () => number;
+  readonly log: (line: string) => void;
+  /** The last number handed out by the counter that history, room posts and the archive share. */
+  seq = 0;
+  /** The federation outbox; meta "outbox" is its copy on disk. */
+  outbox: OutboxItem[];
+
+  constructor(path = '', { now = Date.now, log = console.log }: StoreOptions = {}) {
+    this.path = path;
+    this.now = now;
+    this.log = log;
+    this.dbPath = dbPathFor(path);
+    if (path) mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    this.database = new Database(this.dbPath);
+    this.#logSync = path ? createLogSync(this.dbPath) : null;
+    this._together = createSharedCommit({
+      transaction: (work) => this._tx(work),
+      safe: async () => this.#logSync?.reached(),
+    });
+    applySchema(this.database);
+    this.outbox = readList<OutboxItem>(this._meta('outbox'));
+    this.seq = this.#lastSeq();
+  }
+
+  #lastSeq(): number {
+    const kept = Number(this._meta('seq'));
+    const row = this._p(`SELECT max(
+      coalesce((SELECT max(seq) FROM history), 0),
+      coalesce((SELECT max(seq) FROM channel_posts), 0),
+      coalesce((SELECT max(useq) FROM archive), 0)) AS top`).get();
+    return Math.max(num(row?.top), Number.isSafeInteger(kept) ? kept : 0);
+  }
+
+  _p(sql: string): StatementSync {
+    return this.database.prepare(sql);
+  }
+
+  /** A statement whose text depends on how many values it lists; never cached. */
+  _once(sql: string): StatementSync {
+    return this.database.once(sql);
+  }
+
+  /** All or nothing. Inside a running transaction `work` joins it. */
+  _tx<T>(work: () => T): T {
+    return this.database.transaction(work);
+  }
+
+  /** As `_tx`, in one transaction with whatever else arrives before the disk is free, and safe on it. */
+  readonly _together: SharedCommit;
+
+  _meta(key: string): string | null;
+  _meta(key: string, value: string): void;
+  _meta(...args: [key: string, value?: string]): string | null | undefined {
+    const [key, value] = args;
+    if (args.length === 1) {
+      const row = this._p('SELECT v FROM meta WHERE k = ?').get(key);
+      return row ? textOrNull(row.v) : null;
+    }
+    this._p('INSERT INTO meta (k, v) VALUES (?, ?) ON CONFLICT (k) DO UPDATE SET v = excluded.v').run(
+      key,
+      orNull(value),
+    );
+    return undefined;
+  }
+
+  nextSeq(): number {
+    return ++this.seq;
+  }
+
+  /** Call in the transaction of every deletion from a numbered table: the rows can then no longer show the head. */
+  keepSeq(): void {
+    this._meta('seq', String(this.seq));
+  }
+
+  close(): void {
+    try {
+      this.keepSeq();
+    } catch {
+      // Already closed, or the disk is full: every deletion has kept the number by itself.
+    }
+    try {
+      this.#logSync?.close();
+      this.database.close();
+    } catch {
+      // Closing twice is harmless.
+    }
+  }
+}
+
+/** SQLite refuses `undefined`. */
+export const orNull = (value: SQLInputValue | undefined): SQLInputValue => value ?? null;
+
+export const toJson = (value: unknown): string | null => (value == null ? null : JSON.stringify(value));
+
+/** A stored integer; NULL reads as 0. */
+export const num = (value: SQLOutputValue | undefined): number => Number(value ?? 0);
+
+export const textOrNull = (value: SQLOutputValue | undefined): string | null =>
+  value == null ? null : String(value);
+
+/** A stored JSON text; NULL or an unreadable text gives the default. */
+export function readJson<T>(text: SQLOutputValue | undefined, otherwise: T): T {
+  if (typeof text !== 'string') return otherwise;
+  try {
+    return (JSON.parse(text) as T | null) ?? otherwise;
+  } catch {
+    return otherwise;
+  }
+}
+
+/** A stored JSON list; anything else gives an empty one. */
+export function readList<T>(text: SQLOutputValue | undefined): T[] {
+  const value = readJson<unknown>(text, null);
+  return Array.isArray(value) ? (value as T[]) : [];
+}
+
+/** The largest position a client may confirm: beyond it SQLite's integers no longer read back as numbers. */
+export const safePosition = (value: unknown): number => {
+  const position = Math.floor(Number(value));
+  return position > 0 ? Math.min(position, Number.MAX_SAFE_INTEGER) : 0;
+};
+
+/** Lists of ids are bound this many at a time. */
+export function* inChunks<T>(items: readonly T[], size = 500): Generator<T[]> {
+  for (let at = 0; at < items.length; at += size) yield items.slice(at, at + size);
+}
+
+export const marks = (items: readonly unknown[]): string => items.map(() => '?').join(',');

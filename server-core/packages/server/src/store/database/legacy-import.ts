@@ -1,0 +1,227 @@
+/** Takes over the single JSON file in which an older version kept its whole state. */
+import { chmodSync, readFileSync, renameSync, statSync } from 'node:fs';
+import type { SQLInputValue } from '@tarvesk/platform';
+import { type Fields, fieldsOf, isFields, parseJson } from '../../fields.ts';
+import { tokHash } from '../accounts/token-hash.ts';
+import type { OutboxItem } from '../federation/outbox.ts';
+import { member } from '../messages/envelope-fields.ts';
+import { type StoreCore, toJson } from './core.ts';
+import { numberPosts } from './migrations.ts';
+
+/** False when a row of that key stands already. */
+type AddRow = (table: string, row: Record<string, SQLInputValue>) => boolean;
+
+const QUEUE_MAPS: [field: string, kind: string, dedup: (record: Fields) => string | null][] = [
+  ['receipts', 'receipt', () => null],
+  ['deletions', 'deletion', () => null],
+  ['invites', 'invite', (record) => text(record.id)],
+  ['keyReqs', 'keyReq', (record) => `${record.roomId}|${record.from}`],
+];
+
+export function importLegacyFile(core: StoreCore): void {
+  const { path } = core;
+  if (!path || path === core.dbPath || !statSync(path, { throwIfNoEntry: false })?.isFile()) return;
+  if (core._meta('migrated_from_json')) return;
+
+  const state = parseJson(readFileSync(path, 'utf8'));
+  if (!isFields(state)) {
+    core.log(`[store] ${path} не читается как JSON — перенос отложен до следующего запуска`);
+    return;
+  }
+  const hadData =
+    core._p('SELECT 1 FROM accounts UNION ALL SELECT 1 FROM history LIMIT 1').get() !== undefined;
+  const renumbered = core._tx(() => importState(core, state));
+  if (hadData) {
+    core.log(
+      `[store] база ${core.dbPath} уже в работе: добавлено только недостающее, новых номеров: ${renumbered}`,
+    );
+  }
+
+  try {
+    // It still holds every login in the clear.
+    chmodSync(path, 0o600);
+    renameSync(path, `${path}.migrated`);
+  } catch {
+    // The database is marked: the file is not imported again wherever it lies.
+  }
+  core.log(`[store] мигрировано из ${path} → ${core.dbPath} (старый файл сохранён как ${path}.migrated)`);
+}
+
+/**
+ * Adds what the database does not have yet. The file may be older than the database, when it could not be read at an
+ * earlier start: a row that stands is the newer one. Gives how many rows needed another number than their own.
+ */
+function importState(core: StoreCore, state: Fields): number {
+  const now = core.now();
+  const add: AddRow = (table, row) => {
+    const columns = Object.keys(row);
+    const sql = `INSERT OR IGNORE INTO ${table} (${columns.join()}) VALUES (${columns.map(() => '?').join()})`;
+    return Number(core._p(sql).run(...Object.values(row)).changes) > 0;
+  };
+
+  const has = (table: 'accounts' | 'tombstones', userId: string): boolean =>
+    core._p(`SELECT 1 FROM ${table} WHERE userId = ?`).get(userId) !== undefined;
+  const usersIn = (field: string) => entries(state[field]).filter(([userId]) => !has('tombstones', userId));
+
+  // Before the accounts: a login of the file must not open an account that was made since.
+  for (const [token, login] of entries(state.tokens)) {
+    const userId = text(fieldsOf(login).userId);
+    if (!userId || has('accounts', userId) || has('tombstones', userId)) continue;
+    const stored = token.startsWith('h:') ? token : tokHash(token);
+    add('tokens', { token: stored, userId, createdAt: integer(fieldsOf(login).createdAt) });
+  }
+  for (const [userId, user] of usersIn('users')) {
+    const { publicBundle, keyBackup, seedBackup, updatedAt } = fieldsOf(user);
+    add('users', {
+      userId,
+      publicBundle: toJson(publicBundle),
+      keyBackup: toJson(keyBackup),
+      seedBackup: toJson(seedBackup),
+      updatedAt: integer(updatedAt),
+    });
+  }
+  for (const [userId, devices] of usersIn('devices')) {
+    for (const [deviceId, device] of entries(devices)) {
+      const { bundle, name, addedAt, updatedAt, revoked } = fieldsOf(device);
+      add('devices', {
+        userId,
+        deviceId,
+        bundle: toJson(bundle),
+        name: text(name) ?? '',
+        addedAt: integer(addedAt),
+        updatedAt: integer(updatedAt),
+        revoked: revoked ? 1 : 0,
+      });
+    }
+  }
+  for (const [userId, account] of usersIn('accounts')) {
+    const { isAdmin, createdAt, updatedAt } = fieldsOf(account);
+    add('accounts', {
+      userId,
+      data: toJson(account),
+      isAdmin: isAdmin ? 1 : 0,
+      createdAt: integer(createdAt),
+      updatedAt: integer(updatedAt),
+    });
+  }
+  for (const [userId, wallet] of usersIn('wallets')) {
+    const { balance, tx } = fieldsOf(wallet);
+    add('wallets', { userId, balance: integer(balance) ?? 0, tx: toJson(tx ?? []) });
+  }
+  for (const [userId, profile] of usersIn('profiles')) add('profiles', { userId, data: toJson(profile) });
+  for (const [userId, ts] of usersIn('lastSeen')) add('last_seen', { userId, ts: integer(ts) });
+
+  for (const [id, room] of entries(state.rooms)) {
+    if (!add('rooms', { id, data: toJson(room), updatedAt: now })) continue;
+    const { members, subscribers } = fieldsOf(room);
+    for (const userId of [...list(members), ...list(subscribers)].map(text)) {
+      if (userId) add('room_members', { userId, roomId: id });
+    }
+  }
+  for (const [roomId, users] of entries(state.channelKeys)) {
+    for (const [userId, epochs] of entries(users)) {
+      for (const [epoch, wrapped] of entries(epochs)) {
+        add('channel_keys', { roomId, userId, epoch, wrapped: text(wrapped) });
+      }
+    }
+  }
+  for (const [roomId, epochs] of entries(state.channelSecrets)) {
+    for (const [epoch, keyHex] of entries(epochs))
+      add('channel_secrets', { roomId, epoch, keyHex: text(keyHex) });
+  }
+  for (const [roomId, posts] of entries(state.channelReactions)) {
+    for (const [msgId, record] of entries(posts))
+      add('channel_reactions', { roomId, msgId, data: toJson(record) });
+  }
+
+  for (const [field, kind, dedup] of QUEUE_MAPS) {
+    for (const [userId, records] of usersIn(field)) {
+      for (const record of list(records).map(fieldsOf)) {
+        add('queues', {
+          kind,
+          userId,
+          dedup: dedup(record),
+          rec: toJson(record),
+          at: integer(record.at) || now,
+        });
+      }
+    }
+  }
+
+  const renumbered = importNumbered(core, state, usersIn('history'), add);
+  numberPosts(core);
+
+  const waiting = new Set(core.outbox.map((item) => item.id));
+  const missing = (list(state.outbox) as OutboxItem[]).filter((item) => !waiting.has(item?.id));
+  core.outbox = [...missing, ...core.outbox];
+  core._meta('outbox', JSON.stringify(core.outbox));
+  core._meta('migrated_from_json', String(now));
+  return renumbered;
+}
+
+/** Messages and posts keep their numbers, unless the database has given them to other rows. */
+function importNumbered(
+  core: StoreCore,
+  state: Fields,
+  history: [userId: string, rows: unknown][],
+  add: AddRow,
+) {
+  const messages = history.flatMap(([userId, rows]) =>
+    list(rows).map((row) => ({ ...fieldsOf(row), userId }) as Fields & { userId: string }),
+  );
+  const posts = entries(state.channelPosts).flatMap(([roomId, rows]) =>
+    list(rows).map((row) => ({ roomId, post: fieldsOf(row) })),
+  );
+  const numbers = [state.seq, ...messages.map(({ seq }) => seq), ...posts.map(({ post }) => post.seq)];
+  core.seq = numbers.reduce<number>((top, seq) => Math.max(top, integer(seq) ?? 0), core.seq);
+
+  let renumbered = 0;
+  const place = (own: unknown, insert: (seq: number) => boolean, isSame: (seq: number) => boolean): void => {
+    const seq = integer(own);
+    if (seq && (insert(seq) || isSame(seq))) return;
+    insert(core.nextSeq());
+    renumbered++;
+  };
+
+  for (const { userId, seq, at, roomId, msgId, toDevice, envelope } of messages) {
+    const row = {
+      userId,
+      at: integer(at),
+      roomId: text(roomId),
+      msgId: text(msgId),
+      toDevice: text(toDevice),
+      envelope: toJson(envelope),
+    };
+    place(
+      seq,
+      (free) => add('history', { seq: free, ...row }),
+      (taken) =>
+        core
+          ._p('SELECT 1 FROM history WHERE seq = ? AND userId = ? AND msgId IS ? AND toDevice IS ?')
+          .get(taken, userId, row.msgId, row.toDevice) !== undefined,
+    );
+  }
+  for (const { roomId, post } of posts) {
+    place(
+      post.seq,
+      (seq) => add('channel_posts', { seq, roomId, at: integer(post.at), data: toJson({ ...post, seq }) }),
+      (taken) =>
+        core
+          ._p(
+            `SELECT 1 FROM channel_posts WHERE seq = ? AND roomId = ? AND (${member('data', 'msgId')}) IS ?`,
+          )
+          .get(taken, roomId, text(post.msgId)) !== undefined,
+    );
+  }
+  core.keepSeq();
+  return renumbered;
+}
+
+const entries = (value: unknown): [string, unknown][] => Object.entries(fieldsOf(value));
+const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const text = (value: unknown): string | null =>
+  typeof value === 'object' ? toJson(value) : value === undefined ? null : String(value);
+const integer = (value: unknown): number | null => {
+  const whole = typeof value === 'number' ? Math.floor(value) : Number.NaN;
+  return Number.isSafeInteger(whole) ? whole : null;
+};

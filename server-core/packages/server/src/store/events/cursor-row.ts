@@ -1,0 +1,37 @@
+/** One device's position in one stream of events. Positions only move forward. */
+import { num, type StoreCore, safePosition } from '../database/core.ts';
+
+/** Clients without a device id share one slot. */
+const slot = (deviceId: string | null | undefined): string => String(deviceId ?? '');
+
+export function readCursor(
+  core: StoreCore,
+  userId: string,
+  deviceId: string | null | undefined,
+  kind: string,
+): number | null {
+  const row = core
+    ._p(
+      `SELECT min(pos, ${Number.MAX_SAFE_INTEGER}) AS pos FROM cursors WHERE userId = ? AND deviceId = ? AND kind = ?`,
+    )
+    .get(userId, slot(deviceId), kind);
+  return row ? num(row.pos) : null;
+}
+
+/** Gives the position that now stands, which is the old one when that was ahead. */
+export function moveCursor(
+  core: StoreCore,
+  userId: string,
+  deviceId: string | null | undefined,
+  kind: string,
+  position: unknown,
+): number {
+  const row = core
+    ._p(
+      `INSERT INTO cursors (userId, deviceId, kind, pos, updatedAt) VALUES (?, ?, ?, ?, ?)
+       ON CONFLICT (userId, deviceId, kind) DO UPDATE SET pos = max(pos, excluded.pos), updatedAt = excluded.updatedAt
+       RETURNING min(pos, ${Number.MAX_SAFE_INTEGER}) AS pos`,
+    )
+    .get(userId, slot(deviceId), kind, safePosition(position), core.now());
+  return num(row?.pos);
+}

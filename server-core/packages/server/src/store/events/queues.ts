@@ -1,0 +1,185 @@
+/** Durable events that are no messages: one queue per user and kind, read by each device through its own cursor. */
+import type { Row } from '@tarvesk/platform';
+import type { Fields } from '../../fields.ts';
+import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
+import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
+import { moveCursor, readCursor } from './cursor-row.ts';
+
+const DAY_MS = 86_400_000;
+
+interface QueueRule {
+  /** The newest records that a user keeps. */
+  readonly cap: number;
+  /** A record replaces the waiting one with the same key; null never does. */
+  readonly key?: (record: Fields) => string | null;
+}
+
+/** In the order in which devices receive them. */
+const QUEUES = {
+  receipt: { cap: 1000 },
+  deletion: { cap: 2000 },
+  convpurge: { cap: 1000 },
+  edit: {
+    cap: 4000,
+    key: ({ msgId, envelope }) => `${msgId}|${(envelope as Fields | undefined)?.toDevice ?? ''}`,
+  },
+  invite: { cap: 500, key: ({ id }) => (id == null ? null : String(id)) },
+  keyReq: { cap: 500, key: ({ roomId, from }) => `${roomId}|${from}` },
+  dlv: { cap: 500 },
+  legacy: { cap: 300 },
+  login: { cap: 100 },
+} as const satisfies Record<string, QueueRule>;
+
+export type QueueKind = keyof typeof QUEUES;
+export const QUEUE_KINDS = Object.keys(QUEUES) as QueueKind[];
+
+/** The record as pushed, with its place in the queue. */
+export type QueuedRecord = Fields & { _qid: number };
+
+interface DrainOptions {
+  /** What is handed out counts as received; devices that confirm for themselves read without. */
+  advance?: boolean;
+  /** Read from here instead of from the device's cursor. */
+  after?: number | null;
+  /** 0 gives all records. */
+  limit?: number;
+  maxBytes?: number;
+}
+
+const recordSize = (row: Row): number => String(row.rec).length;
+const toRecord = (row: Row): QueuedRecord => ({ ...readJson<Fields>(row.rec, {}), _qid: num(row.id) });
+
+export function queueOps(core: StoreCore) {
+  function _qpush(
+    kind: string,
+    userId: string,
+    record: object,
+    cap: number,
+    dedup: string | null = null,
+  ): number {
+    return core._tx(() => {
+      if (dedup !== null) {
+        core._p('DELETE FROM queues WHERE kind = ? AND userId = ? AND dedup = ?').run(kind, userId, dedup);
+      }
+      const { lastInsertRowid } = core
+        ._p('INSERT INTO queues (kind, userId, dedup, rec, at) VALUES (?, ?, ?, ?, ?)')
+        .run(kind, userId, dedup, JSON.stringify(record), core.now());
+      core
+        ._p(
+          `DELETE FROM queues WHERE kind = ? AND userId = ? AND id <=
+             (SELECT id FROM queues WHERE kind = ? AND userId = ? ORDER BY id DESC LIMIT 1 OFFSET ${BOUND})`,
+        )
+        .run(kind, userId, kind, userId, cap);
+      return Number(lastInsertRowid);
+    });
+  }
+
+  /** A new device starts with the last day: it has nothing older to edit, delete or confirm. */
+  function firstContact(kind: string, userId: string, deviceId: string | null): number {
+    const row = core
+      ._p('SELECT id FROM queues WHERE kind = ? AND userId = ? AND at < ? ORDER BY id DESC LIMIT 1')
+      .get(kind, userId, core.now() - DAY_MS);
+    return moveCursor(core, userId, deviceId, `q:${kind}`, num(row?.id));
+  }
+
+  function _qdrain(
+    kind: string,
+    userId: string,
+    deviceId: string | null = null,
+    options: DrainOptions = {},
+  ): QueuedRecord[] {
+    const { advance = true, after = null, limit = 0, maxBytes = Infinity } = options;
+    const from =
+      after === null
+        ? (readCursor(core, userId, deviceId, `q:${kind}`) ?? firstContact(kind, userId, deviceId))
+        : safePosition(after);
+    const rows = core._p(
+      `SELECT id, rec FROM queues WHERE kind = ? AND userId = ? AND id > ? ORDER BY id LIMIT ${BOUND}`,
+    );
+    const bounds = [kind, userId, from, rowLimit(limit, 2000)];
+    const records = readWithin(rows, bounds, maxBytes, recordSize, toRecord);
+    const last = records.at(-1);
+    if (advance && last) moveCursor(core, userId, deviceId, `q:${kind}`, last._qid);
+    return records;
+  }
+
+  /** Drains several kinds at once; a device with nothing new costs a single read. */
+  function drainQueues<Kind extends QueueKind = QueueKind>(
+    userId: string,
+    deviceId: string | null = null,
+    options: Omit<DrainOptions, 'after'> = {},
+    kinds: readonly Kind[] = QUEUE_KINDS as Kind[],
+  ): Record<Kind, QueuedRecord[]> {
+    return core._tx(() => {
+      const known = core
+        ._p(
+          `SELECT substr(kind, 3) AS kind, EXISTS (
+             SELECT 1 FROM queues WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND id > cursors.pos
+           ) AS more FROM cursors WHERE userId = ? AND deviceId = ? AND kind >= 'q:' AND kind < 'q;'`,
+        )
+        .all(userId, String(deviceId ?? ''));
+      const idle = new Set(known.filter((row) => !row.more).map((row) => row.kind));
+      const drained = kinds.map((kind) => [
+        kind,
+        idle.has(kind) ? [] : _qdrain(kind, userId, deviceId, options),
+      ]);
+      return Object.fromEntries(drained) as Record<Kind, QueuedRecord[]>;
+    });
+  }
+
+  const push =
+    (kind: QueueKind) =>
+    (userId: string, record: object): number => {
+      const { cap, key }: QueueRule = QUEUES[kind];
+      return _qpush(kind, userId, record, cap, key?.(record as Fields));
+    };
+  const drain =
+    (kind: QueueKind) =>
+    (userId: string, deviceId: string | null = null, options: DrainOptions = {}): QueuedRecord[] =>
+      _qdrain(kind, userId, deviceId, options);
+
+  return {
+    _qpush,
+    _qdrain,
+    drainQueues,
+    /** Of the drained kinds those that were cut off: a device must not confirm newer records before it has the rest. */
+    cutQueues: <Kind extends QueueKind>(
+      userId: string,
+      drained: Readonly<Partial<Record<Kind, readonly QueuedRecord[]>>>,
+    ): Kind[] =>
+      (Object.keys(drained) as Kind[]).filter((kind) => {
+        const last = drained[kind]?.at(-1);
+        if (!last) return false;
+        const next = core._p('SELECT 1 FROM queues WHERE kind = ? AND userId = ? AND id > ? LIMIT 1');
+        return next.get(kind, userId, last._qid) !== undefined;
+      }),
+    pushReceipt: push('receipt'),
+    drainReceipts: drain('receipt'),
+    pushDeletion: push('deletion'),
+    drainDeletions: drain('deletion'),
+    pushConvPurge: push('convpurge'),
+    drainConvPurges: drain('convpurge'),
+    pushDlv: push('dlv'),
+    drainDlv: drain('dlv'),
+    pushInvite: push('invite'),
+    drainInvites: drain('invite'),
+    pushKeyReq: push('keyReq'),
+    drainKeyReqs: drain('keyReq'),
+    pushEdit: push('edit'),
+    drainEdits: drain('edit'),
+    pushLegacyEv: push('legacy'),
+    drainLegacyEv: drain('legacy'),
+    pushLoginEv: push('login'),
+    drainLoginEv: drain('login'),
+
+    /** Purges of whole chats wait longer: a device that slept for months must still erase its copy. */
+    pruneQueues(maxAgeMs = 14 * DAY_MS, purgeAgeMs = 180 * DAY_MS): number {
+      const now = core.now();
+      return Number(
+        core
+          ._p("DELETE FROM queues WHERE at < CASE kind WHEN 'convpurge' THEN ? ELSE ? END")
+          .run(now - purgeAgeMs, now - maxAgeMs).changes,
+      );
+    },
+  };
+}

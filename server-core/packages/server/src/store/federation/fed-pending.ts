@@ -1,0 +1,24 @@
+/** Destructive requests sent to other homeservers, kept so that the receiver can ask whether they came from here. */
+import { num, type StoreCore } from '../database/core.ts';
+
+interface FedPending {
+  readonly path: string;
+  readonly hash: string;
+  readonly at: number;
+}
+
+export const fedPendingOps = (core: StoreCore) => ({
+  fedPendingPut(id: string, path: string, hash: string): void {
+    core
+      ._p('INSERT OR REPLACE INTO fed_pending (id, path, hash, at) VALUES (?, ?, ?, ?)')
+      .run(id, path, hash, core.now());
+  },
+
+  fedPendingGet(id: string): FedPending | null {
+    const row = core._p('SELECT path, hash, at FROM fed_pending WHERE id = ?').get(id);
+    return row ? { path: String(row.path), hash: String(row.hash), at: num(row.at) } : null;
+  },
+
+  pruneFedPending: (maxAgeMs = 48 * 3_600_000): number =>
+    Number(core._p('DELETE FROM fed_pending WHERE at < ?').run(core.now() - maxAgeMs).changes),
+});

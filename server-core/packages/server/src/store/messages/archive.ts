@@ -1,0 +1,143 @@
+/** The account's sealed copies of its messages, which every device of the account can rebuild and follow. */
+import type { Row } from '@tarvesk/platform';
+import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
+import { BOUND, pageSize, readWithin } from '../database/limits.ts';
+
+interface ArchiveCopy {
+  readonly msgId: string;
+  readonly at: number;
+  readonly ver: number;
+  /** Sealed with the account's key; empty once the message was forgotten. */
+  readonly blob: string;
+  /** Position of the last write, in the order that the whole server shares. */
+  readonly useq: number;
+}
+
+interface ArchiveChange extends ArchiveCopy {
+  readonly chat: string;
+  readonly del: boolean;
+}
+
+export type NewArchiveCopy = Pick<ArchiveChange, 'chat' | 'msgId' | 'at' | 'ver' | 'blob'>;
+
+const COPY = 'msgId, at, ver, useq';
+
+const textOf = (row: Row | undefined): string => textOrNull(row?.blob) ?? '';
+const toCopy = (row: Row) => ({
+  msgId: String(row.msgId),
+  at: num(row.at),
+  ver: num(row.ver),
+  useq: num(row.useq),
+});
+
+export function archiveOps(core: StoreCore) {
+  /** Runs a write under the next number and takes that number only when a row was written. */
+  function numbered(write: (useq: number) => { changes: number | bigint }): boolean {
+    const written = write(core.seq + 1).changes > 0;
+    if (written) core.nextSeq();
+    return written;
+  }
+
+  /** All messages of one moment can be gigabytes, so each blob is read only when somebody looks at it. */
+  const toLazyCopy = (userId: string, chat: string, row: Row): ArchiveCopy => ({
+    ...toCopy(row),
+    get blob() {
+      const find = core._p('SELECT blob FROM archive WHERE userId = ? AND chat = ? AND msgId = ?');
+      return textOf(find.get(userId, chat, String(row.msgId)));
+    },
+  });
+
+  return {
+    /** Forgotten messages never come back, and an older version never replaces a newer one. */
+    archivePut(userId: string, items: readonly NewArchiveCopy[]): { n: number; bytes: number } {
+      const put = core._p(
+        `INSERT INTO archive (userId, chat, msgId, at, ver, blob, useq, del) VALUES (?, ?, ?, ?, ?, ?, ?, 0)
+         ON CONFLICT (userId, chat, msgId) DO UPDATE
+           SET at = excluded.at, ver = excluded.ver, blob = excluded.blob, useq = excluded.useq
+           WHERE del = 0 AND ver < excluded.ver`,
+      );
+      return core._tx(() => {
+        let n = 0;
+        let bytes = 0;
+        for (const { chat, msgId, at, ver, blob } of items) {
+          const isNew = numbered((useq) =>
+            put.run(userId, chat, msgId, safePosition(at), safePosition(ver) || 1, blob, useq),
+          );
+          if (!isNew) continue;
+          n++;
+          bytes += blob.length;
+        }
+        if (n) core.keepSeq();
+        return { n, bytes };
+      });
+    },
+
+    /** Without ids the whole chat is forgotten. Every message forgotten is a change that other devices see. */
+    archiveForget(userId: string, chat: string, msgIds: readonly unknown[] | null = null): number {
+      const now = core.now();
+      const forget = core._p(
+        `INSERT INTO archive (userId, chat, msgId, at, ver, blob, useq, del) VALUES (?, ?, ?, ?, ?, '', ?, 1)
+         ON CONFLICT (userId, chat, msgId) DO UPDATE SET blob = '', useq = excluded.useq, del = 1 WHERE del = 0`,
+      );
+      return core._tx(() => {
+        const ids = msgIds?.length
+          ? msgIds.map(String)
+          : core
+              ._p('SELECT msgId FROM archive WHERE userId = ? AND chat = ? AND del = 0')
+              .all(userId, chat)
+              .map((row) => String(row.msgId));
+        const n = ids.filter((id) => numbered((useq) => forget.run(userId, chat, id, now, now, useq))).length;
+        if (n) core.keepSeq();
+        return n;
+      });
+    },
+
+    /** `maxBytes` ends a page early; more remains while `archiveHead` lies beyond the last change given. */
+    archiveChanges(userId: string, after = 0, limit = 500, maxBytes = Infinity): ArchiveChange[] {
+      return readWithin(
+        core._p(
+          `SELECT chat, del, blob, ${COPY} FROM archive WHERE userId = ? AND useq > ? ORDER BY useq LIMIT ${BOUND}`,
+        ),
+        [userId, safePosition(after), pageSize(limit, 500, 2000)],
+        maxBytes,
+        (row) => textOf(row).length,
+        (row) => ({ chat: String(row.chat), ...toCopy(row), blob: textOf(row), del: num(row.del) === 1 }),
+      );
+    },
+
+    /**
+     * Newest first. The next page is asked by the last time given, so messages of one moment never lie on two pages,
+     * even when that makes a page longer.
+     */
+    archivePage(userId: string, chat: string, before = 0, limit = 100): ArchiveCopy[] {
+      const size = pageSize(limit, 100, 1000);
+      // By its message ids alone the planner would walk the whole chat for the rest of a moment.
+      const live = `SELECT ${COPY} FROM archive INDEXED BY idx_arch_c WHERE userId = ? AND chat = ? AND del = 0`;
+      const rows = core
+        ._p(`${live} AND at < ? ORDER BY at DESC, msgId DESC LIMIT ${BOUND}`)
+        .all(userId, chat, safePosition(before) || Number.MAX_SAFE_INTEGER + 1, size);
+      const last = rows.at(-1);
+      const rest =
+        last && rows.length === size
+          ? core
+              ._p(`${live} AND at = ? AND msgId < ? ORDER BY msgId DESC`)
+              .all(userId, chat, num(last.at), String(last.msgId))
+          : [];
+      return [...rows, ...rest].map((row) => toLazyCopy(userId, chat, row));
+    },
+
+    /** Blobs are ASCII, so their stored length is their length in characters and need not be read to be known. */
+    archiveStats(userId: string): { count: number; bytes: number; head: number } {
+      const row = core
+        ._p(
+          `SELECT count(*) AS count, sum(octet_length(blob)) AS bytes, max(useq) AS head FROM archive
+           WHERE userId = ? AND del = 0`,
+        )
+        .get(userId);
+      return { count: num(row?.count), bytes: num(row?.bytes), head: num(row?.head) };
+    },
+
+    archiveHead: (userId: string): number =>
+      num(core._p('SELECT max(useq) AS head FROM archive WHERE userId = ?').get(userId)?.head),
+  };
+}

@@ -1,0 +1,63 @@
+/** The auto-delete period that the two sides of a direct chat share, as this server's user has it. */
+import { num, type StoreCore, safePosition } from '../database/core.ts';
+import {
+  allRetentions,
+  type DmRetention,
+  type PeerRetention,
+  timedChats,
+  toRetention,
+} from './timed-chats.ts';
+
+export type { DmRetention, PeerRetention } from './timed-chats.ts';
+
+interface RetentionChange {
+  ttl?: string | null;
+  /** Who makes the change, also when switching off. */
+  owner?: string | null;
+  at?: number;
+}
+
+export function dmRetentionOps(core: StoreCore) {
+  const find = (userId: string, peer: string) =>
+    core
+      ._p('SELECT ttl, owner, at, peerAt FROM dm_retention WHERE userId = ? AND peer = ?')
+      .get(userId, peer);
+
+  return {
+    dmRetention(userId: string, peer: string): DmRetention | null {
+      const row = find(userId, peer);
+      return row ? toRetention(row) : null;
+    },
+
+    dmRetentionAll: (userId: string): PeerRetention[] => allRetentions(core, userId),
+
+    dmRetentionMap: (userId: string): Map<string, PeerRetention> => timedChats(core, userId),
+
+    /**
+     * While a period is on, only its owner may change it. Changes by the peer may arrive out of order, after waiting
+     * for this server: one that is older than the peer's last is refused.
+     */
+    setDmRetention(
+      userId: string,
+      peer: string,
+      change: RetentionChange,
+    ): { ok: boolean; current: DmRetention } {
+      const { ttl = '', owner = null } = change;
+      const at = safePosition(change.at) || core.now();
+      const row = find(userId, peer);
+      const stored = row && toRetention(row);
+      const byPeer = owner === peer;
+      const peerAt = num(row?.peerAt);
+      if (stored && ((stored.ttl && stored.owner && stored.owner !== owner) || (byPeer && at < peerAt))) {
+        return { ok: false, current: stored };
+      }
+      const current = { ttl: ttl ?? '', owner: ttl ? owner : null, at };
+      core
+        ._p(
+          'INSERT OR REPLACE INTO dm_retention (userId, peer, ttl, owner, at, peerAt) VALUES (?, ?, ?, ?, ?, ?)',
+        )
+        .run(userId, peer, current.ttl, current.owner, at, byPeer ? at : peerAt);
+      return { ok: true, current };
+    },
+  };
+}

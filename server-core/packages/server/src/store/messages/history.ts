@@ -1,0 +1,244 @@
+/** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
+import type { Row, SQLInputValue } from '@tarvesk/platform';
+import type { Envelope } from '../../services.ts';
+import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
+import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
+import { COPY, type HistoryEntry, SAME_MESSAGE, toEntry } from './copies.ts';
+import { SENDER } from './envelope-fields.ts';
+import { journalPurged } from './purge-journal.ts';
+
+export type { HistoryEntry } from './copies.ts';
+
+interface NewCopy {
+  roomId?: string | null;
+  envelope: Envelope;
+  /** The envelope's JSON, for a caller that has it already. */
+  text?: string;
+}
+
+/** A stored copy whose envelope stays JSON text, ready to be put into a frame. */
+export interface HistoryText {
+  readonly seq: number;
+  readonly at: number;
+  readonly text: string;
+}
+
+/** What a user already holds of a message from the same sender in the same room. */
+interface HeldCopies {
+  /** A copy for exactly the same target: this one is a repeat. */
+  readonly repeat: boolean;
+  /** A copy for any device: the message has been counted. */
+  readonly any: boolean;
+  /** The user has deleted the message. */
+  readonly purged: boolean;
+}
+
+interface MessageMeta {
+  readonly at: number;
+  readonly from: string | null;
+  readonly roomId: string | null;
+}
+
+/** History without a device, and with one: its own copies and those for every device. */
+const since = (columns: string, device = ''): string =>
+  `SELECT ${columns} FROM history WHERE userId = ? AND seq > ?${device} ORDER BY seq LIMIT ${BOUND}`;
+const FOR_DEVICE = ' AND (toDevice IS NULL OR toDevice = ?)';
+const TEXT = `seq, at, CASE WHEN json_valid(envelope) THEN envelope ELSE 'null' END AS envelope`;
+const SINCE = {
+  entry: [since(COPY), since(COPY, FOR_DEVICE)],
+  text: [since(TEXT), since(TEXT, FOR_DEVICE)],
+} as const;
+
+/** Without statistics the planner may prefer to walk all of a user's rows. */
+const COPIES = 'FROM history INDEXED BY idx_hist_msg WHERE msgId = ?';
+
+const textSize = (row: Row): number => (typeof row.envelope === 'string' ? row.envelope.length : 0);
+const toText = (row: Row): HistoryText => ({
+  seq: num(row.seq),
+  at: num(row.at),
+  text: String(row.envelope),
+});
+
+export function historyOps(core: StoreCore) {
+  function appendHistory(userId: string, { roomId, envelope, text }: NewCopy) {
+    const entry = {
+      seq: core.nextSeq(),
+      at: core.now(),
+      roomId: roomId || null,
+      msgId: envelope.msgId || null,
+      toDevice: envelope.toDevice || null,
+      envelope,
+    };
+    core
+      ._p(`INSERT INTO history (userId, ${COPY}) VALUES (?, ?, ?, ?, ?, ?, ?)`)
+      .run(
+        userId,
+        entry.seq,
+        entry.at,
+        entry.roomId,
+        entry.msgId,
+        entry.toDevice,
+        text ?? JSON.stringify(envelope),
+      );
+    return entry;
+  }
+
+  function entriesSince<Item>(
+    [all, ofDevice]: readonly [string, string],
+    toItem: (row: Row) => Item,
+    userId: string,
+    after: number,
+    deviceId: string | null,
+    limit: number,
+    maxBytes: number,
+  ): Item[] {
+    const device = deviceId ? [deviceId] : [];
+    const values: SQLInputValue[] = [userId, safePosition(after), ...device, rowLimit(limit, 5000)];
+    return readWithin(core._p(deviceId ? ofDevice : all), values, maxBytes, textSize, toItem);
+  }
+
+  /**
+   * The copy by which rights are judged: the first one stored for somebody other than the sender's own devices.
+   * Whoever sends picks the id, so several messages may bear it; `isMeant` tells which of them is asked for.
+   */
+  function findMessage(
+    msgId: string,
+    isMeant: (copy: HistoryEntry) => boolean = () => true,
+  ): HistoryEntry | null {
+    let own: HistoryEntry | null = null;
+    for (const { seq } of core._p(`SELECT seq ${COPIES} ORDER BY seq`).all(msgId)) {
+      const row = core._p(`SELECT ${COPY} FROM history WHERE seq = ?`).get(num(seq));
+      const entry = row && toEntry(row);
+      if (!entry || !isMeant(entry)) continue;
+      if (entry.envelope?.kind !== 'selfsync') return entry;
+      own ??= entry;
+    }
+    return own;
+  }
+
+  const hasMessageAnyDevice = (userId: string, msgId: string | null | undefined): boolean =>
+    !!msgId && !!core._p(`SELECT 1 ${COPIES} AND userId = ?`).get(msgId, userId);
+
+  return {
+    appendHistory,
+    findMessage,
+
+    /** A limit of 0 gives everything after `after`; `maxBytes` ends a page early, after at least one row. */
+    historySince: (
+      userId: string,
+      after = 0,
+      deviceId: string | null = null,
+      limit = 0,
+      maxBytes = Infinity,
+    ): HistoryEntry[] => entriesSince(SINCE.entry, toEntry, userId, after, deviceId, limit, maxBytes),
+
+    /** As `historySince`, for frames that pass the envelopes on unread. */
+    historyTextSince: (
+      userId: string,
+      after = 0,
+      deviceId: string | null = null,
+      limit = 0,
+      maxBytes = Infinity,
+    ): HistoryText[] => entriesSince(SINCE.text, toText, userId, after, deviceId, limit, maxBytes),
+
+    historyHead: (userId: string): number =>
+      num(core._p('SELECT max(seq) AS head FROM history WHERE userId = ?').get(userId)?.head),
+
+    /** All that delivery must know about earlier copies, in one read. */
+    heldCopies(userId: string, { msgId, from, toDevice, roomId, kind }: Envelope): HeldCopies {
+      if (!msgId) return { repeat: false, any: false, purged: false };
+      const rows = core
+        ._p(
+          `SELECT toDevice, roomId, ${SENDER} AS sender, 0 AS purged ${COPIES} AND userId = ?
+           UNION ALL SELECT NULL, NULL, NULL, 1 FROM purged WHERE userId = ? AND msgId = ?`,
+        )
+        .all(msgId, userId, userId, msgId);
+      const inRoom = (row: Row) => kind === 'selfsync' || row.roomId === (roomId || null);
+      const same = rows.filter((row) => !row.purged && row.sender === (from ?? null) && inRoom(row));
+      return {
+        repeat: same.some((row) => row.toDevice === (toDevice || null)),
+        any: same.length > 0,
+        purged: rows.some((row) => row.purged),
+      };
+    },
+
+    /** Whether the user holds a copy from this sender for exactly that device; null is the copy for all devices. */
+    hasMessage: (
+      userId: string,
+      msgId: string | null | undefined,
+      toDevice: string | null | undefined,
+      from: string | null,
+    ): boolean =>
+      !!msgId &&
+      !!core
+        ._p(`SELECT 1 ${COPIES} AND userId = ? AND toDevice IS ? AND (${SENDER}) IS ?`)
+        .get(msgId, userId, toDevice || null, from),
+
+    hasMessageAnyDevice,
+
+    /** The newest copy for every device, and for each device that has one of its own. */
+    msgSeqByDevice(
+      userId: string,
+      msgId: string,
+    ): { accountSeq: number | null; devices: Map<string, number> } {
+      let accountSeq: number | null = null;
+      const devices = new Map<string, number>();
+      const rows = core
+        ._p(`SELECT toDevice, max(seq) AS seq ${COPIES} AND userId = ? GROUP BY toDevice`)
+        .all(msgId, userId);
+      for (const row of rows) {
+        if (row.toDevice == null) accountSeq = num(row.seq);
+        else devices.set(String(row.toDevice), num(row.seq));
+      }
+      return { accountSeq, devices };
+    },
+
+    /** The user's own copies under this id; they may be of different messages. */
+    copiesOf: (userId: string, msgId: string): HistoryEntry[] =>
+      core._p(`SELECT ${COPY} ${COPIES} AND userId = ? ORDER BY seq`).all(msgId, userId).map(toEntry),
+
+    /** Of several messages with this id, the one by `author` is told of first. */
+    messageMeta(msgId: string, author?: string): MessageMeta | null {
+      const byAuthor = author && findMessage(msgId, ({ envelope }) => envelope?.from === author);
+      const entry = byAuthor || findMessage(msgId);
+      return entry && { at: entry.at, from: entry.envelope?.from ?? null, roomId: entry.roomId };
+    },
+
+    /** Replaces the sender's own earlier copy in its place; a device that has none gets the edit as a new copy. */
+    editMessage(userId: string, copy: NewCopy): { seq: number; at: number; updated?: true } {
+      const { msgId, toDevice, from } = copy.envelope;
+      if (!msgId) return appendHistory(userId, copy);
+      const room = copy.roomId || null;
+      const held = core
+        ._p(
+          `SELECT seq, at ${COPIES} AND userId = ? AND toDevice IS ? AND ${SAME_MESSAGE} ORDER BY seq LIMIT 1`,
+        )
+        .get(msgId, userId, toDevice || null, from ?? null, room);
+      if (!held) return appendHistory(userId, copy);
+      core
+        ._p('UPDATE history SET envelope = ?, roomId = ? WHERE seq = ?')
+        .run(copy.text ?? JSON.stringify(copy.envelope), room, num(held.seq));
+      return { seq: num(held.seq), at: num(held.at), updated: true };
+    },
+
+    /**
+     * Deletes the message for everyone here and gives the users who held it. `checked` is the copy on which the
+     * right to delete was tested; other messages that bear the same id stay.
+     */
+    deleteMessage(msgId: string, checked: HistoryEntry | null = findMessage(msgId)): string[] {
+      if (!checked) return [];
+      return core._tx(() => {
+        const gone = core
+          ._p(`DELETE ${COPIES} AND ${SAME_MESSAGE} RETURNING userId`)
+          .all(msgId, checked.envelope?.from ?? null, checked.roomId);
+        const users = [...new Set(gone.map((row) => textOrNull(row.userId) ?? ''))];
+        for (const userId of users) {
+          // The journal knows ids only, and would stop the edits of another message that the user keeps under it.
+          if (!hasMessageAnyDevice(userId, msgId)) journalPurged(core, userId, [msgId]);
+        }
+        core.keepSeq();
+        return users;
+      });
+    },
+  };
+}

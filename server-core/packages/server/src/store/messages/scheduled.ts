@@ -1,0 +1,151 @@
+/** Messages that their senders left here to go out later. */
+import type { Row } from '@tarvesk/platform';
+import type { Envelope } from '../../services.ts';
+import { num, readList, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
+import { BOUND } from '../database/limits.ts';
+
+export interface ScheduledSend {
+  id: string;
+  userId: string;
+  /** When to send; in mode "online" the latest moment, should the peer stay away. */
+  at: number;
+  mode: 'time' | 'online';
+  peer: string;
+  roomId: string;
+  msgId: string;
+  /** Encrypted in advance, one for each device. */
+  envelopes: Envelope[];
+  /** The text for the sender's own devices, sealed with the account's key. */
+  selfBlob: string;
+  createdAt: number;
+  tries: number;
+  lastTry: number;
+}
+
+type ScheduledItem = Omit<ScheduledSend, 'userId' | 'envelopes' | 'tries' | 'lastTry'>;
+type NewScheduled = Pick<ScheduledSend, 'id' | 'userId' | 'at'> &
+  Partial<Omit<ScheduledSend, 'mode' | 'tries' | 'lastTry'>> & { mode?: string };
+
+const ITEM = 'id, at, mode, peer, roomId, msgId, selfBlob, createdAt';
+const text = (value: Row[string] | undefined): string => textOrNull(value) ?? '';
+
+const toItem = (row: Row): ScheduledItem => ({
+  id: text(row.id),
+  at: num(row.at),
+  mode: row.mode === 'online' ? 'online' : 'time',
+  peer: text(row.peer),
+  roomId: text(row.roomId),
+  msgId: text(row.msgId),
+  selfBlob: text(row.selfBlob),
+  createdAt: num(row.createdAt),
+});
+
+const toScheduled = (row: Row): ScheduledSend => ({
+  ...toItem(row),
+  userId: text(row.userId),
+  envelopes: readList<Envelope>(row.envelopes),
+  tries: num(row.tries),
+  lastTry: num(row.lastTry),
+});
+
+export function scheduledOps(core: StoreCore) {
+  return {
+    /** Replacing keeps the record's age and tries. Null when the id belongs to somebody else. */
+    putScheduled(record: NewScheduled): Omit<ScheduledSend, 'tries' | 'lastTry'> | null {
+      const { peer, roomId, msgId, envelopes, selfBlob } = record;
+      const stored = {
+        id: String(record.id),
+        userId: String(record.userId),
+        at: safePosition(record.at),
+        mode: record.mode === 'online' ? ('online' as const) : ('time' as const),
+        peer: peer || '',
+        roomId: roomId || '',
+        msgId: msgId || '',
+        envelopes: envelopes ?? [],
+        selfBlob: selfBlob || '',
+        createdAt: safePosition(record.createdAt) || core.now(),
+      };
+      const { changes } = core
+        ._p(
+          `INSERT INTO scheduled (userId, envelopes, ${ITEM}, tries, lastTry) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 0, 0)
+           ON CONFLICT (id) DO UPDATE SET at = excluded.at, mode = excluded.mode, peer = excluded.peer,
+             roomId = excluded.roomId, msgId = excluded.msgId, envelopes = excluded.envelopes, selfBlob = excluded.selfBlob
+           WHERE userId = excluded.userId`,
+        )
+        .run(
+          stored.userId,
+          JSON.stringify(stored.envelopes),
+          stored.id,
+          stored.at,
+          stored.mode,
+          stored.peer,
+          stored.roomId,
+          stored.msgId,
+          stored.selfBlob,
+          stored.createdAt,
+        );
+      return changes ? stored : null;
+    },
+
+    /** Time-locked messages, whose ids begin with "tl_", are not for the list. */
+    listScheduled: (userId: string): ScheduledItem[] =>
+      core
+        ._p(`SELECT ${ITEM} FROM scheduled WHERE userId = ? AND substr(id, 1, 3) <> 'tl_' ORDER BY at`)
+        .all(userId)
+        .map(toItem),
+
+    getScheduled(id: string): ScheduledSend | null {
+      const row = core._p('SELECT * FROM scheduled WHERE id = ?').get(id);
+      return row ? toScheduled(row) : null;
+    },
+
+    delScheduled: (id: string, userId: string): boolean =>
+      core._p('DELETE FROM scheduled WHERE id = ? AND userId = ?').run(id, userId).changes > 0,
+
+    /**
+     * What is due, earliest first, with everything that waits for a peer. Given the peers that are online, only what
+     * may really go out now, so that those who wait fill no place.
+     */
+    dueScheduled(
+      now = core.now(),
+      limit = 200,
+      onlinePeers: readonly string[] | null = null,
+    ): ScheduledSend[] {
+      const rows = onlinePeers
+        ? core
+            ._p(
+              `SELECT * FROM scheduled WHERE (mode = 'time' AND at <= ?)
+                 OR (mode = 'online' AND (at <= ? OR peer IN (SELECT value FROM json_each(?)))) ORDER BY at LIMIT ${BOUND}`,
+            )
+            .all(now, now, JSON.stringify(onlinePeers), limit)
+        : core
+            ._p(
+              `SELECT * FROM scheduled WHERE (mode = 'time' AND at <= ?) OR mode = 'online' ORDER BY at LIMIT ${BOUND}`,
+            )
+            .all(now, limit);
+      return rows.map(toScheduled);
+    },
+
+    /** Whose coming online some message still waits for. */
+    awaitedPeers: (now = core.now()): string[] =>
+      core
+        ._p("SELECT DISTINCT peer FROM scheduled WHERE mode = 'online' AND at > ? AND peer <> ''")
+        .all(now)
+        .map((row) => text(row.peer)),
+
+    countScheduled: (userId: string): number =>
+      num(core._p('SELECT count(*) AS n FROM scheduled WHERE userId = ?').get(userId)?.n),
+
+    bumpScheduled(id: string): void {
+      core._p('UPDATE scheduled SET tries = tries + 1, lastTry = ? WHERE id = ?').run(core.now(), id);
+    },
+
+    /** Forgotten sends; one whose time is still ahead stays, however old it is. */
+    pruneScheduled(maxAgeMs: number): number {
+      const now = core.now();
+      return Number(
+        core._p('DELETE FROM scheduled WHERE createdAt < ? AND at < ?').run(now - maxAgeMs, now).changes,
+      );
+    },
+  };
+}

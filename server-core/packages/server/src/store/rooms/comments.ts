@@ -1,0 +1,148 @@
+/** Comments on the posts of a room's journal. */
+import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
+import { BOUND, pageSize } from '../database/limits.ts';
+
+interface CommentFields {
+  msgId: string;
+  from?: string;
+  epoch?: number;
+  ct?: string;
+  nonce?: string;
+  sec?: string;
+  sk?: 1;
+  editedAt?: number;
+}
+
+export interface CommentRecord {
+  id: number;
+  /** The id of the commented post. */
+  thread: string;
+  msgId: string;
+  at: number;
+  from: string;
+  del: boolean;
+  /** 0 when never edited. */
+  editedAt: number;
+  /** Null once the comment is deleted. */
+  post: (CommentFields & { at: number }) | null;
+}
+
+const THREADS_MAX = 500;
+const PRUNE_MAX = 5000;
+
+type Row = NonNullable<ReturnType<ReturnType<StoreCore['_p']>['get']>>;
+
+const toRecord = (row: Row): CommentRecord => ({
+  id: num(row.id),
+  thread: String(row.thread),
+  msgId: String(row.msgId),
+  at: num(row.at),
+  from: String(row.sender ?? ''),
+  del: Boolean(row.del),
+  editedAt: num(row.editedAt),
+  post: row.del ? null : readJson(row.data, null),
+});
+
+export const commentOps = (core: StoreCore) => {
+  function commentGet(roomId: string, msgId: string): CommentRecord | null {
+    const row = core._p('SELECT * FROM comments WHERE roomId = ? AND msgId = ?').get(roomId, String(msgId));
+    return row ? toRecord(row) : null;
+  }
+
+  return {
+    commentGet,
+
+    /** Fails when the room already has a comment of that id. */
+    commentAdd(roomId: string, thread: string, comment: CommentFields): { id: number; at: number } {
+      const at = core.now();
+      const { lastInsertRowid } = core
+        ._p(
+          'INSERT INTO comments (roomId, thread, msgId, at, sender, data, del) VALUES (?, ?, ?, ?, ?, ?, 0)',
+        )
+        .run(
+          roomId,
+          String(thread),
+          String(comment.msgId),
+          at,
+          String(comment.from ?? ''),
+          JSON.stringify({ ...comment, at }),
+        );
+      return { id: num(lastInsertRowid), at };
+    },
+
+    commentsPage(
+      roomId: string,
+      thread: string,
+      { after, before, limit }: { after?: unknown; before?: unknown; limit?: unknown } = {},
+    ): { list: CommentRecord[]; more: boolean } {
+      const count = pageSize(limit, 100, 500);
+      const forward = after !== undefined && after !== null;
+      const edge = Number(forward ? after : before) || 0;
+      const rows = forward
+        ? core
+            ._p(
+              `SELECT * FROM comments WHERE roomId = ? AND thread = ? AND id > ? ORDER BY id LIMIT ${BOUND}`,
+            )
+            .all(roomId, String(thread), edge, count + 1)
+        : core
+            ._p(
+              `SELECT * FROM comments WHERE roomId = ? AND thread = ? AND id < ? ORDER BY id DESC LIMIT ${BOUND}`,
+            )
+            .all(roomId, String(thread), edge > 0 ? edge : Number.MAX_SAFE_INTEGER, count + 1);
+      const list = rows.slice(0, count).map(toRecord);
+      return { list: forward ? list : list.reverse(), more: rows.length > count };
+    },
+
+    commentCount: (roomId: string, thread: string): number =>
+      num(
+        core
+          ._p('SELECT count(*) AS n FROM comments WHERE roomId = ? AND thread = ? AND del = 0')
+          .get(roomId, String(thread))?.n,
+      ),
+
+    /** Threads without a live comment are left out. */
+    commentCounts: (roomId: string, threads: readonly string[]): Record<string, number> =>
+      Object.fromEntries(
+        core
+          ._p(
+            `SELECT thread, count(*) AS n FROM comments
+              WHERE roomId = ? AND thread IN (SELECT value FROM json_each(?)) AND del = 0 GROUP BY thread`,
+          )
+          .all(roomId, JSON.stringify(threads.slice(0, THREADS_MAX).map(String)))
+          .map((row) => [String(row.thread), num(row.n)]),
+      ),
+
+    commentEdit(roomId: string, msgId: string, patch: Partial<CommentFields>): CommentRecord | null {
+      const comment = commentGet(roomId, msgId);
+      if (!comment || comment.del) return null;
+      core
+        ._p('UPDATE comments SET data = ?, editedAt = ? WHERE id = ?')
+        .run(JSON.stringify({ ...comment.post, ...patch }), Number(patch.editedAt) || core.now(), comment.id);
+      return commentGet(roomId, msgId);
+    },
+
+    commentDelete: (roomId: string, msgId: string): number =>
+      num(
+        core
+          ._p("UPDATE comments SET del = 1, data = '' WHERE roomId = ? AND msgId = ? AND del = 0")
+          .run(roomId, String(msgId)).changes,
+      ),
+
+    commentsDeleteThread: (roomId: string, thread: string): number =>
+      num(
+        core
+          ._p("UPDATE comments SET del = 1, data = '' WHERE roomId = ? AND thread = ? AND del = 0")
+          .run(roomId, String(thread)).changes,
+      ),
+
+    commentsPruneOlder: (roomId: string, cutoff: number): { thread: string; msgId: string }[] =>
+      core
+        ._p(
+          `DELETE FROM comments WHERE id IN (
+            SELECT id FROM comments WHERE roomId = ? AND del = 0 AND at < ? LIMIT ${BOUND}
+          ) RETURNING thread, msgId`,
+        )
+        .all(roomId, cutoff, PRUNE_MAX)
+        .map((row) => ({ thread: textOrNull(row.thread) ?? '', msgId: textOrNull(row.msgId) ?? '' })),
+  };
+};

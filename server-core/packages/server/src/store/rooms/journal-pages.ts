@@ -1,0 +1,148 @@
+/** Pages of a room's journal, by number and by position, and the removal of posts that are past their period. */
+
+import { num, type StoreCore } from '../database/core.ts';
+import { BOUND, pageSize } from '../database/limits.ts';
+import { type ChannelPost, readPost } from './channel-post.ts';
+
+interface JournalPage {
+  /** Present (0 too): the posts after this number, oldest first. */
+  afterR?: unknown;
+  /** Otherwise the posts before this one, newest first; 0 is the end. */
+  beforeR?: unknown;
+  /** Only posts above this position, for members who may not see what was before them. */
+  floorSeq?: number;
+  limit?: unknown;
+  sinceAt?: number;
+}
+
+interface PrunedPost {
+  seq: number;
+  msgId: string | null;
+  sec: string | null;
+}
+
+/** One more than callers show, so that they learn whether more follow. */
+const PAGE_MAX = 5001;
+const HISTORY_MAX = 5000;
+
+const pageLimit = (limit: unknown): number => pageSize(limit, 100, PAGE_MAX);
+
+/** SQLite takes only finite bounds. */
+const bound = (value: unknown, otherwise: number): number => {
+  const number = Number(value);
+  return Number.isFinite(number) ? number : otherwise;
+};
+const upperBound = (value: unknown): number => {
+  const number = bound(value, 0);
+  return number > 0 ? number : Number.MAX_SAFE_INTEGER;
+};
+
+export const journalPageOps = (core: StoreCore) => {
+  /** Numbers and positions grow together: the floor as a number spares a walk over everything below it. */
+  function firstRseqAbove(roomId: string, floorSeq: number): number {
+    if (floorSeq <= 0) return 0;
+    const row = core
+      ._p('SELECT rseq FROM channel_posts WHERE roomId = ? AND seq > ? ORDER BY seq LIMIT 1')
+      .get(roomId, floorSeq);
+    return row ? num(row.rseq) : Number.MAX_SAFE_INTEGER;
+  }
+
+  /** Times grow with numbers too, so the first post of a period is found by halving, not by a walk to it. */
+  function firstRseqSince(roomId: string, sinceAt: number, from: number): number {
+    if (sinceAt <= 0) return from;
+    const next = core._p(
+      'SELECT rseq, at FROM channel_posts WHERE roomId = ? AND rseq >= ? ORDER BY rseq LIMIT 1',
+    );
+    const top = core._p('SELECT max(rseq) AS top FROM channel_posts WHERE roomId = ?').get(roomId);
+    let low = from;
+    for (let high = num(top?.top) + 1; low < high; ) {
+      const middle = Math.floor((low + high) / 2);
+      const post = next.get(roomId, middle);
+      if (post && num(post.at) < sinceAt) low = num(post.rseq) + 1;
+      else high = middle;
+    }
+    return low;
+  }
+
+  return {
+    channelPageR(
+      roomId: string,
+      { afterR, beforeR = 0, floorSeq = 0, limit = 100, sinceAt = 0 }: JournalPage = {},
+    ): ChannelPost[] {
+      const first = firstRseqAbove(roomId, bound(floorSeq, 0));
+      const page = (side: string, ...bounds: number[]): ChannelPost[] =>
+        core
+          ._p(`SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? AND ${side} LIMIT ${BOUND}`)
+          .all(roomId, ...bounds, pageLimit(limit))
+          .map(readPost);
+      if (afterR === undefined || afterR === null) {
+        return page('rseq < ? AND rseq >= ? ORDER BY rseq DESC', upperBound(beforeR), first);
+      }
+      const next = Math.max(Math.floor(bound(afterR, 0)) + 1, first);
+      return page('rseq >= ? ORDER BY rseq', firstRseqSince(roomId, bound(sinceAt, 0), next));
+    },
+
+    /** Without a limit everything after `since`. */
+    channelHistory(roomId: string, since: unknown = 0, limit: unknown = 0): ChannelPost[] {
+      const count = Math.floor(Number(limit));
+      return core
+        ._p(
+          `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? AND seq > ? ORDER BY seq LIMIT ${BOUND}`,
+        )
+        .all(roomId, bound(since, 0), count > 0 ? Math.min(HISTORY_MAX, count) : -1)
+        .map(readPost);
+    },
+
+    channelHistoryBefore: (
+      roomId: string,
+      before: unknown = 0,
+      floor: unknown = 0,
+      limit: unknown = 100,
+    ): ChannelPost[] =>
+      core
+        ._p(
+          `SELECT seq, at, data FROM channel_posts
+            WHERE roomId = ? AND seq < ? AND seq > ? ORDER BY seq DESC LIMIT ${BOUND}`,
+        )
+        .all(roomId, upperBound(before), bound(floor, 0), pageLimit(limit))
+        .map(readPost),
+
+    /** Removes the posts before `cutoff`, at most `max` at a time, but none that is marked to be kept. */
+    pruneChannelPostsOlder: (
+      roomId: string,
+      cutoff: number,
+      max = 5000,
+      keep: ReadonlySet<string> = new Set(),
+    ): PrunedPost[] =>
+      core._tx(() => {
+        const due: ChannelPost[] = [];
+        const oldest = core._p(
+          `SELECT seq, at, data FROM channel_posts WHERE roomId = ? ORDER BY seq LIMIT ${BOUND}`,
+        );
+        for (const row of oldest.iterate(roomId, Math.max(1, Math.floor(max)))) {
+          // Times grow with positions: what follows is not due either.
+          if (num(row.at) >= cutoff) break;
+          const post = readPost(row);
+          if (!post.msgId || !keep.has(post.msgId)) due.push(post);
+        }
+        if (!due.length) return [];
+
+        core.keepSeq();
+        return due.map(({ seq, msgId, sec }) => {
+          core._p('DELETE FROM channel_posts WHERE seq = ?').run(seq);
+          if (msgId) forgetId(roomId, msgId, seq);
+          return { seq, msgId: msgId ?? null, sec: sec ?? null };
+        });
+      }),
+  };
+
+  /** A newer post with the same id keeps its index entry and its reactions. */
+  function forgetId(roomId: string, msgId: string, seq: number): void {
+    const { changes } = core
+      ._p('DELETE FROM channel_post_ids WHERE roomId = ? AND msgId = ? AND seq = ?')
+      .run(roomId, msgId, seq);
+    const newer =
+      !changes && core._p('SELECT 1 FROM channel_post_ids WHERE roomId = ? AND msgId = ?').get(roomId, msgId);
+    if (!newer) core._p('DELETE FROM channel_reactions WHERE roomId = ? AND msgId = ?').run(roomId, msgId);
+  }
+};

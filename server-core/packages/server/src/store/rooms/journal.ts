@@ -1,0 +1,166 @@
+/** The numbered journal of a room: a post's number is never used twice, and deleting a post keeps its number. */
+
+import { num, readJson, type StoreCore } from '../database/core.ts';
+import { type ChannelPost, type PostFields, readPost } from './channel-post.ts';
+
+export type { ChannelPost, PostFields } from './channel-post.ts';
+
+interface FoundPost {
+  seq: number;
+  at: number;
+  post: ChannelPost;
+}
+
+const counterKey = (roomId: string): string => `rseq:${roomId}`;
+
+const withoutUndefined = <T extends object>(record: T): T =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+
+export const journalOps = (core: StoreCore) => {
+  /** Rooms whose posts are all in the id index; those of an imported store file are not at first. */
+  const indexed = new Set<string>();
+
+  function channelHead(roomId: string): number {
+    const stored = core._p('SELECT max(rseq) AS top FROM channel_posts WHERE roomId = ?').get(roomId);
+    return Math.max(Number(core._meta(counterKey(roomId))) || 0, num(stored?.top));
+  }
+
+  function _nextRseq(roomId: string): number {
+    const next = channelHead(roomId) + 1;
+    core._meta(counterKey(roomId), String(next));
+    return next;
+  }
+
+  const indexedRow = (roomId: string, msgId: string) =>
+    core
+      ._p(
+        `SELECT p.seq, p.at, p.data, p.rseq FROM channel_post_ids AS i JOIN channel_posts AS p ON p.seq = i.seq
+          WHERE i.roomId = ? AND i.msgId = ?`,
+      )
+      .get(roomId, msgId);
+
+  /** Once per room and run: an unknown id must not cost a walk through the whole room each time. */
+  function indexOldPosts(roomId: string): void {
+    core._tx(() => {
+      core
+        ._p(
+          `DELETE FROM channel_post_ids WHERE roomId = ?
+            AND NOT EXISTS (SELECT 1 FROM channel_posts AS p WHERE p.seq = channel_post_ids.seq)`,
+        )
+        .run(roomId);
+      core
+        ._p(
+          `INSERT OR IGNORE INTO channel_post_ids (roomId, msgId, seq)
+            SELECT ?1, msgId, max(seq) FROM (
+              SELECT seq, CASE WHEN json_valid(data) THEN data ->> '$.msgId' END AS msgId
+                FROM channel_posts WHERE roomId = ?1
+            ) WHERE msgId IS NOT NULL GROUP BY msgId`,
+        )
+        .run(roomId);
+    });
+    indexed.add(roomId);
+  }
+
+  function findRow(roomId: string, msgId: string) {
+    const row = indexedRow(roomId, msgId);
+    if (row || indexed.has(roomId)) return row;
+    indexOldPosts(roomId);
+    return indexedRow(roomId, msgId);
+  }
+
+  function getChannelPost(
+    roomId: string,
+    msgId: string,
+    { withDeleted = false }: { withDeleted?: boolean } = {},
+  ): FoundPost | null {
+    const row = findRow(roomId, String(msgId));
+    if (!row || !readJson(row.data, null)) return null;
+    const post = readPost(row);
+    if (post.del && !withDeleted) return null;
+    return { seq: num(row.seq), at: num(row.at), post };
+  }
+
+  const write = (seq: number, post: ChannelPost): void => {
+    core._p('UPDATE channel_posts SET data = ? WHERE seq = ?').run(JSON.stringify(post), seq);
+  };
+
+  /** A post keeps its place whatever the caller passes. */
+  function rewrite({ seq, at, post: { rseq } }: FoundPost, fields: PostFields): FoundPost {
+    const post = withoutUndefined({ ...fields, seq, at, rseq }) as ChannelPost;
+    write(seq, post);
+    return { seq, at, post };
+  }
+
+  function _tombstone({ msgId, from, seq, at, rseq }: ChannelPost): ChannelPost {
+    return { msgId, from, del: 1, delAt: core.now(), seq, at, ...(rseq && { rseq }) };
+  }
+
+  return {
+    channelHead,
+    getChannelPost,
+
+    appendChannelPost: (roomId: string, fields: PostFields): ChannelPost =>
+      core._tx(() => {
+        const post = { seq: core.nextSeq(), rseq: _nextRseq(roomId), at: core.now(), ...fields };
+        core
+          ._p('INSERT INTO channel_posts (seq, roomId, at, data, rseq) VALUES (?, ?, ?, ?, ?)')
+          .run(post.seq, roomId, post.at, JSON.stringify(post), post.rseq);
+        if (post.msgId) {
+          core
+            ._p('REPLACE INTO channel_post_ids (roomId, msgId, seq) VALUES (?, ?, ?)')
+            .run(roomId, String(post.msgId), post.seq);
+        }
+        return post;
+      }),
+
+    /** The lowest number still stored above the floor. */
+    channelMinR(roomId: string, floorSeq = 0): number {
+      const row = core
+        ._p('SELECT rseq FROM channel_posts WHERE roomId = ? AND seq > ? ORDER BY seq LIMIT 1')
+        .get(roomId, floorSeq);
+      return row ? num(row.rseq) : channelHead(roomId) + 1;
+    },
+
+    /** True for a deleted post as well, so that a repeated send never revives it. */
+    hasChannelPostId: (roomId: string, msgId: string): boolean =>
+      core._p('SELECT 1 FROM channel_post_ids WHERE roomId = ? AND msgId = ?').get(roomId, String(msgId)) !==
+      undefined,
+
+    /** Lays the fields over the post; one that is passed as undefined is removed. */
+    editChannelPost(roomId: string, msgId: string, fields: PostFields): FoundPost | null {
+      const found = getChannelPost(roomId, msgId);
+      return found && rewrite(found, { ...found.post, ...fields });
+    },
+
+    /** Nothing of the old post stays but its id and its place. */
+    replaceChannelPost(roomId: string, msgId: string, post: PostFields): FoundPost | null {
+      const found = getChannelPost(roomId, msgId);
+      return found && rewrite(found, { ...post, msgId: found.post.msgId });
+    },
+
+    deleteChannelPost(roomId: string, msgId: string): boolean {
+      const found = getChannelPost(roomId, msgId);
+      if (!found) return false;
+      core._tx(() => {
+        write(found.seq, _tombstone(found.post));
+        core._p('DELETE FROM channel_reactions WHERE roomId = ? AND msgId = ?').run(roomId, String(msgId));
+      });
+      return true;
+    },
+
+    deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): number =>
+      core._tx(() => {
+        if (!sections.length) return 0;
+        const rows = core
+          ._p(
+            `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ?
+              AND CASE WHEN json_valid(data) THEN CAST(data ->> '$.sec' AS TEXT) END
+                IN (SELECT CAST(value AS TEXT) FROM json_each(?))`,
+          )
+          .all(roomId, JSON.stringify(sections.map(String)));
+        const live = rows.map(readPost).filter((post) => !post.del);
+        for (const post of live) write(post.seq, _tombstone(post));
+        return live.length;
+      }),
+  };
+};

@@ -1,0 +1,102 @@
+/** The reactions on a room's posts, with emojis and with amounts of the in-app currency. */
+import { readJson, type StoreCore } from '../database/core.ts';
+
+/** Maps, since users choose the keys: "1" would jump to an object's front, "__proto__" would vanish. */
+interface ReactionRecord {
+  /** The users of each emoji; both stand in the order in which they came. */
+  emojis: Map<string, string[]>;
+  /** What each user has paid. */
+  paid: Map<string, number>;
+}
+
+type Pairs<V> = [string, V][] | Record<string, V>;
+
+interface StoredReactions {
+  emojis?: Pairs<string[]>;
+  paid?: { total?: number; byUser?: Pairs<number> };
+}
+
+export interface ReactionSummary {
+  counts: Record<string, number>;
+  total: number;
+  mine: string[];
+  paid: number;
+  myPaid: number;
+  paidCount: number;
+}
+
+/** Records of an imported store file hold objects. */
+const toMap = <V>(pairs: Pairs<V> | undefined): Map<string, V> =>
+  new Map(Array.isArray(pairs) ? pairs : Object.entries(pairs ?? {}));
+
+function readReactions(data: unknown): ReactionRecord {
+  const { emojis, paid } = readJson<StoredReactions>(typeof data === 'string' ? data : null, {});
+  return { emojis: toMap(emojis), paid: toMap(paid?.byUser) };
+}
+
+const sum = (values: Iterable<number>): number => [...values].reduce((total, value) => total + value, 0);
+
+function summarize({ emojis, paid }: ReactionRecord, userId?: string | null): ReactionSummary {
+  const chosen = [...emojis].filter(([, users]) => users.length > 0);
+  return {
+    counts: Object.fromEntries(chosen.map(([emoji, users]) => [emoji, users.length])),
+    total: sum(chosen.map(([, users]) => users.length)),
+    mine: userId ? chosen.filter(([, users]) => users.includes(userId)).map(([emoji]) => emoji) : [],
+    paid: sum(paid.values()),
+    myPaid: (userId && paid.get(userId)) || 0,
+    paidCount: paid.size,
+  };
+}
+
+export const reactionOps = (core: StoreCore) => {
+  const read = (roomId: string, msgId: string): ReactionRecord =>
+    readReactions(
+      core._p('SELECT data FROM channel_reactions WHERE roomId = ? AND msgId = ?').get(roomId, String(msgId))
+        ?.data,
+    );
+
+  function write(roomId: string, msgId: string, { emojis, paid }: ReactionRecord): void {
+    const record: StoredReactions = {
+      emojis: [...emojis],
+      paid: { total: sum(paid.values()), byUser: [...paid] },
+    };
+    core
+      ._p('REPLACE INTO channel_reactions (roomId, msgId, data) VALUES (?, ?, ?)')
+      .run(roomId, String(msgId), JSON.stringify(record));
+  }
+
+  return {
+    toggleReaction(roomId: string, msgId: string, emoji: string, userId: string): ReactionSummary {
+      const record = read(roomId, msgId);
+      const users = record.emojis.get(emoji) ?? [];
+      const others = users.filter((user) => user !== userId);
+      if (others.length === users.length) record.emojis.set(emoji, [...users, userId]);
+      else if (others.length) record.emojis.set(emoji, others);
+      else record.emojis.delete(emoji);
+      write(roomId, msgId, record);
+      return summarize(record, userId);
+    },
+
+    addPaidReaction(roomId: string, msgId: string, userId: string, amount: number): ReactionSummary {
+      const record = read(roomId, msgId);
+      record.paid.set(userId, (record.paid.get(userId) ?? 0) + amount);
+      write(roomId, msgId, record);
+      return summarize(record, userId);
+    },
+
+    reactionSummary: (roomId: string, msgId: string, userId?: string | null): ReactionSummary =>
+      summarize(read(roomId, msgId), userId),
+
+    reactionsForRoom: (roomId: string, userId?: string | null): Record<string, ReactionSummary> =>
+      Object.fromEntries(
+        core
+          ._p('SELECT msgId, data FROM channel_reactions WHERE roomId = ?')
+          .all(roomId)
+          .map((row) => [String(row.msgId), summarize(readReactions(row.data), userId)]),
+      ),
+
+    removeReactions(roomId: string, msgId: string): void {
+      core._p('DELETE FROM channel_reactions WHERE roomId = ? AND msgId = ?').run(roomId, String(msgId));
+    },
+  };
+};

@@ -1,0 +1,97 @@
+/** The rooms that live on this server, the index of who is in them, and the room keys held for their members. */
+import type { RoomRecord } from '../../rooms/index.ts';
+import { num, orNull, readJson, type StoreCore } from '../database/core.ts';
+
+export interface KeyGrant {
+  epoch: string | number;
+  wrapped: string;
+}
+
+/** What the store itself reads of a room. */
+type StoredRoom = Pick<RoomRecord, 'id'> & Partial<Pick<RoomRecord, 'members' | 'subscribers'>>;
+
+export const roomOps = (core: StoreCore) => {
+  function _saveRoom<T extends StoredRoom>(room: T): T {
+    core._tx(() => {
+      core
+        ._p('REPLACE INTO rooms (id, data, updatedAt) VALUES (?, ?, ?)')
+        .run(room.id, JSON.stringify(room), core.now());
+      core._p('DELETE FROM room_members WHERE roomId = ?').run(room.id);
+      const insert = core._p('INSERT INTO room_members (userId, roomId) VALUES (?, ?)');
+      for (const userId of new Set([...(room.members ?? []), ...(room.subscribers ?? [])])) {
+        if (userId) insert.run(userId, room.id);
+      }
+    });
+    return room;
+  }
+
+  const readRooms = (rows: readonly { data?: unknown }[]): RoomRecord[] =>
+    rows.flatMap(({ data }) => readJson<RoomRecord | null>(String(data), null) ?? []);
+
+  return {
+    _saveRoom,
+    createRoom: _saveRoom,
+    saveRoom: _saveRoom,
+
+    getRoom: (roomId: string): RoomRecord | null =>
+      readJson(core._p('SELECT data FROM rooms WHERE id = ?').get(roomId)?.data, null),
+
+    allRooms: (): RoomRecord[] => readRooms(core._p('SELECT data FROM rooms').all()),
+
+    roomsForUser: (userId: string): RoomRecord[] =>
+      readRooms(
+        core
+          ._p(
+            'SELECT rooms.data FROM room_members JOIN rooms ON rooms.id = room_members.roomId WHERE userId = ?',
+          )
+          .all(userId),
+      ),
+
+    /** A closed section's own key is held under a key room of its own, beside that of its room. */
+    grantChannelKeys(keyRoom: string, userId: string, grants: readonly KeyGrant[]): void {
+      core._tx(() => {
+        const replace = core._p(
+          'REPLACE INTO channel_keys (roomId, userId, epoch, wrapped) VALUES (?, ?, ?, ?)',
+        );
+        for (const { epoch, wrapped } of grants) {
+          replace.run(keyRoom, userId, String(epoch), orNull(wrapped));
+        }
+      });
+    },
+
+    channelKeyHolders: (keyRoom: string, epoch: string | number): string[] =>
+      core
+        ._p('SELECT userId FROM channel_keys WHERE roomId = ? AND epoch = ?')
+        .all(keyRoom, String(epoch))
+        .map((row) => String(row.userId)),
+
+    getChannelKeys: (keyRoom: string, userId: string): Record<string, string> =>
+      Object.fromEntries(
+        core
+          ._p('SELECT epoch, wrapped FROM channel_keys WHERE roomId = ? AND userId = ?')
+          .all(keyRoom, userId)
+          .map((row) => [String(row.epoch), String(row.wrapped ?? '')]),
+      ),
+
+    deleteChannelKeysRoom: (keyRoom: string): number =>
+      num(core._p('DELETE FROM channel_keys WHERE roomId = ?').run(keyRoom).changes),
+
+    /** Only for public channels, whose key any subscriber may fetch. */
+    setChannelSecret(roomId: string, epoch: string | number, keyHex: string): void {
+      core
+        ._p('REPLACE INTO channel_secrets (roomId, epoch, keyHex) VALUES (?, ?, ?)')
+        .run(roomId, String(epoch), keyHex);
+    },
+
+    getChannelSecrets: (roomId: string): Record<string, string> =>
+      Object.fromEntries(
+        core
+          ._p('SELECT epoch, keyHex FROM channel_secrets WHERE roomId = ?')
+          .all(roomId)
+          .map((row) => [String(row.epoch), String(row.keyHex)]),
+      ),
+
+    clearChannelSecrets: (roomId: string): number =>
+      num(core._p('DELETE FROM channel_secrets WHERE roomId = ?').run(roomId).changes),
+  };
+};
