@@ -1,7 +1,7 @@
 /** Who hears of posts, comments and reactions in a room. */
 import type { RealtimeFrame } from '../realtime/frames.ts';
 import type { RoomRecord } from '../rooms/index.ts';
-import type { ChannelPost, PostFields } from '../store/journal.ts';
+import type { ChannelPost, PostFields } from '../store/index.ts';
 import type { RoomOpContext } from './context.ts';
 
 export interface RoomFanout {
