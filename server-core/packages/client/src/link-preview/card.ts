@@ -1,0 +1,150 @@
+/** Builds a link's card with the host's own HTTP fetch, for hosts that do not ask their homeserver. */
+import { bytesToB64 } from '../util/base64.ts';
+import { firstUrl, isOutsideLink } from './first-url.ts';
+import { parseHtmlMeta } from './page-meta.ts';
+
+const FETCH_MS = 6000;
+const MAX_HTML = 512 * 1024;
+const MAX_IMG = 400 * 1024;
+const MAX_REDIRECTS = 5;
+const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+/** "This network" and the shared addresses of providers reach machines around the user as well. */
+const NEARBY_HOST = /^(0\.|100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7])\.)/;
+
+export interface CardImage {
+  mime: string;
+  /** Base64. */
+  data: string;
+}
+
+export interface PageCard {
+  url: string;
+  site: string;
+  title: string;
+  desc: string;
+  image?: CardImage;
+}
+
+type Fetch = (url: string, options: RequestInit) => Promise<Response>;
+
+export interface BuildLinkPreviewOptions {
+  fetchImpl?: Fetch;
+  makeThumb?: (
+    bytes: Uint8Array,
+    mediaType: string,
+  ) => CardImage | null | undefined | Promise<CardImage | null | undefined>;
+  /** Where site owners read what the robot is. */
+  productUrl?: string;
+}
+
+interface Page {
+  url: string;
+  response: Response;
+}
+
+const userAgent = (productUrl: string): string => `Mozilla/5.0 (compatible; TarveskBot/1.0; +${productUrl})`;
+
+function requireOutside(address: string): URL {
+  const url = new URL(address);
+  if (!isOutsideLink(url) || NEARBY_HOST.test(url.hostname)) throw new Error('local address');
+  return url;
+}
+
+/** Follows redirects itself: a page must not lead the user's program to machines of the local network. */
+async function open(fetchImpl: Fetch, address: string, headers: Record<string, string>): Promise<Page> {
+  const signal = AbortSignal.timeout(FETCH_MS);
+  let url = requireOutside(address);
+  for (let hops = 0; hops <= MAX_REDIRECTS; hops++) {
+    const response = await fetchImpl(url.href, { headers, signal, redirect: 'manual' });
+    // Some platforms follow redirects whatever they are told.
+    const answered = requireOutside(response.url || url.href);
+    if (!REDIRECTS.has(response.status)) {
+      if (!response.ok) throw new Error(`http ${response.status}`);
+      return { url: answered.href, response };
+    }
+    await response.body?.cancel();
+    url = requireOutside(new URL(response.headers.get('location') ?? '', answered).href);
+  }
+  throw new Error('too many redirects');
+}
+
+/** Reads until `take` has had enough, then closes the connection. */
+async function readWhile(response: Response, take: (chunk: Uint8Array) => boolean): Promise<void> {
+  if (!response.body) {
+    take(new Uint8Array(await response.arrayBuffer()));
+    return;
+  }
+  for await (const chunk of response.body) if (!take(chunk)) break;
+}
+
+async function pageText(response: Response): Promise<string> {
+  const decoder = new TextDecoder();
+  let text = '';
+  await readWhile(response, (chunk) => {
+    text += decoder.decode(chunk, { stream: true });
+    return text.length < MAX_HTML;
+  });
+  return (text + decoder.decode()).slice(0, MAX_HTML);
+}
+
+async function pictureBytes(response: Response): Promise<Uint8Array | undefined> {
+  const chunks: Uint8Array[] = [];
+  let length = 0;
+  await readWhile(response, (chunk) => {
+    chunks.push(chunk);
+    length += chunk.length;
+    return length <= MAX_IMG;
+  });
+  if (length > MAX_IMG) return undefined;
+  const bytes = new Uint8Array(length);
+  let at = 0;
+  for (const chunk of chunks) {
+    bytes.set(chunk, at);
+    at += chunk.length;
+  }
+  return bytes;
+}
+
+async function picture(
+  { response }: Page,
+  makeThumb: BuildLinkPreviewOptions['makeThumb'],
+): Promise<CardImage | undefined> {
+  const mime = (response.headers.get('content-type') ?? 'image/jpeg').split(';')[0]?.trim() ?? '';
+  const declared = Number(response.headers.get('content-length') ?? 0);
+  const isWanted = mime.startsWith('image/') && declared <= MAX_IMG;
+  const bytes = isWanted ? await pictureBytes(response) : undefined;
+  if (!bytes) {
+    await response.body?.cancel().catch(() => {});
+    return undefined;
+  }
+  const image = makeThumb ? await makeThumb(bytes, mime) : { mime, data: bytesToB64(bytes) };
+  return image?.data ? image : undefined;
+}
+
+/** Never fails: whatever goes wrong, there is no card, or one without a picture. */
+export async function buildLinkPreview(
+  rawUrl: unknown,
+  { fetchImpl = globalThis.fetch, makeThumb, productUrl = '' }: BuildLinkPreviewOptions = {},
+): Promise<PageCard | undefined> {
+  const link = firstUrl(rawUrl);
+  if (!link || !fetchImpl) return undefined;
+  const agent = { 'user-agent': userAgent(productUrl) };
+  try {
+    const { url, response } = await open(fetchImpl, link, { ...agent, accept: 'text/html,*/*' });
+    if (!response.headers.get('content-type')?.toLowerCase().includes('html')) {
+      await response.body?.cancel();
+      return undefined;
+    }
+    const meta = parseHtmlMeta(await pageText(response), url);
+    if (!meta) return undefined;
+    const { imageUrl, ...card } = meta;
+    const image =
+      imageUrl &&
+      (await open(fetchImpl, imageUrl, agent)
+        .then((page) => picture(page, makeThumb))
+        .catch(() => undefined));
+    return image ? { ...card, image } : card;
+  } catch {
+    return undefined;
+  }
+}

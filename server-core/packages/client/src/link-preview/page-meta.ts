@@ -1,0 +1,77 @@
+/** Reads what a web page says of itself. The page is a stranger's: every step takes time in line with its length. */
+import { decodeReferences } from './character-references.ts';
+
+const TITLE_UNITS = 120;
+const DESC_UNITS = 220;
+const SITE_UNITS = 60;
+
+export interface PageMeta {
+  url: string;
+  site: string;
+  title: string;
+  desc: string;
+  /** Absolute, or empty. */
+  imageUrl: string;
+}
+
+const QUOTED_CONTENT = /content\s*=\s*["']([^"']*)["']/i;
+const BARE_CONTENT = /content\s*=([^\s>]+)/i;
+const KEYS = {
+  title: ['og:title', 'twitter:title'],
+  desc: ['og:description', 'twitter:description', 'description'],
+  site: ['og:site_name'],
+  image: ['og:image', 'og:image:url', 'twitter:image'],
+};
+
+function clip(text: string, units: number): string {
+  return text.length > units ? `${text.slice(0, units - 1).trimEnd()}…` : text;
+}
+
+const decoded = (text: string): string => decodeReferences(text).trim();
+
+/** Each tag from its first character after "<meta" up to its first ">". */
+function metaTags(html: string): string[] {
+  const tags: string[] = [];
+  const start = /<meta/gi;
+  while (start.exec(html)) {
+    const end = html.indexOf('>', start.lastIndex);
+    if (end === -1) break;
+    tags.push(html.slice(start.lastIndex, end));
+    start.lastIndex = end;
+  }
+  return tags;
+}
+
+/** The value of the first key that has one that is not empty. */
+function metaValue(tags: readonly string[], keys: readonly string[]): string {
+  for (const key of keys) {
+    // At least one character parts the attribute from the tag's name.
+    const named = new RegExp(`.(?:property|name)\\s*=\\s*["']${key}["']`, 'is');
+    const tag = tags.find((text) => named.test(text)) ?? '';
+    const value = decoded((QUOTED_CONTENT.exec(tag) ?? BARE_CONTENT.exec(tag))?.[1] ?? '');
+    if (value) return value;
+  }
+  return '';
+}
+
+function titleElement(html: string): string {
+  const start = html.search(/<title/i);
+  const open = start === -1 ? -1 : html.indexOf('>', start);
+  if (open === -1) return '';
+  const inner = html.slice(open + 1);
+  const end = inner.search(/<\/title>/i);
+  return end === -1 ? '' : decoded(inner.slice(0, end));
+}
+
+/** Undefined for a page with neither title nor description. Fails on a character reference to no character. */
+export function parseHtmlMeta(html: string | null | undefined, finalUrl: string): PageMeta | undefined {
+  const page = html ?? '';
+  const tags = metaTags(page);
+  const host = URL.parse(finalUrl)?.hostname.replace(/^www\./, '') ?? '';
+  const title = clip(metaValue(tags, KEYS.title) || titleElement(page), TITLE_UNITS);
+  const desc = clip(metaValue(tags, KEYS.desc), DESC_UNITS);
+  const site = clip(metaValue(tags, KEYS.site) || host, SITE_UNITS);
+  if (!title && !desc) return undefined;
+  const image = metaValue(tags, KEYS.image);
+  return { url: finalUrl, site, title, desc, imageUrl: (image && URL.parse(image, finalUrl)?.href) || '' };
+}
