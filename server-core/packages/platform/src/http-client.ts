@@ -27,7 +27,11 @@ export interface HttpRequest {
   body?: string | Uint8Array | Readable;
   /** Covers everything: name look-up, connection, sending, waiting and the whole reply. */
   timeoutMs: number;
+  /** Ends an exchange earlier in which nothing moves for so long. */
+  idleMs?: number;
   maxBytes: number;
+  /** Keeps the first `maxBytes` of a longer reply, and reads no further. */
+  truncate?: boolean;
   /** Lets this request reach private and local addresses, whatever the client's own setting is. */
   allowPrivate?: boolean;
   /** Receives the body of a 2xx reply in place of `body`. Destroyed when there is no such reply. */
@@ -140,6 +144,7 @@ function send(url: URL, options: HttpRequest, pool: Agents, signal: AbortSignal)
   return new Promise((resolve, reject) => {
     const request = start(url, { method, headers, signal, agent });
     request.once('response', resolve);
+    if (options.idleMs) request.setTimeout(options.idleMs, () => request.destroy(timedOut()));
     request.on('error', (error) => {
       // The server closed an idle connection just as it was taken. Only a read is safe to send again.
       const stale = request.reusedSocket && 'code' in error && error.code === 'ECONNRESET';
@@ -153,7 +158,7 @@ function send(url: URL, options: HttpRequest, pool: Agents, signal: AbortSignal)
 
 async function readReply(
   response: IncomingMessage,
-  { maxBytes, sink }: HttpRequest,
+  { maxBytes, truncate = false, sink }: HttpRequest,
   signal: AbortSignal,
 ): Promise<HttpReply> {
   const { statusCode: status = 0, headers } = response;
@@ -163,11 +168,11 @@ async function readReply(
     await pipeline(limited(response, limit), sink, { signal });
     return { status, headers, body: Buffer.alloc(0) };
   }
-  return { status, headers, body: await wholeBody(response, limit) };
+  return { status, headers, body: await wholeBody(response, limit, truncate) };
 }
 
 /** Plain events: for the many short replies of other servers an iterator costs more than the reading. */
-function wholeBody(response: IncomingMessage, maxBytes: number): Promise<Buffer> {
+function wholeBody(response: IncomingMessage, maxBytes: number, truncate: boolean): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const chunks: Buffer[] = [];
     let length = 0;
@@ -176,9 +181,12 @@ function wholeBody(response: IncomingMessage, maxBytes: number): Promise<Buffer>
     response.on('data', (chunk: Buffer) => {
       chunks.push(chunk);
       length += chunk.length;
-      if (length > maxBytes) response.destroy(replyTooLarge());
+      if (length <= maxBytes) return;
+      if (truncate) resolve(Buffer.concat(chunks).subarray(0, maxBytes));
+      response.destroy(replyTooLarge());
     });
-    if (Number(response.headers['content-length']) > maxBytes) response.destroy(replyTooLarge());
+    const declared = Number(response.headers['content-length']);
+    if (declared > maxBytes && !truncate) response.destroy(replyTooLarge());
   });
 }
 

@@ -112,7 +112,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       ports: portList(cfg, overrides),
       cfg,
       tls,
-      handler: createHandler(services, homeserverRoutes({ services, identity, fleet })),
+      handler: createHandler(services, homeserverRoutes({ services, identity, fleet, http })),
       upgrade: hub.handleUpgrade,
       log,
     });

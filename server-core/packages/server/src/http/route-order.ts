@@ -9,6 +9,7 @@ interface RouteGroups {
   readonly accounts: readonly Route[];
   readonly people: readonly Route[];
   readonly messages: readonly Route[];
+  readonly linkPreview: readonly Route[];
   readonly federation: readonly Route[];
 }
 
@@ -20,5 +21,6 @@ export const routeOrder = (groups: RouteGroups): Route[] => [
   ...groups.accounts,
   ...groups.people,
   ...groups.messages,
+  ...groups.linkPreview,
   ...groups.federation,
 ];

@@ -1,4 +1,5 @@
 /** Gives each group of routes what it needs. */
+import type { HttpClient } from '@tarvesk/platform';
 import { accountRoutes } from '../http/accounts/index.ts';
 import { clientConfigRoutes } from '../http/documents/client-config.ts';
 import { discoveryRoutes } from '../http/documents/discovery.ts';
@@ -10,6 +11,7 @@ import { peopleRoutes } from '../http/people/index.ts';
 import type { Route } from '../http/route.ts';
 import { routeOrder } from '../http/route-order.ts';
 import type { ServerIdentity } from '../identity.ts';
+import { createLinkPreviews, linkPreviewRoutes } from '../link-preview/index.ts';
 import type { Services } from '../services.ts';
 import type { UdpFleet } from '../udp-fleet.ts';
 
@@ -17,9 +19,10 @@ interface RouteNeeds {
   readonly services: Services;
   readonly identity: ServerIdentity;
   readonly fleet: UdpFleet;
+  readonly http: HttpClient;
 }
 
-export function homeserverRoutes({ services, identity, fleet }: RouteNeeds): Route[] {
+export function homeserverRoutes({ services, identity, fleet, http }: RouteNeeds): Route[] {
   return routeOrder({
     discovery: discoveryRoutes(services, identity),
     udpAnnounce: udpAnnounceRoutes(services, fleet),
@@ -28,6 +31,7 @@ export function homeserverRoutes({ services, identity, fleet }: RouteNeeds): Rou
     accounts: accountRoutes(services),
     people: peopleRoutes(services),
     messages: messageRoutes(services),
+    linkPreview: linkPreviewRoutes(services, createLinkPreviews({ ...services, http })),
     federation: federationRoutes(services),
   });
 }

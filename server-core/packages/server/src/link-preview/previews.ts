@@ -1,0 +1,117 @@
+/** Makes the card of a link that a user is about to send, and remembers it for a while. */
+import { parseHtmlMeta } from '@tarvesk/client/link-preview';
+import { BoundedMap, type HttpClient } from '@tarvesk/platform';
+import { imageOf, type LinkPreviewCard } from './card.ts';
+import { createFetchLimited, type Fetched, reasonOf, TOTAL_MS } from './fetch-limited.ts';
+import { sniffImage } from './image-header.ts';
+import { pictureCard } from './picture-card.ts';
+import { createThumbs } from './thumb.ts';
+import { createVideoCards, youtubeId } from './video-card.ts';
+
+const MAX_HTML = 512 * 1024;
+const MAX_IMG = 8 * 1024 * 1024;
+const CACHE_MS = 600_000;
+const CACHE_MAX = 200;
+const RATE_MS = 60_000;
+const RATE_USERS = 100_000;
+
+export interface LinkPreviewNeeds {
+  readonly http: Pick<HttpClient, 'request'>;
+  readonly now: () => number;
+  readonly log: (line: string) => void;
+  readonly productUrl?: string;
+  readonly env?: NodeJS.ProcessEnv;
+}
+
+export interface LinkPreviews {
+  /** Never fails; a link without a card gives null. */
+  buildPreview(link: string): Promise<LinkPreviewCard | null>;
+  rateOk(userId: string, limit?: number): boolean;
+}
+
+/** Previews do without pictures where the codec is missing. */
+function hasCodecs(log: LinkPreviewNeeds['log']): boolean {
+  try {
+    import.meta.resolve('jpeg-js');
+    return true;
+  } catch {
+    log('[preview] нет кодека JPEG: превью ссылок будут без картинок');
+    return false;
+  }
+}
+
+export function createLinkPreviews({
+  http,
+  now,
+  log,
+  productUrl = '',
+  env = process.env,
+}: LinkPreviewNeeds): LinkPreviews {
+  const allowLocal = env.TARVESK_PREVIEW_ALLOW_LOCAL === '1';
+  const codecsOk = hasCodecs(log);
+  const fetchLimited = createFetchLimited({ http, now, allowLocal, productUrl });
+  const safeThumb = createThumbs(codecsOk);
+  const videoCard = createVideoCards({ fetchLimited, safeThumb, codecsOk, maxImageBytes: MAX_IMG, now });
+  const cache = new BoundedMap<string, { card: LinkPreviewCard | null }>({
+    max: CACHE_MAX,
+    ttlMs: CACHE_MS,
+    now,
+  });
+  const asked = new BoundedMap<string, number[]>({ max: RATE_USERS, ttlMs: RATE_MS, now });
+
+  async function pageCard({ url, body }: Fetched, deadline: number): Promise<LinkPreviewCard | null> {
+    const meta = parseHtmlMeta(body.toString('utf8', 0, MAX_HTML), url);
+    if (!meta) return null;
+    const { imageUrl, ...card } = meta;
+    if (!imageUrl || !codecsOk || now() >= deadline) return card;
+    const image = await fetchLimited(imageUrl, { maxBytes: MAX_IMG, accept: 'image/*', deadline })
+      .then((picture) => safeThumb(picture.body))
+      .then(imageOf)
+      .catch(() => ({}));
+    return { ...card, ...image };
+  }
+
+  async function cardOf(link: string, deadline: number): Promise<LinkPreviewCard | null> {
+    const fetched = await fetchLimited(link, {
+      maxBytes: MAX_IMG,
+      accept: 'text/html,image/*;q=0.9,*/*;q=0.5',
+      deadline,
+    });
+    const type = fetched.ctype.split(';')[0]?.trim() ?? '';
+    if (type.startsWith('image/') || (!type.includes('html') && sniffImage(fetched.body))) {
+      return pictureCard(fetched, safeThumb);
+    }
+    return type.includes('html') || type.includes('xml') ? pageCard(fetched, deadline) : null;
+  }
+
+  return {
+    async buildPreview(address) {
+      const link = URL.parse(address)?.href;
+      if (!link) return null;
+      const known = cache.get(link);
+      if (known) return known.card;
+
+      const deadline = now() + TOTAL_MS;
+      const videoId = youtubeId(link);
+      if (videoId) {
+        const card = await videoCard(link, videoId, deadline);
+        // The service may answer next time.
+        if (card.title !== 'YouTube' || card.image) cache.set(link, { card });
+        return card;
+      }
+      const card = await cardOf(link, deadline).catch((error: unknown) => {
+        if (env.TARVESK_PREVIEW_DEBUG) log(`[preview] ${link} ${reasonOf(error)}`);
+        return null;
+      });
+      cache.set(link, { card });
+      return card;
+    },
+
+    rateOk(userId, limit = 30) {
+      const recent = (asked.get(userId) ?? []).filter((at) => now() - at <= RATE_MS);
+      if (recent.length >= limit) return false;
+      asked.set(userId, [...recent, now()]);
+      return true;
+    },
+  };
+}

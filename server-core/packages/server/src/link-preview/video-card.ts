@@ -1,0 +1,120 @@
+/** The card of a link to a video: its page alone tells robots little, so the service's own description is asked too. */
+import { parseHtmlMeta } from '@tarvesk/client/link-preview';
+import { fieldsOf } from '../fields.ts';
+import { type CardImage, imageOf, type LinkPreviewCard, withoutWww } from './card.ts';
+import type { FetchLimited } from './fetch-limited.ts';
+import type { SafeThumb } from './thumb.ts';
+
+const HOSTS = {
+  web: 'www.youtube.com',
+  short: 'youtu.be',
+  embed: 'www.youtube-nocookie.com',
+  thumbs: ['i.ytimg.com', 'img.youtube.com'],
+};
+const OEMBED_BYTES = 64 * 1024;
+const PAGE_BYTES = 768 * 1024;
+const PAGE_MS = 7000;
+const VIDEO_ID = /^[\w-]{6,20}$/;
+/** Passes the service's question about cookies, which stands in the place of the video's page otherwise. */
+const CONSENT = { cookie: 'SOCS=CAI; CONSENT=YES+' };
+
+interface VideoNeeds {
+  readonly fetchLimited: FetchLimited;
+  readonly safeThumb: SafeThumb;
+  readonly codecsOk: boolean;
+  readonly maxImageBytes: number;
+  readonly now: () => number;
+}
+
+interface VideoTexts {
+  title: string;
+  desc: string;
+  author: string;
+  thumbnailUrl: string;
+}
+
+export function youtubeId(link: string): string | undefined {
+  const url = URL.parse(link);
+  if (!url) return undefined;
+  const host = url.hostname.replace(/^(www|m|music)\./, '');
+  const [first, second] = url.pathname.slice(1).split('/');
+  let id: string | null | undefined;
+  if (host === HOSTS.short) id = first;
+  else if (host === withoutWww(HOSTS.web) || host === withoutWww(HOSTS.embed)) {
+    if (url.pathname === '/watch') id = url.searchParams.get('v');
+    else if (first && ['shorts', 'embed', 'live', 'v'].includes(first)) id = second;
+  }
+  return id && VIDEO_ID.test(id) ? id : undefined;
+}
+
+const text = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export function createVideoCards({ fetchLimited, safeThumb, codecsOk, maxImageBytes, now }: VideoNeeds) {
+  async function oembed(watch: string, deadline: number) {
+    const url = `https://${HOSTS.web}/oembed?format=json&url=${encodeURIComponent(watch)}`;
+    const { body } = await fetchLimited(url, {
+      maxBytes: OEMBED_BYTES,
+      accept: 'application/json',
+      deadline,
+    });
+    return fieldsOf(JSON.parse(body.toString('utf8')));
+  }
+
+  async function watchPage(watch: string, deadline: number) {
+    const { url, body } = await fetchLimited(watch, {
+      maxBytes: PAGE_BYTES,
+      truncate: true,
+      accept: 'text/html',
+      headers: CONSENT,
+      deadline: Math.min(deadline, now() + PAGE_MS),
+    });
+    const isVideoSite = withoutWww(new URL(url).hostname).endsWith(withoutWww(HOSTS.web));
+    return isVideoSite ? parseHtmlMeta(body.toString('utf8'), url) : undefined;
+  }
+
+  /** Either source may fail; a video without both keeps its bare name. */
+  async function videoTexts(watch: string, deadline: number): Promise<VideoTexts> {
+    const [info, page] = await Promise.all([
+      oembed(watch, deadline).catch(() => fieldsOf(null)),
+      watchPage(watch, deadline).catch(() => undefined),
+    ]);
+    const pageTitle = page?.title.replace(/\s+-\s+YouTube$/, '') ?? '';
+    const isBare = /^\s*-?\s*YouTube\s*$/i.test(pageTitle);
+    const pageDesc = page?.desc.trim() ?? '';
+    const isSlogan = /^Enjoy the videos and music you love/i.test(pageDesc);
+    const author = text(info.author_name);
+    return {
+      title: text(info.title) || (isBare ? '' : pageTitle) || 'YouTube',
+      author,
+      desc: (isSlogan ? '' : pageDesc) || author,
+      thumbnailUrl: text(info.thumbnail_url),
+    };
+  }
+
+  async function thumbnail(id: string, offered: string, deadline: number): Promise<{ image?: CardImage }> {
+    const [first, second] = HOSTS.thumbs;
+    const addresses = [
+      `https://${first}/vi/${id}/hqdefault.jpg`,
+      offered,
+      `https://${second}/vi/${id}/hqdefault.jpg`,
+      `https://${first}/vi/${id}/mqdefault.jpg`,
+    ];
+    for (const address of new Set(addresses.filter(Boolean))) {
+      if (now() >= deadline) break;
+      const options = { maxBytes: maxImageBytes, accept: 'image/*', deadline };
+      const found = await fetchLimited(address, options)
+        .then(({ body }) => safeThumb(body))
+        .then(imageOf)
+        .catch(() => undefined);
+      if (found?.image) return found;
+    }
+    return {};
+  }
+
+  return async (url: string, videoId: string, deadline: number): Promise<LinkPreviewCard> => {
+    const watch = `https://${HOSTS.web}/watch?v=${videoId}`;
+    const { thumbnailUrl, ...texts } = await videoTexts(watch, deadline);
+    const image = codecsOk ? await thumbnail(videoId, thumbnailUrl, deadline) : {};
+    return { url, site: 'YouTube', ...texts, kind: 'video', provider: 'youtube', videoId, ...image };
+  };
+}
