@@ -99,7 +99,7 @@ test('every message once and in order, and no acknowledgement above what is stor
     if (random(2)) client._markConnecting = client._endCatchup;
     feed.connect(client);
     let turns = 0;
-    while (isAlive() && faults.length === 0 && (disk.texts.size < BACKLOG + LIVE || client._pend)) {
+    while (isAlive() && faults.length === 0 && (disk.texts.size < BACKLOG + LIVE || client.commits.pending)) {
       assert.ok(turns++ < MAX_TURNS, 'the delivery stands still');
       if (random(4) === 0) write();
       // The polls, and a host that goes to the background.

@@ -88,7 +88,7 @@ test('an envelope is seen at once, but durably only after the host has stored it
   assert.equal(c._isSeen({ from: 'bob:y.org' }), false);
   assert.deepEqual(c.seen, []);
 
-  c._promoteSeen(c._pend?.seenPend ?? []);
+  c._promoteSeen(c.commits.pending?.seenPend ?? []);
   assert.equal(c.seen.length, 1);
   const later = Array.from({ length: TarveskClient.SEEN_MAX }, (_, i) => `k${i}`);
   c._promoteSeen(later);

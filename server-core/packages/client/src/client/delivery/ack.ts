@@ -6,29 +6,32 @@ import type { Client } from '../types/client.ts';
 
 const PATH = '/_tarvesk/client/v1/ack';
 
-type Needs = Pick<
-  Client,
-  '_ackMode' | '_ackSentSig' | '_noAck' | '_post' | 'ackSeq' | 'cursor' | 'deviceId' | 'persistHook' | 'qack'
->;
+type Needs = Pick<Client, '_ackMode' | '_post' | 'ackSeq' | 'cursor' | 'deviceId' | 'persistHook' | 'qack'>;
 
-export const acknowledging = (c: Needs): Pick<DeliveryApi, '_sendAck' | '_ackMode' | '_sinceForConnect'> => ({
-  _ackMode: () => Boolean(c.deviceId && c.persistHook),
-  _sinceForConnect: () => (c._ackMode() ? (c.ackSeq ?? c.cursor) : c.cursor),
+export function acknowledging(c: Needs): Pick<DeliveryApi, '_sendAck' | '_ackMode' | '_sinceForConnect'> {
+  let sentSignature = '';
+  /** An old homeserver without the route. */
+  let isUnknown = false;
 
-  _sendAck() {
-    if (!c._ackMode() || c._noAck) return;
-    const seq = c.ackSeq ?? 0;
-    const q = { ...c.qack };
-    const signature = JSON.stringify([seq, q]);
-    if (signature === c._ackSentSig) return;
-    c._post(PATH, { device: c.deviceId, seq, q }).then(
-      () => {
-        c._ackSentSig = signature;
-      },
-      (error: unknown) => {
-        // An old homeserver without the route. Any other failure is mended by the next commit.
-        if (statusOf(error) === 404 && messageOf(error).endsWith(': 404')) c._noAck = true;
-      },
-    );
-  },
-});
+  return {
+    _ackMode: () => Boolean(c.deviceId && c.persistHook),
+    _sinceForConnect: () => (c._ackMode() ? (c.ackSeq ?? c.cursor) : c.cursor),
+
+    _sendAck() {
+      if (!c._ackMode() || isUnknown) return;
+      const seq = c.ackSeq ?? 0;
+      const q = { ...c.qack };
+      const signature = JSON.stringify([seq, q]);
+      if (signature === sentSignature) return;
+      c._post(PATH, { device: c.deviceId, seq, q }).then(
+        () => {
+          sentSignature = signature;
+        },
+        (error: unknown) => {
+          // An old homeserver without the route. Any other failure is mended by the next commit.
+          if (statusOf(error) === 404 && messageOf(error).endsWith(': 404')) isUnknown = true;
+        },
+      );
+    },
+  };
+}

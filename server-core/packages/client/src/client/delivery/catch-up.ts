@@ -1,5 +1,5 @@
 /** The window after each connect in which the backlog arrives and the host stays quiet. */
-import { after } from '../../util/timers.ts';
+import { after, type Timer } from '../../util/timers.ts';
 import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 
@@ -12,8 +12,6 @@ const SIGNALS_MS = 2000;
 
 type Needs = Pick<
   Client,
-  | '_catchupStart'
-  | '_catchupT'
   | '_caughtUp'
   | '_cuN'
   | '_cursorFrozen'
@@ -28,17 +26,19 @@ type Needs = Pick<
 >;
 
 export function catchUp(c: Needs): Pick<DeliveryApi, '_markConnecting' | '_bumpCatchup' | '_endCatchup'> {
+  let startedAt = 0;
+  let ending: Timer | null = null;
   let bumpedAt = 0;
 
   function endAfter(ms: number): void {
-    c._catchupT?.stop();
-    c._catchupT = after(ms, () => c._endCatchup());
+    ending?.stop();
+    ending = after(ms, () => c._endCatchup());
   }
 
   return {
     _markConnecting() {
       c._caughtUp = false;
-      c._catchupStart = Date.now();
+      startedAt = Date.now();
       bumpedAt = 0;
       endAfter(OPEN_MS);
     },
@@ -48,7 +48,7 @@ export function catchUp(c: Needs): Pick<DeliveryApi, '_markConnecting' | '_bumpC
       const now = Date.now();
       if (now - bumpedAt < BUMP_MS) return;
       bumpedAt = now;
-      if (now - (c._catchupStart ?? 0) > LONGEST_MS) c._endCatchup();
+      if (now - startedAt > LONGEST_MS) c._endCatchup();
       else endAfter(QUIET_MS);
     },
 
@@ -57,8 +57,8 @@ export function catchUp(c: Needs): Pick<DeliveryApi, '_markConnecting' | '_bumpC
       c._caughtUp = true;
       const frozen = c._cursorFrozen ? ', курсор заморожен (добор по HTTP)' : '';
       c._log(`[sync] догон завершён: кадров ${c._cuN}, cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}${frozen}`);
-      c._catchupT?.stop();
-      c._catchupT = null;
+      ending?.stop();
+      ending = null;
       c._flushAcks();
       c._flushReest();
       if (c._svcDefer.size > 0) c._scheduleSvcFlush(SIGNALS_MS);

@@ -24,7 +24,6 @@ type Needs = Pick<
   | '_emit'
   | '_log'
   | '_onEvent'
-  | '_purgeDropN'
   | '_svcDefer'
   | 'isPurgedEvent'
   | 'userId'
@@ -38,9 +37,10 @@ const isSpentRoomRow = ({ roomId, error, _ek, _ekBad }: ClientEvent): boolean =>
   Boolean(roomId) && error === 'history-quiet' && !_ek && !_ekBad;
 
 export function emitting(c: Needs): Pick<DeliveryApi, '_emit' | '_ingest'> {
+  let purgedEvents = 0;
+
   function logPurged(event: ClientEvent): void {
-    const dropped = (c._purgeDropN ?? 0) + 1;
-    c._purgeDropN = dropped;
+    const dropped = ++purgedEvents;
     if (dropped > 20 && dropped % 100 !== 0) return;
     const peer = 'peer' in event && typeof event.peer === 'string' ? event.peer : null;
     const chat = event.roomId || peer || event.from || '';

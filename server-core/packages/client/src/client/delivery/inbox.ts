@@ -21,14 +21,12 @@ type Needs = Parameters<typeof inboxPages>[0] &
     Client,
     | '_cursorFrozen'
     | '_decodeEnvelope'
-    | '_draining'
     | '_drainOnce'
     | '_fanoutReceipt'
     | '_ingest'
     | '_isSeen'
     | '_log'
     | '_maybeAck'
-    | '_moreInbox'
     | '_queueRead'
     | '_seenKey'
     | '_takeEdit'
@@ -37,6 +35,8 @@ type Needs = Parameters<typeof inboxPages>[0] &
   >;
 
 export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
+  let hasMore = false;
+  let isDraining = false;
   const pages = inboxPages(c);
   const keepPace = backlogPace(c);
 
@@ -91,7 +91,7 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
 
   async function drainPage(): Promise<void> {
     const page = await pages.page(c.cursor);
-    c._moreInbox = page.more;
+    hasMore = page.more;
     // A live message must not overtake what is still to come.
     if (page.more) c.position.openGap();
     if (!(await takeRows(page))) return;
@@ -120,7 +120,7 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
         if (processed.length % ROWS_PER_TURN === 0) await nextTurn();
       }
       c.position.advance(page.end);
-      c._moreInbox = page.more;
+      hasMore = page.more;
       if (page.more) c.position.openGap();
       logPage(page, processed);
 
@@ -137,8 +137,8 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
     },
 
     async _drainOnce() {
-      if (c._draining || c._rtStop) return;
-      c._draining = true;
+      if (isDraining || c._rtStop) return;
+      isDraining = true;
       let failed = false;
       try {
         await drainPage();
@@ -146,10 +146,10 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
         // The network: the polls go on in any case.
         failed = true;
       } finally {
-        c._draining = false;
+        isDraining = false;
       }
       if (c._rtStop) return;
-      if (c._moreInbox) after(failed ? RETRY_MS : 0, () => c._drainOnce(), { keepAlive: true });
+      if (hasMore) after(failed ? RETRY_MS : 0, () => c._drainOnce(), { keepAlive: true });
       else if (c._cursorFrozen && !failed) after(RETRY_MS, () => c._drainOnce(), { keepAlive: true });
     },
   };

@@ -15,16 +15,7 @@ const WAITING_MS = 250;
 
 type Needs = Pick<
   Client,
-  | '_ackMode'
-  | '_flushAcks'
-  | '_commitRun'
-  | '_committing'
-  | '_pend'
-  | '_rtStop'
-  | '_undec'
-  | 'ackSeq'
-  | 'commit'
-  | 'cursor'
+  '_ackMode' | '_flushAcks' | '_rtStop' | '_undec' | 'ackSeq' | 'commit' | 'commits' | 'cursor'
 >;
 
 /** To be waited for after every `ROWS_PER_TURN` rows. */
@@ -33,13 +24,13 @@ export function backlogPace(c: Needs): () => Promise<void> {
   let batches = 0;
   let storing: Promise<boolean> = Promise.resolve(true);
 
-  const store = (): Promise<boolean> => c._commitRun ?? c.commit({ force: true });
+  const store = (): Promise<boolean> => c.commits.running ?? c.commit({ force: true });
 
   return async () => {
     await nextTurn();
     if (!c._ackMode()) return;
-    if (spentKeys(c) > SPENT_MAX - ROWS_PER_TURN) await c._commitRun;
-    if ((c._pend?.seenPend.length ?? 0) < BATCH_ROWS) return;
+    if (spentKeys(c) > SPENT_MAX - ROWS_PER_TURN) await c.commits.running;
+    if ((c.commits.pending?.seenPend.length ?? 0) < BATCH_ROWS) return;
     while (!(await storing) && !c._rtStop) {
       await sleep(STORAGE_RETRY_MS);
       storing = store();

@@ -1,7 +1,19 @@
 /** Decides how far the homeserver may forget: never past an item that still waits or is not stored. */
 import type { Undecrypted } from '../types/api-delivery.ts';
 import type { QueueKind } from '../types/events.ts';
-import type { PendingBatch } from '../types/fields.ts';
+
+/** What was processed since the last commit. */
+export interface PendingBatch {
+  seq: number;
+  q: Partial<Record<QueueKind, number>>;
+  /** Settle once the host has applied the events. */
+  ps: Promise<unknown>[];
+  seenPend: string[];
+  /** Messages whose key opens them only once. */
+  spent: number;
+  /** To call once the host has stored the batch. */
+  stored: (() => unknown)[];
+}
 
 /** The highest feed position, and the highest id of each queue. */
 export type Positions = Pick<PendingBatch, 'seq' | 'q'>;
@@ -34,14 +46,15 @@ export function below(ceiling: Positions, { seq, q }: Positions): Positions {
   return { seq: Math.min(seq, ceiling.seq), q: capped };
 }
 
-export const emptyBatch = (): PendingBatch => ({ seq: 0, q: {}, ps: [], seenPend: [] });
+export const emptyBatch = (): PendingBatch => ({ seq: 0, q: {}, ps: [], seenPend: [], spent: 0, stored: [] });
 
 /** A batch that the host could not store, joined to what has come since. Its host results are already in. */
 export const mergeBatches = (failed: PendingBatch, newer: PendingBatch | null): PendingBatch => ({
   ...highest(failed, newer ?? emptyBatch()),
   ps: newer?.ps ?? [],
+  spent: newer?.spent ?? 0,
   seenPend: [...failed.seenPend, ...(newer?.seenPend ?? [])],
-  stored: [...(failed.stored ?? []), ...(newer?.stored ?? [])],
+  stored: [...failed.stored, ...(newer?.stored ?? [])],
 });
 
 /** Frames of a burst that are handled at once; the inbox brings the rest in pages with pauses. */

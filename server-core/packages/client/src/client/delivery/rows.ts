@@ -8,15 +8,7 @@ import { spendsKey } from './spent-keys.ts';
 
 type Needs = Pick<
   Client,
-  | '_pend'
-  | '_decodeEnvelope'
-  | '_editTaken'
-  | '_ingest'
-  | '_isSeen'
-  | '_markSeen'
-  | '_maybeAck'
-  | '_track'
-  | 'position'
+  '_decodeEnvelope' | '_ingest' | '_isSeen' | '_markSeen' | '_maybeAck' | '_track' | 'commits' | 'position'
 >;
 
 /** An edit as an event; one that could not be opened keeps its envelope for another try. */
@@ -45,33 +37,36 @@ export function decodeRow(
   return item;
 }
 
-export const feedItems = (c: Needs): Pick<DeliveryApi, '_takeRow' | '_takeEdit' | '_editTaken'> => ({
-  _editTaken: 0,
+export function feedItems(c: Needs): Pick<DeliveryApi, '_takeRow' | '_takeEdit'> {
+  /** Highest queue id among the edits taken so far: spent keys would not open a repeat of one. */
+  let editTaken = 0;
 
-  _takeRow(row, { history = false, inOrder = true } = {}) {
-    const { envelope, seq } = row;
-    if (inOrder) c.position.advance(seq);
-    if (c._isSeen(envelope)) {
-      if (inOrder) c._track({ seq });
-      return repeated(seq);
-    }
-    const item = decodeRow(c, row, history);
-    if (!item.error) c._markSeen(envelope);
-    if (c._pend && !item.error && spendsKey(envelope)) c._pend.spent = (c._pend.spent ?? 0) + 1;
-    const p = c._ingest(item);
-    c._maybeAck(item);
-    if (p !== PARKED) c._track(inOrder ? { seq, p } : { p });
-    return item;
-  },
+  return {
+    _takeRow(row, { history = false, inOrder = true } = {}) {
+      const { envelope, seq } = row;
+      if (inOrder) c.position.advance(seq);
+      if (c._isSeen(envelope)) {
+        if (inOrder) c._track({ seq });
+        return repeated(seq);
+      }
+      const item = decodeRow(c, row, history);
+      if (!item.error) c._markSeen(envelope);
+      if (!item.error && spendsKey(envelope)) c.commits.batch().spent++;
+      const p = c._ingest(item);
+      c._maybeAck(item);
+      if (p !== PARKED) c._track(inOrder ? { seq, p } : { p });
+      return item;
+    },
 
-  _takeEdit(envelope, qid) {
-    if (qid > 0 && qid <= c._editTaken) {
-      // It comes again because its acknowledgement was lost.
-      c._track({ qkind: 'edit', qid });
-      return;
-    }
-    c._editTaken = Math.max(c._editTaken, qid);
-    const p = c._ingest(decodeEdit(c, envelope, qid));
-    if (p !== PARKED) c._track({ qkind: 'edit', qid, p });
-  },
-});
+    _takeEdit(envelope, qid) {
+      if (qid > 0 && qid <= editTaken) {
+        // It comes again because its acknowledgement was lost.
+        c._track({ qkind: 'edit', qid });
+        return;
+      }
+      editTaken = Math.max(editTaken, qid);
+      const p = c._ingest(decodeEdit(c, envelope, qid));
+      if (p !== PARKED) c._track({ qkind: 'edit', qid, p });
+    },
+  };
+}

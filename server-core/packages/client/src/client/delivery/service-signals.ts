@@ -1,5 +1,5 @@
 /** Folds the session-rebuild signals of a backlog into one per peer: each costs key requests and a handshake. */
-import { after } from '../../util/timers.ts';
+import { after, type Timer } from '../../util/timers.ts';
 import type { DeferredSignal, DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
@@ -12,7 +12,7 @@ const WANT_MAX = 100;
 type Signal = EventOf<'hs'> | EventOf<'rekey'>;
 type Needs = Pick<
   Client,
-  '_caughtUp' | '_deferSvc' | '_emit' | '_flushSvc' | '_scheduleSvcFlush' | '_svcDefer' | '_svcT' | 'userId'
+  '_caughtUp' | '_deferSvc' | '_emit' | '_flushSvc' | '_scheduleSvcFlush' | '_svcDefer' | 'userId'
 >;
 type SignalApi = Pick<DeliveryApi, '_svcDefer' | '_deferSvc' | '_scheduleSvcFlush' | '_flushSvc'>;
 
@@ -27,36 +27,41 @@ export function isDeferred(
   return !c._caughtUp || isStale || c._svcDefer.size > 0;
 }
 
-export const serviceSignals = (c: Needs): SignalApi => ({
-  _svcDefer: new Map(),
+export function serviceSignals(c: Needs): SignalApi {
+  let timer: Timer | null = null;
 
-  _deferSvc(event) {
-    if (!isSignal(event) || !event.from) return;
-    const { from, fromDevice = null, kind, want } = event;
-    const entry: DeferredSignal = c._svcDefer.get(from) ?? { kind, from, fromDevice, want: new Set() };
-    if (kind === 'rekey') entry.kind = kind;
-    for (const msgId of want ?? []) entry.want.add(msgId);
-    c._svcDefer.set(from, entry);
-    if (c._caughtUp) c._scheduleSvcFlush(SOON_MS);
-  },
+  return {
+    _svcDefer: new Map(),
 
-  _scheduleSvcFlush(ms) {
-    c._svcT ??= after(ms, () => {
-      c._svcT = null;
-      c._flushSvc();
-    });
-  },
+    _deferSvc(event) {
+      if (!isSignal(event) || !event.from) return;
+      const { from, fromDevice = null, kind, want } = event;
+      const entry: DeferredSignal = c._svcDefer.get(from) ?? { kind, from, fromDevice, want: new Set() };
+      if (kind === 'rekey') entry.kind = kind;
+      for (const msgId of want ?? []) entry.want.add(msgId);
+      c._svcDefer.set(from, entry);
+      if (c._caughtUp) c._scheduleSvcFlush(SOON_MS);
+    },
 
-  _flushSvc() {
-    const [entry] = c._svcDefer.values();
-    if (!entry) return;
-    const { from, fromDevice, kind, want } = entry;
-    const asked = [...want].slice(0, WANT_MAX);
-    for (const msgId of asked) want.delete(msgId);
-    c._svcDefer.delete(from);
-    // The rest is asked for when the other peers have had their turn.
-    if (want.size > 0) c._svcDefer.set(from, entry);
-    c._emit({ from, fromDevice, kind, want: asked, _coalesced: true });
-    if (c._svcDefer.size > 0) c._scheduleSvcFlush(NEXT_PEER_MS);
-  },
-});
+    _scheduleSvcFlush(ms) {
+      if (timer) return;
+      timer = after(ms, () => {
+        timer = null;
+        c._flushSvc();
+      });
+    },
+
+    _flushSvc() {
+      const [entry] = c._svcDefer.values();
+      if (!entry) return;
+      const { from, fromDevice, kind, want } = entry;
+      const asked = [...want].slice(0, WANT_MAX);
+      for (const msgId of asked) want.delete(msgId);
+      c._svcDefer.delete(from);
+      // The rest is asked for when the other peers have had their turn.
+      if (want.size > 0) c._svcDefer.set(from, entry);
+      c._emit({ from, fromDevice, kind, want: asked, _coalesced: true });
+      if (c._svcDefer.size > 0) c._scheduleSvcFlush(NEXT_PEER_MS);
+    },
+  };
+}

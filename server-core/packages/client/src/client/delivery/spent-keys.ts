@@ -10,5 +10,5 @@ import type { ReceivedEnvelope } from '../types/envelope.ts';
 export const spendsKey = ({ payload }: ReceivedEnvelope): boolean => isRecord(payload) && 'header' in payload;
 
 /** How many keys were spent since the running commit began. */
-export const spentKeys = (c: Pick<Client, '_committing' | '_pend' | '_ackMode'>): number =>
-  c._committing && c._ackMode() ? (c._pend?.spent ?? 0) : 0;
+export const spentKeys = (c: Pick<Client, '_ackMode' | 'commits'>): number =>
+  c.commits.running && c._ackMode() ? (c.commits.pending?.spent ?? 0) : 0;

@@ -29,13 +29,11 @@ type Needs = Pick<
   | '_get'
   | '_keyEvent'
   | '_keySeen'
-  | '_keyWaiting'
   | '_onEvent'
 >;
 type PinningApi = Pick<
   DevicesApi,
   | '_keySeen'
-  | '_keyWaiting'
   | '_keyEvent'
   | '_flushKeyEvents'
   | '_pinOk'
@@ -45,6 +43,9 @@ type PinningApi = Pick<
 >;
 
 export function keyPinning(c: Needs): PinningApi {
+  /** Key events from before the host set its event sink. */
+  const waiting: Parameters<Client['_keyEvent']>[0][] = [];
+
   /** True when the new root may be used: the pin has moved then. A verified contact's change waits for the user. */
   function rootChanged(userId: string, deviceId: string | null, oldFp: string, newFp: string): boolean {
     const verified = userId in c.verified;
@@ -75,20 +76,19 @@ export function keyPinning(c: Needs): PinningApi {
 
   return {
     _keySeen: new Set(),
-    _keyWaiting: [],
 
     _keyEvent(event) {
       const key = `${event.userId}|${event.newFp}`;
       if (c._keySeen.has(key)) return;
       c._keySeen.add(key);
-      c._keyWaiting.push(event);
+      waiting.push(event);
       c._flushKeyEvents();
     },
 
     _flushKeyEvents() {
       const { _onEvent: tell } = c;
       if (!tell) return;
-      for (const event of c._keyWaiting.splice(0)) void attempt(() => tell({ ...event, at: Date.now() }));
+      for (const event of waiting.splice(0)) void attempt(() => tell({ ...event, at: Date.now() }));
     },
 
     _pinOk(userId, pgpPublicKey, deviceId) {

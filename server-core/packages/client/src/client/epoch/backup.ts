@@ -1,7 +1,7 @@
 /** A sealed copy of all epoch keys among the account's settings on the homeserver, for new and reinstalled devices. */
 import { openJSON, sealJSON } from '@tarvesk/crypto';
 import { record, textOr } from '../../util/read.ts';
-import { after } from '../../util/timers.ts';
+import { after, type Timer } from '../../util/timers.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import { addKeys } from './keyring.ts';
@@ -18,7 +18,6 @@ type Needs = Pick<
   | '_ekBackupBlob'
   | '_ekBackupKnown'
   | '_ekBackupNow'
-  | '_ekBkT'
   | '_ekMergeBackup'
   | '_ekNow'
   | '_ekRetryPending'
@@ -33,9 +32,11 @@ type BackupApi = Pick<
 >;
 
 export function backup(c: Needs): BackupApi {
+  let timer: Timer | null = null;
+
   function writeAfter(ms: number): void {
-    c._ekBkT = after(ms, async () => {
-      c._ekBkT = null;
+    timer = after(ms, async () => {
+      timer = null;
       await c._ekBackupNow().catch(() => writeAfter(RETRY_MS));
     });
   }
@@ -51,7 +52,7 @@ export function backup(c: Needs): BackupApi {
     },
 
     _ekBackupSoon() {
-      if (!c._ekBkT) writeAfter(DELAY_MS);
+      if (!timer) writeAfter(DELAY_MS);
     },
 
     async _ekBackupNow() {

@@ -26,16 +26,16 @@ type Needs = Pick<
   | 'ek'
   | 'deviceList'
   | '_ekNow'
-  | '_ekReqAt'
   | '_ekEnsure'
   | '_ekKeysToShare'
   | '_ekShareTo'
   | '_post'
   | '_selfBroadcast'
 >;
-type RequestsApi = Pick<EpochApi, '_ekReqAt' | '_ekRequest' | '_onEkRequest' | '_onEkSelfRequest'>;
+type RequestsApi = Pick<EpochApi, '_ekRequest' | '_onEkRequest' | '_onEkSelfRequest'>;
 
 export function keyRequests(c: Needs): RequestsApi {
+  const askedAt = new Map<string, number>();
   const waiting = new Map<string, Asked>();
 
   /** A peer that once held the key itself may get it again as it is; nobody else ever does. */
@@ -75,13 +75,11 @@ export function keyRequests(c: Needs): RequestsApi {
   }
 
   return {
-    _ekReqAt: new Map(),
-
     async _ekRequest(owner, id, force = false) {
       const now = c._ekNow();
       const key = `${owner}|${id}`;
-      if (force) c._ekReqAt.set(key, now);
-      else if (!mayRun(c._ekReqAt, key, ASK_EVERY_MS, now)) return;
+      if (force) askedAt.set(key, now);
+      else if (!mayRun(askedAt, key, ASK_EVERY_MS, now)) return;
 
       const req = { owner, ids: id === 'all' ? [] : [id] };
       // Another own device may hold the key as well.

@@ -41,7 +41,6 @@ type Needs = Pick<
   | 'fetchBundle'
   | '_devCache'
   | '_bundleCache'
-  | '_ekDevKick'
   | '_ekNow'
   | '_ekAddPeer'
   | '_ekKeysToShare'
@@ -51,10 +50,12 @@ type Needs = Pick<
 >;
 type ShareApi = Pick<
   EpochApi,
-  '_bundleCache' | '_ekDevKick' | '_ekCapable' | '_ekShareTo' | '_ekSenderIk' | '_ekDecodeShare'
+  '_bundleCache' | '_ekCapable' | '_ekShareTo' | '_ekSenderIk' | '_ekDecodeShare'
 >;
 
 export function sharing(c: Needs): ShareApi {
+  const fetchedAt = new Map<string, number>();
+
   async function shareWith(
     peer: string,
     { deviceId, bundle }: Device,
@@ -88,7 +89,7 @@ export function sharing(c: Needs): ShareApi {
   /** Fetches what `_ekSenderIk` lacked, and tries the parked envelopes again. */
   async function fetchSender(from: string, fromDevice: string | null): Promise<void> {
     const key = fromDevice ? from : `b:${from}`;
-    if (!mayRun(c._ekDevKick, key, FETCH_EVERY_MS, c._ekNow())) return;
+    if (!mayRun(fetchedAt, key, FETCH_EVERY_MS, c._ekNow())) return;
     try {
       await fetchSenderKey(c, from, fromDevice);
       c._retryUndecrypt();
@@ -99,7 +100,6 @@ export function sharing(c: Needs): ShareApi {
 
   return {
     _bundleCache: new Map(),
-    _ekDevKick: new Map(),
 
     _ekCapable: (devices) =>
       devices.length > 0 &&

@@ -7,16 +7,11 @@ const PASS_MS = 600_000;
 
 type Needs = Pick<
   Client,
-  | '_ekBackupKnown'
-  | '_ekEnsure'
-  | '_ekRequestPendingAll'
-  | '_ekRestoreBackup'
-  | '_ekRetryPending'
-  | '_ekStarted'
-  | '_ekT'
+  '_ekBackupKnown' | '_ekEnsure' | '_ekRequestPendingAll' | '_ekRestoreBackup' | '_ekRetryPending' | '_ekT'
 >;
 
 export function start(c: Needs): Pick<EpochApi, '_ekStart'> {
+  let isStarted = false;
   let restored: Promise<unknown> = Promise.resolve();
 
   async function renewKeys(): Promise<void> {
@@ -35,12 +30,12 @@ export function start(c: Needs): Pick<EpochApi, '_ekStart'> {
       // A disconnect has stopped it.
       c._ekT?.stop();
       c._ekT = repeat(PASS_MS, pass);
-      if (c._ekStarted) {
+      if (isStarted) {
         await restored;
         c._ekRetryPending();
         return;
       }
-      c._ekStarted = true;
+      isStarted = true;
       restored = c._ekRestoreBackup();
       await restored;
       await renewKeys();

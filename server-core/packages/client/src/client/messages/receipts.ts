@@ -8,14 +8,8 @@ const READ_BATCH = 200;
 const MAX_REMEMBERED = 5000;
 const RECEIVED_CHUNK = 400;
 
-type Needs = Pick<
-  Client,
-  'userId' | 'deviceId' | '_post' | '_readSent' | '_readQ' | '_ackBuf' | '_caughtUp' | 'sendReceipt'
->;
-type ReceiptsApi = Pick<
-  MessagesApi,
-  '_readSent' | '_readQ' | '_ackBuf' | 'sendReceipt' | 'markRead' | 'flushReads' | '_maybeAck' | '_flushAcks'
->;
+type Needs = Pick<Client, 'userId' | 'deviceId' | '_post' | '_caughtUp' | 'sendReceipt'>;
+type ReceiptsApi = Pick<MessagesApi, 'sendReceipt' | 'markRead' | 'flushReads' | '_maybeAck' | '_flushAcks'>;
 
 /** The entry of a map of collections, made when it is asked for first. */
 function entryOf<T>(map: Map<string, T>, key: string, make: () => T): T {
@@ -36,22 +30,24 @@ function newQueue(): ReadQueue {
 }
 
 export function receipts(c: Needs): ReceiptsApi {
+  /** Peer to the message ids that it was told are read. */
+  const reported = new Map<string, Set<string>>();
+  const reads = new Map<string, ReadQueue>();
+  /** "Received" receipts of a backlog, by sender. */
+  let held = new Map<string, Set<string>>();
+
   async function sendReads(peerId: string): Promise<void> {
-    const batch = c._readQ.get(peerId);
+    const batch = reads.get(peerId);
     if (!batch) return;
-    c._readQ.delete(peerId);
+    reads.delete(peerId);
     batch.t?.stop();
     const reply = await c.sendReceipt(peerId, batch.ids, 'read');
     // A later call reports them again.
-    if (!reply) for (const msgId of batch.ids) c._readSent.get(peerId)?.delete(msgId);
+    if (!reply) for (const msgId of batch.ids) reported.get(peerId)?.delete(msgId);
     batch.res(reply);
   }
 
   return {
-    _readSent: new Map(),
-    _readQ: new Map(),
-    _ackBuf: new Map(),
-
     async sendReceipt(to, msgIds, status) {
       try {
         const dev = c.deviceId ? { dev: c.deviceId } : {};
@@ -64,12 +60,12 @@ export function receipts(c: Needs): ReceiptsApi {
 
     async markRead(peerId, msgIds, { now = false } = {}) {
       if (!peerId || !msgIds?.length) return null;
-      const sent = entryOf(c._readSent, peerId, () => new Set<string>());
+      const sent = entryOf(reported, peerId, () => new Set<string>());
       const fresh = [...new Set(msgIds)].filter((msgId) => msgId && !sent.has(msgId));
       if (fresh.length === 0) return null;
       for (const msgId of fresh) remember(sent, msgId);
 
-      const queue = entryOf(c._readQ, peerId, newQueue);
+      const queue = entryOf(reads, peerId, newQueue);
       queue.ids.push(...fresh);
       if (now || queue.ids.length >= READ_BATCH) void sendReads(peerId);
       else queue.t ??= after(READ_DELAY_MS, () => sendReads(peerId));
@@ -77,7 +73,7 @@ export function receipts(c: Needs): ReceiptsApi {
     },
 
     async flushReads() {
-      for (const peerId of [...c._readQ.keys()]) await sendReads(peerId);
+      for (const peerId of [...reads.keys()]) await sendReads(peerId);
     },
 
     _maybeAck(event) {
@@ -86,14 +82,14 @@ export function receipts(c: Needs): ReceiptsApi {
       // The host confirms other attachments itself, once their content is on its homeserver.
       const isVoice = event.kind === 'attachment' && event.attachment.voice;
       if (event.kind !== 'text' && !isVoice) return;
-      if (c._caughtUp === false) entryOf(c._ackBuf, event.from, () => new Set<string>()).add(event.msgId);
+      if (c._caughtUp === false) entryOf(held, event.from, () => new Set<string>()).add(event.msgId);
       else void c.sendReceipt(event.from, [event.msgId], 'received');
     },
 
     _flushAcks() {
-      const held = c._ackBuf;
-      c._ackBuf = new Map();
-      for (const [from, msgIds] of held) {
+      const due = held;
+      held = new Map();
+      for (const [from, msgIds] of due) {
         const ids = [...msgIds];
         for (let i = 0; i < ids.length; i += RECEIVED_CHUNK)
           void c.sendReceipt(from, ids.slice(i, i + RECEIVED_CHUNK), 'received');

@@ -1,6 +1,6 @@
 /** JSON requests to the own homeserver, and the one report that it has ended this session. */
 import type { TrafficCat } from '../../traffic/meter.ts';
-import { meteredFetch } from '../../traffic/metered-fetch.ts';
+import { type CountingFetch, meteredFetch } from '../../traffic/metered-fetch.ts';
 import { attempt } from '../../util/attempt.ts';
 import { type Json, textOr } from '../../util/read.ts';
 import type { NetApi } from '../types/api-net.ts';
@@ -15,7 +15,6 @@ type Needs = Pick<
   | 'baseUrl'
   | 'token'
   | 'traffic'
-  | '_fxCache'
   | '_authLost'
   | 'onAuthLost'
   | '_onEvent'
@@ -37,6 +36,8 @@ interface Request {
 }
 
 export function requests(c: Needs): RequestApi {
+  const fetches = new Map<TrafficCat, CountingFetch>();
+
   async function send({ path, options, auth, cat, bytes = 0 }: Request): Promise<Json> {
     const idleMs = c._reqTimeoutMs(bytes);
     const response = await c._timedFetch(c._fx(cat), c.baseUrl + path, options, bytes);
@@ -59,8 +60,8 @@ export function requests(c: Needs): RequestApi {
     _headers: () => (c.token ? { ...JSON_TYPE, authorization: `Bearer ${c.token}` } : { ...JSON_TYPE }),
 
     _fx(cat = 'app') {
-      const counting = c._fxCache.get(cat) ?? meteredFetch(c.traffic, cat);
-      c._fxCache.set(cat, counting);
+      const counting = fetches.get(cat) ?? meteredFetch(c.traffic, cat);
+      fetches.set(cat, counting);
       return counting;
     },
 

@@ -1,6 +1,6 @@
 /** Starts, replaces and stops the live link. */
 import { openSocket } from '#socket';
-import { after } from '../../util/timers.ts';
+import { after, type Timer } from '../../util/timers.ts';
 import { withQuery } from '../net/paths.ts';
 import type { RealtimeApi, SocketHandlers } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
@@ -20,7 +20,6 @@ type Needs = Pick<
   | '_ekStart'
   | '_ekT'
   | '_freshLoginInit'
-  | '_gkHealT'
   | '_handleFrame'
   | '_kickDrain'
   | '_log'
@@ -59,6 +58,8 @@ type ConnectApi = Pick<
 const ignore = (): void => {};
 
 export function connecting(c: Needs): ConnectApi {
+  let groupKeys: Timer | null = null;
+
   /** Holds the token: never log it. */
   function address(): string {
     return withQuery(`${c.baseUrl.replace(/^http/, 'ws')}/_tarvesk/ws`, {
@@ -75,8 +76,8 @@ export function connecting(c: Needs): ConnectApi {
       c._alive = true;
       c._startHeartbeat();
       c._setOnline(true);
-      c._gkHealT?.stop();
-      c._gkHealT = after(GROUP_KEYS_MS, () => c.gkHealAll?.());
+      groupKeys?.stop();
+      groupKeys = after(GROUP_KEYS_MS, () => c.gkHealAll?.());
     },
     message(data) {
       c._alive = true;

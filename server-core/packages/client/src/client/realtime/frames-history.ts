@@ -12,15 +12,14 @@ type Needs = Pick<
   Client,
   | '_ackMode'
   | '_caughtUp'
-  | '_committing'
   | '_cuN'
   | '_cursorFrozen'
   | '_isSeen'
   | '_leaveToInbox'
-  | '_pend'
   | '_queueRead'
   | '_takeEdit'
   | '_takeRow'
+  | 'commits'
   | 'position'
   | 'userId'
 >;

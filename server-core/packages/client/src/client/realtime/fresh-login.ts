@@ -12,10 +12,8 @@ type Needs = Pick<
   Client,
   | '_ackMode'
   | '_ekStart'
-  | '_freshDone'
   | '_get'
   | '_log'
-  | '_purgesLoaded'
   | '_rtStop'
   | '_takeRow'
   | '_track'
@@ -27,6 +25,8 @@ type Needs = Pick<
 >;
 
 export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
+  let isDone = false;
+  let arePurgesLoaded = false;
   let running: Promise<void> | null = null;
 
   /** `ack=1` leaves the device's queues alone: what waits there is for the live link. */
@@ -50,7 +50,7 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
     const rows = await newestRows(head).catch(() => []);
     if (c._rtStop) {
       // Nothing more is for a host that has signed out; a later connect begins anew.
-      c._freshDone = false;
+      isDone = false;
       return;
     }
     // Rows that wait for a key go to the undecrypted buffer like any others.
@@ -61,14 +61,14 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
   }
 
   async function init(): Promise<void> {
-    if (!c._purgesLoaded) {
-      c._purgesLoaded = true;
+    if (!arePurgesLoaded) {
+      arePurgesLoaded = true;
       // Before any catch-up, so that erased chats are not brought back.
       await c.loadPurges?.().catch(() => false);
       await c.loadDmRetention?.().catch(() => false);
     }
-    if (c._freshDone || c.cursor > 0) return;
-    c._freshDone = true;
+    if (isDone || c.cursor > 0) return;
+    isDone = true;
     // Without the head everything arrives as an ordinary backlog.
     await startAtHead().catch(() => {});
   }

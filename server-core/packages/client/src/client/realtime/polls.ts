@@ -8,7 +8,7 @@ const FAST_MS = 1500;
 
 type Needs = Pick<
   Client,
-  '_draining' | '_drainOnce' | '_kickDrain' | '_onEvent' | '_poll' | '_rtStop' | '_safety' | 'position'
+  '_drainOnce' | '_kickDrain' | '_onEvent' | '_poll' | '_rtStop' | '_safety' | 'position'
 >;
 type PollsApi = Pick<
   RealtimeApi,
@@ -31,7 +31,7 @@ export const polls = (c: Needs): PollsApi => ({
   },
 
   _kickDrain() {
-    if (!c._draining && !c._rtStop) void c._drainOnce();
+    void c._drainOnce();
   },
 
   _leaveToInbox() {

@@ -24,32 +24,17 @@ type Needs = Parameters<typeof dropPeerSessions>[0] &
   Parameters<typeof ping>[0] &
   Pick<
     Client,
-    | 'userId'
-    | 'deviceId'
-    | 'identity'
-    | '_devMan'
-    | '_rkSeen'
-    | '_rkLast'
-    | '_rkAt'
-    | '_rkWant'
-    | '_rekeyAuthOk'
-    | 'fetchBundle'
-    | '_post'
-    | '_emit'
+    'userId' | 'deviceId' | 'identity' | '_devMan' | '_rekeyAuthOk' | 'fetchBundle' | '_post' | '_emit'
   >;
-type RekeyApi = Pick<
-  RepairApi,
-  | '_rkSeen'
-  | '_rkLast'
-  | '_rkAt'
-  | '_rkWant'
-  | '_rekeyRequest'
-  | '_rkNote'
-  | '_rekeyAuthOk'
-  | '_onRekeyRequest'
->;
+type RekeyApi = Pick<RepairApi, '_rekeyRequest' | '_rkNote' | '_rekeyAuthOk' | '_onRekeyRequest'>;
 
 export function rekeySignals(c: Needs): RekeyApi {
+  /** The last signal of each peer, to be checked. */
+  const noted = new Map<string, { ts: number; sig: string | null }>();
+  const acceptedTs = new Map<string, number>();
+  const answeredAt = new Map<string, number>();
+  const wanted = new Map<string, Set<string>>();
+
   async function signature(peer: string): Promise<Pick<Envelope, 'rkTs' | 'rkSig'>> {
     const rkTs = Date.now();
     const key = c.identity?.pgp.privateKey;
@@ -63,19 +48,14 @@ export function rekeySignals(c: Needs): RekeyApi {
 
   /** The host answers a limited number at a time; the rest follows. */
   function resendWanted(peer: string): void {
-    const waiting = [...(c._rkWant.get(peer) ?? [])];
+    const waiting = [...(wanted.get(peer) ?? [])];
     const rest = waiting.slice(ANSWER_MAX);
-    c._rkWant.set(peer, new Set(rest));
+    wanted.set(peer, new Set(rest));
     c._emit({ kind: 'resend', peer, msgIds: waiting.slice(0, ANSWER_MAX) });
-    if (rest.length > 0) after(ANSWER_EVERY_MS, () => c._rkWant.get(peer)?.size && resendWanted(peer));
+    if (rest.length > 0) after(ANSWER_EVERY_MS, () => wanted.get(peer)?.size && resendWanted(peer));
   }
 
   return {
-    _rkSeen: new Map(),
-    _rkLast: new Map(),
-    _rkAt: new Map(),
-    _rkWant: new Map(),
-
     async _rekeyRequest(peer, want = []) {
       const devices = await c.deviceList(peer, { maxAgeMs: 0 }).catch(() => []);
       const signal: Envelope = {
@@ -95,14 +75,14 @@ export function rekeySignals(c: Needs): RekeyApi {
     },
 
     _rkNote({ from, rkTs, rkSig }) {
-      c._rkSeen.set(from, { ts: Number(rkTs) || 0, sig: textOr(rkSig, null), at: Date.now() });
+      noted.set(from, { ts: Number(rkTs) || 0, sig: textOr(rkSig, null) });
     },
 
     async _rekeyAuthOk(peer, devices) {
-      const { ts, sig } = c._rkSeen.get(peer) ?? { ts: 0, sig: null };
+      const { ts, sig } = noted.get(peer) ?? { ts: 0, sig: null };
       if (!sig) return !signsSignals(peer, devices) && Date.now() < RK_STRICT_AT;
       if (Math.abs(Date.now() - ts) > RK_WINDOW_MS) return false;
-      if (ts <= (c._rkLast.get(peer) ?? 0)) return false;
+      if (ts <= (acceptedTs.get(peer) ?? 0)) return false;
       try {
         const { pgpPublicKey } = devices[0]?.bundle ?? (await c.fetchBundle(peer));
         if (!(await pgpVerify(pgpPublicKey, signedText(peer, c.userId, ts), sig))) return false;
@@ -110,21 +90,21 @@ export function rekeySignals(c: Needs): RekeyApi {
         // No key, or an unreadable one: nobody has signed this.
         return false;
       }
-      c._rkLast.set(peer, ts);
+      acceptedTs.set(peer, ts);
       return true;
     },
 
     async _onRekeyRequest(peer, want = []) {
       if (!peer || peer === c.userId) return;
-      const waiting = new Set([...(c._rkWant.get(peer) ?? []), ...want]);
-      c._rkWant.set(peer, new Set([...waiting].slice(-WAITING_MAX)));
+      const waiting = new Set([...(wanted.get(peer) ?? []), ...want]);
+      wanted.set(peer, new Set([...waiting].slice(-WAITING_MAX)));
       const now = Date.now();
-      if (now - (c._rkAt.get(peer) ?? 0) < ANSWER_EVERY_MS) return;
-      c._rkAt.set(peer, now);
+      if (now - (answeredAt.get(peer) ?? 0) < ANSWER_EVERY_MS) return;
+      answeredAt.set(peer, now);
 
       const devices = await c.deviceList(peer, { maxAgeMs: 0 });
       if (!(await c._rekeyAuthOk(peer, devices))) {
-        c._rkWant.delete(peer);
+        wanted.delete(peer);
         c._emit({ kind: 'rekey-rejected', peer });
         return;
       }

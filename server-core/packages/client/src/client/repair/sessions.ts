@@ -43,7 +43,6 @@ type Needs = SessionFields &
     | 'userId'
     | '_caughtUp'
     | '_lost'
-    | '_reestDefer'
     | '_doReestablish'
     | '_rekeyRequest'
     | '_emit'
@@ -55,7 +54,6 @@ type Needs = SessionFields &
 type SessionRepairApi = Pick<
   RepairApi,
   | '_lost'
-  | '_reestDefer'
   | '_reest'
   | '_noteLost'
   | '_takeLost'
@@ -67,6 +65,8 @@ type SessionRepairApi = Pick<
 >;
 
 export function sessionRepair(c: Needs): SessionRepairApi {
+  const deferred = new Map<string, { peer: string; deviceId: string | null }>();
+
   /** Only one side may start the new session, or the two would swap handshakes for ever. */
   async function rebuild(peer: string): Promise<void> {
     if (c.userId < peer) {
@@ -88,7 +88,6 @@ export function sessionRepair(c: Needs): SessionRepairApi {
 
   return {
     _lost: new Map(),
-    _reestDefer: new Map(),
     _reest: new Map(),
 
     _noteLost(peerId, msgId) {
@@ -109,7 +108,7 @@ export function sessionRepair(c: Needs): SessionRepairApi {
     _maybeReestablish(peer, deviceId, roomId) {
       if (roomId || !peer || peer === c.userId) return;
       // A backlog full of old failures must not set off a storm of handshakes.
-      if (c._caughtUp === false) c._reestDefer.set(c._addr(peer, deviceId), { peer, deviceId });
+      if (c._caughtUp === false) deferred.set(c._addr(peer, deviceId), { peer, deviceId });
       else c._doReestablish(peer, deviceId);
     },
 
@@ -124,8 +123,8 @@ export function sessionRepair(c: Needs): SessionRepairApi {
     },
 
     _flushReest() {
-      const waiting = [...c._reestDefer.values()];
-      c._reestDefer.clear();
+      const waiting = [...deferred.values()];
+      deferred.clear();
       const repaired = new Set<string>();
       for (const { peer, deviceId } of waiting) {
         if (repaired.has(peer)) continue;

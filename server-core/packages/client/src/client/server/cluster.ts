@@ -32,7 +32,6 @@ type Needs = Pick<
   | 'homeBase'
   | 'serverChoice'
   | 'clusterNodes'
-  | '_nodeFails'
   | 'relayUrl'
   | 'relayUrls'
   | '_udpKnown'
@@ -44,78 +43,83 @@ type Needs = Pick<
   | '_baseForHost'
 >;
 
-export const cluster = (c: Needs): Omit<ServerApi, 'rebaseIfInsecure'> => ({
-  async serverConfig() {
-    const config = await c._get(CONFIG_PATH);
-    c.relayUrl = nonEmpty(config.relayUrl);
-    c.relayUrls = Array.isArray(config.relayUrls) ? config.relayUrls : null;
-    c._udpKnown = 'udp' in config;
-    c._udpRelay = isRecord(config.udp) && config.udp.host ? config.udp : null;
-    c.clusterNodes = clusterNodes(config.clusterNodes);
-    return config;
-  },
+export function cluster(c: Needs): Omit<ServerApi, 'rebaseIfInsecure'> {
+  /** Consecutive failed pings of the chosen node. */
+  let fails = 0;
 
-  _baseForHost(host) {
-    try {
-      const base = new URL(c.homeBase || c.baseUrl);
-      base.hostname = host;
-      return base.origin;
-    } catch {
-      return `https://${host}`;
-    }
-  },
+  return {
+    async serverConfig() {
+      const config = await c._get(CONFIG_PATH);
+      c.relayUrl = nonEmpty(config.relayUrl);
+      c.relayUrls = Array.isArray(config.relayUrls) ? config.relayUrls : null;
+      c._udpKnown = 'udp' in config;
+      c._udpRelay = isRecord(config.udp) && config.udp.host ? config.udp : null;
+      c.clusterNodes = clusterNodes(config.clusterNodes);
+      return config;
+    },
 
-  selectServer(host) {
-    c.serverChoice = host.trim().toLowerCase();
-    c._nodeFails = 0;
-    c.baseUrl = c.serverChoice ? c._baseForHost(c.serverChoice) : c.homeBase || c.baseUrl;
-    return c.baseUrl;
-  },
+    _baseForHost(host) {
+      try {
+        const base = new URL(c.homeBase || c.baseUrl);
+        base.hostname = host;
+        return base.origin;
+      } catch {
+        return `https://${host}`;
+      }
+    },
 
-  serverChoiceHost: () => c.serverChoice,
+    selectServer(host) {
+      c.serverChoice = host.trim().toLowerCase();
+      fails = 0;
+      c.baseUrl = c.serverChoice ? c._baseForHost(c.serverChoice) : c.homeBase || c.baseUrl;
+      return c.baseUrl;
+    },
 
-  async pingOne(host, timeoutMs = PING_MS) {
-    const start = performance.now();
-    const base = host ? c._baseForHost(host) : c.homeBase || c.baseUrl;
-    return (await probeConfig(base, timeoutMs, 'no-store')) ? Math.round(performance.now() - start) : null;
-  },
+    serverChoiceHost: () => c.serverChoice,
 
-  async pingClusterNodes({ timeoutMs = PING_MS } = {}) {
-    const pingNode = async ({ host, cc = '', label }: ClusterNode): Promise<NodePing> => ({
-      host,
-      cc,
-      label: label || (host.split('.')[0] ?? '').toUpperCase(),
-      ms: await c.pingOne(host, timeoutMs),
-    });
-    const [home, nodes] = await Promise.all([
-      c.pingOne('', timeoutMs),
-      Promise.all(c.clusterNodes.map(pingNode)),
-    ]);
-    return {
-      home: { host: hostOf(c.homeBase || c.baseUrl), ms: home },
-      nodes: nodes.sort(byTime),
-      choice: c.serverChoice,
-    };
-  },
+    async pingOne(host, timeoutMs = PING_MS) {
+      const start = performance.now();
+      const base = host ? c._baseForHost(host) : c.homeBase || c.baseUrl;
+      return (await probeConfig(base, timeoutMs, 'no-store')) ? Math.round(performance.now() - start) : null;
+    },
 
-  async _failoverIfDown() {
-    const chosen = c.serverChoice;
-    if (!chosen) return false;
-    if ((await c.pingOne(chosen)) !== null) {
-      c._nodeFails = 0;
-      return false;
-    }
-    c._nodeFails += 1;
-    if (c._nodeFails < FAILS_TO_MOVE) return false;
+    async pingClusterNodes({ timeoutMs = PING_MS } = {}) {
+      const pingNode = async ({ host, cc = '', label }: ClusterNode): Promise<NodePing> => ({
+        host,
+        cc,
+        label: label || (host.split('.')[0] ?? '').toUpperCase(),
+        ms: await c.pingOne(host, timeoutMs),
+      });
+      const [home, nodes] = await Promise.all([
+        c.pingOne('', timeoutMs),
+        Promise.all(c.clusterNodes.map(pingNode)),
+      ]);
+      return {
+        home: { host: hostOf(c.homeBase || c.baseUrl), ms: home },
+        nodes: nodes.sort(byTime),
+        choice: c.serverChoice,
+      };
+    },
 
-    const others = c.clusterNodes.filter(({ host }) => host && host !== chosen);
-    const pings = await Promise.all(others.map(async ({ host }) => ({ host, ms: await c.pingOne(host) })));
-    // The user may have picked another node meanwhile.
-    if (c.serverChoice !== chosen) return false;
-    const [nearest] = pings.filter(({ ms }) => ms !== null).sort(byTime);
-    c.selectServer(nearest?.host ?? '');
-    // The next connect works without the document; it only brings fresh relay addresses.
-    await c.serverConfig().catch(() => {});
-    return true;
-  },
-});
+    async _failoverIfDown() {
+      const chosen = c.serverChoice;
+      if (!chosen) return false;
+      if ((await c.pingOne(chosen)) !== null) {
+        fails = 0;
+        return false;
+      }
+      fails += 1;
+      if (fails < FAILS_TO_MOVE) return false;
+
+      const others = c.clusterNodes.filter(({ host }) => host && host !== chosen);
+      const pings = await Promise.all(others.map(async ({ host }) => ({ host, ms: await c.pingOne(host) })));
+      // The user may have picked another node meanwhile.
+      if (c.serverChoice !== chosen) return false;
+      const [nearest] = pings.filter(({ ms }) => ms !== null).sort(byTime);
+      c.selectServer(nearest?.host ?? '');
+      // The next connect works without the document; it only brings fresh relay addresses.
+      await c.serverConfig().catch(() => {});
+      return true;
+    },
+  };
+}

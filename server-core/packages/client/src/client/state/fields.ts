@@ -5,9 +5,7 @@ import type { ClientOptions } from '../types/host.ts';
 
 export const unsavedFields = (options: ClientOptions): UnsavedFields => ({
   clusterNodes: [],
-  _nodeFails: 0,
   traffic: new TrafficMeter(),
-  _fxCache: new Map(),
   deviceId: options.deviceId ?? null,
   identity: null,
   preKeys: null,
@@ -17,10 +15,6 @@ export const unsavedFields = (options: ClientOptions): UnsavedFields => ({
   seen: [],
   _seenSet: new Set(),
   persistHook: null,
-  _pend: null,
-  _commitT: null,
-  _committing: false,
-  _lastCommitAt: 0,
   commitDelayMs: 200,
   commitMinIntervalMs: 2000,
   ek: { mine: [], peers: {}, sharedTo: {}, pending: [], v2At: Date.now() },

@@ -1,5 +1,4 @@
 /** Seen envelopes in two tiers: known in memory once decoded, durable only after the host has stored the text. */
-import { emptyBatch } from '../delivery/positions.ts';
 import type { SeenFields, StateApi } from '../types/api-state.ts';
 import type { Client } from '../types/client.ts';
 
@@ -13,7 +12,7 @@ const oldKey = ({ msgId, fromDevice, toDevice }: SeenFields): string =>
 const seenKey = (envelope: SeenFields): string | null =>
   envelope.msgId ? `${oldKey(envelope)}|${envelope.from ?? ''}` : null;
 
-type Needs = Pick<Client, 'seen' | '_seenSet' | '_pend'>;
+type Needs = Pick<Client, 'seen' | '_seenSet' | 'commits'>;
 type SeenApi = Pick<StateApi, '_seenKey' | '_isSeen' | '_markSeen' | '_promoteSeen'>;
 
 export const seenEnvelopes = (c: Needs): SeenApi => ({
@@ -28,8 +27,7 @@ export const seenEnvelopes = (c: Needs): SeenApi => ({
     const key = seenKey(envelope);
     if (!key || c._seenSet.has(key)) return;
     c._seenSet.add(key);
-    c._pend ??= emptyBatch();
-    c._pend.seenPend.push(key);
+    c.commits.batch().seenPend.push(key);
   },
 
   _promoteSeen(keys) {

@@ -6,24 +6,26 @@ import type { Client } from '../types/client.ts';
 const MAX_REMEMBERED = 500;
 const FORGET_AT_ONCE = 200;
 
-type Needs = Pick<Client, 'userId' | '_receiptFan' | '_spOf' | '_selfBroadcast'>;
+type Needs = Pick<Client, 'userId' | '_spOf' | '_selfBroadcast'>;
 
-export const receiptCopies = (c: Needs): Pick<SyncApi, '_receiptFan' | '_fanoutReceipt'> => ({
-  _receiptFan: new Set(),
+export function receiptCopies(c: Needs): Pick<SyncApi, '_fanoutReceipt'> {
+  const copied = new Set<string>();
 
-  async _fanoutReceipt(peer, msgIds, status, at) {
-    // A "received" receipt comes for every message: copying those would flood the account during catch-up.
-    if (!peer || peer === c.userId || status !== 'read') return;
-    const fresh = texts(msgIds).filter((msgId) => {
-      const key = `${peer}|${msgId}`;
-      return !c._receiptFan.has(key) && c._receiptFan.add(key);
-    });
-    if (fresh.length === 0) return;
-    while (c._receiptFan.size > MAX_REMEMBERED)
-      for (const key of [...c._receiptFan].slice(0, FORGET_AT_ONCE)) c._receiptFan.delete(key);
-    await c._selfBroadcast(
-      { t: 'sync-receipt', peer, msgIds: fresh, status: 'read', at: at || Date.now() },
-      c._spOf(peer),
-    );
-  },
-});
+  return {
+    async _fanoutReceipt(peer, msgIds, status, at) {
+      // A "received" receipt comes for every message: copying those would flood the account during catch-up.
+      if (!peer || peer === c.userId || status !== 'read') return;
+      const fresh = texts(msgIds).filter((msgId) => {
+        const key = `${peer}|${msgId}`;
+        return !copied.has(key) && copied.add(key);
+      });
+      if (fresh.length === 0) return;
+      while (copied.size > MAX_REMEMBERED)
+        for (const key of [...copied].slice(0, FORGET_AT_ONCE)) copied.delete(key);
+      await c._selfBroadcast(
+        { t: 'sync-receipt', peer, msgIds: fresh, status: 'read', at: at || Date.now() },
+        c._spOf(peer),
+      );
+    },
+  };
+}

@@ -6,14 +6,8 @@ import { statusOf } from '../net/request-error.ts';
 import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
 
-type Needs = Pick<
-  Client,
-  'deviceId' | '_selfKey' | '_signalsOff' | '_focus' | 'selfSignal' | '_emit' | '_post'
->;
-type SignalsApi = Pick<
-  SyncApi,
-  '_focus' | 'selfSignal' | 'chatFocus' | '_onSelfSignal' | 'chatOpenElsewhere'
->;
+type Needs = Pick<Client, 'deviceId' | '_selfKey' | 'selfSignal' | '_emit' | '_post'>;
+type SignalsApi = Pick<SyncApi, 'selfSignal' | 'chatFocus' | '_onSelfSignal' | 'chatOpenElsewhere'>;
 
 function open(key: Uint8Array, data: string): Json | null {
   try {
@@ -24,39 +18,43 @@ function open(key: Uint8Array, data: string): Json | null {
   }
 }
 
-export const selfSignals = (c: Needs): SignalsApi => ({
-  _focus: new Map(),
+export function selfSignals(c: Needs): SignalsApi {
+  /** Chat to the own device that shows it. */
+  const focus = new Map<string, { dev: string; until: number }>();
+  let isUnknown = false;
 
-  async selfSignal(obj) {
-    if (!c.deviceId || c._signalsOff) return false;
-    const key = c._selfKey();
-    if (!key) return false;
-    try {
-      const data = sealJSON(key, { ...obj, dev: c.deviceId, at: Date.now() });
-      await c._post('/_tarvesk/client/v1/self/signal', { device: c.deviceId, data });
-      return true;
-    } catch (error) {
-      // An older homeserver, which will not learn it during this run.
-      if (statusOf(error) === 404) c._signalsOff = true;
-      return false;
-    }
-  },
+  return {
+    async selfSignal(obj) {
+      if (!c.deviceId || isUnknown) return false;
+      const key = c._selfKey();
+      if (!key) return false;
+      try {
+        const data = sealJSON(key, { ...obj, dev: c.deviceId, at: Date.now() });
+        await c._post('/_tarvesk/client/v1/self/signal', { device: c.deviceId, data });
+        return true;
+      } catch (error) {
+        // An older homeserver, which will not learn it during this run.
+        if (statusOf(error) === 404) isUnknown = true;
+        return false;
+      }
+    },
 
-  chatFocus: (peer, ttlMs = 120_000) =>
-    c.selfSignal({ t: 'chat-focus', peer: peer || null, until: peer ? Date.now() + ttlMs : 0 }),
+    chatFocus: (peer, ttlMs = 120_000) =>
+      c.selfSignal({ t: 'chat-focus', peer: peer || null, until: peer ? Date.now() + ttlMs : 0 }),
 
-  _onSelfSignal({ data }) {
-    const key = c._selfKey();
-    const signal = key && typeof data === 'string' ? open(key, data) : null;
-    if (!signal || signal.dev === c.deviceId || signal.t !== 'chat-focus') return;
+    _onSelfSignal({ data }) {
+      const key = c._selfKey();
+      const signal = key && typeof data === 'string' ? open(key, data) : null;
+      if (!signal || signal.dev === c.deviceId || signal.t !== 'chat-focus') return;
 
-    const dev = textOr(signal.dev, '');
-    const peer = nonEmpty(signal.peer);
-    const until = numberOr(signal.until, 0);
-    for (const [chat, focus] of c._focus) if (focus.dev === dev) c._focus.delete(chat);
-    if (peer && until > Date.now()) c._focus.set(peer, { dev, until });
-    void attempt(() => c._emit({ kind: 'chat-focus', peer, until, device: dev || null }));
-  },
+      const dev = textOr(signal.dev, '');
+      const peer = nonEmpty(signal.peer);
+      const until = numberOr(signal.until, 0);
+      for (const [chat, shown] of focus) if (shown.dev === dev) focus.delete(chat);
+      if (peer && until > Date.now()) focus.set(peer, { dev, until });
+      void attempt(() => c._emit({ kind: 'chat-focus', peer, until, device: dev || null }));
+    },
 
-  chatOpenElsewhere: (peer) => (c._focus.get(peer)?.until ?? 0) > Date.now(),
-});
+    chatOpenElsewhere: (peer) => (focus.get(peer)?.until ?? 0) > Date.now(),
+  };
+}

@@ -16,7 +16,6 @@ type Needs = Pick<
   Client,
   | 'userId'
   | 'deviceId'
-  | '_settingsResynced'
   | '_readSelfSettings'
   | '_ekBackupBlob'
   | '_ekMergeBackup'
@@ -32,6 +31,8 @@ type StoredApi = Pick<
 >;
 
 export function storedSettings(c: Needs): StoredApi {
+  let isReplayed = false;
+
   /** `ack=1` leaves the device's queues alone: what waits there is not for this replay. */
   function inboxPath(since: number): string {
     const device = (c._ackMode() && c.deviceId) || null;
@@ -77,8 +78,8 @@ export function storedSettings(c: Needs): StoredApi {
     },
 
     async _resyncSelfSettings() {
-      if (c._settingsResynced) return;
-      c._settingsResynced = true;
+      if (isReplayed) return;
+      isReplayed = true;
       let rows = 0;
       try {
         for await (const { envelope } of ownRows()) {

@@ -43,25 +43,11 @@ interface RowOptions {
 }
 
 export interface DeliveryApi {
-  _commitAgain?: boolean;
-  /** The commit that runs now. */
-  _commitRun?: Promise<boolean> | null;
-  _psStuck?: number;
-  _ackSentSig?: string;
-  _noAck?: boolean;
   /** Unset before the first connection. */
   _caughtUp?: boolean;
-  _catchupStart?: number;
-  _catchupT?: Timer | null;
   _svcDefer: Map<string, DeferredSignal>;
-  _svcT?: Timer | null;
-  _purgeDropN?: number;
   _undec: Map<string, Undecrypted>;
   _undecT?: Timer | null;
-  _moreInbox?: boolean;
-  _draining?: boolean;
-  /** Highest queue id among the edits taken so far: spent keys would not open a repeat of one. */
-  _editTaken: number;
 
   /** The only way to the host's callback. */
   _emit(event: ClientEvent | null): unknown;

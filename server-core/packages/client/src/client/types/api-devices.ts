@@ -27,8 +27,6 @@ export interface DevicesApi {
   _devCache: Map<string, { devs: Device[]; at: number }>;
   /** Each user and new fingerprint is reported once. */
   _keySeen: Set<string>;
-  /** Key events from before the host set its event sink. */
-  _keyWaiting: KeyEvent[];
 
   publishDevice(): Promise<DeviceBundle | null>;
   _reannounceDevice(): void;

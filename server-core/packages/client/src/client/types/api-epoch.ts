@@ -12,11 +12,7 @@ export interface EpochApi {
   _bundleCache: Map<string, PublicBundle>;
   /** Waited for their key, are open now, and not yet stored by the host. */
   _ekOpened: Set<PendingEnvelope>;
-  _ekReqAt: Map<string, number>;
-  _ekDevKick: Map<string, number>;
-  _ekStarted?: boolean;
   _ekT?: Timer | null;
-  _ekBkT?: Timer | null;
 
   /** Merges a saved store into the live one. */
   _ekLoad(saved: unknown): void;

@@ -48,9 +48,6 @@ export interface ReadQueue {
 
 export interface MessagesApi {
   _pst: Map<string, PeerState & { _at: number }>;
-  _readSent: Map<string, Set<string>>;
-  _readQ: Map<string, ReadQueue>;
-  _ackBuf: Map<string, Set<string>>;
 
   _addr(userId: string, deviceId?: string | null): string;
   _targetsFor(userId: string, maxAgeMs?: number): Promise<SendTarget[]>;

@@ -54,13 +54,10 @@ export interface RealtimeApi {
   _safety?: Timer | null;
   _poll?: Timer | null;
   _reconnectT?: Timer | null;
-  _gkHealT?: Timer | null;
   /** Message and edit frames counted during catch-up. */
   _cuN: number;
   /** Live items of each queue on this connection; infinite once the inbox has brought the whole queue. */
   _queueRead: Map<QueueKind, number>;
-  _purgesLoaded?: boolean;
-  _freshDone?: boolean;
 
   connectRealtime(onEvent: EventSink): Promise<LiveSocket | undefined>;
   disconnectRealtime(): void;

@@ -4,12 +4,7 @@ import type { ReceivedEnvelope } from './envelope.ts';
 
 export interface RepairApi {
   _lost: Map<string, Set<string>>;
-  _reestDefer: Map<string, { peer: string; deviceId: string | null }>;
   _reest: Map<string, number>;
-  _rkSeen: Map<string, { ts: number; sig: string | null; at: number }>;
-  _rkLast: Map<string, number>;
-  _rkAt: Map<string, number>;
-  _rkWant: Map<string, Set<string>>;
 
   _noteLost(peerId: string, msgId: string): void;
   /** The newest 200, still kept: `_forgetLost` them once the peer has been asked. */

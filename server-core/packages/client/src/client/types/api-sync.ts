@@ -13,10 +13,6 @@ interface SelfEnvelopeExtra {
 export interface SyncApi {
   /** Cached; `_importSecret` clears it together with the identity. */
   _selfKeyCache?: Uint8Array | null;
-  _focus: Map<string, { dev: string; until: number }>;
-  _receiptFan: Set<string>;
-  _signalsOff?: boolean;
-  _settingsResynced?: boolean;
 
   _selfKey(): Uint8Array | null;
   _spOf(peer: string | null | undefined): { sp: string } | null;

@@ -1,5 +1,6 @@
 /** The one client object: its fields and the members of every feature folder. Types only. */
 
+import type { Commits } from '../delivery/commit.ts';
 import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
 import type { AccountApi } from './api-account.ts';
 import type { ChatsApi } from './api-chats.ts';
@@ -19,6 +20,7 @@ import type { ClientFields, ClientGetters } from './fields.ts';
 
 /** What areas offer each other: one object for each. Hosts don't see them. */
 export interface Areas {
+  readonly commits: Commits;
   readonly position: ReadingPosition;
 }
 

@@ -1,9 +1,6 @@
 /** The fields that every client object starts with. Features add their own run-time fields in their interfaces. */
-import type { TrafficCat, TrafficMeter } from '../../traffic/meter.ts';
-import type { CountingFetch } from '../../traffic/metered-fetch.ts';
-import type { Timer } from '../../util/timers.ts';
+import type { TrafficMeter } from '../../traffic/meter.ts';
 import type { SavedMembers } from '../state/saved-fields.ts';
-import type { QueueKind } from './events.ts';
 import type { DeviceInfo, PersistHook } from './host.ts';
 import type { DeviceIdentity, Identity, PreKeys } from './keys.ts';
 import type { EkStore } from './state.ts';
@@ -14,24 +11,10 @@ export interface ClusterNode {
   label?: string;
 }
 
-/** What was processed since the last commit. */
-export interface PendingBatch {
-  seq: number;
-  q: Partial<Record<QueueKind, number>>;
-  ps: Promise<unknown>[];
-  seenPend: string[];
-  /** Messages whose key opens them only once. */
-  spent?: number;
-  /** To call once the host has stored the batch. */
-  stored?: (() => unknown)[];
-}
-
 /** Fields that are not saved as they stand. The saved ones are rows of `state/saved-fields.ts`. */
 export interface UnsavedFields {
   clusterNodes: ClusterNode[];
-  _nodeFails: number;
   traffic: TrafficMeter;
-  _fxCache: Map<TrafficCat, CountingFetch>;
   deviceId: string | null;
   identity: Identity | null;
   preKeys: PreKeys | null;
@@ -40,10 +23,6 @@ export interface UnsavedFields {
   _akOk: Map<string, unknown>;
   seen: string[];
   _seenSet: Set<string>;
-  _pend: PendingBatch | null;
-  _commitT: Timer | null;
-  _committing: boolean;
-  _lastCommitAt: number;
   ek: EkStore;
   /** The clock of epoch-key rotation. */
   _ekNow: () => number;

@@ -1,0 +1,67 @@
+/** Has the host store one batch. The positions move once its texts are written, and never before. */
+import { after } from '../../util/timers.ts';
+import type { Client } from '../types/client.ts';
+import { ceilings, type PendingBatch, type Positions } from './positions.ts';
+
+const RESULTS_MS = 20_000;
+
+type Needs = Pick<
+  Client,
+  '_log' | '_promoteSeen' | '_seenSet' | '_undec' | 'persistHook' | 'position' | 'seen'
+>;
+
+/** Fails when the host's storage does: nothing of the batch counts as stored then. */
+export function hostStorage(c: Needs): (batch: PendingBatch) => Promise<void> {
+  let lateBatches = 0;
+
+  async function hostResults({ ps, seq }: PendingBatch): Promise<void> {
+    if (ps.length === 0) return;
+    const late = Promise.withResolvers<boolean>();
+    const limit = after(RESULTS_MS, () => late.resolve(true));
+    const isLate = await Promise.race([Promise.all(ps).then(() => false), late.promise]);
+    limit.stop();
+    if (!isLate) return;
+    lateBatches++;
+    c._log(
+      `[sync] приложение не подтвердило ${ps.length} событий за 20 с — фиксируем порцию (seq≤${seq}), раз ${lateBatches}`,
+    );
+  }
+
+  function confirm(batch: PendingBatch, ceiling: Positions): () => void {
+    const { seen } = c;
+    const takeBack = c.position.confirm(batch, ceiling);
+    c._promoteSeen(batch.seenPend);
+    return () => {
+      takeBack();
+      c.seen = seen;
+      for (const key of [...seen, ...batch.seenPend]) c._seenSet.add(key);
+    };
+  }
+
+  /** One function writes texts and state together, so the state must hold the new positions already. */
+  async function storeAtOnce(hook: () => unknown, batch: PendingBatch, ceiling: Positions): Promise<void> {
+    const takeBack = confirm(batch, ceiling);
+    try {
+      await hook();
+    } catch (error) {
+      takeBack();
+      throw error;
+    }
+  }
+
+  return async (batch) => {
+    // Taken now: an item that is let go meanwhile reaches the host's storage with the next batch only.
+    const ceiling = ceilings(c._undec.values());
+    await hostResults(batch);
+    const hook = c.persistHook;
+    if (typeof hook === 'function') {
+      await storeAtOnce(hook, batch, ceiling);
+      for (const done of batch.stored.splice(0)) done();
+      return;
+    }
+    await hook?.saveMessages();
+    confirm(batch, ceiling);
+    for (const done of batch.stored.splice(0)) done();
+    await hook?.saveState();
+  };
+}
