@@ -1,0 +1,159 @@
+/** Moves a large file in parts over as many connections as the link bears. The worker does the requests. */
+import { sleep as realSleep } from './util/timers.ts';
+
+const KIB = 1024;
+const MIB = 1024 * KIB;
+
+/** The part size for totals below a bound; the first row that fits counts. */
+export const PART_SIZES: readonly { readonly below: number; readonly part: number }[] = [
+  { below: 8 * MIB, part: 256 * KIB },
+  { below: 64 * MIB, part: 512 * KIB },
+  { below: 512 * MIB, part: MIB },
+  { below: Number.POSITIVE_INFINITY, part: 2 * MIB },
+];
+
+export interface Part {
+  readonly index: number;
+  readonly off: number;
+  readonly len: number;
+}
+
+export interface PumpOptions<T> {
+  /** The most parts in flight. */
+  readonly maxConc?: number;
+  readonly fastMs?: number;
+  readonly slowMs?: number;
+  readonly retries?: number;
+  readonly isCancelled?: (() => boolean) | null;
+  readonly onDone?: ((done: number, total: number, task: T) => void) | null;
+  readonly now?: () => number;
+  readonly sleep?: (ms: number) => Promise<unknown>;
+}
+
+export interface PumpResult {
+  readonly maxConcUsed: number;
+  readonly retried: number;
+}
+
+/** Marks of a worker's error: retrying would not help. */
+interface FinalMarks {
+  readonly cancelled?: unknown;
+  readonly fatal?: unknown;
+}
+
+const LONGEST_PAUSE_MS = 8000;
+const RECENT = 4;
+
+export const partSizeFor = (total: number): number =>
+  PART_SIZES.find(({ below }) => total < below)?.part ?? 2 * MIB;
+
+export const splitParts = (total: number, part: number = partSizeFor(total)): Part[] =>
+  Array.from({ length: Math.ceil(total / part) }, (_, index) => {
+    const off = index * part;
+    return { index, off, len: Math.min(part, total - off) };
+  });
+
+export const cancelledError = (): Error => Object.assign(new Error('Отменено'), { cancelled: true });
+
+function isFinal(error: unknown): boolean {
+  const { cancelled, fatal } = (error ?? {}) as FinalMarks;
+  return Boolean(cancelled || fatal);
+}
+
+/** How many parts may be in flight: one more while parts finish quickly, one less when a part drags. */
+class Pace {
+  allowed = 1;
+  highest = 1;
+  private recent: number[] = [];
+  private shrunkAt = 0;
+  private readonly limits: { readonly maxConc: number; readonly fastMs: number; readonly slowMs: number };
+
+  constructor(limits: Pace['limits']) {
+    this.limits = limits;
+  }
+
+  finished(took: number, now: number): void {
+    const { maxConc, fastMs, slowMs } = this.limits;
+    this.recent = [...this.recent, took].slice(-RECENT);
+    const proven = this.recent.length >= Math.min(this.allowed, RECENT);
+    if (this.allowed < maxConc && proven && this.recent.every((ms) => ms < fastMs)) {
+      this.allowed++;
+      this.highest = Math.max(this.highest, this.allowed);
+      this.recent = [];
+    } else if (took > slowMs && this.allowed > 1 && now - this.shrunkAt > slowMs) {
+      this.allowed--;
+      this.shrunkAt = now;
+      this.recent = [];
+    }
+  }
+}
+
+/** Ends once every task has succeeded, or with the first failure once no task is in flight any more. */
+export function runPump<T>(
+  tasks: readonly T[],
+  worker: (task: T, attempt: number) => unknown,
+  options: PumpOptions<T> = {},
+): Promise<PumpResult> {
+  const { retries = 3, now = Date.now, sleep = realSleep } = options;
+  const { maxConc = 6, fastMs = 1000, slowMs = 8000 } = options;
+  const pace = new Pace({ maxConc, fastMs, slowMs });
+  const total = tasks.length;
+  let next = 0;
+  let inFlight = 0;
+  let done = 0;
+  let retried = 0;
+  let failure: { readonly error: unknown } | null = null;
+
+  async function persist(task: T): Promise<void> {
+    for (let attempt = 0; ; ) {
+      try {
+        await worker(task, attempt);
+        return;
+      } catch (error) {
+        attempt++;
+        if (isFinal(error) || attempt > retries) throw error;
+      }
+      retried++;
+      await sleep(Math.min(LONGEST_PAUSE_MS, 500 * 2 ** (attempt - 1)));
+      if (options.isCancelled?.()) throw cancelledError();
+    }
+  }
+
+  return new Promise((resolve, reject) => {
+    async function move(task: T): Promise<void> {
+      const startedAt = now();
+      inFlight++;
+      try {
+        await persist(task);
+        const endedAt = now();
+        pace.finished(endedAt - startedAt, endedAt);
+        done++;
+        report(task);
+      } catch (error) {
+        failure ??= { error };
+      }
+      inFlight--;
+      schedule();
+    }
+
+    function report(task: T): void {
+      try {
+        options.onDone?.(done, total, task);
+      } catch {
+        // A host's progress display must not end the transfer.
+      }
+    }
+
+    function schedule(): void {
+      while (!failure && next < total && inFlight < pace.allowed) {
+        if (options.isCancelled?.()) failure = { error: cancelledError() };
+        else void move(tasks[next++] as T);
+      }
+      if (inFlight > 0) return;
+      if (failure) reject(failure.error);
+      else resolve({ maxConcUsed: pace.highest, retried });
+    }
+
+    schedule();
+  });
+}

@@ -1,0 +1,124 @@
+/** Orders downloads so that what the user looks at now comes first; a key is never downloaded twice at once. */
+import { cancelledError } from './media-pump.ts';
+
+/** 2: an open player or viewer. 1: visible on screen. 0: background. -1: background that waited, set by the queue. */
+export type DownloadTier = -1 | 0 | 1 | 2;
+
+export interface MediaQueueOptions {
+  readonly concurrency?: number;
+  readonly demoteMs?: number;
+  readonly now?: () => number;
+}
+
+interface Job {
+  readonly key: string;
+  prio: DownloadTier;
+  readonly download: () => unknown;
+  readonly result: Promise<unknown>;
+  readonly resolve: (value: unknown) => void;
+  readonly reject: (error: unknown) => void;
+}
+
+function createJob(key: string, prio: DownloadTier, download: () => unknown): Job {
+  let resolve: Job['resolve'] = () => {};
+  let reject: Job['reject'] = () => {};
+  const result = new Promise((...ends) => {
+    [resolve, reject] = ends;
+  });
+  return { key, prio, download, result, resolve, reject };
+}
+
+export class MediaQueue {
+  private readonly concurrency: number;
+  private readonly demoteMs: number;
+  private readonly now: () => number;
+  /** From the highest tier to the lowest, within a tier the newest first; a raised item keeps its place. */
+  private pending: Job[] = [];
+  private readonly active = new Map<string, Job>();
+  private demotedAt: number;
+
+  constructor({ concurrency = 3, demoteMs = 200, now = Date.now }: MediaQueueOptions = {}) {
+    this.concurrency = concurrency;
+    this.demoteMs = demoteMs;
+    this.now = now;
+    this.demotedAt = now();
+  }
+
+  get size(): number {
+    return this.pending.length + this.active.size;
+  }
+
+  /** Whoever asks for a key that is waiting or running gets that download's result. */
+  enqueue<T>(key: string, prio: DownloadTier, download: () => T | Promise<T>): Promise<T> {
+    const waiting = this.find(key);
+    if (waiting) waiting.prio = prio > waiting.prio ? prio : waiting.prio;
+    const known = this.active.get(key) ?? waiting;
+    if (known) return known.result as Promise<T>;
+
+    const job = createJob(key, prio, download);
+    this.demote();
+    this.insert(job);
+    this.start();
+    return job.result as Promise<T>;
+  }
+
+  /** Takes back a download that has not started. */
+  cancel(key: string): boolean {
+    const job = this.take(key);
+    job?.reject(cancelledError());
+    return job !== undefined;
+  }
+
+  /** Moves a waiting download up to a higher tier. */
+  bump(key: string, prio: DownloadTier): boolean {
+    const waiting = this.find(key);
+    if (!waiting || waiting.prio >= prio) return false;
+    this.take(key);
+    waiting.prio = prio;
+    this.insert(waiting);
+    return true;
+  }
+
+  private find(key: string): Job | undefined {
+    return this.pending.find((job) => job.key === key);
+  }
+
+  private take(key: string): Job | undefined {
+    const job = this.find(key);
+    this.pending = this.pending.filter((other) => other !== job);
+    return job;
+  }
+
+  private insert(job: Job): void {
+    const before = this.pending.findIndex(({ prio }) => prio <= job.prio);
+    this.pending.splice(before < 0 ? this.pending.length : before, 0, job);
+  }
+
+  private demote(): void {
+    const now = this.now();
+    if (now - this.demotedAt < this.demoteMs) return;
+    this.demotedAt = now;
+    for (const job of this.pending) if (job.prio === 0) job.prio = -1;
+  }
+
+  private start(): void {
+    while (this.active.size < this.concurrency && this.pending.length > 0) {
+      const highest = this.pending.reduce((top, { prio }) => Math.max(top, prio), -1);
+      const job = this.pending.find(({ prio }) => prio === highest);
+      if (!job) return;
+      this.take(job.key);
+      this.active.set(job.key, job);
+      void this.run(job);
+    }
+  }
+
+  private async run(job: Job): Promise<void> {
+    try {
+      job.resolve(await job.download());
+    } catch (error) {
+      job.reject(error);
+    }
+    this.active.delete(job.key);
+    this.start();
+  }
+}
