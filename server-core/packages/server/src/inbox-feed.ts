@@ -1,23 +1,20 @@
 /** What a device fetches when it catches up over HTTP: its messages, and the events that waited for it. */
-import type { Envelope } from './services.ts';
-import { PAGE_BYTES, type QueuedRecord, type QueueKind, type Store } from './store/index.ts';
+import {
+  type Envelope,
+  type InboxList,
+  type InboxQueueKind,
+  QUEUE_KINDS,
+  QUEUES,
+  type QueueKind,
+} from '@tarvesk/wire';
+import { PAGE_BYTES, type QueuedRecord, type Store } from './store/index.ts';
 
-/** The reply's lists in their order. Requests for room keys travel over the live connection only. */
-const LISTS = [
-  ['receipts', 'receipt'],
-  ['deletions', 'deletion'],
-  ['convPurges', 'convpurge'],
-  ['edits', 'edit'],
-  ['invites', 'invite'],
-  ['dlv', 'dlv'],
-  ['legacy', 'legacy'],
-  ['login', 'login'],
-] as const satisfies readonly (readonly [string, QueueKind])[];
-const KINDS = LISTS.map(([, kind]) => kind);
+/** Requests for room keys travel over the live connection only. */
+const KINDS = QUEUE_KINDS.filter((kind): kind is InboxQueueKind => QUEUES[kind].list !== null);
 
 type FeedRecord = Record<string, unknown> & { qid: number };
 
-export interface InboxFeed extends Record<(typeof LISTS)[number][0], FeedRecord[]> {
+export interface InboxFeed extends Record<InboxList, FeedRecord[]> {
   messages: { envelope: Envelope | null; seq: number; at: number }[];
   head: number;
   /** How far the device has confirmed its history; only for devices that confirm. */
@@ -57,9 +54,9 @@ export function inboxFeed(store: Store, userId: string, request: InboxRequest = 
   const now = store.now();
   const cutQueues = store.cutQueues(userId, queues);
   const isCurrent = ({ expiresAt }: QueuedRecord): boolean => !expiresAt || Number(expiresAt) > now;
-  const lists = LISTS.map(([name, kind]) => {
+  const lists = KINDS.map((kind) => {
     const records = kind === 'login' ? queues.login.filter(isCurrent) : queues[kind];
-    return [name, records.map(toFeedRecord)];
+    return [QUEUES[kind].list, records.map(toFeedRecord)];
   });
 
   return {
@@ -68,6 +65,6 @@ export function inboxFeed(store: Store, userId: string, request: InboxRequest = 
     ...(ack && device ? { ack: store.getAck(userId, device) ?? 0 } : {}),
     hasMore,
     ...(cutQueues.length > 0 ? { cutQueues } : {}),
-    ...(Object.fromEntries(lists) as Record<(typeof LISTS)[number][0], FeedRecord[]>),
+    ...(Object.fromEntries(lists) as Record<InboxList, FeedRecord[]>),
   };
 }

@@ -8,6 +8,7 @@ import type { Config } from './config/index.ts';
 import { createHandler } from './http/handler.ts';
 import { loadServerIdentity, type ServerIdentity } from './identity.ts';
 import type { ClientHub } from './realtime/client-hub.ts';
+import { createRules } from './rules.ts';
 import {
   type AdminCfg,
   applyAdminSettings,
@@ -23,7 +24,6 @@ import { runHeadless } from './runtime/headless.ts';
 import { homeserverJobs, startJobs } from './runtime/jobs.ts';
 import { openListeners, portList, readTls } from './runtime/listeners.ts';
 import { homeserverRoutes } from './runtime/routes.ts';
-import { createRules } from './runtime/rules.ts';
 import { dataFolder, mediaFolders, mergeConfig, type Overrides, readVersion } from './runtime/settings.ts';
 import { createShutdown } from './runtime/shutdown.ts';
 import { startLine } from './runtime/start-line.ts';
@@ -46,9 +46,9 @@ export interface HomeserverHandle {
   readonly storage: StorageManager;
   readonly serverIdentity: ServerIdentity;
   readonly wss: ClientHub['wss'];
-  readonly deliver: Services['deliver'];
-  readonly drainOutbox: Services['drainOutbox'];
-  readonly drainScheduled: Services['drainScheduled'];
+  readonly deliver: Services['delivery']['deliver'];
+  readonly drainOutbox: Services['federation']['drainOutbox'];
+  readonly drainScheduled: Services['scheduled']['drainScheduled'];
   closeAll(): void;
   /** Resolves when everything is closed and the last request has been answered. */
   readonly closed: Promise<void>;
@@ -105,7 +105,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     const { services, hub, relay } = components;
     const jobs = startJobs(homeserverJobs(components), log);
     opened.push(jobs.stop);
-    if (store.outbox.length > 0) void services.drainOutbox();
+    if (store.outbox.length > 0) void services.federation.drainOutbox();
 
     const tls = readTls(cfg, log);
     const listeners = await openListeners({
@@ -133,9 +133,9 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       storage,
       serverIdentity: identity,
       wss: hub.wss,
-      deliver: services.deliver,
-      drainOutbox: services.drainOutbox,
-      drainScheduled: services.drainScheduled,
+      deliver: services.delivery.deliver,
+      drainOutbox: services.federation.drainOutbox,
+      drainScheduled: services.scheduled.drainScheduled,
     };
   } catch (error) {
     for (const close of opened.reverse()) close();

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import type { IncomingMessage } from 'node:http';
 import { test } from 'node:test';
 import { loadConfig } from '../src/config/index.ts';
-import { createClientIp } from '../src/runtime/client-ip.ts';
+import { createClientIp } from '../src/http/client-ip.ts';
+import { createRules } from '../src/rules.ts';
 import { portList } from '../src/runtime/listeners.ts';
-import { createRules } from '../src/runtime/rules.ts';
 import { mergeConfig } from '../src/runtime/settings.ts';
 
 test('the ports to listen on', () => {

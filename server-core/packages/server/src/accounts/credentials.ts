@@ -41,9 +41,8 @@ export const secretOf = (account: AccountRecord | null, { password, authKey }: S
 
 export function createCredentials({
   store,
-  authLocked,
-  authFail,
-}: Pick<Services, 'store' | 'authLocked' | 'authFail'>): Credentials {
+  lockout: { authLocked, authFail },
+}: Pick<Services, 'store' | 'lockout'>): Credentials {
   function assertUnlocked(...locks: string[]): void {
     if (locks.some(authLocked))
       throw new AppError('Слишком много попыток. Подождите 15 минут', { status: 429 });

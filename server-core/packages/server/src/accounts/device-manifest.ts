@@ -22,9 +22,9 @@ function readManifest({ ts, ids, sig }: Record<string, unknown>): DeviceManifest
 
 export function createDeviceManifests({
   store,
-  devManifestOf,
   now,
-}: Pick<Services, 'store' | 'devManifestOf' | 'now'>) {
+  delivery: { devManifestOf },
+}: Pick<Services, 'store' | 'delivery' | 'now'>) {
   return {
     save(userId: string, fields: Record<string, unknown>): void {
       const manifest = readManifest(fields);

@@ -1,6 +1,6 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
 import { AppError } from '@tarvesk/platform';
-import { fieldsOf } from '../fields.ts';
+import { fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { DeviceInfo } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
@@ -27,13 +27,16 @@ function readInfo(sent: unknown): DeviceInfo | undefined {
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-export type DeviceRegistryNeeds = Pick<
-  Services,
-  'store' | 'devManifestOf' | 'notifyOthers' | 'closeDeadLogins' | 'forgetPush' | 'now'
->;
+export type DeviceRegistryNeeds = Pick<Services, 'store' | 'delivery' | 'live' | 'pushWake' | 'now'>;
 
 export function createDeviceRegistry(needs: DeviceRegistryNeeds) {
-  const { store, devManifestOf, notifyOthers, closeDeadLogins, forgetPush, now } = needs;
+  const {
+    store,
+    now,
+    delivery: { devManifestOf },
+    live: { notifyOthers, closeDeadLogins },
+    pushWake: { forgetPush },
+  } = needs;
   return {
     publish(userId: string, token: string, fields: Publication) {
       const deviceId = textOf(fields.deviceId);

@@ -1,8 +1,8 @@
 /** Whether users still exist, here and on other homeservers. */
 import { isSuccess } from '@tarvesk/platform';
-import { isGoneCode } from '../delivery/gone.ts';
-import { FEDERATION } from '../federation/paths.ts';
-import type { PeerAnswer, Services } from '../services.ts';
+import { FEDERATION, isGoneCode } from '@tarvesk/wire';
+import type { PeerAnswer } from '../federation/index.ts';
+import type { Services } from '../services.ts';
 
 const MAX_ASKED = 300;
 const MAX_DOMAINS = 30;
@@ -17,18 +17,7 @@ export interface PeerState {
 }
 type States = Record<string, PeerState>;
 
-export type PeerStateNeeds = Pick<
-  Services,
-  | 'isLocal'
-  | 'domainOf'
-  | 'recipientGone'
-  | 'goneInfo'
-  | 'federationGet'
-  | 'federationAsk'
-  | 'fedOldestQueued'
-  | 'fedStaleMs'
-  | 'now'
->;
+export type PeerStateNeeds = Pick<Services, 'rules' | 'delivery' | 'federation' | 'now'>;
 
 export const isLooseUserId = (value: unknown): value is string =>
   typeof value === 'string' && LOOSE_USER_ID.test(value);
@@ -57,7 +46,11 @@ function stateFromBundle(answer: PeerAnswer): PeerState {
 }
 
 export function createPeerStates(needs: PeerStateNeeds) {
-  const { isLocal, domainOf, recipientGone, goneInfo, federationGet, federationAsk } = needs;
+  const {
+    rules: { isLocal, domainOf },
+    delivery: { recipientGone, goneInfo },
+    federation: { federationGet, federationAsk },
+  } = needs;
 
   function localState(userId: string): Record<string, unknown> {
     const code = recipientGone(userId);
@@ -96,8 +89,8 @@ export function createPeerStates(needs: PeerStateNeeds) {
   }
 
   function silence(domain: string): { stale?: true; since?: number } {
-    const since = needs.fedOldestQueued(domain);
-    return since && needs.now() - since > needs.fedStaleMs ? { stale: true, since } : {};
+    const since = needs.federation.fedOldestQueued(domain);
+    return since && needs.now() - since > needs.federation.fedStaleMs ? { stale: true, since } : {};
   }
 
   return {

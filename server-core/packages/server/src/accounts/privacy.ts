@@ -1,5 +1,5 @@
 /** What a user allows others; each save replaces the whole record, so a missing field returns to its default. */
-import { fieldsOf } from '../fields.ts';
+import { fieldsOf } from '@tarvesk/wire';
 import { type Audience, MEDIA_KINDS, type PrivacySettings } from '../store/index.ts';
 import { isUserId } from './user-id.ts';
 

@@ -1,6 +1,6 @@
 /** What anybody may see of a user. */
 import { AppError } from '@tarvesk/platform';
-import { fieldsOf } from '../fields.ts';
+import { fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { ProfileRecord } from '../store/index.ts';
 

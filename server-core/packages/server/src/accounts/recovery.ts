@@ -26,13 +26,16 @@ interface PhraseRecovery {
 const wrongPassword = () => new AppError('Неверный пароль', { status: 401 });
 const passwordRequired = (text: string) => new AppError(text, { status: 403, code: 'password-required' });
 
-export type RecoveryNeeds = Pick<
-  Services,
-  'store' | 'authLocked' | 'authFail' | 'isOurDomain' | 'closeDeadLogins' | 'forgetPush' | 'now'
->;
+export type RecoveryNeeds = Pick<Services, 'store' | 'lockout' | 'rules' | 'live' | 'pushWake' | 'now'>;
 
 export function createRecovery(needs: RecoveryNeeds) {
-  const { store, isOurDomain, closeDeadLogins, forgetPush, now } = needs;
+  const {
+    store,
+    now,
+    rules: { isOurDomain },
+    live: { closeDeadLogins },
+    pushWake: { forgetPush },
+  } = needs;
   const credentials = createCredentials(needs);
 
   /** Apps that send no credential may still set the first phrase, from a login that is no fresh theft. */

@@ -37,9 +37,8 @@ export function storeKeys(
 export function createRegistration({
   cfg,
   store,
-  isOurDomain,
-  adminSet,
-}: Pick<Services, 'cfg' | 'store' | 'isOurDomain' | 'adminSet'>) {
+  rules: { isOurDomain, adminSet },
+}: Pick<Services, 'cfg' | 'store' | 'rules'>) {
   function assertOpen(domain: string, inviteCode: unknown): void {
     if (!isOurDomain(domain)) {
       throw new AppError(`Домен ${domain} не обслуживается этим сервером`, { status: 403 });

@@ -16,7 +16,7 @@ import { hashPasswordAsync } from './password.ts';
 import { type PublishedKeys, storeKeys } from './registration.ts';
 import { newToken } from './tokens.ts';
 
-type Needs = Pick<Services, 'store' | 'authLocked' | 'authFail'>;
+type Needs = Pick<Services, 'store' | 'lockout'>;
 
 /** How the two ways to sign in word their refusals. */
 interface SignInTexts {

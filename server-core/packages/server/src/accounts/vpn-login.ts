@@ -22,10 +22,12 @@ function deviceName(name: unknown): string {
   return plain.trim().slice(0, MAX_NAME) || 'Tarvesk VPN';
 }
 
-export function createVpnLogin(
-  needs: Pick<Services, 'store' | 'authLocked' | 'authFail' | 'notifyEvent' | 'now'>,
-) {
-  const { store, notifyEvent, now } = needs;
+export function createVpnLogin(needs: Pick<Services, 'store' | 'lockout' | 'live' | 'now'>) {
+  const {
+    store,
+    now,
+    live: { notifyEvent },
+  } = needs;
   const vpnLoginTokens = new BoundedMap<string, { userId: string; vpnPub: string }>({
     max: MAX_TOKENS,
     ttlMs: TOKEN_TTL_MS,

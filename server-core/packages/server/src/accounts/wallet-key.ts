@@ -3,8 +3,11 @@ import { AppError } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
 import { createCredentials, isKey64, type Secrets } from './credentials.ts';
 
-export function createWalletKeys(needs: Pick<Services, 'store' | 'authLocked' | 'authFail' | 'isLocal'>) {
-  const { store, isLocal } = needs;
+export function createWalletKeys(needs: Pick<Services, 'store' | 'lockout' | 'rules'>) {
+  const {
+    store,
+    rules: { isLocal },
+  } = needs;
   const credentials = createCredentials(needs);
   return {
     async attest(userId: string, { tovelPub, ...secrets }: Secrets & { tovelPub?: unknown }): Promise<void> {

@@ -1,5 +1,5 @@
 /** The settings of a cluster of homeservers that share one domain. */
-import { isFields } from '../fields.ts';
+import { isFields } from '@tarvesk/wire';
 import { blankList, flag, number, type Sources, text } from './sources.ts';
 
 export interface ClusterDnsConfig {

@@ -1,5 +1,5 @@
 /** The settings that follow one rule each: key, environment variable, default. */
-import { isFields, parseJson } from '../fields.ts';
+import { isFields, parseJson } from '@tarvesk/wire';
 import {
   commaList,
   filled,

@@ -1,7 +1,7 @@
 /** Where settings come from, and the rules by which the environment, the file and a default follow each other. */
 import { readFileSync } from 'node:fs';
 import { errorMessage } from '@tarvesk/platform';
-import { isFields, parseJson } from '../fields.ts';
+import { isFields, parseJson } from '@tarvesk/wire';
 
 export type Env = Readonly<Record<string, string | undefined>>;
 export type Settings = Readonly<Record<string, unknown>>;

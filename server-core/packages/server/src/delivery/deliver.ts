@@ -1,10 +1,12 @@
 /** One envelope to one recipient, here or on another server. */
-import type { Delivery, DeliveryResult, Envelope, Federation } from '../services.ts';
+import type { Envelope } from '@tarvesk/wire';
+import type { Federation } from '../federation/index.ts';
 import { createFate, type FateOptions } from './fate.ts';
 import { createGaps, type GapsOptions } from './gaps.ts';
 import { createGone, type GoneOptions } from './gone.ts';
 import { createLocalDelivery, type LocalDeliveryOptions } from './local.ts';
 import { createMediaPolicy } from './media-policy.ts';
+import type { Delivery, DeliveryResult } from './types.ts';
 
 type DeliveryOptions = GoneOptions &
   LocalDeliveryOptions &

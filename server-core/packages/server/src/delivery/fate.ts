@@ -1,7 +1,9 @@
 /** Tells a sender's devices what became of a direct message that could not reach another server. */
-import type { Delivery, Live, Rules } from '../services.ts';
+import type { Live } from '../realtime/index.ts';
+import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import { isServiceEnvelope } from './service-envelope.ts';
+import type { Delivery } from './types.ts';
 
 export interface FateOptions {
   store: Pick<Store, 'pushDlv'>;

@@ -1,10 +1,11 @@
 /** Which devices of a recipient hold, and have confirmed, a copy of given messages. */
-import { FEDERATION } from '../federation/paths.ts';
-import { isFields } from '../fields.ts';
-import type { Delivery, Federation, Rules } from '../services.ts';
+import { FEDERATION, isFields } from '@tarvesk/wire';
+import type { Federation } from '../federation/index.ts';
+import type { Rules } from '../rules.ts';
 import type { DeviceRecord, Store } from '../store/index.ts';
 import type { Gone } from './gone.ts';
 import { includes } from './local.ts';
+import type { Delivery } from './types.ts';
 
 const PATH = `${FEDERATION}delivery-gaps`;
 const REQUEST_MS = 6000;

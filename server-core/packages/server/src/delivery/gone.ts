@@ -1,15 +1,8 @@
 /** Recipients that do not exist, or no longer do. */
-import type { Delivery, GoneCode, Rules } from '../services.ts';
+import { GONE_TEXT, type GoneCode } from '@tarvesk/wire';
+import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
-
-const GONE_TEXT: Readonly<Record<GoneCode, string>> = {
-  'no-such-user': 'Такого пользователя нет',
-  'user-deleted': 'Пользователь удалил аккаунт',
-  'user-memorial': 'Аккаунт в память о пользователе — писать нельзя',
-};
-
-export const isGoneCode = (code: unknown): code is GoneCode =>
-  typeof code === 'string' && Object.hasOwn(GONE_TEXT, code);
+import type { Delivery } from './types.ts';
 
 export type Gone = Pick<Delivery, 'recipientGone' | 'goneStatus' | 'goneBody' | 'goneInfo'>;
 

@@ -1,8 +1,12 @@
 /** Hands an envelope to a user of this server: into the history, onto the open sockets, to the sleeping phones. */
-import type { DeliveredCounter, Delivery, Envelope, Live, PushWake } from '../services.ts';
+
+import type { Envelope } from '@tarvesk/wire';
+import type { PushWake } from '../presence/index.ts';
+import type { Live } from '../realtime/index.ts';
 import type { HistoryEntry, Store } from '../store/index.ts';
 import type { Gone } from './gone.ts';
 import { isServiceEnvelope } from './service-envelope.ts';
+import type { DeliveredCounter, Delivery } from './types.ts';
 
 export interface LocalDeliveryOptions {
   store: Pick<Store, '_together' | 'getPrivacy' | 'addPeer' | 'heldCopies' | 'appendHistory'>;

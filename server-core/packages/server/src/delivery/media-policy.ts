@@ -1,7 +1,8 @@
 /** Which kinds of media a user accepts from one sender in a direct chat. */
-import type { Delivery } from '../services.ts';
+
 import { MEDIA_KINDS, type Store } from '../store/index.ts';
 import { includes } from './local.ts';
+import type { Delivery } from './types.ts';
 
 export const createMediaPolicy = (store: Pick<Store, 'getPrivacy'>): Delivery['mediaPolicyFor'] =>
   function mediaPolicyFor(userId, sender) {

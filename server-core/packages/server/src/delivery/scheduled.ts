@@ -1,8 +1,11 @@
 /** Sends what users left here to go out at a set time, or as soon as somebody comes online. */
 import { errorMessage } from '@tarvesk/platform';
-import type { Delivery, Envelope, Presence, RoomDispatcher, ScheduledSends } from '../services.ts';
+import type { Envelope } from '@tarvesk/wire';
+import type { Presence } from '../presence/index.ts';
+import type { RoomDispatcher } from '../room-ops/index.ts';
 import type { ScheduledSend, Store } from '../store/index.ts';
 import { within } from '../within.ts';
+import type { Delivery, ScheduledSends } from './types.ts';
 
 /** Each record may hold 64 envelopes. */
 const PAGE = 10;
@@ -14,7 +17,7 @@ interface ScheduledSendsOptions {
   store: Pick<Store, 'dueScheduled' | 'awaitedPeers' | 'bumpScheduled' | 'delScheduled'>;
   delivery: Pick<Delivery, 'deliver' | 'dlvNotify'>;
   peerOnline: Presence['peerOnline'];
-  rooms: RoomDispatcher;
+  rooms: Pick<RoomDispatcher, 'mayPost'>;
   log: (line: string) => void;
   now: () => number;
 }

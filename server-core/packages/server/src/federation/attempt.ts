@@ -1,14 +1,12 @@
 /** One try to hand a signed request to another homeserver, and what its answer means. */
 import { isSuccess } from '@tarvesk/platform';
-import { isGoneCode } from '../delivery/gone.ts';
-import { type Fields, fieldsOf } from '../fields.ts';
-import type { Federation, GoneCode, PeerAnswer } from '../services.ts';
+import { FEDERATION, type Fields, fieldsOf, type GoneCode, isGoneCode } from '@tarvesk/wire';
 import type { Store } from '../store/index.ts';
 import { REPEATED_REQUEST, SIGNATURE_REFUSALS } from './check.ts';
 import { FED_DIALBACK } from './gate.ts';
-import { FEDERATION } from './paths.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { fedHash } from './signing.ts';
+import type { Federation, PeerAnswer } from './types.ts';
 
 export const SEND = `${FEDERATION}send`;
 export const DM_RETENTION = `${FEDERATION}dm-retention`;

@@ -1,6 +1,6 @@
 /** Checking a homeserver's signature: its form, its age, that it is new, and that its key made it. */
-import { asText } from '../fields.ts';
-import type { Rules } from '../services.ts';
+import { asText } from '@tarvesk/wire';
+import type { Rules } from '../rules.ts';
 import type { PeerKeys } from './peer-keys.ts';
 import { fedMsg, fedSigOk } from './signing.ts';
 

@@ -2,8 +2,9 @@
 import type { HostLookup, HttpClient } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import { numberFromEnv } from '../config/sources.ts';
+import type { Delivery } from '../delivery/index.ts';
 import { publicKeys, type ServerIdentity } from '../identity.ts';
-import type { Delivery, Federation, Rules } from '../services.ts';
+import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import { createAttempt } from './attempt.ts';
 import { createActingDomain, createBinding } from './binding.ts';
@@ -14,7 +15,10 @@ import { createPeerAddress } from './peer-address.ts';
 import { createPeerKeys } from './peer-keys.ts';
 import { createSending } from './send.ts';
 import { createSigning } from './signing.ts';
+import type { Federation } from './types.ts';
 import { createWaitingList } from './waiting-list.ts';
+
+export type * from './types.ts';
 
 const DAY_MS = 86_400_000;
 

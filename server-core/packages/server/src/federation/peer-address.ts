@@ -8,9 +8,9 @@ import {
   isPublicAddress,
   isSuccess,
 } from '@tarvesk/platform';
+import { parseJson } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
-import { parseJson } from '../fields.ts';
-import type { PeerAnswer } from '../services.ts';
+import type { PeerAnswer } from './types.ts';
 
 const DEFAULT_PORTS = [443, 8801, 80, 993, 995, 587, 465, 143, 110, 25];
 const PROBE = '/_tarvesk/client/v1/config';

@@ -1,10 +1,11 @@
 /** The long-term keys of other homeservers: learned from them, remembered, and never taken over a weaker road. */
 import { BoundedMap, isSuccess } from '@tarvesk/platform';
+import { type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
-import { type Fields, fieldsOf } from '../fields.ts';
-import type { Federation, Rules } from '../services.ts';
+import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import type { PeerAddress } from './peer-address.ts';
+import type { Federation } from './types.ts';
 
 const HOUR_MS = 3_600_000;
 const MINUTE_MS = 60_000;

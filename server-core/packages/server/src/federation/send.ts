@@ -1,10 +1,13 @@
 /** Sending to other homeservers: straight, else into the outbox. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { errorMessage } from '@tarvesk/platform';
-import type { Delivery, Envelope, Federation, FederationResult, Rules } from '../services.ts';
+import type { Envelope } from '@tarvesk/wire';
+import type { Delivery } from '../delivery/index.ts';
+import type { Rules } from '../rules.ts';
 import { within } from '../within.ts';
 import { type Attempt, DM_RETENTION, SEND } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
+import type { Federation, FederationResult } from './types.ts';
 import type { WaitingList } from './waiting-list.ts';
 
 /** A sender does not wait longer for a silent server: the request is queued while its attempt goes on. */

@@ -3,7 +3,7 @@ import { bytesToHex, hexToBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { canonicalJson } from '@tarvesk/crypto/canonical-json';
 import { ed25519Sign, ed25519Verify, sha256 } from '@tarvesk/crypto/primitives';
 import type { ServerIdentity } from '../identity.ts';
-import type { Federation } from '../services.ts';
+import type { Federation } from './types.ts';
 
 const FED_SIG_V = 'tarvesk-fed-v1';
 /** Stands in place of the body's hash when the body is bytes. */

@@ -1,7 +1,7 @@
 /** The request frame: what every route sees of its request. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { errorMessage, readBody } from '@tarvesk/platform';
-import { type Fields, fieldsOf } from '../fields.ts';
+import { type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { RouteRequest } from './route.ts';
 
@@ -23,7 +23,7 @@ function hasTooManyParts(json: Buffer): boolean {
   return false;
 }
 
-type Needs = Pick<Services, 'store' | 'domain' | 'isOurDomain'>;
+type Needs = Pick<Services, 'store' | 'rules'>;
 
 /** One object a request; the federation gate hands over the body that it has already read. */
 export class Frame implements RouteRequest {
@@ -42,7 +42,7 @@ export class Frame implements RouteRequest {
     this.req = req;
     this.res = res;
     this.#needs = needs;
-    this.url = new URL(req.url ?? '/', `http://${needs.domain}`);
+    this.url = new URL(req.url ?? '/', `http://${needs.rules.domain}`);
     this.path = this.url.pathname;
     const authorization = req.headers.authorization;
     this.token = authorization?.startsWith(BEARER) ? authorization.slice(BEARER.length) : '';
@@ -54,7 +54,7 @@ export class Frame implements RouteRequest {
 
   get reqDomain(): string {
     const asked = (this.req.headers.host ?? '').split(':')[0]?.toLowerCase() ?? '';
-    return this.#needs.isOurDomain(asked) ? asked : this.#needs.domain;
+    return this.#needs.rules.isOurDomain(asked) ? asked : this.#needs.rules.domain;
   }
 
   /** The parsed value as it is, for the gate: it tells a list from an object. Any failure is a plain error. */

@@ -2,12 +2,12 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { AppError, errorMessage, sendJson } from '@tarvesk/platform';
-import { FEDERATION } from '../federation/paths.ts';
+import { FEDERATION } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { Frame } from './frame.ts';
 import { type Access, type Answer, Reply, type Route, refuse, WRITTEN } from './route.ts';
 
-type Needs = Pick<Services, 'store' | 'domain' | 'isOurDomain' | 'isAdminUser' | 'fedGate' | 'log'>;
+type Needs = Pick<Services, 'store' | 'rules' | 'federation' | 'log'>;
 
 const NO_ROUTE = refuse(404, 'Неизвестный маршрут');
 const TOO_EARLY = refuse(429, 'Сначала дождитесь ответа на предыдущий запрос');
@@ -30,7 +30,8 @@ export function createHandler(services: Needs, routes: readonly Route[]) {
     if (access === 'open') return null;
     const userId = frame.auth();
     if (!userId) return refuse(401, 'Нужен токен');
-    if (access === 'admin' && !services.isAdminUser(userId)) return refuse(403, 'Только для администратора');
+    if (access === 'admin' && !services.rules.isAdminUser(userId))
+      return refuse(403, 'Только для администратора');
     frame.userId = userId;
     return null;
   }
@@ -38,7 +39,7 @@ export function createHandler(services: Needs, routes: readonly Route[]) {
   async function answer(frame: Frame): Promise<Answer> {
     const { method } = frame.req;
     if (method === 'POST' && frame.path.startsWith(FEDERATION)) {
-      const gate = await services.fedGate(frame.req, frame.path, frame.url, frame.readJson);
+      const gate = await services.federation.fedGate(frame.req, frame.path, frame.url, frame.readJson);
       if (!gate.ok) return refuse(gate.code ?? 403, gate.error);
       frame.fedOrigin = gate.origin;
       if (gate.body) frame.keepBody(gate.body);

@@ -1,7 +1,6 @@
 /** A route is data: a method, a path, who may call it, and what answers. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { FEDERATION } from '../federation/paths.ts';
-import type { Fields } from '../fields.ts';
+import { FEDERATION, type Fields } from '@tarvesk/wire';
 
 export interface RouteRequest {
   /** The caller proven by the bearer token; empty on open routes. */

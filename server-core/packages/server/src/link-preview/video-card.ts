@@ -1,6 +1,6 @@
 /** The card of a link to a video: its page alone tells robots little, so the service's own description is asked too. */
 import { parseHtmlMeta } from '@tarvesk/client/link-preview';
-import { fieldsOf } from '../fields.ts';
+import { fieldsOf } from '@tarvesk/wire';
 import { type CardImage, imageOf, type LinkPreviewCard, withoutWww } from './card.ts';
 import type { FetchLimited } from './fetch-limited.ts';
 import type { SafeThumb } from './thumb.ts';

@@ -1,23 +1,20 @@
 /** Deleting a message for everyone: who may, which copies go, and who is told. */
+
+import type { Envelope } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/binding.ts';
-import type { Envelope, Live, Notices, Rules } from '../services.ts';
+import type { Live } from '../realtime/index.ts';
+import type { RoomDispatcher } from '../room-ops/index.ts';
+import type { Rules } from '../rules.ts';
 import type { HistoryEntry, Store } from '../store/index.ts';
 import type { RouteAway } from './route.ts';
-
-/** What deletion needs of the rooms that live here. */
-export interface RoomModeration {
-  /** False also for a room that is not held here. */
-  mayModerate(roomId: string, userId: string): boolean;
-  /** Takes the message off the room's pinned and kept lists, and tells the participants when it stood there. */
-  unpinDeleted(roomId: string, msgId: string): void;
-}
+import type { Notices } from './types.ts';
 
 export interface DeletionNeeds {
   store: Pick<Store, 'findMessage' | 'deleteMessage' | 'pushDeletion' | 'copiesOf' | 'markPurged'>;
   live: Pick<Live, 'notifyEvent'>;
   rules: Pick<Rules, 'domain' | 'domainOf' | 'isLocal'>;
   routeAway: RouteAway;
-  rooms?: RoomModeration | undefined;
+  rooms: Pick<RoomDispatcher, 'mayModerate' | 'unpinDeleted'>;
 }
 
 type Operations = Pick<Notices, 'performDelete' | 'deliverDeletion' | 'routeDeletion' | 'acceptDeletion'>;
@@ -29,12 +26,12 @@ export function createDeletion({ store, live, rules, routeAway, rooms }: Deletio
   function mayDelete({ roomId, envelope }: HistoryEntry, requester: string): boolean {
     if (!requester) return false;
     if (!roomId) return partiesOf(envelope).includes(requester);
-    return envelope?.from === requester || rooms?.mayModerate(roomId, requester) === true;
+    return envelope?.from === requester || rooms.mayModerate(roomId, requester);
   }
 
   function unpin(roomId: string, msgId: string): void {
     try {
-      rooms?.unpinDeleted(roomId, msgId);
+      rooms.unpinDeleted(roomId, msgId);
     } catch {
       // The message itself is gone, and that is what was asked for.
     }

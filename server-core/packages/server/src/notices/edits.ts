@@ -1,7 +1,11 @@
 /** Edits of sent messages, with the tests that the recipient's server makes for itself. */
-import { FEDERATION } from '../federation/paths.ts';
-import type { Delivery, Envelope, Federation, Live, Notices, Rules } from '../services.ts';
+import { type Envelope, FEDERATION } from '@tarvesk/wire';
+import type { Delivery } from '../delivery/index.ts';
+import type { Federation } from '../federation/index.ts';
+import type { Live } from '../realtime/index.ts';
+import type { Rules } from '../rules.ts';
 import type { HistoryEntry, Store } from '../store/index.ts';
+import type { Notices } from './types.ts';
 
 /** How long after it was sent a message may still be edited. */
 export const EDIT_WINDOW_MS = 48 * 3_600_000;

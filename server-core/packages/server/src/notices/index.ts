@@ -1,12 +1,12 @@
 /** What travels between users beside messages: receipts, invitations, edits, deletions and purges. */
-import type { Notices } from '../services.ts';
 import { createDeletion, type DeletionNeeds } from './deletion.ts';
 import { createEdits, type EditsNeeds } from './edits.ts';
 import { createPurge, type PurgeNeeds } from './purge.ts';
 import { createReceiptsInvites, type ReceiptsInvitesNeeds } from './receipts-invites.ts';
 import { createRouteAway, type RoutingNeeds } from './route.ts';
+import type { Notices } from './types.ts';
 
-export type { RoomModeration } from './deletion.ts';
+export type * from './types.ts';
 
 type NoticesNeeds = RoutingNeeds &
   EditsNeeds &

@@ -1,9 +1,10 @@
 /** Erasing a whole direct chat on both sides, its media, and the auto-delete period that both sides share. */
-import { textsOf } from '../fields.ts';
-import type { Live, Notices } from '../services.ts';
+import { textsOf } from '@tarvesk/wire';
+import type { Live } from '../realtime/index.ts';
 import type { StorageManager } from '../storage/index.ts';
 import type { Store } from '../store/index.ts';
 import type { RouteAway } from './route.ts';
+import type { Notices } from './types.ts';
 
 /** How much one purge may name. */
 export const MAX_MEDIA = 5000;

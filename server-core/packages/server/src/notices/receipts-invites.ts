@@ -1,8 +1,9 @@
 /** Receipts for senders, and invitations into rooms. */
-import { textsOf } from '../fields.ts';
-import type { Live, Notices } from '../services.ts';
+import { textsOf } from '@tarvesk/wire';
+import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
 import type { RouteAway } from './route.ts';
+import type { Notices } from './types.ts';
 
 export interface ReceiptsInvitesNeeds {
   store: Pick<Store, '_together' | 'pushReceipt' | 'pushInvite'>;

@@ -1,6 +1,8 @@
 /** A notice reaches its user here at once, and a user elsewhere through that user's homeserver. */
-import { FEDERATION } from '../federation/paths.ts';
-import type { Federation, FederationPostOptions, Rules } from '../services.ts';
+
+import { FEDERATION } from '@tarvesk/wire';
+import type { Federation, FederationPostOptions } from '../federation/index.ts';
+import type { Rules } from '../rules.ts';
 
 export interface RoutingNeeds {
   rules: Pick<Rules, 'isLocal' | 'domainOf'>;

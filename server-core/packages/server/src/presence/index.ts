@@ -1,10 +1,12 @@
 /** Who is online: users of this server, users of others, and the participants of rooms. */
-import type { Presence, Rules } from '../services.ts';
+import type { Rules } from '../rules.ts';
 import { createLocalPresence, type LocalPresenceOptions } from './local.ts';
 import { createRemotePresence, type RemotePresenceOptions } from './remote.ts';
 import { createRoomPresence } from './rooms.ts';
+import type { Presence } from './types.ts';
 
 export { createPushWake } from './push-wake.ts';
+export type * from './types.ts';
 
 type PresenceOptions = LocalPresenceOptions & RemotePresenceOptions & { rules: Pick<Rules, 'isLocal'> };
 

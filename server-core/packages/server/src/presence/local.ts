@@ -1,7 +1,8 @@
 /** Whether a user of this server is here, and when they last were. */
 import { BoundedMap } from '@tarvesk/platform';
-import type { Live, Presence, PresenceView } from '../services.ts';
+import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
+import type { Presence, PresenceView } from './types.ts';
 
 /** Devices in use report every 40 seconds. */
 const ACTIVE_TTL = 75_000;

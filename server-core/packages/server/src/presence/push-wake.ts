@@ -1,8 +1,9 @@
 /** Wakes sleeping phones through their push distributors. A wake-up carries no content. */
 import { isIP } from 'node:net';
 import { AppError, BoundedMap, type HttpClient, isPublicAddress } from '@tarvesk/platform';
-import type { Live, PushWake } from '../services.ts';
+import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
+import type { PushWake } from './types.ts';
 
 const MAX_ENDPOINT = 2048;
 /** Device ids are free text, and all endpoints are written on each change. */

@@ -1,7 +1,9 @@
 /** Whether users of other servers are online, as their servers tell it. */
 import { BoundedMap, isSuccess } from '@tarvesk/platform';
-import { FEDERATION } from '../federation/paths.ts';
-import type { Federation, Presence, Rules } from '../services.ts';
+import { FEDERATION } from '@tarvesk/wire';
+import type { Federation } from '../federation/index.ts';
+import type { Rules } from '../rules.ts';
+import type { Presence } from './types.ts';
 
 const REMOTE_PRES_TTL = 60_000;
 const SCHED_ONLINE_POLL_MS = 60_000;

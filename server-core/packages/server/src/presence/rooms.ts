@@ -1,9 +1,10 @@
 /** How many participants of a room are online. */
 import { BoundedMap } from '@tarvesk/platform';
-import type { Presence, RoomParticipants, Rules } from '../services.ts';
+import type { Rules } from '../rules.ts';
 import { within } from '../within.ts';
 import type { LocalPresence } from './local.ts';
 import type { RemotePresence } from './remote.ts';
+import type { Presence, RoomParticipants } from './types.ts';
 
 const ROOM_ONLINE_TTL = 30_000;
 const WAIT_FOR_SERVERS_MS = 2500;

@@ -8,7 +8,7 @@ import type { Store } from '../store/index.ts';
 /** Sends that never went out although their time has passed. */
 const FORGOTTEN_SENDS_MS = 400 * 86_400_000;
 
-interface PruningNeeds extends Pick<Services, 'isLocal' | 'log'> {
+interface PruningNeeds extends Pick<Services, 'rules' | 'log'> {
   store: Pick<
     Store,
     | 'pruneHistory'
@@ -23,7 +23,9 @@ interface PruningNeeds extends Pick<Services, 'isLocal' | 'log'> {
   cfg: Pick<Config, 'historyRetention'>;
 }
 
-export function createPruning({ store, storage, cfg, isLocal, log }: PruningNeeds): { pruneAll(): void } {
+export function createPruning({ store, storage, cfg, log, rules: { isLocal } }: PruningNeeds): {
+  pruneAll(): void;
+} {
   /** The administrator's maximum shortens what users have chosen, and deletes nothing where they chose nothing. */
   function effectiveSeconds(ttl = ''): number {
     const chosen = retentionSeconds(ttl);

@@ -2,9 +2,9 @@
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { fieldsOf, parseJson } from '@tarvesk/wire';
 import { type RawData, type Server, WebSocket, WebSocketServer } from 'ws';
-import { fieldsOf, parseJson } from '../fields.ts';
-import type { RelayTickets } from '../services.ts';
+import type { RelayTickets } from './types.ts';
 
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 const MAX_LEGS = 4;

@@ -2,10 +2,10 @@
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { fieldsOf, parseJson } from '@tarvesk/wire';
 import { type RawData, type Server, WebSocket, WebSocketServer } from 'ws';
 import { tokHash } from '../accounts/index.ts';
-import { fieldsOf, parseJson } from '../fields.ts';
-import type { Presence, PushWake } from '../services.ts';
+import type { Presence, PushWake } from '../presence/index.ts';
 import type { Store } from '../store/index.ts';
 import type { RelayHub } from './call-relay.ts';
 import { ClientSocket, sendFrame } from './client-socket.ts';

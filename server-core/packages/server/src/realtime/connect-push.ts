@@ -1,5 +1,5 @@
 /** What a device missed, sent as soon as it connects. */
-import { fieldsOf } from '../fields.ts';
+import { fieldsOf } from '@tarvesk/wire';
 import { type ClientSocket, sendFrame, sendText } from './client-socket.ts';
 import { messageFrame } from './frames.ts';
 import { isFull, PUSH_CAP, type WaitingStore, waitingEvents, waitingMessages } from './waiting.ts';

@@ -1,8 +1,10 @@
 /** The open client sockets of the server's users, and every push to them. */
-import type { Live } from '../services.ts';
+
+import type { RealtimeFrame } from '@tarvesk/wire';
 import type { HistoryEntry, Store } from '../store/index.ts';
 import { type ClientSocket, sendFrame, sendText } from './client-socket.ts';
-import { messageFrame, type RealtimeFrame } from './frames.ts';
+import { messageFrame } from './frames.ts';
+import type { Live } from './types.ts';
 
 /** Lets the device read why, before its socket closes. */
 const FAREWELL_MS = 300;

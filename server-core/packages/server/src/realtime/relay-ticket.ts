@@ -1,8 +1,8 @@
 /** Tickets by which the call relays tell legs of calls that a user of this server set up. */
 import { createHmac, timingSafeEqual } from 'node:crypto';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import type { RelayTickets } from '../services.ts';
 import type { Store } from '../store/index.ts';
+import type { RelayTickets } from './types.ts';
 
 /** Until then calls of clients that know no tickets are relayed, unless the server is set to "strict". */
 const RELAY_STRICT_AT = Date.parse('2026-11-01T00:00:00Z');

@@ -1,5 +1,6 @@
 /** What the store still holds for the device of a socket, read in portions that fit the memory. */
-import { type HistoryText, QUEUE_KINDS, type Store } from '../store/index.ts';
+import { QUEUE_KINDS } from '@tarvesk/wire';
+import type { HistoryText, Store } from '../store/index.ts';
 import type { ClientSocket } from './client-socket.ts';
 import { queueFrame } from './frames.ts';
 

@@ -1,18 +1,14 @@
 /** What every room operation gets and gives. */
 import { AppError } from '@tarvesk/platform';
+import type { Fields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
-import type { Fields } from '../fields.ts';
+import type { DeliveredCounter, Delivery } from '../delivery/index.ts';
+import type { Federation } from '../federation/index.ts';
+import type { Notices } from '../notices/index.ts';
+import type { Presence, PushWake } from '../presence/index.ts';
+import type { Live } from '../realtime/index.ts';
 import type { RoomRecord } from '../rooms/index.ts';
-import type {
-  DeliveredCounter,
-  Delivery,
-  Federation,
-  Live,
-  Notices,
-  Presence,
-  PushWake,
-  Rules,
-} from '../services.ts';
+import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import type { RoomEvents } from './events.ts';
 import type { RoomFanout } from './fanout.ts';

@@ -1,5 +1,5 @@
 /** How a room's home tells its participants what happened, here or through their own homeservers. */
-import type { RealtimeFrame } from '../realtime/frames.ts';
+import type { RealtimeFrame } from '@tarvesk/wire';
 import type { RoomRecord } from '../rooms/index.ts';
 
 export interface RoomEvents {

@@ -1,5 +1,5 @@
 /** Who hears of posts, comments and reactions in a room. */
-import type { RealtimeFrame } from '../realtime/frames.ts';
+import type { RealtimeFrame } from '@tarvesk/wire';
 import type { RoomRecord } from '../rooms/index.ts';
 import type { ChannelPost, PostFields } from '../store/index.ts';
 import type { RoomOpContext } from './context.ts';

@@ -1,7 +1,7 @@
 /** The administrator's saved settings: read at start, laid over the configuration, saved after every change. */
 import { errorMessage } from '@tarvesk/platform';
+import { isFields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
-import { isFields } from '../fields.ts';
 import { isValidRetention } from '../retention.ts';
 import type { Store } from '../store/index.ts';
 import { DEFAULT_UDP, newNodeToken, type UdpSettings } from '../udp-fleet.ts';

@@ -1,6 +1,12 @@
 /** Makes the homeserver's components and hands each its collaborators. */
 import type { HttpClient } from '@tarvesk/platform';
-import { createDelivery, createScheduledSends } from '../delivery/index.ts';
+import { createLockout } from '../accounts/index.ts';
+import {
+  createDeliveredCounter,
+  createDelivery,
+  createScheduledSends,
+  type Delivery,
+} from '../delivery/index.ts';
 import { createFederation } from '../federation/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { createNotices } from '../notices/index.ts';
@@ -10,57 +16,56 @@ import { createClientHub } from '../realtime/client-hub.ts';
 import { createLive } from '../realtime/live.ts';
 import { createRelayTickets } from '../realtime/relay-ticket.ts';
 import { unknownRooms } from '../room-ops/unknown-rooms.ts';
-import type { Delivery, Rules, Services } from '../services.ts';
-import { createDeliveredCounter } from './delivered-counter.ts';
-import { createLockout } from './lockout.ts';
+import type { Services } from '../services.ts';
 
-type Foundations = Pick<Services, 'cfg' | 'store' | 'storage' | 'version' | 'now' | 'log'> & {
-  readonly rules: Rules;
+type Foundations = Pick<Services, 'cfg' | 'rules' | 'store' | 'storage' | 'version' | 'now' | 'log'> & {
   readonly identity: ServerIdentity;
   readonly http: HttpClient;
+  /** How long other homeservers are waited for, where the defaults don't fit. */
+  readonly staleMs?: number;
+  readonly patienceMs?: number;
+  /** Operations that a test answers itself, such as those of other homeservers. */
+  readonly replace?: Replacements;
 };
 
-export function createComponents(foundations: Foundations) {
-  const { cfg, rules, store, now } = foundations;
-  const live = createLive({ store });
-  const counter = createDeliveredCounter(store);
-  const rooms = unknownRooms(rules);
+type Replaceable = 'live' | 'federation' | 'presence' | 'pushWake' | 'rooms';
+type Replacements = { readonly [Group in Replaceable]?: Partial<Services[Group]> };
+
+export function createComponents({ replace = {}, ...foundations }: Foundations) {
+  const { cfg, store, now } = foundations;
+  const live = { ...createLive({ store }), ...replace.live };
+  const delivered = createDeliveredCounter(store);
+  const rooms = { ...unknownRooms(foundations.rules), ...replace.rooms };
 
   // The outbox tells senders what became of a message, and delivery hands messages to the outbox.
   const dlvNotify: Delivery['dlvNotify'] = (...fate) => delivery.dlvNotify(...fate);
-  const federation = createFederation({ ...foundations, dlvNotify });
+  const federation = { ...createFederation({ ...foundations, dlvNotify }), ...replace.federation };
   const shared = { ...foundations, live, federation, federationPost: federation.federationPost };
 
-  const presence = createPresence(shared);
-  const pushWake = createPushWake({ ...shared, allowPrivate: cfg.federationAllowPrivate === true });
-  const delivery = createDelivery({
-    ...shared,
-    wakePush: pushWake.wakePush,
-    bumpDelivered: counter.bumpDelivered,
-  });
+  const presence = { ...createPresence(shared), ...replace.presence };
+  const pushWake = {
+    ...createPushWake({ ...shared, allowPrivate: cfg.federationAllowPrivate === true }),
+    ...replace.pushWake,
+  };
+  const { wakePush } = pushWake;
+  const delivery = createDelivery({ ...shared, wakePush, bumpDelivered: delivered.bumpDelivered });
   const tickets = createRelayTickets({ store, relayAuth: cfg.relayAuth, now });
   const relay = createRelayHub(tickets);
-  const hub = createClientHub({ store, live, presence, wakePush: pushWake.wakePush, relay, now });
+  const hub = createClientHub({ store, live, presence, wakePush, relay, now });
 
   const services: Services = {
-    ...rules,
-    ...createLockout(now),
-    ...counter,
-    ...live,
-    ...presence,
-    ...pushWake,
-    ...delivery,
-    ...createScheduledSends({ ...shared, delivery, rooms, peerOnline: presence.peerOnline }),
-    ...federation,
-    ...createNotices({ ...shared, delivery }),
-    ...tickets,
-    cfg,
-    store,
-    storage: foundations.storage,
+    ...foundations,
+    lockout: createLockout(now),
+    delivered,
+    live,
+    presence,
+    pushWake,
+    delivery,
+    scheduled: createScheduledSends({ ...shared, delivery, rooms, peerOnline: presence.peerOnline }),
+    federation,
+    notices: createNotices({ ...shared, delivery, rooms }),
+    tickets,
     rooms,
-    version: foundations.version,
-    now,
-    log: foundations.log,
   };
   return { services, live, hub, relay };
 }

@@ -40,7 +40,13 @@ interface JobNeeds {
 }
 
 export function homeserverJobs({ services, live, hub, relay }: JobNeeds): PeriodicJob[] {
-  const { store, now, drainOutbox, drainScheduled, persistDelivered } = services;
+  const {
+    store,
+    now,
+    federation: { drainOutbox },
+    scheduled: { drainScheduled },
+    delivered: { persistDelivered },
+  } = services;
   const repushMs = repushMsFromEnv();
   const { repushUnacked } = createRepush({ store, live, repushMs, now });
   return [

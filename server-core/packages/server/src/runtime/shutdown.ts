@@ -11,13 +11,17 @@ interface ShutdownNeeds {
   readonly jobs: RunningJobs;
   readonly hubs: readonly { close(): void }[];
   readonly http: { close(): void };
-  readonly services: Pick<Services, 'store' | 'storage' | 'persistDelivered'>;
+  readonly services: Pick<Services, 'store' | 'storage' | 'delivered'>;
   readonly unlock: () => void;
   readonly log: (line: string) => void;
 }
 
 export function createShutdown({ servers, jobs, hubs, http, services, unlock, log }: ShutdownNeeds) {
-  const { store, storage, persistDelivered } = services;
+  const {
+    store,
+    storage,
+    delivered: { persistDelivered },
+  } = services;
 
   /** Each step stands for itself: one that fails must not keep the next from running. */
   function each(steps: readonly (() => unknown)[]): void {

@@ -49,7 +49,7 @@ export type { WalletRecord } from './accounts/wallets.ts';
 export { startCheckpoints } from './database/checkpoints.ts';
 export { lockDataFolder } from './database/data-folder-lock.ts';
 export { PAGE_BYTES, pageSize, rowLimit } from './database/limits.ts';
-export { QUEUE_KINDS, type QueuedRecord, type QueueKind } from './events/queues.ts';
+export type { QueuedRecord } from './events/queues.ts';
 export type { OutboxItem, PostItem } from './federation/outbox.ts';
 export type { NewArchiveCopy } from './messages/archive.ts';
 export type { HistoryEntry } from './messages/copies.ts';

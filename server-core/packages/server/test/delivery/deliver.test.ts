@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Envelope } from '../../src/services.ts';
+import type { Envelope } from '@tarvesk/wire';
 import { ANN, BOB, message, startLiveServer } from '../realtime/fixture.ts';
 
 const EVE = 'eve:here';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Envelope } from '@tarvesk/wire';
 import { createScheduledSends } from '../../src/delivery/index.ts';
-import type { Envelope } from '../../src/services.ts';
 import { ANN, BOB, message, startLiveServer } from '../realtime/fixture.ts';
 
 async function startScheduling(t: Parameters<typeof startLiveServer>[0]) {

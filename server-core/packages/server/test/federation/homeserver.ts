@@ -6,18 +6,18 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { createHttpClient } from '@tarvesk/platform';
+import type { Envelope } from '@tarvesk/wire';
 import { listen } from '../../../../../tests/ports.ts';
 import { type Config, loadConfig } from '../../src/config/index.ts';
-import { createDelivery } from '../../src/delivery/index.ts';
-import { createFederation } from '../../src/federation/index.ts';
 import { discoveryRoutes } from '../../src/http/documents/discovery.ts';
 import { federationRoutes } from '../../src/http/federation/index.ts';
 import { createHandler } from '../../src/http/handler.ts';
 import { any } from '../../src/http/route.ts';
 import { loadServerIdentity } from '../../src/identity.ts';
-import { createNotices, type RoomModeration } from '../../src/notices/index.ts';
-import { createRules } from '../../src/runtime/rules.ts';
-import type { Envelope, Live } from '../../src/services.ts';
+import type { RoomDispatcher } from '../../src/room-ops/index.ts';
+import { createRules } from '../../src/rules.ts';
+import { createComponents } from '../../src/runtime/components.ts';
+import { StorageManager } from '../../src/storage/index.ts';
 import { Store } from '../../src/store/index.ts';
 
 export const FED = '/_tarvesk/federation/v1/';
@@ -35,7 +35,7 @@ interface ServerOptions {
   folder?: string;
   domains?: string[];
   cfg?: Partial<Config>;
-  rooms?: RoomModeration;
+  rooms?: Partial<RoomDispatcher>;
   staleMs?: number;
   patienceMs?: number;
 }
@@ -66,50 +66,31 @@ export async function startHomeserver(
   const http = createHttpClient();
 
   const frames: { userId: string; type: string; [field: string]: unknown }[] = [];
-  const live: Pick<Live, 'notify' | 'notifyEvent'> = {
-    notify: (userId, { envelope }) => void frames.push({ userId, type: 'message', envelope }),
-    notifyEvent: (userId, frame) => void frames.push({ ...frame, userId }),
-  };
   const removedMedia: string[] = [];
-  const federation = createFederation({
+  const storage = new StorageManager({ paths: [join(home, 'media')], now });
+  storage.remove = (id) => removedMedia.push(id) > 0;
+  const { services } = createComponents({
     cfg,
     rules,
     store,
+    storage,
     identity,
     http,
+    version: 'test',
     now,
     log,
     staleMs,
     patienceMs,
-    dlvNotify: (...fate) => delivery.dlvNotify(...fate),
+    replace: {
+      live: {
+        notify: (userId, { envelope }) => void frames.push({ userId, type: 'message', envelope }),
+        notifyEvent: (userId, frame) => void frames.push({ ...frame, userId }),
+      },
+      presence: { presenceView: () => ({ online: true, lastSeen: now() }) },
+      ...(rooms && { rooms }),
+    },
   });
-  const wakePush = () => {};
-  const bumpDelivered = () => {};
-  const delivery = createDelivery({ store, rules, live, federation, wakePush, bumpDelivered, now });
-  const notices = createNotices({
-    store,
-    rules,
-    live,
-    delivery,
-    now,
-    ...(rooms && { rooms }),
-    federationPost: federation.federationPost,
-    storage: { remove: (id) => removedMedia.push(id) > 0 },
-  });
-  const presenceView = () => ({ online: true, lastSeen: now() });
-  const services = {
-    ...rules,
-    ...live,
-    ...delivery,
-    ...federation,
-    ...notices,
-    cfg,
-    store,
-    presenceView,
-    bumpDelivered,
-    now,
-    log,
-  };
+  const { federation } = services;
   const received: string[] = [];
   const handle = createHandler(services, [
     ...discoveryRoutes(services, identity),
@@ -136,6 +117,7 @@ export async function startHomeserver(
   async function stop(): Promise<void> {
     await goDark();
     http.close();
+    storage.close();
     store.close();
   }
 
@@ -146,6 +128,10 @@ export async function startHomeserver(
   });
   return {
     ...services,
+    ...services.rules,
+    ...services.delivery,
+    ...services.federation,
+    ...services.notices,
     folder: home,
     identity,
     frames,

@@ -15,15 +15,15 @@ const PHRASE_RECORD = hashPassword(PHRASE);
 let server: Awaited<ReturnType<typeof startFixture>>;
 const pushed: unknown[][] = [];
 before(async () => {
-  server = await startFixture(
-    (services) =>
-      accountRoutes({
-        ...services,
+  server = await startFixture(accountRoutes, {
+    cfg: { trustedProxies: ['127.0.0.1'], welcomeTovels: 5, admins: ['root'] },
+    replace: {
+      live: {
         notifyEvent: (...args) => pushed.push(args),
         closeDeadLogins: (...args) => pushed.push(args),
-      }),
-    { cfg: { trustedProxies: ['127.0.0.1'], welcomeTovels: 5, admins: ['root'] } },
-  );
+      },
+    },
+  });
 });
 after(() => server.close());
 

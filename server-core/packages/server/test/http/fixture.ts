@@ -7,14 +7,13 @@ import { createHttpClient } from '@tarvesk/platform';
 import { listen } from '../../../../../tests/ports.ts';
 import { hashPassword, newToken } from '../../src/accounts/index.ts';
 import { type Config, loadConfig } from '../../src/config/index.ts';
-import { createDelivery } from '../../src/delivery/index.ts';
+import type { Federation, PeerAnswer } from '../../src/federation/index.ts';
 import { createHandler } from '../../src/http/handler.ts';
 import type { Route } from '../../src/http/route.ts';
-import { createPresence, createPushWake } from '../../src/presence/index.ts';
-import { createLive } from '../../src/realtime/live.ts';
-import { createLockout } from '../../src/runtime/lockout.ts';
-import { createRules } from '../../src/runtime/rules.ts';
-import type { Federation, PeerAnswer } from '../../src/services.ts';
+import { loadServerIdentity } from '../../src/identity.ts';
+import { createRules } from '../../src/rules.ts';
+import { createComponents } from '../../src/runtime/components.ts';
+import { StorageManager } from '../../src/storage/index.ts';
 import { Store } from '../../src/store/index.ts';
 
 export const DOMAIN = 'here.test';
@@ -42,17 +41,18 @@ interface FixtureOptions {
   cfg?: Partial<Config>;
   /** Answers every request to another homeserver; without it none answers. */
   peer?: Peer;
+  /** Operations that the test answers itself. */
+  replace?: Parameters<typeof createComponents>[0]['replace'];
 }
 
-/** Everything but notices and rooms: a test that needs those builds them over these services. */
-function openServices(folder: string, { cfg: settings, peer = () => null }: FixtureOptions) {
+function openServices(folder: string, { cfg: settings, peer = () => null, replace = {} }: FixtureOptions) {
   const clock = { now: Date.parse('2026-01-01') };
   const now = () => clock.now;
   const log = () => {};
   const cfg: Config = { ...loadConfig({}), domain: DOMAIN, ...settings };
   const store = new Store(join(folder, 'store.json'), { now, log });
   const rules = createRules(cfg, [DOMAIN, 'also.test'], store);
-  const live = createLive({ store });
+  const storage = new StorageManager({ paths: [join(folder, 'media')], now });
   const federation = {
     fedGate: async (_request, _path, _url, readBody) => ({
       ok: true,
@@ -70,30 +70,19 @@ function openServices(folder: string, { cfg: settings, peer = () => null }: Fixt
     resolveBaseUrl: async (domain) => `https://${domain}`,
     fedStaleMs: 86_400_000,
   } satisfies Partial<Federation>;
-  const pushWake = createPushWake({ store, live, http: createHttpClient(), now });
-  return {
-    clock,
+  const { services } = createComponents({
     cfg,
+    rules,
     store,
-    ...rules,
-    ...createLockout(now),
-    ...live,
-    ...createPresence({ store, live, rules, federation, now }),
-    ...pushWake,
-    ...createDelivery({
-      store,
-      rules,
-      live,
-      federation,
-      wakePush: pushWake.wakePush,
-      bumpDelivered() {},
-      now,
-    }),
-    ...federation,
+    storage,
+    identity: loadServerIdentity(join(folder, 'identity.json')),
+    http: createHttpClient(),
     version: 'test',
     now,
-    log,
-  };
+    log: () => {},
+    replace: { ...replace, federation: { ...federation, ...replace.federation } },
+  });
+  return { ...services, clock };
 }
 
 export async function startFixture(
@@ -137,6 +126,7 @@ export async function startFixture(
     async close(): Promise<void> {
       server.closeAllConnections();
       server.close();
+      services.storage.close();
       services.store.close();
       rmSync(folder, { recursive: true });
     },

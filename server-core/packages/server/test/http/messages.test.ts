@@ -1,13 +1,9 @@
 import assert from 'node:assert/strict';
 import { after, beforeEach, test } from 'node:test';
-import { createDelivery } from '../../src/delivery/index.ts';
+import type { PeerAnswer } from '../../src/federation/index.ts';
 import { archiveRoutes } from '../../src/http/messages/archive.ts';
 import { messageRoutes } from '../../src/http/messages/index.ts';
-import { createNotices } from '../../src/notices/index.ts';
-import { createRelayTickets } from '../../src/realtime/relay-ticket.ts';
-import { unknownRooms } from '../../src/room-ops/unknown-rooms.ts';
-import type { PeerAnswer, RoomDispatcher } from '../../src/services.ts';
-import { startFixture, type TestServices } from './fixture.ts';
+import { startFixture } from './fixture.ts';
 
 const DAY = 86_400_000;
 const EVE = 'eve:peer.test';
@@ -20,31 +16,17 @@ const removedMedia: string[] = [];
 const roomMembers = new Set<string>();
 const signals: unknown[] = [];
 
-function allRoutes(services: TestServices) {
-  const { store, now, federationPost, wakePush } = services;
-  const common = {
-    ...services,
-    live: services,
-    rules: services,
-    federation: services,
-    federationPost,
-    wakePush,
-  };
-  const delivery = createDelivery({ ...common, bumpDelivered: () => {} });
-  const storage = { remove: (id: string) => removedMedia.push(id) > 0 };
-  const notices = createNotices({ ...common, delivery, storage });
-  const elsewhere = unknownRooms(services);
-  const rooms: RoomDispatcher = {
-    mayPost: (roomId, userId) => roomMembers.has(userId) || elsewhere.mayPost(roomId, userId),
-  };
-  const tickets = createRelayTickets({ store, now });
-  const notifyOthers = (...signal: unknown[]) => signals.push(signal);
-  return messageRoutes({ ...services, ...delivery, ...notices, ...tickets, rooms, notifyOthers });
-}
-
-const server = await startFixture(allRoutes, {
+const server = await startFixture(messageRoutes, {
   peer: () => peerAnswer,
+  replace: {
+    live: { notifyOthers: (...signal) => signals.push(signal) },
+    rooms: {
+      mayPost: (roomId, userId) =>
+        roomMembers.has(userId) || (String(roomId).endsWith(':here.test') ? false : null),
+    },
+  },
 });
+server.storage.remove = (id) => removedMedia.push(id) > 0;
 after(() => server.close());
 const { store, clock } = server;
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
+import type { PeerAnswer } from '../../src/federation/index.ts';
 import { peopleRoutes } from '../../src/http/people/index.ts';
-import type { PeerAnswer } from '../../src/services.ts';
 import { DOMAIN, startFixture } from './fixture.ts';
 
 const DAY = 86_400_000;
@@ -15,19 +15,16 @@ const pushed: unknown[][] = [];
 const peers = new Map<string, PeerAnswer>();
 
 before(async () => {
-  server = await startFixture(
-    (services) =>
-      peopleRoutes({
-        ...services,
-        fedOldestQueued: () => oldestQueued,
+  server = await startFixture(peopleRoutes, {
+    peer: (domain, path) => peers.get(`${domain} ${path.slice(FEDERATION.length + 1).split('?')[0]}`) ?? null,
+    replace: {
+      federation: { fedOldestQueued: () => oldestQueued },
+      live: {
         notifyOthers: (...args) => pushed.push(args),
         closeDeadLogins: (...args) => pushed.push(args),
-      }),
-    {
-      peer: (domain, path) =>
-        peers.get(`${domain} ${path.slice(FEDERATION.length + 1).split('?')[0]}`) ?? null,
+      },
     },
-  );
+  });
   ann = server.user('ann');
   server.store.putTombstone(`gone:${DOMAIN}`, { at: 5 });
   server.store.putTombstone(`late:${DOMAIN}`, { at: 6, state: 'memorial', diedOn: '2025-01-02' });
@@ -183,7 +180,7 @@ test('a device is announced once, and ends with its logins, sockets and wake-ups
   assert.deepEqual((await get(`${FEDERATION}/${path}`)).body, { devices: [device], manifest });
 
   pushed.length = 0;
-  server.registerPush(userId, 'phone', 'https://push.test/1');
+  server.pushWake.registerPush(userId, 'phone', 'https://push.test/1');
   assert.deepEqual((await post('devices/revoke', { deviceId: 'phone' }, token)).body, { ok: true });
   const revoked = { type: 'account', event: 'session-revoked', deviceId: 'phone', at };
   assert.deepEqual(pushed, [[userId, revoked, 'phone']]);
@@ -218,7 +215,7 @@ test('a signed device list gives way only to a newer one, unless its clock was w
   }
   server.store._meta(`devman:${userId}`, JSON.stringify({ ts: now + 300_001, ids: [], sig: 's' }));
   assert.equal((await post('devices/manifest', { ts: now + 2, ids, sig: 's' }, token)).status, 200);
-  assert.deepEqual(server.devManifestOf(userId), {
+  assert.deepEqual(server.delivery.devManifestOf(userId), {
     ts: now + 2,
     ids: ids.slice(0, 64).map(String),
     sig: 's',

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createPresence } from '../../src/presence/index.ts';
-import { createRules } from '../../src/runtime/rules.ts';
+import { createRules } from '../../src/rules.ts';
 import { ANN, BOB, startLiveServer } from '../realtime/fixture.ts';
 
 test('clients that report are online while a device is in use; older ones while a socket is open', async (t) => {

@@ -9,22 +9,7 @@ import { registerRoutes } from './register.ts';
 import { tovelKeyRoutes } from './tovel-key.ts';
 import { vpnLoginRoutes } from './vpn-login.ts';
 
-type Needs = Pick<
-  Services,
-  | 'cfg'
-  | 'store'
-  | 'isOurDomain'
-  | 'isLocal'
-  | 'adminSet'
-  | 'clientIp'
-  | 'authLocked'
-  | 'authFail'
-  | 'notifyEvent'
-  | 'closeDeadLogins'
-  | 'registerPush'
-  | 'forgetPush'
-  | 'now'
->;
+type Needs = Pick<Services, 'cfg' | 'store' | 'rules' | 'lockout' | 'live' | 'pushWake' | 'now'>;
 
 export const accountRoutes = (services: Needs): Route[] => [
   ...registerRoutes(services),

@@ -2,14 +2,12 @@ import { createSignIn } from '../../accounts/sign-in.ts';
 import type { Services } from '../../services.ts';
 import { get, post, type Route } from '../route.ts';
 
-export function loginRoutes(
-  services: Pick<Services, 'store' | 'authLocked' | 'authFail' | 'clientIp'>,
-): Route[] {
+export function loginRoutes(services: Pick<Services, 'store' | 'lockout' | 'rules'>): Route[] {
   const signIn = createSignIn(services);
   return [
     post('login', 'open', async ({ req, body }) => ({
       ok: true,
-      ...(await signIn.login(await body(), services.clientIp(req))),
+      ...(await signIn.login(await body(), services.rules.clientIp(req))),
     })),
     get('auth-status', 'user', ({ userId }) => ({ authV: signIn.schemeOf(userId) })),
     post('auth-upgrade', 'user', async ({ userId, token, body }) => {

@@ -1,10 +1,10 @@
-import { asText } from '../../fields.ts';
+import { asText } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { post, type Route, refuse } from '../route.ts';
 
 const MAX_DEVICE_ID = 128;
 
-export const pushRegisterRoutes = ({ registerPush }: Pick<Services, 'registerPush'>): Route[] => [
+export const pushRegisterRoutes = ({ pushWake: { registerPush } }: Pick<Services, 'pushWake'>): Route[] => [
   post('push/register', 'user', async ({ userId, body }) => {
     const fields = await body();
     const deviceId = asText(fields.deviceId).trim().slice(0, MAX_DEVICE_ID);

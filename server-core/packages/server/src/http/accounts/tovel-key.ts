@@ -2,9 +2,7 @@ import { createWalletKeys } from '../../accounts/wallet-key.ts';
 import type { Services } from '../../services.ts';
 import { fedGet, post, type Route, refuse } from '../route.ts';
 
-export function tovelKeyRoutes(
-  services: Pick<Services, 'store' | 'authLocked' | 'authFail' | 'isLocal'>,
-): Route[] {
+export function tovelKeyRoutes(services: Pick<Services, 'store' | 'lockout' | 'rules'>): Route[] {
   const walletKeys = createWalletKeys(services);
   return [
     post('tovel-key', 'user', async ({ userId, body }) => {

@@ -3,13 +3,13 @@ import type { Services } from '../../services.ts';
 import { fedGet, post, Reply, type Route } from '../route.ts';
 
 export function vpnLoginRoutes(
-  services: Pick<Services, 'store' | 'authLocked' | 'authFail' | 'notifyEvent' | 'clientIp' | 'now'>,
+  services: Pick<Services, 'store' | 'lockout' | 'live' | 'rules' | 'now'>,
 ): Route[] {
   const vpnLogin = createVpnLogin(services);
   return [
     post('vpn-login', 'open', async ({ req, body }) => ({
       ok: true,
-      ...(await vpnLogin.signIn(await body(), services.clientIp(req))),
+      ...(await vpnLogin.signIn(await body(), services.rules.clientIp(req))),
     })),
     // Unsigned: to know both the token and the key it was made for is the proof.
     fedGet('vpn-login/verify', ({ query }) => {

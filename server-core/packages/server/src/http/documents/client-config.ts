@@ -15,7 +15,7 @@ function driveNodes(cfg: Pick<Config, 'driveEdges' | 'resolver' | 'domain'>): st
 }
 
 export const clientConfigRoutes = (
-  { cfg, domains, version }: Pick<Services, 'cfg' | 'domains' | 'version'>,
+  { cfg, version, rules: { domains } }: Pick<Services, 'cfg' | 'rules' | 'version'>,
   fleet: Pick<UdpFleet, 'udpClientCfg'>,
 ): Route[] => [
   any('config', 'open', async ({ reqDomain }) => ({

@@ -7,7 +7,7 @@ export const baseAddressOf = (resolver: Record<string, string>, domain: string):
   (Object.hasOwn(resolver, domain) && resolver[domain]) || `https://${domain}`;
 
 export const discoveryRoutes = (
-  { cfg, domains }: Pick<Services, 'cfg' | 'domains'>,
+  { cfg, rules: { domains } }: Pick<Services, 'cfg' | 'rules'>,
   identity: ServerIdentity,
 ): Route[] => [
   any('/.well-known/tarvesk/server', 'open', ({ reqDomain }) => ({

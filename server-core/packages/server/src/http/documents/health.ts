@@ -4,9 +4,9 @@ import { any, type Route } from '../route.ts';
 
 export const healthRoutes = ({
   cfg,
-  domain,
   version,
-}: Pick<Services, 'cfg' | 'domain' | 'version'>): Route[] => [
+  rules: { domain },
+}: Pick<Services, 'cfg' | 'rules' | 'version'>): Route[] => [
   any('/health', 'open', () => ({
     ok: true,
     domain,

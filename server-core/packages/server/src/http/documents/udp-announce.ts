@@ -1,11 +1,11 @@
 /** Where standalone UDP call nodes report that they live. */
-import type { Fields } from '../../fields.ts';
+import type { Fields } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { UDP_NODE_TTL, type UdpFleet } from '../../udp-fleet.ts';
 import { post, type Route } from '../route.ts';
 
 export const udpAnnounceRoutes = (
-  { clientIp }: Pick<Services, 'clientIp'>,
+  { rules: { clientIp } }: Pick<Services, 'rules'>,
   fleet: Pick<UdpFleet, 'announce'>,
 ): Route[] => [
   post('/_tarvesk/udp/announce', 'open', async ({ req, body }) => {

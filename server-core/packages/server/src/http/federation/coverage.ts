@@ -3,12 +3,15 @@ import { isUserId } from '../../accounts/user-id.ts';
 import type { Services } from '../../services.ts';
 import { fedGet, type Route, refuse } from '../route.ts';
 
-export type CoverageNeeds = Pick<Services, 'isLocal' | 'mediaPolicyFor' | 'localGaps'>;
+export type CoverageNeeds = Pick<Services, 'rules' | 'delivery'>;
 
 const MAX_MESSAGES = 500;
 const NOT_OURS = refuse(404, 'не наш пользователь');
 
-export const coverageRoutes = ({ isLocal, mediaPolicyFor, localGaps }: CoverageNeeds): Route[] => [
+export const coverageRoutes = ({
+  rules: { isLocal },
+  delivery: { mediaPolicyFor, localGaps },
+}: CoverageNeeds): Route[] => [
   fedGet('media-policy', ({ query }) => {
     const [to, from] = [query.get('to') ?? '', query.get('from')];
     return isLocal(to) ? { allow: mediaPolicyFor(to, isUserId(from) ? from : null) } : NOT_OURS;

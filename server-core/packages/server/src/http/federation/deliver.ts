@@ -1,50 +1,29 @@
 /** What other homeservers bring for users of this one: messages, receipts, invitations, edits, room events. */
-import { type Fields, isFields } from '../../fields.ts';
-import type { RealtimeFrame } from '../../realtime/frames.ts';
-import type { Envelope, GoneCode, Services } from '../../services.ts';
+import {
+  type Envelope,
+  type Fields,
+  type GoneCode,
+  isFields,
+  isRoomEvent,
+  type RealtimeFrame,
+} from '@tarvesk/wire';
+import type { Services } from '../../services.ts';
 import { fedPost, Reply, type Route, refuse } from '../route.ts';
 
 export type DeliverNeeds = Pick<
   Services,
-  | 'store'
-  | 'isLocal'
-  | 'fedFromOk'
-  | 'recipientGone'
-  | 'goneStatus'
-  | 'goneBody'
-  | 'deliverLocal'
-  | 'routeReceipt'
-  | 'deliverReceipt'
-  | 'deliverInvite'
-  | 'editLocal'
-  | 'notifyEvent'
-  | 'bumpDelivered'
-  | 'now'
+  'store' | 'rules' | 'federation' | 'delivery' | 'notices' | 'live' | 'delivered' | 'now'
 >;
 
 const ROUTING_FIELDS = ['from', 'msgId', 'toDevice', 'roomId', 'kind', 'sp'];
 
-/** A room's home may cause only these on a client; any other frame speaks for the user's own server. */
-const ROOM_EVENTS: ReadonlySet<unknown> = new Set<RealtimeFrame['type']>([
-  'channel-post',
-  'channel-edit',
-  'channel-comment',
-  'channel-comment-edit',
-  'channel-comment-del',
-  'channel-reaction',
-  'channel-keys-granted',
-  'channel-keyreq',
-  'role',
-  'owner',
-  'kicked',
-  'room-settings',
-  'group-lock-req',
-  'group-lock-reset',
-  'room-pruned',
-]);
-
 export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edits' | 'roomEvents', Route[]> {
-  const { store, isLocal, fedFromOk, recipientGone } = services;
+  const {
+    store,
+    rules: { isLocal },
+    federation: { fedFromOk },
+    delivery: { recipientGone },
+  } = services;
 
   /** The refusals that messages and edits share; otherwise the body as an envelope for a local user. */
   function receive(body: Fields, origin: string | null): Envelope | Reply {
@@ -61,16 +40,16 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
   }
 
   const goneReply = (userId: string, code: GoneCode): Reply =>
-    new Reply(services.goneStatus(code), services.goneBody(userId, code));
+    new Reply(services.delivery.goneStatus(code), services.delivery.goneBody(userId, code));
 
   const send = fedPost('send', async ({ body, fedOrigin }) => {
     const envelope = receive(await body(), fedOrigin);
     if (envelope instanceof Reply) return envelope;
     const { to, from, msgId, roomId } = envelope;
-    const { isNew, gone } = await services.deliverLocal(envelope);
+    const { isNew, gone } = await services.delivery.deliverLocal(envelope);
     if (gone) return goneReply(to, gone);
     if (isNew && !roomId && from && msgId) {
-      void services.routeReceipt({
+      void services.notices.routeReceipt({
         to: from,
         from: to,
         msgIds: [msgId],
@@ -88,7 +67,7 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     if (!fedFromOk(fedOrigin, from)) return refuse(403, 'Отправитель не с сервера-подписанта');
     const gone = recipientGone(to);
     if (gone) return goneReply(to, gone);
-    await services.deliverReceipt(record);
+    await services.notices.deliverReceipt(record);
     return { ok: true };
   });
 
@@ -98,7 +77,7 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     if (!isFields(room) || !fedFromOk(fedOrigin, null, room.id)) {
       return refuse(403, 'Приглашение не от сервера комнаты');
     }
-    services.deliverInvite(userId, room);
+    services.notices.deliverInvite(userId, room);
     return { ok: true };
   });
 
@@ -107,13 +86,13 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     if (envelope instanceof Reply) return envelope;
     const gone = recipientGone(envelope.to);
     if (gone) return goneReply(envelope.to, gone);
-    services.editLocal(envelope, { roomBound: !fedFromOk(fedOrigin, envelope.from) });
+    services.notices.editLocal(envelope, { roomBound: !fedFromOk(fedOrigin, envelope.from) });
     return { ok: true };
   });
 
   /** Clients note what a room's settings say under the id that stands inside. */
   const isFromRoom = (origin: string, { type, roomId, room }: Fields): boolean =>
-    ROOM_EVENTS.has(type) &&
+    isRoomEvent(type) &&
     fedFromOk(origin, null, roomId) &&
     (!isFields(room) || room.id === undefined || fedFromOk(origin, null, room.id));
 
@@ -128,8 +107,8 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     if (durable === true && event.type === 'channel-keyreq') {
       store.pushKeyReq(to, { roomId: event.roomId, from: event.from });
     }
-    services.notifyEvent(to, event as RealtimeFrame);
-    if (event.type === 'channel-post') services.bumpDelivered();
+    services.live.notifyEvent(to, event as RealtimeFrame);
+    if (event.type === 'channel-post') services.delivered.bumpDelivered();
     return { ok: true };
   });
 

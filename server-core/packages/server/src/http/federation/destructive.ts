@@ -1,21 +1,11 @@
 /** Deletions and purges that other homeservers ask for; each acts only for its own users. */
-import { asText, textsOf } from '../../fields.ts';
+import { asText, textsOf } from '@tarvesk/wire';
 import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
 import { isValidRetention } from '../../retention.ts';
 import type { Services } from '../../services.ts';
 import { fedPost, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
 
-export type DestructiveNeeds = Pick<
-  Services,
-  | 'store'
-  | 'isLocal'
-  | 'fedVerified'
-  | 'purgeMedia'
-  | 'purgeLocal'
-  | 'acceptDeletion'
-  | 'performDelete'
-  | 'now'
->;
+export type DestructiveNeeds = Pick<Services, 'store' | 'rules' | 'federation' | 'notices' | 'now'>;
 
 const WRONG_SERVER = refuse(400, 'Не тот сервер');
 const UNCONFIRMED = refuse(403, 'Операция не подтверждена сервером отправителя');
@@ -23,9 +13,12 @@ const UNCONFIRMED = refuse(403, 'Операция не подтверждена 
 export function destructiveRoutes(
   services: DestructiveNeeds,
 ): Record<'purges' | 'deletion' | 'deleteRequest', Route[]> {
-  const { store, isLocal } = services;
+  const {
+    store,
+    rules: { isLocal },
+  } = services;
   const isConfirmed = async ({ req, path, fedOrigin, body }: RouteRequest): Promise<boolean> =>
-    services.fedVerified(req, path, fedOrigin, await body());
+    services.federation.fedVerified(req, path, fedOrigin, await body());
 
   const dmRetention = fedPost('dm-retention', async (request) => {
     const { to, from, ttl: asked, at } = await request.body();
@@ -42,14 +35,19 @@ export function destructiveRoutes(
   const mediaPurge = fedPost('media-purge', async ({ body }) => {
     const { to, mediaIds } = await body();
     if (!isLocal(to)) return WRONG_SERVER;
-    return { ok: true, removed: services.purgeMedia(textsOf(mediaIds, MAX_MEDIA)) };
+    return { ok: true, removed: services.notices.purgeMedia(textsOf(mediaIds, MAX_MEDIA)) };
   });
 
   const convPurge = fedPost('conv-purge', async (request) => {
     const { to, from, msgIds, mediaIds } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
-    services.purgeLocal(to, String(from), textsOf(msgIds, MAX_MESSAGES), textsOf(mediaIds, MAX_MEDIA));
+    services.notices.purgeLocal(
+      to,
+      String(from),
+      textsOf(msgIds, MAX_MESSAGES),
+      textsOf(mediaIds, MAX_MEDIA),
+    );
     return { ok: true };
   });
 
@@ -60,13 +58,13 @@ export function destructiveRoutes(
     // Confirmed by asking back: the server that was asked is the one that speaks.
     const server = request.fedOrigin ?? String(request.req.headers['x-tarvesk-origin']).trim().toLowerCase();
     const room = typeof roomId === 'string' && roomId ? roomId : null;
-    return services.acceptDeletion(to, asText(msgId), room, server) ? { ok: true } : UNCONFIRMED;
+    return services.notices.acceptDeletion(to, asText(msgId), room, server) ? { ok: true } : UNCONFIRMED;
   });
 
   const deleteRequest = fedPost('delete-request', async (request) => {
     const { msgId, from } = await request.body();
     if (!(await isConfirmed(request))) return UNCONFIRMED;
-    const outcome = services.performDelete(asText(msgId), String(from));
+    const outcome = services.notices.performDelete(asText(msgId), String(from));
     return outcome.ok ? { ok: true } : refuse(403, 'нет прав');
   });
 

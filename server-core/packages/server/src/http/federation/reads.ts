@@ -2,11 +2,11 @@
 import type { Services } from '../../services.ts';
 import { fedGet, fedPost, type Route } from '../route.ts';
 
-export type ReadNeeds = Pick<Services, 'store' | 'isLocal' | 'presenceView'>;
+export type ReadNeeds = Pick<Services, 'store' | 'rules' | 'presence'>;
 
 const MAX_USERS = 500;
 
-export const presenceRoutes = ({ isLocal, presenceView }: ReadNeeds): Route[] => [
+export const presenceRoutes = ({ rules: { isLocal }, presence: { presenceView } }: ReadNeeds): Route[] => [
   fedPost('presence-batch', async ({ body }) => {
     const { userIds } = await body();
     const asked: unknown[] = Array.isArray(userIds) ? userIds.slice(0, MAX_USERS) : [];

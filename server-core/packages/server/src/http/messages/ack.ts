@@ -1,7 +1,6 @@
 /** Where a device confirms what it has stored, so that nothing of it is sent again. */
-import { asText, isFields } from '../../fields.ts';
+import { asText, isFields, QUEUE_KINDS } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
-import { QUEUE_KINDS } from '../../store/index.ts';
 import { post, type Route, refuse } from '../route.ts';
 
 const isPosition = (value: unknown): value is number => typeof value === 'number' && value > 0;

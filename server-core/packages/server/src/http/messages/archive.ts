@@ -1,7 +1,7 @@
 /** The account's sealed copies of its messages: written, forgotten and followed by the user's devices. */
 import { BoundedMap } from '@tarvesk/platform';
+import { isFields, textsOf } from '@tarvesk/wire';
 import { numberFromEnv } from '../../config/sources.ts';
-import { isFields, textsOf } from '../../fields.ts';
 import type { Services } from '../../services.ts';
 import { type NewArchiveCopy, PAGE_BYTES, pageSize } from '../../store/index.ts';
 import { any, get, grouped, post, Reply, type Route, refuse } from '../route.ts';

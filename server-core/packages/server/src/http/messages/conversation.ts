@@ -1,22 +1,12 @@
 /** Erasing a direct chat on both sides, and the auto-delete period that both sides share. */
 import { errorMessage } from '@tarvesk/platform';
-import { textsOf } from '../../fields.ts';
+import { textsOf } from '@tarvesk/wire';
 import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
 import { isValidRetention } from '../../retention.ts';
 import type { Services } from '../../services.ts';
 import { get, post, Reply, type Route, refuse } from '../route.ts';
 
-type Needs = Pick<
-  Services,
-  | 'store'
-  | 'purgeLocal'
-  | 'purgeMedia'
-  | 'routeConvPurge'
-  | 'routeMediaPurge'
-  | 'routeDmRetention'
-  | 'now'
-  | 'log'
->;
+type Needs = Pick<Services, 'store' | 'notices' | 'now' | 'log'>;
 
 interface Leftovers {
   readonly peer: string | null;
@@ -28,8 +18,8 @@ interface Leftovers {
 const peerOf = (value: unknown): string | null => (typeof value === 'string' && value ? value : null);
 
 export const conversationRoutes = (services: Needs): Route[] => {
-  const { store, purgeLocal, purgeMedia, routeConvPurge, routeMediaPurge, routeDmRetention, now, log } =
-    services;
+  const { store, notices, now, log } = services;
+  const { purgeLocal, purgeMedia, routeConvPurge, routeMediaPurge, routeDmRetention } = notices;
 
   /** The user's own side is done by then, and stays so. */
   const tellPeer = (notice: Promise<void>): Promise<void> =>

@@ -1,8 +1,7 @@
 /** What a sender asks about its recipients, and tells the senders of what it received. */
 import { errorMessage } from '@tarvesk/platform';
+import { FEDERATION, isFields, textsOf } from '@tarvesk/wire';
 import { isUserId } from '../../accounts/user-id.ts';
-import { FEDERATION } from '../../federation/paths.ts';
-import { isFields, textsOf } from '../../fields.ts';
 import type { Services } from '../../services.ts';
 import { MEDIA_KINDS } from '../../store/index.ts';
 import { get, post, type Route, refuse } from '../route.ts';
@@ -15,21 +14,14 @@ const MAX_DEVICE = 64;
 const ALL_ALLOWED = Object.fromEntries(MEDIA_KINDS.map((kind) => [kind, true]));
 const NO_RECIPIENT = refuse(400, 'нужны to и msgIds');
 
-type Needs = Pick<
-  Services,
-  | 'isLocal'
-  | 'domainOf'
-  | 'federationGet'
-  | 'mediaPolicyFor'
-  | 'deliveryGapsFor'
-  | 'routeReceipt'
-  | 'now'
-  | 'log'
->;
+type Needs = Pick<Services, 'rules' | 'federation' | 'delivery' | 'notices' | 'now' | 'log'>;
 
 export const coverageRoutes = (services: Needs): Route[] => {
-  const { isLocal, domainOf, federationGet, mediaPolicyFor, deliveryGapsFor, routeReceipt, now, log } =
-    services;
+  const { rules, federation, delivery, notices, now, log } = services;
+  const { isLocal, domainOf } = rules;
+  const { federationGet } = federation;
+  const { mediaPolicyFor, deliveryGapsFor } = delivery;
+  const { routeReceipt } = notices;
 
   /** Null when the recipient's server does not tell; the sender may then send anything. */
   async function mediaAllowed(to: string, sender: string): Promise<unknown> {

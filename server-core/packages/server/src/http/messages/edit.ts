@@ -1,18 +1,18 @@
 /** Where an author replaces a sent message, with one new envelope for each device of its recipients. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage } from '@tarvesk/platform';
-import { asText, isFields } from '../../fields.ts';
+import { asText, type Envelope, isFields } from '@tarvesk/wire';
 import { EDIT_WINDOW_MS } from '../../notices/edits.ts';
-import type { Envelope, Services } from '../../services.ts';
+import type { Services } from '../../services.ts';
 import { post, type Route, refuse } from '../route.ts';
 import { isBarred } from './room-test.ts';
 
 /** So many envelopes are delivered before other requests get their turn. */
 const SLICE = 50;
 
-type Needs = Pick<Services, 'store' | 'rooms' | 'deliverEdit' | 'now' | 'log'>;
+type Needs = Pick<Services, 'store' | 'rooms' | 'notices' | 'now' | 'log'>;
 
-export const editRoutes = ({ store, rooms, deliverEdit, now, log }: Needs): Route[] => {
+export const editRoutes = ({ store, rooms, now, log, notices: { deliverEdit } }: Needs): Route[] => {
   const isEnvelope = (value: unknown): value is Envelope => isFields(value);
 
   async function passOn(edit: Envelope): Promise<void> {

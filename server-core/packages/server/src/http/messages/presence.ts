@@ -1,19 +1,20 @@
 /** Clients report whether they are in use, and ask whether others are. */
-import { FEDERATION } from '../../federation/paths.ts';
-import { asText, isFields } from '../../fields.ts';
+import { asText, FEDERATION, isFields } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { get, post, type Route } from '../route.ts';
 
 const PATH = `${FEDERATION}presence`;
 const REQUEST_MS = 5000;
 
-type Needs = Pick<
-  Services,
-  'isLocal' | 'domainOf' | 'isBlockedBy' | 'presenceView' | 'markActive' | 'federationGet'
->;
+type Needs = Pick<Services, 'rules' | 'delivery' | 'presence' | 'federation'>;
 
 export const presenceRoutes = (services: Needs): Route[] => {
-  const { isLocal, domainOf, isBlockedBy, presenceView, markActive, federationGet } = services;
+  const {
+    rules: { isLocal, domainOf },
+    delivery: { isBlockedBy },
+    presence: { presenceView, markActive },
+    federation: { federationGet },
+  } = services;
 
   /** Null when the user's server does not tell. */
   async function askServer(userId: string): Promise<object | null> {

@@ -1,6 +1,6 @@
 /** Who may not write into a room. */
-import type { Fields } from '../../fields.ts';
-import type { RoomDispatcher } from '../../services.ts';
+import type { Fields } from '@tarvesk/wire';
+import type { RoomDispatcher } from '../../room-ops/index.ts';
 
 export const NOT_IN_ROOM = 'Вы не участник этой комнаты';
 

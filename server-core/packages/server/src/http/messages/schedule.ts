@@ -1,7 +1,7 @@
 /** Messages that clients leave here, already encrypted, to go out later. */
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { asText, type Fields, isFields } from '../../fields.ts';
-import type { Envelope, Services } from '../../services.ts';
+import { asText, type Envelope, type Fields, isFields } from '@tarvesk/wire';
+import type { Services } from '../../services.ts';
 import { get, post, type Route, refuse } from '../route.ts';
 import { isBarred, NOT_IN_ROOM } from './room-test.ts';
 

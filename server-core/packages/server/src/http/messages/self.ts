@@ -1,5 +1,5 @@
 /** What a user's devices share among themselves: settings, and signals to those that are connected now. */
-import { asText } from '../../fields.ts';
+import { asText } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { get, post, type Route, refuse } from '../route.ts';
 
@@ -16,7 +16,10 @@ export const selfSettingsRoutes = ({ store }: Pick<Services, 'store'>): Route[] 
   }),
 ];
 
-export const selfSignalRoutes = ({ notifyOthers, now }: Pick<Services, 'notifyOthers' | 'now'>): Route[] => [
+export const selfSignalRoutes = ({
+  now,
+  live: { notifyOthers },
+}: Pick<Services, 'live' | 'now'>): Route[] => [
   post('self/signal', 'user', async ({ userId, body }) => {
     const { data, device } = await body();
     if (typeof data !== 'string' || !data) return refuse(400, 'нужен data');

@@ -1,13 +1,19 @@
 /** Where a client posts a message: one envelope for each device of the recipient. */
 import { errorMessage } from '@tarvesk/platform';
-import type { Fields } from '../../fields.ts';
-import type { DeliveryResult, Envelope, Services } from '../../services.ts';
+import type { Envelope, Fields } from '@tarvesk/wire';
+import type { DeliveryResult } from '../../delivery/index.ts';
+import type { Services } from '../../services.ts';
 import { post, Reply, type Route, refuse } from '../route.ts';
 import { isBarred, NOT_IN_ROOM } from './room-test.ts';
 
-type Needs = Pick<Services, 'rooms' | 'domainOf' | 'deliver' | 'goneStatus' | 'goneBody' | 'log'>;
+type Needs = Pick<Services, 'rooms' | 'rules' | 'delivery' | 'log'>;
 
-export const sendRoutes = ({ rooms, domainOf, deliver, goneStatus, goneBody, log }: Needs): Route[] => {
+export const sendRoutes = ({
+  rooms,
+  log,
+  rules: { domainOf },
+  delivery: { deliver, goneStatus, goneBody },
+}: Needs): Route[] => {
   const isAddressed = (fields: Fields): fields is Envelope =>
     typeof fields.to === 'string' && Boolean(domainOf(fields.to));
 

@@ -1,5 +1,5 @@
 /** Asks a user's own homeserver the question that a client asked here. */
-import { FEDERATION } from '../../federation/paths.ts';
+import { FEDERATION } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 
 const TIMEOUT_MS = 10_000;
@@ -9,11 +9,11 @@ interface HomeAnswer {
   data: object;
 }
 
-export type AskHomeNeeds = Pick<Services, 'domainOf' | 'federationGet'>;
+export type AskHomeNeeds = Pick<Services, 'rules' | 'federation'>;
 
 /** Null when no answer came, or one that is no JSON object. */
 export async function askHome(
-  { domainOf, federationGet }: AskHomeNeeds,
+  { rules: { domainOf }, federation: { federationGet } }: AskHomeNeeds,
   route: 'bundle' | 'devices' | 'profile',
   userId: string,
 ): Promise<HomeAnswer | null> {

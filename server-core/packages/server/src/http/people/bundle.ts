@@ -2,11 +2,14 @@ import type { Services } from '../../services.ts';
 import { fedGet, get, Reply, type Route, refuse } from '../route.ts';
 import { type AskHomeNeeds, askHome } from './ask-home.ts';
 
-export type BundleNeeds = AskHomeNeeds &
-  Pick<Services, 'store' | 'isLocal' | 'recipientGone' | 'goneStatus' | 'goneBody'>;
+export type BundleNeeds = AskHomeNeeds & Pick<Services, 'store' | 'rules' | 'delivery'>;
 
 export function bundleRoutes(services: BundleNeeds): Route[] {
-  const { store, isLocal, recipientGone, goneStatus, goneBody } = services;
+  const {
+    store,
+    rules: { isLocal },
+    delivery: { recipientGone, goneStatus, goneBody },
+  } = services;
 
   function ownBundle(userId: string): Reply {
     const code = recipientGone(userId);

@@ -2,7 +2,7 @@ import { createDeviceManifests } from '../../accounts/device-manifest.ts';
 import type { Services } from '../../services.ts';
 import { post, type Route } from '../route.ts';
 
-export function deviceManifestRoutes(services: Pick<Services, 'store' | 'devManifestOf' | 'now'>): Route[] {
+export function deviceManifestRoutes(services: Pick<Services, 'store' | 'delivery' | 'now'>): Route[] {
   const manifests = createDeviceManifests(services);
   return [
     post('devices/manifest', 'user', async ({ userId, body }) => {

@@ -3,10 +3,15 @@ import type { Services } from '../../services.ts';
 import { fedGet, get, post, Reply, type Route } from '../route.ts';
 import { type AskHomeNeeds, askHome } from './ask-home.ts';
 
-export type DevicesNeeds = DeviceRegistryNeeds & AskHomeNeeds & Pick<Services, 'isLocal' | 'resolveBaseUrl'>;
+export type DevicesNeeds = DeviceRegistryNeeds & AskHomeNeeds & Pick<Services, 'rules' | 'federation'>;
 
 export function devicesRoutes(services: DevicesNeeds): Route[] {
-  const { store, devManifestOf, isLocal, domainOf, resolveBaseUrl } = services;
+  const {
+    store,
+    delivery: { devManifestOf },
+    rules: { isLocal, domainOf },
+    federation: { resolveBaseUrl },
+  } = services;
   const registry = createDeviceRegistry(services);
 
   const ownDevices = (userId: string, withInfo: boolean) => ({

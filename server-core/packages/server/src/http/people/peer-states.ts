@@ -12,7 +12,7 @@ export function peerStateRoutes(services: PeerStateNeeds): Route[] {
     fedPost('peer-states', async ({ body }) => ({ states: localStates((await body()).userIds) })),
     fedGet('peer-state', ({ query }) => {
       const userId = query.get('userId') ?? '';
-      return services.isLocal(userId) ? localState(userId) : refuse(400, 'Не тот сервер');
+      return services.rules.isLocal(userId) ? localState(userId) : refuse(400, 'Не тот сервер');
     }),
   ];
 }

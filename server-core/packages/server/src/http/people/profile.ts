@@ -4,8 +4,10 @@ import type { Services } from '../../services.ts';
 import { fedGet, get, post, Reply, type Route, refuse } from '../route.ts';
 import { type AskHomeNeeds, askHome } from './ask-home.ts';
 
-export function profileRoutes(services: AskHomeNeeds & Pick<Services, 'store' | 'isLocal'>): Route[] {
-  const { isLocal } = services;
+export function profileRoutes(services: AskHomeNeeds & Pick<Services, 'store' | 'rules'>): Route[] {
+  const {
+    rules: { isLocal },
+  } = services;
   const { publicProfile, change } = createProfiles(services);
 
   async function peerProfile(userId: string): Promise<Reply> {

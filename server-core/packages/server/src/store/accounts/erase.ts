@@ -1,5 +1,5 @@
 /** Removal of everything the server keeps for one user or one room. */
-import { fieldsOf } from '../../fields.ts';
+import { fieldsOf } from '@tarvesk/wire';
 import type { StoreCore } from '../database/core.ts';
 import type { OutboxItem } from '../federation/outbox.ts';
 

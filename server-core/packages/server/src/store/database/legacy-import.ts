@@ -1,7 +1,7 @@
 /** Takes over the single JSON file in which an older version kept its whole state. */
 import { chmodSync, readFileSync, renameSync, statSync } from 'node:fs';
 import type { SQLInputValue } from '@tarvesk/platform';
-import { type Fields, fieldsOf, isFields, parseJson } from '../../fields.ts';
+import { type Fields, fieldsOf, isFields, parseJson } from '@tarvesk/wire';
 import { tokHash } from '../accounts/token-hash.ts';
 import type { OutboxItem } from '../federation/outbox.ts';
 import { member } from '../messages/envelope-fields.ts';

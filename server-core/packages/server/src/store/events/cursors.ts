@@ -1,7 +1,7 @@
 /** How far each device has confirmed what it received, and which devices confirm at all. */
+import type { QueueKind } from '@tarvesk/wire';
 import type { StoreCore } from '../database/core.ts';
 import { moveCursor, readCursor } from './cursor-row.ts';
-import type { QueueKind } from './queues.ts';
 
 type Device = string | null | undefined;
 

@@ -1,6 +1,7 @@
 /** Durable events that are no messages: one queue per user and kind, read by each device through its own cursor. */
+
 import type { Row } from '@tarvesk/platform';
-import type { Fields } from '../../fields.ts';
+import { type Fields, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
 import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
 import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
 import { moveCursor, readCursor } from './cursor-row.ts';
@@ -14,8 +15,7 @@ interface QueueRule {
   readonly key?: (record: Fields) => string | null;
 }
 
-/** In the order in which devices receive them. */
-const QUEUES = {
+const RULES: Record<QueueKind, QueueRule> = {
   receipt: { cap: 1000 },
   deletion: { cap: 2000 },
   convpurge: { cap: 1000 },
@@ -28,10 +28,7 @@ const QUEUES = {
   dlv: { cap: 500 },
   legacy: { cap: 300 },
   login: { cap: 100 },
-} as const satisfies Record<string, QueueRule>;
-
-export type QueueKind = keyof typeof QUEUES;
-export const QUEUE_KINDS = Object.keys(QUEUES) as QueueKind[];
+};
 
 /** The record as pushed, with its place in the queue. */
 export type QueuedRecord = Fields & { _qid: number };
@@ -130,7 +127,7 @@ export function queueOps(core: StoreCore) {
   const push =
     (kind: QueueKind) =>
     (userId: string, record: object): number => {
-      const { cap, key }: QueueRule = QUEUES[kind];
+      const { cap, key } = RULES[kind];
       return _qpush(kind, userId, record, cap, key?.(record as Fields));
     };
   const drain =

@@ -1,6 +1,6 @@
 /** The rows of `history`: one stored copy of an envelope for one user. */
 import type { Row } from '@tarvesk/platform';
-import type { Envelope } from '../../services.ts';
+import type { Envelope } from '@tarvesk/wire';
 import { num, readJson, textOrNull } from '../database/core.ts';
 import { CHAT_PEER, member, SENDER } from './envelope-fields.ts';
 

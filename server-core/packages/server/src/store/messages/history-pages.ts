@@ -1,6 +1,6 @@
 /** Reading history by chat: scrolling back, jumping to a message, and listing who wrote. */
 import type { Row, SQLInputValue } from '@tarvesk/platform';
-import type { Envelope } from '../../services.ts';
+import type { Envelope } from '@tarvesk/wire';
 import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
 import { BOUND, pageSize } from '../database/limits.ts';
 import { type HistoryEntry, MAYBE_OF_PEER, toEntry } from './copies.ts';

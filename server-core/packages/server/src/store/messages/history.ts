@@ -1,6 +1,6 @@
 /** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
 import type { Row, SQLInputValue } from '@tarvesk/platform';
-import type { Envelope } from '../../services.ts';
+import type { Envelope } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
 import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
 import { COPY, type HistoryEntry, SAME_MESSAGE, toEntry } from './copies.ts';

@@ -1,6 +1,6 @@
 /** Messages that their senders left here to go out later. */
 import type { Row } from '@tarvesk/platform';
-import type { Envelope } from '../../services.ts';
+import type { Envelope } from '@tarvesk/wire';
 import { num, readList, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
 import { BOUND } from '../database/limits.ts';
 

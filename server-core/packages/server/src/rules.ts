@@ -1,9 +1,21 @@
 /** The rules that hold for the whole server: whose domain is ours, who is local, who administers. */
-import type { Config } from '../config/index.ts';
-import { asText } from '../fields.ts';
-import type { Rules } from '../services.ts';
-import type { Store } from '../store/index.ts';
-import { createClientIp } from './client-ip.ts';
+import type { IncomingMessage } from 'node:http';
+import { asText } from '@tarvesk/wire';
+import type { Config } from './config/index.ts';
+import { createClientIp } from './http/client-ip.ts';
+import type { Store } from './store/index.ts';
+
+/** Rules that hold for the whole server. */
+export interface Rules {
+  readonly domain: string;
+  readonly domains: readonly string[];
+  isOurDomain(domain: unknown): boolean;
+  domainOf(userId: unknown): string | undefined;
+  isLocal(userId: unknown): boolean;
+  isAdminUser(userId: unknown): boolean;
+  readonly adminSet: ReadonlySet<string>;
+  clientIp(request: IncomingMessage): string;
+}
 
 export function createRules(
   cfg: Pick<Config, 'domain' | 'admins' | 'trustedProxies'>,

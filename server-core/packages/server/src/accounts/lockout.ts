@@ -1,6 +1,6 @@
 /** The sign-in lockout: ten failures of one key lock it until fifteen minutes after the first. */
 import { BoundedMap } from '@tarvesk/platform';
-import type { Lockout } from '../services.ts';
+import type { Lockout } from './types.ts';
 
 const MAX_FAILURES = 10;
 const WINDOW_MS = 15 * 60_000;

@@ -1,6 +1,6 @@
 /** Counts the messages delivered here, for the network's statistics: a number, no senders, no recipients. */
-import type { DeliveredCounter } from '../services.ts';
 import type { Store } from '../store/index.ts';
+import type { DeliveredCounter } from './types.ts';
 
 const KEY = 'stats_delivered_total';
 

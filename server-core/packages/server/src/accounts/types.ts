@@ -1,0 +1,4 @@
+export interface Lockout {
+  authLocked(key: string): boolean;
+  authFail(key: string): void;
+}

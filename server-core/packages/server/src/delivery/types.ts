@@ -1,0 +1,50 @@
+/** What becomes of one envelope to one recipient. */
+import type { Envelope, GoneCode } from '@tarvesk/wire';
+
+/** "stale": the peer's server has been silent for long; "expired": the message was given up. */
+export type DeliveryFate = 'gone' | 'stale' | 'expired';
+
+export interface DeliveryResult {
+  delivered: boolean;
+  queued?: boolean;
+  gone?: GoneCode;
+  /** The text for the sender, and `gone` once more, when a user of this server is gone. */
+  error?: string;
+  code?: GoneCode;
+  deletedAt?: number;
+  diedOn?: string;
+  /** The peer's server has been silent since `since`. */
+  stale?: boolean;
+  since?: number;
+}
+
+export interface Delivery {
+  recipientGone(userId: string): GoneCode | null;
+  goneStatus(code: GoneCode): 404 | 410;
+  goneBody(userId: string, code: GoneCode): Record<string, unknown>;
+  goneInfo(userId: string, code: GoneCode): Record<string, unknown>;
+  isBlockedBy(target: string, sender: string | null): boolean;
+  /** A repeat is not new, nor is what was written to somebody gone. */
+  deliverLocal(envelope: Envelope): Promise<{ isNew: boolean; gone?: GoneCode }>;
+  deliver(envelope: Envelope): Promise<DeliveryResult>;
+  /** Tells the sender's devices what became of a message that could not be delivered at once. */
+  dlvNotify(envelope: Envelope, state: DeliveryFate, code?: GoneCode): void;
+  localGaps(userId: string, msgIds: readonly string[], requester: string | null): Record<string, unknown>;
+  deliveryGapsFor(
+    to: string,
+    msgIds: readonly string[],
+    requester: string | null,
+  ): Promise<Record<string, unknown>>;
+  mediaPolicyFor(userId: string, sender: string | null): Record<string, boolean>;
+  /** The user's signed device list; null when there is none. */
+  devManifestOf(userId: string): Record<string, unknown> | null;
+}
+
+export interface ScheduledSends {
+  drainScheduled(): Promise<void>;
+}
+
+export interface DeliveredCounter {
+  bumpDelivered(count?: number): void;
+  persistDelivered(): void;
+}

@@ -1,0 +1,88 @@
+/** What this homeserver says to others, and how it knows them. */
+import type { IncomingMessage } from 'node:http';
+import type { Envelope, GoneCode } from '@tarvesk/wire';
+
+/** `status` and `data` are the peer's answer, where there was one. */
+export type FederationResult =
+  | { ok: true; status?: number; data?: unknown }
+  | {
+      ok: false;
+      queued?: true;
+      gone?: GoneCode;
+      deletedAt?: number;
+      diedOn?: string;
+      stale?: true;
+      since?: number;
+      status?: number;
+      data?: unknown;
+    };
+
+export interface PeerAnswer {
+  status: number;
+  /** The parsed JSON; undefined when the answer was none. */
+  data: unknown;
+}
+
+export interface FederationPostOptions {
+  /** Keep the request in the outbox when it cannot be delivered now (default true). */
+  queue?: boolean;
+  /** Old receivers confirm a destructive request by asking back; adds what they need for it. */
+  verify?: boolean;
+  /** The acting user, where the body does not name one: the request is signed as this user's domain. */
+  as?: string;
+}
+
+export type GateResult =
+  | { ok: true; origin: string | null; body?: Record<string, unknown>; legacy?: true }
+  | { ok: false; code?: number; error: string };
+
+export interface Federation {
+  /** The served domain of the acting user (`as`, else the one that the body names) stands as the signer. */
+  signFed(target: string, path: string, body?: object, as?: string): Record<string, unknown>;
+  /** The value of the header `x-tarvesk-fed`, for requests whose body is bytes. */
+  signFedHeader(target: string, pathWithQuery: string, as?: string): string;
+  fedGate(
+    request: IncomingMessage,
+    path: string,
+    url: URL,
+    readBody: () => Promise<unknown>,
+  ): Promise<GateResult>;
+  /** Whether the verified origin may speak for this user, or relays for the room it is home to. */
+  fedFromOk(origin: string | null, from: unknown, roomId?: unknown): boolean;
+  /** Whether a destructive request really comes from `from`'s server: by its signature, else by asking back. */
+  fedVerified(
+    request: IncomingMessage,
+    path: string,
+    origin: string | null,
+    body: Record<string, unknown>,
+  ): Promise<boolean>;
+  resolveBaseUrl(domain: string): Promise<string>;
+  /** The long-term keys of a homeserver, for packets sealed to it. */
+  resolvePubkeys(domain: string): Promise<{ ed: string; x: string } | null>;
+  /** Never fails. A request that could not be handed over waits in the outbox, safely written. */
+  federationPost(
+    domain: string,
+    path: string,
+    body: object,
+    options?: FederationPostOptions,
+  ): Promise<FederationResult>;
+  /** One signed attempt whose answer the caller uses itself; null when none came. */
+  federationAsk(
+    domain: string,
+    path: string,
+    body: object,
+    timeoutMs: number,
+    as?: string,
+  ): Promise<PeerAnswer | null>;
+  /** A guarded GET of a JSON document on another homeserver; null when no answer came. */
+  federationGet(domain: string, pathAndQuery: string, timeoutMs: number): Promise<PeerAnswer | null>;
+  federateSend(envelope: Envelope): Promise<FederationResult>;
+  fedOldestQueued(domain: string): number;
+  /** How long a peer may be silent before senders are told. */
+  readonly fedStaleMs: number;
+  drainOutbox(): Promise<void>;
+  /** Marks this process's own re-posts of packets that came through the dead drops. */
+  readonly ddSecret: string;
+  /** The ports on which other homeservers are looked for, in order. */
+  readonly fedPorts: readonly number[];
+}

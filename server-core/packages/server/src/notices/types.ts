@@ -1,0 +1,54 @@
+import type { Envelope } from '@tarvesk/wire';
+import type { DeliveryResult } from '../delivery/index.ts';
+
+/** `gone`: nobody here holds the message. `affected`: how many users are told. */
+export type DeleteOutcome =
+  { ok: true; gone: true } | { ok: true; affected: number } | { ok: false; code: 403 };
+
+export interface PurgeOutcome {
+  /** History rows deleted. */
+  removed: number;
+  msgIds: string[];
+  /** Media blobs deleted. */
+  media: number;
+  /** Everything of the chat up to this history position is gone. */
+  seq: number;
+  at: number;
+}
+
+/**
+ * Receipts, invitations, edits, deletions and purges between users, here or on another homeserver.
+ * The `route…` operations never fail, and resolve once the notice is delivered, handed over or queued.
+ */
+export interface Notices {
+  routeReceipt(receipt: Record<string, unknown>): Promise<void>;
+  deliverReceipt(receipt: Record<string, unknown>): Promise<void>;
+  routeInvite(userId: string, room: Record<string, unknown>): Promise<void>;
+  deliverInvite(userId: string, room: Record<string, unknown>): void;
+  /** `as` is the user for whom a direct message is deleted: the notice is signed as this user's domain. */
+  routeDeletion(userId: string, msgId: string, roomId: string | null, as?: string): Promise<void>;
+  deliverDeletion(userId: string, msgId: string, roomId: string | null): void;
+  /** A deletion notice from another server; false when that server has no say over the user's copy. */
+  acceptDeletion(userId: string, msgId: string, roomId: string | null, server: string): boolean;
+  deliverEdit(envelope: Envelope): Promise<DeliveryResult> | DeliveryResult;
+  /** `roomBound` is set when only the room's home server vouches for the author. */
+  editLocal(envelope: Envelope, options?: { roomBound?: boolean }): boolean;
+  performDelete(msgId: string, requester: string): DeleteOutcome;
+  /** Without `from` no chat is purged, only what is listed. */
+  purgeLocal(
+    to: string,
+    from: string | null,
+    msgIds: readonly string[],
+    mediaIds: readonly string[],
+    options?: { self?: boolean; seqs?: readonly number[] },
+  ): PurgeOutcome;
+  purgeMedia(mediaIds: readonly unknown[]): number;
+  routeConvPurge(
+    to: string,
+    from: string,
+    msgIds: readonly string[],
+    mediaIds: readonly string[],
+  ): Promise<void>;
+  routeMediaPurge(to: string, from: string, mediaIds: readonly string[]): Promise<void>;
+  routeDmRetention(to: string, from: string, record: Record<string, unknown>): Promise<void>;
+}

@@ -1,0 +1,2 @@
+/** The open sockets of this homeserver's users. */
+export type { Live, RelayTickets } from './types.ts';

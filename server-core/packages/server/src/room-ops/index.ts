@@ -1,0 +1,2 @@
+/** Operations of rooms that live here or elsewhere. */
+export type { RoomDispatcher } from './types.ts';

@@ -1,0 +1,24 @@
+/** The routing fields of an envelope: all that a homeserver reads of a message. */
+export interface RoutingFields {
+  /** A user id; the homeserver of its domain stores the envelope. */
+  to: string;
+  /** Always overwritten by the homeserver with the authenticated sender. */
+  from?: string;
+  /** Absent on rekey signals only. */
+  msgId?: string;
+  /** Absent: for every device of `to`. */
+  toDevice?: string;
+  roomId?: string;
+  type?: string;
+  kind?: string;
+  rekey?: unknown;
+  selfsync?: unknown;
+  sp?: string;
+  redeliver?: boolean;
+}
+
+/** What a client posts for one recipient device: routing fields in clear, the rest stored verbatim. */
+export interface Envelope extends RoutingFields {
+  from: string;
+  [field: string]: unknown;
+}

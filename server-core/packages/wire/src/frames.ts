@@ -1,0 +1,140 @@
+/** The frames that a homeserver sends over a device's live link. */
+import type { QueueKind } from './queues.ts';
+
+/** By `qid`, the number of its queue record, a device confirms an event; null when it could not be stored. */
+type QueueId = number | null;
+
+type AccountEvent =
+  | { event: 'session-revoked'; deviceId?: string; reason?: string }
+  | { event: 'admin-granted' }
+  | { event: 'vpn-device'; name: string }
+  | { event: 'deleting'; deleteAt: number }
+  | { event: 'delete-cancelled'; deleteAt: null }
+  | { event: 'password-changed'; deviceId: string | null }
+  | { event: 'device-added'; deviceId: string; name: string; info?: object };
+
+/** Frames of events that also wait in a durable queue. */
+type QueuedFrame =
+  | {
+      type: 'receipt';
+      from: string;
+      msgIds: readonly string[];
+      status: string;
+      at: number | null;
+      qid: QueueId;
+      dev?: string;
+    }
+  | { type: 'delete'; msgId: string; roomId: string | null; qid: QueueId }
+  | {
+      type: 'conv-purge';
+      peer: string | null;
+      msgIds: readonly string[];
+      mediaIds: readonly string[];
+      at: number;
+      seq: number;
+      self: boolean;
+      qid: QueueId;
+    }
+  | { type: 'edit'; msgId: string; roomId: string | null; envelope: object; seq: number; qid: QueueId }
+  | { type: 'invited'; room: object; qid: QueueId }
+  | { type: 'channel-keyreq'; roomId: string; from: string; qid?: QueueId }
+  | {
+      type: 'dlv';
+      peer: string;
+      msgIds: readonly string[];
+      state: string;
+      code?: string | null;
+      at: number;
+      qid: QueueId;
+    }
+  | { type: 'legacy'; ev: string; qid: QueueId; [field: string]: unknown }
+  | {
+      type: 'oauth-login';
+      reqId: string;
+      provider: string;
+      client: unknown;
+      scopes: readonly unknown[];
+      options: readonly number[];
+      expiresAt: number;
+      qr: boolean;
+      qid: QueueId;
+    }
+  | { type: 'oauth-site'; event: string; client_id: string; name: string; domain: string; qid: QueueId };
+
+type RoomFrame =
+  | { type: 'role'; roomId: string; role: string | null }
+  | { type: 'owner'; roomId: string }
+  | { type: 'kicked'; roomId: string; ban: boolean }
+  | { type: 'room-settings'; roomId: string; room: object }
+  | { type: 'channel-post'; roomId: string; post: object }
+  | { type: 'channel-edit'; roomId: string; msgId: string; post: object; moved?: true }
+  | { type: 'channel-comment'; roomId: string; thread: string; count: number; post: object }
+  | { type: 'channel-comment-edit'; roomId: string; thread: string; post: object }
+  | { type: 'channel-comment-del'; roomId: string; thread: string; msgId: string; count: number }
+  | { type: 'channel-reaction'; roomId: string; msgId: string; counts: object; paid: unknown }
+  | { type: 'channel-keys-granted'; roomId: string; sec?: string }
+  | { type: 'group-lock-req'; roomId: string; from: string; appPw: boolean }
+  | { type: 'group-lock-reset'; roomId: string; seq: number; by: string }
+  | { type: 'room-pruned'; roomId: string; before: number; msgIds: readonly string[] };
+
+export type RealtimeFrame =
+  | { type: 'message'; envelope: object; seq: number; at: number; repush?: true }
+  | { type: 'ready'; ack?: number }
+  | { type: 'pong'; t: number; now: number }
+  | { type: 'backlog'; more: true; queue?: QueueKind }
+  | ({ type: 'account'; at: number } & AccountEvent)
+  | {
+      type: 'peer-gone';
+      userId: string;
+      state: 'user-deleted' | 'user-memorial';
+      at: number;
+      diedOn?: string | null;
+    }
+  | { type: 'self-signal'; device: string | null; data: string; at: number }
+  | { type: 'tovels'; from: string; amount: number; note: string }
+  | QueuedFrame
+  | RoomFrame;
+
+export type FrameType = RealtimeFrame['type'];
+
+/**
+ * Whether other homeservers may push a frame to users here: the events of rooms that live with them, and no others.
+ * A new frame has to say so before it compiles.
+ */
+const IS_ROOM_EVENT: Readonly<Record<FrameType, boolean>> = {
+  ready: false,
+  pong: false,
+  backlog: false,
+  message: false,
+  account: false,
+  'peer-gone': false,
+  'self-signal': false,
+  tovels: false,
+  receipt: false,
+  delete: false,
+  'conv-purge': false,
+  edit: false,
+  invited: false,
+  dlv: false,
+  legacy: false,
+  'oauth-login': false,
+  'oauth-site': false,
+  'channel-keyreq': true,
+  role: true,
+  owner: true,
+  kicked: true,
+  'room-settings': true,
+  'channel-post': true,
+  'channel-edit': true,
+  'channel-comment': true,
+  'channel-comment-edit': true,
+  'channel-comment-del': true,
+  'channel-reaction': true,
+  'channel-keys-granted': true,
+  'group-lock-req': true,
+  'group-lock-reset': true,
+  'room-pruned': true,
+};
+
+export const isRoomEvent = (type: unknown): type is FrameType =>
+  typeof type === 'string' && Object.hasOwn(IS_ROOM_EVENT, type) && IS_ROOM_EVENT[type as FrameType];

@@ -1,0 +1,8 @@
+/** What homeserver and client say to each other: types and plain data that both build on. */
+export * from './device-info.ts';
+export * from './envelope.ts';
+export * from './frames.ts';
+export * from './gone.ts';
+export * from './json.ts';
+export * from './paths.ts';
+export * from './queues.ts';

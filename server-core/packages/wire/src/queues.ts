@@ -1,0 +1,30 @@
+/** The durable events that are no messages: each waits in a queue until every device of the user has confirmed it. */
+import type { FrameType } from './frames.ts';
+
+interface QueueForm {
+  /** The frames in which its events are pushed. */
+  readonly frames: readonly FrameType[];
+  /** Its list in an inbox reply; null for events that travel over the live link only. */
+  readonly list: string | null;
+}
+
+/** In the order in which devices receive them. */
+export const QUEUES = {
+  receipt: { frames: ['receipt'], list: 'receipts' },
+  deletion: { frames: ['delete'], list: 'deletions' },
+  convpurge: { frames: ['conv-purge'], list: 'convPurges' },
+  edit: { frames: ['edit'], list: 'edits' },
+  invite: { frames: ['invited'], list: 'invites' },
+  keyReq: { frames: ['channel-keyreq'], list: null },
+  dlv: { frames: ['dlv'], list: 'dlv' },
+  legacy: { frames: ['legacy'], list: 'legacy' },
+  login: { frames: ['oauth-login', 'oauth-site'], list: 'login' },
+} as const satisfies Record<string, QueueForm>;
+
+export type QueueKind = keyof typeof QUEUES;
+export const QUEUE_KINDS = Object.keys(QUEUES) as QueueKind[];
+/** The queues that an inbox reply carries. */
+export type InboxQueueKind = {
+  [K in QueueKind]: (typeof QUEUES)[K]['list'] extends string ? K : never;
+}[QueueKind];
+export type InboxList = Exclude<(typeof QUEUES)[QueueKind]['list'], null>;
