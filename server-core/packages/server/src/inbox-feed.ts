@@ -7,7 +7,13 @@ import {
   QUEUES,
   type QueueKind,
 } from '@tarvesk/wire';
-import { PAGE_BYTES, type QueuedRecord, type Store } from './store/index.ts';
+import {
+  type EventStore,
+  type MessageStore,
+  PAGE_BYTES,
+  type QueuedRecord,
+  type Store,
+} from './store/index.ts';
 
 /** Requests for room keys travel over the live connection only. */
 const KINDS = QUEUE_KINDS.filter((kind): kind is InboxQueueKind => QUEUES[kind].list !== null);
@@ -35,7 +41,9 @@ interface InboxRequest {
 
 const toFeedRecord = ({ _qid, ...record }: QueuedRecord): FeedRecord => ({ ...record, qid: _qid });
 
-export function inboxFeed(store: Store, userId: string, request: InboxRequest = {}): InboxFeed {
+type FeedStore = Pick<Store, 'now'> & MessageStore & EventStore;
+
+export function inboxFeed(store: FeedStore, userId: string, request: InboxRequest = {}): InboxFeed {
   const { since = 0, ack = false } = request;
   const device = request.device || null;
   const limit = Math.min(1000, Math.max(0, Math.floor(Number(request.limit)) || 0));

@@ -5,7 +5,7 @@ import { numberFromEnv } from '../config/sources.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { publicKeys, type ServerIdentity } from '../identity.ts';
 import type { Rules } from '../rules.ts';
-import type { Store } from '../store/index.ts';
+import type { FederationStore, Store } from '../store/index.ts';
 import { createAttempt } from './attempt.ts';
 import { createActingDomain, createBinding } from './binding.ts';
 import { createCheck } from './check.ts';
@@ -25,7 +25,7 @@ const DAY_MS = 86_400_000;
 interface FederationNeeds {
   cfg: Config;
   rules: Rules;
-  store: Store;
+  store: FederationStore & Pick<Store, '_meta' | '_together'>;
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request'>;
   dlvNotify: Delivery['dlvNotify'];

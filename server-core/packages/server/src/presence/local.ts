@@ -30,7 +30,7 @@ export function createLocalPresence({ store, live, now }: LocalPresenceOptions):
   /** User to device to the time of its last report; 0 once the device has gone to the background. */
   const lastActive = new Map<string, Map<string, number>>();
   const _presClient = new BoundedMap<string, boolean>({ max: MAX_REMEMBERED_USERS });
-  const flagKey = (userId: string) => `presc:${userId}`;
+  const flagKey = (userId: string) => `presc:${userId}` as const;
 
   function isPresenceClient(userId: string): boolean {
     if (lastActive.has(userId)) return true;

@@ -64,46 +64,51 @@ export type { CommentRecord } from './rooms/comments.ts';
 export type { ReactionSummary } from './rooms/reactions.ts';
 export type { KeyGrant } from './rooms/rooms.ts';
 
-/** The areas in the order in which they are laid on the store; none of them imports another. */
-const AREAS = [
-  accountOps,
-  sessionOps,
-  deviceOps,
-  userRecordOps,
-  afterlifeOps,
-  oauthObjectOps,
-  drivePointerOps,
-  eraseOps,
-  queueOps,
-  cursorOps,
-  outboxOps,
-  historyOps,
-  historyPageOps,
-  purgeOps,
-  fedPendingOps,
-  dmRetentionOps,
-  scheduledOps,
-  archiveOps,
-  deletionLogOps,
-  roomOps,
-  journalOps,
-  journalPageOps,
-  commentOps,
-  reactionOps,
-  walletOps,
-] as const;
+/** The operations of each folder, laid on the store one after the other; no file of operations imports another. */
+const AREAS = {
+  accounts: [
+    accountOps,
+    sessionOps,
+    deviceOps,
+    userRecordOps,
+    afterlifeOps,
+    oauthObjectOps,
+    drivePointerOps,
+    eraseOps,
+    walletOps,
+  ],
+  events: [queueOps, cursorOps],
+  federation: [outboxOps, fedPendingOps],
+  messages: [historyOps, historyPageOps, purgeOps, dmRetentionOps, scheduledOps, archiveOps, deletionLogOps],
+  rooms: [roomOps, journalOps, journalPageOps, commentOps, reactionOps],
+} as const;
 
 type Merged<T> = (T extends unknown ? (operations: T) => void : never) extends (all: infer All) => void
   ? All
   : never;
-type Operations = Merged<ReturnType<(typeof AREAS)[number]>>;
+type Area<Name extends keyof typeof AREAS> = Merged<ReturnType<(typeof AREAS)[Name][number]>>;
 
-export interface Store extends Operations {}
+/** What callers name when they use more than a few operations of one area. */
+export interface AccountStore extends Area<'accounts'> {}
+export interface EventStore extends Area<'events'> {}
+export interface FederationStore extends Area<'federation'> {}
+export interface MessageStore extends Area<'messages'> {}
+export interface RoomStore extends Area<'rooms'> {}
+
+export interface Store extends AccountStore, EventStore, FederationStore, MessageStore, RoomStore {}
 export class Store extends StoreCore {
   constructor(path = '', options: StoreOptions = {}) {
     super(path, options);
     importLegacyFile(this);
     migrate(this);
-    for (const area of AREAS) Object.assign(this, area(this));
+    for (const area of Object.values(AREAS).flat()) addOperations(this, area(this));
   }
+}
+
+/** Two areas with an operation of the same name would otherwise hide one of them from everybody. */
+function addOperations(store: object, operations: object): void {
+  for (const name of Object.keys(operations)) {
+    if (name in store) throw new TypeError(`the store has two operations named ${name}`);
+  }
+  Object.assign(store, operations);
 }

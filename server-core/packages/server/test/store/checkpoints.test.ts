@@ -15,7 +15,7 @@ test('commits reach the database file while the server runs, and its end leaves 
 
   const sizeBefore = statSync(store.dbPath).size;
   // Far below the size at which the store's own connection would do it.
-  store._meta('large', 'x'.repeat(400_000));
+  store._meta('push:endpoints', 'x'.repeat(400_000));
   const deadline = AbortSignal.timeout(10_000);
   while (statSync(store.dbPath).size < sizeBefore + 400_000) await pause(10, undefined, { signal: deadline });
 

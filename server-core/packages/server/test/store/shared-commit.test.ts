@@ -8,7 +8,7 @@ test('work that fails takes nothing else of its turn with it', async (t) => {
   t.after(() => store.close());
   const write = (key: string, fails = false) =>
     store._together(() => {
-      store._meta(key, 'written');
+      store._meta(`devman:${key}`, 'written');
       if (fails) throw new Error(key);
       return key;
     });
@@ -18,7 +18,7 @@ test('work that fails takes nothing else of its turn with it', async (t) => {
     ['a', 'b', 'c'],
   );
   assert.deepEqual(
-    ['a', 'b', 'c'].map((key) => store._meta(key)),
+    ['a', 'b', 'c'].map((key) => store._meta(`devman:${key}`)),
     ['written', null, 'written'],
   );
 });

@@ -159,6 +159,8 @@ function fillAccount(): void {
   const item = { domain: 'y', path: '/p', at: 1, attempts: 1 };
   store.enqueueOutbox({ ...item, id: 'o1', body: { from: ANN } });
   store.enqueueOutbox({ ...item, id: 'o2', body: { from: BOB } });
+  for (const userId of [ANN, BOB])
+    for (const kind of ['devman', 'presc'] as const) store._meta(`${kind}:${userId}`, '1');
 }
 
 test('an erased account leaves its tombstone and nothing that names it as a contact', () => {
@@ -174,6 +176,13 @@ test('an erased account leaves its tombstone and nothing that names it as a cont
     ['o2'],
   );
   assert.equal(JSON.parse(store._meta('outbox') ?? '').length, 1);
+  assert.deepEqual(
+    [ANN, BOB].map((userId) => [store._meta(`devman:${userId}`), store._meta(`presc:${userId}`)]),
+    [
+      [null, null],
+      ['1', '1'],
+    ],
+  );
   assert.deepEqual(store.wipeUser(''), {});
 });
 

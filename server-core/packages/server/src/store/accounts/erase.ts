@@ -1,6 +1,7 @@
 /** Removal of everything the server keeps for one user or one room. */
 import { fieldsOf } from '@tarvesk/wire';
 import type { StoreCore } from '../database/core.ts';
+import { metaKeysOfUser } from '../database/meta-keys.ts';
 import type { OutboxItem } from '../federation/outbox.ts';
 
 /** Every table with rows of one user that end with the account. */
@@ -56,6 +57,7 @@ export const eraseOps = (core: StoreCore) => {
       const counts = core._tx(() => {
         const wiped = wipeTables(userId, USER_TABLES);
         core._p('DELETE FROM peers WHERE peer = ?').run(userId);
+        for (const key of metaKeysOfUser(userId)) core._p('DELETE FROM meta WHERE k = ?').run(key);
         if (outbox.length < core.outbox.length) core._meta('outbox', JSON.stringify(outbox));
         return wiped;
       });

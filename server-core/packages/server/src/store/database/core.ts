@@ -4,6 +4,7 @@ import { dirname } from 'node:path';
 import { Database, type SQLInputValue, type SQLOutputValue, type StatementSync } from '@tarvesk/platform';
 import type { OutboxItem } from '../federation/outbox.ts';
 import { createLogSync, type LogSync } from './log-sync.ts';
+import type { MetaKey } from './meta-keys.ts';
 import { dbPathFor } from './path.ts';
 import { applySchema } from './schema.ts';
 import { createSharedCommit, type SharedCommit } from './shared-commit.ts';
@@ -69,9 +70,9 @@ export class StoreCore {
   /** As `_tx`, in one transaction with whatever else arrives before the disk is free, and safe on it. */
   readonly _together: SharedCommit;
 
-  _meta(key: string): string | null;
-  _meta(key: string, value: string): void;
-  _meta(...args: [key: string, value?: string]): string | null | undefined {
+  _meta(key: MetaKey): string | null;
+  _meta(key: MetaKey, value: string): void;
+  _meta(...args: [key: MetaKey, value?: string]): string | null | undefined {
     const [key, value] = args;
     if (args.length === 1) {
       const row = this._p('SELECT v FROM meta WHERE k = ?').get(key);

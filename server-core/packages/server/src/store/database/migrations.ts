@@ -1,17 +1,30 @@
 /** One-time changes of rows that older versions wrote. */
 import { tokHash } from '../accounts/token-hash.ts';
 import type { StoreCore } from './core.ts';
+import type { MetaKey } from './meta-keys.ts';
 
-export function migrate(core: StoreCore): void {
-  hashPlainTokens(core);
-  if (core._meta('rseq:v1')) return;
-  core._tx(() => {
-    numberPosts(core);
-    core._meta('rseq:v1', String(core.now()));
-  });
+interface Migration {
+  /** Marks it as made. */
+  readonly key: MetaKey;
+  readonly change: (core: StoreCore) => void;
 }
 
-/** Idle logins of older versions would otherwise lie in the database in the clear for ever. */
+/** In the order in which they are made. A new one goes to the end, under `migration:` and a name of its own. */
+const MIGRATIONS: readonly Migration[] = [{ key: 'rseq:v1', change: numberPosts }];
+
+/** Each change is one transaction with its mark: it is made whole, and once. */
+export function migrate(core: StoreCore, migrations = MIGRATIONS): void {
+  hashPlainTokens(core);
+  for (const { key, change } of migrations) {
+    if (core._meta(key)) continue;
+    core._tx(() => {
+      change(core);
+      core._meta(key, String(core.now()));
+    });
+  }
+}
+
+/** At every start, since an older version may have run in between: its logins would lie here in the clear. */
 function hashPlainTokens(core: StoreCore): void {
   core._tx(() => {
     // All texts but those that begin with "h:", as ranges of the key.

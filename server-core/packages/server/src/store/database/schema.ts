@@ -2,7 +2,7 @@
 import type { Database } from '@tarvesk/platform';
 import { CHAT_PEER, SENDER } from '../messages/envelope-fields.ts';
 
-const SCHEMA = `
+const TABLES = `
 CREATE TABLE IF NOT EXISTS users (userId TEXT PRIMARY KEY, publicBundle TEXT, keyBackup TEXT, seedBackup TEXT, updatedAt INTEGER);
 CREATE TABLE IF NOT EXISTS tombstones (userId TEXT PRIMARY KEY, at INTEGER, reason TEXT, state TEXT, data TEXT);
 CREATE TABLE IF NOT EXISTS legacy_duties (userId TEXT, owner TEXT, data TEXT, at INTEGER, PRIMARY KEY (userId, owner));
@@ -15,22 +15,17 @@ CREATE TABLE IF NOT EXISTS accounts (
   userId TEXT PRIMARY KEY, data TEXT, isAdmin INTEGER DEFAULT 0, createdAt INTEGER, updatedAt INTEGER
 );
 CREATE TABLE IF NOT EXISTS tokens (token TEXT PRIMARY KEY, userId TEXT, createdAt INTEGER);
-CREATE INDEX IF NOT EXISTS idx_tokens_user ON tokens (userId);
 CREATE TABLE IF NOT EXISTS history (
   seq INTEGER PRIMARY KEY, userId TEXT, at INTEGER, roomId TEXT, msgId TEXT, toDevice TEXT, envelope TEXT
 );
-CREATE INDEX IF NOT EXISTS idx_hist_msg ON history (msgId, userId);
-CREATE INDEX IF NOT EXISTS idx_hist_room ON history (userId, roomId, seq) WHERE roomId IS NOT NULL;
 CREATE TABLE IF NOT EXISTS self_settings (userId TEXT PRIMARY KEY, data TEXT, updatedAt INTEGER);
 CREATE TABLE IF NOT EXISTS rooms (id TEXT PRIMARY KEY, data TEXT, updatedAt INTEGER);
 CREATE TABLE IF NOT EXISTS room_members (userId TEXT, roomId TEXT, PRIMARY KEY (userId, roomId));
-CREATE INDEX IF NOT EXISTS idx_rm_room ON room_members (roomId);
 CREATE TABLE IF NOT EXISTS wallets (userId TEXT PRIMARY KEY, balance INTEGER DEFAULT 0, tx TEXT);
 CREATE TABLE IF NOT EXISTS profiles (userId TEXT PRIMARY KEY, data TEXT);
 CREATE TABLE IF NOT EXISTS queues (
   id INTEGER PRIMARY KEY AUTOINCREMENT, kind TEXT, userId TEXT, dedup TEXT, rec TEXT, at INTEGER
 );
-CREATE INDEX IF NOT EXISTS idx_q ON queues (kind, userId, id);
 CREATE TABLE IF NOT EXISTS cursors (
   userId TEXT, deviceId TEXT, kind TEXT, pos INTEGER, updatedAt INTEGER, PRIMARY KEY (userId, deviceId, kind)
 );
@@ -39,7 +34,6 @@ CREATE TABLE IF NOT EXISTS channel_keys (
 );
 CREATE TABLE IF NOT EXISTS channel_secrets (roomId TEXT, epoch TEXT, keyHex TEXT, PRIMARY KEY (roomId, epoch));
 CREATE TABLE IF NOT EXISTS channel_posts (seq INTEGER PRIMARY KEY, roomId TEXT, at INTEGER, data TEXT);
-CREATE INDEX IF NOT EXISTS idx_cp ON channel_posts (roomId, seq);
 CREATE TABLE IF NOT EXISTS channel_post_ids (roomId TEXT, msgId TEXT, seq INTEGER, PRIMARY KEY (roomId, msgId));
 CREATE TABLE IF NOT EXISTS channel_reactions (roomId TEXT, msgId TEXT, data TEXT, PRIMARY KEY (roomId, msgId));
 CREATE TABLE IF NOT EXISTS last_seen (userId TEXT PRIMARY KEY, ts INTEGER);
@@ -63,8 +57,6 @@ CREATE TABLE IF NOT EXISTS scheduled (
   id TEXT PRIMARY KEY, userId TEXT, at INTEGER, mode TEXT, peer TEXT, roomId TEXT, msgId TEXT, envelopes TEXT,
   selfBlob TEXT, createdAt INTEGER, tries INTEGER, lastTry INTEGER
 );
-CREATE INDEX IF NOT EXISTS idx_sched_user ON scheduled (userId, at);
-CREATE INDEX IF NOT EXISTS idx_sched_due ON scheduled (mode, at);
 CREATE TABLE IF NOT EXISTS del_log (
   id INTEGER PRIMARY KEY AUTOINCREMENT, at INTEGER, userId TEXT, kind TEXT, target TEXT, n INTEGER, detail TEXT
 );
@@ -72,21 +64,10 @@ CREATE TABLE IF NOT EXISTS archive (
   userId TEXT, chat TEXT, msgId TEXT, at INTEGER, ver INTEGER, del INTEGER DEFAULT 0, blob TEXT, useq INTEGER,
   PRIMARY KEY (userId, chat, msgId)
 );
-CREATE INDEX IF NOT EXISTS idx_arch_u ON archive (userId, useq);
-CREATE INDEX IF NOT EXISTS idx_arch_c ON archive (userId, chat, at);
-CREATE INDEX IF NOT EXISTS idx_arch_live ON archive (userId, octet_length(blob), useq) WHERE del = 0;
 CREATE TABLE IF NOT EXISTS comments (
   id INTEGER PRIMARY KEY AUTOINCREMENT, roomId TEXT, thread TEXT, msgId TEXT, at INTEGER, sender TEXT, data TEXT,
   del INTEGER DEFAULT 0, editedAt INTEGER DEFAULT 0
 );
-CREATE UNIQUE INDEX IF NOT EXISTS idx_cm_msg ON comments (roomId, msgId);
-CREATE INDEX IF NOT EXISTS idx_cm_thr ON comments (roomId, thread, id);
-`;
-
-/** Holds all by which a chat's copies are told apart: finding a quiet chat in a long history opens no other envelope. */
-const CHATS_INDEX = `
-DROP INDEX IF EXISTS idx_hist_user;
-CREATE INDEX IF NOT EXISTS idx_hist_chats ON history (userId, seq, roomId, (${SENDER}), (${CHAT_PEER}));
 `;
 
 const ADDED_COLUMNS = [
@@ -96,14 +77,46 @@ const ADDED_COLUMNS = [
   ['dm_retention', 'peerAt', 'INTEGER'],
 ] as const;
 
+/** Each index with what it covers. One whose text changes here is built anew in databases that have the old form. */
+const INDEXES: Record<string, string> = {
+  idx_tokens_user: 'ON tokens (userId)',
+  idx_hist_msg: 'ON history (msgId, userId)',
+  idx_hist_room: 'ON history (userId, roomId, seq) WHERE roomId IS NOT NULL',
+  idx_rm_room: 'ON room_members (roomId)',
+  idx_q: 'ON queues (kind, userId, id)',
+  idx_cp: 'ON channel_posts (roomId, seq)',
+  idx_sched_user: 'ON scheduled (userId, at)',
+  idx_sched_due: 'ON scheduled (mode, at)',
+  idx_arch_u: 'ON archive (userId, useq)',
+  idx_arch_c: 'ON archive (userId, chat, at)',
+  idx_arch_live: 'ON archive (userId, octet_length(blob), useq) WHERE del = 0',
+  idx_cm_msg: 'UNIQUE ON comments (roomId, msgId)',
+  idx_cm_thr: 'ON comments (roomId, thread, id)',
+  idx_cp_r: 'ON channel_posts (roomId, rseq)',
+  // Holds all by which a chat's copies are told apart: finding a quiet chat in a long history opens no other envelope.
+  idx_hist_chats: `ON history (userId, seq, roomId, (${SENDER}), (${CHAT_PEER}))`,
+};
+
+const RETIRED_INDEXES = ['idx_hist_user'];
+
 /** Creates what is missing; a database of any older form comes out in today's form. */
 export function applySchema(database: Database): void {
   database.transaction(() => {
-    database.db.exec(SCHEMA + CHATS_INDEX);
+    database.db.exec(TABLES);
     for (const [table, column, type] of ADDED_COLUMNS) {
       const present = database.once(`SELECT 1 FROM pragma_table_info('${table}') WHERE name = ?`).get(column);
       if (!present) database.db.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${type}`);
     }
-    database.db.exec('CREATE INDEX IF NOT EXISTS idx_cp_r ON channel_posts (roomId, rseq)');
+    for (const name of RETIRED_INDEXES) database.db.exec(`DROP INDEX IF EXISTS ${name}`);
+    for (const [name, covered] of Object.entries(INDEXES)) applyIndex(database, name, covered);
   });
+}
+
+function applyIndex(database: Database, name: string, covered: string): void {
+  const [unique, on] = covered.startsWith('UNIQUE ') ? ['UNIQUE ', covered.slice(7)] : ['', covered];
+  // SQLite keeps this very text of the statement.
+  const sql = `CREATE ${unique}INDEX ${name} ${on}`;
+  const row = database.once("SELECT sql FROM sqlite_schema WHERE type = 'index' AND name = ?").get(name);
+  if (row?.sql === sql) return;
+  database.db.exec(`DROP INDEX IF EXISTS ${name}; ${sql}`);
 }

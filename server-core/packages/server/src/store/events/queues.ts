@@ -100,29 +100,33 @@ export function queueOps(core: StoreCore) {
     return records;
   }
 
+  /** The kinds of which the device has had everything; one that it never read is not among them. */
+  function drainedKinds(userId: string, deviceId: string | null): Set<unknown> {
+    const rows = core
+      ._p(
+        `SELECT substr(kind, 3) AS kind FROM cursors
+          WHERE userId = ? AND deviceId = ? AND kind >= 'q:' AND kind < 'q;' AND NOT EXISTS (
+            SELECT 1 FROM queues WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND id > cursors.pos)`,
+      )
+      .all(userId, String(deviceId ?? ''));
+    return new Set(rows.map((row) => row.kind));
+  }
+
   /** Drains several kinds at once; a device with nothing new costs a single read. */
-  function drainQueues<Kind extends QueueKind = QueueKind>(
+  const drainQueues = <Kind extends QueueKind = QueueKind>(
     userId: string,
     deviceId: string | null = null,
     options: Omit<DrainOptions, 'after'> = {},
     kinds: readonly Kind[] = QUEUE_KINDS as Kind[],
-  ): Record<Kind, QueuedRecord[]> {
-    return core._tx(() => {
-      const known = core
-        ._p(
-          `SELECT substr(kind, 3) AS kind, EXISTS (
-             SELECT 1 FROM queues WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND id > cursors.pos
-           ) AS more FROM cursors WHERE userId = ? AND deviceId = ? AND kind >= 'q:' AND kind < 'q;'`,
-        )
-        .all(userId, String(deviceId ?? ''));
-      const idle = new Set(known.filter((row) => !row.more).map((row) => row.kind));
-      const drained = kinds.map((kind) => [
-        kind,
-        idle.has(kind) ? [] : _qdrain(kind, userId, deviceId, options),
-      ]);
-      return Object.fromEntries(drained) as Record<Kind, QueuedRecord[]>;
+  ): Record<Kind, QueuedRecord[]> =>
+    core._tx(() => {
+      const drained = drainedKinds(userId, deviceId);
+      const records = {} as Record<Kind, QueuedRecord[]>;
+      for (const kind of kinds) {
+        records[kind] = drained.has(kind) ? [] : _qdrain(kind, userId, deviceId, options);
+      }
+      return records;
     });
-  }
 
   const push =
     (kind: QueueKind) =>

@@ -1,8 +1,7 @@
 /** Erasing whole conversations and expired messages, and remembering what must not come back. */
-import { AppError, type Row, type SQLInputValue } from '@tarvesk/platform';
-import { inChunks, num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
-import { COPY, type HistoryEntry, MAYBE_OF_PEER, OF_PEER, toEntry } from './copies.ts';
-import { member } from './envelope-fields.ts';
+import { num, type StoreCore, textOrNull } from '../database/core.ts';
+import { purgeConversation } from './conversation-purge.ts';
+import { COPY, type HistoryEntry, toEntry } from './copies.ts';
 import { journalPurged } from './purge-journal.ts';
 import { type PeerRetention, timedChats } from './timed-chats.ts';
 
@@ -19,10 +18,6 @@ interface PruneContext {
 
 const DAY_MS = 86_400_000;
 const CHUNK = 500;
-/** The planner is told the way: without statistics it may walk all of a user's rows for each list. */
-const LISTED =
-  'FROM history INDEXED BY idx_hist_msg WHERE msgId IN (SELECT value FROM json_each(?)) AND userId = ?';
-
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
 export function purgeOps(core: StoreCore) {
@@ -30,30 +25,6 @@ export function purgeOps(core: StoreCore) {
     textOrNull(
       core._p('SELECT userId FROM history WHERE userId > ? ORDER BY userId LIMIT 1').get(after)?.userId,
     );
-
-  /** Waiting edits, deletions and receipts of purged messages would only bring up what is gone. */
-  function forgetEvents(userId: string, purged: ReadonlySet<string>): void {
-    const remove = core._p('DELETE FROM queues WHERE id = ?');
-    const events = core
-      ._p(
-        `SELECT id, ${member('rec', 'msgId')} AS msgId FROM queues WHERE kind IN ('edit', 'deletion') AND userId = ?`,
-      )
-      .all(userId);
-    for (const { id, msgId } of events) if (purged.has(String(msgId))) remove.run(num(id));
-
-    const receipts = core._p("SELECT id, rec FROM queues WHERE kind = 'receipt' AND userId = ?").all(userId);
-    for (const row of receipts) {
-      const receipt = readJson<{ msgIds?: unknown }>(row.rec, {});
-      if (!Array.isArray(receipt.msgIds)) continue;
-      const left = receipt.msgIds.filter((id) => !purged.has(id));
-      if (left.length === receipt.msgIds.length) continue;
-      if (!left.length) remove.run(num(row.id));
-      else
-        core
-          ._p('UPDATE queues SET rec = ? WHERE id = ?')
-          .run(JSON.stringify({ ...receipt, msgIds: left }), num(row.id));
-    }
-  }
 
   return {
     /**
@@ -67,49 +38,7 @@ export function purgeOps(core: StoreCore) {
       seqs: readonly unknown[] | null = null,
       { strict = false }: { strict?: boolean } = {},
     ): { removed: number; msgIds: string[] } {
-      // The user's own copies of every chat name the user as their sender.
-      if (peer === userId) throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
-      const purged = new Set<string>();
-      let removed = 0;
-      const erase = (sql: string, ...values: SQLInputValue[]): void => {
-        for (const row of core._p(`DELETE ${sql} RETURNING msgId`).all(...values) as Row[]) {
-          removed++;
-          if (isText(row.msgId)) purged.add(row.msgId);
-        }
-      };
-
-      return core._tx(() => {
-        if (peer) erase(`FROM history WHERE ${OF_PEER}`, userId, peer, peer);
-        for (const ids of inChunks((msgIds ?? []).filter(isText), CHUNK)) {
-          const list = JSON.stringify(ids);
-          if (strict) {
-            erase(`${LISTED} AND ${MAYBE_OF_PEER}`, list, userId, userId, peer, peer, userId);
-            const held = core._p(`SELECT msgId ${LISTED}`).all(list, userId);
-            const elsewhere = new Set(held.map((row) => row.msgId));
-            for (const id of ids) if (!elsewhere.has(id)) purged.add(id);
-          } else {
-            erase(LISTED, list, userId);
-            for (const id of ids) purged.add(id);
-          }
-        }
-        const positions = strict ? [] : (seqs ?? []).map((seq) => Math.floor(Number(seq)));
-        for (const list of inChunks(
-          positions.filter((seq) => seq > 0 && Number.isSafeInteger(seq)),
-          CHUNK,
-        )) {
-          erase(
-            'FROM history WHERE seq IN (SELECT value FROM json_each(?)) AND userId = ? AND roomId IS NULL',
-            JSON.stringify(list),
-            userId,
-          );
-        }
-        if (purged.size) {
-          journalPurged(core, userId, purged);
-          forgetEvents(userId, purged);
-        }
-        if (removed) core.keepSeq();
-        return { removed, msgIds: [...purged] };
-      });
+      return purgeConversation(core, userId, { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict });
     },
 
     /**

@@ -11,7 +11,7 @@ interface FoundPost {
   post: ChannelPost;
 }
 
-const counterKey = (roomId: string): string => `rseq:${roomId}`;
+const counterKey = (roomId: string) => `rseq:${roomId}` as const;
 
 const withoutUndefined = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;

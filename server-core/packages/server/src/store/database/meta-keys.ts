@@ -1,0 +1,37 @@
+/** Every key of the table `meta`, by what it belongs to. The compiler refuses a key that is not listed here. */
+
+const SERVER_KEYS = [
+  /** The last number of the sequence that history, room posts and the archive share. */
+  'seq',
+  'outbox',
+  'migrated_from_json',
+  'admin:cfg',
+  'admin:cfg:unreadable',
+  'push:endpoints',
+  'relaySecret',
+  'stats_delivered_total',
+] as const;
+
+/** One value for each of something; its id follows the prefix. */
+const PREFIXES = {
+  /** These end with the account. */
+  user: [
+    /** The signed list of the user's devices. */
+    'devman:',
+    /** Set once the user's clients report their activity. */
+    'presc:',
+  ],
+  /** The highest number of a room's journal, which outlives the room. */
+  room: ['rseq:'],
+  /** Another homeserver's key, and the one that it showed over TLS. */
+  domain: ['fedkey:', 'fedkey-tls:'],
+  /** When a one-time change of older rows was made. */
+  migration: ['migration:'],
+} as const;
+
+type Prefix = (typeof PREFIXES)[keyof typeof PREFIXES][number];
+
+export type MetaKey = (typeof SERVER_KEYS)[number] | `${Prefix}${string}`;
+
+export const metaKeysOfUser = (userId: string): MetaKey[] =>
+  PREFIXES.user.map((prefix): MetaKey => `${prefix}${userId}`);

@@ -1,0 +1,105 @@
+/** Erasing one user's copies of a conversation, with all that would bring them back. */
+import { AppError, type Row, type SQLInputValue } from '@tarvesk/platform';
+import { inChunks, num, readJson, type StoreCore } from '../database/core.ts';
+import { MAYBE_OF_PEER, OF_PEER } from './copies.ts';
+import { member } from './envelope-fields.ts';
+import { journalPurged } from './purge-journal.ts';
+
+export interface ConversationPurge {
+  readonly peer: string | null;
+  readonly msgIds: readonly unknown[];
+  /** Positions of direct messages, whichever chat they are of. Not for a purge that the peer asked for. */
+  readonly seqs: readonly unknown[];
+  /** The peer asked for it: it reaches nothing but that very chat. */
+  readonly strict: boolean;
+}
+
+/** The planner is told the way: without statistics it may walk all of a user's rows for each list. */
+const LISTED =
+  'FROM history INDEXED BY idx_hist_msg WHERE msgId IN (SELECT value FROM json_each(?)) AND userId = ?';
+
+const isMessageId = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+export function purgeConversation(
+  core: StoreCore,
+  userId: string,
+  { peer, msgIds, seqs, strict }: ConversationPurge,
+): { removed: number; msgIds: string[] } {
+  // The user's own copies of every chat name the user as their sender.
+  if (peer === userId) throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
+  /** These ids must not come back. */
+  const purged = new Set<string>();
+  let removed = 0;
+
+  function erase(rows: string, ...values: SQLInputValue[]): void {
+    for (const { msgId } of core._p(`DELETE ${rows} RETURNING msgId`).all(...values) as Row[]) {
+      removed++;
+      if (isMessageId(msgId)) purged.add(msgId);
+    }
+  }
+
+  function eraseListed(ids: readonly string[]): void {
+    erase(LISTED, JSON.stringify(ids), userId);
+    for (const id of ids) purged.add(id);
+  }
+
+  /** A listed message that the user holds in another chat stays, and may come again there. */
+  function eraseListedInChat(ids: readonly string[]): void {
+    const list = JSON.stringify(ids);
+    erase(`${LISTED} AND ${MAYBE_OF_PEER}`, list, userId, userId, peer, peer, userId);
+    const held = new Set(
+      core
+        ._p(`SELECT msgId ${LISTED}`)
+        .all(list, userId)
+        .map((row) => row.msgId),
+    );
+    for (const id of ids) if (!held.has(id)) purged.add(id);
+  }
+
+  function erasePositions(positions: readonly number[]): void {
+    erase(
+      'FROM history WHERE seq IN (SELECT value FROM json_each(?)) AND userId = ? AND roomId IS NULL',
+      JSON.stringify(positions),
+      userId,
+    );
+  }
+
+  return core._tx(() => {
+    if (peer) erase(`FROM history WHERE ${OF_PEER}`, userId, peer, peer);
+    for (const ids of inChunks(msgIds.filter(isMessageId))) (strict ? eraseListedInChat : eraseListed)(ids);
+    const positions = strict ? [] : seqs.map((seq) => Math.floor(Number(seq)));
+    const valid = positions.filter((seq) => seq > 0 && Number.isSafeInteger(seq));
+    for (const part of inChunks(valid)) erasePositions(part);
+
+    if (purged.size) {
+      journalPurged(core, userId, purged);
+      forgetEvents(core, userId, purged);
+    }
+    if (removed) core.keepSeq();
+    return { removed, msgIds: [...purged] };
+  });
+}
+
+/** Waiting edits, deletions and receipts of purged messages would only bring up what is gone. */
+function forgetEvents(core: StoreCore, userId: string, purged: ReadonlySet<string>): void {
+  const remove = core._p('DELETE FROM queues WHERE id = ?');
+  const events = core
+    ._p(
+      `SELECT id, ${member('rec', 'msgId')} AS msgId FROM queues WHERE kind IN ('edit', 'deletion') AND userId = ?`,
+    )
+    .all(userId);
+  for (const { id, msgId } of events) if (purged.has(String(msgId))) remove.run(num(id));
+
+  const receipts = core._p("SELECT id, rec FROM queues WHERE kind = 'receipt' AND userId = ?").all(userId);
+  for (const row of receipts) {
+    const receipt = readJson<{ msgIds?: unknown }>(row.rec, {});
+    if (!Array.isArray(receipt.msgIds)) continue;
+    const left = receipt.msgIds.filter((id) => !purged.has(id));
+    if (left.length === receipt.msgIds.length) continue;
+    if (!left.length) remove.run(num(row.id));
+    else
+      core
+        ._p('UPDATE queues SET rec = ? WHERE id = ?')
+        .run(JSON.stringify({ ...receipt, msgIds: left }), num(row.id));
+  }
+}
