@@ -1,12 +1,10 @@
 /** A group or channel: the record that its home server keeps, and the view of it that clients receive. */
+import type { PermKey, Perms } from '@tarvesk/client/room-rights';
 import type { LockRequest, SectionRecord, SectionsView } from '../sections/index.ts';
 
 export type RoomType = 'group' | 'channel';
 
-/** What a plain participant may be allowed. Owner and admins may all of it. */
-export type PermKey =
-  'sendMessages' | 'sendMedia' | 'addMembers' | 'pinMessages' | 'changeInfo' | 'changeOwnTag';
-export type Perms = Record<PermKey, boolean>;
+export type { PermKey, Perms };
 
 export interface RoomAvatar {
   mime: string;

@@ -1,12 +1,7 @@
 /** The sections that a room's journal branches into, as stored and as clients see them. */
+import type { SectionRole, SectionRule } from '@tarvesk/client/room-rights';
 
-export type SectionRole = 'member' | 'moderator' | 'admin' | 'owner';
-
-/** Who may read a section: a rank and everybody above it, and the users listed beside it. */
-export interface SectionRule {
-  minRole: SectionRole;
-  allow: string[];
-}
+export type { SectionRole, SectionRule };
 
 /** The section's name, sealed by the clients with the room key of `epoch`. */
 export interface SectionMeta {

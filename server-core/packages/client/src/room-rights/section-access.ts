@@ -1,0 +1,78 @@
+/** Who reads a section and who owns it. A section is never more open than those above it. */
+import { listed } from './listed.ts';
+import { secById, secChain } from './section-tree.ts';
+import { type MaybeRoom, type MaybeUser, type RightsSection, SEC_ROLES, type SectionRule } from './types.ts';
+
+type SectionId = string | null | undefined;
+type MaybeRule = Partial<SectionRule> | null | undefined;
+
+export const ruleOpen = (rule: MaybeRule): boolean => (rule?.minRole || 'member') === 'member';
+
+export function secOpen(room: MaybeRoom, id: SectionId): boolean {
+  const chain = secChain(room, id);
+  return chain.length > 0 && chain.every((section) => ruleOpen(section.rule));
+}
+
+function sectionRank(room: NonNullable<MaybeRoom>, user: string): number {
+  if (user === (room.owner || room.creator)) return 3;
+  if (listed(room.admins, user)) return 2;
+  return listed(room.moderators, user) ? 1 : 0;
+}
+
+/**
+ * Whether the rules up to the main chat let a participant in. For passes over many participants: what it looks through
+ * for each of them is short.
+ */
+export function sectionAdmits(room: MaybeRoom, id: SectionId): (participant: string) => boolean {
+  if (!room) return () => false;
+  if (!id) return () => true;
+  const chain = secChain(room, id);
+  if (chain.length === 0) return () => false;
+  const rules = chain.flatMap(({ rule }) => {
+    if (!rule || ruleOpen(rule)) return [];
+    const minRank = SEC_ROLES.indexOf(rule.minRole ?? 'member');
+    return { minRank, allow: new Set(Array.isArray(rule.allow) ? rule.allow : []) };
+  });
+  return (participant) =>
+    rules.every(
+      ({ minRank, allow }) =>
+        participant === room.owner || sectionRank(room, participant) >= minRank || allow.has(participant),
+    );
+}
+
+/** null is the main chat, which every participant reads. A deleted section is readable by nobody. */
+export function canReadSec(room: MaybeRoom, id: SectionId, user: MaybeUser): boolean {
+  if (!room || !user || listed(room.banned, user)) return false;
+  const takesPart =
+    user === room.owner || [room.admins, room.members, room.subscribers].some((list) => listed(list, user));
+  return takesPart && sectionAdmits(room, id)(user);
+}
+
+export function secOwnList(section: RightsSection | null | undefined): readonly string[] {
+  const owners = section?.own ?? section?.owners;
+  return Array.isArray(owners) ? owners : [];
+}
+
+/** Whether only owners write in this very section. */
+export function secWriteOwners(section: RightsSection | null | undefined): boolean {
+  if (!section) return false;
+  return section.write ? section.write === 'owners' : secOwnList(section).length > 0;
+}
+
+/** An owner of a section owns everything below it. */
+export const secOwnersOf = (room: MaybeRoom, id: SectionId): string[] => [
+  ...new Set(secChain(room, id).flatMap(secOwnList)),
+];
+
+export const isSecOwner = (room: MaybeRoom, id: SectionId, user: MaybeUser): boolean =>
+  listed(secOwnersOf(room, id), user);
+
+/** null: the room's ordinary rules of posting apply. */
+export function secPostAllowed(room: MaybeRoom, id: SectionId, user: MaybeUser): boolean | null {
+  if (!secChain(room, id).some(secWriteOwners)) return null;
+  return (Boolean(user) && user === room?.owner) || isSecOwner(room, id, user);
+}
+
+/** The section's own switch; it is not inherited. */
+export const secCommentsOn = (room: MaybeRoom, id: SectionId): boolean =>
+  Boolean(secById(room, id)?.comments);

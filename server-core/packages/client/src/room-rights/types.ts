@@ -1,0 +1,57 @@
+/** What the rights of a room are read from: its view, or the home server's record. Any field may be missing. */
+
+export const PERM_KEYS = [
+  'sendMessages',
+  'sendMedia',
+  'addMembers',
+  'pinMessages',
+  'changeInfo',
+  'changeOwnTag',
+] as const;
+/** What a plain participant may be allowed. Owner and admins may all of it. */
+export type PermKey = (typeof PERM_KEYS)[number];
+export type Perms = Record<PermKey, boolean>;
+
+export const SEC_ROLES = ['member', 'moderator', 'admin', 'owner'] as const;
+export type SectionRole = (typeof SEC_ROLES)[number];
+
+/** Who may read a section: a rank and everybody above it, and the users listed beside it. */
+export interface SectionRule {
+  minRole: SectionRole;
+  allow: string[];
+}
+
+export interface RightsSection {
+  id: string;
+  parentId?: string | null;
+  rule?: Partial<SectionRule> | null;
+  /** The section's own owners in a view; in a record they stand in `owners`. */
+  own?: readonly string[];
+  owners?: readonly string[];
+  write?: string;
+  comments?: boolean;
+  order?: number;
+}
+
+export interface RightsRoom<S extends RightsSection = RightsSection> {
+  type?: string;
+  owner?: string | null;
+  creator?: string | null;
+  admins?: readonly string[];
+  moderators?: readonly string[];
+  editors?: readonly string[];
+  members?: readonly string[];
+  subscribers?: readonly string[];
+  banned?: readonly string[];
+  readOnly?: boolean;
+  gk?: boolean;
+  perms?: Partial<Perms>;
+  permExceptions?: Record<string, Partial<Perms>>;
+  tags?: Record<string, string>;
+  keep?: readonly { msgId: string }[];
+  sectionsOn?: boolean;
+  sections?: readonly S[];
+}
+
+export type MaybeRoom<S extends RightsSection = RightsSection> = RightsRoom<S> | null | undefined;
+export type MaybeUser = string | null | undefined;

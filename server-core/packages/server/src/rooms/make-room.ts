@@ -1,0 +1,66 @@
+import { DEFAULT_PERMS } from '@tarvesk/client/room-rights';
+import { AppError } from '@tarvesk/platform';
+import { newRoomId } from './room-id.ts';
+import type { RoomRecord, RoomType } from './types.ts';
+
+/** Thumbs up, heart, fire, party, grin, tears, applause, folded hands. */
+export const DEFAULT_REACTIONS: readonly string[] = ['👍', '❤️', '🔥', '🎉', '😁', '😢', '👏', '🙏'];
+export const MAX_REACTIONS = 11;
+
+export const MEDIA_DRIVE_DAYS: readonly number[] = [1, 2, 3, 4, 5, 6, 7];
+export const MEDIA_DRIVE_DEFAULT = 7;
+
+/** A room may only choose fewer days than the default. */
+export function mediaDriveDaysOf(value: unknown): number {
+  const days = Math.floor(Number(value));
+  return MEDIA_DRIVE_DAYS.includes(days) ? days : MEDIA_DRIVE_DEFAULT;
+}
+
+export const defaultName = (type: RoomType): string => (type === 'channel' ? 'Канал' : 'Группа');
+
+interface NewRoom {
+  type: unknown;
+  name?: string | null;
+  creator: string;
+  domain: string;
+  /** One ciphertext per message under a room key; only groups have the choice. */
+  gk?: boolean;
+  now: number;
+}
+
+export function makeRoom({ type, name, creator, domain, gk = false, now }: NewRoom): RoomRecord {
+  if (type !== 'group' && type !== 'channel') throw new AppError('type должен быть group или channel');
+  const sharedKey = type === 'group' && gk;
+  return {
+    id: newRoomId(domain),
+    type,
+    name: name || defaultName(type),
+    description: '',
+    avatar: null,
+    creator,
+    owner: creator,
+    admins: [creator],
+    moderators: [],
+    editors: [],
+    members: [creator],
+    subscribers: [],
+    banned: [],
+    readOnly: false,
+    privacy: 'private',
+    slowModeSec: 0,
+    mediaDriveDays: MEDIA_DRIVE_DEFAULT,
+    historyVisible: true,
+    perms: { ...DEFAULT_PERMS },
+    permExceptions: {},
+    tags: {},
+    keyEpoch: type === 'channel' || sharedKey ? 1 : 0,
+    gk: sharedKey,
+    keyStale: false,
+    reactionsEnabled: true,
+    gifsEnabled: true,
+    paidReactionsEnabled: false,
+    reactionEmojis: [...DEFAULT_REACTIONS],
+    maxReactions: MAX_REACTIONS,
+    createdAt: now,
+  };
+}

@@ -1,0 +1,76 @@
+/** Pinned messages, and those that the room's auto-delete period spares. Their texts are with the clients alone. */
+import { AppError } from '@tarvesk/platform';
+import { canPin } from './perms.ts';
+import { canManage } from './roles.ts';
+import type { KeepEntry, PinEntry, RoomRecord } from './types.ts';
+
+export const PIN_MAX = 50;
+export const KEEP_MAX = 500;
+const MSG_ID_MAX = 128;
+const AUTHOR_MAX = 199;
+
+const entriesOf = <Entry>(list: readonly Entry[] | undefined): Entry[] =>
+  Array.isArray(list) ? list.filter(Boolean) : [];
+
+function msgIdOf(value: unknown): string {
+  if (typeof value === 'string' && value && value.length <= MSG_ID_MAX) return value;
+  throw new AppError('Неверное сообщение');
+}
+
+/** Marked again, an entry moves to the end; past the bound the oldest goes. */
+const remark = <Entry extends KeepEntry>(
+  list: readonly Entry[] | undefined,
+  msgId: string,
+  added: Entry | null,
+  max: number,
+): Entry[] => {
+  const others = entriesOf(list).filter((entry) => entry.msgId !== msgId);
+  return (added ? [...others, added] : others).slice(-max);
+};
+
+export function pinMessage(
+  room: RoomRecord,
+  actor: string,
+  message: unknown,
+  { unpin, from, now }: { unpin?: unknown; from?: unknown; now: number },
+): RoomRecord {
+  if (!canPin(room, actor)) {
+    throw new AppError(
+      room.type === 'channel'
+        ? 'Закреплять в канале могут владелец и админы'
+        : 'Вам запрещено закреплять сообщения в этой группе',
+    );
+  }
+  const msgId = msgIdOf(message);
+  const author = typeof from === 'string' && from && from.length <= AUTHOR_MAX ? { from } : {};
+  const pin: PinEntry = { msgId, by: actor, at: now, ...author };
+  room.pinned = remark(room.pinned, msgId, unpin ? null : pin, PIN_MAX);
+  return room;
+}
+
+export function keepMessage(
+  room: RoomRecord,
+  actor: string,
+  message: unknown,
+  { off, now }: { off?: unknown; now: number },
+): RoomRecord {
+  if (!canManage(room, actor)) throw new AppError('Помечать «не удалять» могут владелец и админы');
+  const msgId = msgIdOf(message);
+  room.keep = remark(room.keep, msgId, off ? null : { msgId, by: actor, at: now }, KEEP_MAX);
+  return room;
+}
+
+export const keepSet = (room: RoomRecord): Set<string> =>
+  new Set(entriesOf(room.keep).map(({ msgId }) => msgId));
+
+/** Takes away the marks of messages that no longer exist; false when there were none. */
+export function unpinGone(room: RoomRecord, msgIds: readonly string[]): boolean {
+  const gone = new Set(msgIds);
+  const pinned = entriesOf(room.pinned).filter(({ msgId }) => !gone.has(msgId));
+  const keep = entriesOf(room.keep).filter(({ msgId }) => !gone.has(msgId));
+  const before = entriesOf(room.pinned).length + entriesOf(room.keep).length;
+  if (pinned.length + keep.length === before) return false;
+  room.pinned = pinned;
+  room.keep = keep;
+  return true;
+}

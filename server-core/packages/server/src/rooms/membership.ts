@@ -1,0 +1,64 @@
+/** Entering and leaving a room. */
+import { AppError } from '@tarvesk/platform';
+import { withEntry } from './maps.ts';
+import { canActOn, canManage, isParticipant } from './roles.ts';
+import type { RoomRecord } from './types.ts';
+
+/** Groups that encrypt for each member have a cap; read at every call, so that it can be changed on the run. */
+export const oldGroupMax = (): number => Number(process.env.TARVESK_OLD_GROUP_MAX) || 1000;
+
+/** Whether the cap keeps this user out; somebody already in is never refused for it. */
+export const roomFull = (room: RoomRecord, user: string): boolean =>
+  room.type === 'group' && !room.gk && room.members.length >= oldGroupMax() && !room.members.includes(user);
+
+export const without = (list: readonly string[] | undefined, user: string): string[] =>
+  (list ?? []).filter((other) => other !== user);
+
+/** Callers check bans, the cap and the join token. */
+export function addParticipant(room: RoomRecord, user: string): RoomRecord {
+  const list = room.type === 'group' ? room.members : room.subscribers;
+  const alreadyReads = room.type === 'channel' && room.admins.includes(user);
+  if (!alreadyReads && !list.includes(user)) list.push(user);
+  return room;
+}
+
+/** Exceptions from the room's rights stay: nobody sheds a restriction by leaving and coming back. */
+export function removeParticipant(room: RoomRecord, user: string): RoomRecord {
+  if (room.gkJoin) room.gkJoin = withEntry(room.gkJoin, user, undefined);
+  // Who left must not read what is posted afterwards.
+  if (room.gk && isParticipant(room, user)) room.keyStale = true;
+  room.members = without(room.members, user);
+  room.subscribers = without(room.subscribers, user);
+  room.admins = without(room.admins, user);
+  room.moderators = without(room.moderators, user);
+  room.editors = without(room.editors, user);
+  if (room.tags) room.tags = withEntry(room.tags, user, undefined);
+  return room;
+}
+
+export function kick(room: RoomRecord, actor: string, target: string): RoomRecord {
+  if (!canActOn(room, actor, target)) throw new AppError('Недостаточно прав, чтобы удалить этого участника');
+  return removeParticipant(room, target);
+}
+
+/** Also in advance, of somebody who was never in the room. */
+export function ban(room: RoomRecord, actor: string, target: string): RoomRecord {
+  if (!canActOn(room, actor, target)) {
+    throw new AppError('Недостаточно прав, чтобы забанить этого участника');
+  }
+  removeParticipant(room, target);
+  room.banned = [...without(room.banned, target), target];
+  return room;
+}
+
+export function unban(room: RoomRecord, actor: string, target: string): RoomRecord {
+  if (!canManage(room, actor)) throw new AppError('Разбанить может владелец или админ');
+  room.banned = without(room.banned, target);
+  return room;
+}
+
+export function setReadOnly(room: RoomRecord, actor: string, value: unknown): RoomRecord {
+  if (!canManage(room, actor)) throw new AppError('Менять режим может владелец или админ');
+  room.readOnly = Boolean(value);
+  return room;
+}

@@ -1,0 +1,18 @@
+/** Room ids and the links into private rooms: "!", 16 hex digits, ":", the home domain, and in a link "~" and a token. */
+import { randomHex } from '@tarvesk/crypto/bytes';
+
+const LINK = /^([^~]+)~([0-9a-f]{16,64})$/;
+
+export const newRoomId = (domain: string): string => `!${randomHex(8)}:${domain}`;
+
+export const newJoinToken = (): string => randomHex(12);
+
+export function splitJoin(text: unknown): { roomId: string; joinToken: string | null } {
+  const whole = typeof text === 'string' ? text : '';
+  const [, roomId, joinToken] = LINK.exec(whole) ?? [];
+  return roomId && joinToken ? { roomId, joinToken } : { roomId: whole, joinToken: null };
+}
+
+/** Older clients once stored a room's id as its name. */
+export const looksLikeRoomId = (text: unknown): boolean =>
+  typeof text === 'string' && /^![0-9a-f]{8,}(?::|$)/i.test(text.trim());

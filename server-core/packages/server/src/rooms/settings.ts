@@ -1,0 +1,113 @@
+/** The settings that owner and admins change with one patch. */
+import { DEFAULT_PERMS, PERM_KEYS } from '@tarvesk/client/room-rights';
+import { AppError } from '@tarvesk/platform';
+import { asText, type Fields, isFields } from '@tarvesk/wire';
+import { lockSupported, sectionsSupported } from '../sections/index.ts';
+import { mediaDriveDaysOf } from './make-room.ts';
+import { withEntry } from './maps.ts';
+import { canManage, participantsOf } from './roles.ts';
+import type { Perms, RoomRecord } from './types.ts';
+
+export const SLOWMODE_ALLOWED: readonly number[] = [0, 5, 10, 30, 60, 300, 900, 3600];
+
+/** Comments need a journal. */
+const commentsSupported = sectionsSupported;
+
+/** Whether comments are on for the whole room; a section may have its own switch. */
+export const commentsOn = (room: RoomRecord): boolean => Boolean(room.comments) && commentsSupported(room);
+
+const permsIn = (value: Fields): Partial<Perms> =>
+  Object.fromEntries(
+    PERM_KEYS.filter((key) => Object.hasOwn(value, key)).map((key) => [key, Boolean(value[key])]),
+  );
+
+function editorsFrom(room: RoomRecord, list: readonly unknown[]): string[] {
+  const eligible = new Set([...participantsOf(room), ...(room.moderators ?? [])]);
+  return [...new Set(list.map(asText))].filter((user) => eligible.has(user));
+}
+
+function exceptionsFrom(value: Fields): Record<string, Partial<Perms>> {
+  const exceptions = Object.entries(value).map(
+    ([user, perms]) => [user, permsIn(isFields(perms) ? perms : {})] as const,
+  );
+  return Object.fromEntries(exceptions.filter(([user, perms]) => user && Object.keys(perms).length > 0));
+}
+
+/** One user's exception, so that two admins who edit different users don't overwrite each other. */
+function setException(room: RoomRecord, { userId, perms }: Fields): void {
+  const user = asText(userId);
+  if (!user) return;
+  if (canManage(room, user)) {
+    throw new AppError('У владельца и админов все права — исключения к ним не применяются');
+  }
+  const exception = permsIn(isFields(perms) ? perms : {});
+  const left = Object.keys(exception).length > 0 ? exception : undefined;
+  room.permExceptions = withEntry(room.permExceptions, user, left);
+}
+
+type Setting = (room: RoomRecord, value: unknown) => void;
+
+/** In the order in which they are applied: `pwLock` looks at the new `privacy`. */
+const SETTINGS: Readonly<Record<string, Setting>> = {
+  privacy(room, value) {
+    if (value === 'public' || value === 'private') room.privacy = value;
+  },
+  slowModeSec(room, value) {
+    const seconds = Math.floor(Number(value));
+    room.slowModeSec = SLOWMODE_ALLOWED.includes(seconds) ? seconds : 0;
+  },
+  historyVisible(room, value) {
+    room.historyVisible = Boolean(value);
+  },
+  gifsEnabled(room, value) {
+    room.gifsEnabled = Boolean(value);
+  },
+  mediaDriveDays(room, value) {
+    room.mediaDriveDays = mediaDriveDaysOf(value);
+  },
+  membersHidden(room, value) {
+    room.membersHidden = Boolean(value);
+  },
+  sectionsOn(room, value) {
+    if (value && !sectionsSupported(room)) {
+      throw new AppError(
+        'Подпапки работают в группах на общем ключе и в каналах — сначала переведите группу на общий ключ',
+      );
+    }
+    room.sectionsOn = Boolean(value);
+  },
+  pwLock(room, value) {
+    if (value && !lockSupported(room)) throw new AppError('Закрыть паролем можно только частную группу');
+    room.pwLock = Boolean(value);
+  },
+  comments(room, value) {
+    if (value && !commentsSupported(room)) {
+      throw new AppError(
+        'Комментарии работают в каналах и группах на общем ключе — сначала переведите группу на общий ключ',
+      );
+    }
+    room.comments = Boolean(value);
+  },
+  editors(room, value) {
+    if (Array.isArray(value)) room.editors = editorsFrom(room, value);
+  },
+  perms(room, value) {
+    if (isFields(value)) room.perms = { ...DEFAULT_PERMS, ...room.perms, ...permsIn(value) };
+  },
+  permExceptions(room, value) {
+    if (isFields(value)) room.permExceptions = exceptionsFrom(value);
+  },
+  permException(room, value) {
+    if (isFields(value)) setException(room, value);
+  },
+};
+
+/** A refused patch leaves `room` half changed: it is not to be saved. */
+export function setRoomSettings(room: RoomRecord, actor: string, patch: Fields): RoomRecord {
+  if (!canManage(room, actor)) throw new AppError('Менять настройки может владелец или админ');
+  for (const [key, apply] of Object.entries(SETTINGS)) {
+    const value = patch[key] ?? null;
+    if (value !== null) apply(room, value);
+  }
+  return room;
+}

@@ -1,0 +1,37 @@
+/** Reading what clients give for a section. Unusable elements of lists are dropped without a word. */
+import { SEC_ROLES } from '@tarvesk/client/room-rights';
+import { fieldsOf, isFields } from '@tarvesk/wire';
+import type { SectionMeta, SectionRule } from './types.ts';
+
+const CT_MAX = 4096;
+const NONCE_MAX = 128;
+const USER_ID = { min: 3, max: 299 };
+const ALLOW_MAX = 500;
+export const SEC_OWNERS_MAX = 50;
+
+const usersFrom = (list: unknown, max: number): string[] => {
+  const users = Array.isArray(list) ? list.filter((user) => typeof user === 'string') : [];
+  return [...new Set(users)]
+    .filter(({ length }) => length >= USER_ID.min && length <= USER_ID.max)
+    .slice(0, max);
+};
+
+/** null when it is no sealed name. */
+export function cleanMeta(value: unknown): SectionMeta | null {
+  if (!isFields(value)) return null;
+  const { ct, nonce, epoch } = value;
+  if (typeof ct !== 'string' || !ct || ct.length > CT_MAX) return null;
+  if (typeof nonce !== 'string' || nonce.length > NONCE_MAX) return null;
+  const rounded = Math.floor(Number(epoch));
+  return { ct, nonce, epoch: Number.isFinite(rounded) ? Math.max(1, rounded) : 1 };
+}
+
+export function cleanRule(value: unknown): SectionRule {
+  const { minRole, allow } = fieldsOf(value);
+  return {
+    minRole: SEC_ROLES.find((role) => role === minRole) ?? 'member',
+    allow: usersFrom(allow, ALLOW_MAX),
+  };
+}
+
+export const cleanOwners = (list: unknown): string[] => usersFrom(list, SEC_OWNERS_MAX);

@@ -1,0 +1,38 @@
+/** What clients see of a room's sections and of its password lock. */
+import { secOpen, secOwnList, sectionsOn, secWriteOwners } from '@tarvesk/client/room-rights';
+import type { RoomRecord } from '../rooms/index.ts';
+import type { SectionRecord, SectionsView, SectionView } from './types.ts';
+
+/** The password is known to the clients alone; a public group can't be closed with one. */
+export const lockSupported = (room: RoomRecord): boolean =>
+  room.type === 'group' && room.privacy !== 'public';
+
+export const lockOn = (room: RoomRecord): boolean => lockSupported(room) && Boolean(room.pwLock);
+
+function sectionView(room: RoomRecord, section: SectionRecord): SectionView {
+  const own = [...secOwnList(section)];
+  const ownersOnly = secWriteOwners(section);
+  return {
+    id: section.id,
+    parentId: section.parentId ?? null,
+    meta: section.meta,
+    rule: section.rule ?? { minRole: 'member', allow: [] },
+    ...(own.length > 0 && { own }),
+    // Older clients take this list for the only writers.
+    ...(ownersOnly && { owners: own.length > 0 ? own : [room.owner] }),
+    write: ownersOnly ? 'owners' : 'all',
+    ...(section.comments && { comments: true }),
+    open: secOpen(room, section.id),
+    keyEpoch: section.keyEpoch ?? 1,
+    keyStale: Boolean(section.keyStale),
+    order: section.order ?? 0,
+  };
+}
+
+export const sectionsView = (room: RoomRecord): SectionsView => ({
+  sectionsOn: sectionsOn(room),
+  sections: (room.sections ?? []).map((section) => sectionView(room, section)),
+  pwLock: lockOn(room),
+  lockReset: room.lockReset ?? {},
+  lockReqs: Array.isArray(room.lockReqs) ? room.lockReqs : [],
+});
