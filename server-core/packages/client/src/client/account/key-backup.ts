@@ -23,6 +23,7 @@ export function assertOwnKeys(c: Pick<Client, '_keysMissing'>): void {
 
 type Needs = Pick<
   Client,
+  | 'ek'
   | 'name'
   | 'userId'
   | 'identity'
@@ -53,6 +54,8 @@ export const keyBackup = (c: Needs): BackupApi => ({
   _importSecret({ pgp, fingerprint, identityKey, publicBundle, privateState }) {
     const { name, userId } = c;
     const preKeys = { publicBundle, privateState: loadPrivateState(privateState) };
+    // Peers got nothing yet that they could open under this identity.
+    if (c.identity && c.identity.fingerprint !== fingerprint) c.ek.sharedTo = {};
     c.identity = { name, userId, pgp, fingerprint, identityKey: pairFromHex(identityKey) };
     c.preKeys = preKeys;
     c._keysMissing = false;

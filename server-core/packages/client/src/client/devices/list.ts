@@ -1,10 +1,12 @@
 /** The verified devices of any user, the own devices as the homeserver shows them, and the account's bundle. */
 import { hasSignedIdentity } from '@tarvesk/crypto';
 import { isRecord, type Json, list, numberOr, textOr } from '../../util/read.ts';
+import { mayPassLater } from '../net/outbox.ts';
 import { bundlePath, registryPath } from '../net/paths.ts';
 import type { DevicesApi } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
+import { askAgain } from './known.ts';
 import { noteRevoked } from './manifest.ts';
 import { listedDevices, signedDevices } from './registry.ts';
 
@@ -26,68 +28,86 @@ type Needs = Pick<
 >;
 type ListApi = Pick<
   DevicesApi,
-  '_devCache' | 'deviceList' | 'myDevices' | 'revokeDevice' | 'fetchBundle' | '_maybeRefreshDev'
+  'deviceList' | 'myDevices' | 'revokeDevice' | 'fetchBundle' | '_maybeRefreshDev'
 >;
 
-export const deviceLists = (c: Needs): ListApi => ({
-  _devCache: new Map(),
-
-  async deviceList(userId, { maxAgeMs = 5000 } = {}) {
-    const cached = c._devCache.get(userId);
-    if (cached && Date.now() - cached.at < maxAgeMs) return cached.devs;
-
-    const reply = await c._get(registryPath(userId)).catch((): Json => ({}));
-    const signed = await signedDevices(c, userId, listedDevices(reply), cached?.devs);
-    const rooted = c._filterByRoot(userId, signed);
-    const root = userId === c.userId ? c.identity?.pgp.publicKey : rooted[0]?.bundle.pgpPublicKey;
-    const allowed = await c._devManifestOk(userId, reply.manifest, root ?? null);
-    const devs = rooted
-      .filter(({ deviceId }) => !allowed || allowed.includes(deviceId))
-      .map(({ deviceId, bundle }) => ({ deviceId, bundle }));
-    c._devCache.set(userId, { devs, at: Date.now() });
-    return devs;
-  },
-
-  async myDevices() {
-    const reply = await c._get(registryPath(c.userId)).catch((): Json => ({}));
-    return list(reply.devices)
-      .filter(isRecord)
-      .map(({ deviceId, name, addedAt, updatedAt, info }) => ({
-        deviceId: String(deviceId),
-        name: textOr(name, ''),
-        addedAt: numberOr(addedAt, 0),
-        updatedAt: numberOr(updatedAt, 0),
-        current: deviceId === c.deviceId,
-        ...(isRecord(info) && { info }),
-      }));
-  },
-
-  async revokeDevice(deviceId) {
-    const reply = await c._post('/_tarvesk/client/v1/devices/revoke', { deviceId });
-    noteRevoked(c, [deviceId], c.nowMs());
-    c._devCache.delete(c.userId);
-    // The self-check of the next connect signs the list again.
-    await c.publishDeviceManifest().catch(() => null);
-    return reply;
-  },
-
-  async fetchBundle(peerId) {
-    const reply = await c._get(bundlePath(peerId));
-    const root = textOr(reply.pgpPublicKey, '');
-    if (root && !c._pinOk(peerId, root, null)) {
-      throw new Error('Ключ собеседника сменился — сверьте код безопасности');
+export function deviceLists(c: Needs): ListApi {
+  /** Null: no answer. The own homeserver says so by an empty list without the signed one when another is down. */
+  async function ask(userId: string): Promise<Json | null> {
+    try {
+      const reply = await c._get(registryPath(userId));
+      const isAnswer = list(reply.devices).length > 0 || reply.manifest !== undefined;
+      return isAnswer || !c._devCache.get(userId)?.devs.length ? reply : null;
+    } catch (error) {
+      // A homeserver without a registry, or without that user.
+      return mayPassLater(error) ? null : {};
     }
-    const bundle = reply as unknown as PublicBundle;
-    if (root && bundle.identityKeySignature && !(await hasSignedIdentity(bundle))) {
-      throw new Error(`Подпись identity-ключа от ${peerId} НЕ прошла проверку — возможна атака MITM`);
-    }
-    return bundle;
-  },
+  }
 
-  _maybeRefreshDev(userId, deviceId) {
-    const cached = c._devCache.get(userId);
-    if (deviceId && cached && !cached.devs.some((device) => device.deviceId === deviceId)) {
+  return {
+    async deviceList(userId, { maxAgeMs = 5000 } = {}) {
+      const cached = c._devCache.get(userId);
+      if (cached && Date.now() - cached.at < maxAgeMs) return cached.devs;
+
+      const reply = await ask(userId);
+      if (!reply) {
+        if (cached && !cached.isUnknown) cached.at = Date.now();
+        else c._devCache.set(userId, { devs: [], at: 0, isUnknown: true });
+        return cached?.devs ?? [];
+      }
+      const signed = await signedDevices(c, userId, listedDevices(reply), cached?.devs);
+      const rooted = c._filterByRoot(userId, signed);
+      const root = userId === c.userId ? c.identity?.pgp.publicKey : rooted[0]?.bundle.pgpPublicKey;
+      const allowed = await c._devManifestOk(userId, reply.manifest, root ?? null);
+      const devs = rooted
+        .filter(({ deviceId }) => !allowed || allowed.includes(deviceId))
+        .map(({ deviceId, bundle }) => ({ deviceId, bundle }));
       c._devCache.delete(userId);
-    }
-  },
-});
+      c._devCache.set(userId, { devs, at: Date.now() });
+      return devs;
+    },
+
+    async myDevices() {
+      const reply = await c._get(registryPath(c.userId)).catch((): Json => ({}));
+      return list(reply.devices)
+        .filter(isRecord)
+        .map(({ deviceId, name, addedAt, updatedAt, info }) => ({
+          deviceId: String(deviceId),
+          name: textOr(name, ''),
+          addedAt: numberOr(addedAt, 0),
+          updatedAt: numberOr(updatedAt, 0),
+          current: deviceId === c.deviceId,
+          ...(isRecord(info) && { info }),
+        }));
+    },
+
+    async revokeDevice(deviceId) {
+      const reply = await c._post('/_tarvesk/client/v1/devices/revoke', { deviceId });
+      noteRevoked(c, [deviceId], c.nowMs());
+      c._devCache.delete(c.userId);
+      // The self-check of the next connect signs the list again.
+      await c.publishDeviceManifest().catch(() => null);
+      return reply;
+    },
+
+    async fetchBundle(peerId) {
+      const reply = await c._get(bundlePath(peerId));
+      const root = textOr(reply.pgpPublicKey, '');
+      if (root && !c._pinOk(peerId, root, null)) {
+        throw new Error('Ключ собеседника сменился — сверьте код безопасности');
+      }
+      const bundle = reply as unknown as PublicBundle;
+      if (root && bundle.identityKeySignature && !(await hasSignedIdentity(bundle))) {
+        throw new Error(`Подпись identity-ключа от ${peerId} НЕ прошла проверку — возможна атака MITM`);
+      }
+      return bundle;
+    },
+
+    _maybeRefreshDev(userId, deviceId) {
+      const cached = c._devCache.get(userId);
+      if (deviceId && cached && !cached.devs.some((device) => device.deviceId === deviceId)) {
+        askAgain(c, userId);
+      }
+    },
+  };
+}

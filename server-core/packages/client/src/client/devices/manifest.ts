@@ -5,6 +5,7 @@ import { registryPath } from '../net/paths.ts';
 import type { DevicesApi } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceManifest } from '../types/state.ts';
+import { askAgain } from './known.ts';
 import { listedDevices, signedDevices } from './registry.ts';
 
 const MAX_IDS = 64;
@@ -114,7 +115,7 @@ export function deviceManifest(c: Needs): ManifestApi {
       const manifest = { ts, ids, sig };
       await c._post('/_tarvesk/client/v1/devices/manifest', manifest);
       if (ts >= (c._devMan[userId]?.ts ?? 0)) accept(userId, manifest);
-      c._devCache.delete(userId);
+      askAgain(c, userId);
       return manifest;
     },
   };

@@ -1,5 +1,6 @@
 /** One inner object becomes the envelopes for every device of one user. */
 import { ekDeriveFor, ekEncrypt, randomHex } from '@tarvesk/crypto';
+import { assertOwnKeys } from '../account/key-backup.ts';
 import type { Device } from '../types/api-devices.ts';
 import type { MessagesApi, SendTarget } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
@@ -18,6 +19,8 @@ type Needs = Pick<
   | 'nowMs'
   | 'deviceList'
   | '_addr'
+  | '_devCache'
+  | '_keysMissing'
   | '_targetsFor'
   | '_ensureAddrSession'
   | '_encryptForAddr'
@@ -62,10 +65,13 @@ export function fanOut(c: Needs): FanOutApi {
   return {
     async _targetsFor(userId, maxAgeMs = 0) {
       const devices = await c.deviceList(userId, maxAgeMs > 0 ? { maxAgeMs } : {}).catch(() => []);
-      return devices.length > 0 ? devices : [{ deviceId: null, bundle: null }];
+      if (devices.length > 0) return devices;
+      // Only who is known to have no devices gets a pairwise session with the account: history cannot open its texts.
+      return c._devCache.get(userId)?.isUnknown ? [] : [{ deviceId: null, bundle: null }];
     },
 
     async _envelopesFor(peerId, obj, outerType, options = null) {
+      assertOwnKeys(c);
       const msgId = obj.msgId || randomHex(8);
       obj.msgId = msgId;
       if (!obj.sts && !isEdit(obj) && TIMED.has(obj.t)) obj.sts = c.nowMs();

@@ -1,6 +1,8 @@
 /** Posts the envelopes of one message and tells what became of them. */
+import { messageOf } from '../../util/read.ts';
+import { mayPassLater } from '../net/outbox.ts';
 import { SEND_PATH } from '../net/paths.ts';
-import { RequestError } from '../net/request-error.ts';
+import { codeOf, RequestError, statusOf } from '../net/request-error.ts';
 import type { MessagesApi, SendOptions, SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
@@ -21,6 +23,9 @@ function textInner(body: string, preview: unknown, options: SendOptions | null):
   };
 }
 
+/** Of no use when they come late. */
+const PASSING: ReadonlySet<string> = new Set(['hs', 'call']);
+
 /** The host keeps the message queued and repeats it with the same id. */
 const notSent = ({ unreachable }: SendResult): Error =>
   unreachable
@@ -29,12 +34,21 @@ const notSent = ({ unreachable }: SendResult): Error =>
 
 type Needs = Pick<
   Client,
-  'userId' | '_post' | '_envelopesFor' | '_sendWrapped' | '_selfSync' | 'peerState' | '_peerStateSet'
+  | 'userId'
+  | '_post'
+  | '_envelopesFor'
+  | '_sendWrapped'
+  | '_selfSync'
+  | 'outbox'
+  | 'peerState'
+  | '_peerStateSet'
 >;
 type SendApi = Pick<MessagesApi, '_sendWrapped' | 'send' | 'sendTextWithId'>;
 
 export function sending(c: Needs): SendApi {
-  async function postEach(envs: readonly Envelope[], result: SendResult): Promise<void> {
+  /** Returns the copies that may pass later. */
+  async function postEach(envs: readonly Envelope[], result: SendResult): Promise<Envelope[]> {
+    const failed: Envelope[] = [];
     for (const envelope of envs) {
       try {
         const reply = await c._post(SEND_PATH, envelope);
@@ -42,13 +56,18 @@ export function sending(c: Needs): SendApi {
         if (reply.queued) result.queued = true;
         if (reply.stale) result.stale = true;
       } catch (error) {
-        // Any other refusal concerns this one copy.
-        if (!(error instanceof RequestError) || !isGoneCode(error.code)) continue;
+        if (!(error instanceof RequestError) || !isGoneCode(error.code)) {
+          // It concerns this one copy.
+          if (mayPassLater(error)) failed.push(envelope);
+          result.reason = codeOf(error) ?? (statusOf(error) === undefined ? 'offline' : messageOf(error));
+          continue;
+        }
         const { code, deletedAt = null, diedOn = null } = error;
         Object.assign(result, { gone: code, deletedAt, diedOn });
-        return;
+        return [];
       }
     }
+    return failed;
   }
 
   /** Nothing could be encrypted for the peer: its state tells why. */
@@ -56,6 +75,7 @@ export function sending(c: Needs): SendApi {
     const { state, deletedAt = null, diedOn = null } = await c.peerState(peerId, { fresh: true });
     if (isGoneCode(state)) Object.assign(result, { gone: state, deletedAt, diedOn });
     if (state === 'unreachable') result.unreachable = true;
+    result.reason = state === 'unreachable' ? 'server-unreachable' : 'no-device';
   }
 
   async function copyToOwnDevices(peerId: string, inner: TextInner): Promise<void> {
@@ -66,7 +86,13 @@ export function sending(c: Needs): SendApi {
     async _sendWrapped(peerId, obj, outerType = 'message', options = null) {
       const { msgId, envs } = await c._envelopesFor(peerId, obj, outerType);
       const result: SendResult = { msgId, delivered: false, queued: false };
-      await postEach(options?.redeliver ? envs.map((env) => ({ ...env, redeliver: true })) : envs, result);
+      const marked = options?.redeliver ? envs.map((env) => ({ ...env, redeliver: true as const })) : envs;
+      const failed = await postEach(marked, result);
+      if (result.delivered || result.queued) {
+        delete result.reason;
+        // Nobody else repeats these: to the sender the message is gone.
+        if (!PASSING.has(obj.t)) for (const body of failed) c.outbox.add({ path: SEND_PATH, body });
+      }
       if (envs.length === 0 && peerId !== c.userId && obj.t !== 'hs') {
         await explainSilence(peerId, result).catch(() => {});
       }

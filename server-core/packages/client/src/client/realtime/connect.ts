@@ -1,6 +1,7 @@
 /** Starts, replaces and stops the live link. */
 import { openSocket } from '#socket';
 import { after, type Timer } from '../../util/timers.ts';
+import { askAgain } from '../devices/known.ts';
 import { withQuery } from '../net/paths.ts';
 import type { RealtimeApi, SocketHandlers } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
@@ -45,6 +46,7 @@ type Needs = Pick<
   | 'ensureDeviceListed'
   | 'getPrivacy'
   | 'gkHealAll'
+  | 'outbox'
   | 'position'
   | 'token'
   | 'userId'
@@ -104,7 +106,8 @@ export function connecting(c: Needs): ConnectApi {
     c._reannounceDevice();
     after(DEVICE_CHECK_MS, () => (c._rtStop ? false : c.ensureDeviceListed()));
     // Own devices must see the bundle that was just announced again.
-    c._devCache.delete(c.userId);
+    askAgain(c, c.userId);
+    void c.outbox.flush();
     c._startSafetyPoll();
     c._dropWs();
     c._queueRead.clear();

@@ -5,6 +5,8 @@
 import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarvesk/crypto';
 import { isRecord } from '../../util/read.ts';
 import { BANK_BASE } from '../build.ts';
+import { type KnownDevices, loadDevices, type SavedDevices, saveDevices } from '../devices/known.ts';
+import type { UnsentRequest } from '../net/outbox.ts';
 import type { AccountOptions } from '../types/host.ts';
 import type {
   AuthorKey,
@@ -71,6 +73,13 @@ export const savedFields = {
   verified: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
   /** User id to the pinned root fingerprint. */
   pins: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
+  /** User id to the last verified devices. */
+  devices: field<Map<string, KnownDevices>, SavedDevices | undefined>({
+    first: () => new Map(),
+    save: saveDevices,
+    load: loadDevices,
+    adopt: ownEntriesWin,
+  }),
   devMan: field<Record<string, DeviceManifest>>({ first: () => ({}) }),
   /** Device address to the identity key for which the session was built. */
   peerIdk: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
@@ -103,6 +112,16 @@ export const savedFields = {
     load: (saved) => (saved?.priv && saved.cert ? saved : null),
   }),
 
+  /** Requests that failed and are repeated. */
+  unsent: field<UnsentRequest[], UnsentRequest[] | undefined>({
+    first: () => [],
+    save(requests) {
+      const saved = requests.filter(({ secret }) => !secret);
+      return saved.length > 0 ? saved : undefined;
+    },
+    load: (saved, first) => saved ?? first,
+  }),
+
   purged: field<Record<string, PurgeMark>>({ first: () => ({}), load: recordOr }),
   dmRetention: field<Record<string, DmRetention>>({ first: () => ({}), load: recordOr }),
   mediaPriv: field<MediaPrivacy | null>({ first: () => null, load: recordOr }),
@@ -118,6 +137,7 @@ export const savedFields = {
 export const MEMBER_NAMES = {
   keysMissing: '_keysMissing',
   devMan: '_devMan',
+  devices: '_devCache',
   peerIdk: '_peerIdk',
   gkRooms: '_gkRooms',
   authorKey: '_ak',

@@ -2,10 +2,13 @@
 import { sealJSON } from '@tarvesk/crypto';
 import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
+import { mayPassLater } from '../net/outbox.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
+
+const TEXTS: ReadonlySet<string> = new Set(['sync-sent', 'sync-edit']);
 
 type Needs = Pick<
   Client,
@@ -17,7 +20,9 @@ type Needs = Pick<
   | '_spOf'
   | '_selfBroadcast'
   | '_selfSync'
+  | '_keysMissing'
   | '_post'
+  | 'outbox'
 >;
 type ChannelApi = Pick<SyncApi, '_selfKey' | '_spOf' | '_selfBroadcast' | '_selfSync'>;
 
@@ -33,23 +38,24 @@ export const selfChannel = (c: Needs): ChannelApi => ({
   _spOf: (peer) => (peer && peer !== c.userId ? { sp: peer } : null),
 
   async _selfBroadcast(obj, extra) {
-    if (!c.deviceId) return;
+    // Under keys that stand in for the account's, no other device could open it.
+    const key = c.deviceId && !c._keysMissing && c._selfKey();
+    if (!c.deviceId || !key) return;
+    const envelope: Envelope = {
+      type: 'message',
+      kind: 'selfsync',
+      msgId: extra?.msgId || obj.msgId || randomHex(8),
+      to: c.userId,
+      from: c.userId,
+      fromDevice: c.deviceId,
+      selfsync: sealJSON(key, obj),
+      ...c._spOf(extra?.sp),
+    };
     try {
-      const key = c._selfKey();
-      if (!key) return;
-      const envelope: Envelope = {
-        type: 'message',
-        kind: 'selfsync',
-        msgId: extra?.msgId || obj.msgId || randomHex(8),
-        to: c.userId,
-        from: c.userId,
-        fromDevice: c.deviceId,
-        selfsync: sealJSON(key, obj),
-        ...c._spOf(extra?.sp),
-      };
       await c._post(SEND_PATH, envelope);
-    } catch {
-      // The change itself is done; its copies are a courtesy to the other devices and must not fail it.
+    } catch (error) {
+      // Nobody else has the user's own texts. Other changes are done, and their copies are a courtesy.
+      if (TEXTS.has(obj.t) && mayPassLater(error)) c.outbox.add({ path: SEND_PATH, body: envelope });
     }
   },
 

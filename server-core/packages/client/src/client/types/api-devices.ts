@@ -24,7 +24,6 @@ interface OwnDevice {
 type KeyEvent = Omit<EventOf<'key-changed'>, 'at'> | Omit<EventOf<'key-unverified'>, 'at'>;
 
 export interface DevicesApi {
-  _devCache: Map<string, { devs: Device[]; at: number }>;
   /** Each user and new fingerprint is reported once. */
   _keySeen: Set<string>;
 

@@ -23,6 +23,8 @@ export interface SendResult {
   deletedAt?: unknown;
   diedOn?: unknown;
   unreachable?: true;
+  /** Neither delivered nor queued: "offline", the homeserver's code or text, or "no-device" when the peer has none. */
+  reason?: string;
 }
 
 export interface PeerState {
@@ -66,6 +68,9 @@ export interface MessagesApi {
     outerType?: OuterType,
     options?: { redeliver?: boolean } | null,
   ): Promise<SendResult>;
+  /**
+   * Resolves also when nothing was sent: look at `delivered`, `queued` and `reason`. Only `sendTextWithId` raises then.
+   */
   send(peerId: string, text: string, preview?: unknown, options?: SendOptions | null): Promise<SendResult>;
   sendTextWithId(
     peerId: string,

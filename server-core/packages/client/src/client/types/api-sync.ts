@@ -16,7 +16,7 @@ export interface SyncApi {
 
   _selfKey(): Uint8Array | null;
   _spOf(peer: string | null | undefined): { sp: string } | null;
-  /** Never fails and is never retried. */
+  /** Never fails. Copies of texts are repeated until the homeserver has them, other changes are not. */
   _selfBroadcast(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Promise<void>;
   _selfSync(peerId: string, inner: Inner): Promise<void>;
   markReadSync(convId: string): Promise<void>;

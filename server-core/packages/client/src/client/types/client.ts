@@ -2,6 +2,7 @@
 
 import type { Commits } from '../delivery/commit.ts';
 import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
+import type { Outbox } from '../net/outbox.ts';
 import type { AccountApi } from './api-account.ts';
 import type { ChatsApi } from './api-chats.ts';
 import type { DeliveryApi } from './api-delivery.ts';
@@ -21,6 +22,7 @@ import type { ClientFields, ClientGetters } from './fields.ts';
 /** What areas offer each other: one object for each. Hosts don't see them. */
 export interface Areas {
   readonly commits: Commits;
+  readonly outbox: Outbox;
   readonly position: ReadingPosition;
 }
 

@@ -1,0 +1,37 @@
+/** The last verified devices of each user: what a failed question leaves in use. */
+import type { Device } from '../types/api-devices.ts';
+import type { Client } from '../types/client.ts';
+
+/** Users whose list is saved, the last read ones. */
+const SAVED_MAX = 200;
+
+export interface KnownDevices {
+  devs: Device[];
+  /** When the homeserver was last asked, ms; 0: ask before the next use. */
+  at: number;
+  /** Nobody has ever told whether the user has devices. */
+  isUnknown?: true;
+}
+
+export type SavedDevices = Record<string, Device[]>;
+
+/** Prekeys serve a single handshake each, and the homeserver hands out the next. */
+const withoutPreKeys = ({ deviceId, bundle }: Device): Device => ({
+  deviceId,
+  bundle: { ...bundle, oneTimePreKeys: [] },
+});
+
+export function saveDevices(lists: ReadonlyMap<string, KnownDevices>): SavedDevices | undefined {
+  const known = [...lists].filter(([, { devs }]) => devs.length > 0).slice(-SAVED_MAX);
+  if (known.length === 0) return undefined;
+  return Object.fromEntries(known.map(([userId, { devs }]) => [userId, devs.map(withoutPreKeys)]));
+}
+
+export const loadDevices = (saved: SavedDevices | null | undefined): Map<string, KnownDevices> =>
+  new Map(Object.entries(saved ?? {}).map(([userId, devs]) => [userId, { devs, at: 0 }]));
+
+/** The next reader asks the homeserver; until it answers, the known devices stay in use. */
+export function askAgain(c: Pick<Client, '_devCache'>, userId: string): void {
+  const known = c._devCache.get(userId);
+  if (known) known.at = 0;
+}

@@ -1,0 +1,151 @@
+/** What a client does when one request of many fails: nothing may be lost, and nothing told wrongly. */
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import { TarveskClient } from '@tarvesk/client/inside';
+import { PostOffice, refused } from './support/post-office.ts';
+
+const ANNA = 'anna:x.org';
+const BORIS = 'boris:y.org';
+
+const saved = (client: TarveskClient) => JSON.parse(JSON.stringify(client.serializeState()));
+
+function restart(office: PostOffice, client: TarveskClient): TarveskClient {
+  const started = TarveskClient.fromState(saved(client));
+  office.connect(started);
+  return started;
+}
+
+/** Lets retries come due without waiting for them. */
+async function pass(t: TestContext, ms: number): Promise<void> {
+  for (let left = ms; left > 0; left -= 1000) {
+    t.mock.timers.tick(Math.min(left, 1000));
+    for (let turns = 0; turns < 5; turns++) await setImmediate();
+  }
+}
+
+for (const [name, answer] of [
+  ['fails', null],
+  ['only says that the other homeserver is down', { devices: [] }],
+] as const) {
+  test(`a device list that ${name} leaves the known one in use, also after a restart`, async () => {
+    const office = new PostOffice();
+    const anna = await office.device(ANNA);
+    const boris = await office.device(BORIS, { deviceId: 'phone' });
+    await anna.send(BORIS, 'раз');
+    await boris.deviceList(ANNA);
+    office.intercept = (path) => {
+      if (path !== 'devices' && path !== 'bundle') return undefined;
+      if (answer && path === 'devices') return answer;
+      throw refused(502, 'server-unreachable');
+    };
+    for (const client of [anna, restart(office, anna)]) {
+      await client.deviceList(BORIS, { maxAgeMs: 0 });
+      const { delivered } = await client.sendTextWithId(BORIS, `m${office.posted.length}`, 'два');
+      assert.equal(delivered, true);
+      assert.ok(office.posted.findLast(({ to }) => to === BORIS)?.ek, 'not by a pairwise session');
+    }
+    assert.deepEqual(office.texts(boris), ['раз', 'два', 'два']);
+  });
+}
+
+test('without any answer about the devices of a peer nothing goes out by a pairwise session', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  await office.device(BORIS);
+  office.intercept = (path) => {
+    if (path === 'devices') throw refused();
+    return undefined;
+  };
+  await assert.rejects(anna.sendTextWithId(BORIS, 'm1', 'привет'), { message: 'offline' });
+  office.intercept = () => undefined;
+  assert.equal((await anna.sendTextWithId(BORIS, 'm1', 'привет')).delivered, true);
+  assert.ok(office.posted.findLast(({ to }) => to === BORIS)?.ek);
+});
+
+test('the copy for the own other devices is repeated until it is taken, also after a restart', async (t) => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  const tablet = await office.device(ANNA, { deviceId: 'tablet' });
+  await office.device(BORIS);
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  office.intercept = (path, { selfsync }) => {
+    if (path === 'send' && selfsync) throw refused();
+    return undefined;
+  };
+  office.read(tablet);
+  await phone.sendTextWithId(BORIS, 'm1', 'раз');
+  await phone.sendTextWithId(BORIS, 'm2', 'два');
+  await pass(t, 20_000);
+  const copies = () => office.read(tablet).filter(({ kind }) => kind === 'sync-sent');
+  assert.equal(copies().length, 0);
+
+  const started = restart(office, phone);
+  office.intercept = () => undefined;
+  await started.connectRealtime(() => {});
+  started.disconnectRealtime();
+  await pass(t, 1000);
+  assert.deepEqual(
+    copies().map(({ msgId }) => msgId),
+    ['m1', 'm2'],
+  );
+  assert.equal(saved(started).unsent, undefined);
+});
+
+test('the copy for one device that failed is repeated, and a refused one is not', async (t) => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const phone = await office.device(BORIS, { deviceId: 'phone', caps: [] });
+  const laptop = await office.device(BORIS, { deviceId: 'laptop', caps: [] });
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  let status: number | undefined;
+  office.intercept = (path, { toDevice }) => {
+    if (path === 'send' && toDevice === 'laptop') throw refused(status);
+    return undefined;
+  };
+  assert.equal((await anna.sendTextWithId(BORIS, 'm1', 'раз')).delivered, true);
+  status = 403;
+  await anna.sendTextWithId(BORIS, 'm2', 'два');
+  office.intercept = () => undefined;
+  await pass(t, 10_000);
+  assert.deepEqual([office.texts(phone), office.texts(laptop)], [['раз', 'два'], ['раз']]);
+});
+
+test('a device without the keys of its account sends nothing that nobody could read', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const boris = await office.device(BORIS);
+  await anna.send(BORIS, 'раз');
+  const { length } = office.posted;
+  anna._keysMissing = true;
+  await assert.rejects(anna.send(BORIS, 'два'), /Сначала восстановите ключи/);
+  await assert.rejects(anna.sendTextWithId(BORIS, 'm2', 'два'), /Сначала восстановите ключи/);
+  assert.equal(office.posted.length, length);
+
+  // The peer's devices could not open what was sealed under the keys that stood in.
+  const own = await office.device(ANNA, { deviceId: 'other' });
+  anna._importSecret(own._exportSecret());
+  await anna.send(BORIS, 'три');
+  await boris.deviceList(ANNA);
+  assert.deepEqual(office.texts(boris).at(-1), 'три');
+});
+
+test('a message that reached nobody says why', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  await office.device(BORIS);
+  office.intercept = (path) => {
+    if (path === 'send') throw refused(429, 'too-many');
+    return undefined;
+  };
+  assert.partialDeepStrictEqual(await anna.send(BORIS, 'привет'), {
+    delivered: false,
+    queued: false,
+    reason: 'too-many',
+  });
+  office.intercept = (path) => {
+    if (path === 'send') throw refused();
+    return undefined;
+  };
+  assert.equal((await anna.send(BORIS, 'привет')).reason, 'offline');
+});
