@@ -6,3 +6,4 @@ export * from './gone.ts';
 export * from './json.ts';
 export * from './paths.ts';
 export * from './queues.ts';
+export * from './retention.ts';
