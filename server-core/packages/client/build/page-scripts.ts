@@ -2,7 +2,10 @@
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 
-const SCRIPTS = [{ module: 'layout-fix', global: 'LayoutFix' }] as const;
+const SCRIPTS = [
+  { module: 'layout-fix', global: 'LayoutFix' },
+  { module: 'room-rights', global: 'TkRights' },
+] as const;
 
 const sources = fileURLToPath(new URL('../src/', import.meta.url));
 

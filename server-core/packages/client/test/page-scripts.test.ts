@@ -16,4 +16,5 @@ test('a page gets each module as one global', async (t) => {
     await inPage('layout-fix.js', `Object.keys(LayoutFix).sort() + LayoutFix.suggest('ghbdtn').text`),
     'judge,score,suggest,toEn,toRuпривет',
   );
+  assert.equal(await inPage('room-rights.js', `TkRights.roleOf({ owner: 'anna:h' }, 'anna:h')`), 'owner');
 });
