@@ -96,6 +96,9 @@ export function homeserverProcess(
   });
   return {
     domain,
+    get base() {
+      return base;
+    },
     start,
     kill,
     drainOutbox: drain('drainOutbox'),

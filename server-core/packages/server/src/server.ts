@@ -7,6 +7,7 @@ import { ensureOwnCert } from '@tarvesk/transport/tls-cert';
 import type { Config } from './config/index.ts';
 import { createHandler } from './http/handler.ts';
 import { loadServerIdentity, type ServerIdentity } from './identity.ts';
+import { createOAuth } from './oauth/index.ts';
 import type { ClientHub } from './realtime/client-hub.ts';
 import { createRules } from './rules.ts';
 import {
@@ -103,7 +104,12 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     opened.push(() => http.close());
     const components = createComponents({ cfg, rules, store, storage, identity, http, version, now, log });
     const { services, hub, relay } = components;
-    const jobs = startJobs(homeserverJobs(components), log);
+    const oauth = createOAuth({
+      ...services,
+      keyFile: join(folder, 'oauth-keys.json'),
+      log: (line) => log(`oauth: ${line}`),
+    });
+    const jobs = startJobs(homeserverJobs({ ...components, oauth }), log);
     opened.push(jobs.stop);
     if (store.outbox.length > 0) void services.federation.drainOutbox();
 
@@ -112,7 +118,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       ports: portList(cfg, overrides),
       cfg,
       tls,
-      handler: createHandler(services, homeserverRoutes({ services, identity, fleet, http })),
+      handler: createHandler(services, homeserverRoutes({ services, identity, fleet, http, oauth })),
       upgrade: hub.handleUpgrade,
       log,
     });

@@ -4,6 +4,7 @@ import type { Route } from './route.ts';
 interface RouteGroups {
   readonly discovery: readonly Route[];
   readonly udpAnnounce: readonly Route[];
+  readonly oauth: readonly Route[];
   readonly health: readonly Route[];
   readonly clientConfig: readonly Route[];
   readonly accounts: readonly Route[];
@@ -16,6 +17,7 @@ interface RouteGroups {
 export const routeOrder = (groups: RouteGroups): Route[] => [
   ...groups.discovery,
   ...groups.udpAnnounce,
+  ...groups.oauth,
   ...groups.health,
   ...groups.clientConfig,
   ...groups.accounts,

@@ -1,5 +1,6 @@
 /** The table of the homeserver's periodic jobs, and their common start and end. */
 import { every } from '@tarvesk/platform';
+import type { OAuthService } from '../oauth/index.ts';
 import { createPruning } from '../pruning/index.ts';
 import type { RelayHub } from '../realtime/call-relay.ts';
 import type { ClientHub } from '../realtime/client-hub.ts';
@@ -33,13 +34,14 @@ export function startJobs(jobs: readonly PeriodicJob[], log: (line: string) => v
 }
 
 interface JobNeeds {
+  readonly oauth: Pick<OAuthService, 'prune'>;
   readonly services: Services;
   readonly live: LiveSockets;
   readonly hub: Pick<ClientHub, 'heartbeat'>;
   readonly relay: Pick<RelayHub, 'heartbeat'>;
 }
 
-export function homeserverJobs({ services, live, hub, relay }: JobNeeds): PeriodicJob[] {
+export function homeserverJobs({ oauth, services, live, hub, relay }: JobNeeds): PeriodicJob[] {
   const {
     store,
     now,
@@ -56,6 +58,7 @@ export function homeserverJobs({ services, live, hub, relay }: JobNeeds): Period
     { name: 'удаление старого', everyMs: 3_600_000, run: createPruning(services).pruneAll, atStart: true },
     { name: 'исходящая федерация', everyMs: 20_000, run: drainOutbox },
     { name: 'отложенные отправки', everyMs: 20_000, run: drainScheduled },
+    { name: 'вход на сайты', everyMs: 600_000, run: oauth.prune },
     { name: 'счётчик доставки', everyMs: 30_000, run: persistDelivered },
   ];
 }

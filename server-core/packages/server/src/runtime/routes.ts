@@ -12,6 +12,7 @@ import type { Route } from '../http/route.ts';
 import { routeOrder } from '../http/route-order.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { createLinkPreviews, linkPreviewRoutes } from '../link-preview/index.ts';
+import type { OAuthService } from '../oauth/index.ts';
 import type { Services } from '../services.ts';
 import type { UdpFleet } from '../udp-fleet.ts';
 
@@ -20,12 +21,14 @@ interface RouteNeeds {
   readonly identity: ServerIdentity;
   readonly fleet: UdpFleet;
   readonly http: HttpClient;
+  readonly oauth: Pick<OAuthService, 'routes'>;
 }
 
-export function homeserverRoutes({ services, identity, fleet, http }: RouteNeeds): Route[] {
+export function homeserverRoutes({ services, identity, fleet, http, oauth }: RouteNeeds): Route[] {
   return routeOrder({
     discovery: discoveryRoutes(services, identity),
     udpAnnounce: udpAnnounceRoutes(services, fleet),
+    oauth: oauth.routes,
     health: healthRoutes(services),
     clientConfig: clientConfigRoutes(services, fleet),
     accounts: accountRoutes(services),

@@ -1,6 +1,7 @@
 /** Objects of the sign-in provider: clients, requests, codes, grants. The store knows none of their kinds. */
 import type { Row } from '@tarvesk/platform';
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
+import { OAUTH_CLIENT } from '../database/schema.ts';
 
 type OauthObject = Record<string, unknown> & { _owner: string | null; _at: number };
 
@@ -38,6 +39,23 @@ export const oauthObjectOps = (core: StoreCore) => ({
           .all(kind);
     return rows.map((row) => ({ ...toObject(row), id: String(row.id) }));
   },
+
+  /** Removes what belongs to one website, of all users or of one; returns how many objects that were. */
+  oauthDelOfClient(kind: string, clientId: string, owner?: string): number {
+    const ofClient = `DELETE FROM oauth WHERE kind = ? AND (${OAUTH_CLIENT}) = ?`;
+    const { changes } = owner
+      ? core._p(`${ofClient} AND owner = ?`).run(kind, clientId, owner)
+      : core._p(ofClient).run(kind, clientId);
+    return Number(changes);
+  },
+
+  /** How many objects of a kind the users of one domain own. */
+  oauthCountOfDomain: (kind: string, domain: string): number =>
+    num(
+      core
+        ._p("SELECT COUNT(*) AS count FROM oauth WHERE kind = ? AND substr(owner, instr(owner, ':') + 1) = ?")
+        .get(kind, domain)?.count,
+    ),
 
   oauthPrune: (kind: string, olderThanMs: number): number =>
     Number(

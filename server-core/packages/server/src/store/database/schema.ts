@@ -1,6 +1,9 @@
 /** Every table and index of the homeserver's database, and the columns that later versions added. */
 import type { Database } from '@tarvesk/platform';
-import { CHAT_PEER, SENDER } from '../messages/envelope-fields.ts';
+import { CHAT_PEER, member, SENDER } from '../messages/envelope-fields.ts';
+
+/** The website that an object of the sign-in provider belongs to. */
+export const OAUTH_CLIENT = member('data', 'client_id');
 
 const TABLES = `
 CREATE TABLE IF NOT EXISTS users (userId TEXT PRIMARY KEY, publicBundle TEXT, keyBackup TEXT, seedBackup TEXT, updatedAt INTEGER);
@@ -85,6 +88,8 @@ const INDEXES: Record<string, string> = {
   idx_rm_room: 'ON room_members (roomId)',
   idx_q: 'ON queues (kind, userId, id)',
   idx_cp: 'ON channel_posts (roomId, seq)',
+  idx_oauth_owner: 'ON oauth (kind, owner)',
+  idx_oauth_client: `ON oauth (kind, (${OAUTH_CLIENT}))`,
   idx_sched_user: 'ON scheduled (userId, at)',
   idx_sched_due: 'ON scheduled (mode, at)',
   idx_arch_u: 'ON archive (userId, useq)',

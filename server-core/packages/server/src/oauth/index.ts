@@ -1,0 +1,71 @@
+/** Signing in to websites: the network's provider, and the home server that asks its own users. */
+import type { Route } from '../http/route.ts';
+import { createGrants } from './grants.ts';
+import { createHome } from './home.ts';
+import { homeRoutes } from './home-routes.ts';
+import { createLoginResult } from './login-result.ts';
+import { createLoginStart } from './login-start.ts';
+import { type OAuthNeeds, type ProviderNames, providerNames } from './needs.ts';
+import { createNotifyLogin } from './notify-login.ts';
+import { providerRoutes } from './provider-routes.ts';
+import { createRateLimit } from './rate-limit.ts';
+import { createTables } from './records.ts';
+import { createSites } from './sites.ts';
+import { createToProvider } from './to-provider.ts';
+import { ACCESS_TTL } from './tokens.ts';
+
+const HOUR_MS = 3_600_000;
+
+export type { OAuthNeeds };
+
+export interface OAuthService extends ProviderNames {
+  readonly routes: readonly Route[];
+  /** Removes what has had its time. */
+  prune(): void;
+}
+
+export function createOAuth(needs: OAuthNeeds): OAuthService {
+  const names = providerNames(needs);
+  const { isProvider, providerDomain, issuer } = names;
+  const { store } = needs;
+  const tables = createTables(store);
+  const shared = {
+    ...needs,
+    names,
+    providerDomain,
+    issuer,
+    tables,
+    limited: createRateLimit(needs.now),
+    notifyLogin: createNotifyLogin(needs),
+  };
+
+  const loginResult = createLoginResult(shared);
+  const loginStart = createLoginStart({
+    ...shared,
+    receiveLoginRequest: (event) => home.receiveLoginRequest({ ...event }),
+  });
+  const home = createHome({ ...shared, ownProvider: { ...loginStart, ...loginResult } });
+
+  const sitesOp = createSites(shared);
+  const grantsOp = createGrants(shared);
+  const toProvider = createToProvider(needs, providerDomain);
+  const passOn = (route: 'oauth-sites' | 'oauth-grants') => toProvider.bind(null, route);
+
+  return {
+    ...names,
+    routes: [
+      ...(isProvider ? providerRoutes({ ...shared, ...loginStart, ...loginResult, sitesOp, grantsOp }) : []),
+      ...homeRoutes({
+        ...shared,
+        home,
+        sites: isProvider ? sitesOp : passOn('oauth-sites'),
+        grants: isProvider ? grantsOp : passOn('oauth-grants'),
+      }),
+    ],
+    prune() {
+      for (const kind of ['req', 'code', 'pend']) store.oauthPrune(kind, HOUR_MS);
+      // An access token is written once, so its age tells its end.
+      store.oauthPrune('atok', ACCESS_TTL * 1000);
+    },
+  };
+}

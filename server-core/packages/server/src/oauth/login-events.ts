@@ -1,0 +1,27 @@
+/** What provider and home server tell each other about a login. */
+import type { PassedProfile, Pending } from './records.ts';
+
+/** A login that waits for an answer, as the provider announces it. */
+export interface LoginRequestEvent extends Pending {
+  user: string;
+}
+
+/** The user's answer. */
+export interface LoginResult {
+  reqId: string;
+  user: string;
+  /** The same user: servers may speak for their own users only. */
+  from: string;
+  allow: boolean;
+  /** The number that the user picked, 0 for none. */
+  choice: number;
+  profile: PassedProfile | null;
+  remember: boolean;
+  assertion: string | null;
+}
+
+/** Beyond this a login is begun anew on the site. */
+export const OAUTH_REQ_TTL = 120_000;
+export const ANSWER_MS = 10_000;
+
+export const TOO_MANY_LOGINS = 'Слишком много запросов входа — подождите минуту';

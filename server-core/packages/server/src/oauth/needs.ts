@@ -1,0 +1,44 @@
+/** What signing in to websites uses of the homeserver. */
+import type { Config } from '../config/index.ts';
+import type { Services } from '../services.ts';
+import type { Store } from '../store/index.ts';
+
+export interface OAuthNeeds {
+  readonly cfg: Pick<Config, 'oauthProvider' | 'oauthIssuer' | 'oauthProviderDomain'>;
+  readonly rules: Pick<Services['rules'], 'domain' | 'isLocal' | 'domainOf' | 'clientIp'>;
+  readonly store: Pick<
+    Store,
+    | 'oauthPut'
+    | 'oauthGet'
+    | 'oauthDel'
+    | 'oauthList'
+    | 'oauthPrune'
+    | 'oauthDelOfClient'
+    | 'oauthCountOfDomain'
+    | 'getProfile'
+    | 'getPrivacy'
+    | 'pushLoginEv'
+  >;
+  readonly federation: Pick<Services['federation'], 'signFed' | 'fedFromOk' | 'federationAsk'>;
+  readonly delivery: Pick<Services['delivery'], 'recipientGone'>;
+  readonly live: Pick<Services['live'], 'notifyEvent'>;
+  /** Where the provider keeps its signing keys. */
+  readonly keyFile: string;
+  readonly now: () => number;
+  readonly log: (line: string) => void;
+}
+
+export interface ProviderNames {
+  /** Whether this server is the network's sign-in provider. */
+  readonly isProvider: boolean;
+  readonly providerDomain: string;
+  /** The provider's web address, as websites know it. */
+  readonly issuer: string;
+}
+
+export function providerNames({ cfg, rules }: Pick<OAuthNeeds, 'cfg' | 'rules'>): ProviderNames {
+  const isProvider = cfg.oauthProvider;
+  const providerDomain = (isProvider ? rules.domain : cfg.oauthProviderDomain).toLowerCase();
+  const issuer = (cfg.oauthIssuer || `https://${providerDomain}`).replace(/\/+$/, '');
+  return { isProvider, providerDomain, issuer };
+}

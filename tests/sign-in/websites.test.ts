@@ -1,0 +1,103 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { canonicalJson } from '@tarvesk/crypto/canonical-json';
+import { ed25519Verify, sha256 } from '@tarvesk/crypto/primitives';
+import { createRemoteJWKSet, jwtVerify } from 'jose';
+import * as oidc from 'openid-client';
+import type { Json } from '../homeserver-process.ts';
+import { signInNetwork, visit } from './network.ts';
+
+const BACK = 'http://localhost:1/back';
+const SCOPE = 'openid profile offline_access';
+
+const decode = (assertion: unknown): Json =>
+  JSON.parse(Buffer.from(String(assertion), 'base64url').toString());
+
+/** As a site would that trusts no provider: by the home server's own published key. */
+async function isFromHome(
+  { _fsig, ...statement }: Json,
+  homeBase: string,
+  provider: string,
+): Promise<boolean> {
+  const discovery = await (await fetch(`${homeBase}/.well-known/tarvesk/server`)).json();
+  const hash = Buffer.from(sha256(utf8(canonicalJson(statement)))).toString('hex');
+  const { o, ts, n, s } = _fsig as Record<string, string>;
+  const text = ['tarvesk-fed-v1', o, provider, '/oauth/home-assertion', ts, n, hash].join('|');
+  const { keys } = discovery as { keys: { ed: string } };
+  return ed25519Verify(hexToBytes(keys.ed), utf8(text), hexToBytes(s ?? ''));
+}
+
+test('an independent library signs people of two homeservers in to a public and a confidential site', async (t) => {
+  const { issuer, provider, home, near, far } = await signInNetwork(t);
+  const jwks = createRemoteJWKSet(new URL(`${issuer}/oauth/jwks`));
+
+  for (const [owner, user, isPublic] of [
+    [near, far, true],
+    [far, near, false],
+    [far, far, false],
+  ] as const) {
+    await user.call('profile', { displayName: 'Анна' });
+    const site = await owner.call('oauth/sites', {
+      op: 'create',
+      name: 'Shop',
+      domain: 'https://Shop.example/',
+      redirect_uris: [BACK],
+      public: isPublic,
+    });
+    assert.equal(site.owner, owner.userId);
+    const config = await oidc.discovery(
+      new URL(issuer),
+      String(site.client_id),
+      undefined,
+      isPublic ? oidc.None() : oidc.ClientSecretBasic(String(site.client_secret)),
+      { execute: [oidc.allowInsecureRequests] },
+    );
+
+    const pkceCodeVerifier = oidc.randomPKCECodeVerifier();
+    const [expectedState, expectedNonce] = [oidc.randomState(), oidc.randomNonce()];
+    const address = oidc.buildAuthorizationUrl(config, {
+      redirect_uri: BACK,
+      scope: SCOPE,
+      state: expectedState,
+      nonce: expectedNonce,
+      code_challenge: await oidc.calculatePKCECodeChallenge(pkceCodeVerifier),
+      code_challenge_method: 'S256',
+    });
+    const returned = await visit(issuer, address, user);
+    const checks = { pkceCodeVerifier, expectedState, expectedNonce };
+    const tokens = await oidc.authorizationCodeGrant(config, returned, checks);
+    const claims = tokens.claims();
+    assert.deepEqual([claims?.sub, claims?.name], [user.userId, 'Анна']);
+    await jwtVerify(tokens.id_token ?? '', jwks, { issuer, audience: String(site.client_id) });
+    await assert.rejects(oidc.authorizationCodeGrant(config, returned, checks), { error: 'invalid_grant' });
+
+    const homeBase = user === near ? issuer : home.base;
+    const statement = decode(claims?.home_assertion);
+    assert.deepEqual([statement.sub, statement.client_id], [user.userId, site.client_id]);
+    assert.ok(await isFromHome(statement, homeBase, provider.domain));
+    // A provider that lies about who agreed, or to what, cannot sign it.
+    for (const lie of [{ sub: `${owner.userId}x` }, { client_id: 'tk_other' }]) {
+      assert.ok(!(await isFromHome({ ...statement, ...lie }, homeBase, provider.domain)));
+    }
+
+    const info = await oidc.fetchUserInfo(config, tokens.access_token, user.userId);
+    assert.equal(info.preferred_username, user.userId.split(':')[0]);
+    const renewed = await oidc.refreshTokenGrant(config, tokens.refresh_token ?? '');
+    await assert.rejects(oidc.refreshTokenGrant(config, tokens.refresh_token ?? ''), {
+      error: 'invalid_grant',
+    });
+    await oidc.tokenRevocation(config, renewed.access_token);
+    await assert.rejects(oidc.fetchUserInfo(config, renewed.access_token, user.userId));
+
+    const { grants } = await user.call('oauth/grants', {});
+    assert.equal((grants as Json[])[0]?.client_id, site.client_id);
+    await user.call('oauth/grants', { op: 'revoke', client_id: site.client_id });
+    await assert.rejects(oidc.refreshTokenGrant(config, renewed.refresh_token ?? ''));
+    await assert.rejects(oidc.fetchUserInfo(config, tokens.access_token, user.userId));
+
+    const end = oidc.buildEndSessionUrl(config, { post_logout_redirect_uri: 'http://localhost:1/bye' });
+    const left = await fetch(end, { redirect: 'manual' });
+    assert.deepEqual([left.status, left.headers.get('location')], [302, 'http://localhost:1/bye']);
+  }
+});
