@@ -55,11 +55,17 @@ export interface HomeserverHandle {
   readonly closed: Promise<void>;
 }
 
-/** Where stealth listeners of this process look for their pair, unless the operator has named a folder. */
-function useOwnTlsPair(folder: string): void {
-  if (process.env.TARVESK_TLS_DIR) return;
-  const made = ensureOwnCert(folder);
-  if (made) process.env.TARVESK_TLS_DIR = made;
+/**
+ * Where stealth listeners of this process look for their pair, unless the operator has named a folder. The first
+ * homeserver of a process provides it, and takes it back when it closes.
+ */
+function useOwnTlsPair(folder: string): () => void {
+  const made = process.env.TARVESK_TLS_DIR ? null : ensureOwnCert(folder);
+  if (!made) return () => {};
+  process.env.TARVESK_TLS_DIR = made;
+  return () => {
+    if (process.env.TARVESK_TLS_DIR === made) delete process.env.TARVESK_TLS_DIR;
+  };
 }
 
 const resolves = (name: string): Promise<boolean> =>
@@ -96,7 +102,8 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       now,
     });
     opened.push(() => storage.close());
-    useOwnTlsPair(join(folder, 'tls'));
+    const releaseTlsPair = useOwnTlsPair(join(folder, 'tls'));
+    opened.push(releaseTlsPair);
     const identity = loadServerIdentity(join(folder, 'server-identity.json'));
     dropPrivateChannelSecrets(store, print);
 
@@ -126,7 +133,15 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     print(`[homeserver ${domain} v${version}] ${startLine(cfg, version, boundPorts, tls !== null)}`);
 
     return {
-      ...createShutdown({ servers, jobs, hubs: [hub, relay], http, services, unlock, log }),
+      ...createShutdown({
+        servers,
+        jobs,
+        hubs: [hub, relay],
+        http,
+        services,
+        release: [releaseTlsPair, unlock],
+        log,
+      }),
       server: primary,
       servers,
       boundPorts,

@@ -3,6 +3,7 @@ import type { Lockout } from './accounts/index.ts';
 import type { Config } from './config/index.ts';
 import type { DeliveredCounter, Delivery, ScheduledSends } from './delivery/index.ts';
 import type { Federation } from './federation/index.ts';
+import type { Messages } from './messages/index.ts';
 import type { Notices } from './notices/index.ts';
 import type { Presence, PushWake } from './presence/index.ts';
 import type { Live, RelayTickets } from './realtime/index.ts';
@@ -22,6 +23,7 @@ export interface Services {
   readonly scheduled: ScheduledSends;
   readonly federation: Federation;
   readonly notices: Notices;
+  readonly messages: Messages;
   readonly tickets: RelayTickets;
   readonly rooms: RoomDispatcher;
   readonly cfg: Config;

@@ -49,7 +49,7 @@ export function createPeerStates(needs: PeerStateNeeds) {
   const {
     rules: { isLocal, domainOf },
     delivery: { recipientGone, goneInfo },
-    federation: { federationGet, federationAsk },
+    federation: { askHome, federationAsk },
   } = needs;
 
   function localState(userId: string): Record<string, unknown> {
@@ -78,13 +78,12 @@ export function createPeerStates(needs: PeerStateNeeds) {
     }
   }
 
-  async function remoteState(domain: string, userId: string): Promise<PeerState | null> {
-    const query = `userId=${encodeURIComponent(userId)}`;
-    const answer = await federationGet(domain, `${FEDERATION}peer-state?${query}`, TIMEOUT_MS);
+  async function remoteState(userId: string): Promise<PeerState | null> {
+    const answer = await askHome(userId, 'peer-state', { timeoutMs: TIMEOUT_MS });
     if (!answer) return null;
     const state = isSuccess(answer.status) ? readState(answer.data) : null;
     if (state) return state;
-    const bundle = await federationGet(domain, `${FEDERATION}bundle?${query}`, TIMEOUT_MS);
+    const bundle = await askHome(userId, 'bundle', { timeoutMs: TIMEOUT_MS });
     return bundle && stateFromBundle(bundle);
   }
 
@@ -130,7 +129,7 @@ export function createPeerStates(needs: PeerStateNeeds) {
       const domain = domainOf(userId) ?? '';
       // Noted first: the question itself may wake the queue.
       const stale = silence(domain);
-      return (await remoteState(domain, userId)) ?? { state: 'unreachable', ...stale };
+      return (await remoteState(userId)) ?? { state: 'unreachable', ...stale };
     },
   };
 }

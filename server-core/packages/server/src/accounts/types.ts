@@ -1,3 +1,4 @@
+/** What others use of the accounts. */
 export interface Lockout {
   authLocked(key: string): boolean;
   authFail(key: string): void;

@@ -1,5 +1,5 @@
 /** Which devices of a recipient hold, and have confirmed, a copy of given messages. */
-import { FEDERATION, isFields } from '@tarvesk/wire';
+import { isFields } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 import type { Rules } from '../rules.ts';
 import type { DeviceRecord, Store } from '../store/index.ts';
@@ -7,7 +7,6 @@ import type { Gone } from './gone.ts';
 import { includes } from './local.ts';
 import type { Delivery } from './types.ts';
 
-const PATH = `${FEDERATION}delivery-gaps`;
 const REQUEST_MS = 6000;
 const MAX_LABEL = 60;
 
@@ -24,8 +23,8 @@ export interface GapsOptions {
     | 'messageMeta'
     | 'getPrivacy'
   >;
-  rules: Pick<Rules, 'isLocal' | 'domainOf'>;
-  federation: Pick<Federation, 'federationGet'>;
+  rules: Pick<Rules, 'isLocal'>;
+  federation: Pick<Federation, 'askHome'>;
 }
 
 type Gaps = Pick<Delivery, 'localGaps' | 'deliveryGapsFor' | 'devManifestOf'>;
@@ -94,12 +93,9 @@ export function createGaps(
     msgIds: readonly string[],
     requester: string | null,
   ): Promise<Record<string, unknown> | null> {
-    const domain = rules.domainOf(to);
-    if (!domain) return null;
-    const query = [`to=${encodeURIComponent(to)}`, `msgIds=${encodeURIComponent(msgIds.join(','))}`];
-    if (requester) query.push(`from=${encodeURIComponent(requester)}`);
-    const reply = await federation.federationGet(domain, `${PATH}?${query.join('&')}`, REQUEST_MS);
-    return reply?.status === 200 && isFields(reply.data) ? reply.data : null;
+    const query = { to, msgIds: msgIds.join(','), from: requester || null };
+    const reply = await federation.askHome(to, 'delivery-gaps', { timeoutMs: REQUEST_MS, query });
+    return reply?.status === 200 ? reply.data : null;
   }
 
   return {

@@ -5,6 +5,7 @@ import type { Envelope } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import type { Rules } from '../rules.ts';
 import { within } from '../within.ts';
+import { createAskHome } from './ask-home.ts';
 import { type Attempt, DM_RETENTION, SEND } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { Federation, FederationResult } from './types.ts';
@@ -29,7 +30,7 @@ interface SendingNeeds {
 
 type Sending = Pick<
   Federation,
-  'federationPost' | 'federationAsk' | 'federationGet' | 'federateSend' | 'fedOldestQueued'
+  'federationPost' | 'federationAsk' | 'federationGet' | 'askHome' | 'federateSend' | 'fedOldestQueued'
 >;
 
 export function createSending(needs: SendingNeeds): Sending {
@@ -113,6 +114,14 @@ export function createSending(needs: SendingNeeds): Sending {
     }
   };
 
+  const federationGet: Federation['federationGet'] = async (domain, path, timeoutMs) => {
+    try {
+      return await peers.exchange(domain, { path, timeoutMs });
+    } catch {
+      return null;
+    }
+  };
+
   return {
     federationPost,
     async federationAsk(domain, path, body, timeoutMs, as) {
@@ -122,13 +131,8 @@ export function createSending(needs: SendingNeeds): Sending {
         return null;
       }
     },
-    async federationGet(domain, path, timeoutMs) {
-      try {
-        return await peers.exchange(domain, { path, timeoutMs });
-      } catch {
-        return null;
-      }
-    },
+    federationGet,
+    askHome: createAskHome(rules, federationGet),
     async federateSend(envelope) {
       const domain = rules.domainOf(envelope.to);
       // Scheduled envelopes come here as their client wrote them, and one without an address would wait for nobody.

@@ -76,6 +76,12 @@ export interface Federation {
   ): Promise<PeerAnswer | null>;
   /** A guarded GET of a JSON document on another homeserver; null when no answer came. */
   federationGet(domain: string, pathAndQuery: string, timeoutMs: number): Promise<PeerAnswer | null>;
+  /** Asks a user's own homeserver; null when it gave no answer, or one that is no JSON object. */
+  askHome(
+    userId: string,
+    route: string,
+    options: { timeoutMs: number; query?: Readonly<Record<string, unknown>> },
+  ): Promise<{ status: number; data: Record<string, unknown> } | null>;
   federateSend(envelope: Envelope): Promise<FederationResult>;
   fedOldestQueued(domain: string): number;
   /** How long a peer may be silent before senders are told. */

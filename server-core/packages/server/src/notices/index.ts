@@ -6,6 +6,8 @@ import { createReceiptsInvites, type ReceiptsInvitesNeeds } from './receipts-inv
 import { createRouteAway, type RoutingNeeds } from './route.ts';
 import type { Notices } from './types.ts';
 
+export { EDIT_WINDOW_MS } from './edits.ts';
+export { MAX_MEDIA, MAX_MESSAGES } from './purge.ts';
 export type * from './types.ts';
 
 type NoticesNeeds = RoutingNeeds &

@@ -1,3 +1,4 @@
+/** What travels between users beside messages. */
 import type { Envelope } from '@tarvesk/wire';
 import type { DeliveryResult } from '../delivery/index.ts';
 

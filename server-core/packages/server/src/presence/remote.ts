@@ -29,7 +29,7 @@ export interface RemotePresence extends Pick<Presence, 'refreshRemotePresence'> 
 
 export interface RemotePresenceOptions {
   rules: Pick<Rules, 'domainOf'>;
-  federation: Pick<Federation, 'federationAsk' | 'federationGet'>;
+  federation: Pick<Federation, 'federationAsk' | 'askHome'>;
   now: () => number;
 }
 
@@ -44,15 +44,14 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
   const remember = (userId: string, online: boolean) => _remotePres.set(userId, { online, at: now() });
 
   /** Null when the server gave no answer. */
-  async function ask(domain: string, userId: string, timeoutMs: number): Promise<boolean | null> {
-    const path = `${PATH}?userId=${encodeURIComponent(userId)}`;
-    const reply = await federation.federationGet(domain, path, timeoutMs);
-    return reply && isSuccess(reply.status) ? member(reply.data, 'online') === true : null;
+  async function ask(userId: string, timeoutMs: number): Promise<boolean | null> {
+    const reply = await federation.askHome(userId, 'presence', { timeoutMs });
+    return reply && isSuccess(reply.status) ? reply.data.online === true : null;
   }
 
-  async function askEach(domain: string, userIds: readonly string[]): Promise<void> {
+  async function askEach(userIds: readonly string[]): Promise<void> {
     const questions = userIds.map(async (userId) => {
-      const online = await ask(domain, userId, REQUEST_MS);
+      const online = await ask(userId, REQUEST_MS);
       if (online !== null) remember(userId, online);
     });
     await Promise.all(questions);
@@ -64,7 +63,7 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
     if (!reply) return;
     if (!isSuccess(reply.status)) {
       // The server knows only the single question.
-      await askEach(domain, asked.slice(0, SINGLE_QUESTIONS));
+      await askEach(asked.slice(0, SINGLE_QUESTIONS));
       return;
     }
     const presence = member(reply.data, 'presence');
@@ -88,8 +87,7 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
   async function isOnlineNow(userId: string): Promise<boolean> {
     const known = schedPresenceCache.get(userId);
     if (known !== undefined) return known;
-    const domain = rules.domainOf(userId);
-    const online = domain ? ((await ask(domain, userId, PEER_REQUEST_MS)) ?? false) : false;
+    const online = (await ask(userId, PEER_REQUEST_MS)) ?? false;
     schedPresenceCache.set(userId, online);
     return online;
   }

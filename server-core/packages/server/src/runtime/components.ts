@@ -9,6 +9,7 @@ import {
 } from '../delivery/index.ts';
 import { createFederation } from '../federation/index.ts';
 import type { ServerIdentity } from '../identity.ts';
+import { createMessages } from '../messages/index.ts';
 import { createNotices } from '../notices/index.ts';
 import { createPresence, createPushWake } from '../presence/index.ts';
 import { createRelayHub } from '../realtime/call-relay.ts';
@@ -53,6 +54,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
   const relay = createRelayHub(tickets);
   const hub = createClientHub({ store, live, presence, wakePush, relay, now });
 
+  const notices = createNotices({ ...shared, delivery, rooms });
   const services: Services = {
     ...foundations,
     lockout: createLockout(now),
@@ -63,7 +65,8 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     delivery,
     scheduled: createScheduledSends({ ...shared, delivery, rooms, peerOnline: presence.peerOnline }),
     federation,
-    notices: createNotices({ ...shared, delivery, rooms }),
+    notices,
+    messages: createMessages({ ...foundations, delivery, notices, rooms }),
     tickets,
     rooms,
   };

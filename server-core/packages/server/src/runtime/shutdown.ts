@@ -12,11 +12,12 @@ interface ShutdownNeeds {
   readonly hubs: readonly { close(): void }[];
   readonly http: { close(): void };
   readonly services: Pick<Services, 'store' | 'storage' | 'delivered'>;
-  readonly unlock: () => void;
+  /** What the process held for this homeserver. */
+  readonly release: readonly (() => void)[];
   readonly log: (line: string) => void;
 }
 
-export function createShutdown({ servers, jobs, hubs, http, services, unlock, log }: ShutdownNeeds) {
+export function createShutdown({ servers, jobs, hubs, http, services, release, log }: ShutdownNeeds) {
   const {
     store,
     storage,
@@ -38,7 +39,7 @@ export function createShutdown({ servers, jobs, hubs, http, services, unlock, lo
   const asked = Promise.withResolvers<void>();
   const ended = servers.map((server) => new Promise((done) => server.once('close', done)));
   const closed = Promise.all([asked.promise, ...ended]).then(() =>
-    each([persistDelivered, () => storage.close(), () => store.close(), unlock]),
+    each([persistDelivered, () => storage.close(), () => store.close(), ...release]),
   );
 
   let closing = false;

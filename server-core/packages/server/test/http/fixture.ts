@@ -7,6 +7,7 @@ import { createHttpClient } from '@tarvesk/platform';
 import { listen } from '../../../../../tests/ports.ts';
 import { hashPassword, newToken } from '../../src/accounts/index.ts';
 import { type Config, loadConfig } from '../../src/config/index.ts';
+import { createAskHome } from '../../src/federation/ask-home.ts';
 import type { Federation, PeerAnswer } from '../../src/federation/index.ts';
 import { createHandler } from '../../src/http/handler.ts';
 import type { Route } from '../../src/http/route.ts';
@@ -60,6 +61,7 @@ function openServices(folder: string, { cfg: settings, peer = () => null, replac
       body: (await readBody()) as Record<string, unknown>,
     }),
     federationGet: async (domain, path) => peer(domain, path),
+    askHome: createAskHome(rules, async (domain, path) => peer(domain, path)),
     federationAsk: async (domain, path, body) => peer(domain, path, body),
     federationPost: async (domain, path, body) => {
       const answer = peer(domain, path, body);

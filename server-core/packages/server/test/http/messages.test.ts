@@ -3,6 +3,7 @@ import { after, beforeEach, test } from 'node:test';
 import type { PeerAnswer } from '../../src/federation/index.ts';
 import { archiveRoutes } from '../../src/http/messages/archive.ts';
 import { messageRoutes } from '../../src/http/messages/index.ts';
+import { createArchive } from '../../src/messages/archive.ts';
 import { startFixture } from './fixture.ts';
 
 const DAY = 86_400_000;
@@ -159,7 +160,9 @@ test('the archive keeps the newest version and never brings back what was forgot
 });
 
 test('a full archive takes nothing more until something is forgotten', async () => {
-  const small = await startFixture((services) => archiveRoutes(services, 3));
+  const small = await startFixture(({ store }) =>
+    archiveRoutes({ store, messages: { archive: createArchive({ store, archiveMaxBytes: 3 }) } }),
+  );
   const { token } = small.user('ann');
   const put = (msgId: string) =>
     small.request('POST', 'archive/put', { token, body: { items: [{ chat: 'c', msgId, blob: 'four' }] } });

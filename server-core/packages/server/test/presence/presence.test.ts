@@ -43,7 +43,7 @@ test('after a restart a reporting user is offline until the next report', async 
     store,
     live,
     rules: createRules({ domain: 'here', admins: [], trustedProxies: [] }, ['here'], store),
-    federation: { federationAsk: async () => null, federationGet: async () => null },
+    federation: { federationAsk: async () => null, askHome: async () => null },
     now: () => clock.now,
   });
   assert.equal(restarted.presenceOf(BOB).online, false);

@@ -10,6 +10,7 @@ import { WebSocket } from 'ws';
 import { listen } from '../../../../../tests/ports.ts';
 import { newToken } from '../../src/accounts/index.ts';
 import { createDelivery } from '../../src/delivery/index.ts';
+import { createAskHome } from '../../src/federation/ask-home.ts';
 import type { Federation, FederationResult } from '../../src/federation/index.ts';
 import { createPresence } from '../../src/presence/index.ts';
 import { createRelayHub } from '../../src/realtime/call-relay.ts';
@@ -49,7 +50,7 @@ export async function startLiveServer(t: TestContext) {
   };
   const federation = {
     federateSend: (envelope: Envelope) => elsewhere.send(envelope),
-    federationGet: (domain: string, path: string) => elsewhere.get(domain, path),
+    askHome: createAskHome(rules, (domain, path) => elsewhere.get(domain, path)),
     federationAsk: (domain: string, path: string, body: object) => elsewhere.ask(domain, path, body),
   };
   const presence = createPresence({ store, live, rules, federation, now });

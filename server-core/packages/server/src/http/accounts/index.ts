@@ -6,8 +6,8 @@ import { privacyRoutes } from './privacy.ts';
 import { pushRegisterRoutes } from './push-register.ts';
 import { recoveryRoutes } from './recovery.ts';
 import { registerRoutes } from './register.ts';
-import { tovelKeyRoutes } from './tovel-key.ts';
 import { vpnLoginRoutes } from './vpn-login.ts';
+import { tovelKeyRoutes } from './wallet-key.ts';
 
 type Needs = Pick<Services, 'cfg' | 'store' | 'rules' | 'lockout' | 'live' | 'pushWake' | 'now'>;
 

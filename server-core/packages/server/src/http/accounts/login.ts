@@ -1,3 +1,4 @@
+/** Where a user signs in. */
 import { createSignIn } from '../../accounts/sign-in.ts';
 import type { Services } from '../../services.ts';
 import { get, post, type Route } from '../route.ts';

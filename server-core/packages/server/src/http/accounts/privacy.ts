@@ -1,3 +1,4 @@
+/** Where a user says what others may do and see. */
 import { cleanPrivacy, NEVER_SAVED } from '../../accounts/privacy.ts';
 import type { Services } from '../../services.ts';
 import { get, post, type Route } from '../route.ts';

@@ -1,3 +1,4 @@
+/** Where a device names the address that wakes it. */
 import { asText } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { post, type Route, refuse } from '../route.ts';

@@ -1,3 +1,4 @@
+/** Where a forgotten password is replaced by means of the recovery phrase. */
 import { createRecovery, type RecoveryNeeds } from '../../accounts/recovery.ts';
 import { post, type Route } from '../route.ts';
 

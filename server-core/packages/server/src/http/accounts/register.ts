@@ -1,3 +1,4 @@
+/** Where new accounts are made. */
 import { createRegistration } from '../../accounts/registration.ts';
 import type { Services } from '../../services.ts';
 import { post, type Route } from '../route.ts';

@@ -1,3 +1,4 @@
+/** Where the VPN app signs in, and the wallet service redeems its token. */
 import { createVpnLogin } from '../../accounts/vpn-login.ts';
 import type { Services } from '../../services.ts';
 import { fedGet, post, Reply, type Route } from '../route.ts';

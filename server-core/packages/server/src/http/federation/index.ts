@@ -1,11 +1,11 @@
 /** The routes between homeservers, in their order. */
 import type { Route } from '../route.ts';
-import { type CoverageNeeds, coverageRoutes } from './coverage.ts';
 import { type DeliverNeeds, deliverRoutes } from './deliver.ts';
 import { type DestructiveNeeds, destructiveRoutes } from './destructive.ts';
 import { presenceRoutes, type ReadNeeds, verifyRoute } from './reads.ts';
+import { type RecipientNeeds, recipientRoutes } from './recipients.ts';
 
-type FederationRouteNeeds = DeliverNeeds & DestructiveNeeds & CoverageNeeds & ReadNeeds;
+type FederationRouteNeeds = DeliverNeeds & DestructiveNeeds & RecipientNeeds & ReadNeeds;
 
 export function federationRoutes(services: FederationRouteNeeds): Route[] {
   const deliver = deliverRoutes(services);
@@ -14,7 +14,7 @@ export function federationRoutes(services: FederationRouteNeeds): Route[] {
     ...presenceRoutes(services),
     verifyRoute(services),
     ...destructive.purges,
-    ...coverageRoutes(services),
+    ...recipientRoutes(services),
     ...deliver.messages,
     ...destructive.deletion,
     ...deliver.edits,

@@ -1,28 +1,24 @@
 /** Clients report whether they are in use, and ask whether others are. */
-import { asText, FEDERATION, isFields } from '@tarvesk/wire';
+import { asText } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { get, post, type Route } from '../route.ts';
 
-const PATH = `${FEDERATION}presence`;
 const REQUEST_MS = 5000;
 
 type Needs = Pick<Services, 'rules' | 'delivery' | 'presence' | 'federation'>;
 
 export const presenceRoutes = (services: Needs): Route[] => {
   const {
-    rules: { isLocal, domainOf },
+    rules: { isLocal },
     delivery: { isBlockedBy },
     presence: { presenceView, markActive },
-    federation: { federationGet },
+    federation: { askHome },
   } = services;
 
   /** Null when the user's server does not tell. */
   async function askServer(userId: string): Promise<object | null> {
-    const domain = domainOf(userId);
-    if (!domain) return null;
-    const path = `${PATH}?userId=${encodeURIComponent(userId)}`;
-    const answer = await federationGet(domain, path, REQUEST_MS).catch(() => null);
-    return answer?.status === 200 && isFields(answer.data) ? answer.data : null;
+    const answer = await askHome(userId, 'presence', { timeoutMs: REQUEST_MS });
+    return answer?.status === 200 ? answer.data : null;
   }
 
   return [

@@ -1,63 +1,14 @@
-/** Messages that clients leave here, already encrypted, to go out later. */
-import { randomHex } from '@tarvesk/crypto/bytes';
-import { asText, type Envelope, type Fields, isFields } from '@tarvesk/wire';
+/** Messages that clients leave here to go out later. */
+import { asText } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { get, post, type Route, refuse } from '../route.ts';
-import { isBarred, NOT_IN_ROOM } from './room-test.ts';
 
-const MAX_ENVELOPES = 64;
-const MAX_WAITING = 500;
-const DAY_MS = 86_400_000;
-const HORIZON_MS = 400 * DAY_MS;
-const TIMELOCK_HORIZON_MS = 15 * 365 * DAY_MS;
-/** For clients whose clock is slow, or whose request was. */
-const LATE_MS = 60_000;
-
-const isEnvelope = (value: unknown): value is Envelope => isFields(value);
-
-const scheduledId = (id: unknown): string =>
-  asText(id)
-    .replace(/[^A-Za-z0-9_-]/g, '')
-    .slice(0, 40) || randomHex(8);
-
-function sendTime({ at, mode, timelock }: Fields, now: number): number | null {
-  const latest = now + (timelock ? TIMELOCK_HORIZON_MS : HORIZON_MS);
-  const wanted = Number(at) || 0;
-  if (mode === 'online') return wanted || latest;
-  return wanted >= now - LATE_MS && wanted <= latest ? wanted : null;
-}
-
-export const scheduleRoutes = ({ store, rooms, now }: Pick<Services, 'store' | 'rooms' | 'now'>): Route[] => [
-  post('schedule', 'user', async ({ userId, body }) => {
-    const fields = await body();
-    const { envelopes } = fields;
-    if (!Array.isArray(envelopes) || envelopes.length === 0) return refuse(400, 'нет конвертов');
-    if (envelopes.length > MAX_ENVELOPES) return refuse(400, 'слишком много конвертов');
-    const sendAt = sendTime(fields, now());
-    if (sendAt === null) return refuse(400, 'время вне допустимого диапазона');
-    if (store.countScheduled(userId) >= MAX_WAITING) return refuse(429, 'слишком много отложенных');
-    if (!envelopes.every(isEnvelope)) return refuse(400, 'плохой конверт');
-    if (envelopes.some((envelope) => isBarred(rooms, envelope, userId))) return refuse(403, NOT_IN_ROOM);
-
-    const stored = store.putScheduled({
-      id: scheduledId(fields.id),
-      userId,
-      at: sendAt,
-      mode: fields.mode === 'online' ? 'online' : 'time',
-      peer: asText(fields.peer),
-      roomId: asText(fields.roomId),
-      msgId: asText(fields.msgId),
-      envelopes: envelopes.map((envelope) => ({ ...envelope, from: userId })),
-      selfBlob: asText(fields.selfBlob),
-      createdAt: now(),
-    });
-    if (!stored) return refuse(409, 'этот id уже занят');
-    const { id, at, mode } = stored;
-    return { ok: true, id, at, mode };
-  }),
-
+export const scheduleRoutes = ({ messages, store }: Pick<Services, 'messages' | 'store'>): Route[] => [
+  post('schedule', 'user', async ({ userId, body }) => ({
+    ok: true,
+    ...messages.schedule(userId, await body()),
+  })),
   get('scheduled', 'user', ({ userId }) => ({ items: store.listScheduled(userId) })),
-
   post('schedule/cancel', 'user', async ({ userId, body }) => {
     const { id } = await body();
     return store.delScheduled(asText(id), userId) ? { ok: true } : refuse(404, 'не найдено');

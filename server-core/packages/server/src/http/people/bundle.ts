@@ -1,8 +1,9 @@
+/** The public keys with which a first message to somebody is encrypted. */
 import type { Services } from '../../services.ts';
 import { fedGet, get, Reply, type Route, refuse } from '../route.ts';
-import { type AskHomeNeeds, askHome } from './ask-home.ts';
+import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
-export type BundleNeeds = AskHomeNeeds & Pick<Services, 'store' | 'rules' | 'delivery'>;
+export type BundleNeeds = Pick<Services, 'store' | 'rules' | 'delivery' | 'federation'>;
 
 export function bundleRoutes(services: BundleNeeds): Route[] {
   const {
@@ -21,7 +22,7 @@ export function bundleRoutes(services: BundleNeeds): Route[] {
   }
 
   async function peerBundle(userId: string): Promise<Reply> {
-    const answer = await askHome(services, 'bundle', userId);
+    const answer = await services.federation.askHome(userId, 'bundle', { timeoutMs: HOME_TIMEOUT_MS });
     if (!answer) return refuse(502, 'Сервер получателя недоступен', 'server-unreachable');
     const { status, data } = answer;
     // Servers of older versions name no code for a user they do not know.

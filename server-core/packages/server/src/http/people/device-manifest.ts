@@ -1,3 +1,4 @@
+/** Where a user's signed device list is stored. */
 import { createDeviceManifests } from '../../accounts/device-manifest.ts';
 import type { Services } from '../../services.ts';
 import { post, type Route } from '../route.ts';

@@ -1,16 +1,17 @@
+/** A user's devices: published and revoked by the user, read by everybody who writes to it. */
 import { createDeviceRegistry, type DeviceRegistryNeeds } from '../../accounts/device-registry.ts';
 import type { Services } from '../../services.ts';
 import { fedGet, get, post, Reply, type Route } from '../route.ts';
-import { type AskHomeNeeds, askHome } from './ask-home.ts';
+import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
-export type DevicesNeeds = DeviceRegistryNeeds & AskHomeNeeds & Pick<Services, 'rules' | 'federation'>;
+export type DevicesNeeds = DeviceRegistryNeeds & Pick<Services, 'rules' | 'federation'>;
 
 export function devicesRoutes(services: DevicesNeeds): Route[] {
   const {
     store,
     delivery: { devManifestOf },
     rules: { isLocal, domainOf },
-    federation: { resolveBaseUrl },
+    federation: { resolveBaseUrl, askHome },
   } = services;
   const registry = createDeviceRegistry(services);
 
@@ -22,7 +23,7 @@ export function devicesRoutes(services: DevicesNeeds): Route[] {
   async function peerDevices(userId: string): Promise<Reply> {
     // An address that may not be contacted is an error; a server that is down has no devices to show.
     await resolveBaseUrl(domainOf(userId) ?? '');
-    const answer = await askHome(services, 'devices', userId);
+    const answer = await askHome(userId, 'devices', { timeoutMs: HOME_TIMEOUT_MS });
     return answer ? new Reply(answer.status, answer.data) : new Reply(200, { devices: [] });
   }
 

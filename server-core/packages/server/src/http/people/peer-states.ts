@@ -1,3 +1,4 @@
+/** Whether users still exist. */
 import { createPeerStates, isLooseUserId, type PeerStateNeeds } from '../../accounts/peer-states.ts';
 import { fedGet, fedPost, get, post, type Route, refuse } from '../route.ts';
 

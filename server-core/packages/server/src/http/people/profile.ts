@@ -1,17 +1,18 @@
+/** What people show of themselves. */
 import { AppError } from '@tarvesk/platform';
 import { createProfiles } from '../../accounts/public-profile.ts';
 import type { Services } from '../../services.ts';
 import { fedGet, get, post, Reply, type Route, refuse } from '../route.ts';
-import { type AskHomeNeeds, askHome } from './ask-home.ts';
+import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
-export function profileRoutes(services: AskHomeNeeds & Pick<Services, 'store' | 'rules'>): Route[] {
+export function profileRoutes(services: Pick<Services, 'store' | 'rules' | 'federation'>): Route[] {
   const {
     rules: { isLocal },
   } = services;
   const { publicProfile, change } = createProfiles(services);
 
   async function peerProfile(userId: string): Promise<Reply> {
-    const answer = await askHome(services, 'profile', userId);
+    const answer = await services.federation.askHome(userId, 'profile', { timeoutMs: HOME_TIMEOUT_MS });
     if (!answer) throw new AppError('Сервер пользователя недоступен');
     return new Reply(answer.status, answer.data);
   }

@@ -1,3 +1,4 @@
+/** Where a user has its wallet key attested, and others ask for it. */
 import { createWalletKeys } from '../../accounts/wallet-key.ts';
 import type { Services } from '../../services.ts';
 import { fedGet, post, type Route, refuse } from '../route.ts';

@@ -1,12 +1,11 @@
 /** What a sender asks about its recipients, and tells the senders of what it received. */
 import { errorMessage } from '@tarvesk/platform';
-import { FEDERATION, isFields, textsOf } from '@tarvesk/wire';
+import { isFields, textsOf } from '@tarvesk/wire';
 import { isUserId } from '../../accounts/user-id.ts';
 import type { Services } from '../../services.ts';
 import { MEDIA_KINDS } from '../../store/index.ts';
 import { get, post, type Route, refuse } from '../route.ts';
 
-const POLICY_PATH = `${FEDERATION}media-policy`;
 const POLICY_MS = 5000;
 const MAX_ASKED_MESSAGES = 500;
 const MAX_DEVICE = 64;
@@ -16,10 +15,9 @@ const NO_RECIPIENT = refuse(400, 'нужны to и msgIds');
 
 type Needs = Pick<Services, 'rules' | 'federation' | 'delivery' | 'notices' | 'now' | 'log'>;
 
-export const coverageRoutes = (services: Needs): Route[] => {
+export const recipientRoutes = (services: Needs): Route[] => {
   const { rules, federation, delivery, notices, now, log } = services;
-  const { isLocal, domainOf } = rules;
-  const { federationGet } = federation;
+  const { isLocal } = rules;
   const { mediaPolicyFor, deliveryGapsFor } = delivery;
   const { routeReceipt } = notices;
 
@@ -27,13 +25,9 @@ export const coverageRoutes = (services: Needs): Route[] => {
   async function mediaAllowed(to: string, sender: string): Promise<unknown> {
     if (to === sender) return ALL_ALLOWED;
     if (isLocal(to)) return mediaPolicyFor(to, sender);
-    const query = new URLSearchParams({ to, from: sender });
-    const answer = await federationGet(String(domainOf(to)), `${POLICY_PATH}?${query}`, POLICY_MS).catch(
-      () => null,
-    );
-    return answer?.status === 200 && isFields(answer.data) && isFields(answer.data.allow)
-      ? answer.data.allow
-      : null;
+    const query = { to, from: sender };
+    const answer = await federation.askHome(to, 'media-policy', { timeoutMs: POLICY_MS, query });
+    return answer?.status === 200 && isFields(answer.data.allow) ? answer.data.allow : null;
   }
 
   return [

@@ -1,0 +1,78 @@
+/** The account's sealed copies of its messages, within the room that each user has for them. */
+import { AppError, BoundedMap } from '@tarvesk/platform';
+import { isFields, textsOf } from '@tarvesk/wire';
+import { numberFromEnv } from '../config/sources.ts';
+import type { Services } from '../services.ts';
+import type { NewArchiveCopy } from '../store/index.ts';
+
+const MAX_ITEMS = 500;
+const MAX_BLOB = 256 * 1024;
+const MAX_FORGOTTEN = 20_000;
+const MAX_REMEMBERED_SIZES = 10_000;
+const LEAST_MAX_BYTES = 64 * 1024 * 1024;
+const USUAL_MAX_BYTES = 2 * 1024 ** 3;
+
+const CHAT = /^[A-Za-z0-9_.:!@-]{1,64}$/;
+const MESSAGE_ID = /^[A-Za-z0-9_.:!@-]{1,128}$/;
+
+const isId = (value: unknown, form: RegExp): value is string => typeof value === 'string' && form.test(value);
+
+/** The chat as the archive names it: a peer or a room. */
+export function archivedChat(value: unknown): string {
+  if (!isId(value, CHAT)) throw new AppError('Нужен chat', { status: 400 });
+  return value;
+}
+
+const wholeNumber = (value: unknown, least: number): number =>
+  typeof value === 'number' ? Math.max(least, Math.floor(value)) : least;
+
+/** An item that does not fit is left out, and the others are kept. */
+function toCopy(item: unknown): NewArchiveCopy | [] {
+  if (!isFields(item)) return [];
+  const { chat, msgId, at, ver, blob } = item;
+  if (!isId(chat, CHAT) || !isId(msgId, MESSAGE_ID)) return [];
+  if (typeof blob !== 'string' || !blob || blob.length > MAX_BLOB) return [];
+  return { chat, msgId, at: wholeNumber(at, 0), ver: wholeNumber(ver, 1), blob };
+}
+
+export function createArchive({
+  store,
+  archiveMaxBytes = numberFromEnv('TARVESK_ARCHIVE_MAX_BYTES', USUAL_MAX_BYTES, LEAST_MAX_BYTES),
+}: Pick<Services, 'store'> & { archiveMaxBytes?: number }) {
+  /** The size when it was last counted, and all that was written since: never less than the archive really has. */
+  const sizes = new BoundedMap<string, number>({ max: MAX_REMEMBERED_SIZES });
+
+  /** Counting walks through the whole archive, so it is done again only when it may decide. */
+  function archiveSize(userId: string): number {
+    const known = sizes.get(userId);
+    return known !== undefined && known <= archiveMaxBytes ? known : store.archiveStats(userId).bytes;
+  }
+
+  return {
+    maxBytes: archiveMaxBytes,
+
+    /** `stored` null: the archive is full, with so many bytes, and nothing was taken. */
+    put(userId: string, items: unknown): { stored: number | null; bytes: number } {
+      const copies = Array.isArray(items) ? items.slice(0, MAX_ITEMS).flatMap(toCopy) : [];
+      const bytes = archiveSize(userId);
+      if (bytes > archiveMaxBytes) return { stored: null, bytes };
+      const { n: stored, bytes: added } = store.archivePut(userId, copies);
+      sizes.set(userId, bytes + added);
+      return { stored, bytes: bytes + added };
+    },
+
+    /** No id at all means the whole chat; ids of which none can be right must not. */
+    forget(userId: string, chat: string, msgIds: unknown): number {
+      const named = Array.isArray(msgIds) && msgIds.length > 0;
+      const ids = textsOf(msgIds)
+        .filter((id) => MESSAGE_ID.test(id))
+        .slice(0, MAX_FORGOTTEN);
+      const forgotten = named && ids.length === 0 ? 0 : store.archiveForget(userId, chat, ids);
+      if (forgotten > 0) {
+        const detail = named ? 'сообщения' : 'весь чат';
+        store.logDel('archive-forget', { userId, n: forgotten, detail });
+      }
+      return forgotten;
+    },
+  };
+}

@@ -1,0 +1,54 @@
+/** An author replaces a sent message, with one new envelope for each device of its recipients. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { AppError, errorMessage } from '@tarvesk/platform';
+import { type Envelope, isFields } from '@tarvesk/wire';
+import { EDIT_WINDOW_MS } from '../notices/index.ts';
+import type { Services } from '../services.ts';
+import { isBarred } from './room-right.ts';
+
+/** So many envelopes are delivered before other requests get their turn. */
+const SLICE = 50;
+
+const isEnvelope = (value: unknown): value is Envelope => isFields(value);
+
+export function createEdit({
+  store,
+  rooms,
+  notices,
+  now,
+  log,
+}: Pick<Services, 'store' | 'rooms' | 'notices' | 'now' | 'log'>) {
+  async function passOn(edit: Envelope): Promise<void> {
+    try {
+      await notices.deliverEdit(edit);
+    } catch (error) {
+      // The other recipients still get theirs.
+      log(`правка: ${errorMessage(error)}`);
+    }
+  }
+
+  return {
+    async edit(userId: string, msgId: string, envelopes: unknown): Promise<void> {
+      if (!msgId || !Array.isArray(envelopes) || envelopes.length === 0) {
+        throw new AppError('нужны msgId и envelopes', { status: 400 });
+      }
+      if (!envelopes.every(isEnvelope)) throw new AppError('плохой конверт', { status: 400 });
+
+      const original = store.messageMeta(msgId, userId);
+      if (original && original.from !== userId) {
+        throw new AppError('Править можно только своё сообщение', { status: 403 });
+      }
+      const isOwnNote = envelopes.every(({ to }) => to === userId);
+      if (original && !isOwnNote && now() - original.at > EDIT_WINDOW_MS) {
+        throw new AppError('Окно редактирования (48ч) истекло', { status: 403 });
+      }
+
+      for (const [index, envelope] of envelopes.entries()) {
+        if (index % SLICE === SLICE - 1) await nextTurn();
+        // Silent, like every refusal on the recipient's side.
+        if (isBarred(rooms, envelope, userId)) continue;
+        await passOn({ ...envelope, from: userId, msgId, edit: true });
+      }
+    },
+  };
+}

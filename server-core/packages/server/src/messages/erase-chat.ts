@@ -1,0 +1,82 @@
+/** A user erases a direct chat on both sides, or sets the auto-delete period that both sides share. */
+import { AppError, errorMessage } from '@tarvesk/platform';
+import { type Fields, textsOf } from '@tarvesk/wire';
+import { MAX_MEDIA, MAX_MESSAGES } from '../notices/index.ts';
+import { isValidRetention } from '../retention.ts';
+import type { Services } from '../services.ts';
+import type { DmRetention } from '../store/index.ts';
+
+interface Leftovers {
+  readonly peer: string | null;
+  readonly msgIds: readonly string[];
+  readonly seqs: readonly number[];
+  readonly mediaIds: readonly string[];
+}
+
+const peerOf = (value: unknown): string | null => (typeof value === 'string' && value ? value : null);
+
+export function createEraseChat({
+  store,
+  notices,
+  now,
+  log,
+}: Pick<Services, 'store' | 'notices' | 'now' | 'log'>) {
+  /** The user's own side is done by then, and stays so. */
+  const tellPeer = (notice: Promise<void>): Promise<void> =>
+    notice.catch((error: unknown) => log(`собеседник не уведомлён: ${errorMessage(error)}`));
+
+  /** Tells no other device: several of them clean up, and would set each other off for ever. */
+  async function eraseLeftovers(userId: string, chat: Leftovers): Promise<object> {
+    const { peer, msgIds, seqs, mediaIds } = chat;
+    const { removed } = store.deleteConversation(userId, null, msgIds, seqs);
+    const media = notices.purgeMedia(mediaIds);
+    if (peer && mediaIds.length > 0) await tellPeer(notices.routeMediaPurge(peer, userId, mediaIds));
+    return { removed, media };
+  }
+
+  async function eraseWhole(userId: string, chat: Leftovers, everyone: boolean): Promise<object> {
+    const { peer, msgIds, seqs, mediaIds } = chat;
+    const purged = notices.purgeLocal(userId, peer, msgIds, mediaIds, { self: true, seqs });
+    const { removed, media, seq, at } = purged;
+    const listed = msgIds.length > 0 ? `, msgId ${msgIds.length}` : '';
+    const detail = (everyone ? 'у всех' : 'у себя') + listed;
+    store.logDel('conv-purge', { userId, target: peer, n: removed, detail });
+    if (everyone && peer) {
+      const ids = [...new Set([...msgIds, ...purged.msgIds])];
+      await tellPeer(notices.routeConvPurge(peer, userId, ids, mediaIds));
+    }
+    return { removed, media, seq, at };
+  }
+
+  return {
+    /** With `more` only what is listed: the rest of a chat that is erased already. */
+    async eraseChat(userId: string, fields: Fields): Promise<object> {
+      const chat = {
+        peer: peerOf(fields.peer),
+        msgIds: textsOf(fields.msgIds, MAX_MESSAGES),
+        seqs: Array.isArray(fields.seqs) ? fields.seqs.slice(0, MAX_MESSAGES).map(Number) : [],
+        mediaIds: textsOf(fields.mediaIds, MAX_MEDIA),
+      };
+      if (chat.peer === userId) {
+        throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
+      }
+      return fields.more ? eraseLeftovers(userId, chat) : eraseWhole(userId, chat, fields.everyone !== false);
+    },
+
+    /** `ok` false: the peer owns the period, and it stays as it is. */
+    async setChatRetention(
+      userId: string,
+      { peer: asked, ttl: wanted }: Fields,
+    ): Promise<{ ok: boolean; peer: string; current: DmRetention | null }> {
+      const peer = peerOf(asked);
+      const ttl = wanted || '';
+      if (!peer || peer === userId) throw new AppError('Нужен peer', { status: 400 });
+      if (ttl !== '' && !isValidRetention(ttl)) throw new AppError('Недопустимый срок', { status: 400 });
+      const change = { ttl, owner: userId, at: now() };
+      const { ok, current } = store.setDmRetention(userId, peer, change);
+      // The change names its maker also when it switches the period off: only the owner may do that.
+      if (ok) await tellPeer(notices.routeDmRetention(peer, userId, change));
+      return { ok, peer, current };
+    },
+  };
+}

@@ -1,0 +1,31 @@
+/** Sending one envelope in a user's name. */
+import { AppError, errorMessage } from '@tarvesk/platform';
+import type { Envelope, Fields } from '@tarvesk/wire';
+import type { DeliveryResult } from '../delivery/index.ts';
+import type { Services } from '../services.ts';
+import { isBarred, NOT_IN_ROOM } from './room-right.ts';
+
+export function createSend({
+  rooms,
+  rules,
+  delivery,
+  log,
+}: Pick<Services, 'rooms' | 'rules' | 'delivery' | 'log'>) {
+  const isAddressed = (fields: Fields): fields is Envelope =>
+    typeof fields.to === 'string' && Boolean(rules.domainOf(fields.to));
+
+  function notDelivered(error: unknown): DeliveryResult {
+    log(`доставка: ${errorMessage(error)}`);
+    return { delivered: false };
+  }
+
+  return {
+    /** `envelope` is what was sent, with its real sender. */
+    async send(userId: string, fields: Fields): Promise<{ envelope: Envelope; result: DeliveryResult }> {
+      if (!isAddressed(fields)) throw new AppError('Неверный получатель', { status: 400 });
+      fields.from = userId;
+      if (isBarred(rooms, fields, userId)) throw new AppError(NOT_IN_ROOM, { status: 403 });
+      return { envelope: fields, result: await delivery.deliver(fields).catch(notDelivered) };
+    },
+  };
+}
