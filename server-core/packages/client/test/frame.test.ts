@@ -25,6 +25,11 @@ const OPERATIONS = {
   chats: words('getHistory getHistoryBefore getHistoryPage'),
   repair: words('resetPeerSessions'),
   delivery: words('commit receive'),
+  media:
+    words(`uploadBlob uploadBlobChunked setCallShaping mediaGroupFor sendAttachment sendUploadedAttachment
+    sendRoomAttachment forwardAttachment copyMedia mediaKeep mediaRawUrl fetchAttachment fetchAttachmentProgress
+    fetchRange mediaExists attachmentAvailable attMediaKind mediaKindWordRu mediaPolicy assertMediaAllowed
+    mediaRefused`),
   realtime: words(`connectRealtime disconnectRealtime connState serverInfo pokeConnection forceReconnect`),
 };
 

@@ -5,6 +5,7 @@ import { deliveryFeatures } from './delivery/features.ts';
 import { devicesFeatures } from './devices/features.ts';
 import { epochFeatures } from './epoch/features.ts';
 import { inboundFeatures } from './inbound/features.ts';
+import { mediaFeatures } from './media/features.ts';
 import { messagesFeatures } from './messages/features.ts';
 import { netFeatures } from './net/features.ts';
 import { realtimeFeatures } from './realtime/features.ts';
@@ -29,6 +30,7 @@ export const features = [
   ...repairFeatures,
   ...deliveryFeatures,
   ...realtimeFeatures,
+  ...mediaFeatures,
 ] as const satisfies readonly Feature[];
 
 type MembersOf<F> = F extends (client: never) => infer Members ? keyof Members : never;

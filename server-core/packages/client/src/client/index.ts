@@ -1,4 +1,5 @@
 /** `TarveskClient`: one account on one device, composed of the features of the folders beside this file. */
+import { BLOB_SEG } from '@tarvesk/crypto';
 import { openBackupBlob } from './account/backup-file.ts';
 import { cleanChatBg } from './chats/background-record.ts';
 import { devManText } from './devices/manifest.ts';
@@ -6,7 +7,9 @@ import { EK_KEEP_MS } from './epoch/keyring.ts';
 import { EK_ACTIVE_MS, EK_ROTATE_MS } from './epoch/rotation.ts';
 import { features } from './features.ts';
 import { isRoomId } from './links.ts';
-import { attMediaKind } from './media/kind.ts';
+import { attMediaKind, mediaKindWordRu } from './media/kind.ts';
+import { mediaTagBody } from './media/tag.ts';
+import { SHAPE_PART, V2_MIN } from './media/upload.ts';
 import { GONE_CODES, goneError } from './messages/peer-state.ts';
 import { resolveBaseUrl } from './server/resolve.ts';
 import { deserializeDevice, firstValues, restoreState } from './state/codec.ts';
@@ -42,6 +45,11 @@ export class TarveskClient {
   static readonly cleanArchive = cleanArchive;
   static readonly cleanChatBg = cleanChatBg;
   static readonly attMediaKind = attMediaKind;
+  static readonly mediaKindWordRu = mediaKindWordRu;
+  static readonly V2_MIN = V2_MIN;
+  static readonly BLOB_SEG = BLOB_SEG;
+  static readonly SHAPE_PART = SHAPE_PART;
+  static readonly _mediaTagBody = mediaTagBody;
   static readonly _deserDevice = deserializeDevice;
 
   /** Fails as a whole on a state that lacks a key or holds a damaged one. */

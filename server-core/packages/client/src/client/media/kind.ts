@@ -1,12 +1,18 @@
 /** What sort of media an attachment is, for people and for the receiver's media privacy. */
 import { type Json, textOr } from '../../util/read.ts';
 
-export type MediaKind = 'voice' | 'video' | 'photo' | 'file';
+const WORDS = { voice: 'голосовые', photo: 'фото', video: 'видео', file: 'файлы' } as const;
+
+export type MediaKind = keyof typeof WORDS;
+export const MEDIA_KINDS = Object.keys(WORDS) as MediaKind[];
 
 export function attMediaKind(att: Json | null | undefined): MediaKind {
   if (att?.voice) return 'voice';
   if (att?.videoNote) return 'video';
-  const mime = textOr(att?.mime, '');
+  const mime = textOr(att?.mime, '').toLowerCase();
   if (mime.startsWith('image/')) return 'photo';
   return mime.startsWith('video/') ? 'video' : 'file';
 }
+
+export const mediaKindWordRu = (kind: unknown): string =>
+  MEDIA_KINDS.includes(kind as MediaKind) ? WORDS[kind as MediaKind] : 'такие вложения';

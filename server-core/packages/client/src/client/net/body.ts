@@ -3,7 +3,7 @@ import { type Json, parseRecord } from '../../util/read.ts';
 import { after } from '../../util/timers.ts';
 import { timeoutError } from './request-error.ts';
 
-const within = <T>(promise: Promise<T>, ms: number): Promise<T> =>
+export const within = <T>(promise: Promise<T>, ms: number): Promise<T> =>
   new Promise((resolve, reject) => {
     const timer = after(ms, () => reject(timeoutError(ms)));
     promise.then(resolve, reject).finally(() => timer.stop());

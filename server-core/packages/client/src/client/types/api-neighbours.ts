@@ -1,9 +1,13 @@
 /**
- * What the client calls of rooms, media, auto-delete and the wallet. This package does not provide these members: call
+ * What the client calls of rooms, auto-delete and the wallet. This package does not provide these members: call
  * them as `c.member?.(...)` and go on without them.
  */
 import type { Json } from '../../util/read.ts';
 import type { ClientEvent } from './events.ts';
+import type { Inner } from './inner.ts';
+
+/** A room as its home server shows it to this user. */
+export type RoomView = Json;
 
 interface RoomMembers {
   _secRooms: Set<string>;
@@ -12,10 +16,16 @@ interface RoomMembers {
   _secHealSoon(roomId: string): void;
   _onOwnKey(obj: Json): boolean;
   _onOwnKeyReq(obj: Json): Promise<void>;
+  /** The common end of every send to a group; `extra` goes into the result. */
+  _sendRoomInner(room: RoomView, inner: Inner, extra?: object): Promise<Json>;
+  /** The section that a send goes to. */
+  _secFor(roomId: string, options: object | null): string | null;
+  _isGk(room: RoomView): boolean;
   _openComment(roomId: string, thread: unknown, row: unknown): Promise<ClientEvent | null>;
   ensureChannelKeys(roomId: string): Promise<Record<string, string>>;
   ensureSecKeys(roomId: string, secId: string, force?: boolean): Promise<unknown>;
   getPrivacy(): Promise<Json>;
+  getRoom(roomId: string): Promise<RoomView>;
   gkHeal(roomId: string): Promise<unknown>;
   gkHealAll(): Promise<void>;
   grantKeysTo(roomId: string, userId: string): Promise<number>;
@@ -31,7 +41,6 @@ interface ChatMembers {
   isPurgedEvent(event: ClientEvent): boolean;
   loadDmRetention(): Promise<boolean>;
   loadPurges(): Promise<boolean>;
-  mediaRefused(from: string, att: Json): boolean;
 }
 
 interface WalletMembers {

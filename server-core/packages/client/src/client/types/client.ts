@@ -2,6 +2,7 @@
 
 import type { Commits } from '../delivery/commit.ts';
 import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
+import type { Media, MediaMembers } from '../media/types.ts';
 import type { Outbox } from '../net/outbox.ts';
 import type { AccountApi } from './api-account.ts';
 import type { ChatsApi } from './api-chats.ts';
@@ -24,6 +25,7 @@ export interface Areas {
   readonly commits: Commits;
   readonly outbox: Outbox;
   readonly position: ReadingPosition;
+  readonly media: Media;
 }
 
 export interface Client
@@ -44,6 +46,7 @@ export interface Client
     RepairApi,
     DeliveryApi,
     RealtimeApi,
+    MediaMembers,
     NeighbourApi {}
 
 /** Gets the client, returns its own members. Reaches other features through the client at call time only. */

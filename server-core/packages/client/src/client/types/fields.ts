@@ -1,5 +1,6 @@
 /** The fields that every client object starts with. Features add their own run-time fields in their interfaces. */
 import type { TrafficMeter } from '../../traffic/meter.ts';
+import type { NativeDecryption } from '../media/types.ts';
 import type { SavedMembers } from '../state/saved-fields.ts';
 import type { DeviceInfo, PersistHook } from './host.ts';
 import type { DeviceIdentity, Identity, PreKeys } from './keys.ts';
@@ -12,7 +13,7 @@ export interface ClusterNode {
 }
 
 /** Fields that are not saved as they stand. The saved ones are rows of `state/saved-fields.ts`. */
-export interface UnsavedFields {
+export interface UnsavedFields extends NativeDecryption {
   clusterNodes: ClusterNode[];
   traffic: TrafficMeter;
   deviceId: string | null;

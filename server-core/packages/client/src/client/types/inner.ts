@@ -39,7 +39,14 @@ export interface AttachmentRecord {
   albumIdx?: number;
   caption?: string;
   origin?: string | null;
+  /** The blob belongs to this entry of Favourites alone. */
   favOwn?: unknown;
+  /** The blob that a copy for Favourites was made from. */
+  favSrc?: string;
+  drive?: unknown;
+  /** A host's notes about its drive copy. */
+  driveMiss?: unknown;
+  driveTries?: unknown;
   /** Set by the receiver: the domain that holds the blob. */
   _origin?: string | null;
 }

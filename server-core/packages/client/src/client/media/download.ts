@@ -1,0 +1,194 @@
+/** Fetches a file's ciphertext from the own homeserver and opens it on this device. */
+import {
+  decryptBlob,
+  decryptBlobV2Async,
+  decryptSegments,
+  segCount,
+  v2CipherSize,
+  v2Range,
+} from '@tarvesk/crypto';
+import { hexToBytes } from '@tarvesk/crypto/bytes';
+import { type Part, runPump, splitParts } from '../../media-pump.ts';
+import type { TrafficCat } from '../../traffic/meter.ts';
+import { trafficCatOfAtt } from '../../traffic/metered-fetch.ts';
+import { textOr } from '../../util/read.ts';
+import { readJson } from '../net/body.ts';
+import type { Client } from '../types/client.ts';
+import type { AttachmentRecord } from '../types/inner.ts';
+import { readingPath } from './keeping.ts';
+import { OversizedFile, rawFetch, readBody } from './raw.ts';
+import { sizeOf } from './record.ts';
+import type { MediaMembers, TransferOptions } from './types.ts';
+
+const STREAMED_MAX = 4 * 1024 * 1024;
+const CONNECTIONS = 6;
+const BLOB_TAG = 16;
+
+const cancelled = (): Error => Object.assign(new Error('Скачивание отменено'), { cancelled: true });
+
+/** The most ciphertext that a record's size allows: its sender may have stored any number of bytes. */
+function cipherLimit(att: AttachmentRecord): number {
+  const size = sizeOf(att);
+  if (size === null) return Number.POSITIVE_INFINITY;
+  return att.enc === 2 ? v2CipherSize(size) : size + BLOB_TAG;
+}
+
+function progressOf(total: number, { onProgress }: TransferOptions): (received: number) => void {
+  return (received) => {
+    if (total > 0) onProgress?.(Math.min(99, Math.round((received / total) * 100)));
+  };
+}
+
+const clip = (bytes: Uint8Array, start: number, end: number): Uint8Array =>
+  bytes.subarray(Math.max(0, start), Math.max(0, Math.min(bytes.length, end)));
+
+type Needs = Pick<
+  Client,
+  | 'media'
+  | 'mediaRawUrl'
+  | 'fetchAttachment'
+  | 'blobDecrypt'
+  | 'blobDecryptV2'
+  | '_get'
+  | '_fx'
+  | '_headers'
+  | '_reqTimeoutMs'
+>;
+type Members = Pick<MediaMembers, 'fetchAttachment' | 'fetchAttachmentProgress' | 'fetchRange'>;
+
+export function downloads(c: Needs): Members {
+  interface RawOptions {
+    readonly range?: readonly [first: number, last: number];
+    readonly cat?: TrafficCat | null;
+    /** Bytes that the homeserver may have to fetch from elsewhere before it answers. */
+    readonly behind?: number;
+  }
+
+  function getRaw(att: AttachmentRecord, { range, cat, behind = 0 }: RawOptions = {}): Promise<Response> {
+    const headers = { ...c._headers(), ...(range && { range: `bytes=${range.join('-')}` }) };
+    const fx = c._fx(cat ?? trafficCatOfAtt(att));
+    return rawFetch(fx, c.mediaRawUrl(att), { headers }, c._reqTimeoutMs(behind));
+  }
+
+  /** The host's own decryption is faster; when it fails the built-in one follows. */
+  async function openNatively(
+    att: AttachmentRecord,
+    key: Uint8Array,
+    nonce: Uint8Array,
+    ciphertext: Uint8Array,
+  ): Promise<Uint8Array | null> {
+    try {
+      const bytes =
+        att.enc === 2
+          ? await c.blobDecryptV2?.(key, nonce, ciphertext, att.size)
+          : await c.blobDecrypt?.(key, nonce, ciphertext);
+      return bytes?.length ? bytes : null;
+    } catch {
+      return null;
+    }
+  }
+
+  async function open(att: AttachmentRecord, ciphertext: Uint8Array): Promise<Uint8Array> {
+    const key = hexToBytes(att.key);
+    const nonce = hexToBytes(att.nonce);
+    const native = await openNatively(att, key, nonce, ciphertext);
+    if (native) return native;
+    if (att.enc === 2) return decryptBlobV2Async(key, nonce, ciphertext, sizeOf(att));
+    return decryptBlob(key, nonce, ciphertext);
+  }
+
+  async function fetchParallel(
+    att: AttachmentRecord,
+    total: number,
+    options: TransferOptions,
+  ): Promise<Uint8Array> {
+    const ciphertext = new Uint8Array(total);
+    const progress = progressOf(total, options);
+    let got = 0;
+
+    async function fetchPart({ off, len }: Part): Promise<void> {
+      const response = await getRaw(att, { range: [off, off + len - 1] });
+      if (response.status !== 206) {
+        response.body?.cancel().catch(() => {});
+        throw Object.assign(new Error(`range: ${response.status}`), { fatal: response.status !== 0 });
+      }
+      const bytes = await readBody(response, { stallMs: c._reqTimeoutMs(), limit: len });
+      if (bytes.length !== len) throw new Error('range: не тот размер');
+      ciphertext.set(bytes, off);
+    }
+
+    await runPump(splitParts(total), fetchPart, {
+      maxConc: c.media.isCallRunning() ? 1 : CONNECTIONS,
+      isCancelled: options.isCancelled,
+      onDone: (_done, _total, { len }) => {
+        got += len;
+        progress(got);
+      },
+    });
+    return ciphertext;
+  }
+
+  const readWhole = (
+    att: AttachmentRecord,
+    response: Response,
+    options: TransferOptions = {},
+  ): Promise<Uint8Array> =>
+    readBody(response, {
+      stallMs: c._reqTimeoutMs(),
+      limit: cipherLimit(att),
+      onBytes: progressOf(Number(response.headers.get('content-length')), options),
+      check() {
+        if (options.isCancelled?.()) throw cancelled();
+      },
+    });
+
+  return {
+    async fetchAttachmentProgress(att, options = {}) {
+      const response = await getRaw(att, { behind: sizeOf(att) ?? 0 });
+      if (!response.ok || !response.body) {
+        response.body?.cancel().catch(() => {});
+        return c.fetchAttachment(att);
+      }
+      const total = Number(response.headers.get('content-length'));
+      const inRanges = total > STREAMED_MAX && response.headers.get('accept-ranges') === 'bytes';
+      if (inRanges) response.body.cancel().catch(() => {});
+      if (inRanges && total > cipherLimit(att)) throw new OversizedFile();
+      const ciphertext = inRanges
+        ? await fetchParallel(att, total, options)
+        : await readWhole(att, response, options);
+      const bytes = await open(att, ciphertext);
+      options.onProgress?.(100);
+      return bytes;
+    },
+
+    async fetchRange(att, start, end, { cat = null } = {}) {
+      const size = sizeOf(att);
+      if (att.enc !== 2 || size === null) return clip(await c.fetchAttachment(att), start, end);
+
+      const { i0, ctStart, ctEnd, ptStart } = v2Range(size, start, end);
+      const response = await getRaw(att, { range: [ctStart, ctEnd - 1], cat, behind: sizeOf(att) ?? 0 });
+      if (response.status === 200) return clip(await open(att, await readWhole(att, response)), start, end);
+      if (response.status !== 206) {
+        const { error } = await readJson(response, c._reqTimeoutMs());
+        const text = textOr(error, '') || `range: ${response.status}`;
+        throw Object.assign(new Error(text), { status: response.status });
+      }
+      const sealed = await readBody(response, { stallMs: c._reqTimeoutMs(), limit: ctEnd - ctStart });
+      const bytes = decryptSegments(hexToBytes(att.key), hexToBytes(att.nonce), sealed, i0, segCount(size));
+      return clip(bytes, Math.max(0, start) - ptStart, Math.min(size, end) - ptStart);
+    },
+
+    async fetchAttachment(att) {
+      try {
+        const response = await getRaw(att, { behind: sizeOf(att) ?? 0 });
+        if (response.ok) return await open(att, await readWhole(att, response));
+        response.body?.cancel().catch(() => {});
+      } catch (error) {
+        if (error instanceof OversizedFile) throw error;
+        // The older route may still answer.
+      }
+      const { ciphertext } = await c._get(readingPath('get', att), trafficCatOfAtt(att));
+      return open(att, hexToBytes(textOr(ciphertext, '')));
+    },
+  };
+}

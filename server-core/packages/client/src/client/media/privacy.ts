@@ -1,0 +1,72 @@
+/** Which kinds of media people accept in direct chats: the peer before an upload, and this user on receipt. */
+import { isRecord, list, record, texts } from '../../util/read.ts';
+import { isRoomId } from '../links.ts';
+import { withQuery } from '../net/paths.ts';
+import type { Client } from '../types/client.ts';
+import { attMediaKind, MEDIA_KINDS, mediaKindWordRu } from './kind.ts';
+import type { Media, MediaMembers, MediaPolicy } from './types.ts';
+
+const POLICY_LIFETIME_MS = 30_000;
+const MAX_ALLOWED = 500;
+
+type Needs = Pick<Client, 'userId' | 'mediaPriv' | 'mediaPolicy' | '_get'>;
+type Members = Pick<
+  MediaMembers,
+  'attMediaKind' | 'mediaKindWordRu' | 'mediaPolicy' | 'assertMediaAllowed' | 'mediaRefused'
+>;
+
+export function mediaPrivacy(c: Needs): { members: Members; media: Pick<Media, 'notePrivacy'> } {
+  const policies = new Map<string, { readonly policy: MediaPolicy | null; readonly at: number }>();
+
+  /** Null also when the homeserver does not know: an unknown policy stops no send. */
+  async function ask(peer: string): Promise<MediaPolicy | null> {
+    try {
+      const { allow } = await c._get(withQuery('/_tarvesk/client/v1/media-policy', { userId: peer }));
+      return isRecord(allow) ? allow : null;
+    } catch {
+      return null;
+    }
+  }
+
+  const members: Members = {
+    attMediaKind,
+    mediaKindWordRu,
+
+    async mediaPolicy(peer, { fresh = false } = {}) {
+      if (!peer || peer === c.userId || isRoomId(peer)) return null;
+      const known = policies.get(peer);
+      if (known && !fresh && Date.now() - known.at < POLICY_LIFETIME_MS) return known.policy;
+      const policy = await ask(peer);
+      policies.set(peer, { policy, at: Date.now() });
+      return policy;
+    },
+
+    async assertMediaAllowed(peer, att) {
+      const policy = await c.mediaPolicy(peer);
+      const kind = attMediaKind(att);
+      if (policy?.[kind] !== false) return;
+      const text = `Собеседник не принимает ${mediaKindWordRu(kind)} в личных сообщениях`;
+      throw Object.assign(new Error(text), { code: 'media-blocked', kind });
+    },
+
+    mediaRefused(from, att) {
+      if (!c.mediaPriv || !from || from === c.userId) return false;
+      const { deny, allow } = c.mediaPriv;
+      return Boolean(record(deny)[attMediaKind(att)]) && !list(allow).includes(from);
+    },
+  };
+
+  return {
+    members,
+    media: {
+      notePrivacy(privacy) {
+        if (!isRecord(privacy)) return;
+        const denied = record(privacy.mediaDeny);
+        c.mediaPriv = {
+          deny: Object.fromEntries(MEDIA_KINDS.map((kind) => [kind, Boolean(denied[kind])])),
+          allow: texts(privacy.mediaAllow).slice(0, MAX_ALLOWED),
+        };
+      },
+    },
+  };
+}

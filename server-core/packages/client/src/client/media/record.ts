@@ -1,0 +1,104 @@
+/** Builds the message that names an uploaded file and carries its key. */
+import { isRecord, type Json, numberOr } from '../../util/read.ts';
+import { fwdRef } from '../messages/references.ts';
+import type { AttachmentInner, AttachmentRecord } from '../types/inner.ts';
+import type { AttachmentOptions, ForwardOptions, Preview, RecordOptions, UploadedBlob } from './types.ts';
+
+const MAX_TINY = 2400;
+const MAX_CAPTION = 4096;
+const MAX_ID = 64;
+
+const isNumber = (value: unknown): value is number => typeof value === 'number' && !Number.isNaN(value);
+
+function previewOf({ mediaId, key, nonce, size, w, h }: Preview): Json {
+  return { mediaId, key, nonce, size: size || 0, ...(w ? { w, h } : {}) };
+}
+
+/** A recording of no length is told as such; other media of no length have none to tell. */
+function lengthOf({
+  voice,
+  videoNote,
+  dur,
+  wave,
+}: RecordOptions | AttachmentRecord): Partial<AttachmentRecord> {
+  const told = isNumber(dur) && (voice || videoNote || dur > 0);
+  return {
+    ...(videoNote && !voice && { videoNote: true }),
+    ...(told && { dur }),
+    ...(voice && Array.isArray(wave) && { wave }),
+  };
+}
+
+function albumOf({ albumId, albumCount, albumIdx }: RecordOptions): Partial<AttachmentRecord> {
+  if (!albumId) return {};
+  return {
+    albumId: String(albumId),
+    ...(albumCount && { albumCount: Number(albumCount) || 0 }),
+    ...((albumIdx ?? null) !== null && { albumIdx: Number(albumIdx) || 0 }),
+  };
+}
+
+export function attachmentRecord(blob: UploadedBlob, size: number, options: RecordOptions): AttachmentInner {
+  const { filename, mime, voice = false, thumb, tiny, w = 0, h = 0, caption } = options;
+  const { mediaId, key, nonce, enc } = blob;
+  return {
+    t: 'att',
+    mediaId,
+    key,
+    nonce,
+    filename,
+    mime,
+    size,
+    voice,
+    ...(enc === 2 && { enc }),
+    ...(thumb?.mediaId && { thumb: previewOf(thumb) }),
+    ...(typeof tiny === 'string' && tiny.length <= MAX_TINY && { tiny }),
+    ...(w > 0 && h > 0 && { w: Math.round(w), h: Math.round(h) }),
+    ...lengthOf(options),
+    ...albumOf(options),
+    ...(caption && { caption: String(caption).slice(0, MAX_CAPTION) }),
+  };
+}
+
+/** The id that the host chose, so that it recognises its own message. */
+export const chosenId = ({ msgId }: AttachmentOptions): { msgId?: string } =>
+  msgId ? { msgId: String(msgId).slice(0, MAX_ID) } : {};
+
+/** A received attachment as a message of one's own, without what belonged to the old one. */
+export function forwardedRecord(
+  att: AttachmentRecord,
+  ownDomain: string,
+  options: ForwardOptions | null,
+): AttachmentInner {
+  const { mediaId, key, nonce, filename, mime, size, thumb, tiny, w, h, caption, albumId } = att;
+  const fw = fwdRef(options?.fwd);
+  return {
+    t: 'att',
+    mediaId,
+    key,
+    nonce,
+    filename,
+    mime,
+    size,
+    voice: Boolean(att.voice),
+    origin: att._origin || att.origin || ownDomain,
+    ...(fw && { fw }),
+    ...(caption && { caption: String(caption).slice(0, MAX_CAPTION) }),
+    ...(albumId && { albumId: String(albumId).slice(0, MAX_ID) }),
+    ...(albumId && att.albumCount && { albumCount: att.albumCount }),
+    ...(albumId && (att.albumIdx ?? null) !== null && { albumIdx: att.albumIdx }),
+    ...(att.enc === 2 && { enc: 2 }),
+    ...(thumb ? { thumb } : {}),
+    ...(tiny ? { tiny } : {}),
+    ...(w && { w, h }),
+    ...lengthOf(att),
+  };
+}
+
+/** The blobs that an attachment names: the file, and its preview when it has one. */
+export function blobIds({ mediaId, thumb }: AttachmentRecord): unknown[] {
+  return [mediaId, isRecord(thumb) ? thumb.mediaId : null];
+}
+
+/** The plaintext size, when the record tells one. */
+export const sizeOf = ({ size }: AttachmentRecord): number | null => numberOr(size, null);

@@ -1,0 +1,152 @@
+/** Sends files into chats: the upload first, then a message that names the file. */
+import type { Json } from '../../util/read.ts';
+import { isRoomId } from '../links.ts';
+import { goneError, isGoneCode } from '../messages/peer-state.ts';
+import { replyRef } from '../messages/references.ts';
+import type { SendResult } from '../types/api-messages.ts';
+import type { RoomView } from '../types/api-neighbours.ts';
+import type { Client } from '../types/client.ts';
+import type { AttachmentInner } from '../types/inner.ts';
+import { attachmentRecord, blobIds, chosenId, forwardedRecord } from './record.ts';
+import { dmTag, roomTag, uncheckedRoomTag } from './tag.ts';
+import type { AttachmentOptions, MediaGroup, MediaMembers, Preview, UploadedBlob } from './types.ts';
+
+const domainOf = (userId: string): string => userId.slice(userId.indexOf(':') + 1);
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'media'
+  | 'peerState'
+  | 'assertMediaAllowed'
+  | 'mediaKeep'
+  | 'sendUploadedAttachment'
+  | 'sendRoomAttachment'
+  | 'getRoom'
+  | '_sendRoomInner'
+  | '_secFor'
+  | '_isGk'
+  | '_sendWrapped'
+  | '_selfSync'
+>;
+type Members = Pick<
+  MediaMembers,
+  'sendAttachment' | 'sendUploadedAttachment' | 'sendRoomAttachment' | 'forwardAttachment' | 'mediaGroupFor'
+>;
+
+export function attachmentSending(c: Needs): Members {
+  /** Nothing is uploaded for somebody who no longer exists or does not want it. */
+  async function assertWelcome(peerId: string, options: AttachmentOptions): Promise<void> {
+    if (peerId === c.userId) return;
+    const peer = await c.peerState(peerId).catch(() => null);
+    if (isGoneCode(peer?.state)) throw goneError({ ...peer, gone: peer.state });
+    const { mime, voice, videoNote } = options;
+    await c.assertMediaAllowed(peerId, { mime, voice, videoNote });
+  }
+
+  async function viewOf(roomId: string): Promise<RoomView> {
+    if (!c.getRoom) throw new Error('This client has no rooms');
+    return c.getRoom(roomId);
+  }
+
+  async function sendToRoom(room: RoomView, inner: AttachmentInner, extra: object = {}): Promise<Json> {
+    if (!c._sendRoomInner) throw new Error('This client has no rooms');
+    return c._sendRoomInner(room, inner, extra);
+  }
+
+  function sectionOf(roomId: string, room: RoomView, options: object | null): { sec?: string } {
+    const sec = c._isGk?.(room) ? c._secFor?.(roomId, options) : null;
+    return sec ? { sec } : {};
+  }
+
+  async function sendDirect(peerId: string, inner: AttachmentInner): Promise<SendResult> {
+    const result = await c._sendWrapped(peerId, inner);
+    if (result.gone) throw goneError(result);
+    // The file has arrived; a missing copy on the own devices does not undo that.
+    await c._selfSync(peerId, inner).catch(() => {});
+    return result;
+  }
+
+  const previewFor = async (options: AttachmentOptions, group: MediaGroup | null): Promise<Preview | null> =>
+    options.thumb ?? (await c.media.uploadPreview(options, group));
+
+  async function sendBlobToRoom(
+    room: RoomView,
+    roomId: string,
+    blob: UploadedBlob,
+    size: number,
+    options: AttachmentOptions,
+  ): Promise<Json> {
+    const rt = replyRef(options.reply);
+    const meta: AttachmentInner = {
+      ...attachmentRecord(blob, size, options),
+      ...chosenId(options),
+      origin: domainOf(c.userId),
+      ...(rt && { rt }),
+      ...sectionOf(roomId, room, options),
+    };
+    return sendToRoom(room, meta, { ...blob, meta });
+  }
+
+  return {
+    async mediaGroupFor(peerId) {
+      return isRoomId(peerId) ? roomTag(peerId, await viewOf(peerId)) : dmTag(peerId, c.userId);
+    },
+
+    async sendAttachment(peerId, bytes, options = {}) {
+      if (isRoomId(peerId)) return c.sendRoomAttachment(peerId, bytes, options);
+      await assertWelcome(peerId, options);
+      const group = dmTag(peerId, c.userId);
+      const thumb = await previewFor(options, group);
+      const blob = await c.media.uploadFile(bytes, options, group);
+      return c.sendUploadedAttachment(peerId, blob, bytes.length, { ...options, thumb, thumbBytes: null });
+    },
+
+    async sendUploadedAttachment(peerId, blob, size, options = {}) {
+      if (isRoomId(peerId)) {
+        const room = await viewOf(peerId);
+        const thumb = await previewFor(options, uncheckedRoomTag(peerId, room));
+        return sendBlobToRoom(room, peerId, blob, size, { ...options, thumb });
+      }
+      await assertWelcome(peerId, options);
+      const thumb = await previewFor(options, dmTag(peerId, c.userId));
+      const meta: AttachmentInner = {
+        ...attachmentRecord(blob, size, { ...options, thumb }),
+        ...chosenId(options),
+        ...(peerId === c.userId && { favOwn: true }),
+      };
+      const { msgId, delivered, queued, stale, unreachable } = await sendDirect(peerId, meta);
+      return {
+        ...blob,
+        msgId,
+        meta,
+        delivered,
+        queued,
+        ...(stale && { stale }),
+        ...(unreachable && { unreachable }),
+      };
+    },
+
+    async sendRoomAttachment(roomId, bytes, options = {}) {
+      const room = await viewOf(roomId);
+      const group = roomTag(roomId, room);
+      const thumb = await previewFor(options, group);
+      const blob = await c.media.uploadFile(bytes, options, group);
+      return sendBlobToRoom(room, roomId, blob, bytes.length, { ...options, thumb });
+    },
+
+    async forwardAttachment(peerId, att, options = null) {
+      const inner = forwardedRecord(att, domainOf(c.userId), options);
+      // The forwarded file must outlive the chat it came from; `mediaKeep` reports failures by its result.
+      void c.mediaKeep(blobIds(att));
+      if (isRoomId(peerId)) {
+        const room = await viewOf(peerId);
+        roomTag(peerId, room);
+        return sendToRoom(room, { ...inner, ...sectionOf(peerId, room, options) });
+      }
+      if (peerId !== c.userId) await c.assertMediaAllowed(peerId, { ...inner });
+      const { msgId, delivered, queued, stale } = await sendDirect(peerId, inner);
+      return { msgId, delivered, queued, ...(stale && { stale }) };
+    },
+  };
+}

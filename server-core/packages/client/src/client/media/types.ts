@@ -1,0 +1,172 @@
+/** What hosts call for attachments, and what other areas use of it. */
+import type { TrafficCat } from '../../traffic/meter.ts';
+import type { Json } from '../../util/read.ts';
+import type { SendResult } from '../types/api-messages.ts';
+import type { AttachmentRecord } from '../types/inner.ts';
+import type { MediaKind } from './kind.ts';
+
+/** What opens a blob on a homeserver. */
+export interface UploadedBlob {
+  readonly mediaId: string;
+  readonly key: string;
+  readonly nonce: string;
+  /** Sealed in segments; absent: sealed whole. */
+  readonly enc?: 2;
+}
+
+/** Whose media a blob is: without it the blob never expires. */
+export type MediaGroup = { readonly roomId: string; readonly dd: number } | { readonly peer: string };
+
+export interface TransferOptions {
+  /** Whole percents; 100 only when everything is done. */
+  readonly onProgress?: ((percent: number) => void) | null;
+  readonly isCancelled?: (() => boolean) | null;
+}
+
+export interface ChunkedOptions extends TransferOptions {
+  readonly group?: MediaGroup | null;
+  /** 2: in segments whatever the size. Absent: by size. Anything else: whole. */
+  readonly enc?: number | null;
+}
+
+/** A preview picture as part of an attachment. */
+export interface Preview extends UploadedBlob {
+  readonly size?: number;
+  readonly w?: number;
+  readonly h?: number;
+}
+
+export interface PreviewOptions {
+  /** A small JPEG that the host made. */
+  readonly thumbBytes?: Uint8Array | null;
+  readonly thumbW?: number;
+  readonly thumbH?: number;
+}
+
+export interface RecordOptions {
+  readonly filename?: string;
+  readonly mime?: string;
+  readonly voice?: boolean;
+  readonly videoNote?: boolean;
+  /** Seconds. */
+  readonly dur?: number;
+  readonly wave?: unknown[];
+  readonly albumId?: string;
+  readonly albumCount?: number;
+  readonly albumIdx?: number;
+  readonly caption?: string;
+  /** A tiny picture that the recipient sees before anything is downloaded. */
+  readonly tiny?: string;
+  readonly w?: number;
+  readonly h?: number;
+  /** A preview that was already uploaded. */
+  readonly thumb?: Preview | null;
+}
+
+export interface AttachmentOptions extends RecordOptions, PreviewOptions, TransferOptions {
+  /** Chosen by the host in advance, to recognise the echo of its own message. */
+  readonly msgId?: string;
+  /** In rooms only. */
+  readonly reply?: unknown;
+  readonly sec?: string | null;
+}
+
+export interface ForwardOptions {
+  readonly fwd?: unknown;
+  readonly sec?: string | null;
+}
+
+/** The result of a direct send or of a room's. Neither delivered nor queued: the host keeps the message. */
+export type AttachmentSent = Partial<UploadedBlob> &
+  Partial<SendResult> & { readonly meta?: AttachmentRecord; readonly [field: string]: unknown };
+
+export interface CallShape {
+  readonly active?: boolean;
+  readonly video?: unknown;
+  /** The call's current and best round-trip time, ms. */
+  readonly rtt?: unknown;
+  readonly base?: unknown;
+}
+
+export interface Availability {
+  readonly ok: boolean;
+  /** Null: cannot be told now. */
+  readonly server: boolean | null;
+  readonly drive: boolean | null;
+}
+
+export type MediaPolicy = Partial<Record<MediaKind, boolean>>;
+
+/** Optional host functions: on phones the built-in decryption would hold up the screen. */
+export interface NativeDecryption {
+  blobDecryptV2?(
+    key: Uint8Array,
+    nonce: Uint8Array,
+    ciphertext: Uint8Array,
+    size: number | undefined,
+  ): Uint8Array | Promise<Uint8Array>;
+  blobDecrypt?(key: Uint8Array, nonce: Uint8Array, ciphertext: Uint8Array): Uint8Array | Promise<Uint8Array>;
+}
+
+export interface MediaMembers {
+  uploadBlob(bytes: Uint8Array, mime: string, group?: MediaGroup | null): Promise<UploadedBlob>;
+  uploadBlobChunked(bytes: Uint8Array, mime: string, options?: ChunkedOptions): Promise<UploadedBlob>;
+  /** Told by the host when a call starts, changes or ends: uploads give way to it. */
+  setCallShaping(shape: CallShape | null): void;
+  /** The group for an upload by the host's own code. */
+  mediaGroupFor(peerId: string): Promise<MediaGroup | null>;
+
+  sendAttachment(peerId: string, bytes: Uint8Array, options?: AttachmentOptions): Promise<AttachmentSent>;
+  sendUploadedAttachment(
+    peerId: string,
+    blob: UploadedBlob,
+    size: number,
+    options?: AttachmentOptions,
+  ): Promise<AttachmentSent>;
+  sendRoomAttachment(roomId: string, bytes: Uint8Array, options?: AttachmentOptions): Promise<AttachmentSent>;
+  forwardAttachment(
+    peerId: string,
+    att: AttachmentRecord,
+    options?: ForwardOptions | null,
+  ): Promise<AttachmentSent>;
+  /** A copy for Favourites that no deletion of a chat can take away; null when none could be made. */
+  copyMedia(att: AttachmentRecord | null): Promise<AttachmentRecord | { missing: true } | null>;
+  /** Forwarded and saved media no longer expire with the chat they came from. */
+  mediaKeep(ids: readonly unknown[]): Promise<Json>;
+
+  /** Where a host's own code fetches the ciphertext, with the bearer token. */
+  mediaRawUrl(att: AttachmentRecord): string;
+  fetchAttachment(att: AttachmentRecord): Promise<Uint8Array>;
+  fetchAttachmentProgress(att: AttachmentRecord, options?: TransferOptions): Promise<Uint8Array>;
+  /** A part of a file, for players that start before the file is complete. */
+  fetchRange(
+    att: AttachmentRecord,
+    start: number,
+    end: number,
+    options?: { readonly cat?: TrafficCat | null },
+  ): Promise<Uint8Array>;
+  /** Null: the homeserver cannot tell. */
+  mediaExists(att: AttachmentRecord | null): Promise<boolean | null>;
+  attachmentAvailable(att: AttachmentRecord): Promise<Availability>;
+
+  attMediaKind(att: Json | null | undefined): MediaKind;
+  mediaKindWordRu(kind: unknown): string;
+  /** What a peer accepts from this user; null when it is not known. */
+  mediaPolicy(peer: string | null, options?: { readonly fresh?: boolean }): Promise<MediaPolicy | null>;
+  assertMediaAllowed(peer: string, att: Json): Promise<void>;
+  /** Whether this user refuses such an attachment from that sender. */
+  mediaRefused(from: string, att: Json): boolean;
+}
+
+/** What other areas use of attachments. */
+export interface Media {
+  /** Uploads in one request or in parts, whichever suits the size and a running call. */
+  uploadFile(bytes: Uint8Array, options: AttachmentOptions, group: MediaGroup | null): Promise<UploadedBlob>;
+  /** Null also when it failed: a preview never stops an attachment. */
+  uploadPreview(options: PreviewOptions, group: MediaGroup | null): Promise<Preview | null>;
+  isCallRunning(): boolean;
+  /** Waits as long as the call needs after so many bytes were sent in so many milliseconds. */
+  pauseForCall(bytes: number, tookMs: number): Promise<void>;
+  /** Takes the own rules for received media from the user's privacy record. */
+  notePrivacy(privacy: unknown): void;
+}

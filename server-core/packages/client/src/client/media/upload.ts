@@ -1,0 +1,231 @@
+/** Uploads a file sealed on this device: small ones in one request, large ones in parts, slowly during a call. */
+import { encryptBlob, encryptBlobV2Async } from '@tarvesk/crypto';
+import { bytesToHex, randomHex } from '@tarvesk/crypto/bytes';
+import { type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts';
+import type { TrafficCat } from '../../traffic/meter.ts';
+import { trafficCatOfMime } from '../../traffic/metered-fetch.ts';
+import type { Json } from '../../util/read.ts';
+import { textOr } from '../../util/read.ts';
+import { readJson } from '../net/body.ts';
+import { withQuery } from '../net/paths.ts';
+import { refusal, statusOf } from '../net/request-error.ts';
+import type { Client } from '../types/client.ts';
+import { rawFetch } from './raw.ts';
+import { mediaTagBody } from './tag.ts';
+import type { ChunkedOptions, Media, MediaMembers, UploadedBlob } from './types.ts';
+
+const KIB = 1024;
+/** From this size on a file is sealed in segments and goes up in parts. */
+export const V2_MIN = KIB * KIB;
+/** The size of a piece while a call runs. */
+export const SHAPE_PART = 64 * KIB;
+/** While a call runs, smaller files go in one request all the same. */
+const CALL_MIN = 96 * KIB;
+const LEAST_PART = 256 * KIB;
+const CONNECTIONS = 6;
+const PREVIEW_LIMIT = 400 * KIB;
+
+const MEDIA = '/_tarvesk/client/v1/media';
+
+interface Sealed {
+  readonly ciphertext: Uint8Array;
+  readonly keys: Pick<UploadedBlob, 'key' | 'nonce' | 'enc'>;
+}
+
+/** In segments it pauses between them, so that a call's audio keeps flowing. */
+async function seal(bytes: Uint8Array, enc: number | null | undefined): Promise<Sealed> {
+  const inSegments = enc === 2 || ((enc ?? null) === null && bytes.length >= V2_MIN);
+  const { key, nonce, ciphertext } = inSegments ? await encryptBlobV2Async(bytes) : encryptBlob(bytes);
+  const keys = { key: bytesToHex(key), nonce: bytesToHex(nonce), ...(inSegments && { enc: 2 as const }) };
+  return { ciphertext, keys };
+}
+
+/** One upload on its way. */
+interface Upload {
+  readonly uploadId: string;
+  readonly ciphertext: Uint8Array;
+  readonly cat: TrafficCat;
+  readonly options: ChunkedOptions;
+  sent: number;
+}
+
+const cancelled = (): Error => Object.assign(new Error('Загрузка отменена'), { cancelled: true });
+
+function stopIfCancelled({ options }: Upload): void {
+  if (options.isCancelled?.()) throw cancelled();
+}
+
+/** The last percent is the homeserver's word that it has the whole file. */
+function noteSent(upload: Upload, bytes: number): void {
+  upload.sent += bytes;
+  const percent = Math.round((upload.sent / upload.ciphertext.length) * 100);
+  upload.options.onProgress?.(Math.min(99, percent));
+}
+
+/** Repeating a refused request changes nothing. */
+function markRefused(error: unknown): unknown {
+  const status = statusOf(error) ?? 0;
+  return status >= 400 && status < 500 ? Object.assign(error as Error, { fatal: true }) : error;
+}
+
+const cutSmall = (parts: readonly Part[]): Part[] =>
+  parts.flatMap(({ off, len }) =>
+    splitParts(len, SHAPE_PART).map((piece) => ({ ...piece, off: off + piece.off })),
+  );
+
+type Needs = Pick<
+  Client,
+  'baseUrl' | 'media' | 'uploadBlobChunked' | '_post' | '_fx' | '_headers' | '_reqTimeoutMs'
+>;
+type UploadMembers = Pick<MediaMembers, 'uploadBlob' | 'uploadBlobChunked'>;
+
+export function uploads(c: Needs): UploadMembers {
+  /** Whether the homeserver takes parts in any order; unknown before the first one. */
+  let takesOffsets: boolean | undefined;
+
+  async function postRaw(path: string, bytes: Uint8Array, cat: TrafficCat): Promise<Json> {
+    const options = {
+      method: 'POST',
+      headers: { ...c._headers(), 'content-type': 'application/octet-stream' },
+      body: bytes as Uint8Array<ArrayBuffer>,
+    };
+    const response = await rawFetch(c._fx(cat), c.baseUrl + path, options, c._reqTimeoutMs(bytes.length));
+    const reply = await readJson(response, c._reqTimeoutMs());
+    if (!response.ok) throw refusal(path, response.status, reply);
+    return reply;
+  }
+
+  async function postPart(upload: Upload, { off, len }: Part, mode: 'at' | null = 'at'): Promise<void> {
+    const { uploadId, ciphertext, cat } = upload;
+    const path = withQuery(`${MEDIA}/chunk`, { uploadId, off, mode });
+    await postRaw(path, ciphertext.subarray(off, off + len), cat);
+  }
+
+  /** A repeated part would be appended twice, so nothing is repeated here. */
+  async function appendAll(upload: Upload, parts: readonly Part[]): Promise<void> {
+    for (const part of parts) {
+      stopIfCancelled(upload);
+      await postPart(upload, part, null);
+      noteSent(upload, part.len);
+    }
+  }
+
+  /** False when this homeserver can only append. */
+  async function postFirst(upload: Upload, part: Part): Promise<boolean> {
+    try {
+      await postPart(upload, part);
+    } catch (error) {
+      if (statusOf(error) !== 404) throw error;
+      return false;
+    }
+    noteSent(upload, part.len);
+    await c.media.pauseForCall(part.len, 0);
+    return true;
+  }
+
+  const persist = (upload: Upload) => (part: Part) =>
+    postPart(upload, part).catch((error) => {
+      throw markRefused(error);
+    });
+
+  /** Small pieces, one at a time, as long as the call lasts. Returns what is left. */
+  async function postDuringCall(upload: Upload, parts: readonly Part[]): Promise<readonly Part[]> {
+    if (!c.media.isCallRunning()) return parts;
+    const pieces = cutSmall(parts);
+    while (pieces.length > 0 && c.media.isCallRunning()) {
+      stopIfCancelled(upload);
+      const piece = pieces.shift() as Part;
+      const startedAt = Date.now();
+      await runPump([piece], persist(upload));
+      noteSent(upload, piece.len);
+      await c.media.pauseForCall(piece.len, Date.now() - startedAt);
+    }
+    return pieces;
+  }
+
+  /** False when the upload has to start again by appending. */
+  async function postAll(upload: Upload): Promise<boolean> {
+    const total = upload.ciphertext.length;
+    const size = c.media.isCallRunning() ? SHAPE_PART : Math.max(LEAST_PART, partSizeFor(total));
+    const parts = splitParts(total, size);
+    const [first, ...others] = parts;
+    if (takesOffsets === false || !first) {
+      await appendAll(upload, parts);
+      return true;
+    }
+    takesOffsets = await postFirst(upload, first);
+    if (!takesOffsets) return false;
+    await runPump(await postDuringCall(upload, others), persist(upload), {
+      maxConc: CONNECTIONS,
+      isCancelled: upload.options.isCancelled,
+      onDone: (_done, _total, part) => noteSent(upload, part.len),
+    });
+    return true;
+  }
+
+  /** What was not aborted would lie on the homeserver for days. The upload's own failure is what counts. */
+  async function abort({ uploadId }: Upload): Promise<void> {
+    await c._post(`${MEDIA}/abort`, { uploadId }).catch(() => {});
+  }
+
+  return {
+    async uploadBlob(bytes, mime, group = null) {
+      const { ciphertext, keys } = await seal(bytes, 1);
+      const body = {
+        ciphertext: bytesToHex(ciphertext),
+        nonce: keys.nonce,
+        mime,
+        size: bytes.length,
+        ...mediaTagBody(group),
+      };
+      const reply = await c._post(`${MEDIA}/upload`, body, true, trafficCatOfMime(mime));
+      return { mediaId: textOr(reply.mediaId, ''), ...keys };
+    },
+
+    async uploadBlobChunked(bytes, mime, options = {}) {
+      const { ciphertext, keys } = await seal(bytes, options.enc);
+      const cat = trafficCatOfMime(mime);
+      const upload: Upload = { uploadId: randomHex(12), ciphertext, cat, options, sent: 0 };
+      try {
+        if (await postAll(upload)) {
+          const reply = await c._post(`${MEDIA}/finish`, {
+            uploadId: upload.uploadId,
+            nonce: keys.nonce,
+            mime,
+            size: ciphertext.length,
+            ...mediaTagBody(options.group),
+          });
+          options.onProgress?.(100);
+          return { mediaId: textOr(reply.mediaId, ''), ...keys };
+        }
+      } catch (error) {
+        await abort(upload);
+        throw error;
+      }
+      await abort(upload);
+      return c.uploadBlobChunked(bytes, mime, options);
+    },
+  };
+}
+
+type ChoiceNeeds = Pick<Client, 'media' | 'uploadBlob' | 'uploadBlobChunked'>;
+
+/** The one place that decides how a file goes up. */
+export const uploadChoice = (c: ChoiceNeeds): Pick<Media, 'uploadFile' | 'uploadPreview'> => ({
+  uploadFile(bytes, { mime = '', onProgress, isCancelled }, group) {
+    const large = bytes.length >= V2_MIN;
+    if (!large && !(c.media.isCallRunning() && bytes.length >= CALL_MIN))
+      return c.uploadBlob(bytes, mime, group);
+    return c.uploadBlobChunked(bytes, mime, { onProgress, isCancelled, group, enc: large ? null : 2 });
+  },
+
+  async uploadPreview({ thumbBytes, thumbW = 0, thumbH = 0 }, group) {
+    if (!thumbBytes?.length || thumbBytes.length >= PREVIEW_LIMIT) return null;
+    try {
+      const blob = await c.uploadBlob(thumbBytes, 'image/jpeg', group);
+      return { ...blob, size: thumbBytes.length, w: thumbW, h: thumbH };
+    } catch {
+      return null;
+    }
+  },
+});

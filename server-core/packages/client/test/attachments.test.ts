@@ -1,0 +1,169 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { encryptBlob } from '@tarvesk/crypto';
+import { bytesToHex, randomBytes } from '@tarvesk/crypto/bytes';
+import { CallPace } from '../src/client/media/call-pace.ts';
+import { mediaServer } from './support/media-server.ts';
+
+const KIB = 1024;
+const MIB = KIB * KIB;
+
+const fileOf = (size: number): Uint8Array => {
+  const bytes = new Uint8Array(size);
+  for (let at = 0; at < size; at += 65_536) bytes.set(randomBytes(Math.min(65_536, size - at)), at);
+  return bytes;
+};
+const same = (a: Uint8Array, b: Uint8Array) => assert.ok(Buffer.compare(a, b) === 0, 'the bytes differ');
+const rising = (percents: number[]) => percents.every((percent, i) => percent >= (percents[i - 1] ?? 0));
+
+for (const [size, road, enc] of [
+  [0, /^upload$/, undefined],
+  [MIB - 1, /^upload$/, undefined],
+  [MIB, /^(chunk \d+ ?){5}finish$/, 2],
+  [5 * MIB + 1, /^(chunk \d+ ?){21}finish$/, 2],
+] as const) {
+  test(`a file of ${size} bytes goes up and comes back`, async (t) => {
+    const server = await mediaServer(t);
+    const { client } = server;
+    const bytes = fileOf(size);
+    const percents: number[] = [];
+    const onProgress = (percent: number) => percents.push(percent);
+    const blob = await client.media.uploadFile(bytes, { onProgress }, null);
+    assert.match(server.log.splice(0).join(' '), road);
+    assert.equal(blob.enc, enc);
+
+    const att = { ...blob, size };
+    same(await client.fetchAttachmentProgress(att, { onProgress }), bytes);
+    assert.equal(percents.at(-1), 100);
+    if (enc) assert.ok(rising(percents.slice(0, percents.indexOf(100))));
+    assert.equal(server.log.filter((request) => request.startsWith('raw bytes')).length > 0, size > 4 * MIB);
+    for (const [start, end] of [
+      [0, 10],
+      [-5, size + 5],
+      [131_072, 262_145],
+      [size - 1, size],
+    ] as const) {
+      same(await client.fetchRange(att, start, end), bytes.slice(Math.max(0, start), Math.max(0, end)));
+    }
+  });
+}
+
+test('a range asks for the segments that cover it only', async (t) => {
+  const server = await mediaServer(t);
+  const { client } = server;
+  const blob = await client.uploadBlobChunked(fileOf(300_000), 'video/mp4', { enc: 2 });
+  await client.fetchRange({ ...blob, size: 300_000 }, 131_072, 262_145);
+  assert.equal(server.log.at(-1), 'raw bytes=131088-300047');
+});
+
+test('a homeserver that only appends gets the file again in order, under new keys', async (t) => {
+  const server = await mediaServer(t);
+  const { client } = server;
+  server.takesOffsets = false;
+  const bytes = fileOf(MIB);
+  const blob = await client.uploadBlobChunked(bytes, 'image/png');
+  assert.equal(
+    server.log.splice(0).join(' '),
+    'chunk 0 abort chunk 0 chunk 262144 chunk 524288 chunk 786432 chunk 1048576 finish',
+  );
+  same(await client.fetchAttachment({ ...blob, size: MIB }), bytes);
+  await client.uploadBlobChunked(bytes, 'image/png');
+  assert.ok(!server.log.includes('abort'));
+});
+
+test('lost and silent connections are tried again, a refusal ends the upload and cleans up', async (t) => {
+  const server = await mediaServer(t);
+  const { client } = server;
+  client._reqTimeoutMs = () => 200;
+  const bytes = fileOf(5 * MIB);
+  const faults = new Map<string, 'stalls' | 'breaks off' | number>([
+    ['chunk 524288', 'breaks off'],
+    ['chunk 786432', 'stalls'],
+    ['chunk 1048576', 503],
+    ['raw bytes=262144-524287', 'stalls'],
+    ['raw bytes=786432-1048575', 'breaks off'],
+  ]);
+  server.fault = (request) => {
+    const fault = faults.get(request);
+    faults.delete(request);
+    return fault;
+  };
+  const blob = await client.uploadBlobChunked(bytes, 'image/png');
+  same(await client.fetchAttachmentProgress({ ...blob, size: bytes.length }), bytes);
+  assert.equal(faults.size, 0);
+
+  server.fault = (request) => (request === 'chunk 524288' ? 413 : undefined);
+  await assert.rejects(client.uploadBlobChunked(bytes, 'image/png'), { status: 413 });
+  server.fault = (request) => (request === 'finish' ? 403 : undefined);
+  const percents: number[] = [];
+  const onProgress = (percent: number) => percents.push(percent);
+  await assert.rejects(client.uploadBlobChunked(bytes, 'image/png', { onProgress }), { status: 403 });
+  assert.equal(percents.at(-1), 99);
+  assert.equal(server.uploads.size, 0);
+});
+
+test('cancelling ends a transfer', async (t) => {
+  const { client, uploads } = await mediaServer(t);
+  const blob = await client.uploadBlobChunked(fileOf(2 * MIB), 'image/png');
+  const isCancelled = () => true;
+  await assert.rejects(client.uploadBlobChunked(fileOf(MIB), 'image/png', { isCancelled }), {
+    cancelled: true,
+  });
+  assert.equal(uploads.size, 0);
+  const cancelled = { message: 'Скачивание отменено', cancelled: true };
+  await assert.rejects(
+    client.fetchAttachmentProgress({ ...blob, size: 2 * MIB }, { isCancelled }),
+    cancelled,
+  );
+});
+
+test('while a call runs a file goes up in small pieces, one at a time', async (t) => {
+  const server = await mediaServer(t);
+  const { client } = server;
+  client.setCallShaping({ video: false });
+  const bytes = fileOf(96 * KIB);
+  const blob = await client.media.uploadFile(bytes, {}, null);
+  assert.deepEqual(server.log, ['chunk 0', 'chunk 65536', 'finish']);
+  client.setCallShaping({ active: false });
+  assert.equal(client.media.isCallRunning(), false);
+  same(await client.fetchAttachment({ ...blob, size: bytes.length }), bytes);
+});
+
+test('the pace beside a call follows its round-trip times', () => {
+  let rtt = 300;
+  const pace = new CallPace({ rtt: () => rtt, base: () => 100 });
+  const rateNow = () => 1_000_000 / pace.pauseMs(1000, 0);
+  assert.equal(Math.round(rateNow()), 78_643);
+  for (let i = 0; i < 9; i++) rateNow();
+  assert.equal(Math.round(rateNow()), 24_576);
+  rtt = 120;
+  assert.equal(Math.round(rateNow()), 40_960);
+  for (let i = 0; i < 40; i++) rateNow();
+  assert.equal(Math.round(rateNow()), 524_288);
+  const deaf = new CallPace({ video: true, rtt: () => assert.fail(), base: 5 });
+  assert.deepEqual(
+    [deaf.pauseMs(65_536, 400), deaf.pauseMs(65_536, 2000), deaf.pauseMs(MIB, 0)],
+    [600, 0, 4000],
+  );
+});
+
+test('a sender that stored more than it announced is not read to the end', async (t) => {
+  const { client, blobs } = await mediaServer(t);
+  const { key, nonce, ciphertext } = encryptBlob(fileOf(5 * MIB));
+  blobs.set('huge', Buffer.from(ciphertext));
+  const att = { mediaId: 'huge', key: bytesToHex(key), nonce: bytesToHex(nonce), size: 10_000 };
+  const tooLong = /больше, чем указано/;
+  await assert.rejects(client.fetchAttachmentProgress(att), tooLong);
+  await assert.rejects(client.fetchAttachment(att), tooLong);
+  assert.equal((await client.fetchAttachment({ ...att, size: 5 * MIB })).length, 5 * MIB);
+});
+
+test('the host may open files with its own code; when that fails the built-in one does', async (t) => {
+  const { client } = await mediaServer(t);
+  const bytes = fileOf(1000);
+  const att = { ...(await client.uploadBlob(bytes, 'image/png')), size: 1000 };
+  client.blobDecrypt = () => new Uint8Array([1]);
+  assert.deepEqual(await client.fetchAttachment(att), new Uint8Array([1]));
+  client.blobDecrypt = () => Promise.reject(new Error('no such device'));
+  same(await client.fetchAttachment(att), bytes);
+});

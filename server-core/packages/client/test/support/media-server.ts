@@ -1,0 +1,113 @@
+/** A homeserver's media routes in memory, as far as attachments depend on them. */
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { TestContext } from 'node:test';
+import { TarveskClient } from '@tarvesk/client/inside';
+import { randomHex } from '@tarvesk/crypto/bytes';
+
+/** What happens to a request instead of its answer. */
+type Fault = number | 'stalls' | 'breaks off';
+
+export async function mediaServer(t: TestContext) {
+  const blobs = new Map<string, Buffer>();
+  const uploads = new Map<string, Buffer>();
+  const log: string[] = [];
+  const bodies: Record<string, unknown>[] = [];
+  const server = {
+    blobs,
+    /** Uploads that were neither finished nor aborted. */
+    uploads,
+    /** Each request as its route and what tells it from others. */
+    log,
+    /** The JSON bodies, in the same order. */
+    bodies,
+    takesOffsets: true,
+    fault: (_request: string): Fault | undefined => undefined,
+  };
+
+  function store(bytes: Buffer): object {
+    const mediaId = randomHex(12);
+    blobs.set(mediaId, bytes);
+    return { ok: true, mediaId };
+  }
+
+  function writePart(id: string, off: number, part: Buffer): object {
+    const old = uploads.get(id) ?? Buffer.alloc(0);
+    const whole = Buffer.alloc(Math.max(old.length, off + part.length));
+    old.copy(whole);
+    part.copy(whole, off);
+    uploads.set(id, whole);
+    return { ok: true, received: whole.length };
+  }
+
+  const routes: Record<string, (body: Buffer, query: URLSearchParams) => object> = {
+    upload: (body) => store(Buffer.from(JSON.parse(String(body)).ciphertext, 'hex')),
+    chunk(body, query) {
+      const id = query.get('uploadId') ?? '';
+      if (query.has('mode')) return writePart(id, Number(query.get('off')), body);
+      return writePart(id, uploads.get(id)?.length ?? 0, body);
+    },
+    finish(body) {
+      const { uploadId, size } = JSON.parse(String(body));
+      const bytes = uploads.get(uploadId);
+      uploads.delete(uploadId);
+      if (bytes?.length !== size) throw 400;
+      return store(bytes as Buffer);
+    },
+    abort(body) {
+      uploads.delete(JSON.parse(String(body)).uploadId);
+      return { ok: true };
+    },
+    copy(body) {
+      const bytes = blobs.get(JSON.parse(String(body)).id);
+      if (!bytes) throw 404;
+      return store(bytes);
+    },
+    keep: () => ({ ok: true, kept: 1 }),
+    has: (_, query) => ({ ok: true, has: blobs.has(query.get('id') ?? '') }),
+    get: (_, query) => ({ ciphertext: blobs.get(query.get('id') ?? '')?.toString('hex') }),
+  };
+
+  function sendRaw(req: IncomingMessage, res: ServerResponse, query: URLSearchParams): void {
+    const blob = blobs.get(query.get('id') ?? '');
+    if (!blob) return void res.writeHead(404).end('{}');
+    const [, first, last] = /^bytes=(\d+)-(\d+)$/.exec(req.headers.range ?? '') ?? [];
+    const bytes = first ? blob.subarray(Number(first), Number(last) + 1) : blob;
+    res.writeHead(first ? 206 : 200, { 'content-length': bytes.length, 'accept-ranges': 'bytes' }).end(bytes);
+  }
+
+  const http = createServer(async (req, res) => {
+    const url = new URL(req.url ?? '', 'http://x');
+    const route = url.pathname.split('/').at(-1) ?? '';
+    const detail = req.headers.range ?? url.searchParams.get('off');
+    const request = detail ? `${route} ${detail}` : route;
+    const body = Buffer.concat(await req.toArray());
+    log.push(request);
+    bodies.push(
+      req.headers['content-type'] === 'application/json' && body.length ? JSON.parse(String(body)) : {},
+    );
+    const cannot = route === 'chunk' && url.searchParams.has('mode') && !server.takesOffsets;
+    const fault = cannot ? 404 : server.fault(request);
+    if (fault === 'stalls') return;
+    if (fault === 'breaks off') return void res.destroy();
+    if (fault) return void res.writeHead(fault).end('{}');
+    if (route === 'raw') return sendRaw(req, res, url.searchParams);
+    try {
+      res.end(JSON.stringify(routes[route]?.(body, url.searchParams) ?? {}));
+    } catch (status) {
+      res.writeHead(Number(status)).end('{"error":"Медиа не найдено"}');
+    }
+  });
+  await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve));
+  t.after(() => {
+    http.closeAllConnections();
+    http.close();
+  });
+  const { port } = http.address() as AddressInfo;
+  const client = new TarveskClient({
+    name: 'anna',
+    userId: 'anna:x.org',
+    baseUrl: `http://127.0.0.1:${port}`,
+  });
+  return Object.assign(server, { client });
+}
