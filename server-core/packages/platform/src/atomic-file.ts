@@ -37,7 +37,7 @@ function writeDurably(path: string, data: string | Uint8Array, mode: number): vo
 }
 
 /** Makes the rename itself survive a power cut, on systems that let a folder be opened. */
-function syncFolder(path: string): void {
+export function syncFolder(path: string): void {
   try {
     const folder = openSync(path, 'r');
     try {

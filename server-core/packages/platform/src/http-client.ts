@@ -12,6 +12,8 @@ import { isPublicAddress } from './public-address.ts';
 const IDLE_SOCKET_MS = 30_000;
 /** What is kept of a reply that is not a success when the caller wanted a file. */
 const REFUSAL_BYTES = 64 * 1024;
+/** What a large file must gain in each minute; a server that drips holds a connection and a file open. */
+const MIN_PROGRESS = { bytes: 16 * 1024, everyMs: 60_000 };
 
 export type HostLookup = (host: string) => Promise<LookupAddress[]>;
 
@@ -44,11 +46,23 @@ export interface HttpReply {
   body: Buffer;
 }
 
+/** A reply whose body the caller reads as it comes, or destroys. */
+export interface HttpStream {
+  status: number;
+  headers: IncomingHttpHeaders;
+  body: Readable;
+}
+
 export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
 
 export interface HttpClient {
   /** Redirects are given back as they came. Every failure is an `AppError` with a `code`. */
   request(request: HttpRequest): Promise<HttpReply>;
+  /**
+   * A GET for large files: `timeoutMs` covers the time up to the headers. After that the reply may take as long as it
+   * needs, but breaks off when it all but stands still.
+   */
+  open(request: Pick<HttpRequest, 'url' | 'headers' | 'timeoutMs' | 'allowPrivate'>): Promise<HttpStream>;
   /** Ends all connections, those in use as well. */
   close(): void;
 }
@@ -63,18 +77,24 @@ export function createHttpClient({
 }: HttpClientOptions = {}): HttpClient {
   // Separate pools: a connection made by a request that may reach private addresses must not serve another.
   const guarded = agents(connectionLookup(lookup, false));
-  const open = agents(connectionLookup(lookup, true));
+  const unguarded = agents(connectionLookup(lookup, true));
+
+  async function answerTo(
+    options: Pick<HttpRequest, 'url' | 'method' | 'headers' | 'body' | 'idleMs' | 'allowPrivate'>,
+    signal: AbortSignal,
+  ): Promise<IncomingMessage> {
+    const url = webUrl(options.url);
+    const allowPrivate = options.allowPrivate ?? privateByDefault;
+    if (!allowPrivate && isPrivateLiteral(url)) throw privateAddress();
+    return send(url, options, allowPrivate ? unguarded : guarded, signal);
+  }
 
   async function request(options: HttpRequest): Promise<HttpReply> {
     const deadline = new AbortController();
     const timer = setTimeout(() => deadline.abort(timedOut()), options.timeoutMs);
     options.sink?.on('error', (error) => deadline.abort(asAppError(error)));
     try {
-      const url = webUrl(options.url);
-      const allowPrivate = options.allowPrivate ?? privateByDefault;
-      if (!allowPrivate && isPrivateLiteral(url)) throw privateAddress();
-      const pool = allowPrivate ? open : guarded;
-      const response = await send(url, options, pool, deadline.signal);
+      const response = await answerTo(options, deadline.signal);
       return await readReply(response, options, deadline.signal);
     } catch (error) {
       throw deadline.signal.aborted ? deadline.signal.reason : asAppError(error);
@@ -85,14 +105,28 @@ export function createHttpClient({
     }
   }
 
+  async function open({ timeoutMs, ...options }: Parameters<HttpClient['open']>[0]): Promise<HttpStream> {
+    const deadline = new AbortController();
+    const timer = setTimeout(() => deadline.abort(timedOut()), timeoutMs);
+    try {
+      const body = await answerTo(options, deadline.signal);
+      breakOffWhenStalled(body);
+      return { status: body.statusCode ?? 0, headers: body.headers, body };
+    } catch (error) {
+      throw deadline.signal.aborted ? deadline.signal.reason : asAppError(error);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
   function close(): void {
-    for (const pool of [guarded, open]) {
+    for (const pool of [guarded, unguarded]) {
       pool['http:'].destroy();
       pool['https:'].destroy();
     }
   }
 
-  return { request, close };
+  return { request, open, close };
 }
 
 interface Agents {
@@ -136,7 +170,23 @@ function isPrivateLiteral(url: URL): boolean {
   return isIP(host) !== 0 && !isPublicAddress(host);
 }
 
-function send(url: URL, options: HttpRequest, pool: Agents, signal: AbortSignal): Promise<IncomingMessage> {
+function breakOffWhenStalled(response: IncomingMessage): void {
+  const { socket } = response;
+  let seen = socket.bytesRead;
+  const watch = setInterval(() => {
+    if (socket.bytesRead - seen < MIN_PROGRESS.bytes) response.destroy(timedOut());
+    seen = socket.bytesRead;
+  }, MIN_PROGRESS.everyMs);
+  watch.unref();
+  response.once('close', () => clearInterval(watch));
+}
+
+function send(
+  url: URL,
+  options: Pick<HttpRequest, 'method' | 'headers' | 'body' | 'idleMs'>,
+  pool: Agents,
+  signal: AbortSignal,
+): Promise<IncomingMessage> {
   const { method = 'GET', headers = {}, body } = options;
   const secure = url.protocol === 'https:';
   const start = secure ? https.request : http.request;

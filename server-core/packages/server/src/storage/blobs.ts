@@ -1,8 +1,8 @@
 /** Putting a complete file in its place, so that a crash at any point leaves the old blob or the new one. */
 import { readdirSync, renameSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { AppError, writeFileAtomic } from '@tarvesk/platform';
+import { AppError, syncFolder, writeFileAtomic } from '@tarvesk/platform';
 import { blobFile, incomingFolder, isLocalEntry, type StorageCore } from './core.ts';
 import type { MediaIndexEntry } from './media-index.ts';
 import { deleteFile, type Space, storageFull, tooLarge } from './space.ts';
@@ -98,18 +98,13 @@ export const blobOps = (core: StorageCore, space: Space) => {
     requireRoom,
     putRaw,
 
-    /** Stores a blob uploaded as hex text. */
-    put(id: string, { ciphertext, ...meta }: MediaMeta & { ciphertext: string }): string {
-      checkId(id);
-      const bytes = Buffer.from(ciphertext, 'hex');
-      if (bytes.length * 2 !== ciphertext.length) throw new AppError('Файл повреждён при передаче');
-      return putRaw(id, bytes, meta);
-    },
-
     /** Makes a complete file from the incoming folder of `path` the blob. */
     adoptFile(id: string, file: string, path: string, bytes: number, meta: MediaMeta): string {
       const entry = newEntry(id, path, bytes, meta);
-      renameSync(file, stagedFile(id, entry));
+      const staged = stagedFile(id, entry);
+      renameSync(file, staged);
+      // The index is about to name the file, and may be on another disk.
+      syncFolder(dirname(staged));
       commit(id, entry);
       return id;
     },

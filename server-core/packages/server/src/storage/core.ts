@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ColdDescriptor, MediaIndex, type MediaIndexEntry } from './media-index.ts';
+import { createTurns } from './turns.ts';
 
 export interface StorageOptions {
   paths?: readonly string[] | undefined;
@@ -17,6 +18,7 @@ export class StorageCore {
   /** The limit on the local files together. */
   maxBytes: number;
   readonly now: () => number;
+  readonly turn = createTurns();
   readonly media: MediaIndex;
   readonly index: Map<string, MediaIndexEntry>;
 

@@ -1,16 +1,22 @@
 /** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
-import { createReadStream, existsSync, mkdirSync, type ReadStream, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { every, type PeriodicJob } from '@tarvesk/platform';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
 import { blobFile, isLocalEntry, StorageCore, type StorageOptions } from './core.ts';
+import { type MediaReader, openFile, readerOf } from './readers.ts';
 import { retentionOps } from './retention.ts';
 import { spaceOps } from './space.ts';
+import { streamOps } from './streams.ts';
 import { tagOf, USER_RE } from './tags.ts';
 import { uploadOps } from './uploads.ts';
 
+export { createMediaAccess, type MediaAccess, type RoomsOfMedia } from './access.ts';
 export type { StorageOptions } from './core.ts';
 export type { ColdDescriptor } from './media-index.ts';
+export type { MediaReader } from './readers.ts';
+export type { Incoming } from './streams.ts';
+export type { MediaTags } from './tags.ts';
 
 const EXPIRE_UPLOADS_MS = 12 * 3_600_000;
 
@@ -20,9 +26,10 @@ function storageOps(core: StorageCore) {
   return {
     ...space,
     ...uploadOps(core, space, blobs),
+    ...streamOps(core, space, blobs),
     ...coldOps(core, space, blobs),
     ...retentionOps(core, blobs),
-    put: blobs.put,
+    requireRoom: blobs.requireRoom,
     putRaw: blobs.putRaw,
     _removeEntry: blobs.removeEntry,
     _recoverFolder: blobs.recoverFolder,
@@ -63,9 +70,12 @@ export class StorageManager extends StorageCore {
     return found && { ciphertext: found.buffer.toString('hex'), nonce: found.nonce, mime: found.mime };
   }
 
-  readStream(id: string): ReadStream | null {
+  /** For reading a blob of any size from any position; null when there is no local file. */
+  async openBlob(id: string): Promise<MediaReader | null> {
     const path = this.pathOf(id);
-    return path && existsSync(path) ? createReadStream(path) : null;
+    const { bytes, nonce = '', mime = '' } = this.index.get(id) ?? { bytes: 0 };
+    const file = path && (await openFile(path).catch(() => null));
+    return file ? readerOf({ meta: { bytes, nonce, mime }, file, turn: this.turn }) : null;
   }
 
   pathOf(id: string): string | null {

@@ -8,7 +8,23 @@ const STORAGE_FULL =
 
 export const storageFull = (text = STORAGE_FULL): AppError =>
   new AppError(text, { status: 507, code: 'storage-full' });
-export const tooLarge = (): AppError => new AppError('Файл больше общего лимита хранилища');
+export const tooLarge = (): AppError =>
+  new AppError('Файл больше общего лимита хранилища', { status: 413, code: 'file-too-large' });
+
+/** A disk that is full before the limit is reached says so in words for programmers. */
+export const refusalOf = (error: unknown): unknown =>
+  error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'EDQUOT')
+    ? storageFull()
+    : error;
+
+/** How long the free room counts as known: finding it out takes a pass over all files. */
+const FREE_KNOWN_MS = 1000;
+
+/** An unfinished file: a hole in it takes no room. */
+interface Reserved {
+  readonly bytes: number;
+  readonly end: number;
+}
 
 export type Space = ReturnType<typeof spaceOps>;
 
@@ -64,7 +80,42 @@ export const spaceOps = (core: StorageCore) => {
     return false;
   }
 
+  const reserved = new Map<string, Reserved>();
+  let reservedBytes = 0;
+  let free = 0;
+  let freeUntil = 0;
+
+  function hold(file: string, bytes: number, end = bytes): void {
+    reservedBytes += bytes - (reserved.get(file)?.bytes ?? 0);
+    reserved.set(file, { bytes, end });
+  }
+
+  function requireFree(bytes: number): void {
+    if (bytes <= free && core.now() < freeUntil) return;
+    if (!_evictUntilFits(bytes)) throw storageFull();
+    free = core.maxBytes - totalBytes();
+    freeUntil = core.now() + FREE_KNOWN_MS;
+  }
+
   return {
+    /** What an unfinished file takes up that a restart has left. */
+    hold,
+
+    /** Before `added` bytes go into an unfinished file, the last of them at `end`. */
+    reserve(file: string, added: number, end: number): void {
+      if (end > core.maxBytes) throw tooLarge();
+      const before = reserved.get(file) ?? { bytes: 0, end: 0 };
+      const length = Math.max(before.end, end);
+      const bytes = Math.min(before.bytes + added, length);
+      requireFree(reservedBytes + bytes - before.bytes);
+      hold(file, bytes, length);
+    },
+
+    release(file: string): void {
+      reservedBytes -= reserved.get(file)?.bytes ?? 0;
+      reserved.delete(file);
+    },
+
     bytesPerFolder,
     totalBytes,
     _pickPath,

@@ -5,7 +5,7 @@ export const SAFE_ID_RE = /^[A-Za-z0-9_-]{1,128}$/;
 export const USER_RE = /^[A-Za-z0-9._-]{1,64}:[A-Za-z0-9.-]{1,253}(?::\d{1,5})?$/;
 const ROOM_RE = /^![A-Za-z0-9]{4,64}:[A-Za-z0-9.-]{1,253}$/;
 
-const DRIVE_DAYS_MAX = 7;
+export const DRIVE_DAYS_MAX = 7;
 
 export interface MediaTags {
   /** The room of a group or channel attachment. */

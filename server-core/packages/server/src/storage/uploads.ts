@@ -1,26 +1,27 @@
-/** Files that arrive in parts or as a stream; memory does not grow with the file. */
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  ftruncateSync,
-  openSync,
-  readdirSync,
-  renameSync,
-  statSync,
-  writeSync,
-} from 'node:fs';
-import { copyFile, open } from 'node:fs/promises';
+/** Uploads in parts, put together on disk: memory does not grow with the file. */
+import { constants, readdirSync, renameSync, statSync } from 'node:fs';
+import { copyFile, type FileHandle, open, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Readable } from 'node:stream';
 import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { AppError } from '@tarvesk/platform';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { incomingFolder, type StorageCore } from './core.ts';
-import { deleteFile, type Space, storageFull, tooLarge } from './space.ts';
+import { deleteFile, refusalOf, type Space, tooLarge } from './space.ts';
+import { WrittenSpans } from './written-spans.ts';
 
 const DAY_MS = 24 * 3_600_000;
+
+type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
+
+interface Upload {
+  readonly file: string;
+  readonly written: WrittenSpans;
+  /** What was appended last: the next part goes behind it. */
+  lastAppend: Promise<unknown>;
+}
+
+const noData = (cause?: unknown) => new AppError('Нет данных загрузки', { cause });
 
 const hashOf = (text: string): string => bytesToHex(sha256(utf8(text)));
 
@@ -31,53 +32,63 @@ function partName(uploadId: string, owner: string): string {
   return owner ? `${hashOf(owner).slice(0, 32)}-${name}.part` : `${name}.part`;
 }
 
+export async function writeWhole(file: FileHandle, bytes: Uint8Array, position: number): Promise<void> {
+  for (let done = 0; done < bytes.length; ) {
+    const { bytesWritten } = await file.write(bytes, done, bytes.length - done, position + done);
+    done += bytesWritten;
+  }
+}
+
 export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
-  /** Bytes written to each unfinished file; a hole in a part file takes no room. */
-  const unfinished = new Map<string, number>();
-  let unfinishedBytes = 0;
-
-  function count(file: string, bytes: number): void {
-    unfinishedBytes += bytes - (unfinished.get(file) ?? 0);
-    unfinished.set(file, bytes);
-  }
-
-  function reserve(file: string, added: number, size: number): void {
-    if (size > core.maxBytes) throw tooLarge();
-    const before = unfinished.get(file) ?? 0;
-    const after = Math.min(before + added, size);
-    if (unfinishedBytes - before + after > core.maxBytes) throw storageFull();
-    count(file, after);
-  }
-
-  function release(file: string): void {
-    unfinishedBytes -= unfinished.get(file) ?? 0;
-    unfinished.delete(file);
-  }
+  const uploads = new Map<string, Upload>();
 
   const partFolder = (): string => incomingFolder(core.paths[0] ?? '');
   const partFile = (uploadId: string, owner: string): string => join(partFolder(), partName(uploadId, owner));
   const sizeOf = (file: string): number => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 
+  function uploadAt(file: string): Upload {
+    const known = uploads.get(file);
+    if (known) return known;
+    const upload: Upload = { file, written: new WrittenSpans(), lastAppend: Promise.resolve() };
+    uploads.set(file, upload);
+    return upload;
+  }
+
   function drop(file: string): void {
-    release(file);
+    uploads.delete(file);
+    space.release(file);
     deleteFile(file);
   }
 
-  function writePart(file: string, offset: number, bytes: Uint8Array): void {
-    if (!(offset >= 0)) throw new AppError('Недопустимое смещение');
-    const size = sizeOf(file);
-    reserve(file, bytes.length, Math.max(size, offset + bytes.length));
-    const part = openSync(file, constants.O_WRONLY | constants.O_CREAT, 0o600);
+  async function write(upload: Upload, offset: number, pieces: Pieces): Promise<void> {
+    const part = await open(upload.file, constants.O_WRONLY | constants.O_CREAT, 0o600);
+    let end = offset;
     try {
-      for (let done = 0; done < bytes.length; ) {
-        done += writeSync(part, bytes, done, bytes.length - done, offset + done);
+      for await (const piece of pieces) {
+        await core.turn();
+        // Finished or dropped meanwhile: the file belongs to a blob now, or to nobody.
+        if (uploads.get(upload.file) !== upload) throw noData();
+        space.reserve(upload.file, piece.length, end + piece.length);
+        await writeWhole(part, piece, end);
+        end += piece.length;
       }
+      upload.written.add(offset, end);
     } catch (error) {
-      // Half a chunk at the end would shift everything that is appended after it.
-      if (fstatSync(part).size > size) ftruncateSync(part, size);
-      throw error;
+      if (sizeOf(upload.file) === 0) drop(upload.file);
+      throw refusalOf(error);
     } finally {
-      closeSync(part);
+      await part.close();
+    }
+  }
+
+  async function append(upload: Upload, bytes: Uint8Array): Promise<void> {
+    const end = sizeOf(upload.file);
+    try {
+      await write(upload, end, [bytes]);
+    } catch (error) {
+      // Half a part at the end would shift everything that is appended after it.
+      if (uploads.get(upload.file) === upload && sizeOf(upload.file) > end) await truncate(upload.file, end);
+      throw error;
     }
   }
 
@@ -98,20 +109,36 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   }
 
   return {
-    appendChunk(uploadId: string, bytes: Uint8Array, owner = ''): void {
-      const file = partFile(uploadId, owner);
-      writePart(file, sizeOf(file), bytes);
+    appendChunk(uploadId: string, bytes: Uint8Array, owner = ''): Promise<void> {
+      const upload = uploadAt(partFile(uploadId, owner));
+      const appended = upload.lastAppend.then(() => append(upload, bytes));
+      upload.lastAppend = appended.catch(() => {});
+      return appended;
     },
 
-    /** Parts may come in any order; what none has written yet reads as zeros. */
-    writeChunkAt(uploadId: string, offset: number, bytes: Uint8Array, owner = ''): void {
-      writePart(partFile(uploadId, owner), Math.trunc(offset), bytes);
+    /** Parts may come in any order and at once, each as it arrives. */
+    async writeChunkAt(uploadId: string, offset: number, pieces: Pieces, owner = ''): Promise<void> {
+      if (!(offset >= 0)) throw new AppError('Недопустимое смещение', { status: 400 });
+      if (offset >= core.maxBytes) throw tooLarge();
+      return write(uploadAt(partFile(uploadId, owner)), Math.trunc(offset), pieces);
     },
 
     tmpSize: (uploadId: string, owner = ''): number => sizeOf(partFile(uploadId, owner)),
 
     abortUpload(uploadId: string, owner = ''): void {
       drop(partFile(uploadId, owner));
+    },
+
+    /** Drops an upload that is not whole. A `size` of 0 stands for one that its sender did not tell. */
+    checkUpload(uploadId: string, size: number, owner = ''): void {
+      const file = partFile(uploadId, owner);
+      const length = sizeOf(file);
+      const expected = size > 0 ? size : length;
+      const written = uploads.get(file)?.written.bytes ?? length;
+      if (length === expected && written === length) return;
+      drop(file);
+      const collected = length === expected ? written : length;
+      throw new AppError(`Собрано ${collected} байт из ${expected}`, { status: 400 });
     },
 
     /** The upload is gone afterwards, whether or not its file could be stored. */
@@ -121,9 +148,10 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       try {
         renameSync(part, claimed);
       } catch (cause) {
-        throw new AppError('Нет данных загрузки', { cause });
+        throw noData(cause);
       }
-      release(part);
+      uploads.delete(part);
+      space.release(part);
 
       const path = space._pickPath();
       const file = blobs.newIncomingFile(path);
@@ -135,41 +163,15 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         // Others may have taken the room meanwhile.
         blobs.requireRoom(bytes);
         return blobs.adoptFile(id, file, path, bytes, meta);
+      } catch (error) {
+        throw refusalOf(error);
       } finally {
         deleteFile(claimed);
         deleteFile(file);
       }
     },
 
-    /** A refused stream is read to its end unstored: its sender takes the answer only after that. */
-    async putStream(id: string, stream: Readable, { nonce, mime }: MediaMeta = {}): Promise<string> {
-      blobs.checkId(id);
-      const path = space._pickPath();
-      const file = blobs.newIncomingFile(path);
-      let bytes = 0;
-      try {
-        const target = await open(file, 'wx', 0o600);
-        try {
-          for await (const chunk of stream.iterator({ destroyOnReturn: false })) {
-            bytes += chunk.length;
-            reserve(file, chunk.length, bytes);
-            await target.writeFile(chunk);
-          }
-          await target.sync();
-        } finally {
-          await target.close();
-        }
-        blobs.requireRoom(bytes, 'Хранилище сервера заполнено');
-        return blobs.adoptFile(id, file, path, bytes, { nonce, mime });
-      } catch (error) {
-        stream.resume();
-        throw error;
-      } finally {
-        drop(file);
-      }
-    },
-
-    /** Forgets uploads that nobody has written to for a day, and counts the others. */
+    /** Forgets uploads that nobody has written to for a day, and takes up those that a restart interrupted. */
     expireUploads(): void {
       const folder = partFolder();
       for (const name of readdirSync(folder)) {
@@ -177,8 +179,11 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         const file = join(folder, name);
         const { mtimeMs, size, blocks } = statSync(file);
         if (mtimeMs < core.now() - DAY_MS) drop(file);
-        else if (!unfinished.has(file))
-          count(file, blocks === undefined ? size : Math.min(blocks * 512, size));
+        else if (!uploads.has(file)) {
+          // What is missing is known to the client alone, which sends it again.
+          uploadAt(file).written.add(0, size);
+          space.hold(file, blocks === undefined ? size : Math.min(blocks * 512, size));
+        }
       }
     },
   };

@@ -51,8 +51,8 @@ afterEach(() => {
   rmSync(root, { recursive: true });
 });
 
-test('a blob is found after a restart with its nonce, type and tags', () => {
-  open().put('constructor', {
+test('a blob is found after a restart with its nonce, type and tags', async () => {
+  await open().put('constructor', {
     ciphertext: 'C0ffee',
     nonce: 'aa',
     mime: 'image/png',
@@ -82,7 +82,7 @@ test('an id that could leave the folder is refused, and so is damaged hex text',
     assert.throws(() => storage.putRaw(id, bytes('x')), /Недопустимый id файла/, id);
     await assert.rejects(storage.putStream(id, Readable.from([bytes('x')])), /Недопустимый id файла/, id);
   }
-  for (const ciphertext of ['abc', 'abzz', 'ab cd']) assert.throws(() => storage.put('x', { ciphertext }));
+  for (const ciphertext of ['abc', 'abzz', 'ab cd']) await assert.rejects(storage.put('x', { ciphertext }));
   assert.equal(storage.putRaw('x'.repeat(128), bytes('x')), 'x'.repeat(128));
   assert.equal(storage.index.size, 1);
 });
@@ -96,9 +96,7 @@ test('a full storage refuses with its text, deletes nothing and asks once for ro
   assert.throws(() => storage.putRaw('new', bytes('y')), FULL);
   assert.equal(asked, 1);
   await assert.rejects(storage.putStream('new', Readable.from([bytes('y')])), FULL);
-  storage.appendChunk('ab', bytes('y'));
-  await assert.rejects(storage.finishUpload('new', 'ab'), FULL);
-  assert.equal(storage.tmpSize('ab'), 0);
+  await assert.rejects(storage.appendChunk('ab', bytes('y')), FULL);
   storage.setMaxBytes(5);
   assert.equal(read(storage, 'old'), 'x'.repeat(10));
   assert.deepEqual([inFolder(), unfinished()], [['old.blob'], []]);
@@ -122,42 +120,42 @@ test('only cached copies make room, the longest unread first', () => {
 test('parts in any order become one blob', async () => {
   const storage = open({ paths: [join(root, 'a'), join(root, 'b')] });
   storage.putRaw('first', bytes('x'));
-  storage.writeChunkAt('AB-c_d', 4, bytes('late'));
+  await storage.writeChunkAt('AB-c_d', 4, [bytes('late')]);
   assert.equal(storage.tmpSize('ABcd'), 8);
-  storage.writeChunkAt('ABcd', 0, bytes('soon'));
-  storage.appendChunk('ABcd', bytes('!'));
+  await storage.writeChunkAt('ABcd', 0, [bytes('soon')]);
+  await storage.appendChunk('ABcd', bytes('!'));
   assert.equal(await storage.finishUpload('m1', 'ABcd', { nonce: 'aa' }), 'm1');
   assert.equal(read(storage, 'm1'), 'soonlate!');
   assert.equal(storage.pathOf('m1'), join(root, 'b', 'm1.blob'));
   await assert.rejects(storage.finishUpload('m1', 'ABcd'), /Нет данных загрузки/);
 });
 
-test('uploads of different ids and different users never meet', () => {
+test('uploads of different ids and different users never meet', async () => {
   const storage = open();
   const uploads = [['xyz'], ['uvw'], ['ab', 'a:x'], ['ab', 'b:x'], ['ab']] as const;
   for (const [position, [id, owner]] of uploads.entries())
-    storage.appendChunk(id, bytes('x'.repeat(position + 1)), owner);
+    await storage.appendChunk(id, bytes('x'.repeat(position + 1)), owner);
   for (const [position, [id, owner]] of uploads.entries())
     assert.equal(storage.tmpSize(id, owner), position + 1);
   storage.abortUpload('ab', 'a:x');
   assert.equal(storage.tmpSize('ab', 'b:x'), 4);
 });
 
-test('unfinished uploads stay within the limit and expire after a day', () => {
+test('unfinished uploads stay within the limit and expire after a day', async () => {
   const storage = open({ maxBytes: 10 });
-  assert.throws(() => storage.writeChunkAt('aa', 10, bytes('x')), TOO_LARGE);
-  assert.throws(() => storage.writeChunkAt('aa', Number.NaN, bytes('x')));
-  storage.writeChunkAt('aa', 4, bytes('xxxxxx'));
-  assert.throws(() => storage.appendChunk('bb', bytes('xxxxx')), FULL);
-  storage.appendChunk('bb', bytes('xx'));
+  await assert.rejects(storage.writeChunkAt('aa', 10, [bytes('x')]), TOO_LARGE);
+  await assert.rejects(storage.writeChunkAt('aa', Number.NaN, [bytes('x')]));
+  await storage.writeChunkAt('aa', 4, [bytes('xxxxxx')]);
+  await assert.rejects(storage.appendChunk('bb', bytes('xxxxx')), FULL);
+  await storage.appendChunk('bb', bytes('xx'));
 
   const [file = ''] = unfinished().filter((name) => name.startsWith('aa'));
   clock = Date.now();
   utimesSync(join(root, 'a', 'tmp', file), 0, clock / 1000 - 25 * 3600);
   storage.expireUploads();
   assert.deepEqual([storage.tmpSize('aa'), storage.tmpSize('bb')], [0, 2]);
-  storage.appendChunk('bb', bytes('xxxxxxxx'));
-  assert.throws(() => open({ maxBytes: 10 }).appendChunk('cc', bytes('x')), FULL);
+  await storage.appendChunk('bb', bytes('xxxxxxxx'));
+  await assert.rejects(open({ maxBytes: 10 }).appendChunk('cc', bytes('x')), FULL);
 });
 
 test('a stream that breaks or grows too large leaves the blob it would replace', async () => {
@@ -171,7 +169,7 @@ test('a stream that breaks or grows too large leaves the blob it would replace',
   );
   await assert.rejects(storage.putStream('m1', broken), /connection lost/);
   const endless = Readable.from(Array(100).fill(bytes('x'.repeat(10))));
-  await assert.rejects(storage.putStream('m1', endless), TOO_LARGE);
+  await assert.rejects(storage.putStream('m1', endless), FULL);
   assert.equal(endless.destroyed, false);
   assert.deepEqual([read(storage, 'm1'), unfinished()], ['old', []]);
 

@@ -1,0 +1,67 @@
+/** What rooms and chats ask of the files that belong to them. */
+import { AppError, errorMessage } from '@tarvesk/platform';
+import type { StorageManager } from './index.ts';
+import { DRIVE_DAYS_MAX, type MediaTags } from './tags.ts';
+
+/** How media see rooms; null stands for one that is not held here. */
+export interface RoomsOfMedia {
+  /** Why this user may not add files to the room; null when nothing stands against it. */
+  mediaRefusal(roomId: string, userId: string): string | null;
+  /** Within how many days the room's files must be on the drive fleet. */
+  mediaDriveDays(roomId: string): number | null;
+}
+
+interface UploadTarget {
+  roomId?: unknown;
+  /** The days that the client proposes for a room that is not held here. */
+  dd?: unknown;
+  peer?: unknown;
+}
+
+export interface MediaAccess {
+  /** The retention tags of an upload. Refuses one that the room does not take. */
+  groupMediaTag(me: string, target: UploadTarget): { room?: string; rdd?: number; dm?: [string, string] };
+  /** A room's later change of its drive days holds for files that are stored already. 0 for files without any. */
+  groupDaysFor(meta: { room: string | null; rdd: number }): number;
+  /** Before a file is read: brings it back from the drive fleet when it is only there. */
+  hotMedia(id: string): Promise<void>;
+}
+
+interface AccessNeeds {
+  storage: Pick<StorageManager, 'has' | 'ensureLocal' | 'touch'>;
+  rooms: RoomsOfMedia;
+}
+
+function driveDaysOf(value: unknown): number {
+  const days = Math.trunc(Number(value));
+  return days >= 1 && days <= DRIVE_DAYS_MAX ? days : DRIVE_DAYS_MAX;
+}
+
+export const createMediaAccess = ({ storage, rooms }: AccessNeeds): MediaAccess => ({
+  groupMediaTag(me, { roomId, dd, peer }): MediaTags {
+    if (typeof roomId !== 'string' || roomId === '') {
+      const isPeer = typeof peer === 'string' && peer !== '' && peer !== me && !peer.startsWith('!');
+      return isPeer ? { dm: [me, peer] } : {};
+    }
+    if (!roomId.startsWith('!')) return {};
+    const refusal = rooms.mediaRefusal(roomId, me);
+    if (refusal !== null) throw new AppError(refusal, { status: 403 });
+    return { room: roomId, rdd: rooms.mediaDriveDays(roomId) ?? driveDaysOf(dd) };
+  },
+
+  groupDaysFor({ room, rdd }) {
+    if (!rdd) return 0;
+    return (room && rooms.mediaDriveDays(room)) || rdd;
+  },
+
+  async hotMedia(id) {
+    if (!storage.has(id)) return;
+    try {
+      await storage.ensureLocal(id);
+    } catch (error) {
+      const text = `файл на Tarvesk-Drive временно недоступен: ${errorMessage(error)}`;
+      throw new AppError(text, { status: 503, cause: error });
+    }
+    storage.touch(id);
+  },
+});

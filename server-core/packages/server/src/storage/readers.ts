@@ -1,0 +1,73 @@
+/** Reading a blob from any position, piece by piece, also while it still arrives. */
+import { type FileHandle, open } from 'node:fs/promises';
+import { AppError, errorMessage } from '@tarvesk/platform';
+import type { Turns } from './turns.ts';
+
+export interface MediaReader {
+  readonly bytes: number;
+  readonly nonce: string;
+  readonly mime: string;
+  /** Fills `target` as far as the blob reaches, and gives the number of bytes. */
+  read(target: Uint8Array, position: number): Promise<number>;
+  close(): Promise<void>;
+}
+
+/** How far a file has been written, for those who read it meanwhile. */
+export class Growth {
+  #bytes = 0;
+  #error: unknown;
+  #waiting: (() => void)[] = [];
+
+  grow(bytes: number): void {
+    this.#bytes += bytes;
+    this.#wake();
+  }
+
+  fail(error: unknown): void {
+    this.#error = error;
+    this.#wake();
+  }
+
+  /** Resolves when there is something at `position`; gives how much. */
+  async beyond(position: number): Promise<number> {
+    while (this.#bytes <= position) {
+      if (this.#error) throw new AppError(errorMessage(this.#error), { cause: this.#error });
+      await new Promise<void>((grown) => this.#waiting.push(grown));
+    }
+    return this.#bytes - position;
+  }
+
+  #wake(): void {
+    const waiting = this.#waiting;
+    this.#waiting = [];
+    for (const grown of waiting) grown();
+  }
+}
+
+interface ReaderOptions {
+  readonly meta: Pick<MediaReader, 'bytes' | 'nonce' | 'mime'>;
+  readonly file: FileHandle;
+  readonly turn: Turns;
+  readonly growth?: Growth;
+}
+
+export function readerOf({ meta, file, turn, growth }: ReaderOptions): MediaReader {
+  return {
+    ...meta,
+    async read(target, position) {
+      const ready = growth ? await growth.beyond(position) : meta.bytes - position;
+      await turn();
+      const wanted = Math.min(target.length, ready);
+      let done = 0;
+      while (done < wanted) {
+        const { bytesRead } = await file.read(target, done, wanted - done, position + done);
+        if (bytesRead === 0) throw new AppError('Файл на диске короче, чем был сохранён');
+        done += bytesRead;
+      }
+      return done;
+    },
+    close: () => file.close(),
+  };
+}
+
+export const openFile = (path: string): Promise<FileHandle> => open(path, 'r');

@@ -1,0 +1,131 @@
+/** Whole files that come as a stream or from a blob that is here already. */
+import { constants } from 'node:fs';
+import { copyFile, link, open } from 'node:fs/promises';
+import type { Readable } from 'node:stream';
+import { AppError } from '@tarvesk/platform';
+import type { Blobs, MediaMeta } from './blobs.ts';
+import { blobFile, type StorageCore } from './core.ts';
+import { Growth, type MediaReader, openFile, readerOf } from './readers.ts';
+import { deleteFile, refusalOf, type Space } from './space.ts';
+import { writeWhole } from './uploads.ts';
+
+export interface Incoming {
+  /** Resolves once the blob is stored. */
+  readonly stored: Promise<string>;
+  /** Reads what has come so far, and waits for the rest. */
+  open(): Promise<MediaReader>;
+}
+
+interface ReceiveOptions extends MediaMeta {
+  /** The length that the sender has announced; another one is refused. */
+  length?: number;
+}
+
+async function* onePiece(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
+  yield bytes;
+}
+
+export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
+  async function receive(
+    id: string,
+    pieces: AsyncIterable<Uint8Array>,
+    options: ReceiveOptions = {},
+  ): Promise<Incoming> {
+    blobs.checkId(id);
+    const { length, ...meta } = options;
+    const path = space._pickPath();
+    const file = blobs.newIncomingFile(path);
+    const growth = new Growth();
+    const target = await open(file, 'wx', 0o600);
+
+    async function writeAll(): Promise<number> {
+      let bytes = 0;
+      try {
+        for await (const piece of pieces) {
+          await core.turn();
+          space.reserve(file, piece.length, bytes + piece.length);
+          await writeWhole(target, piece, bytes);
+          bytes += piece.length;
+          growth.grow(piece.length);
+        }
+        if (length !== undefined && bytes !== length) throw new AppError('Файл пришёл не целиком');
+        await target.sync();
+        return bytes;
+      } finally {
+        await target.close();
+      }
+    }
+
+    async function store(): Promise<string> {
+      try {
+        const bytes = await writeAll();
+        blobs.requireRoom(bytes, 'Хранилище сервера заполнено');
+        return blobs.adoptFile(id, file, path, bytes, meta);
+      } catch (error) {
+        growth.fail(error);
+        throw refusalOf(error);
+      } finally {
+        space.release(file);
+        deleteFile(file);
+      }
+    }
+
+    return {
+      stored: store(),
+      async open() {
+        const arrived = blobFile(id, { path });
+        const reading = await openFile(file).catch(() => openFile(arrived));
+        const { nonce = '', mime = '' } = meta;
+        return readerOf({
+          meta: { bytes: length ?? 0, nonce, mime },
+          file: reading,
+          turn: core.turn,
+          growth,
+        });
+      },
+    };
+  }
+
+  return {
+    receive,
+
+    /** A refused stream is read to its end unstored: its sender takes the answer only after that. */
+    async putStream(id: string, stream: Readable, { nonce, mime }: MediaMeta = {}): Promise<string> {
+      try {
+        const incoming = await receive(id, stream.iterator({ destroyOnReturn: false }), { nonce, mime });
+        return await incoming.stored;
+      } finally {
+        stream.resume();
+      }
+    },
+
+    /** Stores a blob uploaded as hex text. */
+    async put(id: string, { ciphertext, ...meta }: MediaMeta & { ciphertext: string }): Promise<string> {
+      const bytes = Buffer.from(ciphertext, 'hex');
+      if (bytes.length * 2 !== ciphertext.length) {
+        throw new AppError('Файл повреждён при передаче', { status: 400 });
+      }
+      return (await receive(id, onePiece(bytes), meta)).stored;
+    },
+
+    /** A blob of its own, without tags: what removes the source leaves it. */
+    async copyBlob(id: string, copyId: string): Promise<number> {
+      const source = core.index.get(id);
+      if (!source) throw new AppError('Медиа не найдено', { status: 404 });
+      const { path, bytes, nonce, mime } = source;
+      blobs.checkId(copyId);
+      blobs.requireRoom(bytes);
+      const [from, file] = [blobFile(id, source), blobs.newIncomingFile(path)];
+      try {
+        // Blob files are replaced, never changed, so both may share one.
+        await link(from, file).catch(() => copyFile(from, file, constants.COPYFILE_FICLONE));
+        blobs.adoptFile(copyId, file, path, bytes, { nonce, mime });
+        return bytes;
+      } catch (error) {
+        throw refusalOf(error);
+      } finally {
+        deleteFile(file);
+      }
+    },
+  };
+};

@@ -1,0 +1,25 @@
+/** Which bytes of an upload have arrived: its parts come in any order, and a hole would read as zeros. */
+import { AppError } from '@tarvesk/platform';
+
+/** A client sends a few parts at once, so an honest upload has a few holes at any time. */
+const MAX_SPANS = 1000;
+
+export class WrittenSpans {
+  #spans: { start: number; end: number }[] = [];
+
+  add(start: number, end: number): void {
+    if (start >= end) return;
+    const apart = this.#spans.filter((span) => span.end < start || span.start > end);
+    if (apart.length >= MAX_SPANS) throw new AppError('Слишком много пропусков в загрузке', { status: 400 });
+    const touched = this.#spans.filter((span) => !apart.includes(span));
+    const joined = {
+      start: Math.min(start, ...touched.map((span) => span.start)),
+      end: Math.max(end, ...touched.map((span) => span.end)),
+    };
+    this.#spans = [...apart, joined];
+  }
+
+  get bytes(): number {
+    return this.#spans.reduce((total, { start, end }) => total + end - start, 0);
+  }
+}
