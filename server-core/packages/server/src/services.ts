@@ -9,7 +9,7 @@ import type { Presence, PushWake } from './presence/index.ts';
 import type { Live, RelayTickets } from './realtime/index.ts';
 import type { RoomDispatcher } from './room-ops/index.ts';
 import type { Rules } from './rules.ts';
-import type { StorageManager } from './storage/index.ts';
+import type { MediaAccess, StorageManager } from './storage/index.ts';
 import type { Store } from './store/index.ts';
 
 export interface Services {
@@ -29,6 +29,7 @@ export interface Services {
   readonly cfg: Config;
   readonly store: Store;
   readonly storage: StorageManager;
+  readonly media: MediaAccess;
   readonly version: string;
   readonly now: () => number;
   readonly log: (line: string) => void;

@@ -5,11 +5,15 @@ import { numberFromEnv } from '../config/sources.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { publicKeys, type ServerIdentity } from '../identity.ts';
 import type { Rules } from '../rules.ts';
+import type { MediaAccess, StorageManager } from '../storage/index.ts';
 import type { FederationStore, Store } from '../store/index.ts';
 import { createAttempt } from './attempt.ts';
 import { createActingDomain, createBinding } from './binding.ts';
 import { createCheck } from './check.ts';
 import { createGate } from './gate.ts';
+import { createMediaPull } from './media-pull.ts';
+import { createMediaPush } from './media-push.ts';
+import { createMediaReceive } from './media-receive.ts';
 import { createOutbox } from './outbox.ts';
 import { createPeerAddress } from './peer-address.ts';
 import { createPeerKeys } from './peer-keys.ts';
@@ -27,7 +31,9 @@ interface FederationNeeds {
   rules: Rules;
   store: FederationStore & Pick<Store, '_meta' | '_together'>;
   identity: ServerIdentity;
-  http: Pick<HttpClient, 'request'>;
+  http: Pick<HttpClient, 'request' | 'open'>;
+  storage: StorageManager;
+  media: MediaAccess;
   dlvNotify: Delivery['dlvNotify'];
   now: () => number;
   log: (line: string) => void;
@@ -46,12 +52,16 @@ export function createFederation(needs: FederationNeeds): Federation {
   const attempt = createAttempt({ signFed: signing.signFed, peers, store });
   const shared = { ...needs, peers, attempt, staleMs, list: createWaitingList(needs) };
   const sending = createSending(shared);
+  const { retryPushes, ...mediaPush } = createMediaPush({ ...shared, signFedHeader: signing.signFedHeader });
   return {
     ...signing,
     ...sending,
     ...createGate({ ...needs, fedCheck: createCheck({ ...needs, fedKeyOf: keys.fedKeyOf }) }),
     ...createBinding({ rules, ask: sending.federationGet }),
-    ...createOutbox(shared),
+    ...createOutbox({ ...shared, retryPushes }),
+    ...mediaPush,
+    ...createMediaReceive(needs),
+    ...createMediaPull(shared),
     resolveBaseUrl: peers.resolveBaseUrl,
     resolvePubkeys: keys.resolvePubkeys,
     fedPorts: peers.fedPorts,

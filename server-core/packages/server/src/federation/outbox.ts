@@ -5,7 +5,7 @@ import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
-import type { OutboxItem, PostItem } from '../store/index.ts';
+import type { MediaItem, OutboxItem, PostItem } from '../store/index.ts';
 import { within } from '../within.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND, signerOf } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
@@ -25,12 +25,14 @@ interface OutboxNeeds {
   attempt: Attempt;
   dlvNotify: Delivery['dlvNotify'];
   staleMs: number;
+  /** Takes the copies of media, which may run for hours. */
+  retryPushes: (items: readonly MediaItem[]) => void;
   log: (line: string) => void;
   now: () => number;
 }
 
 export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'> {
-  const { cfg, list, peers, attempt, dlvNotify, staleMs, log, now } = needs;
+  const { cfg, list, peers, attempt, dlvNotify, staleMs, retryPushes, log, now } = needs;
   const walking = new Set<string>();
   const report = (error: unknown): void =>
     log(`[federation ${cfg.domain}] ⚠ очередь исходящих: ${errorMessage(error)}`);
@@ -47,9 +49,7 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
     return 'done';
   }
 
-  async function retry(item: OutboxItem, timeoutMs: number): Promise<'done' | 'failed' | 'silent'> {
-    // Copies of media may wait in the store of another version; this one sends none, and they expire.
-    if (item.kind === 'media') return 'failed';
+  async function retry(item: PostItem, timeoutMs: number): Promise<'done' | 'failed' | 'silent'> {
     try {
       return await retryPost(item, timeoutMs);
     } catch (error) {
@@ -58,15 +58,15 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
     }
   }
 
-  function countFailure(item: OutboxItem): void {
+  function countFailure(item: PostItem): void {
     item.attempts++;
-    if (item.kind === 'media' || item.path !== SEND || item.staleSent || now() - item.at <= staleMs) return;
+    if (item.path !== SEND || item.staleSent || now() - item.at <= staleMs) return;
     item.staleSent = true;
     dlvNotify(item.body as Envelope, 'stale');
   }
 
   /** One server's items in their order. Once it is silent the rest only count as tried, however many they are. */
-  async function walk(domain: string, items: readonly OutboxItem[]): Promise<void> {
+  async function walk(domain: string, items: readonly PostItem[]): Promise<void> {
     const isUp = () => peers.isUp(domain).catch(() => false);
     let up = await isUp();
     for (const [index, item] of items.entries()) {
@@ -82,7 +82,7 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
     }
   }
 
-  async function walkAlone(domain: string, items: readonly OutboxItem[]): Promise<void> {
+  async function walkAlone(domain: string, items: readonly PostItem[]): Promise<void> {
     walking.add(domain);
     try {
       await walk(domain, items);
@@ -111,7 +111,10 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
 
   return {
     async drainOutbox() {
-      const byDomain = Map.groupBy(list.due(), ({ domain }) => domain);
+      const due = list.due();
+      retryPushes(due.filter((item) => item.kind === 'media'));
+      const posts = due.filter((item) => item.kind !== 'media');
+      const byDomain = Map.groupBy(posts, ({ domain }) => domain);
       const idle = [...byDomain].filter(([domain]) => !walking.has(domain));
       const walks = Promise.all(idle.map(([domain, items]) => walkAlone(domain, items)));
       await within(PASS_MS, walks);

@@ -5,6 +5,7 @@ import {
   BoundedMap,
   type HostLookup,
   type HttpClient,
+  type HttpStream,
   isPublicAddress,
   isSuccess,
 } from '@tarvesk/platform';
@@ -23,7 +24,7 @@ interface PeerRequest {
   /** With its query. */
   path: string;
   headers?: Record<string, string>;
-  body?: string;
+  body?: string | Uint8Array;
   timeoutMs: number;
 }
 
@@ -35,11 +36,13 @@ export interface PeerAddress {
   isUp(domain: string): Promise<boolean>;
   /** One exchange with the homeserver of `domain`. Throws when no whole answer came. */
   exchange(domain: string, request: PeerRequest): Promise<PeerAnswer>;
+  /** The reply to a GET for a large file, from its headers on. */
+  open(domain: string, request: Pick<PeerRequest, 'path' | 'timeoutMs'>): Promise<HttpStream>;
 }
 
 interface PeerAddressNeeds {
   cfg: Pick<Config, 'resolver' | 'ports' | 'federationAllowPrivate'>;
-  http: Pick<HttpClient, 'request'>;
+  http: Pick<HttpClient, 'request' | 'open'>;
   lookup?: HostLookup;
   now: () => number;
 }
@@ -131,5 +134,12 @@ export function createPeerAddress({
     return { status, data: parseJson(body.toString('utf8')) };
   }
 
-  return { fedPorts, fedHostOk, resolveBaseUrl, isUp, exchange };
+  const open: PeerAddress['open'] = async (domain, { path, timeoutMs }) =>
+    http.open({
+      url: (await resolveBaseUrl(domain)) + path,
+      timeoutMs,
+      allowPrivate: allowPrivate(domain),
+    });
+
+  return { fedPorts, fedHostOk, resolveBaseUrl, isUp, exchange, open };
 }

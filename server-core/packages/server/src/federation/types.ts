@@ -1,6 +1,9 @@
 /** What this homeserver says to others, and how it knows them. */
 import type { IncomingMessage } from 'node:http';
 import type { Envelope, GoneCode } from '@tarvesk/wire';
+import type { MediaPull } from './media-pull.ts';
+import type { MediaPush } from './media-push.ts';
+import type { MediaReceive } from './media-receive.ts';
 
 /** `status` and `data` are the peer's answer, where there was one. */
 export type FederationResult =
@@ -36,7 +39,7 @@ export type GateResult =
   | { ok: true; origin: string | null; body?: Record<string, unknown>; legacy?: true }
   | { ok: false; code?: number; error: string };
 
-export interface Federation {
+export interface Federation extends MediaPush, MediaReceive, MediaPull {
   /** The served domain of the acting user (`as`, else the one that the body names) stands as the signer. */
   signFed(target: string, path: string, body?: object, as?: string): Record<string, unknown>;
   /** The value of the header `x-tarvesk-fed`, for requests whose body is bytes. */

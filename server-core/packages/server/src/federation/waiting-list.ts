@@ -1,7 +1,7 @@
 /** The outbox's list with its copy on disk, which is one value: changes that come close together share a write. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { AppError } from '@tarvesk/platform';
-import type { OutboxItem, PostItem, Store } from '../store/index.ts';
+import type { MediaItem, OutboxItem, PostItem, Store } from '../store/index.ts';
 
 /** Writing a long list stops everything else, so it may take only this part of the time. */
 const PAUSE_PER_WRITE = 10;
@@ -19,6 +19,7 @@ interface WaitingListNeeds {
 }
 
 type WaitingPost = Pick<PostItem, 'domain' | 'path' | 'body'>;
+type WaitingCopy = Pick<MediaItem, 'kind' | 'domain' | 'mediaId'>;
 
 export function createWaitingList({ store, now }: WaitingListNeeds) {
   let nextWrite: Promise<void> | undefined;
@@ -96,13 +97,13 @@ export function createWaitingList({ store, now }: WaitingListNeeds) {
      * `settled` tells whether an attempt that still runs has made the request needless.
      */
     async add(
-      post: WaitingPost,
+      post: WaitingPost | WaitingCopy,
       replaced: readonly string[] = [],
       settled?: Promise<boolean>,
     ): Promise<void> {
       const item: OutboxItem = { id: randomHex(8), ...post, at: now(), attempts: 1 };
       if (settled) void settle(item, settled);
-      assertRoomFor(post);
+      if (!('kind' in post)) assertRoomFor(post);
       store.stageOutbox(item, replaced);
       try {
         await saved();

@@ -74,6 +74,7 @@ const route =
 
 export const get = route('GET');
 export const post = route('POST');
+export const head = route('HEAD');
 export const put = route('PUT');
 export const any = route('*');
 

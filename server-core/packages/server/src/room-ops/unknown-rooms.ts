@@ -10,4 +10,6 @@ export const unknownRooms = ({
   mayPost: (roomId) => (isOurDomain(roomDomainOf(roomId, domain)) ? false : null),
   mayModerate: () => false,
   unpinDeleted() {},
+  mediaRefusal: () => null,
+  mediaDriveDays: () => null,
 });

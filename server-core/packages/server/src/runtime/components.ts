@@ -18,6 +18,7 @@ import { createLive } from '../realtime/live.ts';
 import { createRelayTickets } from '../realtime/relay-ticket.ts';
 import { unknownRooms } from '../room-ops/unknown-rooms.ts';
 import type { Services } from '../services.ts';
+import { createMediaAccess } from '../storage/index.ts';
 
 type Foundations = Pick<Services, 'cfg' | 'rules' | 'store' | 'storage' | 'version' | 'now' | 'log'> & {
   readonly identity: ServerIdentity;
@@ -40,7 +41,8 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
 
   // The outbox tells senders what became of a message, and delivery hands messages to the outbox.
   const dlvNotify: Delivery['dlvNotify'] = (...fate) => delivery.dlvNotify(...fate);
-  const federation = { ...createFederation({ ...foundations, dlvNotify }), ...replace.federation };
+  const media = createMediaAccess({ storage: foundations.storage, rooms });
+  const federation = { ...createFederation({ ...foundations, media, dlvNotify }), ...replace.federation };
   const shared = { ...foundations, live, federation, federationPost: federation.federationPost };
 
   const presence = { ...createPresence(shared), ...replace.presence };
@@ -65,6 +67,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     delivery,
     scheduled: createScheduledSends({ ...shared, delivery, rooms, peerOnline: presence.peerOnline }),
     federation,
+    media,
     notices,
     messages: createMessages({ ...foundations, delivery, notices, rooms }),
     tickets,

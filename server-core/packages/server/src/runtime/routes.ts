@@ -6,6 +6,7 @@ import { discoveryRoutes } from '../http/documents/discovery.ts';
 import { healthRoutes } from '../http/documents/health.ts';
 import { udpAnnounceRoutes } from '../http/documents/udp-announce.ts';
 import { federationRoutes } from '../http/federation/index.ts';
+import { mediaRoutes } from '../http/media/index.ts';
 import { messageRoutes } from '../http/messages/index.ts';
 import { peopleRoutes } from '../http/people/index.ts';
 import type { Route } from '../http/route.ts';
@@ -34,6 +35,7 @@ export function homeserverRoutes({ services, identity, fleet, http, oauth }: Rou
     accounts: accountRoutes(services),
     people: peopleRoutes(services),
     messages: messageRoutes(services),
+    media: mediaRoutes(services),
     linkPreview: linkPreviewRoutes(services, createLinkPreviews({ ...services, http })),
     federation: federationRoutes(services),
   });

@@ -117,8 +117,7 @@ test('media requests are signed in a header, over the query as it was sent', asy
     });
     return response.status;
   };
-  // Past the gate there is no such route yet.
-  assert.equal(await post(path, peer.signFedHeader('home.test', path)), 404);
+  assert.equal(await post(path, peer.signFedHeader('home.test', path)), 200);
   assert.equal(await post(`${path}0`, peer.signFedHeader('home.test', path)), 403);
   assert.equal(await post(path, 'peer.test;1;2'), 403);
 });

@@ -12,6 +12,7 @@ import { type Config, loadConfig } from '../../src/config/index.ts';
 import { discoveryRoutes } from '../../src/http/documents/discovery.ts';
 import { federationRoutes } from '../../src/http/federation/index.ts';
 import { createHandler } from '../../src/http/handler.ts';
+import { mediaRoutes } from '../../src/http/media/index.ts';
 import { any } from '../../src/http/route.ts';
 import { loadServerIdentity } from '../../src/identity.ts';
 import type { RoomDispatcher } from '../../src/room-ops/index.ts';
@@ -96,6 +97,7 @@ export async function startHomeserver(
     ...discoveryRoutes(services, identity),
     any('config', 'open', () => ({ domain })),
     ...federationRoutes(services),
+    ...mediaRoutes(services),
   ]);
   const server = createServer((req, res) => {
     received.push(`${req.method} ${req.url}`);

@@ -14,7 +14,8 @@ function world(cfg: object, addresses: Record<string, string[]> = {}) {
   const clock = { now: 0 };
   const sites = new Map<string, unknown>();
   const asked: string[] = [];
-  const http: Pick<HttpClient, 'request'> = {
+  const http: Pick<HttpClient, 'request' | 'open'> = {
+    open: () => Promise.reject(new Error('not used here')),
     async request({ url }) {
       asked.push(String(url));
       const site = sites.get(new URL(url).origin);

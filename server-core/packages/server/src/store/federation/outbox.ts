@@ -17,7 +17,7 @@ export interface PostItem extends Waiting {
   staleSent?: boolean;
 }
 
-interface MediaItem extends Waiting {
+export interface MediaItem extends Waiting {
   readonly kind: 'media';
   readonly mediaId: string;
 }

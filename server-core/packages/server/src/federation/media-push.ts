@@ -1,0 +1,191 @@
+/** Copies media ahead of need to the homeservers of recipients, where they load at local speed. */
+import { AppError, errorMessage, isSuccess } from '@tarvesk/platform';
+import { FEDERATION, withQuery } from '@tarvesk/wire';
+import type { MediaAccess, MediaReader, StorageManager } from '../storage/index.ts';
+import type { MediaItem } from '../store/index.ts';
+import type { PeerAddress } from './peer-address.ts';
+import type { Federation } from './types.ts';
+import type { WaitingList } from './waiting-list.ts';
+
+/** Small pieces let the progress of a photo be seen; with large ones a film does not wait for every answer. */
+const PIECE = 64 * 1024;
+const FILM_PIECE = 1024 * 1024;
+const FILM = 8 * 1024 * 1024;
+const STEP_MS = 120_000;
+const FORGET_MS = 60_000;
+/** Beyond these a new copy waits for the outbox. */
+const MAX_PUSHES = 50;
+const RETRY_MS = { first: 20_000, longest: 3_600_000 };
+
+export interface PushProgress {
+  sent: number;
+  total: number;
+  done: boolean;
+  /** Set once it is done. */
+  ok?: boolean;
+}
+
+/** "gone": the file was deleted here, so there is nothing to send any more. */
+type PushResult = 'sent' | 'gone' | 'failed';
+type OnProgress = (sent: number) => void;
+
+export interface MediaPush {
+  /** Copies the file in the background. What fails is tried again, also after a restart. */
+  startPush(target: string, mediaId: string): void;
+  pushProgress(mediaId: string): PushProgress | undefined;
+}
+
+interface PushNeeds {
+  storage: Pick<StorageManager, 'has' | 'metaOf' | 'openBlob'>;
+  media: Pick<MediaAccess, 'hotMedia' | 'groupDaysFor'>;
+  peers: Pick<PeerAddress, 'exchange'>;
+  signFedHeader: Federation['signFedHeader'];
+  rules: { readonly domain: string; isOurDomain(domain: unknown): boolean };
+  list: Pick<WaitingList, 'add' | 'all' | 'has' | 'remove'>;
+  now: () => number;
+  log: (line: string) => void;
+}
+
+export function createMediaPush(needs: PushNeeds) {
+  const { storage, media, peers, signFedHeader, rules, list, now, log } = needs;
+  /** One for a blob and a target: the pieces of two would mix at the receiver. */
+  const pushes = new Map<string, Promise<PushResult>>();
+  const progress = new Map<string, PushProgress>();
+  const retrying = new Set<string>();
+  const triedAt = new WeakMap<MediaItem, number>();
+
+  const report = (target: string, error: unknown): void =>
+    log(`[federation] ⚠ медиа → ${target}: ${errorMessage(error)}`);
+
+  async function step(
+    target: string,
+    name: 'init' | 'chunk' | 'fin',
+    query: Record<string, string | number>,
+    piece: Uint8Array = Buffer.alloc(0),
+    headers: Record<string, string> = {},
+  ): Promise<void> {
+    const path = withQuery(`${FEDERATION}media-recv-${name}`, query);
+    const { status } = await peers.exchange(target, {
+      method: 'POST',
+      path,
+      headers: {
+        ...headers,
+        'x-tarvesk-origin': rules.domain,
+        'x-tarvesk-fed': signFedHeader(target, path),
+      },
+      body: piece,
+      timeoutMs: STEP_MS,
+    });
+    if (!isSuccess(status)) throw new AppError(`${name} ${status}`);
+  }
+
+  /** False when the file was deleted meanwhile. */
+  async function sendPieces(
+    target: string,
+    id: string,
+    blob: MediaReader,
+    onProgress: OnProgress,
+  ): Promise<boolean> {
+    const total = blob.bytes;
+    const buffer = Buffer.allocUnsafeSlow(total > FILM ? FILM_PIECE : PIECE);
+    const headers = { 'content-type': 'application/octet-stream', 'x-total': String(total) };
+    for (let sent = 0; sent < total; ) {
+      const length = await blob.read(buffer, sent);
+      if (!storage.has(id)) return false;
+      await step(target, 'chunk', { id }, buffer.subarray(0, length), headers);
+      sent += length;
+      onProgress(sent);
+    }
+    return true;
+  }
+
+  async function transfer(target: string, id: string, onProgress: OnProgress): Promise<PushResult> {
+    await media.hotMedia(id);
+    const [meta, blob] = [storage.metaOf(id), await storage.openBlob(id)];
+    if (!meta || !blob) return 'gone';
+    try {
+      await step(target, 'init', { id, total: blob.bytes });
+      if (!(await sendPieces(target, id, blob, onProgress))) return 'gone';
+      const { nonce, room, dm } = meta;
+      const rdd = media.groupDaysFor(meta);
+      await step(target, 'fin', {
+        id,
+        nonce,
+        ...(rdd && { rdd, ...(room && { room }) }),
+        ...(dm && { dm: dm.join(' ') }),
+      });
+      return 'sent';
+    } finally {
+      await blob.close();
+    }
+  }
+
+  function push(target: string, id: string, onProgress: OnProgress = () => {}): Promise<PushResult> {
+    const key = `${target} ${id}`;
+    const running = pushes.get(key);
+    if (running) return running;
+    const started = transfer(target, id, onProgress)
+      .catch((error): PushResult => {
+        report(target, error);
+        return 'failed';
+      })
+      .finally(() => pushes.delete(key));
+    pushes.set(key, started);
+    return started;
+  }
+
+  async function pushWithProgress(target: string, id: string): Promise<PushResult> {
+    const total = storage.metaOf(id)?.bytes ?? 0;
+    const entry: PushProgress = { sent: 0, total, done: false };
+    progress.set(id, entry);
+    const result = await push(target, id, (sent) => Object.assign(entry, { sent }));
+    Object.assign(entry, { sent: total, done: true, ok: result !== 'failed' });
+    setTimeout(() => progress.get(id) === entry && progress.delete(id), FORGET_MS).unref();
+    return result;
+  }
+
+  const isWaiting = (domain: string, id: string): boolean =>
+    list.all().some((item) => item.kind === 'media' && item.mediaId === id && item.domain === domain);
+
+  function isDue(item: MediaItem): boolean {
+    const pause = Math.min(RETRY_MS.longest, RETRY_MS.first * 2 ** item.attempts);
+    return now() - (triedAt.get(item) ?? Number.NEGATIVE_INFINITY) >= pause;
+  }
+
+  async function retryAll(items: readonly MediaItem[]): Promise<void> {
+    for (const item of items) {
+      if (!list.has(item)) continue;
+      const result = await push(item.domain, item.mediaId);
+      if (result === 'failed') {
+        item.attempts++;
+        triedAt.set(item, now());
+      } else list.remove([item.id], (error) => report(item.domain, error));
+    }
+  }
+
+  return {
+    pushProgress: (id: string): PushProgress | undefined => progress.get(id),
+
+    startPush(target: string, mediaId: string): void {
+      if (rules.isOurDomain(target) || !storage.has(mediaId) || pushes.has(`${target} ${mediaId}`)) return;
+      const sending = pushes.size < MAX_PUSHES ? pushWithProgress(target, mediaId) : undefined;
+      if (isWaiting(target, mediaId)) return;
+      // Written before the end is known: a restart in between must not lose the copy.
+      const settled = sending?.then((result) => result !== 'failed');
+      list
+        .add({ kind: 'media', mediaId, domain: target }, [], settled)
+        .catch((error) => report(target, error));
+    },
+
+    /** One after the other for each homeserver, beside its messages and not before them. */
+    retryPushes(items: readonly MediaItem[]): void {
+      for (const [domain, own] of Map.groupBy(items.filter(isDue), (item) => item.domain)) {
+        if (retrying.has(domain)) continue;
+        retrying.add(domain);
+        void retryAll(own)
+          .catch((error) => report(domain, error))
+          .finally(() => retrying.delete(domain));
+      }
+    },
+  };
+}

@@ -1,0 +1,56 @@
+/** Uploads in parts, several at once: each goes to disk as it arrives. */
+import type { IncomingMessage } from 'node:http';
+import { AppError } from '@tarvesk/platform';
+import { asText } from '@tarvesk/wire';
+import type { Services } from '../../services.ts';
+import { post, type Route, refuse } from '../route.ts';
+import { newMediaId, stored } from './upload.ts';
+
+const MAX_CHUNK = 16 * 1024 * 1024;
+
+const uploadIdOf = (value: unknown): string => asText(value).replace(/[^0-9a-f]/gi, '');
+
+/** After a refusal the rest is read and dropped: a client that is still sending would never see the reply. */
+async function* bodyOf(req: IncomingMessage): AsyncGenerator<Uint8Array> {
+  let length = 0;
+  try {
+    for await (const piece of req.iterator({ destroyOnReturn: false })) {
+      length += piece.length;
+      if (length > MAX_CHUNK) throw new AppError('Слишком большой фрагмент', { status: 413 });
+      yield piece;
+    }
+  } finally {
+    req.resume();
+  }
+}
+
+export const chunkRoutes = ({ storage, media }: Pick<Services, 'storage' | 'media'>): Route[] => [
+  post('media/chunk', 'user', async ({ userId, query, req, rawBody }) => {
+    const uploadId = uploadIdOf(query.get('uploadId'));
+    if (!uploadId) return refuse(400, 'Нет uploadId');
+    const offset = Number(query.get('off') ?? 0);
+    if (query.get('mode') === 'at' && offset >= 0) {
+      await storage.writeChunkAt(uploadId, offset, bodyOf(req), userId);
+    } else await storage.appendChunk(uploadId, await rawBody(MAX_CHUNK), userId);
+    return { ok: true, received: storage.tmpSize(uploadId, userId) };
+  }),
+
+  post('media/finish', 'user', async ({ userId, body }) => {
+    const { uploadId: given, nonce, mime, size, ...target } = await body();
+    const uploadId = uploadIdOf(given);
+    try {
+      storage.checkUpload(uploadId, Number(size) || 0, userId);
+      const tags = media.groupMediaTag(userId, target);
+      const mediaId = newMediaId();
+      const meta = { nonce: asText(nonce), mime: asText(mime), ...tags };
+      return await stored(mediaId, tags, storage.finishUpload(mediaId, uploadId, meta, userId));
+    } finally {
+      storage.abortUpload(uploadId, userId);
+    }
+  }),
+
+  post('media/abort', 'user', async ({ userId, body }) => {
+    storage.abortUpload(uploadIdOf((await body()).uploadId), userId);
+    return { ok: true };
+  }),
+];

@@ -1,0 +1,75 @@
+/** Files between homeservers: sent ahead to this one, and fetched from it. Knowing a file's id is the permission. */
+import type { Services } from '../../services.ts';
+import { fedGet, fedPost, type Route, type RouteRequest, refuse, WRITTEN } from '../route.ts';
+import { headerText, sendPieces } from './read.ts';
+import { openMedia, type SourceNeeds } from './source.ts';
+import { refusedAsFull } from './upload.ts';
+
+const MAX_PIECE = 4 * 1024 * 1024;
+
+type Needs = SourceNeeds & Pick<Services, 'storage' | 'federation'>;
+
+export function federatedMediaRoutes(services: Needs): Route[] {
+  const { storage, media, federation } = services;
+
+  /** A step of a copy that another homeserver sends. */
+  const step = (name: string, take: (id: string, from: string, request: RouteRequest) => Promise<object>) =>
+    fedPost(name, async (request) => {
+      const id = request.query.get('id');
+      if (!id) return refuse(400, 'нужен id');
+      return refusedAsFull(take(id, request.fedOrigin ?? '', request));
+    });
+
+  return [
+    fedGet('media-has', ({ query }) => ({ has: storage.has(query.get('id') ?? '') })),
+
+    fedGet('media', async ({ query, res }) => {
+      const id = query.get('id') ?? '';
+      const source = await openMedia(services, id, null);
+      const meta = storage.metaOf(id);
+      if (!source || !meta) return refuse(404, 'нет медиа');
+      const days = media.groupDaysFor(meta);
+      res.writeHead(200, {
+        'content-type': 'application/octet-stream',
+        'content-length': source.bytes,
+        'x-nonce': headerText(source.nonce),
+        ...(days && { 'x-drive-days': days, ...(meta.room && { 'x-room': meta.room }) }),
+        ...(meta.dm && { 'x-dm': meta.dm.join(' ') }),
+      });
+      try {
+        await sendPieces(res, source.pieces());
+        return WRITTEN;
+      } finally {
+        await source.close();
+      }
+    }),
+
+    step('media-recv', async (id, _from, { req }) => {
+      if (storage.has(id)) {
+        req.resume();
+        return { ok: true, already: true };
+      }
+      await storage.putStream(id, req, { nonce: String(req.headers['x-nonce'] ?? '') });
+      return { ok: true };
+    }),
+
+    step('media-recv-init', async (id, from, { query }) => {
+      federation.startCopy(from, id, Number(query.get('total')) || 0);
+      return { ok: true };
+    }),
+
+    step('media-recv-chunk', async (id, from, { req, rawBody }) => {
+      const total = req.headers['x-total'];
+      const piece = await rawBody(MAX_PIECE);
+      const announced = total === undefined ? null : Number(total) || 0;
+      const { received } = await federation.appendCopy(from, id, piece, announced);
+      return { ok: true, received };
+    }),
+
+    step('media-recv-fin', async (id, from, { query }) => {
+      const tags = { rdd: query.get('rdd'), room: query.get('room'), dm: query.get('dm') };
+      await federation.finishCopy(from, id, { nonce: query.get('nonce') ?? '', ...tags });
+      return { ok: true };
+    }),
+  ];
+}

@@ -1,0 +1,66 @@
+/** Asking after files, keeping, copying and removing them. */
+import { asText, FEDERATION, fieldsOf, listOf, nonEmpty, textsOf, withQuery } from '@tarvesk/wire';
+import type { Services } from '../../services.ts';
+import { get, post, type Route, refuse } from '../route.ts';
+import { openMedia } from './source.ts';
+import { newMediaId, refusedAsFull } from './upload.ts';
+
+const ORIGIN_MS = 8000;
+const MAX_KEPT = 200;
+
+type Needs = Pick<Services, 'rules' | 'storage' | 'media' | 'federation' | 'notices'>;
+
+export function manageRoutes(services: Needs): Route[] {
+  const { rules, storage, federation, notices } = services;
+
+  async function copy(id: string, origin: string | null): Promise<object> {
+    const mediaId = newMediaId();
+    const source = await openMedia(services, id, origin);
+    if (!source) return refuse(404, 'Медиа не найдено');
+    const { bytes, nonce, mime } = source;
+    try {
+      if (storage.has(id)) await storage.copyBlob(id, mediaId);
+      else await (await storage.receive(mediaId, source.pieces(), { nonce, mime, length: bytes })).stored;
+      return { ok: true, mediaId, bytes };
+    } finally {
+      await source.close();
+    }
+  }
+
+  return [
+    post('media/keep', 'user', async ({ userId, body }) => {
+      const asked = textsOf(listOf((await body()).mediaIds).slice(0, MAX_KEPT));
+      const own = asked.filter((id) => storage.metaOf(id)?.dm?.includes(userId));
+      return { ok: true, kept: own.filter((id) => storage.keep(id)).length };
+    }),
+
+    post('media/delete', 'user', async ({ body }) => {
+      const { mediaIds, mediaId } = await body();
+      const ids = Array.isArray(mediaIds) ? mediaIds : [mediaId].filter(Boolean);
+      if (ids.length === 0) return refuse(400, 'Нужен mediaId');
+      const removed = notices.purgeMedia(ids);
+      return { ok: true, removed: Array.isArray(mediaIds) ? removed : removed > 0 };
+    }),
+
+    post('media/copy', 'user', async ({ body }) => {
+      const { id, origin } = await body();
+      return nonEmpty(id) ? refusedAsFull(copy(asText(id), nonEmpty(origin))) : refuse(400, 'Нужен id');
+    }),
+
+    /** Never fetches anything itself: a copy may be on its way here. */
+    get('media/head', 'user', ({ query }) => {
+      const id = query.get('id') ?? '';
+      return storage.has(id) ? { present: true } : { present: false, ...federation.recvProgress(id) };
+    }),
+
+    get('media/has', 'user', async ({ query }) => {
+      const [id, origin] = [query.get('id') ?? '', query.get('origin')];
+      if (storage.has(id)) return { ok: true, has: true, local: true };
+      if (!origin || rules.isOurDomain(origin)) return { ok: true, has: false };
+      const path = withQuery(`${FEDERATION}media-has`, { id });
+      const answer = await federation.federationGet(origin, path, ORIGIN_MS);
+      if (answer?.status !== 200) return { ok: true, has: false, unknown: true };
+      return { ok: true, has: Boolean(fieldsOf(answer.data).has), local: false };
+    }),
+  ];
+}

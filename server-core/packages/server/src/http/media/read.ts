@@ -1,0 +1,91 @@
+/** Reading files: any part of them as bytes, small ones as JSON. */
+import type { ServerResponse } from 'node:http';
+import { get, head, type Route, type RouteRequest, refuse, WRITTEN } from '../route.ts';
+import { byteRange } from './byte-range.ts';
+import { type MediaSource, openMedia, type SourceNeeds } from './source.ts';
+
+const NOT_FOUND = refuse(404, 'Медиа не найдено');
+
+/** Resolves when the system has taken the piece, so that a slow reader costs no memory. */
+const write = (res: ServerResponse, piece: string | Uint8Array): Promise<void> =>
+  new Promise((taken, fail) => {
+    const onClose = () => fail(new Error('connection closed'));
+    res.once('close', onClose);
+    res.write(piece, (error) => {
+      res.off('close', onClose);
+      if (error) fail(error);
+      else taken();
+    });
+  });
+
+/** A reply that breaks off ends its connection: only that tells the reader. */
+export async function sendPieces(
+  res: ServerResponse,
+  pieces: AsyncIterable<string | Uint8Array>,
+): Promise<void> {
+  // A file that is still on its way here may keep its reader waiting.
+  res.flushHeaders();
+  try {
+    for await (const piece of pieces) await write(res, piece);
+    res.end();
+  } catch {
+    res.destroy();
+  }
+}
+
+/** What no header may hold is left out: it came from a client, and would fail every later read. */
+export const headerText = (text: string): string => text.replace(/[^\t\x20-\x7e\x80-\xff]/g, '');
+
+async function sendRaw(source: MediaSource, { req, res }: RouteRequest): Promise<void> {
+  const { bytes, ranged } = source;
+  const range = ranged ? byteRange(req.headers.range, bytes) : null;
+  if (range === 'unsatisfiable') {
+    res.writeHead(416, { 'content-range': `bytes */${bytes}`, 'content-length': 0 }).end();
+    return;
+  }
+  const { start, end } = range ?? { start: 0, end: bytes - 1 };
+  res.writeHead(range ? 206 : 200, {
+    'content-type': 'application/octet-stream',
+    'content-length': end + 1 - start,
+    ...(ranged && { 'accept-ranges': 'bytes' }),
+    'x-nonce': headerText(source.nonce),
+    'access-control-allow-origin': '*',
+    ...(range && { 'content-range': `bytes ${start}-${end}/${bytes}` }),
+  });
+  if (req.method === 'HEAD' || bytes === 0) res.end();
+  else await sendPieces(res, source.pieces(start, end));
+}
+
+/** The hex text goes out as the file is read: together they would take four times the file's room. */
+async function* asJson({ nonce, mime, pieces }: MediaSource): AsyncGenerator<string> {
+  yield '{"ciphertext":"';
+  for await (const piece of pieces()) yield piece.toString('hex');
+  yield `",${JSON.stringify({ nonce, mime }).slice(1)}`;
+}
+
+export function readRoutes(services: SourceNeeds): Route[] {
+  async function withMedia(request: RouteRequest, send: (source: MediaSource) => Promise<void>) {
+    const { query } = request;
+    const source = await openMedia(services, query.get('id') ?? '', query.get('origin'));
+    if (!source) return NOT_FOUND;
+    try {
+      await send(source);
+      return WRITTEN;
+    } finally {
+      await source.close();
+    }
+  }
+
+  const raw = (request: RouteRequest) => withMedia(request, (source) => sendRaw(source, request));
+
+  return [
+    get('media/get', 'user', (request) =>
+      withMedia(request, (source) => {
+        request.res.writeHead(200, { 'content-type': 'application/json' });
+        return sendPieces(request.res, asJson(source));
+      }),
+    ),
+    get('media/raw', 'user', raw),
+    head('media/raw', 'user', raw),
+  ];
+}

@@ -1,0 +1,40 @@
+/** Uploads in one request, for small files. */
+import { AppError, errorMessage } from '@tarvesk/platform';
+import { asText } from '@tarvesk/wire';
+import { newToken } from '../../accounts/tokens.ts';
+import type { Services } from '../../services.ts';
+import type { MediaTags } from '../../storage/index.ts';
+import { post, type Reply, type Route, refuse } from '../route.ts';
+
+/** Whoever holds the id may read, copy and remove the file. */
+export const newMediaId = (): string => newToken().slice(0, 24);
+
+const STORAGE_FULL = 507;
+
+/** Clients know 413 for every file that can't be stored, and don't send it again. */
+export async function refusedAsFull<T extends object>(storing: Promise<T>): Promise<T | Reply> {
+  try {
+    return await storing;
+  } catch (error) {
+    const { status = STORAGE_FULL, code } = error instanceof AppError ? error : {};
+    return refuse(status === STORAGE_FULL ? 413 : status, errorMessage(error), code);
+  }
+}
+
+export const stored = (
+  mediaId: string,
+  { room, rdd }: MediaTags,
+  storing: Promise<unknown>,
+): Promise<object> =>
+  refusedAsFull(storing.then(() => ({ ok: true, mediaId, ...(room && { driveDays: rdd }) })));
+
+export const uploadRoutes = ({ storage, media }: Pick<Services, 'storage' | 'media'>): Route[] => [
+  post('media/upload', 'user', async ({ userId, body }) => {
+    const { ciphertext, nonce, mime, ...target } = await body();
+    if (typeof ciphertext !== 'string' || !ciphertext) return refuse(400, 'Пустой блоб');
+    const tags = media.groupMediaTag(userId, target);
+    const mediaId = newMediaId();
+    const blob = { ciphertext, nonce: asText(nonce), mime: asText(mime), ...tags };
+    return stored(mediaId, tags, storage.put(mediaId, blob));
+  }),
+];

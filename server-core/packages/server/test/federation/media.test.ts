@@ -1,0 +1,151 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { createServer } from 'node:http';
+import { type TestContext, test } from 'node:test';
+import { listen } from '../../../../../tests/ports.ts';
+import { newToken } from '../../src/accounts/index.ts';
+import { createNetwork, FED, type Homeserver, type Network, startHomeserver, until } from './homeserver.ts';
+
+const DM: [string, string] = ['ann:one.test', 'bob:two.test'];
+const MIB = 1024 * 1024;
+
+async function twoServers(t: TestContext): Promise<[Network, Homeserver, Homeserver]> {
+  const network = createNetwork();
+  return [
+    network,
+    await startHomeserver(t, network, 'one.test'),
+    await startHomeserver(t, network, 'two.test'),
+  ];
+}
+
+/** A download by a user of the server. */
+async function download({ resolver }: Network, server: Homeserver, query: string, range?: string) {
+  const userId = server.user(`reader${randomBytes(4).toString('hex')}`);
+  const token = newToken();
+  server.store.putToken(token, userId);
+  const headers = { authorization: `Bearer ${token}`, ...(range && { range }) };
+  return fetch(`${resolver[server.rules.domain]}/_tarvesk/client/v1/media/raw?${query}`, { headers });
+}
+
+const bytesOf = async (reply: Response) => Buffer.from(await reply.arrayBuffer());
+
+test('a file is sent ahead once, with the rules of its chat, and read there', async (t) => {
+  const [network, one, two] = await twoServers(t);
+  const file = randomBytes(200 * 1024);
+  one.storage.putRaw('photo', file, { nonce: 'aa', dm: DM });
+  for (let again = 0; again < 3; again++) one.startPush('two.test', 'photo');
+  assert.deepEqual(one.pushProgress('photo'), { sent: 0, total: file.length, done: false });
+  await until(() => one.pushProgress('photo')?.done);
+  assert.deepEqual(one.pushProgress('photo'), {
+    sent: file.length,
+    total: file.length,
+    done: true,
+    ok: true,
+  });
+  assert.equal(two.received.filter((line) => line.includes('media-recv')).length, 1 + 4 + 1);
+  assert.deepEqual(two.storage.metaOf('photo'), { ...one.storage.metaOf('photo'), mime: '' });
+  assert.equal(two.recvProgress('photo'), undefined);
+  assert.ok((await bytesOf(await download(network, two, 'id=photo'))).equals(file));
+  await until(() => one.store.outboxAll().length === 0);
+});
+
+test('a copy that breaks off starts again from the outbox, and keeps what the file gained there', async (t) => {
+  const [network, one, two] = await twoServers(t);
+  const file = randomBytes(9 * MIB);
+  one.storage.putRaw('film', file, { room: '!abcd:one.test', rdd: 2 });
+  await two.goDark();
+  one.startPush('two.test', 'film');
+  await until(() => one.pushProgress('film')?.done);
+  assert.equal(one.pushProgress('film')?.ok, false);
+  assert.deepEqual(
+    one.store.outboxAll().map(({ kind, domain }) => [kind, domain]),
+    [['media', 'two.test']],
+  );
+
+  await two.listen();
+  network.clock.now += 3_600_000;
+  await one.drainOutbox();
+  await until(() => one.store.outboxAll().length === 0);
+  assert.deepEqual(
+    [two.storage.metaOf('film')?.room, two.storage.metaOf('film')?.rdd],
+    ['!abcd:one.test', 2],
+  );
+
+  two.storage.keep('film');
+  one.startPush('two.test', 'film');
+  await until(() => one.pushProgress('film')?.done);
+  assert.equal(two.storage.metaOf('film')?.keep, true);
+});
+
+test('a copy is refused when it is not whole, does not fit, or another server wrote to it', async (t) => {
+  const [network, one, two] = await twoServers(t);
+  const three = await startHomeserver(t, network, 'three.test');
+  async function step(from: Homeserver, name: string, query: string, body = ''): Promise<number> {
+    const path = `${FED}media-recv-${name}?${query}`;
+    const signature = from.signFedHeader('two.test', path);
+    const headers = { 'x-tarvesk-fed': signature };
+    return (await fetch(network.resolver['two.test'] + path, { method: 'POST', headers, body })).status;
+  }
+  assert.equal(await step(one, 'fin', 'id=ab'), 413);
+  assert.equal(await step(one, 'init', 'total=4'), 400);
+  assert.equal(await step(one, 'init', 'id=ab&total=4'), 200);
+  assert.equal(await step(one, 'chunk', 'id=ab', 'ab'), 200);
+  assert.deepEqual(two.recvProgress('ab'), { received: 2, total: 4 });
+  assert.equal(await step(three, 'chunk', 'id=ab', 'cd'), 200);
+  assert.equal(await step(one, 'fin', 'id=ab'), 400);
+  assert.equal(two.storage.has('ab'), false);
+
+  two.storage.setMaxBytes(10);
+  assert.equal(await step(one, 'init', 'id=ab&total=11'), 413);
+  assert.equal(await step(one, 'init', 'id=..%2Fab&total=1'), 200);
+  assert.equal(await step(one, 'chunk', 'id=..%2Fab', 'a'), 200);
+  assert.equal(await step(one, 'fin', 'id=..%2Fab'), 413);
+});
+
+test('a file is fetched from its origin once and read while it comes, from any position', async (t) => {
+  const network = createNetwork();
+  const two = await startHomeserver(t, network, 'two.test');
+  const file = randomBytes(MIB);
+  const rest = Promise.withResolvers<void>();
+  let requests = 0;
+  const slow = createServer(async (_req, res) => {
+    requests++;
+    const headers = { 'x-nonce': 'aa', 'x-dm': DM.join(' '), 'content-length': file.length };
+    res.writeHead(200, headers).write(file.subarray(0, MIB / 2));
+    await rest.promise;
+    res.end(file.subarray(MIB / 2));
+  });
+  network.resolver['slow.test'] = `http://127.0.0.1:${await listen(slow)}`;
+  t.after(() => slow.close());
+
+  const query = 'id=film&origin=slow.test';
+  const whole = await download(network, two, query);
+  const begin = await download(network, two, query, 'bytes=100-299');
+  assert.deepEqual(await bytesOf(begin), file.subarray(100, 300));
+  const end = await download(network, two, query, 'bytes=-100');
+  rest.resolve();
+  assert.deepEqual(await bytesOf(end), file.subarray(-100));
+  assert.ok((await bytesOf(whole)).equals(file));
+  await until(() => two.storage.has('film'));
+  assert.deepEqual([two.storage.metaOf('film')?.dm, requests], [DM, 1]);
+});
+
+test('without room for a copy the file still reaches its reader; a broken or missing one leaves nothing', async (t) => {
+  const [network, one, two] = await twoServers(t);
+  const file = randomBytes(300 * 1024);
+  one.storage.putRaw('photo', file, { nonce: 'aa' });
+  two.storage.setMaxBytes(1000);
+  const reply = await download(network, two, 'id=photo&origin=one.test', 'bytes=5-9');
+  assert.deepEqual([reply.status, reply.headers.get('accept-ranges')], [200, null]);
+  assert.ok((await bytesOf(reply)).equals(file));
+  two.storage.setMaxBytes(MIB);
+
+  const broken = createServer((_req, res) => {
+    res.writeHead(200, { 'content-length': 100 }).write('half', () => res.destroy());
+  });
+  network.resolver['broken.test'] = `http://127.0.0.1:${await listen(broken)}`;
+  t.after(() => broken.close());
+  await assert.rejects(async () => bytesOf(await download(network, two, 'id=half&origin=broken.test')));
+  assert.equal((await download(network, two, 'id=none&origin=one.test')).status, 404);
+  assert.equal(two.storage.index.size, 0);
+});
