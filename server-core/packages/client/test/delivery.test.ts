@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
+import type { QueueKind } from '@tarvesk/wire';
+import { fieldsOf } from '@tarvesk/wire';
 import { below, ceilings, type Positions } from '../src/client/delivery/positions.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
-import type { QueueKind } from '../src/client/types/events.ts';
-import { record } from '../src/util/read.ts';
 import { ANNA, push } from './support/feed.ts';
 
 const BORIS = 'boris:y.org';
@@ -22,13 +22,13 @@ function device(t: TestContext) {
   const stores: string[] = [];
   const opened = new Map<string, string>();
   client._post = async (path, body) => {
-    if (path.endsWith('/ack')) acks.push([record(body).seq, record(body).q]);
+    if (path.endsWith('/ack')) acks.push([fieldsOf(body).seq, fieldsOf(body).q]);
     return {};
   };
   client._get = async () => ({});
   client._decodeEnvelope = (env) => {
     const { from, msgId = '' } = env;
-    const text = record(env).body ?? opened.get(msgId);
+    const text = fieldsOf(env).body ?? opened.get(msgId);
     if (typeof text !== 'string') return { from, msgId, error: 'нет сессии' };
     return { kind: 'text', from, msgId, text };
   };

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
-import { list, record } from '../src/util/read.ts';
+import { fieldsOf, listOf } from '@tarvesk/wire';
 import { deviceRegistry } from './support/registry.ts';
 
 const ANNA = 'anna:x.org';
@@ -66,7 +66,7 @@ for (const [name, lie, devices, event] of [
     if (devices.length > 0) await (await server.device(ANNA, 'a2', anna)).publishDevice();
     await seen();
     server.lie = (_path, reply) => {
-      Object.assign(record(record(list(reply.devices)[0]).bundle), lie);
+      Object.assign(fieldsOf(fieldsOf(listOf(reply.devices)[0]).bundle), lie);
       return reply;
     };
     assert.deepEqual(await seen(), devices);
@@ -78,7 +78,7 @@ for (const [name, lie, devices, event] of [
 test('nothing is sealed to an identity key whose signature was dropped', async () => {
   const { server, bob, events } = await annaAndBob();
   server.lie = (_path, reply) => {
-    const bundle = record(record(list(reply.devices)[0]).bundle);
+    const bundle = fieldsOf(fieldsOf(listOf(reply.devices)[0]).bundle);
     delete bundle.identityKeySignature;
     bundle.identityKey = STRANGER?.identityKey;
     return reply;
@@ -199,7 +199,7 @@ test('a handshake from a key that no device has is reported', async () => {
 
   bob._keySeen.clear();
   server.lie = (path, reply) => {
-    const bundle = path.includes('/bundle') ? reply : record(record(list(reply.devices)[0]).bundle);
+    const bundle = path.includes('/bundle') ? reply : fieldsOf(fieldsOf(listOf(reply.devices)[0]).bundle);
     return Object.assign(bundle, { identityKey: forged, identityKeySignature: undefined, caps: [] }) && reply;
   };
   await bob._checkHandshakeSender(ANNA, 'a1', forged);

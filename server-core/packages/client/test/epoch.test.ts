@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { ekDeriveFor, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
+import { type Fields, fieldsOf, listOf } from '@tarvesk/wire';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import type { EpochKey } from '../src/client/types/keys.ts';
-import { type Json, list, record } from '../src/util/read.ts';
 import { until } from './support/post-office.ts';
 import { deviceRegistry } from './support/registry.ts';
 
@@ -35,7 +35,7 @@ async function annaAndBob() {
     server.posted
       .map(({ body }) => body)
       .filter((body) => body.kind === kind) as unknown as ReceivedEnvelope[];
-  async function write(text: string, more: Json = {}): Promise<ReceivedEnvelope> {
+  async function write(text: string, more: Fields = {}): Promise<ReceivedEnvelope> {
     const own = await anna._ekEnsure();
     assert.ok(own);
     const { id, key } = ekDeriveFor(own, BOB);
@@ -53,7 +53,7 @@ const key = (createdAt: number, more: object = {}): EpochKey => ({
   activeAt: createdAt,
   ...more,
 });
-const ids = (keys: unknown) => list(keys).map((entry) => record(entry).id);
+const ids = (keys: unknown) => listOf(keys).map((entry) => fieldsOf(entry).id);
 
 test('a message that came before its key is kept, asked for once and shown when the key comes', async () => {
   const { bob, events, sent, write, share } = await annaAndBob();

@@ -1,15 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
-import type { Json } from '../src/util/read.ts';
+import type { Fields } from '@tarvesk/wire';
 
 const BORIS = 'boris:y.org';
 const NEWEST = '999999999';
 
-function reader(reply: Json) {
+function reader(reply: Fields) {
   const options = { name: 'Анна', userId: 'anna:x.org', baseUrl: 'http://x', deviceId: 'd 1' };
   const client = new TarveskClient(options);
-  const asked: { query: Json; decoded: unknown[] } = { query: {}, decoded: [] };
+  const asked: { query: Fields; decoded: unknown[] } = { query: {}, decoded: [] };
   client._get = async (path) => {
     asked.query = Object.fromEntries(new URL(path, 'http://x').searchParams);
     return reply;

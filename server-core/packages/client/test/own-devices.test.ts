@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { before, type TestContext, test } from 'node:test';
 import type { TarveskClient } from '@tarvesk/client/inside';
+import type { Fields } from '@tarvesk/wire';
 import type { ClientEvent } from '../src/client/types/events.ts';
-import type { Json } from '../src/util/read.ts';
 import { PostOffice, refused } from './support/post-office.ts';
 
 const ANNA = 'anna:x.org';
@@ -21,7 +21,7 @@ before(async () => {
 });
 
 /** The members of `wanted`, as the event has them. */
-const like = (event: ClientEvent | undefined, wanted: object): Json =>
+const like = (event: ClientEvent | undefined, wanted: object): Fields =>
   Object.fromEntries(Object.keys(wanted).map((name) => [name, Reflect.get(event ?? {}, name)]));
 
 for (const [name, change, wanted, sp] of [
@@ -79,7 +79,7 @@ test('receipts are copied once, and only those that say "read"', async () => {
 
 test('a chat on the screen of another device is known until it is left', async (t: TestContext) => {
   t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 });
-  const signals: Json[] = [];
+  const signals: Fields[] = [];
   office.intercept = (path, body) => {
     if (path !== 'self/signal') return undefined;
     signals.push(body);
@@ -113,10 +113,10 @@ test('a chat on the screen of another device is known until it is left', async (
 });
 
 test('writing the settings never loses the stored epoch keys', async () => {
-  let stored: Json | null = null;
+  let stored: Fields | null = null;
   office.intercept = (path, body) => {
     if (path !== 'self/settings') return undefined;
-    if (body.settings) stored = body.settings as Json;
+    if (body.settings) stored = body.settings as Fields;
     return { settings: stored };
   };
   await phone._ekEnsure();

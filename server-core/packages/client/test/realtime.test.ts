@@ -4,13 +4,13 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
+import type { Fields } from '@tarvesk/wire';
 import { WebSocketServer } from 'ws';
-import type { Json } from '../src/util/read.ts';
 import { ANNA } from './support/feed.ts';
 import { until } from './support/post-office.ts';
 
 /** A homeserver that takes connections and answers requests from a table. */
-async function link(t: TestContext, replies: Record<string, Json | Promise<Json>> = {}, readTo = 7) {
+async function link(t: TestContext, replies: Record<string, Fields | Promise<Fields>> = {}, readTo = 7) {
   const paths: string[] = [];
   const http = createServer(async (req, res) => {
     const path = (req.url ?? '').replace('/_tarvesk/client/v1/', '');
@@ -73,7 +73,7 @@ test('a connect that was stopped while it waited opens nothing', async (t) => {
 });
 
 test('a fresh login that was stopped while it waited shows nothing, and is repeated', async (t) => {
-  const history = Promise.withResolvers<Json>();
+  const history = Promise.withResolvers<Fields>();
   const { client, paths, events, onEvent } = await link(
     t,
     { inbox: { head: 9 }, history: history.promise },

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
+import type { Fields } from '@tarvesk/wire';
 import type { ClientEvent } from '../src/client/types/events.ts';
-import type { Json } from '../src/util/read.ts';
 
 const ANNA = 'anna:x.org';
 const BORIS = 'boris:y.org';
@@ -10,10 +10,10 @@ const BORIS = 'boris:y.org';
 function device(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x', deviceId: 'd1' });
-  const posted: Json[] = [];
+  const posted: Fields[] = [];
   const server = { online: true };
   client._post = async (_path, body) => {
-    posted.push(body as Json);
+    posted.push(body as Fields);
     if (!server.online) throw new Error('offline');
     return { ok: true };
   };
@@ -53,7 +53,7 @@ for (const [name, report] of [
       return c.flushReads().then(() => read);
     },
   ],
-] as const satisfies [string, (c: TarveskClient) => Promise<Json | null>][]) {
+] as const satisfies [string, (c: TarveskClient) => Promise<Fields | null>][]) {
   test(`${name} that failed can be reported again`, async (t) => {
     const { client, posted, server } = device(t);
     server.online = false;

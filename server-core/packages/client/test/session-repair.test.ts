@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { TarveskClient } from '@tarvesk/client/inside';
+import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { RK_STRICT_AT } from '../src/client/repair/rekey.ts';
-import { type Json, record } from '../src/util/read.ts';
 import { PostOffice, refused, until } from './support/post-office.ts';
 
 const LOW = 'anna:x.org';
@@ -84,7 +84,7 @@ test('two sides that start at once end with sessions that both can use', async (
   await assertTalking(office, high, low);
 });
 
-const dropSignature = (bundle: Json, identityKey: unknown): Json => {
+const dropSignature = (bundle: Fields, identityKey: unknown): Fields => {
   const { identityKeySignature: _, ...rest } = bundle;
   return { ...rest, identityKey };
 };
@@ -95,9 +95,9 @@ for (const [name, received, lie] of [
     'and serves its key without a signature',
     ['(invalid tag)'],
     (path: string, office: PostOffice, identityKey: string) => {
-      if (path === 'bundle') return dropSignature(record(office.accounts.get(HIGH)?.bundle), identityKey);
+      if (path === 'bundle') return dropSignature(fieldsOf(office.accounts.get(HIGH)?.bundle), identityKey);
       const devices = [...(office.accounts.get(HIGH)?.devices.values() ?? [])];
-      const bundles = devices.map((d) => ({ ...d, bundle: dropSignature(record(d.bundle), identityKey) }));
+      const bundles = devices.map((d) => ({ ...d, bundle: dropSignature(fieldsOf(d.bundle), identityKey) }));
       return path === 'devices' ? { devices: bundles } : undefined;
     },
   ],

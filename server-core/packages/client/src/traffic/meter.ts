@@ -1,6 +1,6 @@
 /** Counts the bytes that this app sent and received, by category and local calendar day. */
+import { type Fields, fieldsOf, isFields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../util/attempt.ts';
-import { isRecord, type Json, numberOr, record } from '../util/read.ts';
 import { after, type Timer } from '../util/timers.ts';
 
 export const TRAFFIC_CATS = ['app', 'image', 'video', 'audio', 'file', 'call', 'vpn', 'drive'] as const;
@@ -58,10 +58,10 @@ function addTo(total: Traffic, { rx, tx }: Traffic): void {
 
 function readDays(saved: unknown): Record<string, DayCounts> {
   const days: Record<string, DayCounts> = {};
-  for (const [day, cats] of Object.entries(record(saved))) {
+  for (const [day, cats] of Object.entries(fieldsOf(saved))) {
     days[day] = Object.fromEntries(
-      Object.entries(record(cats)).map(([cat, counts]) => {
-        const { rx, tx } = record(counts);
+      Object.entries(fieldsOf(cats)).map(([cat, counts]) => {
+        const { rx, tx } = fieldsOf(counts);
         return [cat, { rx: count(rx), tx: count(tx) }];
       }),
     );
@@ -104,12 +104,12 @@ export class TrafficMeter {
     void attempt(() => this.onChange?.(this));
   }
 
-  load(saved: Json | null | undefined): void {
-    if (isRecord(saved?.days)) this.days = readDays(saved.days);
+  load(saved: Fields | null | undefined): void {
+    if (isFields(saved?.days)) this.days = readDays(saved.days);
   }
 
   /** For a record that is read after the first requests were already counted. */
-  merge(saved: Json | null | undefined): void {
+  merge(saved: Fields | null | undefined): void {
     for (const [day, cats] of Object.entries(readDays(saved?.days))) {
       for (const [cat, counts] of Object.entries(cats)) this.#addDay(day, cat, counts);
     }

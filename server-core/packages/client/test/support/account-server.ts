@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { TestContext } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
-import { isRecord, type Json, record } from '../../src/util/read.ts';
+import { type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import './scrypt-once.ts';
 
 interface Account {
@@ -12,7 +12,7 @@ interface Account {
   authV: 1 | 2;
   keyBackup: unknown;
   publicBundle: unknown;
-  seed?: Json;
+  seed?: Fields;
 }
 
 const refuse = (status: number, error: string, code?: string): never => {
@@ -21,7 +21,7 @@ const refuse = (status: number, error: string, code?: string): never => {
 
 async function startAccountServer({ authV2 = true } = {}) {
   const accounts = new Map<unknown, Account>();
-  const requests: { path: string; body: Json; token: string | undefined }[] = [];
+  const requests: { path: string; body: Fields; token: string | undefined }[] = [];
   /** Answers that replace the next ones of a path: a status, or a whole body. */
   const faults = new Map<string, (number | object)[]>();
   let sessions = 0;
@@ -41,7 +41,7 @@ async function startAccountServer({ authV2 = true } = {}) {
       refuse(401, 'Неверные логин или пароль');
   };
 
-  const routes: Record<string, (body: Json) => object> = {
+  const routes: Record<string, (body: Fields) => object> = {
     config: () => ({ domain: 'x.org', authV2 }),
     'auth-status': () => ({ authV: only().authV }),
     register({ userId, authKey, password, publicBundle, keyBackup }) {
@@ -85,7 +85,7 @@ async function startAccountServer({ authV2 = true } = {}) {
     },
   };
 
-  function answer(path: string, body: Json): { status: number; body: object } {
+  function answer(path: string, body: Fields): { status: number; body: object } {
     const fault = faults.get(path)?.shift();
     if (typeof fault === 'number') return { status: fault, body: {} };
     if (fault) return { status: 200, body: fault };
@@ -98,7 +98,7 @@ async function startAccountServer({ authV2 = true } = {}) {
 
   const server = createServer(async (req, res) => {
     const text = (await req.toArray()).join('');
-    const body = record(text && JSON.parse(text));
+    const body = fieldsOf(text && JSON.parse(text));
     const path = (req.url ?? '').replace('/_tarvesk/client/v1/', '');
     requests.push({ path, body, token: req.headers.authorization });
     const reply = answer(path, body);
@@ -114,7 +114,7 @@ async function startAccountServer({ authV2 = true } = {}) {
     faults,
     /** Whether a text went over the wire. */
     saw: (secret: string) =>
-      requests.some(({ body }) => isRecord(body) && JSON.stringify(body).includes(secret)),
+      requests.some(({ body }) => isFields(body) && JSON.stringify(body).includes(secret)),
     close() {
       server.closeAllConnections();
       server.close();

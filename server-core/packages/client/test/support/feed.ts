@@ -3,9 +3,9 @@ import { setImmediate } from 'node:timers/promises';
 import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { RatchetSession, randomBytes, serializeMessage } from '@tarvesk/crypto';
 import { x25519Pair } from '@tarvesk/crypto/primitives';
+import type { Fields } from '@tarvesk/wire';
 import type { ReceivedEnvelope } from '../../src/client/types/envelope.ts';
 import type { ClientEvent } from '../../src/client/types/events.ts';
-import type { Json } from '../../src/util/read.ts';
 
 export const ANNA = 'anna:x.org';
 const PUSH_CAP = 300;
@@ -79,7 +79,8 @@ export class Feed {
   }
 }
 
-export const push = (client: TarveskClient, frame: Json): void => client._handleFrame(JSON.stringify(frame));
+export const push = (client: TarveskClient, frame: Fields): void =>
+  client._handleFrame(JSON.stringify(frame));
 
 /** A client that has sessions with its correspondents, and saved nothing but its login. */
 export async function login(correspondents: readonly Correspondent[]): Promise<ClientState> {

@@ -1,14 +1,14 @@
 /** The routes that carry messages between clients, in memory: registry, bundles and one feed for each account. */
 import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
+import { type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
 import { RequestError } from '../../src/client/net/request-error.ts';
 import type { ReceivedEnvelope } from '../../src/client/types/envelope.ts';
 import type { ClientEvent } from '../../src/client/types/events.ts';
-import { type Json, record, texts } from '../../src/util/read.ts';
 
 interface Account {
   bundle: unknown;
-  devices: Map<string, Json>;
+  devices: Map<string, Fields>;
   manifest: unknown;
   settings: unknown;
   feed: ReceivedEnvelope[];
@@ -34,7 +34,7 @@ export class PostOffice {
   readonly paths: string[] = [];
   readonly events = new Map<TarveskClient, ClientEvent[]>();
   /** Refuses or replaces an answer when it returns one. */
-  intercept: (path: string, body: Json) => Json | undefined = () => undefined;
+  intercept: (path: string, body: Fields) => Fields | undefined = () => undefined;
   readonly #read = new Map<TarveskClient, number>();
 
   /** A logged-in device; further devices of an account take over its identity. */
@@ -52,7 +52,7 @@ export class PostOffice {
     this.connect(client, feed.length);
     if (deviceId) {
       await client.publishDevice();
-      const published = record(this.accounts.get(userId)?.devices.get(deviceId)?.bundle);
+      const published = fieldsOf(this.accounts.get(userId)?.devices.get(deviceId)?.bundle);
       if (caps) published.caps = caps;
     }
     return client;
@@ -61,7 +61,7 @@ export class PostOffice {
   connect(client: TarveskClient, from = 0): void {
     const { userId } = client;
     client.token = userId;
-    client._post = async (path, body) => this.#answer(userId, path, structuredClone(record(body)));
+    client._post = async (path, body) => this.#answer(userId, path, structuredClone(fieldsOf(body)));
     client._get = async (path) => this.#answer(userId, path, {});
     const events: ClientEvent[] = [];
     client._onEvent = (event) => events.push(event);
@@ -99,7 +99,7 @@ export class PostOffice {
     return account;
   }
 
-  #answer(userId: string, url: string, body: Json): Json {
+  #answer(userId: string, url: string, body: Fields): Fields {
     const { pathname, searchParams } = new URL(url, 'http://post.test');
     const path = pathname.replace('/_tarvesk/client/v1/', '');
     this.paths.push(path);
@@ -111,14 +111,14 @@ export class PostOffice {
     return structuredClone(this.#route(path, body, userId, own, asked));
   }
 
-  #route(path: string, body: Json, userId: string, own: Account, asked: Account): Json {
+  #route(path: string, body: Fields, userId: string, own: Account, asked: Account): Fields {
     switch (path) {
       case 'send':
         return this.#send({ ...body, from: userId } as ReceivedEnvelope);
       case 'devices/publish': {
         const isNew = !own.devices.has(String(body.deviceId));
         own.devices.set(String(body.deviceId), body);
-        const manifestIds = own.manifest ? texts(record(own.manifest).ids) : undefined;
+        const manifestIds = own.manifest ? textsOf(fieldsOf(own.manifest).ids) : undefined;
         return {
           ok: true,
           isNew,
@@ -133,7 +133,7 @@ export class PostOffice {
       case 'devices':
         return { devices: [...asked.devices.values()], manifest: asked.manifest };
       case 'bundle':
-        return record(asked.bundle);
+        return fieldsOf(asked.bundle);
       case 'peer-state':
         return { state: 'ok' };
       default:
@@ -141,7 +141,7 @@ export class PostOffice {
     }
   }
 
-  #send(envelope: ReceivedEnvelope): Json {
+  #send(envelope: ReceivedEnvelope): Fields {
     const recipient = this.accounts.get(envelope.to);
     if (!recipient) throw refused(404, 'no-such-user');
     recipient.feed.push(envelope);

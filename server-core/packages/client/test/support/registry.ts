@@ -1,19 +1,19 @@
 /** A device registry in memory, for clients with real keys; `lie` changes what it answers. */
 import { TarveskClient } from '@tarvesk/client/inside';
-import { type Json, record } from '../../src/util/read.ts';
+import { type Fields, fieldsOf } from '@tarvesk/wire';
 
 interface Account {
-  devices: Map<unknown, Json>;
-  manifest: Json | null;
-  settings: Json | null;
+  devices: Map<unknown, Fields>;
+  manifest: Fields | null;
+  settings: Fields | null;
 }
 
-const clone = (value: unknown): Json => JSON.parse(JSON.stringify(value));
+const clone = (value: unknown): Fields => JSON.parse(JSON.stringify(value));
 
 export function deviceRegistry() {
   const accounts = new Map<string, Account>();
-  const posted: { path: string; body: Json }[] = [];
-  const server = { lie: (_path: string, reply: Json): Json => reply, posted, accounts };
+  const posted: { path: string; body: Fields }[] = [];
+  const server = { lie: (_path: string, reply: Fields): Fields => reply, posted, accounts };
 
   const accountOf = (userId: string): Account => {
     const account = accounts.get(userId) ?? { devices: new Map(), manifest: null, settings: null };
@@ -21,15 +21,15 @@ export function deviceRegistry() {
     return account;
   };
 
-  function read(caller: string, path: string): Json {
+  function read(caller: string, path: string): Fields {
     const { pathname, searchParams } = new URL(path, 'http://x');
     const account = accountOf(searchParams.get('userId') ?? caller);
     if (pathname.endsWith('/self/settings')) return { settings: account.settings };
-    if (pathname.endsWith('/bundle')) return record([...account.devices.values()][0]?.bundle);
+    if (pathname.endsWith('/bundle')) return fieldsOf([...account.devices.values()][0]?.bundle);
     return { devices: [...account.devices.values()], manifest: account.manifest };
   }
 
-  function write(caller: string, path: string, body: Json): Json {
+  function write(caller: string, path: string, body: Fields): Fields {
     const account = accountOf(caller);
     const { devices, manifest } = account;
     if (path.endsWith('/devices/publish')) {
@@ -40,7 +40,7 @@ export function deviceRegistry() {
     }
     if (path.endsWith('/devices/manifest')) account.manifest = body;
     if (path.endsWith('/devices/revoke')) devices.delete(body.deviceId);
-    if (path.endsWith('/self/settings')) account.settings = record(body.settings);
+    if (path.endsWith('/self/settings')) account.settings = fieldsOf(body.settings);
     return { ok: true };
   }
 

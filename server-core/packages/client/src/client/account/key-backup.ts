@@ -1,6 +1,6 @@
 /** The account's identity as one secret object, and the two sealed forms in which the homeserver keeps it. */
 import { deriveKeyFromPassword, openJSON, sealJSON } from '@tarvesk/crypto';
-import { record } from '../../util/read.ts';
+import { fieldsOf } from '@tarvesk/wire';
 import { loadPrivateState, pairFromHex, pairToHex, savePrivateState } from '../state/codec.ts';
 import type { AccountApi, AccountSecret } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
@@ -9,7 +9,7 @@ const V2 = 'v2:';
 
 /** What opened under the right key was written by this account: only a missing part is worth a check. */
 export function openSecret(key: Uint8Array, blob: string): AccountSecret {
-  const secret = record(openJSON(key, blob));
+  const secret = fieldsOf(openJSON(key, blob));
   for (const part of ['pgp', 'identityKey', 'publicBundle', 'privateState']) {
     if (!secret[part]) throw new Error('Копия ключей аккаунта неполна');
   }

@@ -1,13 +1,13 @@
 /** Registration and login: every device of an account ends up with the same identity, from the stored key backup. */
 import { derivePasswordKeys } from '@tarvesk/crypto';
-import { type Json, textOr } from '../../util/read.ts';
+import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH, CONFIG_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { AccountApi, AccountSecret, LoginReply } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
 
-const REGISTER = '/_tarvesk/client/v1/register';
-const LOGIN = '/_tarvesk/client/v1/login';
+const REGISTER = `${CLIENT}register`;
+const LOGIN = `${CLIENT}login`;
 
 type Needs = Pick<
   Client,
@@ -29,7 +29,7 @@ type Needs = Pick<
 >;
 
 /** Takes over the session that a reply opens. A success without a token comes from something else on the way. */
-export function enterSession(c: Pick<Client, 'token' | 'isAdmin'>, reply: Json): void {
+export function enterSession(c: Pick<Client, 'token' | 'isAdmin'>, reply: Fields): void {
   const token = textOr(reply.token, '');
   if (!token) throw new Error('Сервер не выдал сессию');
   c.token = token;

@@ -1,17 +1,18 @@
 /** Changing the password, and moving an account to the scheme in which the password stays on the device. */
 import { derivePasswordKeys } from '@tarvesk/crypto';
-import { messageOf } from '../../util/read.ts';
+import { CLIENT } from '@tarvesk/wire';
+import { messageOf } from '../../util/errors.ts';
 import { AUTH_UPGRADE_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { AccountApi } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys } from './key-backup.ts';
 
-const CHANGE = '/_tarvesk/client/v1/change-password';
+const CHANGE = `${CLIENT}change-password`;
 
 /** The account's scheme by the homeserver's word; undefined when the answer names none. */
 export async function askAuthV(c: Pick<Client, '_get' | 'authV'>): Promise<1 | 2 | undefined> {
-  const { authV } = await c._get('/_tarvesk/client/v1/auth-status');
+  const { authV } = await c._get(`${CLIENT}auth-status`);
   if (authV === 1 || authV === 2) c.authV = authV;
   return c.authV;
 }

@@ -10,7 +10,7 @@ import {
   utf8,
 } from '@tarvesk/crypto';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { textOr } from '../../util/read.ts';
+import { CLIENT, textOr } from '@tarvesk/wire';
 import { sleep } from '../../util/timers.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { AccountApi } from '../types/api-account.ts';
@@ -29,7 +29,7 @@ export function recovery(c: Client): RecoveryApi {
   async function storeKeyBackup(credentials: object): Promise<boolean> {
     for (let attempt = 1; attempt <= BACKUP_TRIES; attempt++) {
       try {
-        await c._post('/_tarvesk/client/v1/key-backup', credentials);
+        await c._post(`${CLIENT}key-backup`, credentials);
         return true;
       } catch {
         // The account is back already; the result tells the host when every try failed.
@@ -51,7 +51,7 @@ export function recovery(c: Client): RecoveryApi {
         seedAuth: c._seedAuth(phrase),
       };
       const enable = (credential?: string) =>
-        c._post('/_tarvesk/client/v1/seed-backup', { ...backup, password: credential });
+        c._post(`${CLIENT}seed-backup`, { ...backup, password: credential });
 
       if (!password) {
         await enable();
@@ -76,7 +76,7 @@ export function recovery(c: Client): RecoveryApi {
       const keys =
         c.authV === 2 || (await c._serverAuthV2()) ? derivePasswordKeys(newPassword, c.userId) : null;
       const reply = await c._post(
-        '/_tarvesk/client/v1/recover-seed',
+        `${CLIENT}recover-seed`,
         {
           userId: c.userId,
           seedAuth: c._seedAuth(phrase),

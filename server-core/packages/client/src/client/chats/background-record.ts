@@ -1,5 +1,5 @@
 /** The one accepted shape of a personal chat background, whoever made it. */
-import { isRecord, type Json, textOr } from '../../util/read.ts';
+import { type Fields, isFields, textOr } from '@tarvesk/wire';
 
 type ChatBackground =
   | { type: 'none' }
@@ -19,7 +19,7 @@ interface BackgroundMedia {
 const MAX_DIM = 0.8;
 
 function cleanMedia(media: unknown): BackgroundMedia | null {
-  if (!isRecord(media) || !media.mediaId || !media.key || !media.nonce) return null;
+  if (!isFields(media) || !media.mediaId || !media.key || !media.nonce) return null;
   return {
     mediaId: String(media.mediaId),
     key: String(media.key),
@@ -31,7 +31,7 @@ function cleanMedia(media: unknown): BackgroundMedia | null {
   };
 }
 
-function cleanImage(bg: Json): ChatBackground | null {
+function cleanImage(bg: Fields): ChatBackground | null {
   const media = cleanMedia(bg.media);
   if (!media) return null;
   const dim = Math.min(MAX_DIM, Math.max(0, Number(bg.dim) || 0));
@@ -39,7 +39,7 @@ function cleanImage(bg: Json): ChatBackground | null {
 }
 
 export function cleanChatBg(bg: unknown): ChatBackground | null {
-  if (!isRecord(bg)) return null;
+  if (!isFields(bg)) return null;
   if (bg.type === 'none') return { type: 'none' };
   if (bg.type === 'preset')
     return typeof bg.id === 'string' && bg.id.length < 40 ? { type: 'preset', id: bg.id } : null;

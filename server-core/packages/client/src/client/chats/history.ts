@@ -1,7 +1,7 @@
 /** Stored history on demand: everything since a point, older rows while scrolling, one chat around a point. */
-import { type Json, numberOr } from '../../util/read.ts';
+import { type Fields, numberOr, withQuery } from '@tarvesk/wire';
 import { feedRows } from '../feed-rows.ts';
-import { HISTORY_PATH, withQuery } from '../net/paths.ts';
+import { HISTORY_PATH } from '../net/paths.ts';
 import type { ChatsApi, HistoryPageQuery, HistoryRow } from '../types/api-chats.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
@@ -12,7 +12,7 @@ const NEWEST = 999_999_999;
 const below = (position: number): number => (position > 0 ? Math.max(1, Math.floor(position)) : NEWEST);
 
 /** Always names `before`: an older homeserver ignores the other points and would send the whole feed. */
-function pageParameters(query: HistoryPageQuery, deviceId: string | null): Json {
+function pageParameters(query: HistoryPageQuery, deviceId: string | null): Fields {
   const { peer, roomId, around, after = 0, before = 0, limit = 40, lb = 20, la = 20 } = query;
   const chat = roomId ? { roomId } : peer ? { peer } : {};
   if (around) return { ...chat, around, lb, la, before: NEWEST, limit, device: deviceId };

@@ -1,10 +1,11 @@
 /** Tells the homeserver what this device has stored, and where the next connection starts. */
-import { messageOf } from '../../util/read.ts';
+import { CLIENT } from '@tarvesk/wire';
+import { messageOf } from '../../util/errors.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 
-const PATH = '/_tarvesk/client/v1/ack';
+const PATH = `${CLIENT}ack`;
 
 type Needs = Pick<Client, '_ackMode' | '_post' | 'ackSeq' | 'cursor' | 'deviceId' | 'persistHook' | 'qack'>;
 

@@ -1,8 +1,8 @@
 /** Fetches pages of the inbox, the next one while the host's thread still works on the last. */
-import { isRecord, type Json, list, numberOr } from '../../util/read.ts';
+import { type Fields, isFields, listOf, numberOr, withQuery } from '@tarvesk/wire';
 import { fetchSenderKey } from '../epoch/share.ts';
 import { feedRows } from '../feed-rows.ts';
-import { INBOX_PATH, withQuery } from '../net/paths.ts';
+import { INBOX_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 
@@ -16,18 +16,18 @@ export interface InboxPage {
   end: number;
   more: boolean;
   /** The whole reply, for its queue lists. */
-  reply: Json;
+  reply: Fields;
   /** The reading position's mark from before this page was asked for. */
   mark: number;
 }
 
-function readPage(reply: Json, mark: number): InboxPage {
-  const all = list(reply.messages);
+function readPage(reply: Fields, mark: number): InboxPage {
+  const all = listOf(reply.messages);
   const page = all.slice(0, PAGE_ROWS);
   const last = page.at(-1);
   return {
     rows: feedRows(page),
-    end: isRecord(last) ? numberOr(last.seq, 0) : 0,
+    end: isFields(last) ? numberOr(last.seq, 0) : 0,
     // The homeserver also ends a page early that grows too large in bytes.
     more: all.length > PAGE_ROWS || (reply.hasMore === true && all.length > 0),
     reply,

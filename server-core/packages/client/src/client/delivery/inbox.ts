@@ -1,6 +1,6 @@
 /** Reads the inbox, the second road of everything that arrives, into the same pipeline as the live link. */
 import { nextTurn } from '@tarvesk/crypto';
-import { list } from '../../util/read.ts';
+import { listOf } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
 import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
@@ -47,7 +47,7 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
   function logPage({ rows, reply, more }: InboxPage, processed: readonly Processed[]): void {
     if (rows.length === 0) return;
     const rest = more ? ', есть ещё' : '';
-    const all = list(reply.messages).length;
+    const all = listOf(reply.messages).length;
     c._log(`[sync] inbox по HTTP: ${all} строк (обработано ${rows.length}), cursor→${c.cursor}${rest}`);
     if (rows.length >= LOGGED_ROWS) c._log(composition(processed, c.userId));
   }

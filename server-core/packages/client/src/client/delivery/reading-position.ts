@@ -1,7 +1,7 @@
 /** How far this device has read the account's feed, and how far its host has stored it. Nobody else moves these. */
-import { numberOr, record } from '../../util/read.ts';
+import type { QueueKind } from '@tarvesk/wire';
+import { fieldsOf, numberOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
-import type { QueueKind } from '../types/events.ts';
 import { below, highest, type Positions } from './positions.ts';
 
 export interface PositionFields {
@@ -109,7 +109,7 @@ export function readingPosition(client: Client): PositionFields & { position: Re
     restore({ cursor = 0, ackSeq, qack }) {
       c.ackSeq = numberOr(ackSeq, cursor);
       c.cursor = c.deviceId ? Math.min(cursor, c.ackSeq) : cursor;
-      c.qack = record(qack);
+      c.qack = fieldsOf(qack);
     },
 
     adopt({ cursor = 0, ackSeq, qack = {} }) {

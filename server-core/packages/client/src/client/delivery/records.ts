@@ -1,7 +1,5 @@
 /** Turns records of the homeserver's queues into events, the same for the live link and the inbox. */
-import type { Json } from '../../util/read.ts';
-import { list, numberOr, record, textOr, texts } from '../../util/read.ts';
-import { isGoneCode } from '../messages/peer-state.ts';
+import { type Fields, fieldsOf, isGoneCode, listOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import type { EventOf } from '../types/events.ts';
@@ -9,32 +7,35 @@ import type { EventOf } from '../types/events.ts';
 const FATES = ['gone', 'stale', 'expired'] as const;
 const MSG_IDS_MAX = 500;
 
-export const receiptEvent = ({ from, msgIds, status, at, dev }: Json): EventOf<'receipt'> => ({
+export const receiptEvent = ({ from, msgIds, status, at, dev }: Fields): EventOf<'receipt'> => ({
   kind: 'receipt',
   from: textOr(from, null),
-  msgIds: texts(msgIds),
+  msgIds: textsOf(msgIds),
   status: textOr(status, ''),
   at: numberOr(at, null),
   ...(typeof dev === 'string' && { dev }),
 });
 
-export const deletionEvent = ({ msgId, roomId }: Json): EventOf<'delete'> => ({
+export const deletionEvent = ({ msgId, roomId }: Fields): EventOf<'delete'> => ({
   kind: 'delete',
   msgId: textOr(msgId, null),
   roomId: textOr(roomId, null),
 });
 
-export const convPurgeEvent = ({ peer, msgIds, mediaIds, at, seq, self }: Json): EventOf<'conv-purge'> => ({
+export const convPurgeEvent = ({ peer, msgIds, mediaIds, at, seq, self }: Fields): EventOf<'conv-purge'> => ({
   kind: 'conv-purge',
   peer: textOr(peer, null),
-  msgIds: texts(msgIds),
-  mediaIds: texts(mediaIds),
+  msgIds: textsOf(msgIds),
+  mediaIds: textsOf(mediaIds),
   at: numberOr(at, 0),
   seq: numberOr(seq, 0),
   self: Boolean(self),
 });
 
-export const invitedEvent = (room: unknown): EventOf<'invited'> => ({ kind: 'invited', room: record(room) });
+export const invitedEvent = (room: unknown): EventOf<'invited'> => ({
+  kind: 'invited',
+  room: fieldsOf(room),
+});
 
 type RecordsApi = Pick<DeliveryApi, '_dlvEvent' | '_legacyEvent' | '_loginEvent'>;
 
@@ -44,7 +45,7 @@ export const queueRecords = (c: Pick<Client, '_peerStateSet'>): RecordsApi => ({
     const peer = textOr(rec.peer, null);
     const code = textOr(rec.code, null);
     if (state === 'gone' && peer && isGoneCode(code)) c._peerStateSet(peer, { state: code });
-    const msgIds = texts(rec.msgIds).slice(0, MSG_IDS_MAX);
+    const msgIds = textsOf(rec.msgIds).slice(0, MSG_IDS_MAX);
     return { kind: 'delivery-status', peer, msgIds, state, code, at: numberOr(rec.at, null) };
   },
 
@@ -76,9 +77,9 @@ export const queueRecords = (c: Pick<Client, '_peerStateSet'>): RecordsApi => ({
       kind: 'oauth-login',
       provider: textOr(rec.provider, null),
       reqId: textOr(rec.reqId, null),
-      client: record(rec.client),
-      scopes: list(rec.scopes),
-      options: list(rec.options),
+      client: fieldsOf(rec.client),
+      scopes: listOf(rec.scopes),
+      options: listOf(rec.options),
       expiresAt: numberOr(rec.expiresAt, 0),
       qr: Boolean(rec.qr),
     };

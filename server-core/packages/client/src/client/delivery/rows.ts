@@ -1,8 +1,9 @@
 /** Takes one row of the feed, or one edit, all in a single turn: no commit can fall between its steps. */
+import type { QueueKind } from '@tarvesk/wire';
 import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
-import type { ClientEvent, QueueKind } from '../types/events.ts';
+import type { ClientEvent } from '../types/events.ts';
 import { PARKED } from './parked.ts';
 import { spendsKey } from './spent-keys.ts';
 

@@ -1,7 +1,7 @@
 /** Trust on first use: pins each user's root key, refuses a verified contact's changed key and tells the host. */
 import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
+import { textOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { textOr } from '../../util/read.ts';
 import { bundlePath } from '../net/paths.ts';
 import type { DevicesApi, RootedDevice } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';

@@ -1,6 +1,6 @@
 /** The verified devices of any user, the own devices as the homeserver shows them, and the account's bundle. */
 import { hasSignedIdentity } from '@tarvesk/crypto';
-import { isRecord, type Json, list, numberOr, textOr } from '../../util/read.ts';
+import { CLIENT, type Fields, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
 import { mayPassLater } from '../net/outbox.ts';
 import { bundlePath, registryPath } from '../net/paths.ts';
 import type { DevicesApi } from '../types/api-devices.ts';
@@ -33,10 +33,10 @@ type ListApi = Pick<
 
 export function deviceLists(c: Needs): ListApi {
   /** Null: no answer. The own homeserver says so by an empty list without the signed one when another is down. */
-  async function ask(userId: string): Promise<Json | null> {
+  async function ask(userId: string): Promise<Fields | null> {
     try {
       const reply = await c._get(registryPath(userId));
-      const isAnswer = list(reply.devices).length > 0 || reply.manifest !== undefined;
+      const isAnswer = listOf(reply.devices).length > 0 || reply.manifest !== undefined;
       return isAnswer || !c._devCache.get(userId)?.devs.length ? reply : null;
     } catch (error) {
       // A homeserver without a registry, or without that user.
@@ -68,21 +68,21 @@ export function deviceLists(c: Needs): ListApi {
     },
 
     async myDevices() {
-      const reply = await c._get(registryPath(c.userId)).catch((): Json => ({}));
-      return list(reply.devices)
-        .filter(isRecord)
+      const reply = await c._get(registryPath(c.userId)).catch((): Fields => ({}));
+      return listOf(reply.devices)
+        .filter(isFields)
         .map(({ deviceId, name, addedAt, updatedAt, info }) => ({
           deviceId: String(deviceId),
           name: textOr(name, ''),
           addedAt: numberOr(addedAt, 0),
           updatedAt: numberOr(updatedAt, 0),
           current: deviceId === c.deviceId,
-          ...(isRecord(info) && { info }),
+          ...(isFields(info) && { info }),
         }));
     },
 
     async revokeDevice(deviceId) {
-      const reply = await c._post('/_tarvesk/client/v1/devices/revoke', { deviceId });
+      const reply = await c._post(`${CLIENT}devices/revoke`, { deviceId });
       noteRevoked(c, [deviceId], c.nowMs());
       c._devCache.delete(c.userId);
       // The self-check of the next connect signs the list again.

@@ -1,6 +1,6 @@
 /** The signed device list: which devices an account vouches for, so that a homeserver can neither add nor revive one. */
 import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
-import { list, numberOr, record } from '../../util/read.ts';
+import { CLIENT, fieldsOf, listOf, numberOr } from '@tarvesk/wire';
 import { registryPath } from '../net/paths.ts';
 import type { DevicesApi } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
@@ -17,7 +17,7 @@ export const devManText = (userId: string, ts: number, ids: readonly string[]): 
   `tarvesk/devices|${userId}|${ts}|${ids.join(',')}`;
 
 function readManifest(value: unknown): DeviceManifest | null {
-  const { ts, ids, sig } = record(value);
+  const { ts, ids, sig } = fieldsOf(value);
   if (typeof ts !== 'number' || !Number.isSafeInteger(ts)) return null;
   if (!Array.isArray(ids) || typeof sig !== 'string' || !sig) return null;
   return { ts, ids: ids.slice(0, MAX_IDS).map(String).sort(), sig };
@@ -67,7 +67,7 @@ export function deviceManifest(c: Needs): ManifestApi {
   /** Later than the stored list, unless that one is dated so far ahead that peers refuse it. */
   function signingTime(stored: unknown): number {
     const now = Math.floor(c.nowMs());
-    const next = Math.floor(numberOr(record(stored).ts, 0)) + 1;
+    const next = Math.floor(numberOr(fieldsOf(stored).ts, 0)) + 1;
     return next <= now + MAX_AHEAD_MS ? Math.max(now, next) : now;
   }
 
@@ -76,7 +76,7 @@ export function deviceManifest(c: Needs): ManifestApi {
       if (!reply || reply.isNew === true || reply.manifest === false) return true;
       if (!Array.isArray(reply.manifestIds)) return false;
       const signed = new Set(reply.manifestIds.map(String));
-      return [c.deviceId, ...list(reply.deviceIds)].some((id) => !signed.has(String(id)));
+      return [c.deviceId, ...listOf(reply.deviceIds)].some((id) => !signed.has(String(id)));
     },
 
     async _devManifestOk(userId, value, rootPgp) {
@@ -113,7 +113,7 @@ export function deviceManifest(c: Needs): ManifestApi {
       const sig = await pgpSign(root.privateKey, utf8(devManText(userId, ts, ids)));
 
       const manifest = { ts, ids, sig };
-      await c._post('/_tarvesk/client/v1/devices/manifest', manifest);
+      await c._post(`${CLIENT}devices/manifest`, manifest);
       if (ts >= (c._devMan[userId]?.ts ?? 0)) accept(userId, manifest);
       askAgain(c, userId);
       return manifest;

@@ -1,6 +1,6 @@
 /** Publishes this device's keys, and repairs its place in the registry and in the signed list. */
 import { createDeviceIdentity, pgpSign, publishPreKeys } from '@tarvesk/crypto';
-import { type Json, record, texts } from '../../util/read.ts';
+import { CLIENT, type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
 import { registryPath } from '../net/paths.ts';
 import type { DevicesApi } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
@@ -37,7 +37,7 @@ export function publishing(c: Needs): PublishApi {
   /** The homeserver records the wallet key once; a later one needs the password. */
   async function attestWalletKey(): Promise<void> {
     const tovelPub = c.token && c.tovelPubHex?.();
-    if (tovelPub) await c._post('/_tarvesk/client/v1/tovel-key', { tovelPub });
+    if (tovelPub) await c._post(`${CLIENT}tovel-key`, { tovelPub });
   }
 
   async function makeKeys(): Promise<void> {
@@ -63,9 +63,9 @@ export function publishing(c: Needs): PublishApi {
     return { ...publicBundle, deviceId, caps: CLIENT_CAPS };
   }
 
-  const announce = (bundle: DeviceBundle, more: object = {}): Promise<Json> => {
+  const announce = (bundle: DeviceBundle, more: object = {}): Promise<Fields> => {
     const { deviceId } = bundle;
-    return c._post('/_tarvesk/client/v1/devices/publish', { deviceId, bundle, name: c.name, ...more });
+    return c._post(`${CLIENT}devices/publish`, { deviceId, bundle, name: c.name, ...more });
   };
 
   async function reannounce(): Promise<void> {
@@ -102,8 +102,8 @@ export function publishing(c: Needs): PublishApi {
       if (!Array.isArray(reply?.devices)) return false;
 
       const registered = listedDevices(reply).some((device) => device.deviceId === deviceId);
-      const signed = record(reply.manifest).ids;
-      if (registered && (!signed || texts(signed).includes(deviceId))) return false;
+      const signed = fieldsOf(reply.manifest).ids;
+      if (registered && (!signed || textsOf(signed).includes(deviceId))) return false;
 
       const why = registered ? 'нет в подписанном списке' : 'выпало из реестра';
       c._log(`[devices] устройство ${deviceId} ${why} → переопубликуем и переподпишем список`);

@@ -1,6 +1,6 @@
 /** Reads the homeserver's device registry and checks that each device's keys are signed. */
 import { fingerprintOf, verifyPreKeyBundle } from '@tarvesk/crypto';
-import { isRecord, type Json, list, textOr } from '../../util/read.ts';
+import { type Fields, isFields, listOf, textOr } from '@tarvesk/wire';
 import type { Device, RootedDevice } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceBundle } from '../types/keys.ts';
@@ -9,9 +9,9 @@ import type { DeviceBundle } from '../types/keys.ts';
 export const identityKeyMark = (identityKey: unknown): string => `ik:${textOr(identityKey, '').slice(0, 32)}`;
 
 /** The texts of a bundle are proven by its signatures: whoever uses one has verified it. */
-export const listedDevices = (reply: Json): Device[] =>
-  list(reply.devices).flatMap((row) =>
-    isRecord(row) && row.deviceId && isRecord(row.bundle)
+export const listedDevices = (reply: Fields): Device[] =>
+  listOf(reply.devices).flatMap((row) =>
+    isFields(row) && row.deviceId && isFields(row.bundle)
       ? [{ deviceId: String(row.deviceId), bundle: row.bundle as unknown as DeviceBundle }]
       : [],
   );
@@ -40,7 +40,7 @@ export async function signedDevices(
       try {
         if (!known.some((device) => sameKeys(device.bundle, bundle))) await verifyPreKeyBundle(bundle);
         // Without this signature nothing is sealed to the device, although it announces that it could open it.
-        if (!bundle.identityKeySignature && list(bundle.caps).includes('ek1')) {
+        if (!bundle.identityKeySignature && listOf(bundle.caps).includes('ek1')) {
           c._keyEvent({ kind: 'key-unverified', ...warning });
         }
         return [{ deviceId, bundle, fp: fingerprintOf(bundle.pgpPublicKey) }];

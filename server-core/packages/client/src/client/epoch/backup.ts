@@ -1,6 +1,6 @@
 /** A sealed copy of all epoch keys among the account's settings on the homeserver, for new and reinstalled devices. */
 import { openJSON, sealJSON } from '@tarvesk/crypto';
-import { record, textOr } from '../../util/read.ts';
+import { fieldsOf, textOr } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
@@ -72,7 +72,7 @@ export function backup(c: Needs): BackupApi {
       const key = c._selfKey();
       if (!key) return false;
       try {
-        addKeys(c, record(openJSON(key, stored)));
+        addKeys(c, fieldsOf(openJSON(key, stored)));
         c._ekBackupKnown = true;
         return true;
       } catch {

@@ -1,6 +1,6 @@
 /** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
 import { ekDeriveFor } from '@tarvesk/crypto';
-import { isRecord, type Json, list, numberOr, record } from '../../util/read.ts';
+import { type Fields, fieldsOf, isFields, listOf, numberOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
@@ -22,14 +22,14 @@ type PeerKeys = EkStore['peers'][string];
 const ID = /^[0-9a-f]{8,32}$/;
 const KEY = /^[0-9a-f]{64}$/;
 
-export const ekKeyOk = (value: unknown): value is Json & { id: string; key: string } =>
-  isRecord(value) &&
+export const ekKeyOk = (value: unknown): value is Fields & { id: string; key: string } =>
+  isFields(value) &&
   typeof value.id === 'string' &&
   typeof value.key === 'string' &&
   ID.test(value.id) &&
   KEY.test(value.key);
 
-function readKey(value: Json & { id: string; key: string }, now: number): EpochKey {
+function readKey(value: Fields & { id: string; key: string }, now: number): EpochKey {
   const createdAt = numberOr(value.createdAt, 0) || now;
   const key = { id: value.id, key: value.key, createdAt, activeAt: numberOr(value.activeAt, 0) || createdAt };
   const heldUntil = numberOr(value.heldUntil, 0);
@@ -37,7 +37,7 @@ function readKey(value: Json & { id: string; key: string }, now: number): EpochK
 }
 
 const readKeys = (keys: unknown, now: number): EpochKey[] =>
-  list(keys)
+  listOf(keys)
     .filter(ekKeyOk)
     .map((key) => readKey(key, now));
 
@@ -70,8 +70,8 @@ export function addKeys(
   { mine, peers }: { mine?: unknown; peers?: unknown },
 ): void {
   c._ekAddMine(mine, false, true);
-  for (const [owner, keys] of Object.entries(record(peers))) {
-    const named = Object.entries(record(keys)).map(([id, key]) => ({ ...record(key), id }));
+  for (const [owner, keys] of Object.entries(fieldsOf(peers))) {
+    const named = Object.entries(fieldsOf(keys)).map(([id, key]) => ({ ...fieldsOf(key), id }));
     c._ekAddPeer(owner, named, false, true);
   }
 }
@@ -100,19 +100,19 @@ export function keyring(c: Needs): KeyringApi {
 
   return {
     _ekLoad(saved) {
-      if (!isRecord(saved)) return;
+      if (!isFields(saved)) return;
       const { ek } = c;
       const v2At = numberOr(saved.v2At, 0);
       if (v2At > 0) ek.v2At = Math.min(ek.v2At, v2At);
-      else if (list(saved.mine).length > 0) ek.v2At = 0;
+      else if (listOf(saved.mine).length > 0) ek.v2At = 0;
 
       addKeys(c, saved);
-      const sharedTo = record(saved.sharedTo) as EkStore['sharedTo'];
+      const sharedTo = fieldsOf(saved.sharedTo) as EkStore['sharedTo'];
       for (const [device, ids] of Object.entries(sharedTo)) {
         ek.sharedTo[device] = { ...ids, ...ek.sharedTo[device] };
       }
-      for (const entry of list(saved.pending)) {
-        if (isRecord(entry) && isRecord(entry.env)) addWaiting(ek, entry as unknown as PendingEnvelope);
+      for (const entry of listOf(saved.pending)) {
+        if (isFields(entry) && isFields(entry.env)) addWaiting(ek, entry as unknown as PendingEnvelope);
       }
     },
 

@@ -1,6 +1,7 @@
 /** Opens messages under epoch keys, in whatever order they come. */
 import { ekDecrypt } from '@tarvesk/crypto';
-import { isRecord, messageOf } from '../../util/read.ts';
+import { isFields } from '@tarvesk/wire';
+import { messageOf } from '../../util/errors.ts';
 import { tlMeta } from '../messages/references.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
@@ -23,7 +24,7 @@ export const receiving = (c: Needs): Pick<EpochApi, '_ekDecodeMessage'> => ({
       if (payload && 'ct' in payload) {
         inner = JSON.parse(ekDecrypt(key, msgId, `${from}|${msgId}|${id}`, payload));
       }
-      if (!isRecord(inner)) throw new Error();
+      if (!isFields(inner)) throw new Error();
     } catch (error) {
       return { ...failed, error: `EK: ${messageOf(error) || 'сбой'}`, _ekBad: true };
     }

@@ -1,6 +1,6 @@
 /** Asks for missing epoch keys, and answers peers and own devices that ask. */
 import { ekDeriveFor, randomHex } from '@tarvesk/crypto';
-import { record, texts } from '../../util/read.ts';
+import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
@@ -101,10 +101,10 @@ export function keyRequests(c: Needs): RequestsApi {
     },
 
     async _onEkRequest(from, fromDevice, req) {
-      const { owner, ids } = record(req);
+      const { owner, ids } = fieldsOf(req);
       // Keys of third parties are never passed on.
       if (owner !== c.userId || from === c.userId) return;
-      const wanted = texts(ids).slice(0, ASKED_MAX);
+      const wanted = textsOf(ids).slice(0, ASKED_MAX);
 
       const later = waiting.get(from);
       if (later) {
@@ -124,7 +124,7 @@ export function keyRequests(c: Needs): RequestsApi {
         if (keys.length > 0) await c._selfBroadcast({ t: 'ek-mine', keys });
         return;
       }
-      const wanted = new Set(texts(ids));
+      const wanted = new Set(textsOf(ids));
       const keys = Object.entries(c.ek.peers[owner] ?? {})
         .filter(([id]) => wanted.size === 0 || wanted.has(id))
         .map(([id, { key, createdAt }]) => ({ id, key, createdAt }));

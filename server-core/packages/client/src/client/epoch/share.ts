@@ -1,6 +1,6 @@
 /** Hands own keys to the devices of peers, each derived for that peer, and takes in those of peers. */
 import { ekDeriveFor, ekOpen, ekSeal, hasSignedIdentity, randomHex } from '@tarvesk/crypto';
-import { isRecord, list } from '../../util/read.ts';
+import { isFields, listOf } from '@tarvesk/wire';
 import { SEND_PATH } from '../net/paths.ts';
 import type { Device } from '../types/api-devices.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
@@ -104,7 +104,8 @@ export function sharing(c: Needs): ShareApi {
     _ekCapable: (devices) =>
       devices.length > 0 &&
       devices.every(
-        ({ deviceId, bundle }) => deviceId && signedIdentityKey(bundle) && list(bundle?.caps).includes('ek1'),
+        ({ deviceId, bundle }) =>
+          deviceId && signedIdentityKey(bundle) && listOf(bundle?.caps).includes('ek1'),
       ),
 
     async _ekShareTo(peer, devices, { force = false, only } = {}) {
@@ -148,11 +149,11 @@ export function sharing(c: Needs): ShareApi {
         // The sender's device may have new keys since its list was read.
         void fetchSender(from, fromDevice);
       }
-      if (!isRecord(opened)) return { ...failed, error: 'share не открылся', _ekBad: true };
+      if (!isFields(opened)) return { ...failed, error: 'share не открылся', _ekBad: true };
       if (opened.owner !== from) return { ...failed, error: 'share: чужой владелец', _ekBad: true };
 
       // How long a key is held is for this account to say, not for the peer.
-      const keys = list(opened.keys).filter(ekKeyOk);
+      const keys = listOf(opened.keys).filter(ekKeyOk);
       c._ekAddPeer(
         from,
         keys.map(({ id, key, createdAt }) => ({ id, key, createdAt })),

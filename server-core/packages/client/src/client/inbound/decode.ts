@@ -1,6 +1,7 @@
 /** Opens whatever envelope arrives, with the one key that fits it, and tells what it holds. */
 import { openJSON } from '@tarvesk/crypto';
-import { isRecord, type Json, messageOf, record, textOr, texts } from '../../util/read.ts';
+import { type Fields, fieldsOf, isFields, textOr, textsOf } from '@tarvesk/wire';
+import { messageOf } from '../../util/errors.ts';
 import type { DecodeOptions, InboundApi } from '../types/api-inbound.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
@@ -27,15 +28,15 @@ type InternalKind = 'selfsync-fail' | 'self-echo' | 'history-skip' | 'ek-request
 const ignored = (from: string, kind: InternalKind): ClientEvent => ({ _ignore: true, from, kind });
 
 /** Requests and system lines that were answered long ago. */
-const isSpent = (obj: Json): boolean =>
-  obj.t === 'ek-request' || (obj.t === 'sync-sent' && record(obj.inner).t === 'sys');
+const isSpent = (obj: Fields): boolean =>
+  obj.t === 'ek-request' || (obj.t === 'sync-sent' && fieldsOf(obj.inner).t === 'sys');
 
 export function decoder(c: Needs): Pick<InboundApi, '_decodeEnvelope'> {
-  function openSelf(sealed: unknown): Json | null {
+  function openSelf(sealed: unknown): Fields | null {
     try {
       const key = c._selfKey();
       const opened = key && openJSON(key, textOr(sealed, ''));
-      return isRecord(opened) ? opened : null;
+      return isFields(opened) ? opened : null;
     } catch {
       // Sealed under another key, for example before the account's identity changed.
       return null;
@@ -43,7 +44,7 @@ export function decoder(c: Needs): Pick<InboundApi, '_decodeEnvelope'> {
   }
 
   /** This device has shown what it sent: only history and held messages bring it something new. */
-  const isEcho = (obj: Json, env: ReceivedEnvelope, history: boolean): boolean =>
+  const isEcho = (obj: Fields, env: ReceivedEnvelope, history: boolean): boolean =>
     Boolean(env.fromDevice) &&
     env.fromDevice === c.deviceId &&
     !env.sched &&
@@ -59,12 +60,12 @@ export function decoder(c: Needs): Pick<InboundApi, '_decodeEnvelope'> {
 
   function rekeySignal(env: ReceivedEnvelope): ClientEvent {
     c._rkNote(env);
-    const want = texts(env.want).slice(0, WANT_MAX);
+    const want = textsOf(env.want).slice(0, WANT_MAX);
     return { from: env.from, fromDevice: textOr(env.fromDevice, null), kind: 'rekey', want };
   }
 
   function epochKeyRequest({ from, fromDevice, req }: ReceivedEnvelope): ClientEvent {
-    c._onEkRequest(from, textOr(fromDevice, null), record(req)).catch(() => {});
+    c._onEkRequest(from, textOr(fromDevice, null), fieldsOf(req)).catch(() => {});
     return ignored(from, 'ek-request');
   }
 

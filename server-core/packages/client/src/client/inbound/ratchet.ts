@@ -1,6 +1,7 @@
 /** Messages of pairwise sessions, and the sessions that come with them. */
 import { acceptSession, deserializeMessage, type RatchetSession } from '@tarvesk/crypto';
-import { isRecord, messageOf, textOr } from '../../util/read.ts';
+import { isFields, textOr } from '@tarvesk/wire';
+import { messageOf } from '../../util/errors.ts';
 import { claimOf } from '../messages/sessions.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
@@ -64,7 +65,7 @@ export function decodeRatchet(c: RatchetNeeds, env: ReceivedEnvelope, noReestabl
 
   function opened(obj: unknown): ClientEvent {
     c.pendingHandshake.delete(addr);
-    if (isRecord(obj)) return c._objToEvent(obj, env);
+    if (isFields(obj)) return c._objToEvent(obj, env);
     const { roomId = null, msgId = null } = env;
     return { from, roomId, msgId, kind: 'unknown', data: obj };
   }

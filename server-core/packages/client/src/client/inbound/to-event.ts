@@ -1,6 +1,6 @@
 /** Turns a decrypted message object into an event for the host. Every member of the object is the sender's word. */
+import { cutOr, type Fields, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { mentionsRef } from '../../mentions.ts';
-import { cutOr, type Json, list, nonEmpty, numberOr, textOr, texts } from '../../util/read.ts';
 import { otherKind } from '../event-kinds.ts';
 import { attMediaKind } from '../media/kind.ts';
 import { fwdOut, giftAnimOk, pinOut, tlMeta } from '../messages/references.ts';
@@ -11,7 +11,7 @@ import type { ClientEvent, EventOf } from '../types/events.ts';
 
 const MAX_WANTED = 200;
 
-type Reader = (obj: Json, from: string) => ClientEvent;
+type Reader = (obj: Fields, from: string) => ClientEvent;
 
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 
@@ -64,7 +64,7 @@ const readGift: Reader = (obj) => ({
   sts: timeOf(obj.sts),
 });
 
-const readSystemLine = (obj: Json, from: string): EventOf<'sys'> => ({
+const readSystemLine = (obj: Fields, from: string): EventOf<'sys'> => ({
   kind: 'sys',
   sys: textOr(obj.sys, ''),
   ttl: textOr(obj.ttl, ''),
@@ -81,7 +81,7 @@ const readPin: Reader = (obj, from) => ({
 });
 
 const READERS: ReadonlyMap<unknown, Reader> = new Map<unknown, Reader>([
-  ['hs', (obj) => ({ kind: 'hs', want: texts(list(obj.want).slice(0, MAX_WANTED)) })],
+  ['hs', (obj) => ({ kind: 'hs', want: textsOf(listOf(obj.want).slice(0, MAX_WANTED)) })],
   ['text', readText],
   [
     'tl-open',
@@ -119,7 +119,7 @@ type Needs = Pick<Client, 'userId' | 'mediaRefused' | '_noteDmRetention'>;
 
 export function toEvent(c: Needs): Pick<InboundApi, '_objToEvent'> {
   /** The object's room counts here: own copies of room messages travel in direct envelopes. */
-  function ownChange(obj: Json, read: Reader): ClientEvent {
+  function ownChange(obj: Fields, read: Reader): ClientEvent {
     if (obj.t === 'sync-sent') noteSentRetention(c, obj);
     const event = read(obj, c.userId);
     const hasRoom = event.kind === 'sync-sent' || event.kind === 'sync-edit';
@@ -127,7 +127,7 @@ export function toEvent(c: Needs): Pick<InboundApi, '_objToEvent'> {
     return roomId ? { ...event, roomId } : event;
   }
 
-  function read(obj: Json, from: string, isDirect: boolean): ClientEvent {
+  function read(obj: Fields, from: string, isDirect: boolean): ClientEvent {
     const ownReader = SELF_ONLY_T.get(textOr(obj.t, ''));
     if (ownReader) {
       return from === c.userId ? ownChange(obj, ownReader) : { kind: 'foreign-self', _ignore: true };

@@ -8,10 +8,10 @@ import {
   v2Range,
 } from '@tarvesk/crypto';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
+import { textOr } from '@tarvesk/wire';
 import { type Part, runPump, splitParts } from '../../media-pump.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfAtt } from '../../traffic/metered-fetch.ts';
-import { textOr } from '../../util/read.ts';
 import { readJson } from '../net/body.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';

@@ -1,11 +1,10 @@
 /** Where a file lies, whether it is still there, and how it outlives the chat it came from. */
-import { isRecord, type Json, nonEmpty } from '../../util/read.ts';
-import { withQuery } from '../net/paths.ts';
+import { CLIENT, type Fields, isFields, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import type { MediaMembers } from './types.ts';
 
-const MEDIA = '/_tarvesk/client/v1/media';
+const MEDIA = `${CLIENT}media`;
 
 /** The path of a reading route; only a received record knows another homeserver. */
 export const readingPath = (route: string, { mediaId, _origin }: AttachmentRecord): string =>
@@ -25,9 +24,9 @@ export function mediaKeeping(c: Needs): Members {
   }
 
   /** The old preview vanishes with the chat: an own copy, or none. */
-  async function copyPreview(thumb: unknown, from: string | null | undefined): Promise<Json | null> {
-    const mediaId = isRecord(thumb) ? nonEmpty(thumb.mediaId) : null;
-    if (!isRecord(thumb) || !mediaId) return null;
+  async function copyPreview(thumb: unknown, from: string | null | undefined): Promise<Fields | null> {
+    const mediaId = isFields(thumb) ? nonEmpty(thumb.mediaId) : null;
+    if (!isFields(thumb) || !mediaId) return null;
     const copy = await copyBlob(mediaId, from).catch(() => null);
     return copy ? { ...thumb, mediaId: copy } : null;
   }
@@ -48,7 +47,7 @@ export function mediaKeeping(c: Needs): Members {
     async attachmentAvailable(att) {
       const server = await c.mediaExists(att);
       // Nothing here can read the drive: a copy there may exist.
-      const drive = isRecord(att.drive) ? null : false;
+      const drive = isFields(att.drive) ? null : false;
       return { ok: server === true || (server === null && drive === null), server, drive };
     },
 

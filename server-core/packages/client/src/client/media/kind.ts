@@ -1,12 +1,12 @@
 /** What sort of media an attachment is, for people and for the receiver's media privacy. */
-import { type Json, textOr } from '../../util/read.ts';
+import { type Fields, textOr } from '@tarvesk/wire';
 
 const WORDS = { voice: 'голосовые', photo: 'фото', video: 'видео', file: 'файлы' } as const;
 
 export type MediaKind = keyof typeof WORDS;
 export const MEDIA_KINDS = Object.keys(WORDS) as MediaKind[];
 
-export function attMediaKind(att: Json | null | undefined): MediaKind {
+export function attMediaKind(att: Fields | null | undefined): MediaKind {
   if (att?.voice) return 'voice';
   if (att?.videoNote) return 'video';
   const mime = textOr(att?.mime, '').toLowerCase();

@@ -1,7 +1,6 @@
 /** Which kinds of media people accept in direct chats: the peer before an upload, and this user on receipt. */
-import { isRecord, list, record, texts } from '../../util/read.ts';
+import { CLIENT, fieldsOf, isFields, listOf, textsOf, withQuery } from '@tarvesk/wire';
 import { isRoomId } from '../links.ts';
-import { withQuery } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import { attMediaKind, MEDIA_KINDS, mediaKindWordRu } from './kind.ts';
 import type { Media, MediaMembers, MediaPolicy } from './types.ts';
@@ -21,8 +20,8 @@ export function mediaPrivacy(c: Needs): { members: Members; media: Pick<Media, '
   /** Null also when the homeserver does not know: an unknown policy stops no send. */
   async function ask(peer: string): Promise<MediaPolicy | null> {
     try {
-      const { allow } = await c._get(withQuery('/_tarvesk/client/v1/media-policy', { userId: peer }));
-      return isRecord(allow) ? allow : null;
+      const { allow } = await c._get(withQuery(`${CLIENT}media-policy`, { userId: peer }));
+      return isFields(allow) ? allow : null;
     } catch {
       return null;
     }
@@ -52,7 +51,7 @@ export function mediaPrivacy(c: Needs): { members: Members; media: Pick<Media, '
     mediaRefused(from, att) {
       if (!c.mediaPriv || !from || from === c.userId) return false;
       const { deny, allow } = c.mediaPriv;
-      return Boolean(record(deny)[attMediaKind(att)]) && !list(allow).includes(from);
+      return Boolean(fieldsOf(deny)[attMediaKind(att)]) && !listOf(allow).includes(from);
     },
   };
 
@@ -60,11 +59,11 @@ export function mediaPrivacy(c: Needs): { members: Members; media: Pick<Media, '
     members,
     media: {
       notePrivacy(privacy) {
-        if (!isRecord(privacy)) return;
-        const denied = record(privacy.mediaDeny);
+        if (!isFields(privacy)) return;
+        const denied = fieldsOf(privacy.mediaDeny);
         c.mediaPriv = {
           deny: Object.fromEntries(MEDIA_KINDS.map((kind) => [kind, Boolean(denied[kind])])),
-          allow: texts(privacy.mediaAllow).slice(0, MAX_ALLOWED),
+          allow: textsOf(privacy.mediaAllow).slice(0, MAX_ALLOWED),
         };
       },
     },

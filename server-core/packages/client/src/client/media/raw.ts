@@ -1,5 +1,4 @@
 /** Requests whose bodies are bytes. A silent connection ends with a time-out instead of holding a transfer for ever. */
-
 import type { CountingFetch } from '../../traffic/metered-fetch.ts';
 import { after } from '../../util/timers.ts';
 import { within } from '../net/body.ts';

@@ -1,5 +1,5 @@
 /** Builds the message that names an uploaded file and carries its key. */
-import { isRecord, type Json, numberOr } from '../../util/read.ts';
+import { type Fields, isFields, numberOr } from '@tarvesk/wire';
 import { fwdRef } from '../messages/references.ts';
 import type { AttachmentInner, AttachmentRecord } from '../types/inner.ts';
 import type { AttachmentOptions, ForwardOptions, Preview, RecordOptions, UploadedBlob } from './types.ts';
@@ -10,7 +10,7 @@ const MAX_ID = 64;
 
 const isNumber = (value: unknown): value is number => typeof value === 'number' && !Number.isNaN(value);
 
-function previewOf({ mediaId, key, nonce, size, w, h }: Preview): Json {
+function previewOf({ mediaId, key, nonce, size, w, h }: Preview): Fields {
   return { mediaId, key, nonce, size: size || 0, ...(w ? { w, h } : {}) };
 }
 
@@ -97,7 +97,7 @@ export function forwardedRecord(
 
 /** The blobs that an attachment names: the file, and its preview when it has one. */
 export function blobIds({ mediaId, thumb }: AttachmentRecord): unknown[] {
-  return [mediaId, isRecord(thumb) ? thumb.mediaId : null];
+  return [mediaId, isFields(thumb) ? thumb.mediaId : null];
 }
 
 /** The plaintext size, when the record tells one. */

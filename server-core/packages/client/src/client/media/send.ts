@@ -1,7 +1,8 @@
 /** Sends files into chats: the upload first, then a message that names the file. */
-import type { Json } from '../../util/read.ts';
+import type { Fields } from '@tarvesk/wire';
+import { isGoneCode } from '@tarvesk/wire';
 import { isRoomId } from '../links.ts';
-import { goneError, isGoneCode } from '../messages/peer-state.ts';
+import { goneError } from '../messages/peer-state.ts';
 import { replyRef } from '../messages/references.ts';
 import type { SendResult } from '../types/api-messages.ts';
 import type { RoomView } from '../types/api-neighbours.ts';
@@ -49,7 +50,7 @@ export function attachmentSending(c: Needs): Members {
     return c.getRoom(roomId);
   }
 
-  async function sendToRoom(room: RoomView, inner: AttachmentInner, extra: object = {}): Promise<Json> {
+  async function sendToRoom(room: RoomView, inner: AttachmentInner, extra: object = {}): Promise<Fields> {
     if (!c._sendRoomInner) throw new Error('This client has no rooms');
     return c._sendRoomInner(room, inner, extra);
   }
@@ -76,7 +77,7 @@ export function attachmentSending(c: Needs): Members {
     blob: UploadedBlob,
     size: number,
     options: AttachmentOptions,
-  ): Promise<Json> {
+  ): Promise<Fields> {
     const rt = replyRef(options.reply);
     const meta: AttachmentInner = {
       ...attachmentRecord(blob, size, options),

@@ -1,5 +1,5 @@
 /** Tells the homeserver whose media a blob is, and so how long it lives. */
-import { numberOr } from '../../util/read.ts';
+import { numberOr } from '@tarvesk/wire';
 import { isRoomId } from '../links.ts';
 import type { RoomView } from '../types/api-neighbours.ts';
 import type { MediaGroup } from './types.ts';

@@ -1,6 +1,6 @@
 /** What hosts call for attachments, and what other areas use of it. */
+import type { Fields } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
-import type { Json } from '../../util/read.ts';
 import type { SendResult } from '../types/api-messages.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import type { MediaKind } from './kind.ts';
@@ -132,7 +132,7 @@ export interface MediaMembers {
   /** A copy for Favourites that no deletion of a chat can take away; null when none could be made. */
   copyMedia(att: AttachmentRecord | null): Promise<AttachmentRecord | { missing: true } | null>;
   /** Forwarded and saved media no longer expire with the chat they came from. */
-  mediaKeep(ids: readonly unknown[]): Promise<Json>;
+  mediaKeep(ids: readonly unknown[]): Promise<Fields>;
 
   /** Where a host's own code fetches the ciphertext, with the bearer token. */
   mediaRawUrl(att: AttachmentRecord): string;
@@ -149,13 +149,13 @@ export interface MediaMembers {
   mediaExists(att: AttachmentRecord | null): Promise<boolean | null>;
   attachmentAvailable(att: AttachmentRecord): Promise<Availability>;
 
-  attMediaKind(att: Json | null | undefined): MediaKind;
+  attMediaKind(att: Fields | null | undefined): MediaKind;
   mediaKindWordRu(kind: unknown): string;
   /** What a peer accepts from this user; null when it is not known. */
   mediaPolicy(peer: string | null, options?: { readonly fresh?: boolean }): Promise<MediaPolicy | null>;
-  assertMediaAllowed(peer: string, att: Json): Promise<void>;
+  assertMediaAllowed(peer: string, att: Fields): Promise<void>;
   /** Whether this user refuses such an attachment from that sender. */
-  mediaRefused(from: string, att: Json): boolean;
+  mediaRefused(from: string, att: Fields): boolean;
 }
 
 /** What other areas use of attachments. */

@@ -1,13 +1,11 @@
 /** Uploads a file sealed on this device: small ones in one request, large ones in parts, slowly during a call. */
 import { encryptBlob, encryptBlobV2Async } from '@tarvesk/crypto';
 import { bytesToHex, randomHex } from '@tarvesk/crypto/bytes';
+import { CLIENT, type Fields, textOr, withQuery } from '@tarvesk/wire';
 import { type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfMime } from '../../traffic/metered-fetch.ts';
-import type { Json } from '../../util/read.ts';
-import { textOr } from '../../util/read.ts';
 import { readJson } from '../net/body.ts';
-import { withQuery } from '../net/paths.ts';
 import { refusal, statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { rawFetch } from './raw.ts';
@@ -25,7 +23,7 @@ const LEAST_PART = 256 * KIB;
 const CONNECTIONS = 6;
 const PREVIEW_LIMIT = 400 * KIB;
 
-const MEDIA = '/_tarvesk/client/v1/media';
+const MEDIA = `${CLIENT}media`;
 
 interface Sealed {
   readonly ciphertext: Uint8Array;
@@ -83,7 +81,7 @@ export function uploads(c: Needs): UploadMembers {
   /** Whether the homeserver takes parts in any order; unknown before the first one. */
   let takesOffsets: boolean | undefined;
 
-  async function postRaw(path: string, bytes: Uint8Array, cat: TrafficCat): Promise<Json> {
+  async function postRaw(path: string, bytes: Uint8Array, cat: TrafficCat): Promise<Fields> {
     const options = {
       method: 'POST',
       headers: { ...c._headers(), 'content-type': 'application/octet-stream' },

@@ -1,27 +1,27 @@
 /** Whether a user still exists and whether its homeserver answers, with a cache for the host's chat list. */
-import { isRecord, type Json, record, textOr } from '../../util/read.ts';
+import {
+  CLIENT,
+  type Fields,
+  fieldsOf,
+  GONE_TEXT,
+  isFields,
+  isGoneCode,
+  textOr,
+  withQuery,
+} from '@tarvesk/wire';
 import { isRoomId } from '../links.ts';
-import { bundlePath, withQuery } from '../net/paths.ts';
+import { bundlePath } from '../net/paths.ts';
 import { codeOf, statusOf } from '../net/request-error.ts';
-import type { GoneCode, MessagesApi, PeerState, SendResult } from '../types/api-messages.ts';
+import type { MessagesApi, PeerState, SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
 
-const TEXTS: Record<GoneCode, string> = {
-  'no-such-user': 'Такого пользователя нет',
-  'user-deleted': 'Пользователь удалил аккаунт',
-  'user-memorial': 'Аккаунт в память о пользователе — писать нельзя',
-};
-
-export const GONE_CODES: readonly string[] = Object.keys(TEXTS);
-
-export const isGoneCode = (code: unknown): code is GoneCode =>
-  typeof code === 'string' && Object.hasOwn(TEXTS, code);
+export const GONE_CODES: readonly string[] = Object.keys(GONE_TEXT);
 
 type GoneError = Error & { code: unknown; gone: true; deletedAt?: unknown; diedOn?: unknown };
 
 export function goneError(result: Pick<SendResult, 'deletedAt' | 'diedOn'> & { gone?: unknown }): GoneError {
   const { gone: code, deletedAt, diedOn } = result;
-  const error = new Error(isGoneCode(code) ? TEXTS[code] : 'Получатель недоступен');
+  const error = new Error(isGoneCode(code) ? GONE_TEXT[code] : 'Получатель недоступен');
   return Object.assign(error, {
     code,
     gone: true as const,
@@ -37,7 +37,7 @@ const LIFETIMES: Record<string, number> = { ok: 10 * MINUTE, unreachable: MINUTE
 /** The homeserver answers longer lists for their first entries only. */
 const BATCH = 300;
 
-function stateOf(reply: Json): PeerState | null {
+function stateOf(reply: Fields): PeerState | null {
   const state = textOr(reply.state, '');
   if (!state) return null;
   return {
@@ -71,7 +71,7 @@ export function peerStates(c: Needs): PeerStateApi {
 
   async function ask(peerId: string): Promise<PeerState | null> {
     try {
-      return stateOf(await c._get(withQuery('/_tarvesk/client/v1/peer-state', { userId: peerId })));
+      return stateOf(await c._get(withQuery(`${CLIENT}peer-state`, { userId: peerId })));
     } catch (error) {
       if (statusOf(error) !== 404 || codeOf(error)) throw error;
     }
@@ -117,9 +117,9 @@ export function peerStates(c: Needs): PeerStateApi {
       try {
         for (let at = 0; at < asked.length; at += BATCH) {
           const userIds = asked.slice(at, at + BATCH);
-          const reply = await c._post('/_tarvesk/client/v1/peer-states', { userIds });
-          for (const [id, value] of Object.entries(record(reply.states))) {
-            const state = isRecord(value) ? stateOf(value) : null;
+          const reply = await c._post(`${CLIENT}peer-states`, { userIds });
+          for (const [id, value] of Object.entries(fieldsOf(reply.states))) {
+            const state = isFields(value) ? stateOf(value) : null;
             if (!state) continue;
             c._peerStateSet(id, state);
             found[id] = state;

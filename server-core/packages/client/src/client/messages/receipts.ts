@@ -1,4 +1,5 @@
 /** Tells senders how far their direct messages got: "received" by itself, "read" on the host's word, in batches. */
+import { CLIENT } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
 import type { MessagesApi, ReadQueue } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
@@ -51,7 +52,7 @@ export function receipts(c: Needs): ReceiptsApi {
     async sendReceipt(to, msgIds, status) {
       try {
         const dev = c.deviceId ? { dev: c.deviceId } : {};
-        return await c._post('/_tarvesk/client/v1/receipt', { to, msgIds, status, ...dev });
+        return await c._post(`${CLIENT}receipt`, { to, msgIds, status, ...dev });
       } catch {
         // Receipts are a courtesy; the message itself is safe.
         return null;

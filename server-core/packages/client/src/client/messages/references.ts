@@ -1,5 +1,5 @@
 /** Shapes what one message says about another: replies, forwards, time locks and gift animations. */
-import { cutOr, isRecord, type Json, numberOr } from '../../util/read.ts';
+import { cutOr, type Fields, isFields, numberOr } from '@tarvesk/wire';
 import type { ForwardRef, GiftAnimation, ReplyRef, TimeLock } from '../types/inner.ts';
 
 const REPLY_SNIPPET = 160;
@@ -12,7 +12,7 @@ const oneLine = (value: unknown, max: number): string =>
   typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, max) : '';
 
 function replySource(src: unknown): ReplyRef['src'] {
-  if (!isRecord(src) || !src.room) return undefined;
+  if (!isFields(src) || !src.room) return undefined;
   const name = oneLine(src.name, 64);
   const kind = src.kind === 'channel' || src.kind === 'group' ? src.kind : undefined;
   return { room: cut(src.room, 128), ...(name && { name }), ...(kind && { kind }) };
@@ -20,7 +20,7 @@ function replySource(src: unknown): ReplyRef['src'] {
 
 /** The reply reference to send, from the host's description of the quoted message. */
 export function replyRef(quoted: unknown): ReplyRef | null {
-  if (!isRecord(quoted) || !quoted.id) return null;
+  if (!isFields(quoted) || !quoted.id) return null;
   const from = cut(quoted.from, 128);
   const text = oneLine(quoted.text, REPLY_SNIPPET);
   const kind = cut(quoted.kind, 16);
@@ -35,14 +35,14 @@ export function replyRef(quoted: unknown): ReplyRef | null {
 }
 
 export function fwdRef(origin: unknown): ForwardRef | null {
-  if (!isRecord(origin) || !origin.from) return null;
+  if (!isFields(origin) || !origin.from) return null;
   const chat = oneLine(origin.chat, 120);
   return { from: cut(origin.from, 200), ...(chat && { chat }) };
 }
 
 /** A received forward reference as members of an event. */
 export function fwdOut(fw: unknown): { fwdFrom?: string; fwdChat?: string | null } {
-  if (!isRecord(fw) || typeof fw.from !== 'string') return {};
+  if (!isFields(fw) || typeof fw.from !== 'string') return {};
   return {
     fwdFrom: fw.from.slice(0, 200),
     fwdChat: typeof fw.chat === 'string' ? fw.chat.slice(0, 120) : null,
@@ -50,7 +50,7 @@ export function fwdOut(fw: unknown): { fwdFrom?: string; fwdChat?: string | null
 }
 
 /** What a pin says about the pinned message, as members of an event. */
-export const pinOut = ({ target, on, from, at }: Json) => ({
+export const pinOut = ({ target, on, from, at }: Fields) => ({
   target: cutOr(target, 128, null),
   on: Boolean(on),
   author: cutOr(from, 200, null),
@@ -58,7 +58,7 @@ export const pinOut = ({ target, on, from, at }: Json) => ({
 });
 
 /** The copy of an own sent message, with its forward reference in the form that events have. */
-export function syncInnerFwd(inner: Json): Json {
+export function syncInnerFwd(inner: Fields): Fields {
   if (!inner.fw || inner.fwdFrom) return inner;
   const forwarded = fwdOut(inner.fw);
   return forwarded.fwdFrom ? { ...inner, ...forwarded } : inner;
@@ -66,13 +66,13 @@ export function syncInnerFwd(inner: Json): Json {
 
 /** Null: an ordinary text, without a time lock. */
 export function tlMeta(tl: unknown): TimeLock | null {
-  if (!isRecord(tl)) return null;
+  if (!isFields(tl)) return null;
   const u = Number(tl.u) || 0;
   return u > 0 ? { u, c: Number(tl.c) || 0 } : null;
 }
 
 export const giftAnimOk = (anim: unknown): anim is GiftAnimation =>
-  isRecord(anim) &&
+  isFields(anim) &&
   typeof anim.h === 'string' &&
   /^[0-9a-f]{40}$/.test(anim.h) &&
   typeof anim.t === 'string' &&

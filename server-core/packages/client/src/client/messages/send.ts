@@ -1,5 +1,6 @@
 /** Posts the envelopes of one message and tells what became of them. */
-import { messageOf } from '../../util/read.ts';
+import { isGoneCode } from '@tarvesk/wire';
+import { messageOf } from '../../util/errors.ts';
 import { mayPassLater } from '../net/outbox.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { codeOf, RequestError, statusOf } from '../net/request-error.ts';
@@ -7,7 +8,7 @@ import type { MessagesApi, SendOptions, SendResult } from '../types/api-messages
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
-import { goneError, isGoneCode } from './peer-state.ts';
+import { goneError } from './peer-state.ts';
 import { fwdRef, replyRef } from './references.ts';
 
 function textInner(body: string, preview: unknown, options: SendOptions | null): TextInner {

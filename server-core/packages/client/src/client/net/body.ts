@@ -1,5 +1,5 @@
 /** Reads a reply's JSON body under an idle time-out: one stalled body would hold up whatever waits for it. */
-import { type Json, parseRecord } from '../../util/read.ts';
+import { type Fields, fieldsOf, parseJson } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
 import { timeoutError } from './request-error.ts';
 
@@ -10,7 +10,7 @@ export const within = <T>(promise: Promise<T>, ms: number): Promise<T> =>
   });
 
 /** A body that is not a JSON object counts as an empty one; a body that breaks off is an error. */
-export async function readJson(response: Response, idleMs: number): Promise<Json> {
+export async function readJson(response: Response, idleMs: number): Promise<Fields> {
   const reader = response.body?.getReader();
   if (!reader) return {};
   const decoder = new TextDecoder();
@@ -18,7 +18,7 @@ export async function readJson(response: Response, idleMs: number): Promise<Json
   try {
     for (;;) {
       const { done, value } = await within(reader.read(), idleMs);
-      if (done) return parseRecord(text + decoder.decode());
+      if (done) return fieldsOf(parseJson(text + decoder.decode()));
       text += decoder.decode(value, { stream: true });
     }
   } catch (error) {

@@ -1,17 +1,10 @@
 /** Addresses on the homeserver that more than one feature asks. */
-export const CONFIG_PATH = '/_tarvesk/client/v1/config';
-export const AUTH_UPGRADE_PATH = '/_tarvesk/client/v1/auth-upgrade';
-export const SEND_PATH = '/_tarvesk/client/v1/send';
-export const INBOX_PATH = '/_tarvesk/client/v1/inbox';
-export const HISTORY_PATH = '/_tarvesk/client/v1/history';
+import { CLIENT, withQuery } from '@tarvesk/wire';
+export const CONFIG_PATH = `${CLIENT}config`;
+export const AUTH_UPGRADE_PATH = `${CLIENT}auth-upgrade`;
+export const SEND_PATH = `${CLIENT}send`;
+export const INBOX_PATH = `${CLIENT}inbox`;
+export const HISTORY_PATH = `${CLIENT}history`;
 
-/** The parameters in the order given, without those that are null. */
-export function withQuery(path: string, parameters: Readonly<Record<string, unknown>>): string {
-  const query = Object.entries(parameters)
-    .filter(([, value]) => value !== null)
-    .map(([name, value]) => `${name}=${encodeURIComponent(String(value))}`);
-  return `${path}?${query.join('&')}`;
-}
-
-export const bundlePath = (userId: string): string => withQuery('/_tarvesk/client/v1/bundle', { userId });
-export const registryPath = (userId: string): string => withQuery('/_tarvesk/client/v1/devices', { userId });
+export const bundlePath = (userId: string): string => withQuery(`${CLIENT}bundle`, { userId });
+export const registryPath = (userId: string): string => withQuery(`${CLIENT}devices`, { userId });

@@ -1,5 +1,5 @@
 /** What every failed request to the homeserver raises. */
-import type { Json } from '../../util/read.ts';
+import type { Fields } from '@tarvesk/wire';
 
 export class RequestError extends Error {
   override readonly name = 'RequestError';
@@ -19,7 +19,7 @@ export const timeoutError = (timeout: number): RequestError =>
 const COPIED = ['code', 'deletedAt', 'diedOn', 'sec'] as const;
 
 /** Without the homeserver's own text the message ends with the status: an old homeserver shows as ": 404". */
-export function refusal(path: string, status: number, reply: Json): RequestError {
+export function refusal(path: string, status: number, reply: Fields): RequestError {
   const text = typeof reply.error === 'string' && reply.error ? reply.error : `${path}: ${status}`;
   const error = Object.assign(new RequestError(text), { status });
   for (const field of COPIED) if (reply[field] !== undefined) Object.assign(error, { [field]: reply[field] });

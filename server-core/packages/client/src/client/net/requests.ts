@@ -1,8 +1,8 @@
 /** JSON requests to the own homeserver, and the one report that it has ended this session. */
+import { type Fields, textOr } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { type CountingFetch, meteredFetch } from '../../traffic/metered-fetch.ts';
 import { attempt } from '../../util/attempt.ts';
-import { type Json, textOr } from '../../util/read.ts';
 import type { NetApi } from '../types/api-net.ts';
 import type { Client } from '../types/client.ts';
 import { readJson } from './body.ts';
@@ -38,7 +38,7 @@ interface Request {
 export function requests(c: Needs): RequestApi {
   const fetches = new Map<TrafficCat, CountingFetch>();
 
-  async function send({ path, options, auth, cat, bytes = 0 }: Request): Promise<Json> {
+  async function send({ path, options, auth, cat, bytes = 0 }: Request): Promise<Fields> {
     const idleMs = c._reqTimeoutMs(bytes);
     const response = await c._timedFetch(c._fx(cat), c.baseUrl + path, options, bytes);
     c._noteSrvDate(response);

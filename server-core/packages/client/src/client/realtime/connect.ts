@@ -1,8 +1,8 @@
 /** Starts, replaces and stops the live link. */
+import { LIVE_PATH, withQuery } from '@tarvesk/wire';
 import { openSocket } from '#socket';
 import { after, type Timer } from '../../util/timers.ts';
 import { askAgain } from '../devices/known.ts';
-import { withQuery } from '../net/paths.ts';
 import type { RealtimeApi, SocketHandlers } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
 
@@ -64,7 +64,7 @@ export function connecting(c: Needs): ConnectApi {
 
   /** Holds the token: never log it. */
   function address(): string {
-    return withQuery(`${c.baseUrl.replace(/^http/, 'ws')}/_tarvesk/ws`, {
+    return withQuery(`${c.baseUrl.replace(/^http/, 'ws')}${LIVE_PATH}`, {
       token: c.token ?? '',
       since: c._sinceForConnect(),
       device: c.deviceId || null,

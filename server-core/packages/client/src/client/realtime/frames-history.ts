@@ -1,10 +1,10 @@
 /** Messages and edits of the live link, up to the point where the inbox has to take over. */
-import { type Json, numberOr } from '../../util/read.ts';
+import type { QueueKind } from '@tarvesk/wire';
+import { type Fields, numberOr } from '@tarvesk/wire';
 import { isLeftToInbox } from '../delivery/positions.ts';
 import { spentKeys } from '../delivery/spent-keys.ts';
 import { feedRows } from '../feed-rows.ts';
 import type { Client } from '../types/client.ts';
-import type { QueueKind } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
 import { PUSH_MAX } from './frames-queue.ts';
 
@@ -24,7 +24,7 @@ type Needs = Pick<
   | 'userId'
 >;
 
-export function historyFrames(c: Needs): FrameTable {
+export function historyFrames(c: Needs) {
   function mustWait(): boolean {
     if (!c._caughtUp) c._cuN++;
     const burst = c._caughtUp ? 0 : c._cuN;
@@ -48,7 +48,7 @@ export function historyFrames(c: Needs): FrameTable {
       if (more) c._leaveToInbox();
     },
 
-    edit(frame: Json) {
+    edit(frame: Fields) {
       const [row] = feedRows([frame]);
       if (!row) return;
       // Without acknowledgements the homeserver has forgotten the edit as soon as it was sent.
@@ -59,5 +59,5 @@ export function historyFrames(c: Needs): FrameTable {
       c._takeEdit(row.envelope, numberOr(frame.qid, 0));
       if (!c._cursorFrozen) c.position.advance(row.seq);
     },
-  };
+  } satisfies Partial<FrameTable>;
 }

@@ -1,8 +1,8 @@
 /** Items of the homeserver's durable queues as they come over the live link. */
-import type { Json } from '../../util/read.ts';
+import type { Fields, QueueKind } from '@tarvesk/wire';
 import { convPurgeEvent, deletionEvent, invitedEvent, receiptEvent } from '../delivery/records.ts';
 import type { Client } from '../types/client.ts';
-import type { ClientEvent, QueueKind } from '../types/events.ts';
+import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
 
 /** The homeserver sends no more of one queue at once, and an older one does not say when there is more. */
@@ -20,9 +20,9 @@ type Needs = Pick<
   | '_trackQ'
 >;
 
-export function queueFrames(c: Needs): FrameTable {
+export function queueFrames(c: Needs) {
   /** Behind a queue that was cut off, a newer id would acknowledge what never came. */
-  function register(kind: QueueKind, frame: Json, p: unknown): void {
+  function register(kind: QueueKind, frame: Fields, p: unknown): void {
     const read = (c._queueRead.get(kind) ?? 0) + 1;
     c._queueRead.set(kind, read);
     const isCutOff = read > PUSH_MAX && Number.isFinite(read);
@@ -31,8 +31,8 @@ export function queueFrames(c: Needs): FrameTable {
   }
 
   const queued =
-    (kind: QueueKind, toEvent: (frame: Json) => ClientEvent) =>
-    (frame: Json): void =>
+    (kind: QueueKind, toEvent: (frame: Fields) => ClientEvent) =>
+    (frame: Fields): void =>
       register(kind, frame, c._emit(toEvent(frame)));
   const login = queued('login', (frame) => c._loginEvent(frame));
 
@@ -49,5 +49,5 @@ export function queueFrames(c: Needs): FrameTable {
     legacy: queued('legacy', (frame) => c._legacyEvent(frame)),
     'oauth-login': login,
     'oauth-site': login,
-  };
+  } satisfies Partial<FrameTable>;
 }

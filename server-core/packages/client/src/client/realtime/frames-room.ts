@@ -1,5 +1,6 @@
 /** Frames of groups and channels: some are events at once, others need a room key first. */
-import { isRecord, type Json, messageOf, numberOr, textOr, texts } from '../../util/read.ts';
+import { type Fields, isFields, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { messageOf } from '../../util/errors.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
@@ -24,19 +25,19 @@ type Needs = Pick<
 >;
 
 const idOf = (value: unknown): string => textOr(value, '');
-const countOf = (frame: Json): { count?: number } =>
+const countOf = (frame: Fields): { count?: number } =>
   frame.count === undefined ? {} : { count: numberOr(frame.count, 0) };
 
 /** The room's own features repeat what failed when the room is opened. */
 const inBackground = (work: Promise<unknown> | undefined): void => void work?.catch(() => {});
 
-export function roomFrames(c: Needs): FrameTable {
+export function roomFrames(c: Needs) {
   const emits =
-    (toEvent: (frame: Json, roomId: string) => ClientEvent) =>
-    (frame: Json): void =>
+    (toEvent: (frame: Fields, roomId: string) => ClientEvent) =>
+    (frame: Fields): void =>
       void c._emit(toEvent(frame, idOf(frame.roomId)));
 
-  const comment = (kind: 'comment' | 'comment-edit') => (frame: Json) => {
+  const comment = (kind: 'comment' | 'comment-edit') => (frame: Fields) => {
     const roomId = idOf(frame.roomId);
     const thread = idOf(frame.thread);
     const open = async () => {
@@ -99,7 +100,7 @@ export function roomFrames(c: Needs): FrameTable {
 
     'room-pruned'({ roomId, before, msgIds }) {
       if (!idOf(roomId)) return;
-      const ids = Array.isArray(msgIds) ? texts(msgIds) : null;
+      const ids = Array.isArray(msgIds) ? textsOf(msgIds) : null;
       c._emit({
         kind: 'room-pruned',
         roomId: idOf(roomId),
@@ -111,8 +112,8 @@ export function roomFrames(c: Needs): FrameTable {
 
     'room-settings'({ roomId, room }) {
       const id = idOf(roomId);
-      if (isRecord(room)) c._noteSecRoom?.(room);
-      if (isRecord(room) && c._secRooms?.has(id)) c._secHealSoon?.(id);
+      if (isFields(room)) c._noteSecRoom?.(room);
+      if (isFields(room) && c._secRooms?.has(id)) c._secHealSoon?.(id);
       c._emit({ kind: 'room-settings', roomId: id, room });
     },
 
@@ -141,5 +142,5 @@ export function roomFrames(c: Needs): FrameTable {
     'channel-keys-granted'({ roomId, sec }) {
       if (idOf(roomId)) inBackground(fetchGrantedKeys(idOf(roomId), idOf(sec)));
     },
-  };
+  } satisfies Partial<FrameTable>;
 }

@@ -1,19 +1,20 @@
 /** Takes the frames of the live link: each kind has its entry in one of the tables. */
 import { utf8 } from '@tarvesk/crypto/bytes';
-import { isRecord, type Json, numberOr, parseRecord, textOr } from '../../util/read.ts';
+import { type Fields, type FrameType, fieldsOf, isFields, numberOr, parseJson, textOr } from '@tarvesk/wire';
 import type { RealtimeApi } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
 import { historyFrames } from './frames-history.ts';
 import { queueFrames } from './frames-queue.ts';
 import { roomFrames } from './frames-room.ts';
 
-export type FrameTable = Readonly<Record<string, (frame: Json) => void>>;
+/** One handler for each frame. An area's table `satisfies Partial<FrameTable>`, so that its kinds are known here. */
+export type FrameTable = Readonly<Record<FrameType, (frame: Fields) => void>>;
 
 const HEADER_BYTES = 6;
 const decoder = new TextDecoder();
 
-function accountFrames(c: Client): FrameTable {
-  function endSession({ at, reason }: Json): void {
+function accountFrames(c: Client) {
+  function endSession({ at, reason }: Fields): void {
     if (c._authLost) return;
     c._authLost = true;
     c._rtStop = true;
@@ -35,7 +36,7 @@ function accountFrames(c: Client): FrameTable {
         deviceId: textOr(deviceId, null),
         name: textOr(name, ''),
         ...(deleteAt !== undefined && { deleteAt: numberOr(deleteAt, null) }),
-        ...(isRecord(info) && { info }),
+        ...(isFields(info) && { info }),
         at: numberOr(at, Date.now()),
       });
     },
@@ -57,18 +58,19 @@ function accountFrames(c: Client): FrameTable {
       c._hbPongSeen = true;
       if (typeof t === 'number' && t > 0) c._noteRtt(Date.now() - t);
     },
-  };
+  } satisfies Partial<FrameTable>;
 }
 
 export function frames(c: Client): Pick<RealtimeApi, '_handleFrame'> {
-  const tables = { ...accountFrames(c), ...historyFrames(c), ...queueFrames(c), ...roomFrames(c) };
-  const handlers = new Map(Object.entries(tables));
+  // A frame without a handler fails to compile here.
+  const table: FrameTable = { ...accountFrames(c), ...historyFrames(c), ...queueFrames(c), ...roomFrames(c) };
+  const handlers = new Map(Object.entries(table));
 
   return {
     _handleFrame(raw) {
       const isText = typeof raw === 'string';
       c.traffic.add('app', (isText ? utf8(raw).length : raw.length) + HEADER_BYTES);
-      const frame = parseRecord(isText ? raw : decoder.decode(raw));
+      const frame = fieldsOf(parseJson(isText ? raw : decoder.decode(raw)));
       try {
         handlers.get(textOr(frame.type, ''))?.(frame);
       } catch {

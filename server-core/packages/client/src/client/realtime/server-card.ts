@@ -1,5 +1,6 @@
 /** What the host shows about its homeserver. */
-import { messageOf, record, textOr } from '../../util/read.ts';
+import { fieldsOf, textOr } from '@tarvesk/wire';
+import { messageOf } from '../../util/errors.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { RealtimeApi } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
@@ -14,7 +15,7 @@ export const serverCard = (
       (failure: unknown) => ({ config: null, error: messageOf(failure) }),
     );
     const { domain, version, registrationEnabled, requiresInvite, historyRetention, relayUrl } =
-      record(config);
+      fieldsOf(config);
     return {
       ok: config !== null,
       error,

@@ -1,6 +1,6 @@
 /** Signals that ask a peer to start new sessions. They travel in clear, so only their signature protects them. */
 import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
-import { textOr } from '../../util/read.ts';
+import { textOr } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import type { Device } from '../types/api-devices.ts';

@@ -1,5 +1,5 @@
 /** The homeserver's configuration document, and the choice of one node of its cluster. */
-import { isRecord, nonEmpty } from '../../util/read.ts';
+import { isFields, nonEmpty } from '@tarvesk/wire';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { NodePing, ServerApi } from '../types/api-server.ts';
 import type { Client } from '../types/client.ts';
@@ -15,7 +15,7 @@ const byTime = (a: { ms: number | null }, b: { ms: number | null }): number =>
 
 const clusterNodes = (nodes: unknown): ClusterNode[] =>
   Array.isArray(nodes)
-    ? nodes.filter((node): node is ClusterNode => isRecord(node) && typeof node.host === 'string')
+    ? nodes.filter((node): node is ClusterNode => isFields(node) && typeof node.host === 'string')
     : [];
 
 function hostOf(url: string): string {
@@ -53,7 +53,7 @@ export function cluster(c: Needs): Omit<ServerApi, 'rebaseIfInsecure'> {
       c.relayUrl = nonEmpty(config.relayUrl);
       c.relayUrls = Array.isArray(config.relayUrls) ? config.relayUrls : null;
       c._udpKnown = 'udp' in config;
-      c._udpRelay = isRecord(config.udp) && config.udp.host ? config.udp : null;
+      c._udpRelay = isFields(config.udp) && config.udp.host ? config.udp : null;
       c.clusterNodes = clusterNodes(config.clusterNodes);
       return config;
     },

@@ -1,6 +1,6 @@
 /** The one writer and reader of the saved state. */
 import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto';
-import { textOr } from '../../util/read.ts';
+import { textOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { AccountOptions } from '../types/host.ts';
 import type { DeviceIdentity, DhPair, HexPair, PgpKeyPair, PreKeyState, PreKeys } from '../types/keys.ts';

@@ -3,7 +3,7 @@
  * login takes from an older state. The row alone makes the field a member of the client and of `ClientState`.
  */
 import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarvesk/crypto';
-import { isRecord } from '../../util/read.ts';
+import { isFields } from '@tarvesk/wire';
 import { BANK_BASE } from '../build.ts';
 import { type KnownDevices, loadDevices, type SavedDevices, saveDevices } from '../devices/known.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
@@ -38,7 +38,7 @@ const ownWins = <T>(own: Record<string, T>, older: Record<string, T>): Record<st
 });
 const ownEntriesWin = <T>(own: Map<string, T>, older: Map<string, T>): Map<string, T> =>
   new Map([...older, ...own]);
-const recordOr = <T>(saved: T | null | undefined, first: T): T => (isRecord(saved) ? saved : first);
+const recordOr = <T>(saved: T | null | undefined, first: T): T => (isFields(saved) ? saved : first);
 const listOr = <T>(saved: T[] | null | undefined, first: T[]): T[] => (Array.isArray(saved) ? saved : first);
 
 export const savedFields = {

@@ -1,16 +1,16 @@
 /** The map of archived chats as own devices exchange it. */
-import { isRecord, numberOr } from '../../util/read.ts';
+import { isFields, numberOr } from '@tarvesk/wire';
 import type { ArchiveMap } from '../types/self-object.ts';
 
 const MAX_CHATS = 5000;
 
 export function cleanArchive(map: unknown): ArchiveMap {
-  if (!isRecord(map)) return {};
+  if (!isFields(map)) return {};
   const entries = Object.entries(map)
     .slice(0, MAX_CHATS)
     .filter(([chat]) => chat && chat.length <= 300)
     .map(([chat, entry]) => {
-      const { at, keep } = isRecord(entry) ? entry : {};
+      const { at, keep } = isFields(entry) ? entry : {};
       return [chat, { at: numberOr(at, 0), keep: Boolean(keep) }] as const;
     });
   return Object.fromEntries(entries);

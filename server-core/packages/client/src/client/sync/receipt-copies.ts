@@ -1,5 +1,5 @@
 /** Copies read receipts to the other own devices: the homeserver hands each receipt to one of them only. */
-import { texts } from '../../util/read.ts';
+import { textsOf } from '@tarvesk/wire';
 import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
 
@@ -15,7 +15,7 @@ export function receiptCopies(c: Needs): Pick<SyncApi, '_fanoutReceipt'> {
     async _fanoutReceipt(peer, msgIds, status, at) {
       // A "received" receipt comes for every message: copying those would flood the account during catch-up.
       if (!peer || peer === c.userId || status !== 'read') return;
-      const fresh = texts(msgIds).filter((msgId) => {
+      const fresh = textsOf(msgIds).filter((msgId) => {
         const key = `${peer}|${msgId}`;
         return !copied.has(key) && copied.add(key);
       });

@@ -1,5 +1,5 @@
 /** Reads what another own device said: each type of object becomes an event, or takes effect as key material. */
-import { isRecord, type Json, list, nonEmpty, numberOr, record, textOr, texts } from '../../util/read.ts';
+import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { cleanChatBg } from '../chats/background-record.ts';
 import { otherKind } from '../event-kinds.ts';
 import { pinOut, syncInnerFwd } from '../messages/references.ts';
@@ -8,13 +8,13 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { cleanArchive } from './archive-map.ts';
 
-type Reader = (obj: Json, me: string) => ClientEvent;
+type Reader = (obj: Fields, me: string) => ClientEvent;
 
 const readPin: Reader = (obj, me) => ({
   kind: 'pin',
   peer: nonEmpty(obj.to),
   by: me,
-  ...pinOut(record(obj.inner)),
+  ...pinOut(fieldsOf(obj.inner)),
   self: true,
 });
 
@@ -25,14 +25,14 @@ export const SELF_ONLY_T: ReadonlyMap<string, Reader> = new Map<string, Reader>(
     (obj) => ({
       kind: 'sync-sent',
       peer: nonEmpty(obj.to),
-      inner: isRecord(obj.inner) ? syncInnerFwd(obj.inner) : null,
+      inner: isFields(obj.inner) ? syncInnerFwd(obj.inner) : null,
       sched: Boolean(obj.sched),
     }),
   ],
   ['sync-read', (obj) => ({ kind: 'sync-read', peer: nonEmpty(obj.peer) })],
   [
     'sync-edit',
-    (obj) => ({ kind: 'sync-edit', peer: nonEmpty(obj.to), inner: isRecord(obj.inner) ? obj.inner : null }),
+    (obj) => ({ kind: 'sync-edit', peer: nonEmpty(obj.to), inner: isFields(obj.inner) ? obj.inner : null }),
   ],
   ['sync-pin', readPin],
   ['alias', (obj) => ({ kind: 'alias', peer: nonEmpty(obj.peer), name: textOr(obj.name, '') })],
@@ -47,7 +47,7 @@ export const SELF_ONLY_T: ReadonlyMap<string, Reader> = new Map<string, Reader>(
       at: numberOr(obj.at, 0),
     }),
   ],
-  ['cmseen', (obj) => ({ kind: 'cmseen', seen: record(obj.seen), at: numberOr(obj.at, 0) })],
+  ['cmseen', (obj) => ({ kind: 'cmseen', seen: fieldsOf(obj.seen), at: numberOr(obj.at, 0) })],
   [
     'chat-bg',
     (obj) => ({
@@ -70,7 +70,7 @@ export const SELF_ONLY_T: ReadonlyMap<string, Reader> = new Map<string, Reader>(
 
 /** Further objects that exist under the self key only. */
 const SETTINGS: ReadonlyMap<string, Reader> = new Map<string, Reader>([
-  ['fav-folders', (obj) => ({ kind: 'fav-folders', folders: list(obj.folders) })],
+  ['fav-folders', (obj) => ({ kind: 'fav-folders', folders: listOf(obj.folders) })],
   ['fav-move', (obj) => ({ kind: 'fav-move', folderId: nonEmpty(obj.folderId) })],
   // The row's server time replaces `at` later, and the newer snapshot must win.
   ['archive', (obj) => ({ kind: 'archive', map: cleanArchive(obj.map), snapAt: numberOr(obj.at, 0) })],
@@ -80,19 +80,19 @@ const SETTINGS: ReadonlyMap<string, Reader> = new Map<string, Reader>([
 ]);
 
 /** Has no common members: the host matches it to the chat exactly like a receipt from the homeserver. */
-const readReceipt = (obj: Json): ClientEvent => ({
+const readReceipt = (obj: Fields): ClientEvent => ({
   kind: 'receipt',
   from: nonEmpty(obj.peer),
-  msgIds: texts(obj.msgIds),
+  msgIds: textsOf(obj.msgIds),
   status: textOr(obj.status, '') || 'read',
   at: numberOr(obj.at, 0),
   _selfReceipt: true,
 });
 
 /** The copy of an own auto-delete notice sets the pair's period on this device too. */
-export function noteSentRetention(c: Pick<Client, 'userId' | '_noteDmRetention'>, obj: Json): void {
+export function noteSentRetention(c: Pick<Client, 'userId' | '_noteDmRetention'>, obj: Fields): void {
   const { to, roomId, inner } = obj;
-  if (!isRecord(inner) || inner.t !== 'sys' || inner.sys !== 'retention') return;
+  if (!isFields(inner) || inner.t !== 'sys' || inner.sys !== 'retention') return;
   if (typeof to !== 'string' || !to || roomId) return;
   const by = textOr(inner.by, '') || c.userId;
   c._noteDmRetention?.(to, { ttl: inner.ttl, by, at: numberOr(inner.at, null) });
@@ -129,7 +129,7 @@ export function selfObjects(c: Needs): Pick<SyncApi, '_decodeSelfObj'> {
     [
       'ek-request',
       (obj) => {
-        c._onEkSelfRequest({ owner: textOr(obj.owner, ''), ids: texts(obj.ids) }).catch(() => {});
+        c._onEkSelfRequest({ owner: textOr(obj.owner, ''), ids: textsOf(obj.ids) }).catch(() => {});
         return { kind: 'ek-request', _ignore: true };
       },
     ],

@@ -1,6 +1,6 @@
 /** Tells the other own devices what the user changed on this one. */
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { isRecord, type Json, list, numberOr, textOr } from '../../util/read.ts';
+import { type Fields, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
 import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentInner, Inner, ReplyRef } from '../types/inner.ts';
@@ -23,15 +23,15 @@ type SettingsApi = Pick<
 >;
 
 /** The message object that the host's own record of a sent message stands for. */
-function innerOf(msg: Json, msgId: string): Inner {
-  if (msg.kind === 'att' && isRecord(msg.att)) return { ...msg.att, t: 'att', msgId } as AttachmentInner;
+function innerOf(msg: Fields, msgId: string): Inner {
+  if (msg.kind === 'att' && isFields(msg.att)) return { ...msg.att, t: 'att', msgId } as AttachmentInner;
   return {
     t: 'text',
     body: textOr(msg.text, ''),
     msgId,
-    ...(isRecord(msg.preview) && { preview: msg.preview }),
+    ...(isFields(msg.preview) && { preview: msg.preview }),
     ...(msg.silent ? { silent: true } : {}),
-    ...(isRecord(msg.reply) && { rt: msg.reply as unknown as ReplyRef }),
+    ...(isFields(msg.reply) && { rt: msg.reply as unknown as ReplyRef }),
   };
 }
 
@@ -47,7 +47,7 @@ export const ownSettings = (c: Needs): SettingsApi => ({
   setContactAvatar: (peer, uri) => c._selfBroadcast({ t: 'avatar', peer, uri: uri || null }, c._spOf(peer)),
   setContactRetention: (peer, ttl) =>
     c._selfBroadcast({ t: 'retention', peer, ttl: ttl || '' }, c._spOf(peer)),
-  setFavFolders: (folders) => c._selfBroadcast({ t: 'fav-folders', folders: list(folders) }),
+  setFavFolders: (folders) => c._selfBroadcast({ t: 'fav-folders', folders: listOf(folders) }),
   // An id of its own for the envelope: the homeserver drops a second row with the id of the moved message.
   moveFav: (msgId, folderId) =>
     c._selfBroadcast({ t: 'fav-move', msgId, folderId: folderId || null }, { msgId: randomHex(8) }),

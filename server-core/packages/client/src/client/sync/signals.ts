@@ -1,7 +1,7 @@
 /** Short-lived signals between connected own devices: which chat is on screen where. */
 import { openJSON, sealJSON } from '@tarvesk/crypto';
+import { CLIENT, type Fields, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { isRecord, type Json, nonEmpty, numberOr, textOr } from '../../util/read.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
@@ -9,10 +9,10 @@ import type { Client } from '../types/client.ts';
 type Needs = Pick<Client, 'deviceId' | '_selfKey' | 'selfSignal' | '_emit' | '_post'>;
 type SignalsApi = Pick<SyncApi, 'selfSignal' | 'chatFocus' | '_onSelfSignal' | 'chatOpenElsewhere'>;
 
-function open(key: Uint8Array, data: string): Json | null {
+function open(key: Uint8Array, data: string): Fields | null {
   try {
     const signal = openJSON(key, data);
-    return isRecord(signal) ? signal : null;
+    return isFields(signal) ? signal : null;
   } catch {
     return null;
   }
@@ -30,7 +30,7 @@ export function selfSignals(c: Needs): SignalsApi {
       if (!key) return false;
       try {
         const data = sealJSON(key, { ...obj, dev: c.deviceId, at: Date.now() });
-        await c._post('/_tarvesk/client/v1/self/signal', { device: c.deviceId, data });
+        await c._post(`${CLIENT}self/signal`, { device: c.deviceId, data });
         return true;
       } catch (error) {
         // An older homeserver, which will not learn it during this run.

@@ -1,14 +1,14 @@
 /** The account's settings object on the homeserver, and a replay of everything own devices have shared. */
 import { nextTurn } from '@tarvesk/crypto';
+import { CLIENT, isFields, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { isRecord } from '../../util/read.ts';
 import { feedRows } from '../feed-rows.ts';
-import { INBOX_PATH, withQuery } from '../net/paths.ts';
+import { INBOX_PATH } from '../net/paths.ts';
 import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 
-const PATH = '/_tarvesk/client/v1/self/settings';
+const PATH = `${CLIENT}self/settings`;
 const PAGE_ROWS = 500;
 const ROWS_PER_TURN = 25;
 
@@ -61,7 +61,7 @@ export function storedSettings(c: Needs): StoredApi {
 
     async _readSelfSettings() {
       const { settings } = await c._get(PATH);
-      return isRecord(settings) ? settings : null;
+      return isFields(settings) ? settings : null;
     },
 
     async putSelfSettings(settings) {

@@ -1,5 +1,5 @@
 /** The account on its homeserver: sign-in, password and recovery. */
-import type { Json } from '../../util/read.ts';
+import type { Fields } from '@tarvesk/wire';
 import type { HexPair, PgpKeyPair, PublicBundle } from './keys.ts';
 import type { SavedPrivateState } from './state.ts';
 
@@ -22,7 +22,7 @@ export interface AccountBackupFile {
 }
 
 /** The homeserver's reply with what the client made of it. */
-export type LoginReply = Json & {
+export type LoginReply = Fields & {
   /** 1: the homeserver was sent the password itself. */
   authV?: 1 | 2;
   upgraded?: true;
@@ -37,15 +37,15 @@ export interface AccountApi {
   /** Whether the homeserver offers auth v2; unset until it has answered. */
   _authV2?: boolean;
 
-  register(password: string, options?: { inviteCode?: string }): Promise<Json>;
+  register(password: string, options?: { inviteCode?: string }): Promise<Fields>;
   login(password: string): Promise<LoginReply>;
   needsAuthUpgrade(): Promise<boolean>;
-  upgradeAuth(password: string): Promise<Json>;
+  upgradeAuth(password: string): Promise<Fields>;
   changePassword(
     oldPassword: string,
     newPassword: string,
     options?: { revokeOthers?: boolean },
-  ): Promise<Json>;
+  ): Promise<Fields>;
   _serverAuthV2(): Promise<boolean>;
 
   _exportSecret(): AccountSecret;
@@ -58,7 +58,7 @@ export interface AccountApi {
   /** Resolves with the phrase, to be shown once. */
   enableSeedRecovery(password?: string | null): Promise<string>;
   /** `backupStored` false: the next login will not restore the keys; change the password once to store them. */
-  recoverBySeed(phrase: string, newPassword: string): Promise<Json & { backupStored: boolean }>;
+  recoverBySeed(phrase: string, newPassword: string): Promise<Fields & { backupStored: boolean }>;
   _seedAuth(phrase: string): string;
   exportBackupBlob(filePassword: string): AccountBackupFile;
   loginWithSecret(accountPassword: string, secret: AccountSecret): Promise<LoginReply>;

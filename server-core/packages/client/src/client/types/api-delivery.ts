@@ -1,8 +1,8 @@
 /** From the decoder to the host's storage, and only then back to the homeserver as an acknowledgement. */
-import type { Json } from '../../util/read.ts';
+import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
 import type { FeedRow, ReceivedEnvelope } from './envelope.ts';
-import type { ClientEvent, EventOf, QueueKind } from './events.ts';
+import type { ClientEvent, EventOf } from './events.ts';
 
 export interface Undecrypted {
   env: ReceivedEnvelope;
@@ -58,7 +58,7 @@ export interface DeliveryApi {
   /** An edited message, from the live link or the inbox. */
   _takeEdit(envelope: ReceivedEnvelope, qid: number): void;
   _track(item: Tracked): void;
-  _trackQ(kind: QueueKind, frame: Json, p: unknown): void;
+  _trackQ(kind: QueueKind, frame: Fields, p: unknown): void;
   commit(options?: { force?: boolean }): Promise<boolean>;
   _scheduleCommit(ms?: number): void;
   _ackCeiling(seq: number): number;
@@ -71,9 +71,9 @@ export interface DeliveryApi {
   _deferSvc(signal: ClientEvent): void;
   _scheduleSvcFlush(ms: number): void;
   _flushSvc(): void;
-  _dlvEvent(rec: Json): EventOf<'delivery-status'>;
-  _legacyEvent(rec: Json): EventOf<'legacy'>;
-  _loginEvent(rec: Json): EventOf<'oauth-login'> | EventOf<'oauth-site'>;
+  _dlvEvent(rec: Fields): EventOf<'delivery-status'>;
+  _legacyEvent(rec: Fields): EventOf<'legacy'>;
+  _loginEvent(rec: Fields): EventOf<'oauth-login'> | EventOf<'oauth-site'>;
 
   _bufferUndecrypt(
     msgId: string,

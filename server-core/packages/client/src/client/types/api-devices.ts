@@ -1,5 +1,5 @@
 /** Device bundles, the signed device list and pinned keys. */
-import type { Json } from '../../util/read.ts';
+import type { Fields } from '@tarvesk/wire';
 import type { EventOf } from './events.ts';
 import type { DeviceBundle, PublicBundle } from './keys.ts';
 import type { DeviceManifest } from './state.ts';
@@ -18,7 +18,7 @@ interface OwnDevice {
   addedAt: number;
   updatedAt: number;
   current: boolean;
-  info?: Json;
+  info?: Fields;
 }
 
 type KeyEvent = Omit<EventOf<'key-changed'>, 'at'> | Omit<EventOf<'key-unverified'>, 'at'>;
@@ -31,13 +31,13 @@ export interface DevicesApi {
   _reannounceDevice(): void;
   ensureDeviceListed(): Promise<boolean>;
   publishDeviceManifest(): Promise<DeviceManifest | null>;
-  _manifestStale(reply: Json | null | undefined): boolean;
+  _manifestStale(reply: Fields | null | undefined): boolean;
   /** The allowed device ids, or null for no filter. */
   _devManifestOk(userId: string, manifest: unknown, rootPgp: string | null): Promise<string[] | null>;
   /** Verified devices only; never raises. */
   deviceList(userId: string, options?: { maxAgeMs?: number }): Promise<Device[]>;
   myDevices(): Promise<OwnDevice[]>;
-  revokeDevice(deviceId: string): Promise<Json>;
+  revokeDevice(deviceId: string): Promise<Fields>;
   /** The account's bundle after the pin check, which raises when a verified contact's key has changed. */
   fetchBundle(peerId: string): Promise<PublicBundle>;
   _maybeRefreshDev(userId: string, deviceId: string): void;

@@ -1,5 +1,5 @@
 /** Epoch keys: store, rotation, shares, requests, waiting list and backup. */
-import type { Json } from '../../util/read.ts';
+import type { Fields } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
 import type { Device } from './api-devices.ts';
 import type { ReceivedEnvelope } from './envelope.ts';
@@ -48,7 +48,7 @@ export interface EpochApi {
   /** Null also while the stored backup is not known: a writer of the settings then keeps the stored `ekBackup`. */
   _ekBackupBlob(): string | null;
   /** Takes in the keys of stored self-settings; call it with what was read before every write. True when it had some. */
-  _ekMergeBackup(settings: Json | null): boolean;
+  _ekMergeBackup(settings: Fields | null): boolean;
   _ekBackupSoon(): void;
   _ekBackupNow(): Promise<void>;
   _ekRestoreBackup(): Promise<boolean>;

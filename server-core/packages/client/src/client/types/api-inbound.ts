@@ -1,5 +1,5 @@
 /** The one decoder of everything that arrives. */
-import type { Json } from '../../util/read.ts';
+import type { Fields } from '@tarvesk/wire';
 import type { ReceivedEnvelope } from './envelope.ts';
 import type { ClientEvent } from './events.ts';
 
@@ -17,5 +17,5 @@ export interface InboundApi {
     noReestablish?: boolean,
     options?: DecodeOptions | null,
   ): ClientEvent;
-  _objToEvent(obj: Json, env: { from: string; roomId?: string | null; msgId?: string | null }): ClientEvent;
+  _objToEvent(obj: Fields, env: { from: string; roomId?: string | null; msgId?: string | null }): ClientEvent;
 }

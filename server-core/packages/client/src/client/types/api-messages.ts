@@ -1,5 +1,5 @@
 /** Sending: sessions, fan-out, receipts, and whether a peer still exists. */
-import type { Json } from '../../util/read.ts';
+import type { Fields } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
 import type { Device } from './api-devices.ts';
 import type { Envelope, OuterType } from './envelope.ts';
@@ -12,8 +12,7 @@ export interface SendTarget {
   bundle: Device['bundle'] | null;
 }
 
-export type GoneCode = 'no-such-user' | 'user-deleted' | 'user-memorial';
-
+import type { GoneCode } from '@tarvesk/wire';
 export interface SendResult {
   msgId: string;
   delivered: boolean;
@@ -44,8 +43,8 @@ export interface SendOptions {
 export interface ReadQueue {
   ids: string[];
   t: Timer | null;
-  p: Promise<Json | null>;
-  res(reply: Json | null): void;
+  p: Promise<Fields | null>;
+  res(reply: Fields | null): void;
 }
 
 export interface MessagesApi {
@@ -83,8 +82,8 @@ export interface MessagesApi {
   peerStates(ids: readonly string[], options?: { fresh?: boolean }): Promise<Record<string, PeerState>>;
   _peerStateSet(peerId: string, state: PeerState): void;
 
-  sendReceipt(to: string, msgIds: readonly string[], status: 'received' | 'read'): Promise<Json | null>;
-  markRead(peerId: string, msgIds: readonly string[], options?: { now?: boolean }): Promise<Json | null>;
+  sendReceipt(to: string, msgIds: readonly string[], status: 'received' | 'read'): Promise<Fields | null>;
+  markRead(peerId: string, msgIds: readonly string[], options?: { now?: boolean }): Promise<Fields | null>;
   flushReads(): Promise<void>;
   _maybeAck(event: ClientEvent | null): void;
   _flushAcks(): void;

@@ -1,7 +1,7 @@
 /** Requests to the own homeserver. */
+import type { Fields } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import type { CountingFetch } from '../../traffic/metered-fetch.ts';
-import type { Json } from '../../util/read.ts';
 
 export interface NetApi {
   /** Smoothed round-trip time, ms. */
@@ -13,13 +13,13 @@ export interface NetApi {
   _authLost?: boolean;
 
   /** `auth` false sends no token, and a 401 is then no lost session. Raises `RequestError`. */
-  _post(path: string, payload: object, auth?: boolean, cat?: TrafficCat): Promise<Json>;
-  _get(path: string, cat?: TrafficCat): Promise<Json>;
+  _post(path: string, payload: object, auth?: boolean, cat?: TrafficCat): Promise<Fields>;
+  _get(path: string, cat?: TrafficCat): Promise<Fields>;
   _headers(): Record<string, string>;
   _fx(cat?: TrafficCat): CountingFetch;
   _timedFetch(fx: CountingFetch, url: string, options: RequestInit, bytes?: number): Promise<Response>;
   _reqTimeoutMs(bytes?: number): number;
-  _checkAuthLost(status: number, reply: Json): void;
+  _checkAuthLost(status: number, reply: Fields): void;
   _noteSrvDate(response: Response): void;
   _noteRtt(ms: number): void;
   /** Now by the homeserver's clock. */

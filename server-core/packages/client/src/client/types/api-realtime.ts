@@ -1,6 +1,6 @@
 /** The live link: socket, polls, heartbeat, reconnect and frames. */
+import type { QueueKind } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
-import type { QueueKind } from './events.ts';
 import type { EventSink } from './host.ts';
 
 /** One interface over the library client and the platform's plain socket. */

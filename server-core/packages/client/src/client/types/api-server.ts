@@ -1,5 +1,5 @@
 /** The address in use and the nodes of a homeserver cluster. */
-import type { Json } from '../../util/read.ts';
+import type { Fields } from '@tarvesk/wire';
 
 export interface NodePing {
   host: string;
@@ -12,10 +12,10 @@ export interface ServerApi {
   relayUrls?: unknown[] | null;
   /** The homeserver knows UDP relays. */
   _udpKnown?: boolean;
-  _udpRelay?: Json | null;
+  _udpRelay?: Fields | null;
 
   rebaseIfInsecure(): Promise<boolean>;
-  serverConfig(): Promise<Json>;
+  serverConfig(): Promise<Fields>;
   /** The empty host is the home address. Null: no answer. */
   pingOne(host: string, timeoutMs?: number): Promise<number | null>;
   pingClusterNodes(options?: { timeoutMs?: number }): Promise<{

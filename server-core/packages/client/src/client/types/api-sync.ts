@@ -1,5 +1,5 @@
 /** What own devices share under the account's self key. */
-import type { Json } from '../../util/read.ts';
+import type { Fields } from '@tarvesk/wire';
 import type { ReceivedEnvelope } from './envelope.ts';
 import type { ClientEvent } from './events.ts';
 import type { Inner } from './inner.ts';
@@ -29,11 +29,11 @@ export interface SyncApi {
   moveFav(msgId: string, folderId: string | null): Promise<void>;
   syncArchive(map: unknown, at?: number): Promise<void>;
   requestArchive(): Promise<void>;
-  selfSignal(obj: Json): Promise<boolean>;
+  selfSignal(obj: Fields): Promise<boolean>;
   chatFocus(peer: string | null, ttlMs?: number): Promise<boolean>;
-  _onSelfSignal(frame: Json): void;
+  _onSelfSignal(frame: Fields): void;
   chatOpenElsewhere(peer: string): boolean;
-  resyncSentCopy(threadId: string, msg: Json | null | undefined, isRoom?: boolean): Promise<boolean>;
+  resyncSentCopy(threadId: string, msg: Fields | null | undefined, isRoom?: boolean): Promise<boolean>;
   _fanoutReceipt(
     peer: string | null | undefined,
     msgIds: unknown,
@@ -41,11 +41,11 @@ export interface SyncApi {
     at?: number | null,
   ): Promise<void>;
   /** Null: none stored, or any failure. Writers that must not lose fields use `_readSelfSettings`. */
-  getSelfSettings(): Promise<Json | null>;
+  getSelfSettings(): Promise<Fields | null>;
   /** Like `getSelfSettings`, but a failed read raises; null means that none are stored. */
-  _readSelfSettings(): Promise<Json | null>;
-  putSelfSettings(settings: Json | null): Promise<boolean>;
+  _readSelfSettings(): Promise<Fields | null>;
+  putSelfSettings(settings: Fields | null): Promise<boolean>;
   _resyncSelfSettings(): Promise<void>;
   /** Turns an opened own-device object into an event and applies its key material. */
-  _decodeSelfObj(obj: Json, env: ReceivedEnvelope): ClientEvent;
+  _decodeSelfObj(obj: Fields, env: ReceivedEnvelope): ClientEvent;
 }

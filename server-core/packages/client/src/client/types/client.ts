@@ -1,5 +1,4 @@
 /** The one client object: its fields and the members of every feature folder. Types only. */
-
 import type { Commits } from '../delivery/commit.ts';
 import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
 import type { Media, MediaMembers } from '../media/types.ts';

@@ -1,25 +1,16 @@
 /** The unit that homeservers store and deliver: routing fields in clear, one sealed body. */
 import type { EkBox, EkPayload, Handshake, RatchetMessage } from '@tarvesk/crypto';
+import type { RoutingFields } from '@tarvesk/wire';
 
 export type OuterType = 'message' | 'room-message';
 
-export interface Envelope {
+export interface Envelope extends RoutingFields {
   type: OuterType;
-  /** Absent on rekey signals only. */
-  msgId?: string;
-  to: string;
-  /** Always overwritten by the homeserver with the authenticated sender. */
-  from?: string;
-  /** Absent: for every device of `to`. */
-  toDevice?: string;
-  fromDevice?: string;
-  roomId?: string;
   kind?: 'selfsync' | 'ek-share' | 'ek-request';
-  rekey?: true;
+  fromDevice?: string;
+  /** Opens under the self key: a copy for the account's own devices. */
   selfsync?: string;
-  sp?: string;
   sched?: 1;
-  redeliver?: true;
   ek?: { id: string };
   payload?: EkPayload | RatchetMessage;
   handshake?: Handshake;

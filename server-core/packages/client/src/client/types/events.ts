@@ -1,13 +1,9 @@
 /** The one record by which the library tells its host what happened: a union by `kind`. */
-import type { Json } from '../../util/read.ts';
+import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { MediaKind } from '../media/kind.ts';
 import type { ReceivedEnvelope } from './envelope.ts';
 import type { AttachmentRecord, GiftAnimation, TimeLock } from './inner.ts';
 import type { ArchiveMap } from './self-object.ts';
-
-/** Names of the homeserver's per-device queues. */
-export type QueueKind =
-  'receipt' | 'deletion' | 'convpurge' | 'edit' | 'invite' | 'keyReq' | 'dlv' | 'legacy' | 'login';
 
 /** Members that any event may carry. */
 interface EventCommon {
@@ -97,7 +93,7 @@ interface EventFields {
   'media-refused': { mk: MediaKind; filename: string | null };
   gift: { gift: GiftView };
   sys: { sys: string; ttl: string; by: string | null };
-  call: { call: Json };
+  call: { call: Fields };
   reaction: { target: string | null; emoji: string | null; on: boolean; paid: number };
   pin: {
     peer: string | null;
@@ -111,9 +107,9 @@ interface EventFields {
   unknown: { data: unknown };
 
   // Own devices
-  'sync-sent': { peer: string | null; inner: Json | null; sched: boolean };
+  'sync-sent': { peer: string | null; inner: Fields | null; sched: boolean };
   'sync-read': { peer: string | null };
-  'sync-edit': { peer: string | null; inner: Json | null };
+  'sync-edit': { peer: string | null; inner: Fields | null };
   'call-taken': { peer: string | null; callId: string | null; how: 'answer' | 'decline' };
   alias: { peer: string | null; name: string };
   avatar: { peer: string | null; uri: unknown };
@@ -161,7 +157,7 @@ interface EventFields {
     fromMark?: boolean;
   };
   edit: Partial<TextFields>;
-  invited: { room: Json };
+  invited: { room: Fields };
   'delivery-status': {
     peer: string | null;
     msgIds: string[];
@@ -182,7 +178,7 @@ interface EventFields {
   'oauth-login': {
     provider: string | null;
     reqId: string | null;
-    client: Json;
+    client: Fields;
     scopes: unknown[];
     options: unknown[];
     expiresAt: number;
@@ -196,7 +192,7 @@ interface EventFields {
     deviceId: string | null;
     name: string;
     deleteAt?: number | null;
-    info?: Json;
+    info?: Fields;
   };
   'session-revoked': { reason?: 'account-deleted' | 'account-legacy' | 'device-revoked' };
   'peer-gone': { userId: string; state: string };

@@ -1,4 +1,5 @@
 /** What a host gives the client: options and hooks. */
+import type { DeviceInfo } from '@tarvesk/wire';
 import type { ClientEvent } from './events.ts';
 
 export interface AccountOptions {
@@ -21,11 +22,4 @@ export type PersistHook = { saveMessages(): unknown; saveState(): unknown } | ((
 /** May return a promise that settles once the host has applied the event. */
 export type EventSink = (event: ClientEvent) => unknown;
 
-export interface DeviceInfo {
-  kind?: string;
-  os?: string;
-  model?: string;
-  host?: string;
-  app?: string;
-  ver?: string;
-}
+export type { DeviceInfo };
