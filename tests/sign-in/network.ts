@@ -7,13 +7,6 @@ import { freePorts } from '../ports.ts';
 const PROVIDER = 'id.test';
 const HOME = 'home.test';
 
-export interface Pending {
-  provider: string;
-  reqId: string;
-  client: Json;
-  options: number[];
-}
-
 export interface Network {
   /** The provider's web address. */
   issuer: string;
@@ -42,28 +35,30 @@ export async function signInNetwork(t: TestContext): Promise<Network> {
   return { issuer, provider, home, near, far };
 }
 
-/** What the user's app shows: the one request that waits. */
-export async function pendingOf(user: User): Promise<Pending> {
-  const { pending } = await user.call('oauth/pending');
-  const [request, ...others] = pending as Pending[];
-  assert.ok(request && others.length === 0);
-  return request;
-}
-
-export const answer = (user: User, { provider, reqId }: Pending, choice: unknown): Promise<Json> =>
-  user.call('oauth/answer', { provider, reqId, allow: true, choice, profile: true });
-
-/** Signs in as a person would whose browser runs no script; returns where the browser is sent. */
-export async function visit(issuer: string, address: URL, user: User): Promise<URL> {
+/** Opens the login page as a browser that runs no script, and types the address; the page then shows `num`. */
+export async function typeAddress(issuer: string, address: URL, userId: string) {
   const page = await (await fetch(address)).text();
   const req = /data-request="([\w-]{24})"/.exec(page)?.[1];
   const start = await fetch(`${issuer}/oauth/authorize/start`, {
     method: 'POST',
-    body: JSON.stringify({ req, user: user.userId.replace(':', '@') }),
+    body: JSON.stringify({ req, user: userId.replace(':', '@') }),
   });
-  const { num } = (await start.json()) as Json;
-  await answer(user, await pendingOf(user), num);
-  const status = await fetch(`${issuer}/oauth/authorize/status?req=${req}`);
-  const { redirect } = (await status.json()) as Json;
-  return new URL(String(redirect));
+  const { num } = (await start.json()) as { num: number };
+  return {
+    num,
+    /** Where the browser is sent once the user has agreed. */
+    async leave(): Promise<URL> {
+      const status = await fetch(`${issuer}/oauth/authorize/status?req=${req}`);
+      return new URL(String(((await status.json()) as Json).redirect));
+    },
+  };
+}
+
+export async function visit(issuer: string, address: URL, user: User): Promise<URL> {
+  const { num, leave } = await typeAddress(issuer, address, user.userId);
+  const [request, ...others] = (await user.call('oauth/pending')).pending as Json[];
+  assert.ok(request && others.length === 0);
+  const { provider, reqId } = request;
+  await user.call('oauth/answer', { provider, reqId, allow: true, choice: num, profile: true });
+  return leave();
 }

@@ -5,8 +5,9 @@ import { canonicalJson } from '@tarvesk/crypto/canonical-json';
 import { ed25519Verify, sha256 } from '@tarvesk/crypto/primitives';
 import { createRemoteJWKSet, jwtVerify } from 'jose';
 import * as oidc from 'openid-client';
-import type { Json } from '../homeserver-process.ts';
-import { signInNetwork, visit } from './network.ts';
+import { clientDevice } from '../client-device.ts';
+import { eventually, type Json } from '../homeserver-process.ts';
+import { signInNetwork, typeAddress, visit } from './network.ts';
 
 const BACK = 'http://localhost:1/back';
 const SCOPE = 'openid profile offline_access';
@@ -100,4 +101,26 @@ test('an independent library signs people of two homeservers in to a public and 
     const left = await fetch(end, { redirect: 'manual' });
     assert.deepEqual([left.status, left.headers.get('location')], [302, 'http://localhost:1/bye']);
   }
+});
+
+test('the client library shows a login as it comes and answers it', async (t) => {
+  const { issuer, home } = await signInNetwork(t);
+  const { client, events } = await clientDevice(t, {
+    userId: `anna:${home.domain}`,
+    deviceId: 'phone',
+    baseUrl: home.base,
+  });
+  const site = await client.oauthSites('create', { name: 'Shop', domain: 'localhost', redirect_uris: BACK });
+  const query = { client_id: String(site.client_id), redirect_uri: BACK, response_type: 'code' };
+  const address = new URL(`${issuer}/oauth/authorize?${new URLSearchParams(query)}`);
+  const { num, leave } = await typeAddress(issuer, address, client.userId);
+  const login = await eventually(
+    async () => events.find((event) => event.kind === 'oauth-login'),
+    (event) => event,
+  );
+  assert.ok(login);
+  assert.ok(login.options.includes(num));
+  assert.deepEqual((await client.oauthPending())[0]?.reqId, login.reqId);
+  await client.oauthAnswer(login.provider ?? '', login.reqId ?? '', { allow: true, choice: num });
+  assert.ok((await leave()).searchParams.get('code'));
 });

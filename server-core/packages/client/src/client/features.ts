@@ -11,6 +11,7 @@ import { netFeatures } from './net/features.ts';
 import { realtimeFeatures } from './realtime/features.ts';
 import { repairFeatures } from './repair/features.ts';
 import { serverFeatures } from './server/features.ts';
+import { siteSignInFeatures } from './site-sign-in/features.ts';
 import { stateFeatures } from './state/features.ts';
 import { syncFeatures } from './sync/features.ts';
 import type { Client, Feature } from './types/client.ts';
@@ -31,6 +32,7 @@ export const features = [
   ...deliveryFeatures,
   ...realtimeFeatures,
   ...mediaFeatures,
+  ...siteSignInFeatures,
 ] as const satisfies readonly Feature[];
 
 type MembersOf<F> = F extends (client: never) => infer Members ? keyof Members : never;

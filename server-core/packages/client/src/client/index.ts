@@ -12,6 +12,7 @@ import { mediaTagBody } from './media/tag.ts';
 import { SHAPE_PART, V2_MIN } from './media/upload.ts';
 import { GONE_CODES, goneError } from './messages/peer-state.ts';
 import { resolveBaseUrl } from './server/resolve.ts';
+import { parseLoginQr } from './site-sign-in/login-qr.ts';
 import { deserializeDevice, firstValues, restoreState } from './state/codec.ts';
 import { unsavedFields } from './state/fields.ts';
 import { SEEN_MAX } from './state/seen.ts';
@@ -50,6 +51,7 @@ export class TarveskClient {
   static readonly BLOB_SEG = BLOB_SEG;
   static readonly SHAPE_PART = SHAPE_PART;
   static readonly _mediaTagBody = mediaTagBody;
+  static readonly parseLoginQr = parseLoginQr;
   static readonly _deserDevice = deserializeDevice;
 
   /** Fails as a whole on a state that lacks a key or holds a damaged one. */

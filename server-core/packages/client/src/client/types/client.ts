@@ -3,6 +3,7 @@ import type { Commits } from '../delivery/commit.ts';
 import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
 import type { Media, MediaMembers } from '../media/types.ts';
 import type { Outbox } from '../net/outbox.ts';
+import type { SiteSignInMembers } from '../site-sign-in/site-sign-in.ts';
 import type { AccountApi } from './api-account.ts';
 import type { ChatsApi } from './api-chats.ts';
 import type { DeliveryApi } from './api-delivery.ts';
@@ -46,6 +47,7 @@ export interface Client
     DeliveryApi,
     RealtimeApi,
     MediaMembers,
+    SiteSignInMembers,
     NeighbourApi {}
 
 /** Gets the client, returns its own members. Reaches other features through the client at call time only. */
