@@ -118,7 +118,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     });
     const jobs = startJobs(homeserverJobs({ ...components, oauth }), log);
     opened.push(jobs.stop);
-    if (store.outbox.length > 0) void services.federation.drainOutbox();
+    if (store.outboxEnd() > 0) void services.federation.drainOutbox();
 
     const tls = readTls(cfg, log);
     const listeners = await openListeners({

@@ -2,7 +2,7 @@
 import { AppError, errorMessage, isSuccess } from '@tarvesk/platform';
 import { FEDERATION, withQuery } from '@tarvesk/wire';
 import type { MediaAccess, MediaReader, StorageManager } from '../storage/index.ts';
-import type { MediaItem } from '../store/index.ts';
+import type { MediaItem, Store } from '../store/index.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { Federation } from './types.ts';
 import type { WaitingList } from './waiting-list.ts';
@@ -41,18 +41,20 @@ interface PushNeeds {
   peers: Pick<PeerAddress, 'exchange'>;
   signFedHeader: Federation['signFedHeader'];
   rules: { readonly domain: string; isOurDomain(domain: unknown): boolean };
-  list: Pick<WaitingList, 'add' | 'all' | 'has' | 'remove'>;
+  store: Pick<Store, 'hasOutbox'>;
+  list: Pick<WaitingList, 'add' | 'tried'>;
   now: () => number;
   log: (line: string) => void;
 }
 
 export function createMediaPush(needs: PushNeeds) {
-  const { storage, media, peers, signFedHeader, rules, list, now, log } = needs;
+  const { storage, media, peers, signFedHeader, rules, store, list, now, log } = needs;
   /** One for a blob and a target: the pieces of two would mix at the receiver. */
   const pushes = new Map<string, Promise<PushResult>>();
   const progress = new Map<string, PushProgress>();
   const retrying = new Set<string>();
-  const triedAt = new WeakMap<MediaItem, number>();
+  /** By the id of the waiting item. */
+  const triedAt = new Map<string, number>();
 
   const report = (target: string, error: unknown): void =>
     log(`[federation] ⚠ медиа → ${target}: ${errorMessage(error)}`);
@@ -144,22 +146,17 @@ export function createMediaPush(needs: PushNeeds) {
     return result;
   }
 
-  const isWaiting = (domain: string, id: string): boolean =>
-    list.all().some((item) => item.kind === 'media' && item.mediaId === id && item.domain === domain);
-
   function isDue(item: MediaItem): boolean {
     const pause = Math.min(RETRY_MS.longest, RETRY_MS.first * 2 ** item.attempts);
-    return now() - (triedAt.get(item) ?? Number.NEGATIVE_INFINITY) >= pause;
+    return now() - (triedAt.get(item.id) ?? Number.NEGATIVE_INFINITY) >= pause;
   }
 
   async function retryAll(items: readonly MediaItem[]): Promise<void> {
     for (const item of items) {
-      if (!list.has(item)) continue;
+      if (!store.hasOutbox(item.id)) continue;
       const result = await push(item.domain, item.mediaId);
-      if (result === 'failed') {
-        item.attempts++;
-        triedAt.set(item, now());
-      } else list.remove([item.id], (error) => report(item.domain, error));
+      triedAt.set(item.id, now());
+      list.tried(item, result !== 'failed');
     }
   }
 
@@ -169,16 +166,15 @@ export function createMediaPush(needs: PushNeeds) {
     startPush(target: string, mediaId: string): void {
       if (rules.isOurDomain(target) || !storage.has(mediaId) || pushes.has(`${target} ${mediaId}`)) return;
       const sending = pushes.size < MAX_PUSHES ? pushWithProgress(target, mediaId) : undefined;
-      if (isWaiting(target, mediaId)) return;
       // Written before the end is known: a restart in between must not lose the copy.
       const settled = sending?.then((result) => result !== 'failed');
-      list
-        .add({ kind: 'media', mediaId, domain: target }, [], settled)
-        .catch((error) => report(target, error));
+      list.add({ kind: 'media', mediaId, domain: target }, settled).catch((error) => report(target, error));
     },
 
     /** One after the other for each homeserver, beside its messages and not before them. */
     retryPushes(items: readonly MediaItem[]): void {
+      const waiting = new Set(items.map(({ id }) => id));
+      for (const id of triedAt.keys()) if (!waiting.has(id)) triedAt.delete(id);
       for (const [domain, own] of Map.groupBy(items.filter(isDue), (item) => item.domain)) {
         if (retrying.has(domain)) continue;
         retrying.add(domain);

@@ -4,9 +4,10 @@ import { errorMessage } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import type { Rules } from '../rules.ts';
+import type { Store } from '../store/index.ts';
 import { within } from '../within.ts';
 import { createAskHome } from './ask-home.ts';
-import { type Attempt, DM_RETENTION, SEND } from './attempt.ts';
+import { type Attempt, SEND } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { Federation, FederationResult } from './types.ts';
 import type { WaitingList } from './waiting-list.ts';
@@ -18,6 +19,7 @@ const MAX_OVERDUE = 20;
 
 interface SendingNeeds {
   rules: Pick<Rules, 'domainOf'>;
+  store: Pick<Store, 'oldestOutbox'>;
   list: WaitingList;
   peers: Pick<PeerAddress, 'exchange'>;
   attempt: Attempt;
@@ -34,24 +36,8 @@ type Sending = Pick<
 >;
 
 export function createSending(needs: SendingNeeds): Sending {
-  const { rules, list, peers, attempt, dlvNotify, staleMs, log, now } = needs;
+  const { rules, store, list, peers, attempt, dlvNotify, staleMs, log, now } = needs;
   const { patienceMs = PATIENCE_MS } = needs;
-
-  /** Waiting settings of the same chat that a newer one makes void: delivered later, they would undo it. */
-  function overtaken(path: string, { to, from, at }: Record<string, unknown>): string[] {
-    if (path !== DM_RETENTION) return [];
-    return list
-      .all()
-      .filter(
-        (item) =>
-          item.kind !== 'media' &&
-          item.path === path &&
-          item.body.to === to &&
-          item.body.from === from &&
-          !(Number(item.body.at) > Number(at)),
-      )
-      .map(({ id }) => id);
-  }
 
   /** One attempt and what came of it: null when the request has to wait for another. */
   async function sendNow(
@@ -62,7 +48,7 @@ export function createSending(needs: SendingNeeds): Sending {
   ): Promise<FederationResult | null> {
     const outcome = await attempt.attempt(domain, path, signed);
     if (outcome.kind === 'failed') return queue ? null : { ok: false, ...outcome.answer };
-    list.remove(overtaken(path, signed), () => {});
+    list.forgetOvertaken({ domain, path, body: signed });
     const { kind, ...answer } = outcome;
     return { ok: kind === 'accepted', ...answer };
   }
@@ -86,8 +72,8 @@ export function createSending(needs: SendingNeeds): Sending {
     signed: Record<string, unknown>,
     settled?: Promise<boolean>,
   ): Promise<FederationResult> {
-    const since = list.oldest(domain);
-    await list.add({ domain, path, body: signed }, overtaken(path, signed), settled);
+    const since = store.oldestOutbox(domain);
+    await list.add({ domain, path, body: signed }, settled);
     return {
       ok: false,
       queued: true,
@@ -138,6 +124,6 @@ export function createSending(needs: SendingNeeds): Sending {
       // Scheduled envelopes come here as their client wrote them, and one without an address would wait for nobody.
       return domain ? federationPost(domain, SEND, envelope) : { ok: false };
     },
-    fedOldestQueued: (domain) => list.oldest(domain),
+    fedOldestQueued: store.oldestOutbox,
   };
 }

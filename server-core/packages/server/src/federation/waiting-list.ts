@@ -1,130 +1,99 @@
-/** The outbox's list with its copy on disk, which is one value: changes that come close together share a write. */
+/** What waits for other homeservers, within bounds, and which of it is being sent anyway. */
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { AppError } from '@tarvesk/platform';
-import type { MediaItem, OutboxItem, PostItem, Store } from '../store/index.ts';
-
-/** Writing a long list stops everything else, so it may take only this part of the time. */
-const PAUSE_PER_WRITE = 10;
-const LONGEST_PAUSE_MS = 500;
+import { AppError, errorMessage } from '@tarvesk/platform';
+import type {
+  ChatSetting,
+  FederationStore,
+  MediaItem,
+  OutboxItem,
+  PlacedPost,
+  Store,
+} from '../store/index.ts';
+import { DM_RETENTION } from './attempt.ts';
 
 /**
- * What one sender may have waiting before further requests are refused: the whole list is one value, and a few large
- * messages to a server that is down would slow every write of it for everybody.
+ * What one user may have waiting before further requests are refused, so that a few of them cannot fill the disk while
+ * a server is down. Receipts to each server, and notices that name no sender, have as much for themselves.
  */
-const MAX_WAITING_PER_SENDER = 16 * 1024 * 1024;
+const MAX_WAITING = 16 * 1024 * 1024;
 
 interface WaitingListNeeds {
-  store: Pick<Store, '_together' | 'outboxAll' | 'stageOutbox' | 'saveOutbox' | 'pruneOutbox'>;
+  store: FederationStore & Pick<Store, '_together'>;
   now: () => number;
+  log: (line: string) => void;
 }
 
-type WaitingPost = Pick<PostItem, 'domain' | 'path' | 'body'>;
-type WaitingCopy = Pick<MediaItem, 'kind' | 'domain' | 'mediaId'>;
+type Waiting = ChatSetting | Pick<MediaItem, 'kind' | 'domain' | 'mediaId'>;
 
-export function createWaitingList({ store, now }: WaitingListNeeds) {
-  let nextWrite: Promise<void> | undefined;
-  let restUntil = 0;
+export function createWaitingList({ store, now, log }: WaitingListNeeds) {
   /** Requests whose first attempt still runs without their sender, each with its server. */
   const underway = new Map<string, string>();
-  const sizes = new WeakMap<object, number>();
-
-  function sizeOf(body: object): number {
-    const size = sizes.get(body) ?? JSON.stringify(body).length;
-    sizes.set(body, size);
-    return size;
-  }
-
-  function assertRoomFor({ body: { from } }: WaitingPost): void {
-    if (!from) return;
-    let waiting = 0;
-    for (const item of store.outboxAll()) {
-      if (item.kind !== 'media' && item.body.from === from) waiting += sizeOf(item.body);
-    }
-    if (waiting > MAX_WAITING_PER_SENDER) throw new AppError(`у ${from} слишком много ждёт отправки`);
-  }
-
-  const write = (): Promise<void> =>
-    store._together(() => {
-      const started = performance.now();
-      try {
-        store.saveOutbox();
-      } finally {
-        const ended = performance.now();
-        restUntil = ended + Math.min(LONGEST_PAUSE_MS, (ended - started) * PAUSE_PER_WRITE);
-      }
-    });
-
-  /** Resolves when everything that has changed so far is on disk. */
-  function saved(): Promise<void> {
-    nextWrite ??= new Promise<void>((resolve) => {
-      const pause = restUntil - performance.now();
-      if (pause < 1) setImmediate(resolve);
-      else setTimeout(resolve, pause);
-    }).then(() => {
-      nextWrite = undefined;
-      return write();
-    });
-    return nextWrite;
-  }
 
   /** Not waited for: after a crash the request goes out once more, and its receiver knows it already. */
-  function remove(ids: readonly string[], onError: (error: unknown) => void): void {
-    if (ids.length === 0) return;
-    store.stageOutbox(null, ids);
-    saved().catch(onError);
+  async function settle(id: string, stored: Promise<void>, settled: Promise<boolean>): Promise<void> {
+    try {
+      await stored;
+      if (await settled) store.removeOutbox(id);
+    } catch {
+      // It stays on the list, and is tried again.
+    } finally {
+      underway.delete(id);
+    }
   }
 
-  async function settle({ id, domain }: OutboxItem, settled: Promise<boolean>): Promise<void> {
-    underway.set(id, domain);
-    const isDone = await settled.catch(() => false);
-    underway.delete(id);
-    if (isDone) remove([id], () => {});
+  /** Newer settings of a chat make the waiting ones void. */
+  function removeOvertaken(post: ChatSetting): void {
+    if (post.path === DM_RETENTION) store.removeOvertaken(post);
   }
 
   return {
-    saved,
-    remove,
-    all: (): readonly OutboxItem[] => store.outboxAll(),
+    /** After a newer setting has arrived. */
+    forgetOvertaken(post: ChatSetting): void {
+      try {
+        removeOvertaken(post);
+      } catch {
+        // Its receiver refuses the older one by its time.
+      }
+    },
 
-    /** Without requests that are being sent anyway. */
-    due: (): OutboxItem[] => store.outboxAll().filter(({ id }) => !underway.has(id)),
     /** How many attempts at this server go on without their sender. */
     overdue: (domain: string): number => [...underway.values()].filter((one) => one === domain).length,
-    has: (item: OutboxItem): boolean => store.outboxAll().includes(item),
 
     /**
-     * Fails, and forgets the request again, when it could not be written. `replaced` are ids that it makes void.
-     * `settled` tells whether an attempt that still runs has made the request needless.
+     * Resolves once the request is safely on disk, and fails when it may not or cannot be kept. `settled` tells
+     * whether an attempt that still runs has made the request needless.
      */
-    async add(
-      post: WaitingPost | WaitingCopy,
-      replaced: readonly string[] = [],
-      settled?: Promise<boolean>,
-    ): Promise<void> {
-      const item: OutboxItem = { id: randomHex(8), ...post, at: now(), attempts: 1 };
-      if (settled) void settle(item, settled);
-      if (!('kind' in post)) assertRoomFor(post);
-      store.stageOutbox(item, replaced);
+    async add(waiting: Waiting, settled?: Promise<boolean>): Promise<void> {
+      const item: OutboxItem = { id: randomHex(8), ...waiting, at: now(), attempts: 1 };
+      if (settled) underway.set(item.id, item.domain);
+      const stored = store._together(() => {
+        if (store.outboxBytes(item) > MAX_WAITING) throw new AppError('слишком много ждёт отправки');
+        if (item.kind !== 'media') removeOvertaken(item);
+        else if (store.hasOutboxCopy(item.domain, item.mediaId)) return;
+        store.enqueueOutbox(item);
+      });
+      if (settled) void settle(item.id, stored, settled);
+      await stored;
+    },
+
+    /** After another try, which made the item needless or did not. */
+    tried({ id, domain }: OutboxItem, isDone: boolean): void {
       try {
-        await saved();
+        if (isDone) store.removeOutbox(id);
+        else store.countOutboxTry(id);
       } catch (error) {
-        store.stageOutbox(null, [item.id]);
-        throw error;
+        // On a full disk it stays and goes out again, which its receiver notices; what is behind it has its turn.
+        log(`[federation] ⚠ очередь исходящих → ${domain}: ${errorMessage(error)}`);
       }
     },
 
-    /** When the oldest request to this server was queued; 0 when none waits. Media copies say nothing about it. */
-    oldest(domain: string): number {
-      let oldest = 0;
-      for (const item of store.outboxAll()) {
-        if (item.domain === domain && item.kind !== 'media' && (!oldest || item.at < oldest))
-          oldest = item.at;
-      }
-      return oldest;
-    },
+    copies: (): MediaItem[] => store.outboxCopies().filter(({ id }) => !underway.has(id)),
 
-    prune: (cutoffMs: number, onDrop: (item: OutboxItem) => void): number =>
-      store.pruneOutbox(cutoffMs, onDrop),
+    /** One server's requests in their order, without what comes meanwhile or is being sent anyway. */
+    *walk(domain: string, end: number): Generator<PlacedPost> {
+      let item = store.nextOutbox(domain, 0, end);
+      for (; item; item = store.nextOutbox(domain, item.place, end)) if (!underway.has(item.id)) yield item;
+    },
   };
 }
 

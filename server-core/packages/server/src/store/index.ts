@@ -50,7 +50,7 @@ export { startCheckpoints } from './database/checkpoints.ts';
 export { lockDataFolder } from './database/data-folder-lock.ts';
 export { PAGE_BYTES, pageSize, rowLimit } from './database/limits.ts';
 export type { QueuedRecord } from './events/queues.ts';
-export type { MediaItem, OutboxItem, PostItem } from './federation/outbox.ts';
+export type { ChatSetting, MediaItem, OutboxItem, PlacedPost, PostItem } from './federation/outbox.ts';
 export type { NewArchiveCopy } from './messages/archive.ts';
 export type { HistoryEntry } from './messages/copies.ts';
 export type { DelLogEntry } from './messages/deletion-log.ts';

@@ -35,7 +35,7 @@ test('what waits survives a restart and a move of the other server, and arrives 
   assert.equal(peer.framesOf(bob, 'message').length, 3);
   assert.equal(peer.framesOf(bob, 'conv-purge').length, 1);
   assert.equal(peer.received.filter((line) => line === `POST ${FED}send`).length, 3);
-  await until(() => again.store._meta('outbox') === '[]');
+  assert.deepEqual(again.store.outboxAll(), []);
 });
 
 test('a sender learns at once or later that the recipient is gone, and why nothing arrives', async (t) => {
@@ -129,7 +129,7 @@ test('a sender does not wait for a silent server, and what it takes late is not 
 
   const results = await Promise.all(['1', '2', '3'].map((id) => home.deliver(letter(id))));
   assert.deepEqual(results, Array(3).fill({ delivered: false, queued: true }));
-  assert.equal(JSON.parse(home.store._meta('outbox') ?? '').length, 3, 'on disk meanwhile');
+  assert.equal(home.store.outboxAll().length, 3, 'on disk meanwhile');
   await until(() => posts.length === 3);
   await home.drainOutbox();
   assert.equal(posts.length, 3);
@@ -173,6 +173,20 @@ test('one sender cannot fill the list that all share', async (t) => {
   assert.equal((await home.deliver({ ...letter('3'), from: 'eve:home.test' })).queued, true);
 });
 
+test('neither a stranger who calls for receipts nor notices of rooms use up what a user may have waiting', async (t) => {
+  const { home, peer, resolver } = await twoServers(t);
+  resolver['evil.test'] = 'http://127.0.0.1:9';
+  await peer.goDark();
+  const msgIds = Array.from({ length: 80_000 }, (_, n) => `${n}`.padStart(256, 'm'));
+  await home.routeReceipt({ from: 'ann:home.test', to: 'eve:evil.test', msgIds, status: 'received' });
+  assert.equal((await home.deliver(letter('1'))).queued, true);
+
+  const room = { id: 'r1:home.test', description: 'x'.repeat(10_000_000) };
+  for (let i = 0; i < 10; i++) await home.routeInvite(`u${i}:evil.test`, room);
+  const waiting = home.store.outboxAll().filter((item) => item.domain === 'evil.test');
+  assert.ok(JSON.stringify(waiting).length < 100_000_000, 'notices without a sender are bounded as well');
+});
+
 test('what is taken off the list during a pass is not sent any more', async (t) => {
   const { home, peer, bob } = await twoServers(t);
   await peer.goDark();
@@ -180,7 +194,7 @@ test('what is taken off the list during a pass is not sent any more', async (t) 
   await home.deliver(letter('2'));
   await peer.listen();
   const pass = home.drainOutbox();
-  home.store.stageOutbox(null, [home.store.outboxAll()[1]?.id ?? '']);
+  home.store.removeOutbox(home.store.outboxAll()[1]?.id ?? '');
   await pass;
   assert.deepEqual(
     peer.heldBy(bob).map((held) => held?.msgId),
@@ -191,27 +205,17 @@ test('what is taken off the list during a pass is not sent any more', async (t) 
 test('ten thousand items for a dead server hold up neither live messages nor other servers', async (t) => {
   const { home, peer, bob, resolver } = await twoServers(t);
   resolver['dead.test'] = 'http://127.0.0.1:9';
-  for (let i = 0; i < 10_000; i++) {
-    const body = { ...letter(`d${i}`, 'x:dead.test'), text: 'x'.repeat(100) };
-    home.store.stageOutbox({
-      id: `${i}`,
-      domain: 'dead.test',
-      path: `${FED}send`,
-      body,
-      at: START,
-      attempts: 1,
-    });
-  }
+  home.store._tx(() => {
+    for (let i = 0; i < 10_000; i++) {
+      const body = { ...letter(`d${i}`, 'x:dead.test'), text: 'x'.repeat(100) };
+      const item = { id: `${i}`, domain: 'dead.test', path: `${FED}send`, body, at: START, attempts: 1 };
+      home.store.enqueueOutbox(item);
+    }
+  });
   await peer.goDark();
   await home.deliver(letter('waiting'));
   await peer.listen();
 
-  let writes = 0;
-  const { saveOutbox } = home.store;
-  home.store.saveOutbox = () => {
-    writes++;
-    saveOutbox();
-  };
   const started = performance.now();
   const pass = home.drainOutbox();
   const results = await Promise.all(Array.from({ length: 50 }, (_, i) => home.deliver(letter(`live${i}`))));
@@ -222,8 +226,6 @@ test('ten thousand items for a dead server hold up neither live messages nor oth
   const took = performance.now() - started;
 
   assert.equal(peer.heldBy(bob).length, 51);
-  assert.ok(writes < 20, `${writes} writes of the whole list`);
-  assert.ok(took < 3000, `${took} ms`);
+  assert.ok(took < 1000, `${took} ms`);
   assert.equal(home.store.outboxAll().length, 10_050);
-  assert.ok(home.store._meta('outbox')?.includes('late49'), 'on disk before the sender hears of it');
 });

@@ -64,12 +64,18 @@ test('a failed transaction leaves nothing behind and passes its error on', () =>
 test('a database of an older form opens in the present one', () => {
   const path = join(newFolder(), 'old.db');
   const old = new DatabaseSync(path);
+  const waiting = [
+    { id: 'o1', domain: 'y', path: '/p', body: { from: 'ann:x' }, at: 1, attempts: 3 },
+    { id: 'o2', domain: 'z', kind: 'media', mediaId: 'm', at: 2, attempts: 1 },
+  ];
   old.exec(`
     CREATE TABLE tokens (token TEXT PRIMARY KEY, userId TEXT, createdAt INTEGER);
     INSERT INTO tokens VALUES ('plain-login', 'ann:x', 5), ('${tokHash('hashed')}', 'ann:x', 6);
     CREATE TABLE devices (userId TEXT, deviceId TEXT, bundle TEXT, name TEXT, addedAt INTEGER, updatedAt INTEGER,
       revoked INTEGER DEFAULT 0, PRIMARY KEY (userId, deviceId));
     CREATE TABLE channel_posts (seq INTEGER PRIMARY KEY, roomId TEXT, at INTEGER, data TEXT);
+    CREATE TABLE meta (k TEXT PRIMARY KEY, v TEXT);
+    INSERT INTO meta VALUES ('outbox', '[${waiting.map((item) => JSON.stringify(item)).join()}]');
     INSERT INTO channel_posts VALUES (4, 'r1', 1, '{"msgId":"a"}'), (9, 'r1', 1, 'damaged'), (7, 'r2', 1, '{"del":1}');
   `);
   old.close();
@@ -81,6 +87,7 @@ test('a database of an older form opens in the present one', () => {
     { seq: 7, rseq: 1, data: '{"del":1,"rseq":1}' },
     { seq: 9, rseq: 2, data: '{"rseq":2}' },
   ]);
+  assert.deepEqual(store.outboxAll(), waiting);
   assert.equal(store._meta('rseq:r1'), '2');
   assert.deepEqual(rows(store, "SELECT token FROM tokens WHERE token NOT LIKE 'h:%'"), []);
   assert.deepEqual(store.getToken('plain-login'), { userId: 'ann:x', createdAt: 5, deviceId: null });
@@ -167,7 +174,7 @@ test('the state file of an older version is taken over once', () => {
   assert.deepEqual(rows(store, 'SELECT kind, dedup, at FROM queues'), [
     { kind: 'invite', dedup: 'r1', at: 7 },
   ]);
-  assert.deepEqual(store.outbox, legacyState.outbox);
+  assert.deepEqual(store.outboxAll(), legacyState.outbox);
   assert.equal(store.nextSeq(), 13);
   store.close();
 });

@@ -103,7 +103,7 @@ test('old records leave; purges of chats wait half a year', () => {
   assert.equal(store.pruneQueues(), 1);
 });
 
-test('the outbox survives a restart and keeps its items’ identity', (t) => {
+test('the outbox survives a restart in its order', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'outbox-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const path = join(folder, 'store.db');
@@ -116,32 +116,28 @@ test('the outbox survives a restart and keeps its items’ identity', (t) => {
     at,
     attempts: 1,
   });
-  for (const [id, at] of [
-    ['a', 1],
-    ['b', 2],
-    ['c', 3],
-    ['d', 4],
-  ] as const)
-    store.enqueueOutbox(item(id, at));
-  const walked = [...store.outboxAll()];
+  for (const [at, id] of ['a', 'b', 'c', 'd', 'e'].entries()) store.enqueueOutbox(item(id, at + 1));
+  const end = store.outboxEnd();
+  store.enqueueOutbox(item('later', 9));
   store.removeOutbox('a');
-  for (const waiting of walked) waiting.attempts++;
-  store.saveOutbox();
-
-  const dropped: string[] = [];
-  const count = store.pruneOutbox(4, ({ id }) => {
-    dropped.push(id);
-    assert.match(
-      store._meta('outbox') ?? '',
-      /^\[\{"id":"d"[^}]*\}[^}]*\}\]$/,
-      'saved before anybody is told',
-    );
-    throw new Error('notice failed');
-  });
-  assert.deepEqual([count, dropped], [2, ['b', 'c']]);
+  store.countOutboxTry('d');
+  const walked: string[] = [];
+  for (
+    let next = store.nextOutbox('y.org', 0, end);
+    next;
+    next = store.nextOutbox('y.org', next.place, end)
+  ) {
+    walked.push(next.id);
+  }
+  assert.deepEqual(walked, ['b', 'c', 'd', 'e']);
+  assert.deepEqual(
+    [store.pruneOutbox(4, 1), store.pruneOutbox(4), store.pruneOutbox(4)].flat().map(({ id }) => id),
+    ['b', 'c'],
+  );
   store.close();
 
   const again = open(path);
-  assert.deepEqual(again.outboxAll(), [{ ...item('d', 4), attempts: 2 }]);
+  assert.deepEqual(again.outboxAll(), [{ ...item('d', 4), attempts: 2 }, item('e', 5), item('later', 9)]);
+  assert.equal(again.oldestOutbox('y.org'), 4);
   again.close();
 });

@@ -175,7 +175,6 @@ test('an erased account leaves its tombstone and nothing that names it as a cont
     store.outboxAll().map(({ id }) => id),
     ['o2'],
   );
-  assert.equal(JSON.parse(store._meta('outbox') ?? '').length, 1);
   assert.deepEqual(
     [ANN, BOB].map((userId) => [store._meta(`devman:${userId}`), store._meta(`presc:${userId}`)]),
     [

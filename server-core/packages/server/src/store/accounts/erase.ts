@@ -1,8 +1,7 @@
 /** Removal of everything the server keeps for one user or one room. */
-import { fieldsOf } from '@tarvesk/wire';
 import type { StoreCore } from '../database/core.ts';
 import { metaKeysOfUser } from '../database/meta-keys.ts';
-import type { OutboxItem } from '../federation/outbox.ts';
+import { removeOutboxOf } from '../federation/outbox.ts';
 
 /** Every table with rows of one user that end with the account. */
 const USER_TABLES = [
@@ -53,16 +52,13 @@ export const eraseOps = (core: StoreCore) => {
     /** Tombstone, sign-in objects, posts in rooms and other users' copies stay. */
     wipeUser(userId: string): WipeCounts {
       if (!userId) return {};
-      const outbox = core.outbox.filter((item) => !isFrom(item, userId));
-      const counts = core._tx(() => {
+      return core._tx(() => {
         const wiped = wipeTables(userId, USER_TABLES);
         core._p('DELETE FROM peers WHERE peer = ?').run(userId);
         for (const key of metaKeysOfUser(userId)) core._p('DELETE FROM meta WHERE k = ?').run(key);
-        if (outbox.length < core.outbox.length) core._meta('outbox', JSON.stringify(outbox));
+        removeOutboxOf(core, userId);
         return wiped;
       });
-      core.outbox = outbox;
-      return counts;
     },
 
     /** The journal stays, and so do the copies in users' histories. */
@@ -79,6 +75,3 @@ export const eraseOps = (core: StoreCore) => {
     },
   };
 };
-
-const isFrom = (item: OutboxItem, userId: string): boolean =>
-  item.kind !== 'media' && fieldsOf(item.body).from === userId;

@@ -2,7 +2,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Database, type SQLInputValue, type SQLOutputValue, type StatementSync } from '@tarvesk/platform';
-import type { OutboxItem } from '../federation/outbox.ts';
 import { createLogSync, type LogSync } from './log-sync.ts';
 import type { MetaKey } from './meta-keys.ts';
 import { dbPathFor } from './path.ts';
@@ -24,8 +23,6 @@ export class StoreCore {
   readonly log: (line: string) => void;
   /** The last number handed out by the counter that history, room posts and the archive share. */
   seq = 0;
-  /** The federation outbox; meta "outbox" is its copy on disk. */
-  outbox: OutboxItem[];
 
   constructor(path = '', { now = Date.now, log = console.log }: StoreOptions = {}) {
     this.path = path;
@@ -40,7 +37,6 @@ export class StoreCore {
       safe: async () => this.#logSync?.reached(),
     });
     applySchema(this.database);
-    this.outbox = readList<OutboxItem>(this._meta('outbox'));
     this.seq = this.#lastSeq();
   }
 

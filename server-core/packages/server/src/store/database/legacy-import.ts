@@ -3,7 +3,7 @@ import { chmodSync, readFileSync, renameSync, statSync } from 'node:fs';
 import type { SQLInputValue } from '@tarvesk/platform';
 import { type Fields, fieldsOf, isFields, parseJson } from '@tarvesk/wire';
 import { tokHash } from '../accounts/token-hash.ts';
-import type { OutboxItem } from '../federation/outbox.ts';
+import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
 import { member } from '../messages/envelope-fields.ts';
 import { type StoreCore, toJson } from './core.ts';
 import { numberPosts } from './migrations.ts';
@@ -151,10 +151,7 @@ function importState(core: StoreCore, state: Fields): number {
   const renumbered = importNumbered(core, state, usersIn('history'), add);
   numberPosts(core);
 
-  const waiting = new Set(core.outbox.map((item) => item.id));
-  const missing = (list(state.outbox) as OutboxItem[]).filter((item) => !waiting.has(item?.id));
-  core.outbox = [...missing, ...core.outbox];
-  core._meta('outbox', JSON.stringify(core.outbox));
+  for (const item of list(state.outbox) as OutboxItem[]) insertOutboxItem(core, item);
   core._meta('migrated_from_json', String(now));
   return renumbered;
 }

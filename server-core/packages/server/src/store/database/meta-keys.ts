@@ -3,6 +3,7 @@
 const SERVER_KEYS = [
   /** The last number of the sequence that history, room posts and the archive share. */
   'seq',
+  /** The outbox of older versions, one list. */
   'outbox',
   'migrated_from_json',
   'admin:cfg',

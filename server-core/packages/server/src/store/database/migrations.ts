@@ -1,6 +1,7 @@
 /** One-time changes of rows that older versions wrote. */
 import { tokHash } from '../accounts/token-hash.ts';
-import type { StoreCore } from './core.ts';
+import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
+import { readList, type StoreCore } from './core.ts';
 import type { MetaKey } from './meta-keys.ts';
 
 interface Migration {
@@ -10,7 +11,10 @@ interface Migration {
 }
 
 /** In the order in which they are made. A new one goes to the end, under `migration:` and a name of its own. */
-const MIGRATIONS: readonly Migration[] = [{ key: 'rseq:v1', change: numberPosts }];
+const MIGRATIONS: readonly Migration[] = [
+  { key: 'rseq:v1', change: numberPosts },
+  { key: 'migration:outbox-rows', change: storeOutboxAsRows },
+];
 
 /** Each change is one transaction with its mark: it is made whole, and once. */
 export function migrate(core: StoreCore, migrations = MIGRATIONS): void {
@@ -62,4 +66,9 @@ export function numberPosts(core: StoreCore): void {
       ON CONFLICT (k) DO UPDATE SET v = excluded.v`)
     .run();
   core._once('DROP TABLE unnumbered').run();
+}
+
+function storeOutboxAsRows(core: StoreCore): void {
+  for (const item of readList<OutboxItem>(core._meta('outbox'))) insertOutboxItem(core, item);
+  core._p("DELETE FROM meta WHERE k = 'outbox'").run();
 }

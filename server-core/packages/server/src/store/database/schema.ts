@@ -46,6 +46,10 @@ CREATE TABLE IF NOT EXISTS peers (userId TEXT, peer TEXT, PRIMARY KEY (userId, p
 CREATE TABLE IF NOT EXISTS purged (userId TEXT, msgId TEXT, at INTEGER, PRIMARY KEY (userId, msgId));
 CREATE TABLE IF NOT EXISTS purge_marks (userId TEXT, peer TEXT, seq INTEGER, at INTEGER, PRIMARY KEY (userId, peer));
 CREATE TABLE IF NOT EXISTS fed_pending (id TEXT PRIMARY KEY, path TEXT, hash TEXT, at INTEGER);
+CREATE TABLE IF NOT EXISTS outbox (
+  place INTEGER PRIMARY KEY, id TEXT UNIQUE, domain TEXT, path TEXT, payer TEXT, size INTEGER, at INTEGER,
+  attempts INTEGER, staleSent INTEGER, body TEXT
+);
 CREATE TABLE IF NOT EXISTS dm_retention (
   userId TEXT, peer TEXT, ttl TEXT, owner TEXT, at INTEGER, PRIMARY KEY (userId, peer)
 );
@@ -97,6 +101,11 @@ const INDEXES: Record<string, string> = {
   idx_arch_live: 'ON archive (userId, octet_length(blob), useq) WHERE del = 0',
   idx_cm_msg: 'UNIQUE ON comments (roomId, msgId)',
   idx_cm_thr: 'ON comments (roomId, thread, id)',
+  idx_ob_domain: 'ON outbox (domain, place)',
+  idx_ob_copy: 'ON outbox (domain, body) WHERE path IS NULL',
+  idx_ob_payer: 'ON outbox (payer, size)',
+  idx_ob_at: 'ON outbox (at)',
+  idx_ob_told: 'ON outbox (domain, at) WHERE staleSent = 0',
   idx_cp_r: 'ON channel_posts (roomId, rseq)',
   // Holds all by which a chat's copies are told apart: finding a quiet chat in a long history opens no other envelope.
   idx_hist_chats: `ON history (userId, seq, roomId, (${SENDER}), (${CHAT_PEER}))`,

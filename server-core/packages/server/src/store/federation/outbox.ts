@@ -1,12 +1,15 @@
-/** Requests to other homeservers that wait for another try: a list in memory with its copy on disk. */
-import type { StoreCore } from '../database/core.ts';
+/** Requests to other homeservers that wait for another try. */
+import type { Row } from '@tarvesk/platform';
+import { FEDERATION, nonEmpty } from '@tarvesk/wire';
+import { num, readJson, type StoreCore } from '../database/core.ts';
+import { BOUND } from '../database/limits.ts';
 
 interface Waiting {
   readonly id: string;
   readonly domain: string;
   /** When it was queued; expiry counts from here. */
   readonly at: number;
-  attempts: number;
+  readonly attempts: number;
 }
 
 export interface PostItem extends Waiting {
@@ -14,7 +17,7 @@ export interface PostItem extends Waiting {
   readonly path: string;
   readonly body: Record<string, unknown>;
   /** The sender has been told that the other server is silent. */
-  staleSent?: boolean;
+  readonly staleSent?: boolean;
 }
 
 export interface MediaItem extends Waiting {
@@ -24,50 +27,177 @@ export interface MediaItem extends Waiting {
 
 export type OutboxItem = PostItem | MediaItem;
 
-export function outboxOps(core: StoreCore) {
-  const save = (items: readonly OutboxItem[]): void => core._meta('outbox', JSON.stringify(items));
+/** A request with its place in the order of queueing. */
+export type PlacedPost = PostItem & { readonly place: number };
 
-  /** The drain changes items in place while others come and go, so the objects stay the same. */
-  function keepOnly(items: OutboxItem[]): number {
-    const dropped = core.outbox.length - items.length;
-    if (!dropped) return 0;
-    save(items);
-    core.outbox = items;
-    return dropped;
-  }
+/** Where the setting of a direct chat goes, and for whom it is. */
+export type ChatSetting = Pick<PostItem, 'domain' | 'path' | 'body'>;
 
-  return {
-    enqueueOutbox(item: OutboxItem): void {
-      save([...core.outbox, item]);
-      core.outbox.push(item);
-    },
+const SEND = `${FEDERATION}send`;
+const RECEIPT = `${FEDERATION}receipt`;
+/** What an item takes beside its body, roughly: many small ones are no lighter than a large one. */
+const ITEM_BYTES = 1000;
+const ITEM = 'place, id, domain, path, at, attempts, staleSent, body';
 
-    /** The list itself: walk a copy when the event loop runs in between. */
-    outboxAll: (): OutboxItem[] => core.outbox,
-
-    removeOutbox(id: string): void {
-      keepOnly(core.outbox.filter((item) => item.id !== id));
-    },
-
-    /** Changes the list only. Many changes then share one `saveOutbox`, before any reply that relies on them. */
-    stageOutbox(item: OutboxItem | null, removedIds: readonly string[] = []): void {
-      if (removedIds.length) core.outbox = core.outbox.filter(({ id }) => !removedIds.includes(id));
-      if (item) core.outbox.push(item);
-    },
-
-    saveOutbox: (): void => save(core.outbox),
-
-    pruneOutbox(cutoffMs: number, onDrop: ((item: OutboxItem) => void) | null = null): number {
-      const expired = onDrop ? core.outbox.filter((item) => item.at < cutoffMs) : [];
-      const dropped = keepOnly(core.outbox.filter((item) => item.at >= cutoffMs));
-      for (const item of expired) {
-        try {
-          onDrop?.(item);
-        } catch {
-          // The items are gone already; one notice that fails must not cost the others theirs.
-        }
-      }
-      return dropped;
-    },
-  };
+/**
+ * Whose allowance an item takes. Strangers cause receipts in a user's name, and notices name no sender: these count
+ * for each kind and target by themselves, so that they never stand in the way of what a user sends.
+ */
+function payerOf(item: OutboxItem): string {
+  if (item.kind === 'media') return `>${item.domain}`;
+  const from = nonEmpty(item.body.from);
+  return from && item.path !== RECEIPT ? from : `${from ?? ''}>${item.domain}${item.path}`;
 }
+
+function toItem(row: Row): PlacedPost | (MediaItem & { place: number }) {
+  const waiting = {
+    place: num(row.place),
+    id: String(row.id),
+    domain: String(row.domain),
+    at: num(row.at),
+    attempts: num(row.attempts),
+  };
+  const body = readJson<Record<string, unknown>>(row.body, {});
+  if (row.path === null) return { ...waiting, kind: 'media', mediaId: String(body.mediaId) };
+  return { ...waiting, path: String(row.path), body, ...(row.staleSent === 1 && { staleSent: true }) };
+}
+
+function toPost(row: Row | undefined): PlacedPost | null {
+  const item = row && toItem(row);
+  return item && item.kind !== 'media' ? item : null;
+}
+
+const copyBody = (mediaId: string): string => JSON.stringify({ mediaId });
+
+/** An item that waits already stays as it is. */
+export function insertOutboxItem(core: StoreCore, item: OutboxItem): void {
+  const isMedia = item.kind === 'media';
+  const body = isMedia ? copyBody(item.mediaId) : JSON.stringify(item.body);
+  // Only senders of messages are told of a silent server.
+  const staleSent = isMedia || item.path !== SEND ? null : Number(item.staleSent === true);
+  core
+    ._p(
+      `INSERT OR IGNORE INTO outbox (id, domain, path, payer, size, at, attempts, staleSent, body)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    )
+    .run(
+      item.id,
+      item.domain,
+      isMedia ? null : item.path,
+      payerOf(item),
+      body.length + ITEM_BYTES,
+      item.at,
+      item.attempts,
+      staleSent,
+      body,
+    );
+}
+
+/** Everything that goes out in the user's name; "?" is the character after ">". */
+export function removeOutboxOf(core: StoreCore, userId: string): void {
+  core
+    ._p('DELETE FROM outbox WHERE payer = ? OR (payer >= ? AND payer < ?)')
+    .run(userId, `${userId}>`, `${userId}?`);
+}
+
+export const outboxOps = (core: StoreCore) => ({
+  enqueueOutbox: (item: OutboxItem): void => insertOutboxItem(core, item),
+
+  /** Everything at once, with all bodies. */
+  outboxAll: (): OutboxItem[] =>
+    core
+      ._p(`SELECT ${ITEM} FROM outbox ORDER BY place`)
+      .all()
+      .map((row) => {
+        const { place: _, ...item } = toItem(row);
+        return item;
+      }),
+
+  /** The copies of media that wait, oldest first. */
+  outboxCopies: (): MediaItem[] =>
+    core
+      ._p(`SELECT ${ITEM} FROM outbox WHERE path IS NULL ORDER BY place`)
+      .all()
+      .map(toItem)
+      .filter((item) => item.kind === 'media'),
+
+  hasOutboxCopy: (domain: string, mediaId: string): boolean =>
+    core
+      ._p('SELECT 1 FROM outbox WHERE path IS NULL AND domain = ? AND body = ?')
+      .get(domain, copyBody(mediaId)) !== undefined,
+
+  hasOutbox: (id: string): boolean => core._p('SELECT 1 FROM outbox WHERE id = ?').get(id) !== undefined,
+
+  /** The servers for which requests wait. */
+  outboxDomains: (): string[] =>
+    core
+      ._p('SELECT DISTINCT domain FROM outbox WHERE path IS NOT NULL')
+      .all()
+      .map((row) => String(row.domain)),
+
+  /** The place of the newest item; 0 when there is none. */
+  outboxEnd: (): number => num(core._p('SELECT max(place) AS place FROM outbox').get()?.place),
+
+  /** The first request for a server behind `after`, up to the place `end`. */
+  nextOutbox(domain: string, after: number, end: number): PlacedPost | null {
+    const row = core
+      ._p(
+        `SELECT ${ITEM} FROM outbox WHERE domain = ? AND place > ? AND place <= ? AND path IS NOT NULL
+          ORDER BY place LIMIT 1`,
+      )
+      .get(domain, after, end);
+    return toPost(row);
+  },
+
+  /** When the first request to a server was queued; 0 when none waits. Media copies say nothing about it. */
+  oldestOutbox: (domain: string): number =>
+    num(
+      core
+        ._p('SELECT at FROM outbox WHERE domain = ? AND path IS NOT NULL ORDER BY place LIMIT 1')
+        .get(domain)?.at,
+    ),
+
+  /** How much waits already of the allowance that this item would take. */
+  outboxBytes: (item: OutboxItem): number =>
+    num(core._p('SELECT sum(size) AS size FROM outbox WHERE payer = ?').get(payerOf(item))?.size),
+
+  removeOutbox(id: string): void {
+    core._p('DELETE FROM outbox WHERE id = ?').run(id);
+  },
+
+  countOutboxTry(id: string): void {
+    core._p('UPDATE outbox SET attempts = attempts + 1 WHERE id = ?').run(id);
+  },
+
+  /** Removes the waiting settings of the same chat that this one makes void: delivered later, they would undo it. */
+  removeOvertaken({ domain, path, body }: ChatSetting): void {
+    core
+      ._p(
+        `DELETE FROM outbox WHERE payer = ? AND domain = ? AND path = ?
+          AND body ->> '$.to' = ? AND coalesce(body ->> '$.at', 0) <= ?`,
+      )
+      .run(String(body.from), domain, path, String(body.to), Number(body.at) || 0);
+  },
+
+  /** The next message for a server, up to the place `end`, whose sender was not yet told of its silence. */
+  takeStaleOutbox(domain: string, end: number, before: number): PostItem | null {
+    const row = core
+      ._p(
+        `UPDATE outbox SET staleSent = 1 WHERE place = (
+           SELECT place FROM outbox WHERE domain = ? AND staleSent = 0 AND at < ? AND place <= ? ORDER BY at LIMIT 1
+         ) RETURNING ${ITEM}`,
+      )
+      .get(domain, before, end);
+    return toPost(row);
+  },
+
+  /** Removes items that were queued before `cutoffMs`, oldest first, and gives them; a few at a time. */
+  pruneOutbox: (cutoffMs: number, limit = 100): OutboxItem[] =>
+    core
+      ._p(
+        `DELETE FROM outbox WHERE place IN (SELECT place FROM outbox WHERE at < ? ORDER BY at LIMIT ${BOUND})
+          RETURNING ${ITEM}`,
+      )
+      .all(cutoffMs, limit)
+      .map(toItem),
+});
