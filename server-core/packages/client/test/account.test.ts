@@ -91,3 +91,35 @@ for (const [name, fault] of [
     assert.equal(server.saw(PASSWORD), false);
   });
 }
+
+test('who forbids it never shows a homeserver the password, whatever scheme it claims', async (t) => {
+  const server = await homeserver(t);
+  const first = await server.device();
+  await first.register(PASSWORD, { neverSendPassword: true });
+  const secret = first._exportSecret();
+  const phrase = await first.enableSeedRecovery();
+
+  for (const lie of ['config', 'login'] as const) {
+    const device = await server.device();
+    if (lie === 'config') device._authV2 = false;
+    else await device._serverAuthV2();
+    const forbidden = { code: 'password-would-travel' };
+    const options = { neverSendPassword: true };
+    const attempts = [
+      () => device.login(PASSWORD, options),
+      () => device.loginWithSecret(PASSWORD, secret, options),
+      ...(lie === 'config'
+        ? [
+            () => device.register(PASSWORD, options),
+            () => device.recoverBySeed(phrase, 'another horse', options),
+          ]
+        : []),
+    ];
+    for (const attempt of attempts) {
+      const account = server.accounts.get(userId);
+      if (account) account.authV = 1;
+      await assert.rejects(attempt, forbidden);
+    }
+  }
+  assert.equal(server.saw('horse'), false);
+});

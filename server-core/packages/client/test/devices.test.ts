@@ -187,6 +187,50 @@ test('a changed root moves the pin of an unverified contact and stops a verified
   assert.equal((await bob.deviceList(ANNA)).length, 1);
 });
 
+test('only the key that the user was warned about is accepted', async () => {
+  const { server, bob, events } = await annaAndBob();
+  await bob.fetchBundle(ANNA);
+  bob.verified[ANNA] = bob.pins[ANNA] ?? '';
+  const renew = async () => {
+    server.accounts.get(ANNA)?.devices.clear();
+    const fresh = await server.device(ANNA, 'a1');
+    await fresh.publishDevice();
+    return fresh.fingerprint;
+  };
+  const compared = await renew();
+  await assert.rejects(bob.fetchBundle(ANNA));
+  const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(bob.serializeState())));
+  Object.assign(restarted, { _get: bob._get, _post: bob._post });
+  assert.equal(await restarted.acceptKeyChange(ANNA), compared, 'also after a restart');
+
+  const served = await renew();
+  await assert.rejects(bob.acceptKeyChange(ANNA), /Ключ собеседника сменился/);
+  assert.notEqual(bob.pins[ANNA], served);
+  assert.equal('newFp' in (events.at(-1) ?? {}) && Reflect.get(events.at(-1) ?? {}, 'newFp'), served);
+  await assert.rejects(bob.acceptKeyChange(ANNA, compared), /Ключ собеседника сменился/);
+  assert.equal(await bob.acceptKeyChange(ANNA, served), served);
+});
+
+test('a list that was signed while the clocks ran ahead does not block later ones', async () => {
+  const { anna, bob, seen, server } = await annaAndBob();
+  const day = 86_400_000;
+  const { nowMs } = anna;
+  for (const client of [anna, bob]) client.nowMs = () => Date.now() + day;
+  await anna.publishDeviceManifest();
+  assert.deepEqual(await seen(), ['a1']);
+  for (const client of [anna, bob]) client.nowMs = nowMs;
+  const phone = await server.device(ANNA, 'a2', anna);
+  await phone.publishDevice();
+  assert.deepEqual(await seen(), ['a1', 'a2']);
+
+  const known = bob._devMan[ANNA];
+  assert.ok(known);
+  known.ts = Date.now() + day;
+  await seen();
+  await (await server.device(ANNA, 'a3', anna)).publishDevice();
+  assert.deepEqual(await seen(), ['a1', 'a2', 'a3'], 'also one that an earlier version stored');
+});
+
 test('a handshake from a key that no device has is reported', async () => {
   const { server, anna, bob, events } = await annaAndBob();
   const key = anna.devicePreKeys?.publicBundle.identityKey ?? '';

@@ -91,6 +91,28 @@ test('a fresh login that was stopped while it waited shows nothing, and is repea
   assert.deepEqual([events.length > 0, client.cursor], [true, 9]);
 });
 
+for (const [name, prepare, fresh] of [
+  ['a new account that was closed before its first connection', (c) => c.register('a long password'), false],
+  ['a login that was closed before its first connection', (c) => c.login('a long password'), true],
+] as const satisfies [string, (c: TarveskClient) => Promise<unknown>, boolean][]) {
+  test(`${name} starts at ${fresh ? 'the newest rows' : 'the first row'}`, async (t) => {
+    const replies = { inbox: { head: 900 }, config: { authV2: true } };
+    const session = { token: 'secret', ok: true };
+    const { client, paths, onEvent } = await link(t, { ...replies, register: session, login: session }, 0);
+    await client.init();
+    await prepare(client);
+    const restored = TarveskClient.fromState(JSON.parse(JSON.stringify(client.serializeState())));
+    t.after(() => restored.disconnectRealtime());
+    restored._ekStart = async () => {};
+    await restored.connectRealtime(onEvent);
+    assert.equal(
+      paths.some((path) => path.startsWith('history?before=')),
+      fresh,
+    );
+    assert.equal(restored.cursor, fresh ? 900 : 0);
+  });
+}
+
 test('a broken link is polled and replaced; an ended session is not', async (t) => {
   const { client, sockets, events, onEvent, online } = await link(t);
   await client.connectRealtime(onEvent);

@@ -101,3 +101,18 @@ test('direct texts and voice messages are confirmed by themselves, after the cat
     [400, 400, 100],
   );
 });
+
+test('what was read during a catch-up is not called "received" afterwards', async (t) => {
+  const { client, posted } = device(t);
+  client._markConnecting();
+  for (const msgId of ['a', 'b']) client._maybeAck({ kind: 'text', text: '', from: BORIS, msgId });
+  await client.markRead(BORIS, ['a'], { now: true });
+  client._endCatchup();
+  assert.deepEqual(
+    posted.map(({ msgIds, status }) => [msgIds, status]),
+    [
+      [['a'], 'read'],
+      [['b'], 'received'],
+    ],
+  );
+});

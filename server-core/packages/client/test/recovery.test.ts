@@ -56,3 +56,19 @@ test('a backup file restores the identity on a homeserver that holds none', asyn
   await next.login(PASSWORD);
   assert.equal(next.fingerprint, first.fingerprint);
 });
+
+test('a key backup that the homeserver did not take after a recovery is stored later', async (t) => {
+  const server = await homeserver(t);
+  const lost = await server.device();
+  await lost.register(PASSWORD);
+  const phrase = await lost.enableSeedRecovery(PASSWORD);
+  const found = await server.device();
+  server.faults.set('key-backup', [502, 502, 502]);
+  assert.equal((await found.recoverBySeed(phrase, 'new password')).backupStored, false);
+
+  const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(found.serializeState())));
+  await restarted.outbox.flush();
+  const next = await server.device();
+  assert.equal((await next.login('new password')).keysRestored, true);
+  assert.equal(next.fingerprint, lost.fingerprint);
+});

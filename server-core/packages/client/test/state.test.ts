@@ -60,6 +60,7 @@ for (const [name, changes, expected] of [
 test('a state with a damaged key fails as a whole', () => {
   const identityKey = { priv: 'zz', pub: '00' };
   assert.throws(() => TarveskClient.fromState(clone({ identityKey })));
+  assert.throws(() => TarveskClient.fromState(clone({ pgp: undefined })));
 });
 
 test('a new login takes over what an older state knows, but not what it knows better', async () => {

@@ -143,7 +143,9 @@ test('at most 1000 messages are skipped, and the newest 300 keys are kept', () =
   const at = (n: number): RatchetPacket => messages[n - 1] ?? assert.fail();
 
   assertRefused(bob, at(1002), /too many skipped messages/);
-  assertRefused(bob, withHeader(at(1), { n: Number.NaN }), /too many skipped messages/);
+  for (const n of [Number.NaN, null, '1'] as number[]) {
+    assertRefused(bob, withHeader(at(1), { n }), /too many skipped messages/);
+  }
   assertRefused(bob, withHeader(at(1), { dh: newDhPair().pub, pn: 1002, n: 0 }), /too many skipped messages/);
   assert.equal(bob.decrypt(at(1001)), '1001');
   assert.equal(bob.skipped.size, 300);

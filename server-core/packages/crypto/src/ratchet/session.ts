@@ -140,7 +140,8 @@ export class RatchetSession implements RatchetFields {
   /** Stores the keys owed before message `until`. A counter that is no number must fail the test of the limit. */
   _skipMessageKeys(until: number): void {
     if (!this.CKr || !this.DHr) return;
-    if (!(until <= this.Nr + MAX_SKIP)) throw new Error('too many skipped messages');
+    if (typeof until !== 'number' || !(until <= this.Nr + MAX_SKIP))
+      throw new Error('too many skipped messages');
     if (this.Nr >= until) return;
     // A copy, so that a message that fails after this leaves the old map behind.
     this.skipped = new Map(this.skipped);

@@ -31,9 +31,9 @@ export const backupFile = (c: Needs): Pick<AccountApi, 'exportBackupBlob' | 'log
     };
   },
 
-  async loginWithSecret(accountPassword, secret) {
+  async loginWithSecret(accountPassword, secret, options) {
     c._importSecret(secret);
-    const reply = await c.login(accountPassword);
+    const reply = await c.login(accountPassword, options);
     if (reply.keysRestored !== false) return reply;
     // The stored backup is lost to this password, but the file's keys are in place.
     c._importSecret(secret);

@@ -3,7 +3,7 @@ import { derivePasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH, CONFIG_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
-import type { AccountApi, AccountSecret, LoginReply } from '../types/api-account.ts';
+import type { AccountApi, AccountSecret, LoginReply, PasswordOptions } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
 
 const REGISTER = `${CLIENT}register`;
@@ -11,6 +11,7 @@ const LOGIN = `${CLIENT}login`;
 
 type Needs = Pick<
   Client,
+  | 'position'
   | 'userId'
   | 'token'
   | 'isAdmin'
@@ -28,12 +29,24 @@ type Needs = Pick<
   | '_openAnyBackup'
 >;
 
+/** A homeserver that only claims the old scheme would get the password, and with it every key. */
+export function assertPasswordMayTravel(options: PasswordOptions | undefined): void {
+  if (!options?.neverSendPassword) return;
+  const error = new Error('Сервер требует сам пароль, а не ключ из него. Вход остановлен');
+  throw Object.assign(error, { code: 'password-would-travel' });
+}
+
 /** Takes over the session that a reply opens. A success without a token comes from something else on the way. */
-export function enterSession(c: Pick<Client, 'token' | 'isAdmin'>, reply: Fields): void {
+export function enterSession(
+  c: Pick<Client, 'token' | 'isAdmin' | 'position'>,
+  reply: Fields,
+  account: 'new' | 'known',
+): void {
   const token = textOr(reply.token, '');
   if (!token) throw new Error('Сервер не выдал сессию');
   c.token = token;
   c.isAdmin = reply.isAdmin === true;
+  c.position.signIn(account);
 }
 
 export function login(c: Needs): Pick<AccountApi, 'register' | 'login' | '_serverAuthV2'> {
@@ -54,7 +67,7 @@ export function login(c: Needs): Pick<AccountApi, 'register' | 'login' | '_serve
   async function post(path: string, credentials: object): Promise<LoginReply> {
     const body = { userId: c.userId, publicBundle: c.preKeys?.publicBundle, ...credentials };
     const reply = await c._post(path, body, false);
-    enterSession(c, reply);
+    enterSession(c, reply, path === REGISTER ? 'new' : 'known');
     // What was proven counts, not what is claimed: else a homeserver could ask for the password later, or hide that
     // it got it.
     return { ...reply, authV: 'authKey' in credentials ? 2 : 1 };
@@ -92,8 +105,9 @@ export function login(c: Needs): Pick<AccountApi, 'register' | 'login' | '_serve
       return c._authV2;
     },
 
-    async register(password, { inviteCode } = {}) {
+    async register(password, { inviteCode, ...options } = {}) {
       if (!(await c._serverAuthV2())) {
+        assertPasswordMayTravel(options);
         const reply = await post(REGISTER, { password, inviteCode, keyBackup: c._makeBackup(password) });
         c.authV = 1;
         return reply;
@@ -104,10 +118,11 @@ export function login(c: Needs): Pick<AccountApi, 'register' | 'login' | '_serve
       return reply;
     },
 
-    async login(password) {
+    async login(password, options) {
       // An account known to have left the old scheme never shows its password again, whatever is answered.
       const onlyV2 = c.authV === 2;
       if (!onlyV2 && !(await c._serverAuthV2())) {
+        assertPasswordMayTravel(options);
         const reply = await loginByPassword(password);
         restoreKeys(reply, (blob) => c._openBackup(password, blob));
         return reply;
@@ -124,6 +139,7 @@ export function login(c: Needs): Pick<AccountApi, 'register' | 'login' | '_serve
       } catch (error) {
         if (onlyV2 || codeOf(error) !== 'auth-v1') throw error;
       }
+      assertPasswordMayTravel(options);
       return loginAndUpgrade(password, keys);
     },
   };

@@ -16,9 +16,10 @@ import { statusOf } from '../net/request-error.ts';
 import type { AccountApi } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, openSecret } from './key-backup.ts';
-import { enterSession } from './login.ts';
+import { assertPasswordMayTravel, enterSession } from './login.ts';
 import { askAuthV } from './password.ts';
 
+const KEY_BACKUP = `${CLIENT}key-backup`;
 const BACKUP_TRIES = 3;
 const RETRY_MS = 500;
 
@@ -29,13 +30,14 @@ export function recovery(c: Client): RecoveryApi {
   async function storeKeyBackup(credentials: object): Promise<boolean> {
     for (let attempt = 1; attempt <= BACKUP_TRIES; attempt++) {
       try {
-        await c._post(`${CLIENT}key-backup`, credentials);
+        await c._post(KEY_BACKUP, credentials);
         return true;
       } catch {
         // The account is back already; the result tells the host when every try failed.
         if (attempt < BACKUP_TRIES) await sleep(RETRY_MS * attempt);
       }
     }
+    c.outbox.add({ path: KEY_BACKUP, body: credentials, ...('password' in credentials && { secret: true }) });
     return false;
   }
 
@@ -71,10 +73,11 @@ export function recovery(c: Client): RecoveryApi {
       return phrase;
     },
 
-    async recoverBySeed(phrase, newPassword) {
+    async recoverBySeed(phrase, newPassword, options) {
       if (!isValidMnemonic(phrase)) throw new Error('Неверная фраза восстановления');
       const keys =
         c.authV === 2 || (await c._serverAuthV2()) ? derivePasswordKeys(newPassword, c.userId) : null;
+      if (!keys) assertPasswordMayTravel(options);
       const reply = await c._post(
         `${CLIENT}recover-seed`,
         {
@@ -86,7 +89,7 @@ export function recovery(c: Client): RecoveryApi {
       );
       const seedKey = deriveKeyFromPassword(normalizeMnemonic(phrase), c.userId);
       c._importSecret(openSecret(seedKey, textOr(reply.seedBackup, '')));
-      enterSession(c, reply);
+      enterSession(c, reply, 'known');
       c.authV = keys ? 2 : 1;
       const backupStored = await storeKeyBackup(
         keys

@@ -19,6 +19,8 @@ export interface SavedPosition {
   cursor: number;
   ackSeq: number | null;
   qack: Record<string, number>;
+  /** The account has a past that this device never read: its first connection starts at the head. */
+  freshLogin?: true;
 }
 
 export interface ReadingPosition {
@@ -35,6 +37,10 @@ export interface ReadingPosition {
   /** True when the inbox had everything since the mark. */
   closeGap(mark: number): boolean;
   isComplete(mark: number): boolean;
+  /** This device signed in to an account with a past, or to a new one. Without effect once it has a position. */
+  signIn(account: 'new' | 'known'): void;
+  /** The first connection starts at the head of the feed. */
+  readonly isFreshLogin: boolean;
   /** A fresh login goes on from the head of the feed. The head is saved once the host has stored what comes with it. */
   startAt(head: number): void;
   /** The host has stored this, but for what lies above the ceiling. Returns the way back, should its write fail. */
@@ -56,6 +62,8 @@ export function readingPosition(client: Client): PositionFields & { position: Re
   /** What the host has stored, also above an item that still waits: positions catch up once it is through. */
   let stored: Positions = { seq: 0, q: {} };
   let missed = 0;
+  /** Null: nobody has said yet, which counts as a fresh login. */
+  let start: 'head' | 'position' | null = null;
 
   const position: ReadingPosition = {
     advance(seq) {
@@ -80,7 +88,14 @@ export function readingPosition(client: Client): PositionFields & { position: Re
       return true;
     },
 
+    signIn(account) {
+      start ??= account === 'new' ? 'position' : 'head';
+    },
+    get isFreshLogin() {
+      return c.cursor === 0 && start !== 'position';
+    },
     startAt(head) {
+      start = 'position';
       position.advance(head);
       // Until then the connection starts at the cursor.
       if ((c.ackSeq ?? 0) < head) c.ackSeq = c._ackMode() ? null : head;
@@ -104,15 +119,18 @@ export function readingPosition(client: Client): PositionFields & { position: Re
       cursor: c._ackMode() ? Math.min(c.cursor, c.ackSeq ?? 0) : c.cursor,
       ackSeq: c.ackSeq,
       qack: c.qack,
+      ...(start === 'head' && c.cursor === 0 && { freshLogin: true }),
     }),
 
-    restore({ cursor = 0, ackSeq, qack }) {
+    restore({ cursor = 0, ackSeq, qack, freshLogin }) {
+      start = freshLogin ? 'head' : 'position';
       c.ackSeq = numberOr(ackSeq, cursor);
       c.cursor = c.deviceId ? Math.min(cursor, c.ackSeq) : cursor;
       c.qack = fieldsOf(qack);
     },
 
-    adopt({ cursor = 0, ackSeq, qack = {} }) {
+    adopt({ cursor = 0, ackSeq, qack = {}, freshLogin }) {
+      if (!freshLogin) start = 'position';
       c.ackSeq = Math.max(c.ackSeq ?? 0, ackSeq ?? cursor);
       position.advance(cursor);
       if (c.deviceId) c.cursor = Math.min(c.cursor, c.ackSeq);

@@ -8,6 +8,8 @@ import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
 import { identityKeyMark } from './registry.ts';
 
+export const KEY_CHANGED = 'Ключ собеседника сменился — сверьте код безопасности';
+
 /** A tie goes to the fingerprint that stands first in the list. */
 function mostCommon(fingerprints: readonly string[]): string {
   const counts = new Map<string, number>();
@@ -17,6 +19,8 @@ function mostCommon(fingerprints: readonly string[]): string {
 
 type Needs = Pick<
   Client,
+  | '_keyWarnings'
+  | '_pinOk'
   | 'userId'
   | 'identity'
   | 'fingerprint'
@@ -50,6 +54,7 @@ export function keyPinning(c: Needs): PinningApi {
   function rootChanged(userId: string, deviceId: string | null, oldFp: string, newFp: string): boolean {
     const verified = userId in c.verified;
     c._keyEvent({ kind: 'key-changed', userId, deviceId, oldFp, newFp, verified, blocked: verified });
+    if (verified) c._keyWarnings[userId] = [...new Set([...(c._keyWarnings[userId] ?? []), newFp])];
     if (!verified) c.pins[userId] = newFp;
     return !verified;
   }
@@ -128,12 +133,17 @@ export function keyPinning(c: Needs): PinningApi {
       c._keyEvent({ kind: 'key-unverified', userId: from, deviceId: fromDevice, newFp });
     },
 
-    async acceptKeyChange(userId) {
+    async acceptKeyChange(userId, newFp) {
       c._devCache.delete(userId);
       const bundle = await c._get(bundlePath(userId));
       const root = textOr(bundle.pgpPublicKey, '');
       if (!root) throw new Error('Сервер не отдал ключ собеседника');
       const fp = fingerprintOf(root);
+      const warnings = newFp ? [newFp] : (c._keyWarnings[userId] ?? []);
+      const isCompared = warnings.length === 1 && warnings[0] === fp;
+      // The homeserver chooses what it serves now: a verified contact's key is what the user has compared.
+      if (!isCompared && (!c._pinOk(userId, root, null) || newFp)) throw new Error(KEY_CHANGED);
+      delete c._keyWarnings[userId];
       c.pins[userId] = fp;
       if (userId in c.verified) c.verified[userId] = fp;
       return fp;

@@ -6,6 +6,7 @@ import { bundlePath, registryPath } from '../net/paths.ts';
 import type { DevicesApi } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
+import { KEY_CHANGED } from './key-pinning.ts';
 import { askAgain } from './known.ts';
 import { noteRevoked } from './manifest.ts';
 import { listedDevices, signedDevices } from './registry.ts';
@@ -94,7 +95,7 @@ export function deviceLists(c: Needs): ListApi {
       const reply = await c._get(bundlePath(peerId));
       const root = textOr(reply.pgpPublicKey, '');
       if (root && !c._pinOk(peerId, root, null)) {
-        throw new Error('Ключ собеседника сменился — сверьте код безопасности');
+        throw new Error(KEY_CHANGED);
       }
       const bundle = reply as unknown as PublicBundle;
       if (root && bundle.identityKeySignature && !(await hasSignedIdentity(bundle))) {

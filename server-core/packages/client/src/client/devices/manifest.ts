@@ -23,11 +23,14 @@ function readManifest(value: unknown): DeviceManifest | null {
   return { ts, ids: ids.slice(0, MAX_IDS).map(String).sort(), sig };
 }
 
+/** A stamp from the future counts as now: it would block everything after it. */
+const notAhead = (ts: number): number => Math.min(ts, Date.now());
+
 /** An own device was revoked, by this client (`at`) or in a list signed by another one. */
 export function noteRevoked(c: Pick<Client, '_devMan'>, gone: readonly string[], at: number): void {
   const known = c._devMan[REVOKED];
   const ids = [...new Set([...(known?.ids ?? []), ...gone])].slice(-MAX_IDS);
-  if (gone.length > 0) c._devMan[REVOKED] = { ts: Math.max(at, known?.ts ?? 0), ids, sig: '' };
+  if (gone.length > 0) c._devMan[REVOKED] = { ts: notAhead(Math.max(at, known?.ts ?? 0)), ids, sig: '' };
 }
 
 type Needs = Pick<
@@ -51,12 +54,12 @@ type ManifestApi = Pick<DevicesApi, '_manifestStale' | '_devManifestOk' | 'publi
 export function deviceManifest(c: Needs): ManifestApi {
   function accept(userId: string, manifest: DeviceManifest): string[] {
     const previous = c._devMan[userId];
-    c._devMan[userId] = manifest;
+    c._devMan[userId] = { ...manifest, ts: Math.max(notAhead(manifest.ts), previous?.ts ?? 0) };
     if (userId !== c.userId) return manifest.ids;
 
     const revoked = c._devMan[REVOKED];
     // A device that signed in again stands in a later list, which only a holder of the root can make.
-    if (revoked && manifest.ts > revoked.ts) {
+    if (revoked && manifest.ts > notAhead(revoked.ts)) {
       revoked.ids = revoked.ids.filter((id) => !manifest.ids.includes(id));
     }
     const gone = previous?.ids.filter((id) => !manifest.ids.includes(id)) ?? [];
@@ -82,10 +85,12 @@ export function deviceManifest(c: Needs): ManifestApi {
     async _devManifestOk(userId, value, rootPgp) {
       const kept = (): string[] | null => c._devMan[userId]?.ids ?? null;
       const known = c._devMan[userId];
+      // Stored by an earlier version, or before this device's own clock was set right.
+      if (known) known.ts = notAhead(known.ts);
       const manifest = readManifest(value);
       // A homeserver that lost the list, or shows an older one, cannot widen it again.
-      if (!manifest || !rootPgp || manifest.ts < (known?.ts ?? 0)) return kept();
-      if (manifest.ts === known?.ts && manifest.sig === known.sig) return kept();
+      if (!manifest || !rootPgp || manifest.sig === known?.sig) return kept();
+      if (manifest.ts < (known?.ts ?? 0)) return kept();
       if (manifest.ts > c.nowMs() + MAX_AHEAD_MS) return kept();
 
       const { ts, ids, sig } = manifest;

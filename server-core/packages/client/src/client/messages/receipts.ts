@@ -42,6 +42,8 @@ export function receipts(c: Needs): ReceiptsApi {
     if (!batch) return;
     reads.delete(peerId);
     batch.t?.stop();
+    // "Received" must not follow "read".
+    for (const msgId of batch.ids) held.get(peerId)?.delete(msgId);
     const reply = await c.sendReceipt(peerId, batch.ids, 'read');
     // A later call reports them again.
     if (!reply) for (const msgId of batch.ids) reported.get(peerId)?.delete(msgId);

@@ -46,7 +46,10 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
     // With the account's epoch keys restored first, the newest rows can be opened.
     await c._ekStart().catch(() => {});
     const head = await feedHead();
-    if (head <= 0) return;
+    if (head <= 0) {
+      c.position.startAt(0);
+      return;
+    }
     const rows = await newestRows(head).catch(() => []);
     if (c._rtStop) {
       // Nothing more is for a host that has signed out; a later connect begins anew.
@@ -67,7 +70,7 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
       await c.loadPurges?.().catch(() => false);
       await c.loadDmRetention?.().catch(() => false);
     }
-    if (isDone || c.cursor > 0) return;
+    if (isDone || !c.position.isFreshLogin) return;
     isDone = true;
     // Without the head everything arrives as an ordinary backlog.
     await startAtHead().catch(() => {});

@@ -110,6 +110,7 @@ export function serializeState(c: Client): ClientState {
 /** Fills a new object. States of earlier versions may lack any field but the account's keys. */
 export function restoreState(c: Client, state: ClientState): void {
   const { name, userId, pgp } = state;
+  if (!pgp?.privateKey || !pgp.publicKey) throw new Error('В сохранённом состоянии нет ключей аккаунта');
   setMembers(c, (row) => loadField(row, state));
   if (c.serverChoice) c.selectServer(c.serverChoice);
   if (state.deviceId) c.deviceId = state.deviceId;

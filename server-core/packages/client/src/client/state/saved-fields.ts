@@ -73,6 +73,12 @@ export const savedFields = {
   verified: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
   /** User id to the pinned root fingerprint. */
   pins: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
+  /** User id to the new root fingerprints that were refused and shown to the user. */
+  keyWarnings: field<Record<string, string[]>, Record<string, string[]> | undefined>({
+    first: () => ({}),
+    save: (warnings) => (Object.keys(warnings).length > 0 ? warnings : undefined),
+    load: (saved, first) => saved ?? first,
+  }),
   /** User id to the last verified devices. */
   devices: field<Map<string, KnownDevices>, SavedDevices | undefined>({
     first: () => new Map(),
@@ -136,6 +142,7 @@ export const savedFields = {
 /** Members of the client whose name differs from that in the saved state. */
 export const MEMBER_NAMES = {
   keysMissing: '_keysMissing',
+  keyWarnings: '_keyWarnings',
   devMan: '_devMan',
   devices: '_devCache',
   peerIdk: '_peerIdk',

@@ -33,12 +33,20 @@ export type LoginReply = Fields & {
   keysRestored?: boolean;
 };
 
+export interface PasswordOptions {
+  /**
+   * Set it unless accounts of the old scheme have to work: without it a homeserver that claims that scheme gets the
+   * password itself, and with it every key of the account. With it such a call raises the code "password-would-travel".
+   */
+  neverSendPassword?: boolean;
+}
+
 export interface AccountApi {
   /** Whether the homeserver offers auth v2; unset until it has answered. */
   _authV2?: boolean;
 
-  register(password: string, options?: { inviteCode?: string }): Promise<Fields>;
-  login(password: string): Promise<LoginReply>;
+  register(password: string, options?: { inviteCode?: string } & PasswordOptions): Promise<Fields>;
+  login(password: string, options?: PasswordOptions): Promise<LoginReply>;
   needsAuthUpgrade(): Promise<boolean>;
   upgradeAuth(password: string): Promise<Fields>;
   changePassword(
@@ -57,9 +65,17 @@ export interface AccountApi {
 
   /** Resolves with the phrase, to be shown once. */
   enableSeedRecovery(password?: string | null): Promise<string>;
-  /** `backupStored` false: the next login will not restore the keys; change the password once to store them. */
-  recoverBySeed(phrase: string, newPassword: string): Promise<Fields & { backupStored: boolean }>;
+  /** `backupStored` false: the homeserver did not take the key backup yet. It is sent again until it does. */
+  recoverBySeed(
+    phrase: string,
+    newPassword: string,
+    options?: PasswordOptions,
+  ): Promise<Fields & { backupStored: boolean }>;
   _seedAuth(phrase: string): string;
   exportBackupBlob(filePassword: string): AccountBackupFile;
-  loginWithSecret(accountPassword: string, secret: AccountSecret): Promise<LoginReply>;
+  loginWithSecret(
+    accountPassword: string,
+    secret: AccountSecret,
+    options?: PasswordOptions,
+  ): Promise<LoginReply>;
 }

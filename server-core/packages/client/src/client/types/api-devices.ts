@@ -48,5 +48,9 @@ export interface DevicesApi {
   _keyEvent(event: KeyEvent): void;
   /** Hands waiting key events to the host; `_reannounceDevice` does it at every connect. */
   _flushKeyEvents(): void;
-  acceptKeyChange(userId: string): Promise<string>;
+  /**
+   * Trusts the key whose change was reported, and raises when the homeserver serves another one by now. Name the
+   * `newFp` that the user has compared when more than one was reported.
+   */
+  acceptKeyChange(userId: string, newFp?: string): Promise<string>;
 }
