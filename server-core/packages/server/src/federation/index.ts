@@ -22,6 +22,7 @@ import { createSigning } from './signing.ts';
 import type { Federation } from './types.ts';
 import { createWaitingList } from './waiting-list.ts';
 
+export { roomDomainOf } from './binding.ts';
 export type * from './types.ts';
 
 const DAY_MS = 86_400_000;

@@ -10,6 +10,7 @@ interface RouteGroups {
   readonly accounts: readonly Route[];
   readonly people: readonly Route[];
   readonly messages: readonly Route[];
+  readonly rooms: readonly Route[];
   readonly media: readonly Route[];
   readonly linkPreview: readonly Route[];
   readonly federation: readonly Route[];
@@ -24,6 +25,7 @@ export const routeOrder = (groups: RouteGroups): Route[] => [
   ...groups.accounts,
   ...groups.people,
   ...groups.messages,
+  ...groups.rooms,
   ...groups.media,
   ...groups.linkPreview,
   ...groups.federation,

@@ -1,7 +1,7 @@
 /** Deleting a message for everyone: who may, which copies go, and who is told. */
 
 import type { Envelope } from '@tarvesk/wire';
-import { roomDomainOf } from '../federation/binding.ts';
+import { roomDomainOf } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
 import type { Rules } from '../rules.ts';

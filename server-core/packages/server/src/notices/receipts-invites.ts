@@ -38,8 +38,8 @@ export function createReceiptsInvites({ store, live, routeAway, now }: ReceiptsI
       if (!(await routeAway(String(receipt.to), 'receipt', receipt))) await deliverReceipt(receipt);
     },
     deliverInvite,
-    async routeInvite(userId, room) {
-      if (!(await routeAway(userId, 'invite', { userId, room }))) deliverInvite(userId, room);
+    async routeInvite(userId, room, by) {
+      if (!(await routeAway(userId, 'invite', { userId, room, by }))) deliverInvite(userId, room);
     },
   };
 }

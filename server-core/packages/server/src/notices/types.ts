@@ -24,8 +24,9 @@ export interface PurgeOutcome {
 export interface Notices {
   routeReceipt(receipt: Record<string, unknown>): Promise<void>;
   deliverReceipt(receipt: Record<string, unknown>): Promise<void>;
-  routeInvite(userId: string, room: Record<string, unknown>): Promise<void>;
-  deliverInvite(userId: string, room: Record<string, unknown>): void;
+  /** `by` is who invites: the user's own server asks whether the user lets him. */
+  routeInvite(userId: string, room: object, by?: string): Promise<void>;
+  deliverInvite(userId: string, room: object): void;
   /** `as` is the user for whom a direct message is deleted: the notice is signed as this user's domain. */
   routeDeletion(userId: string, msgId: string, roomId: string | null, as?: string): Promise<void>;
   deliverDeletion(userId: string, msgId: string, roomId: string | null): void;

@@ -69,7 +69,7 @@ export interface RoomOpNeeds {
     'federationPost' | 'federationAsk' | 'federationGet' | 'resolveBaseUrl' | 'fedPorts'
   >;
   readonly notices: Pick<Notices, 'routeInvite' | 'routeDeletion'>;
-  readonly counter: Pick<DeliveredCounter, 'bumpDelivered'>;
+  readonly delivered: Pick<DeliveredCounter, 'bumpDelivered'>;
   readonly now: () => number;
   readonly log: (line: string) => void;
   readonly events: RoomEvents;

@@ -1,8 +1,84 @@
-/** The one table of room operations. */
-import type { RoomOperation, RoomOpNeeds } from './context.ts';
+/** Runs operations on the rooms that live here. */
+import { errorMessage } from '@tarvesk/platform';
+import type { Fields } from '@tarvesk/wire';
+import { splitJoin, takesPart } from '../rooms/index.ts';
+import {
+  Refusal,
+  type RoomOpContext,
+  type RoomOperation,
+  type RoomOpNeeds,
+  type RoomOpResult,
+  refuse,
+} from './context.ts';
+import { journalDelete } from './journal-delete.ts';
+import { journalPost } from './journal-post.ts';
+import { journalRead } from './journal-read.ts';
+import { pairwiseSend } from './pairwise-send.ts';
+import { roomKeys } from './room-keys.ts';
+import { createStalePass } from './stale-pass.ts';
 
 /** Each group gives its operations by their names on the wire. */
-const GROUPS: readonly ((needs: RoomOpNeeds) => Record<string, RoomOperation>)[] = [];
+const GROUPS: readonly ((needs: RoomOpNeeds) => Record<string, RoomOperation>)[] = [
+  pairwiseSend,
+  journalPost,
+  journalRead,
+  journalDelete,
+  roomKeys,
+];
 
-export const operationsOf = (needs: RoomOpNeeds): ReadonlyMap<string, RoomOperation> =>
-  new Map(GROUPS.flatMap((group) => Object.entries(group(needs))));
+const NO_ROOM = refuse(404, 'Комната не найдена');
+const UNKNOWN: RoomOperation = { kind: 'read', run: () => refuse(400, 'Неизвестная операция') };
+
+export function createDispatch(needs: RoomOpNeeds) {
+  const { store, log } = needs;
+  const operations = new Map(GROUPS.flatMap((group) => Object.entries(group(needs))));
+  const withStalePass = createStalePass(needs);
+
+  async function attempt(effect: () => unknown): Promise<void> {
+    try {
+      await effect();
+    } catch (error) {
+      log(`события комнаты: ${errorMessage(error)}`);
+    }
+  }
+
+  async function perform(operation: RoomOperation, op: string, me: string, params: Fields) {
+    let effects: (() => unknown)[] = [];
+    function open(): RoomOpContext | null {
+      effects = [];
+      const { roomId, joinToken } = splitJoin(params.roomId);
+      const room = store.getRoom(roomId);
+      const after = (effect: () => unknown) => void effects.push(effect);
+      return room && { room, me, isPart: takesPart(room, me), params, joinToken, after };
+    }
+
+    /** Loading, deciding and saving are one transaction, so two operations on a room never mix. */
+    function runChange(run: (context: RoomOpContext) => RoomOpResult): RoomOpResult {
+      const context = open();
+      if (!context) return NO_ROOM;
+      try {
+        return withStalePass(op, context, run);
+      } catch (error) {
+        if (error instanceof Refusal) return error.result;
+        throw error;
+      }
+    }
+
+    function runRead(run: (context: RoomOpContext) => RoomOpResult | Promise<RoomOpResult>) {
+      const context = open();
+      return context ? run(context) : NO_ROOM;
+    }
+
+    const result = await (operation.kind === 'change'
+      ? store._together(() => runChange(operation.run))
+      : runRead(operation.run));
+    if (result.status === 200) for (const effect of effects) void attempt(effect);
+    return result;
+  }
+
+  return {
+    perform,
+    roomOp: (op: string, me: string, params: Fields): Promise<RoomOpResult> =>
+      perform(operations.get(op) ?? UNKNOWN, op, me, params),
+  };
+}

@@ -1,6 +1,11 @@
 /** How a room's home tells its participants what happened, here or through their own homeservers. */
 import type { RealtimeFrame } from '@tarvesk/wire';
-import type { RoomRecord } from '../rooms/index.ts';
+import type { Federation } from '../federation/index.ts';
+import type { Live } from '../realtime/index.ts';
+import { publicView } from '../room-view.ts';
+import { participantsOf, type RoomRecord } from '../rooms/index.ts';
+import type { Rules } from '../rules.ts';
+import { createAwayEvents } from './away-events.ts';
 
 export interface RoomEvents {
   /** `durable` asks the user's server to keep the event until the user's devices have it. */
@@ -8,4 +13,35 @@ export interface RoomEvents {
   notifyUsers(userIds: Iterable<string>, event: RealtimeFrame): void;
   /** The room's current view to every participant. */
   broadcastRoomSettings(room: RoomRecord): void;
+}
+
+interface EventNeeds {
+  rules: Pick<Rules, 'isLocal' | 'domainOf'>;
+  live: Pick<Live, 'notifyEvent'>;
+  federation: Pick<Federation, 'federationPost'>;
+}
+
+export function createRoomEvents({ rules, live, federation }: EventNeeds): RoomEvents {
+  const sendAway = createAwayEvents(federation);
+
+  function notifyUsers(userIds: Iterable<string>, event: RealtimeFrame, durable = false): void {
+    let bytes = 0;
+    for (const userId of userIds) {
+      if (rules.isLocal(userId)) {
+        live.notifyEvent(userId, event);
+        continue;
+      }
+      const domain = rules.domainOf(userId);
+      if (!domain) continue;
+      bytes ||= JSON.stringify(event).length;
+      sendAway(domain, { to: userId, ev: event, ...(durable && { durable }) }, bytes);
+    }
+  }
+
+  return {
+    notifyUser: (userId, event, { durable } = {}) => notifyUsers([userId], event, durable),
+    notifyUsers: (userIds, event) => notifyUsers(userIds, event),
+    broadcastRoomSettings: (room) =>
+      notifyUsers(participantsOf(room), { type: 'room-settings', roomId: room.id, room: publicView(room) }),
+  };
 }

@@ -1,8 +1,14 @@
 /** Who hears of posts, comments and reactions in a room. */
 import type { RealtimeFrame } from '@tarvesk/wire';
-import type { RoomRecord } from '../rooms/index.ts';
-import type { ChannelPost, PostFields } from '../store/index.ts';
+import type { DeliveredCounter } from '../delivery/index.ts';
+import { isSecOff, participantsOf, type RoomRecord } from '../rooms/index.ts';
+import type { Rules } from '../rules.ts';
+import { readersOf } from '../sections/index.ts';
+import type { ChannelPost, PostFields, Store } from '../store/index.ts';
 import type { RoomOpContext } from './context.ts';
+import type { RoomEvents } from './events.ts';
+
+type Section = string | null | undefined;
 
 export interface RoomFanout {
   fanoutChannelPost(room: RoomRecord, from: string, post: ChannelPost): void;
@@ -13,6 +19,64 @@ export interface RoomFanout {
     fields: PostFields,
   ): ChannelPost | null;
   /** `sec` is the section of the commented post; none for the main chat. */
-  fanoutComment(room: RoomRecord, from: string, sec: string | null | undefined, event: RealtimeFrame): void;
+  fanoutComment(room: RoomRecord, from: string, sec: Section, event: RealtimeFrame): void;
   notifyReaction(room: RoomRecord, msgId: string): void;
 }
+
+interface FanoutNeeds {
+  store: Pick<Store, 'editChannelPost' | 'reactionSummary'>;
+  rules: Pick<Rules, 'isLocal'>;
+  delivered: Pick<DeliveredCounter, 'bumpDelivered'>;
+  events: Pick<RoomEvents, 'notifyUsers'>;
+}
+
+const readersAmong = (room: RoomRecord, users: readonly string[], sec: Section): readonly string[] => {
+  if (!sec) return users;
+  const readers = new Set(readersOf(room, sec));
+  return users.filter((user) => readers.has(user));
+};
+
+const listenersAmong = (room: RoomRecord, users: readonly string[], sec: Section): readonly string[] =>
+  readersAmong(room, users, sec).filter((user) => !sec || !isSecOff(room, sec, user));
+
+export const createRoomFanout = ({ store, rules, delivered, events }: FanoutNeeds): RoomFanout => ({
+  fanoutChannelPost(room, from, post) {
+    const others = listenersAmong(room, participantsOf(room), post.sec).filter((user) => user !== from);
+    events.notifyUsers(others, { type: 'channel-post', roomId: room.id, post });
+    const here = others.filter(rules.isLocal).length;
+    if (here) delivered.bumpDelivered(here);
+  },
+
+  editChannelPost({ room, me, after }, msgId, fields) {
+    const edited = store.editChannelPost(room.id, msgId, { ...fields, msgId, from: me });
+    if (!edited) return null;
+    const { post } = edited;
+    after(() =>
+      events.notifyUsers(readersAmong(room, participantsOf(room), post.sec), {
+        type: 'channel-edit',
+        roomId: room.id,
+        msgId,
+        post,
+      }),
+    );
+    return post;
+  },
+
+  fanoutComment(room, from, sec, event) {
+    const everybody = [...new Set([...participantsOf(room), ...(room.moderators ?? [])])];
+    const listeners = listenersAmong(room, everybody, sec);
+    const isNew = event.type === 'channel-comment';
+    events.notifyUsers(isNew ? listeners.filter((user) => user !== from) : listeners, event);
+  },
+
+  notifyReaction(room, msgId) {
+    const { counts, paid } = store.reactionSummary(room.id, msgId);
+    events.notifyUsers(participantsOf(room), {
+      type: 'channel-reaction',
+      roomId: room.id,
+      msgId,
+      counts,
+      paid,
+    });
+  },
+});

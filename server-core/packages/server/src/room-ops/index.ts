@@ -1,2 +1,71 @@
-/** Operations of rooms that live here or elsewhere. */
+/** Operations on groups and channels: those that live here run here, the others on their home servers. */
+import { asText, type Fields } from '@tarvesk/wire';
+import { roomDomainOf } from '../federation/index.ts';
+import { createRoomCatalogue } from './catalogue.ts';
+import { type RoomOpNeeds, refuse } from './context.ts';
+import { createDiagnostics } from './diagnostics.ts';
+import { createDispatch } from './dispatch.ts';
+import { createRoomEvents } from './events.ts';
+import { createRoomFanout } from './fanout.ts';
+import { createForwarding } from './forward.ts';
+import { createInviteGate } from './invite-gate.ts';
+import { createJudgement } from './judgement.ts';
+import { roomProfile } from './profile.ts';
+import { createRoomRegistry } from './registry.ts';
+import { createSlowMode } from './slow-mode.ts';
+import type { RoomDispatcher } from './types.ts';
+
+export type { RoomOpResult } from './context.ts';
 export type { RoomDispatcher } from './types.ts';
+
+type Needs = Omit<RoomOpNeeds, 'events' | 'fanout' | 'slowMode' | 'registry'> &
+  Parameters<typeof createRoomRegistry>[0];
+
+const NOT_INVITABLE = refuse(403, 'Пользователь ограничил приглашения в группы');
+
+export function createRoomOps(outside: Needs): RoomDispatcher {
+  const { rules } = outside;
+  const events = createRoomEvents(outside);
+  const needs: RoomOpNeeds = {
+    ...outside,
+    events,
+    fanout: createRoomFanout({ ...outside, events }),
+    slowMode: createSlowMode(outside),
+    registry: createRoomRegistry(outside),
+  };
+  const dispatch = createDispatch(needs);
+  const profile = roomProfile(needs);
+  const forward = createForwarding(outside.federation);
+  const gate = createInviteGate(outside);
+
+  const isRoomLocal = (roomId: unknown): boolean => rules.isOurDomain(roomDomainOf(roomId, rules.domain));
+
+  /** Asked where the invited user lives, wherever the room and the one who invites are at home. */
+  const isUnwanted = (op: string, me: string, { userId }: Fields): boolean =>
+    op === 'invite' && !gate.mayInvite(me, asText(userId));
+
+  const roomOp: RoomDispatcher['roomOp'] = async (op, me, params) =>
+    isUnwanted(op, me, params) ? NOT_INVITABLE : dispatch.roomOp(op, me, params);
+
+  const federateRoomOp: RoomDispatcher['federateRoomOp'] = (roomId, request) =>
+    forward(roomDomainOf(roomId, rules.domain), request);
+
+  return {
+    ...needs.registry,
+    ...createRoomCatalogue(outside),
+    ...gate,
+    ...createJudgement(needs, isRoomLocal),
+    notifyUser: events.notifyUser,
+    broadcastRoomSettings: events.broadcastRoomSettings,
+    isRoomLocal,
+    roomOp,
+    federateRoomOp,
+    async clientRoomOp(op, me, params) {
+      if (isRoomLocal(params.roomId)) return roomOp(op, me, params);
+      if (isUnwanted(op, me, params)) return NOT_INVITABLE;
+      return federateRoomOp(asText(params.roomId), { ...params, op, me });
+    },
+    changeProfile: (me, params) => dispatch.perform(profile, 'profile', me, params),
+    diagnose: createDiagnostics(needs),
+  };
+}

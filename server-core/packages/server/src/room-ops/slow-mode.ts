@@ -1,5 +1,7 @@
 /** How often a participant may write where the room's owner has slowed the room down. */
-import type { RoomOpContext, RoomOpResult } from './context.ts';
+import { BoundedMap } from '@tarvesk/platform';
+import { canManage } from '../rooms/index.ts';
+import { type RoomOpContext, type RoomOpResult, refuse } from './context.ts';
 
 /** Each has a window of its own. */
 type SlowKind = 'send' | 'post' | 'comment';
@@ -10,4 +12,35 @@ export interface SlowMode {
    * other checks, right before the message is stored.
    */
   refusal(context: RoomOpContext, kind: SlowKind): RoomOpResult | null;
+}
+
+interface Accepted {
+  at: number;
+  params: object;
+}
+
+const LONGEST_MS = 3_600_000;
+const MAX_REMEMBERED = 100_000;
+
+export function createSlowMode({ now }: { now: () => number }): SlowMode {
+  const _slowLast = new BoundedMap<string, Accepted>({ max: MAX_REMEMBERED, ttlMs: LONGEST_MS, now });
+  return {
+    refusal({ room, me, params }, kind) {
+      const { slowModeSec = 0 } = room;
+      const isSlow = slowModeSec > 0 && (kind === 'comment' || room.type === 'group');
+      if (!isSlow || canManage(room, me)) return null;
+
+      const key = JSON.stringify([kind, room.id, me]);
+      const last = _slowLast.get(key);
+      // An operation that has to run again must not wait for itself.
+      const wait = last && last.params !== params ? slowModeSec * 1000 - (now() - last.at) : 0;
+      if (wait > 0) {
+        return refuse(429, 'Медленный режим: подождите', undefined, {
+          retryAfterSec: Math.ceil(wait / 1000),
+        });
+      }
+      _slowLast.set(key, { at: now(), params });
+      return null;
+    },
+  };
 }

@@ -1,11 +1,28 @@
-/** What the road of a message asks of rooms, wherever they live. */
-import type { RoomsOfMedia } from '../storage/index.ts';
+/** What the other components see of rooms. */
+import type { Fields } from '@tarvesk/wire';
+import type { RoomCatalogue } from './catalogue.ts';
+import type { RoomOpResult } from './context.ts';
+import type { RoomEvents } from './events.ts';
+import type { RoomOpRequest } from './forward.ts';
+import type { InviteGate } from './invite-gate.ts';
+import type { RoomJudgement } from './judgement.ts';
+import type { RoomRegistry } from './registry.ts';
 
-export interface RoomDispatcher extends RoomsOfMedia {
-  /** Whether `userId` may post: false also for a room that does not exist, null for one whose home is elsewhere. */
-  mayPost(roomId: string, userId: string): boolean | null;
-  /** False also for a room that is not held here. */
-  mayModerate(roomId: string, userId: string): boolean;
-  /** Takes the message off the room's pinned and kept lists, and tells the participants when it stood there. */
-  unpinDeleted(roomId: string, msgId: string): void;
+export interface RoomDispatcher
+  extends Pick<RoomEvents, 'notifyUser' | 'broadcastRoomSettings'>,
+    RoomRegistry,
+    RoomCatalogue,
+    InviteGate,
+    RoomJudgement {
+  isRoomLocal(roomId: unknown): boolean;
+  /** For a user of this server: runs the operation here, or on the room's home server. */
+  clientRoomOp(op: string, me: string, params: Fields): Promise<RoomOpResult>;
+  /** For anybody, on a room that lives here. */
+  roomOp(op: string, me: string, params: Fields): Promise<RoomOpResult>;
+  /** One attempt; 502 when the room's home server gives no answer. */
+  federateRoomOp(roomId: string, request: RoomOpRequest): Promise<RoomOpResult>;
+  /** Changes name, description, picture or background of a room that lives here. */
+  changeProfile(me: string, params: Fields): Promise<RoomOpResult>;
+  /** The delivery diagnostics of a room that lives here, for its owner and admins. */
+  diagnose(me: string, roomId: string): Promise<RoomOpResult>;
 }

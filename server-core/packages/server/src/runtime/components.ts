@@ -16,7 +16,7 @@ import { createRelayHub } from '../realtime/call-relay.ts';
 import { createClientHub } from '../realtime/client-hub.ts';
 import { createLive } from '../realtime/live.ts';
 import { createRelayTickets } from '../realtime/relay-ticket.ts';
-import { unknownRooms } from '../room-ops/unknown-rooms.ts';
+import { createRoomOps } from '../room-ops/index.ts';
 import type { Services } from '../services.ts';
 import { createMediaAccess } from '../storage/index.ts';
 
@@ -37,11 +37,15 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
   const { cfg, store, now } = foundations;
   const live = { ...createLive({ store }), ...replace.live };
   const delivered = createDeliveredCounter(store);
-  const rooms = { ...unknownRooms(foundations.rules), ...replace.rooms };
-
   // The outbox tells senders what became of a message, and delivery hands messages to the outbox.
   const dlvNotify: Delivery['dlvNotify'] = (...fate) => delivery.dlvNotify(...fate);
-  const media = createMediaAccess({ storage: foundations.storage, rooms });
+  const media = createMediaAccess({
+    storage: foundations.storage,
+    rooms: {
+      mediaRefusal: (...upload) => rooms.mediaRefusal(...upload),
+      mediaDriveDays: (roomId) => rooms.mediaDriveDays(roomId),
+    },
+  });
   const federation = { ...createFederation({ ...foundations, media, dlvNotify }), ...replace.federation };
   const shared = { ...foundations, live, federation, federationPost: federation.federationPost };
 
@@ -52,11 +56,26 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
   };
   const { wakePush } = pushWake;
   const delivery = createDelivery({ ...shared, wakePush, bumpDelivered: delivered.bumpDelivered });
+  // Deleting a message asks its room who may, and a room's operations send notices.
+  const rooms = {
+    ...createRoomOps({
+      ...shared,
+      delivered,
+      presence,
+      pushWake,
+      delivery,
+      notices: {
+        routeInvite: (...invitation) => notices.routeInvite(...invitation),
+        routeDeletion: (...deletion) => notices.routeDeletion(...deletion),
+      },
+    }),
+    ...replace.rooms,
+  };
+  const notices = createNotices({ ...shared, delivery, rooms });
   const tickets = createRelayTickets({ store, relayAuth: cfg.relayAuth, now });
   const relay = createRelayHub(tickets);
   const hub = createClientHub({ store, live, presence, wakePush, relay, now });
 
-  const notices = createNotices({ ...shared, delivery, rooms });
   const services: Services = {
     ...foundations,
     lockout: createLockout(now),

@@ -12,8 +12,8 @@ interface PeriodicJob {
   readonly name: string;
   readonly everyMs: number;
   readonly run: () => unknown;
-  /** Does not wait for its first period. */
-  readonly atStart?: boolean;
+  /** When it runs for the first time, if not after one period. */
+  readonly firstAfterMs?: number;
 }
 
 export interface RunningJobs {
@@ -21,14 +21,18 @@ export interface RunningJobs {
 }
 
 export function startJobs(jobs: readonly PeriodicJob[], log: (line: string) => void): RunningJobs {
-  const running = jobs.map(({ name, everyMs, run, atStart }) => {
+  const running = jobs.map(({ name, everyMs, run, firstAfterMs }) => {
     const job = every(name, everyMs, run, { log });
-    if (atStart) void job.run();
-    return job;
+    if (firstAfterMs === 0) void job.run();
+    const first = firstAfterMs ? setTimeout(job.run, firstAfterMs).unref() : undefined;
+    return { job, first };
   });
   return {
     stop() {
-      for (const job of running) job.stop();
+      for (const { job, first } of running) {
+        clearTimeout(first);
+        job.stop();
+      }
     },
   };
 }
@@ -45,6 +49,7 @@ export function homeserverJobs({ oauth, services, live, hub, relay }: JobNeeds):
   const {
     store,
     now,
+    rooms,
     federation: { drainOutbox },
     scheduled: { drainScheduled },
     delivered: { persistDelivered },
@@ -55,10 +60,11 @@ export function homeserverJobs({ oauth, services, live, hub, relay }: JobNeeds):
     { name: 'повторная отправка', everyMs: repushEveryMs(repushMs), run: repushUnacked },
     { name: 'пульс соединений', everyMs: 30_000, run: hub.heartbeat },
     { name: 'пульс звонков', everyMs: 30_000, run: relay.heartbeat },
-    { name: 'удаление старого', everyMs: 3_600_000, run: createPruning(services).pruneAll, atStart: true },
+    { name: 'удаление старого', everyMs: 3_600_000, run: createPruning(services).pruneAll, firstAfterMs: 0 },
     { name: 'исходящая федерация', everyMs: 20_000, run: drainOutbox },
     { name: 'отложенные отправки', everyMs: 20_000, run: drainScheduled },
     { name: 'вход на сайты', everyMs: 600_000, run: oauth.prune },
     { name: 'счётчик доставки', everyMs: 30_000, run: persistDelivered },
+    { name: 'реестр групп', everyMs: 6 * 3_600_000, run: rooms.registrySyncAll, firstAfterMs: 30_000 },
   ];
 }

@@ -9,6 +9,7 @@ import { federationRoutes } from '../http/federation/index.ts';
 import { mediaRoutes } from '../http/media/index.ts';
 import { messageRoutes } from '../http/messages/index.ts';
 import { peopleRoutes } from '../http/people/index.ts';
+import { roomRoutes } from '../http/rooms/index.ts';
 import type { Route } from '../http/route.ts';
 import { routeOrder } from '../http/route-order.ts';
 import type { ServerIdentity } from '../identity.ts';
@@ -35,6 +36,7 @@ export function homeserverRoutes({ services, identity, fleet, http, oauth }: Rou
     accounts: accountRoutes(services),
     people: peopleRoutes(services),
     messages: messageRoutes(services),
+    rooms: roomRoutes(services),
     media: mediaRoutes(services),
     linkPreview: linkPreviewRoutes(services, createLinkPreviews({ ...services, http })),
     federation: federationRoutes(services),

@@ -52,9 +52,9 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     ['dm-retention', { to: ann, from: dan, ttl: '' }, 403],
     ['dm-retention', { to: ann, from: 'eve:evil.test', ttl: 'constructor' }, 400],
     ['channel-evt', { to: ann, ev: { type: 'channel-post', roomId: room } }, 403],
-    ['channel-evt', { to: ann, ev: account }, 403],
-    ['channel-evt', { to: ann, ev: { type: 'message', roomId: own, seq: 2 ** 50 } }, 403],
-    ['channel-evt', { to: ann, ev: { type: 'room-settings', roomId: own, room: { id: room } } }, 403],
+    ['channel-evt', { to: ann, ev: account }, 200],
+    ['channel-evt', { to: ann, ev: { type: 'message', roomId: own, seq: 2 ** 50 } }, 200],
+    ['channel-evt', { to: ann, ev: { type: 'room-settings', roomId: own, room: { id: room } } }, 200],
     ['no-such-route', {}, 404],
   ];
   for (const [route, body, status] of lies) {

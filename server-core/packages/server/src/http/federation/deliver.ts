@@ -2,17 +2,20 @@
 import {
   type Envelope,
   type Fields,
+  fieldsOf,
   type GoneCode,
   isFields,
   isRoomEvent,
+  listOf,
   type RealtimeFrame,
+  textsOf,
 } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { fedPost, Reply, type Route, refuse } from '../route.ts';
 
 export type DeliverNeeds = Pick<
   Services,
-  'store' | 'rules' | 'federation' | 'delivery' | 'notices' | 'live' | 'delivered' | 'now'
+  'store' | 'rooms' | 'rules' | 'federation' | 'delivery' | 'notices' | 'live' | 'delivered' | 'now'
 >;
 
 const ROUTING_FIELDS = ['from', 'msgId', 'toDevice', 'roomId', 'kind', 'sp'];
@@ -71,13 +74,21 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     return { ok: true };
   });
 
+  /** Older servers don't say who invites: then one participant from whom the user accepts it is enough. */
+  const isWelcome = (userId: string, by: unknown, room: Fields): boolean =>
+    (typeof by === 'string'
+      ? [by]
+      : textsOf([room.owner, ...listOf(room.admins), ...listOf(room.members)])
+    ).some((inviter) => services.rooms.mayInvite(inviter, userId));
+
   const invite = fedPost('invite', async ({ body, fedOrigin }) => {
-    const { userId, room } = await body();
+    const { userId, room, by } = await body();
     if (typeof userId !== 'string' || !isLocal(userId)) return refuse(400, 'Не тот сервер');
     if (!isFields(room) || !fedFromOk(fedOrigin, null, room.id)) {
       return refuse(403, 'Приглашение не от сервера комнаты');
     }
-    services.notices.deliverInvite(userId, room);
+    // Silent, so that nobody learns of the choice.
+    if (isWelcome(userId, by, room)) services.notices.deliverInvite(userId, room);
     return { ok: true };
   });
 
@@ -90,18 +101,16 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     return { ok: true };
   });
 
-  /** Clients note what a room's settings say under the id that stands inside. */
-  const isFromRoom = (origin: string, { type, roomId, room }: Fields): boolean =>
-    isRoomEvent(type) &&
-    fedFromOk(origin, null, roomId) &&
-    (!isFields(room) || room.id === undefined || fedFromOk(origin, null, room.id));
+  /** Any other frame speaks for the user's own server, and settings of another room for that room's home. */
+  const isAboutRoom = ({ type, roomId, room }: Fields): boolean =>
+    isRoomEvent(type) && (type !== 'room-settings' || fieldsOf(room).id === roomId);
 
   const channelEvent = fedPost('channel-evt', async ({ body, fedOrigin }) => {
     const { to, ev, durable } = await body();
-    if (!fedOrigin || !isFields(ev) || !isFromRoom(fedOrigin, ev)) {
+    if (!fedOrigin || !isFields(ev) || !fedFromOk(fedOrigin, null, ev.roomId)) {
       return refuse(403, 'Событие не от сервера канала');
     }
-    if (typeof to !== 'string' || !isLocal(to)) return { ok: true };
+    if (typeof to !== 'string' || !isLocal(to) || !isAboutRoom(ev)) return { ok: true };
     // The number of a queue record here, set by a stranger, would make the client skip what really waits.
     const { qid: _, ...event } = ev;
     if (durable === true && event.type === 'channel-keyreq') {

@@ -1,6 +1,7 @@
 /** Every table and index of the homeserver's database, and the columns that later versions added. */
 import type { Database } from '@tarvesk/platform';
 import { CHAT_PEER, member, SENDER } from '../messages/envelope-fields.ts';
+import { POST_HEAD } from '../rooms/channel-post.ts';
 
 /** The website that an object of the sign-in provider belongs to. */
 export const OAUTH_CLIENT = member('data', 'client_id');
@@ -106,7 +107,7 @@ const INDEXES: Record<string, string> = {
   idx_ob_payer: 'ON outbox (payer, size)',
   idx_ob_at: 'ON outbox (at)',
   idx_ob_told: 'ON outbox (domain, at) WHERE staleSent = 0',
-  idx_cp_r: 'ON channel_posts (roomId, rseq)',
+  idx_cp_r: `ON channel_posts (roomId, rseq, seq, at, (${POST_HEAD}))`,
   // Holds all by which a chat's copies are told apart: finding a quiet chat in a long history opens no other envelope.
   idx_hist_chats: `ON history (userId, seq, roomId, (${SENDER}), (${CHAT_PEER}))`,
 };

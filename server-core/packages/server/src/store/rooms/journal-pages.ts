@@ -1,8 +1,9 @@
 /** Pages of a room's journal, by number and by position, and the removal of posts that are past their period. */
 
-import { num, type StoreCore } from '../database/core.ts';
-import { BOUND, pageSize } from '../database/limits.ts';
-import { type ChannelPost, readPost } from './channel-post.ts';
+import type { Row, SQLInputValue } from '@tarvesk/platform';
+import { num, readList, type StoreCore } from '../database/core.ts';
+import { BOUND, pageSize, readWithin } from '../database/limits.ts';
+import { type ChannelPost, POST_HEAD, readPost } from './channel-post.ts';
 
 interface JournalPage {
   /** Present (0 too): the posts after this number, oldest first. */
@@ -13,6 +14,18 @@ interface JournalPage {
   floorSeq?: number;
   limit?: unknown;
   sinceAt?: number;
+  /** The page ends early when its posts reach this size; one post always comes through. */
+  maxBytes?: number;
+}
+
+/** A post without what it says. */
+interface PostNumber {
+  rseq: number;
+  seq: number;
+  at: number;
+  msgId?: string;
+  del?: 1;
+  sec?: string;
 }
 
 interface PrunedPost {
@@ -36,6 +49,18 @@ const upperBound = (value: unknown): number => {
   const number = bound(value, 0);
   return number > 0 ? number : Number.MAX_SAFE_INTEGER;
 };
+
+function readNumber({ rseq, seq, at, head }: Row): PostNumber {
+  const [msgId, del, sec] = readList<unknown>(head);
+  return {
+    rseq: num(rseq),
+    seq: num(seq),
+    at: num(at),
+    ...(typeof msgId === 'string' && { msgId }),
+    ...(del === 1 && { del }),
+    ...(typeof sec === 'string' && { sec }),
+  };
+}
 
 export const journalPageOps = (core: StoreCore) => {
   /** Numbers and positions grow together: the floor as a number spares a walk over everything below it. */
@@ -64,17 +89,21 @@ export const journalPageOps = (core: StoreCore) => {
     return low;
   }
 
+  const posts = (sql: string, values: readonly SQLInputValue[], maxBytes: number): ChannelPost[] =>
+    readWithin(core._p(sql), values, maxBytes, ({ data }) => String(data ?? '').length, readPost);
+
   return {
     channelPageR(
       roomId: string,
-      { afterR, beforeR = 0, floorSeq = 0, limit = 100, sinceAt = 0 }: JournalPage = {},
+      { afterR, beforeR = 0, floorSeq = 0, limit = 100, sinceAt = 0, maxBytes = Infinity }: JournalPage = {},
     ): ChannelPost[] {
       const first = firstRseqAbove(roomId, bound(floorSeq, 0));
       const page = (side: string, ...bounds: number[]): ChannelPost[] =>
-        core
-          ._p(`SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? AND ${side} LIMIT ${BOUND}`)
-          .all(roomId, ...bounds, pageLimit(limit))
-          .map(readPost);
+        posts(
+          `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? AND ${side} LIMIT ${BOUND}`,
+          [roomId, ...bounds, pageLimit(limit)],
+          maxBytes,
+        );
       if (afterR === undefined || afterR === null) {
         return page('rseq < ? AND rseq >= ? ORDER BY rseq DESC', upperBound(beforeR), first);
       }
@@ -82,15 +111,40 @@ export const journalPageOps = (core: StoreCore) => {
       return page('rseq >= ? ORDER BY rseq', firstRseqSince(roomId, bound(sinceAt, 0), next));
     },
 
-    /** Without a limit everything after `since`. */
-    channelHistory(roomId: string, since: unknown = 0, limit: unknown = 0): ChannelPost[] {
-      const count = Math.floor(Number(limit));
+    /** As `channelPageR` forwards, but only what tells the posts apart. */
+    channelNumbers(
+      roomId: string,
+      { afterR, floorSeq = 0, limit = 100, sinceAt = 0 }: Omit<JournalPage, 'beforeR' | 'maxBytes'>,
+    ): PostNumber[] {
+      const next = Math.max(Math.floor(bound(afterR, 0)) + 1, firstRseqAbove(roomId, bound(floorSeq, 0)));
       return core
         ._p(
-          `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? AND seq > ? ORDER BY seq LIMIT ${BOUND}`,
+          `SELECT rseq, seq, at, ${POST_HEAD} AS head FROM channel_posts
+            WHERE roomId = ? AND rseq >= ? ORDER BY rseq LIMIT ${BOUND}`,
         )
-        .all(roomId, bound(since, 0), count > 0 ? Math.min(HISTORY_MAX, count) : -1)
-        .map(readPost);
+        .all(roomId, firstRseqSince(roomId, bound(sinceAt, 0), next), pageLimit(limit))
+        .map(readNumber);
+    },
+
+    /** Whether posts, deleted ones too, lie between the two positions. */
+    hasChannelPosts: (roomId: string, afterSeq: number, beforeSeq = Number.MAX_SAFE_INTEGER): boolean =>
+      core
+        ._p('SELECT 1 FROM channel_posts WHERE roomId = ? AND seq > ? AND seq < ? LIMIT 1')
+        .get(roomId, afterSeq, beforeSeq) !== undefined,
+
+    /** Without a limit everything after `since`. */
+    channelHistory(
+      roomId: string,
+      since: unknown = 0,
+      limit: unknown = 0,
+      maxBytes = Infinity,
+    ): ChannelPost[] {
+      const count = Math.floor(Number(limit));
+      return posts(
+        `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? AND seq > ? ORDER BY seq LIMIT ${BOUND}`,
+        [roomId, bound(since, 0), count > 0 ? Math.min(HISTORY_MAX, count) : -1],
+        maxBytes,
+      );
     },
 
     channelHistoryBefore: (
@@ -98,14 +152,14 @@ export const journalPageOps = (core: StoreCore) => {
       before: unknown = 0,
       floor: unknown = 0,
       limit: unknown = 100,
+      maxBytes = Infinity,
     ): ChannelPost[] =>
-      core
-        ._p(
-          `SELECT seq, at, data FROM channel_posts
-            WHERE roomId = ? AND seq < ? AND seq > ? ORDER BY seq DESC LIMIT ${BOUND}`,
-        )
-        .all(roomId, upperBound(before), bound(floor, 0), pageLimit(limit))
-        .map(readPost),
+      posts(
+        `SELECT seq, at, data FROM channel_posts
+          WHERE roomId = ? AND seq < ? AND seq > ? ORDER BY seq DESC LIMIT ${BOUND}`,
+        [roomId, upperBound(before), bound(floor, 0), pageLimit(limit)],
+        maxBytes,
+      ),
 
     /** Removes the posts before `cutoff`, at most `max` at a time, but none that is marked to be kept. */
     pruneChannelPostsOlder: (

@@ -47,6 +47,13 @@ export const roomOps = (core: StoreCore) => {
           .all(userId),
       ),
 
+    /** For callers that take one room at a time: their pictures together may be larger than the memory. */
+    roomIdsOf: (userId: string): string[] =>
+      core
+        ._p('SELECT roomId FROM room_members WHERE userId = ?')
+        .all(userId)
+        .map((row) => String(row.roomId)),
+
     /** A closed section's own key is held under a key room of its own, beside that of its room. */
     grantChannelKeys(keyRoom: string, userId: string, grants: readonly KeyGrant[]): void {
       core._tx(() => {

@@ -1,0 +1,45 @@
+/** Rooms that live here, for users of other homeservers and for people who hold a link. */
+import { textEqual } from '@tarvesk/crypto/bytes';
+import { asText } from '@tarvesk/wire';
+import { displayRoomName } from '../../room-view.ts';
+import { splitJoin } from '../../rooms/index.ts';
+import type { Services } from '../../services.ts';
+import { fedGet, fedPost, Reply, type Route, refuse } from '../route.ts';
+
+export type RoomNeeds = Pick<Services, 'rooms' | 'store' | 'rules'>;
+
+const FOR_ANY_PAGE = { 'access-control-allow-origin': '*', 'cache-control': 'no-store' };
+
+export const previewRoute = ({ store }: RoomNeeds): Route =>
+  fedGet('rooms/preview', ({ query }) => {
+    const { roomId, joinToken } = splitJoin(query.get('roomId'));
+    const room = store.getRoom(roomId);
+    if (!room) return new Reply(404, { error: 'Комната не найдена' }, FOR_ANY_PAGE);
+    const { id, type, description = '', joinSecret, subscribers, members } = room;
+    const privacy = room.privacy === 'public' ? 'public' : 'private';
+    if (privacy === 'private' && joinSecret && !textEqual(joinToken ?? '', joinSecret)) {
+      return new Reply(403, { error: 'invite-only' }, FOR_ANY_PAGE);
+    }
+    const preview = {
+      id,
+      type,
+      name: displayRoomName(room),
+      description: description.slice(0, 200),
+      members: (type === 'channel' ? subscribers : members).length,
+      privacy,
+    };
+    return new Reply(200, preview, FOR_ANY_PAGE);
+  });
+
+export const roomOpRoute = ({ rooms, rules }: RoomNeeds): Route =>
+  fedPost('room-op', async ({ body, fedOrigin }) => {
+    const { op, me, ...params } = await body();
+    if (!fedOrigin || typeof me !== 'string' || rules.domainOf(me) !== fedOrigin) {
+      return refuse(403, 'Операция не от сервера пользователя');
+    }
+    if (!params.roomId || !rooms.isRoomLocal(params.roomId)) return refuse(404, 'Комната не на этом сервере');
+    const { status, data } = await (op === '__diag'
+      ? rooms.diagnose(me, asText(params.roomId))
+      : rooms.roomOp(asText(op), me, params));
+    return new Reply(status, data);
+  });

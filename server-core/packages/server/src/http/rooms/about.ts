@@ -1,0 +1,57 @@
+/** A room's profile, the link into it, and whom its messages reach. */
+import { asText, fieldsOf, nonEmpty } from '@tarvesk/wire';
+import { displayRoomName } from '../../room-view.ts';
+import type { RoomRecord } from '../../rooms/index.ts';
+import type { Services } from '../../services.ts';
+import { get, post, type Route, refuse } from '../route.ts';
+import { toReply } from './operations.ts';
+
+const MAX_LINK_NAME = 80;
+
+export const aboutRoutes = ({ rooms, store, cfg }: Pick<Services, 'rooms' | 'store' | 'cfg'>): Route[] => {
+  /** A room of another server is asked for there. */
+  async function look(me: string, roomId: string): Promise<Pick<RoomRecord, 'name' | 'type'> | null> {
+    const room = store.getRoom(roomId);
+    if (room) return room;
+    const { status, data } = await rooms.clientRoomOp('get', me, { roomId });
+    const { name, type } = fieldsOf(data);
+    if (status !== 200 || (type !== 'group' && type !== 'channel')) return null;
+    return { name: asText(name), type };
+  }
+
+  /** Null for a public room, and for members who may not invite. */
+  async function joinToken(me: string, roomId: string): Promise<string | null> {
+    const { status, data } = await rooms.clientRoomOp('share', me, { roomId });
+    return status === 200 ? nonEmpty(fieldsOf(data).joinToken) : null;
+  }
+
+  return [
+    post('rooms/profile', 'user', async ({ userId, body }) =>
+      toReply(await rooms.changeProfile(userId, await body())),
+    ),
+    get('rooms/share', 'user', async ({ userId: me, query }) => {
+      const roomId = query.get('roomId') ?? '';
+      const room = await look(me, roomId);
+      if (!room) return refuse(404, 'Комната не найдена');
+      const token = await joinToken(me, roomId);
+      const name = displayRoomName(room);
+      const jid = token ? `${roomId}~${token}` : roomId;
+      // Cut in the middle of a character, a name could not be encoded.
+      const shown = encodeURIComponent(name.slice(0, MAX_LINK_NAME).toWellFormed());
+      return {
+        roomId,
+        name,
+        type: room.type,
+        link: `${cfg.inviteBase}/?join=${encodeURIComponent(jid)}&n=${shown}`,
+        deepLink: `tarvesk://join/${jid}?n=${shown}`,
+      };
+    }),
+    get('rooms/diag', 'user', async ({ userId: me, query }) => {
+      const roomId = query.get('roomId') ?? '';
+      const report = rooms.isRoomLocal(roomId)
+        ? rooms.diagnose(me, roomId)
+        : rooms.federateRoomOp(roomId, { op: '__diag', me, roomId });
+      return toReply(await report);
+    }),
+  ];
+};

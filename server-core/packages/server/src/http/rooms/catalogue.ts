@@ -1,0 +1,18 @@
+/** A user's rooms and direct chats, and the search for public rooms. */
+import type { Services } from '../../services.ts';
+import { lazily, writeList } from '../messages/streamed-list.ts';
+import { get, post, type Route } from '../route.ts';
+import { toReply } from './operations.ts';
+
+export const catalogueRoutes = ({ rooms, store }: Pick<Services, 'rooms' | 'store'>): Route[] => [
+  post('rooms/create', 'user', async ({ userId, body }) => rooms.createRoom(userId, await body())),
+  get('rooms', 'user', (request) =>
+    writeList(
+      request,
+      'rooms',
+      lazily(rooms.roomsOf(request.userId), (room) => JSON.stringify(room)),
+    ),
+  ),
+  get('chats', 'user', ({ userId }) => ({ chats: store.dmPeers(userId) })),
+  get('groups/search', 'user', async ({ query }) => toReply(await rooms.searchRooms(query.get('q') ?? ''))),
+];

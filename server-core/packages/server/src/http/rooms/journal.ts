@@ -1,0 +1,30 @@
+/** Where a device reads a room's journal, and learns which of its rooms have something new. */
+import type { Fields } from '@tarvesk/wire';
+import { get, post, type Route } from '../route.ts';
+import { type RoomNeeds, toReply } from './operations.ts';
+
+function historyParameters(query: URLSearchParams): Fields {
+  const text = (name: string) => query.get(name) || '0';
+  const given = (name: string): Fields => (query.has(name) ? { [name]: text(name) } : {});
+  const byNumber = (): Fields => ({
+    r: 1,
+    ...(query.get('ids') && { ids: 1, sinceAt: text('sinceAt') }),
+    ...(query.has('afterR') ? given('afterR') : { beforeR: text('beforeR') }),
+  });
+  return {
+    roomId: query.get('roomId'),
+    since: text('since'),
+    limit: text('limit'),
+    ...given('before'),
+    ...(query.get('r') && byNumber()),
+  };
+}
+
+export const journalRoutes = ({ rooms }: RoomNeeds): Route[] => [
+  post('rooms/channel/heads', 'user', async ({ userId, body }) => ({
+    heads: rooms.journalHeads(userId, (await body()).roomIds),
+  })),
+  get('rooms/channel/history', 'user', async ({ userId, query }) =>
+    toReply(await rooms.clientRoomOp('channel-history', userId, historyParameters(query))),
+  ),
+];

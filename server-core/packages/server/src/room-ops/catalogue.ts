@@ -1,0 +1,74 @@
+/** A user's rooms: making one, listing them, and searching for the public rooms of all servers. */
+
+import type { HttpClient } from '@tarvesk/platform';
+import { asText, type Fields, fieldsOf, listOf, parseJson, textsOf } from '@tarvesk/wire';
+import { publicView } from '../room-view.ts';
+import { makeRoom, type RoomView, takesPart } from '../rooms/index.ts';
+import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
+
+const MAX_NAME = 1000;
+const MAX_HEADS = 500;
+const SEARCH_TIMEOUT_MS = 8000;
+const SEARCH_BYTES = 4 * 1024 * 1024;
+
+export interface RoomCatalogue {
+  createRoom(me: string, wanted: Fields): Promise<RoomView>;
+  /** One by one: their pictures together may be larger than the memory. */
+  roomsOf(me: string): Iterable<RoomView>;
+  /** The newest post number of each of these rooms that live here and have the user in them. */
+  journalHeads(me: string, roomIds: unknown): Record<string, number>;
+  searchRooms(query: string): Promise<RoomOpResult>;
+}
+
+type Needs = Pick<RoomOpNeeds, 'cfg' | 'rules' | 'store' | 'now'> & { http: Pick<HttpClient, 'request'> };
+
+export const createRoomCatalogue = ({ cfg, rules, store, http, now }: Needs): RoomCatalogue => ({
+  async createRoom(me, { type, name, gk }) {
+    const room = makeRoom({
+      type,
+      name: asText(name).slice(0, MAX_NAME),
+      creator: me,
+      // As other servers know this one.
+      domain: rules.domain.toLowerCase(),
+      gk: Boolean(gk) && cfg.largeGroups !== false,
+      now: now(),
+    });
+    await store._together(() => store.createRoom(room));
+    return publicView(room);
+  },
+
+  *roomsOf(me) {
+    for (const id of store.roomIdsOf(me)) {
+      const room = store.getRoom(id);
+      if (room) yield publicView(room);
+    }
+  },
+
+  journalHeads(me, roomIds) {
+    const rooms = textsOf(roomIds, MAX_HEADS).flatMap((id) => store.getRoom(id) ?? []);
+    const ours = rooms.filter((room) => takesPart(room, me));
+    return Object.fromEntries(ours.map(({ id }) => [id, store.channelHead(id)]));
+  },
+
+  async searchRooms(query) {
+    const { registryUrl } = cfg;
+    if (!registryUrl) return ok({ results: [], registry: null });
+    const words = query.trim();
+    if (words.length < 2) return refuse(400, 'Минимум 2 символа');
+    try {
+      const { body } = await http.request({
+        url: `${registryUrl}/api/search?q=${encodeURIComponent(words)}&limit=30`,
+        timeoutMs: SEARCH_TIMEOUT_MS,
+        maxBytes: SEARCH_BYTES,
+        // The administrator named this address.
+        allowPrivate: true,
+      });
+      return ok({
+        results: listOf(fieldsOf(parseJson(body.toString('utf8'))).results),
+        registry: registryUrl,
+      });
+    } catch {
+      return refuse(502, 'Реестр групп недоступен');
+    }
+  },
+});

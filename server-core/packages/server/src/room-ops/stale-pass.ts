@@ -1,0 +1,29 @@
+/** Operations that may take a closed section from one of its readers: its key is then due for a change. */
+import { publicView } from '../room-view.ts';
+import { closedReadersSnapshot, markStaleAfter } from '../sections/index.ts';
+import type { RoomOpContext, RoomOpNeeds, RoomOpResult } from './context.ts';
+
+const SEC_SHRINK_OPS: ReadonlySet<string> = new Set([
+  'role',
+  'transfer',
+  'kick',
+  'ban',
+  'leave',
+  'sec-update',
+]);
+
+export const createStalePass =
+  ({ store, events }: Pick<RoomOpNeeds, 'store' | 'events'>) =>
+  (op: string, context: RoomOpContext, run: (context: RoomOpContext) => RoomOpResult): RoomOpResult => {
+    const { room: before, after } = context;
+    if (!SEC_SHRINK_OPS.has(op) || !before.sections?.length) return run(context);
+
+    const readers = closedReadersSnapshot(before);
+    const result = run(context);
+    const room = result.status === 200 ? store.getRoom(before.id) : null;
+    if (!room || !markStaleAfter(room, readers)) return result;
+    store.saveRoom(room);
+    after(() => events.broadcastRoomSettings(room));
+    const showsRoom = 'id' in result.data && result.data.id === room.id;
+    return showsRoom ? { ...result, data: publicView(room) } : result;
+  };
