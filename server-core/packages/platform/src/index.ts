@@ -5,5 +5,6 @@ export * from './every.ts';
 export * from './http-client.ts';
 export * from './http-server.ts';
 export * from './main-module.ts';
+export * from './outside-json.ts';
 export * from './public-address.ts';
 export * from './sqlite.ts';

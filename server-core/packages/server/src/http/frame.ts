@@ -1,6 +1,6 @@
 /** The request frame: what every route sees of its request. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { errorMessage, readBody } from '@tarvesk/platform';
+import { errorMessage, parseOutsideJson, readBody } from '@tarvesk/platform';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { RouteRequest } from './route.ts';
@@ -9,20 +9,6 @@ const JSON_LIMIT = 25 * 1024 * 1024;
 const TOO_LARGE = 'Слишком большой запрос';
 const RAW_LIMIT = 16 * 1024 * 1024;
 const BEARER = 'Bearer ';
-/** Far more lists, objects and names than an honest request has. Read, each takes many times the room of its text. */
-const MAX_PARTS = 250_000;
-const PART_MARKS = [...Buffer.from('[{:')];
-
-function hasTooManyParts(json: Buffer): boolean {
-  let parts = 0;
-  for (const mark of PART_MARKS) {
-    for (let at = json.indexOf(mark); at !== -1; at = json.indexOf(mark, at + 1)) {
-      if (++parts > MAX_PARTS) return true;
-    }
-  }
-  return false;
-}
-
 type Needs = Pick<Services, 'store' | 'rules'>;
 
 /** One object a request; the federation gate hands over the body that it has already read. */
@@ -59,11 +45,12 @@ export class Frame implements RouteRequest {
 
   /** The parsed value as it is, for the gate: it tells a list from an object. Any failure is a plain error. */
   readonly readJson = async (): Promise<unknown> => {
-    const bytes = await readBody(this.req, JSON_LIMIT, TOO_LARGE).catch((error: unknown) => {
+    try {
+      const bytes = await readBody(this.req, JSON_LIMIT, TOO_LARGE);
+      return bytes.length === 0 ? {} : parseOutsideJson(bytes, TOO_LARGE);
+    } catch (error) {
       throw new Error(errorMessage(error), { cause: error });
-    });
-    if (hasTooManyParts(bytes)) throw new Error(TOO_LARGE);
-    return bytes.length === 0 ? {} : JSON.parse(bytes.toString('utf8'));
+    }
   };
 
   readonly body = async (): Promise<Fields> => this.#body ?? fieldsOf(await this.readJson());

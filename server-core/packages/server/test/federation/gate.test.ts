@@ -104,7 +104,7 @@ test('a body nested without end is refused, not computed', async (t) => {
   const { peer } = await twoServers(t);
   const deep = `{"_fsig":{"o":"peer.test"},"x":${'['.repeat(1000)}${']'.repeat(1000)}}`;
   const reply = await peer.post('home.test', 'send', JSON.parse(deep));
-  assert.equal(reply.status, 400);
+  assert.equal(reply.status, 413);
 });
 
 test('media requests are signed in a header, over the query as it was sent', async (t) => {

@@ -246,6 +246,20 @@ test('an unreadable envelope spoils no other read', () => {
   assert.equal(store.dmPeers(ANN).length, 1);
 });
 
+test('an envelope nested too deep to be written out leaves the page readable', () => {
+  const store = open();
+  const deep = add(store, 'deep');
+  add(store, 'behind');
+  store
+    ._p('UPDATE history SET envelope = ? WHERE seq = ?')
+    .run(`{"a":${'['.repeat(9000)}${']'.repeat(9000)}}`, deep.seq);
+  const page = JSON.parse(JSON.stringify(inboxFeed(store, ANN)));
+  assert.deepEqual(
+    page.messages.map(({ envelope }: { envelope: { msgId: string } | null }) => envelope?.msgId),
+    [undefined, 'behind'],
+  );
+});
+
 test('the inbox feed', () => {
   const store = open();
   add(store, 'm1', { toDevice: 'd1' });

@@ -1,7 +1,13 @@
 /** The database connection and the mechanics that all areas of the store share. */
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { Database, type SQLInputValue, type SQLOutputValue, type StatementSync } from '@tarvesk/platform';
+import {
+  Database,
+  isNestedDeeper,
+  type SQLInputValue,
+  type SQLOutputValue,
+  type StatementSync,
+} from '@tarvesk/platform';
 import { createLogSync, type LogSync } from './log-sync.ts';
 import type { MetaKey } from './meta-keys.ts';
 import { dbPathFor } from './path.ts';
@@ -116,9 +122,13 @@ export const num = (value: SQLOutputValue | undefined): number => Number(value ?
 export const textOrNull = (value: SQLOutputValue | undefined): string | null =>
   value == null ? null : String(value);
 
+/** Older versions stored what they were sent; an object nested deeper can't be written out again. */
+const MAX_DEPTH = 1000;
+
 /** A stored JSON text; NULL or an unreadable text gives the default. */
 export function readJson<T>(text: SQLOutputValue | undefined, otherwise: T): T {
   if (typeof text !== 'string') return otherwise;
+  if (text.length > 10 * MAX_DEPTH && isNestedDeeper(text, MAX_DEPTH)) return otherwise;
   try {
     return (JSON.parse(text) as T | null) ?? otherwise;
   } catch {

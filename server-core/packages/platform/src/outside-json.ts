@@ -1,0 +1,49 @@
+/** Reads JSON that somebody else wrote, after a look at what it would cost to hold and to walk through. */
+import { AppError } from './app-error.ts';
+
+/** Far more lists, objects, names and items than honest JSON has. Read, each takes many times the room of its text. */
+const MAX_PARTS = 250_000;
+/** Whatever is walked through once more, such as a stored envelope, must not use up the stack. */
+const MAX_DEPTH = 100;
+
+const [OPEN_LIST, OPEN_OBJECT, NAME, ITEM] = Buffer.from('[{:,');
+
+/** Stops at `max`. */
+function count(json: Buffer, mark: number | undefined, max: number): number {
+  if (mark === undefined) return 0;
+  let found = 0;
+  for (let at = json.indexOf(mark); at !== -1 && found < max; at = json.indexOf(mark, at + 1)) found++;
+  return found;
+}
+
+/** Whether lists and objects stand more than `depth` levels inside each other. */
+export function isNestedDeeper(json: string, depth: number): boolean {
+  let level = 0;
+  for (let at = 0; at < json.length; at++) {
+    switch (json[at]) {
+      case '"':
+        at++;
+        while (at < json.length && json[at] !== '"') at += json[at] === '\\' ? 2 : 1;
+        break;
+      case '[':
+      case '{':
+        if (++level > depth) return true;
+        break;
+      case ']':
+      case '}':
+        level--;
+    }
+  }
+  return false;
+}
+
+/** Fails with `tooLargeText` before anything is built of what no honest sender writes, and on what is no JSON. */
+export function parseOutsideJson(json: Buffer, tooLargeText: string, maxParts = MAX_PARTS): unknown {
+  const opened = count(json, OPEN_LIST, maxParts) + count(json, OPEN_OBJECT, maxParts);
+  const parts = opened + count(json, NAME, maxParts) + count(json, ITEM, maxParts);
+  if (parts >= maxParts) throw new AppError(tooLargeText, { status: 413 });
+  const text = json.toString('utf8');
+  if (opened > MAX_DEPTH && isNestedDeeper(text, MAX_DEPTH))
+    throw new AppError(tooLargeText, { status: 400 });
+  return JSON.parse(text);
+}
