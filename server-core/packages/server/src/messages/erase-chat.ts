@@ -43,7 +43,8 @@ export function createEraseChat({
     store.logDel('conv-purge', { userId, target: peer, n: removed, detail });
     if (everyone && peer) {
       const ids = [...new Set([...msgIds, ...purged.msgIds])];
-      await tellPeer(notices.routeConvPurge(peer, userId, ids, mediaIds));
+      // The user's own side is done by then, and stays so; asked again, the peer's follows.
+      await notices.routeConvPurge(peer, userId, ids, mediaIds);
     }
     return { removed, media, seq, at };
   }
@@ -75,7 +76,7 @@ export function createEraseChat({
       const change = { ttl, owner: userId, at: now() };
       const { ok, current } = store.setDmRetention(userId, peer, change);
       // The change names its maker also when it switches the period off: only the owner may do that.
-      if (ok) await tellPeer(notices.routeDmRetention(peer, userId, change));
+      if (ok) await notices.routeDmRetention(peer, userId, change);
       return { ok, peer, current };
     },
   };

@@ -1,6 +1,7 @@
 /** Deleting a message for everyone: who may, which copies go, and who is told. */
 
 import type { Envelope } from '@tarvesk/wire';
+import type { Delivery } from '../delivery/index.ts';
 import { roomDomainOf } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
@@ -12,6 +13,7 @@ import type { Notices } from './types.ts';
 export interface DeletionNeeds {
   store: Pick<Store, 'findMessage' | 'deleteMessage' | 'pushDeletion' | 'copiesOf' | 'markPurged'>;
   live: Pick<Live, 'notifyEvent'>;
+  delivery: Pick<Delivery, 'recipientGone'>;
   rules: Pick<Rules, 'domain' | 'domainOf' | 'isLocal'>;
   routeAway: RouteAway;
   rooms: Pick<RoomDispatcher, 'mayModerate' | 'unpinDeleted'>;
@@ -22,7 +24,14 @@ type Operations = Pick<Notices, 'performDelete' | 'deliverDeletion' | 'routeDele
 const partiesOf = (envelope: Envelope | null): string[] =>
   [envelope?.from, envelope?.to].filter((user): user is string => typeof user === 'string' && user !== '');
 
-export function createDeletion({ store, live, rules, routeAway, rooms }: DeletionNeeds): Operations {
+export function createDeletion({
+  store,
+  live,
+  delivery,
+  rules,
+  routeAway,
+  rooms,
+}: DeletionNeeds): Operations {
   function mayDelete({ roomId, envelope }: HistoryEntry, requester: string): boolean {
     if (!requester) return false;
     if (!roomId) return partiesOf(envelope).includes(requester);
@@ -38,6 +47,7 @@ export function createDeletion({ store, live, rules, routeAway, rooms }: Deletio
   }
 
   const deliverDeletion: Notices['deliverDeletion'] = (userId, msgId, roomId) => {
+    if (delivery.recipientGone(userId)) return;
     const qid = store.pushDeletion(userId, { msgId, roomId });
     live.notifyEvent(userId, { type: 'delete', msgId, roomId, qid });
   };
@@ -83,6 +93,7 @@ export function createDeletion({ store, live, rules, routeAway, rooms }: Deletio
   return {
     deliverDeletion,
     acceptDeletion(userId, msgId, roomId, server) {
+      if (delivery.recipientGone(userId)) return true;
       // The first copy is the message itself; a later one may bear its id to gain a say.
       const [held] = store.copiesOf(userId, msgId);
       if (held && !hasSay(server, held, roomId)) return false;

@@ -1,9 +1,10 @@
 /** Erasing a whole direct chat on both sides, its media, and the auto-delete period that both sides share. */
 import { textsOf } from '@tarvesk/wire';
+import type { Delivery } from '../delivery/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { StorageManager } from '../storage/index.ts';
 import type { Store } from '../store/index.ts';
-import type { RouteAway } from './route.ts';
+import { assertNotLost, type RouteAway } from './route.ts';
 import type { Notices } from './types.ts';
 
 /** How much one purge may name. */
@@ -14,10 +15,11 @@ const MAX_QUEUED_IDS = 5000;
 export interface PurgeNeeds {
   store: Pick<
     Store,
-    'deleteConversation' | 'historyHead' | 'setPurgeMark' | 'pushConvPurge' | 'setDmRetention'
+    '_tx' | 'deleteConversation' | 'historyHead' | 'setPurgeMark' | 'pushConvPurge' | 'setDmRetention'
   >;
   storage: Pick<StorageManager, 'remove'>;
   live: Pick<Live, 'notifyEvent'>;
+  delivery: Pick<Delivery, 'recipientGone'>;
   routeAway: RouteAway;
   now: () => number;
 }
@@ -27,43 +29,47 @@ type Operations = Pick<
   'purgeLocal' | 'purgeMedia' | 'routeConvPurge' | 'routeMediaPurge' | 'routeDmRetention'
 >;
 
-export function createPurge({ store, storage, live, routeAway, now }: PurgeNeeds): Operations {
-  /** The steps of a purge stand for themselves: one that fails must not keep the others from erasing. */
-  function attempt<T>(step: () => T, otherwise: T): T {
+export function createPurge({ store, storage, live, delivery, routeAway, now }: PurgeNeeds): Operations {
+  function remove(id: string): boolean {
     try {
-      return step();
+      return storage.remove(id);
     } catch {
-      return otherwise;
+      // One file that stays must not keep the others.
+      return false;
     }
   }
 
   const purgeMedia: Notices['purgeMedia'] = (mediaIds) =>
-    textsOf(mediaIds.slice(0, MAX_MEDIA)).filter((id) => attempt(() => storage.remove(id), false)).length;
+    textsOf(mediaIds.slice(0, MAX_MEDIA)).filter((id) => remove(id)).length;
 
   const purgeLocal: Notices['purgeLocal'] = (to, from, msgIds, mediaIds, { self = false, seqs } = {}) => {
     const at = now();
     // Own copies of all chats name the user as sender, and would all go.
     if (to === from) return { removed: 0, msgIds: [], media: 0, seq: 0, at };
-    // Taken before the rows go, or the newest purged messages would lie above the mark.
-    const seq = store.historyHead(to);
-    const erased = attempt(() => store.deleteConversation(to, from, msgIds, seqs, { strict: !self }), {
-      removed: 0,
-      msgIds: [],
-    });
-    const media = purgeMedia(mediaIds);
-    attempt(() => store.setPurgeMark(to, from, seq, at), undefined);
-    // A peer may list messages of other chats; those stay here, and so they must on the devices.
-    const erasedIds = new Set(erased.msgIds);
-    const listed = self ? msgIds : msgIds.filter((id) => erasedIds.has(id));
-    const record = {
-      peer: from,
-      msgIds: listed.slice(0, MAX_QUEUED_IDS),
-      mediaIds: mediaIds.slice(0, MAX_MEDIA),
-      at,
-      seq,
-      self,
+    if (delivery.recipientGone(to))
+      return { removed: 0, msgIds: [], media: purgeMedia(mediaIds), seq: 0, at };
+
+    const erase = () => {
+      // Taken before the rows go, or the newest purged messages would lie above the mark.
+      const seq = store.historyHead(to);
+      const erased = store.deleteConversation(to, from, msgIds, seqs, { strict: !self });
+      store.setPurgeMark(to, from, seq, at);
+      // A peer may list messages of other chats; those stay here, and so they must on the devices.
+      const erasedIds = new Set(erased.msgIds);
+      const listed = self ? msgIds : msgIds.filter((id) => erasedIds.has(id));
+      const record = {
+        peer: from,
+        msgIds: listed.slice(0, MAX_QUEUED_IDS),
+        mediaIds: mediaIds.slice(0, MAX_MEDIA),
+        at,
+        seq,
+        self,
+      };
+      return { erased, seq, record, qid: store.pushConvPurge(to, record) };
     };
-    const qid = attempt<number | null>(() => store.pushConvPurge(to, record), null);
+    // All or nothing: whoever asked for it hears of a failure and can ask again.
+    const { erased, seq, record, qid } = store._tx(erase);
+    const media = purgeMedia(mediaIds);
     live.notifyEvent(to, { type: 'conv-purge', ...record, qid });
     return { ...erased, media, seq, at };
   };
@@ -78,8 +84,9 @@ export function createPurge({ store, storage, live, routeAway, now }: PurgeNeeds
         msgIds: msgIds.slice(0, MAX_MESSAGES),
         mediaIds: mediaIds.slice(0, MAX_MEDIA),
       };
-      if (!(await routeAway(to, 'conv-purge', body, { verify: true })))
-        purgeLocal(to, from, msgIds, mediaIds);
+      const sent = await routeAway(to, 'conv-purge', body, { verify: true });
+      if (sent) assertNotLost(sent);
+      else purgeLocal(to, from, msgIds, mediaIds);
     },
     async routeMediaPurge(to, from, mediaIds) {
       if (!Array.isArray(mediaIds) || mediaIds.length === 0) return;
@@ -90,8 +97,9 @@ export function createPurge({ store, storage, live, routeAway, now }: PurgeNeeds
       const ttl = String(record.ttl ?? '');
       const owner = typeof record.owner === 'string' ? record.owner : null;
       const at = Number(record.at) || now();
-      if (await routeAway(to, 'dm-retention', { to, from, ttl, owner, at }, { verify: true })) return;
-      attempt(() => store.setDmRetention(to, from, { ttl, owner, at }), undefined);
+      const sent = await routeAway(to, 'dm-retention', { to, from, ttl, owner, at }, { verify: true });
+      if (sent) assertNotLost(sent);
+      else if (!delivery.recipientGone(to)) store.setDmRetention(to, from, { ttl, owner, at });
     },
   };
 }

@@ -1,5 +1,6 @@
 /** Receipts for senders, and invitations into rooms. */
 import { textsOf } from '@tarvesk/wire';
+import type { Delivery } from '../delivery/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
 import type { RouteAway } from './route.ts';
@@ -8,14 +9,22 @@ import type { Notices } from './types.ts';
 export interface ReceiptsInvitesNeeds {
   store: Pick<Store, '_together' | 'pushReceipt' | 'pushInvite'>;
   live: Pick<Live, 'notifyEvent'>;
+  delivery: Pick<Delivery, 'recipientGone'>;
   routeAway: RouteAway;
   now: () => number;
 }
 
 type Operations = Pick<Notices, 'deliverReceipt' | 'routeReceipt' | 'deliverInvite' | 'routeInvite'>;
 
-export function createReceiptsInvites({ store, live, routeAway, now }: ReceiptsInvitesNeeds): Operations {
+export function createReceiptsInvites({
+  store,
+  live,
+  delivery,
+  routeAway,
+  now,
+}: ReceiptsInvitesNeeds): Operations {
   const deliverReceipt: Notices['deliverReceipt'] = async ({ to, from, msgIds, status, at, dev }) => {
+    if (delivery.recipientGone(String(to))) return;
     const record = {
       from: String(from),
       msgIds: textsOf(msgIds),
@@ -28,6 +37,7 @@ export function createReceiptsInvites({ store, live, routeAway, now }: ReceiptsI
   };
 
   const deliverInvite: Notices['deliverInvite'] = (userId, room) => {
+    if (delivery.recipientGone(userId)) return;
     const qid = store.pushInvite(userId, room);
     live.notifyEvent(userId, { type: 'invited', room, qid });
   };

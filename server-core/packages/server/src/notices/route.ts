@@ -1,7 +1,7 @@
 /** A notice reaches its user here at once, and a user elsewhere through that user's homeserver. */
-
+import { AppError } from '@tarvesk/platform';
 import { FEDERATION } from '@tarvesk/wire';
-import type { Federation, FederationPostOptions } from '../federation/index.ts';
+import type { Federation, FederationPostOptions, FederationResult } from '../federation/index.ts';
 import type { Rules } from '../rules.ts';
 
 export interface RoutingNeeds {
@@ -9,14 +9,26 @@ export interface RoutingNeeds {
   federationPost: Federation['federationPost'];
 }
 
-/** Sends `body` to the route `name` of the user's homeserver; false when the user lives here. */
+const NOBODY: FederationResult = { ok: true };
+
+/** Sends `body` to the route `name` of the user's homeserver; null when the user lives here. */
 export const createRouteAway =
   ({ rules, federationPost }: RoutingNeeds) =>
-  async (userId: string, name: string, body: object, options?: FederationPostOptions): Promise<boolean> => {
-    if (rules.isLocal(userId)) return false;
+  async (
+    userId: string,
+    name: string,
+    body: object,
+    options?: FederationPostOptions,
+  ): Promise<FederationResult | null> => {
+    if (rules.isLocal(userId)) return null;
     const domain = rules.domainOf(userId);
-    if (domain) await federationPost(domain, FEDERATION + name, body, options);
-    return true;
+    return domain ? federationPost(domain, FEDERATION + name, body, options) : NOBODY;
   };
+
+/** Neither was it answered nor does it wait: only the caller can still see to it. */
+export function assertNotLost(result: FederationResult): void {
+  if (result.ok || result.queued || result.gone || result.status !== undefined) return;
+  throw new AppError('Запрос не отправлен и не сохранён, повторите позже', { status: 503 });
+}
 
 export type RouteAway = ReturnType<typeof createRouteAway>;

@@ -19,7 +19,8 @@ export interface PurgeOutcome {
 
 /**
  * Receipts, invitations, edits, deletions and purges between users, here or on another homeserver.
- * The `route…` operations never fail, and resolve once the notice is delivered, handed over or queued.
+ * The `route…` operations resolve once the notice is delivered, handed over or queued. What erases, or sets a period for
+ * erasing, fails when it could be none of these.
  */
 export interface Notices {
   routeReceipt(receipt: Record<string, unknown>): Promise<void>;

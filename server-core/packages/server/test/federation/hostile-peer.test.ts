@@ -79,3 +79,35 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   await home.deliverLocal({ ...post, roomId: room });
   assert.deepEqual(home.heldBy(ann).at(-1)?.roomId, room);
 });
+
+test('notices for a user who does not exist are answered as ever, and leave nothing behind', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  const peer = await startHomeserver(t, network, 'peer.test');
+  const [ann, eve] = [home.user('ann'), 'eve:peer.test'];
+  const nobody = 'nobody:home.test';
+  const rows = () =>
+    ['queues', 'purged', 'purge_marks', 'dm_retention'].map((table) =>
+      Number(home.store._once(`SELECT count(*) AS n FROM ${table}`).get()?.n),
+    );
+
+  const notices: [route: string, body: object][] = [
+    ['invite', { userId: nobody, room: { id: '!r:peer.test' } }],
+    ['delete', { to: nobody, msgId: 'm', roomId: '!r:peer.test' }],
+    ['conv-purge', { to: nobody, from: eve, msgIds: ['m'] }],
+    ['dm-retention', { to: nobody, from: eve, ttl: '1d' }],
+    [
+      'channel-evt',
+      { to: nobody, durable: true, ev: { type: 'channel-keyreq', roomId: '!r:peer.test', from: eve } },
+    ],
+  ];
+  for (const [route, body] of notices) {
+    assert.deepEqual((await peer.postSigned('home.test', route, body)).body, { ok: true }, route);
+  }
+  await home.routeReceipt({ to: nobody, from: ann, msgIds: ['m'], status: 'read' });
+  await home.routeInvite(nobody, { id: '!r:home.test' });
+  await home.routeDeletion(nobody, 'm', null, ann);
+  await home.routeConvPurge(nobody, ann, ['m'], []);
+  await home.routeDmRetention(nobody, ann, { ttl: '1d', owner: ann, at: START });
+  assert.deepEqual(rows(), [0, 0, 0, 0]);
+});

@@ -229,3 +229,29 @@ test('ten thousand items for a dead server hold up neither live messages nor oth
   assert.ok(took < 1000, `${took} ms`);
   assert.equal(home.store.outboxAll().length, 10_050);
 });
+
+test('a purge that the disk refuses changes nothing, says so, and comes again from the other server', async (t) => {
+  const { home, peer, ann, bob } = await twoServers(t);
+  const eve = home.user('eve');
+  const message = { from: ann, to: bob, msgId: 'm' };
+  await home.deliver(message);
+  await home.deliver({ ...message, to: eve });
+  for (const { store } of [home, peer]) {
+    store._once("CREATE TRIGGER full BEFORE DELETE ON history BEGIN SELECT raise(ABORT, 'full'); END").run();
+  }
+  assert.throws(() => home.purgeLocal(eve, ann, ['m'], [], { self: true }), /full/);
+  assert.deepEqual(home.store.purgeMarks(eve), []);
+  await assert.rejects(home.routeConvPurge(eve, ann, ['m'], []), /full/);
+
+  await home.routeConvPurge(bob, ann, ['m'], []);
+  assert.deepEqual([peer.heldBy(bob).length, home.store.outboxAll().length], [1, 1]);
+  peer.store._once('DROP TRIGGER full').run();
+  await home.drainOutbox();
+  assert.deepEqual([peer.heldBy(bob).length, home.store.outboxAll().length], [0, 0]);
+
+  await peer.goDark();
+  home.store
+    ._once("CREATE TRIGGER none BEFORE INSERT ON outbox BEGIN SELECT raise(ABORT, 'full'); END")
+    .run();
+  await assert.rejects(home.routeConvPurge(bob, ann, ['m'], []), /не отправлен/);
+});

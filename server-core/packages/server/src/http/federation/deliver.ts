@@ -113,7 +113,7 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     if (typeof to !== 'string' || !isLocal(to) || !isAboutRoom(ev)) return { ok: true };
     // The number of a queue record here, set by a stranger, would make the client skip what really waits.
     const { qid: _, ...event } = ev;
-    if (durable === true && event.type === 'channel-keyreq') {
+    if (durable === true && event.type === 'channel-keyreq' && !recipientGone(to)) {
       store.pushKeyReq(to, { roomId: event.roomId, from: event.from });
     }
     services.live.notifyEvent(to, event as RealtimeFrame);

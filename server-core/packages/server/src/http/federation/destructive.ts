@@ -5,7 +5,10 @@ import { isValidRetention } from '../../retention.ts';
 import type { Services } from '../../services.ts';
 import { fedPost, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
 
-export type DestructiveNeeds = Pick<Services, 'store' | 'rules' | 'federation' | 'notices' | 'now'>;
+export type DestructiveNeeds = Pick<
+  Services,
+  'store' | 'rules' | 'federation' | 'delivery' | 'notices' | 'now'
+>;
 
 const WRONG_SERVER = refuse(400, 'Не тот сервер');
 const UNCONFIRMED = refuse(403, 'Операция не подтверждена сервером отправителя');
@@ -26,6 +29,7 @@ export function destructiveRoutes(
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     const ttl = asked ?? '';
     if (ttl !== '' && !isValidRetention(ttl)) return refuse(400, 'Недопустимый срок');
+    if (services.delivery.recipientGone(to)) return { ok: true };
     const change = { ttl, owner: from, at: typeof at === 'number' ? at : services.now() };
     const { ok, current } = store.setDmRetention(to, from, change);
     return ok ? { ok } : new Reply(409, { error: 'владелец другой', current });
