@@ -5,6 +5,7 @@ const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
   crypto: () => import('./crypto.ts'),
   'catch-up': () => import('./catch-up.ts'),
   messages: () => import('./homeserver/messages.ts'),
+  retention: () => import('./homeserver/retention.ts'),
   sockets: () => import('./homeserver/sockets.ts'),
   start: () => import('./homeserver/start.ts'),
   federation: () => import('./homeserver/federation.ts'),

@@ -47,7 +47,7 @@ export function addHistory(store: Store, userIds: readonly string[], rows: numbe
   });
 }
 
-function prepare(folder: string, rows: number): Pair[] {
+export function prepare(folder: string, rows: number): Pair[] {
   return withStore(folder, (store) => {
     const users = addUsers(store, SENDERS * 2);
     const recipients = users.slice(SENDERS);
@@ -64,7 +64,7 @@ function prepare(folder: string, rows: number): Pair[] {
   });
 }
 
-const rateOf = async ({ port }: Program, pairs: readonly Pair[]): Promise<number> =>
+export const rateOf = async ({ port }: Program, pairs: readonly Pair[]): Promise<number> =>
   (await putLoad({ port, pairs, ...ROUND })).received / ROUND.seconds;
 
 async function loopbackRoundTrip(): Promise<number> {

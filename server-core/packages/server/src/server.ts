@@ -50,6 +50,8 @@ export interface HomeserverHandle {
   readonly deliver: Services['delivery']['deliver'];
   readonly drainOutbox: Services['federation']['drainOutbox'];
   readonly drainScheduled: Services['scheduled']['drainScheduled'];
+  /** Removes what has outlived its time, in short steps; resolves with what went. */
+  readonly pruneAll: Services['pruning']['pruneAll'];
   closeAll(): void;
   /** Resolves when everything is closed and the last request has been answered. */
   readonly closed: Promise<void>;
@@ -157,6 +159,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       deliver: services.delivery.deliver,
       drainOutbox: services.federation.drainOutbox,
       drainScheduled: services.scheduled.drainScheduled,
+      pruneAll: services.pruning.pruneAll,
     };
   } catch (error) {
     for (const close of opened.reverse()) close();

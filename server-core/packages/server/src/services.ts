@@ -6,6 +6,7 @@ import type { Federation } from './federation/index.ts';
 import type { Messages } from './messages/index.ts';
 import type { Notices } from './notices/index.ts';
 import type { Presence, PushWake } from './presence/index.ts';
+import type { Pruning } from './pruning/index.ts';
 import type { Live, RelayTickets } from './realtime/index.ts';
 import type { RoomDispatcher } from './room-ops/index.ts';
 import type { Rules } from './rules.ts';
@@ -25,6 +26,7 @@ export interface Services {
   readonly notices: Notices;
   readonly messages: Messages;
   readonly tickets: RelayTickets;
+  readonly pruning: Pruning;
   readonly rooms: RoomDispatcher;
   readonly cfg: Config;
   readonly store: Store;

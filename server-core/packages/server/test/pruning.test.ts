@@ -27,6 +27,7 @@ test('a start removes the messages of chats with auto-delete that are past their
       await server.closed;
     };
     t.after(stop);
+    await server.pruneAll();
     return { store: server.store, storage: server.storage, stop };
   };
 

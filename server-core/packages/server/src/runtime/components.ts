@@ -12,6 +12,7 @@ import type { ServerIdentity } from '../identity.ts';
 import { createMessages } from '../messages/index.ts';
 import { createNotices } from '../notices/index.ts';
 import { createPresence, createPushWake } from '../presence/index.ts';
+import { createPruning } from '../pruning/index.ts';
 import { createRelayHub } from '../realtime/call-relay.ts';
 import { createClientHub } from '../realtime/client-hub.ts';
 import { createLive } from '../realtime/live.ts';
@@ -90,6 +91,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     notices,
     messages: createMessages({ ...foundations, delivery, notices, rooms }),
     tickets,
+    pruning: createPruning(foundations),
     rooms,
   };
   return { services, live, hub, relay };

@@ -1,7 +1,6 @@
 /** The table of the homeserver's periodic jobs, and their common start and end. */
 import { every } from '@tarvesk/platform';
 import type { OAuthService } from '../oauth/index.ts';
-import { createPruning } from '../pruning/index.ts';
 import type { RelayHub } from '../realtime/call-relay.ts';
 import type { ClientHub } from '../realtime/client-hub.ts';
 import type { LiveSockets } from '../realtime/live.ts';
@@ -14,6 +13,8 @@ interface PeriodicJob {
   readonly run: () => unknown;
   /** When it runs for the first time, if not after one period. */
   readonly firstAfterMs?: number;
+  /** Ends a long pass early, at its next step. */
+  readonly stop?: () => void;
 }
 
 export interface RunningJobs {
@@ -21,17 +22,18 @@ export interface RunningJobs {
 }
 
 export function startJobs(jobs: readonly PeriodicJob[], log: (line: string) => void): RunningJobs {
-  const running = jobs.map(({ name, everyMs, run, firstAfterMs }) => {
+  const running = jobs.map(({ name, everyMs, run, firstAfterMs, stop }) => {
     const job = every(name, everyMs, run, { log });
     if (firstAfterMs === 0) void job.run();
     const first = firstAfterMs ? setTimeout(job.run, firstAfterMs).unref() : undefined;
-    return { job, first };
+    return { job, first, stop };
   });
   return {
     stop() {
-      for (const { job, first } of running) {
+      for (const { job, first, stop } of running) {
         clearTimeout(first);
         job.stop();
+        stop?.();
       }
     },
   };
@@ -53,6 +55,7 @@ export function homeserverJobs({ oauth, services, live, hub, relay }: JobNeeds):
     federation: { drainOutbox },
     scheduled: { drainScheduled },
     delivered: { persistDelivered },
+    pruning,
   } = services;
   const repushMs = repushMsFromEnv();
   const { repushUnacked } = createRepush({ store, live, repushMs, now });
@@ -60,7 +63,13 @@ export function homeserverJobs({ oauth, services, live, hub, relay }: JobNeeds):
     { name: 'повторная отправка', everyMs: repushEveryMs(repushMs), run: repushUnacked },
     { name: 'пульс соединений', everyMs: 30_000, run: hub.heartbeat },
     { name: 'пульс звонков', everyMs: 30_000, run: relay.heartbeat },
-    { name: 'удаление старого', everyMs: 3_600_000, run: createPruning(services).pruneAll, firstAfterMs: 0 },
+    {
+      name: 'удаление старого',
+      everyMs: 3_600_000,
+      run: pruning.pruneAll,
+      stop: pruning.stop,
+      firstAfterMs: 0,
+    },
     { name: 'исходящая федерация', everyMs: 20_000, run: drainOutbox },
     { name: 'отложенные отправки', everyMs: 20_000, run: drainScheduled },
     { name: 'вход на сайты', everyMs: 600_000, run: oauth.prune },

@@ -3,24 +3,35 @@ import type { Blobs } from './blobs.ts';
 import type { StorageCore } from './core.ts';
 import type { MediaIndexEntry } from './media-index.ts';
 
+const ENTRIES_A_STEP = 200;
+
 export const retentionOps = (core: StorageCore, blobs: Blobs) => {
-  function prune(isExpired: (entry: MediaIndexEntry) => boolean): number {
-    const expired = [...core.index].filter(([, entry]) => isExpired(entry));
-    for (const [id] of expired) blobs.removeEntry(id);
-    if (expired.length) core.media.commitLater();
-    return expired.length;
+  /** Gives the number of files that each step removed; between two steps everything else may run. */
+  function* prune(isExpired: (entry: MediaIndexEntry) => boolean): Generator<number> {
+    let seen = 0;
+    let removed = 0;
+    for (const [id, entry] of core.index) {
+      if (isExpired(entry) && blobs.removeEntry(id)) removed++;
+      if (++seen % ENTRIES_A_STEP !== 0) continue;
+      if (removed) core.media.commitLater();
+      yield removed;
+      removed = 0;
+    }
+    if (removed) core.media.commitLater();
+    yield removed;
   }
 
   return {
-    pruneGroupMedia: (secondsOf: (entry: MediaIndexEntry) => number, now = core.now()): number =>
-      prune((entry) => entry.room !== undefined && isOver(entry, () => secondsOf(entry), now)),
+    pruneGroupMedia: (secondsOf: (entry: MediaIndexEntry) => number): Generator<number> =>
+      prune((entry) => entry.room !== undefined && isOver(entry, () => secondsOf(entry), core.now())),
 
-    pruneDmMedia: (secondsOf: (pair: [string, string]) => number, now = core.now()): number =>
+    pruneDmMedia: (secondsOf: (pair: [string, string]) => number): Generator<number> =>
       prune(
-        ({ room, keep, dm, ...entry }) => !room && !keep && !!dm && isOver(entry, () => secondsOf(dm), now),
+        ({ room, keep, dm, ...entry }) =>
+          !room && !keep && !!dm && isOver(entry, () => secondsOf(dm), core.now()),
       ),
 
-    pruneOlderThan: (seconds: number): number =>
+    pruneOlderThan: (seconds: number): Generator<number> =>
       prune(({ room, at }) => !room && Number.isFinite(seconds) && at < core.now() - seconds * 1000),
   };
 };

@@ -20,6 +20,7 @@ import { deletionLogOps } from './messages/deletion-log.ts';
 import { dmRetentionOps } from './messages/dm-retention.ts';
 import { historyOps } from './messages/history.ts';
 import { historyPageOps } from './messages/history-pages.ts';
+import { historyPruningOps } from './messages/history-pruning.ts';
 import { purgeOps } from './messages/purge.ts';
 import { scheduledOps } from './messages/scheduled.ts';
 import { commentOps } from './rooms/comments.ts';
@@ -79,7 +80,16 @@ const AREAS = {
   ],
   events: [queueOps, cursorOps],
   federation: [outboxOps, fedPendingOps],
-  messages: [historyOps, historyPageOps, purgeOps, dmRetentionOps, scheduledOps, archiveOps, deletionLogOps],
+  messages: [
+    historyOps,
+    historyPageOps,
+    purgeOps,
+    historyPruningOps,
+    dmRetentionOps,
+    scheduledOps,
+    archiveOps,
+    deletionLogOps,
+  ],
   rooms: [roomOps, journalOps, journalPageOps, commentOps, reactionOps],
 } as const;
 

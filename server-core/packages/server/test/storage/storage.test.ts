@@ -15,6 +15,7 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, test } from 'node:test';
 import { type ColdDescriptor, StorageManager, type StorageOptions } from '../../src/storage/index.ts';
+import { total } from '../steps.ts';
 
 const FULL = { status: 507, code: 'storage-full', message: /^Хранилище сервера заполнено/ };
 const TOO_LARGE = /Файл больше общего лимита хранилища/;
@@ -327,15 +328,9 @@ test('retention removes only what a finite period names', () => {
     throw new Error('no such room');
   };
   for (const period of [() => Infinity, () => 0, () => 11, fails])
-    assert.equal(storage.pruneGroupMedia(period), 0);
-  assert.equal(
-    storage.pruneDmMedia(([a]) => (a === 'a:x.org' ? 10 : Infinity)),
-    1,
-  );
-  assert.equal(
-    storage.pruneGroupMedia(() => 10),
-    1,
-  );
+    assert.equal(total(storage.pruneGroupMedia(period)), 0);
+  assert.equal(total(storage.pruneDmMedia(([a]) => (a === 'a:x.org' ? 10 : Infinity))), 1);
+  assert.equal(total(storage.pruneGroupMedia(() => 10)), 1);
   assert.deepEqual([...storage.index.keys()], ['kept']);
   storage.close();
   assert.equal(open().metaOf('kept')?.keep, true);

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { Store } from '../../src/store/index.ts';
 import { deletionLogOps } from '../../src/store/messages/deletion-log.ts';
+import { total } from '../steps.ts';
 
 const ANN = 'ann:x.org';
 const NOW = 1_700_000_000_000;
@@ -75,7 +76,10 @@ test('no number is given twice after the newest rows were deleted and the proces
   const deletions: ((store: Store) => unknown)[] = [
     (store) => store.deleteMessage('m'),
     (store) => store.deleteConversation(ANN, 'bob:x.org', []),
-    (store) => store.pruneHistory(() => -1),
+    (store) => {
+      store.setDmRetention(ANN, 'bob:x.org', { ttl: '1d', owner: ANN });
+      return total(store.pruneChats(() => -1));
+    },
   ];
   let last = 0;
   for (const remove of deletions) {

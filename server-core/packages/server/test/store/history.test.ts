@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { Envelope } from '@tarvesk/wire';
 import { inboxFeed } from '../../src/inbox-feed.ts';
 import { Store } from '../../src/store/index.ts';
+import { total } from '../steps.ts';
 
 const ANN = 'ann:x.org';
 const BOB = 'bob:x.org';
@@ -204,23 +205,65 @@ test('a user’s own purge takes listed messages everywhere and their waiting ev
   assert.throws(() => store.deleteConversation(ANN, ANN, []), 'the whole account would go');
 });
 
-test('expired copies go, and direct ones stay gone', () => {
+test('expired copies of a direct chat go, and stay gone', () => {
   const store = open();
+  const prune = (seconds = DAY / 1000) =>
+    total(store.pruneChats((ttl) => (ttl === '1d' ? seconds : Infinity)));
   store.setDmRetention(ANN, BOB, { ttl: '1d', owner: ANN });
-  for (let n = 0; n < 600; n++) add(store, `old${n}`);
+  store.setDmRetention(ANN, EVE, { ttl: '1y', owner: ANN });
+  clock.now += 10 * DAY;
+  add(store, 'ahead');
+  clock.now -= 10 * DAY;
+  for (let n = 0; n < 1200; n++) add(store, `old${n}`);
+  own(store, 'sent', { sp: BOB });
   add(store, 'room', { roomId: 'r1' });
-  add(store, 'skipped', { to: BOB, from: ANN });
+  own(store, 'other', { sp: EVE });
+  add(store, 'theirs', { to: BOB, from: ANN });
   clock.now += DAY;
-  const edge = add(store, 'young');
-  const seconds = (entry: { seq: number }) => (entry.seq === edge.seq ? Infinity : DAY / 1000);
-  const prune = () => store.pruneHistory(seconds, (_user, { dm }) => dm.has(BOB));
+  add(store, 'young');
   assert.equal(prune(), 0, 'exactly at its age a copy stays');
   clock.now += 1;
-  assert.equal(prune(), 601);
-  assert.deepEqual([held(store, ANN), held(store, BOB)], [['young'], ['skipped']]);
-  assert.deepEqual(store.purgedOf(ANN, ['old0', 'old599', 'room']), ['old0', 'old599']);
+  assert.equal(prune(Infinity), 0);
+  assert.equal(prune(), 1201, 'a clock that once ran ahead holds up nothing');
+  assert.deepEqual([held(store, ANN), held(store, BOB)], [['ahead', 'room', 'other', 'young'], ['theirs']]);
+  assert.deepEqual(store.purgedOf(ANN, ['old0', 'sent', 'room']), ['old0', 'sent']);
   clock.now += 30 * DAY + 1;
-  assert.equal(store.prunePurged(), 600);
+  assert.equal(total(store.prunePurged()), 1201);
+});
+
+test('who switches auto-delete off while it runs keeps what is left', () => {
+  const store = open();
+  store.setDmRetention(ANN, BOB, { ttl: '1d', owner: ANN });
+  for (let n = 0; n < 1200; n++) add(store, `old${n}`);
+  clock.now += DAY + 1;
+  const steps = store.pruneChats(() => DAY / 1000);
+  const { value: first } = steps.next();
+  store.setDmRetention(ANN, BOB, { ttl: '', owner: ANN });
+  assert.equal(total(steps), 0);
+  assert.equal(held(store, ANN).length, 1200 - Number(first));
+});
+
+test('expired copies of a room go from everybody, but for those marked to be kept', () => {
+  const store = open();
+  for (const to of [ANN, BOB]) {
+    for (const msgId of ['old', 'kept']) add(store, msgId, { to, roomId: 'r1' });
+    add(store, 'elsewhere', { to, roomId: 'r2' });
+  }
+  clock.now += DAY + 1;
+  add(store, 'young', { roomId: 'r1' });
+  const seconds = DAY / 1000;
+  const prune = (room: string, period: { seconds: number; keep: Set<string> } | null) =>
+    total(store.pruneRoomCopies(new Map([[room, seconds]]), () => period));
+  assert.equal(prune('r1', null), 0, 'the period was switched off since');
+  assert.equal(prune('r1', { seconds, keep: new Set(['kept']) }), 2);
+  assert.deepEqual(
+    [held(store, ANN), held(store, BOB)],
+    [
+      ['kept', 'elsewhere', 'young'],
+      ['kept', 'elsewhere'],
+    ],
+  );
+  assert.deepEqual(store.purgedOf(ANN, ['old']), [], 'a room journal tells its own deletions');
 });
 
 test('purge marks only grow', () => {

@@ -10,6 +10,7 @@ import { after, test } from 'node:test';
 import { tokHash } from '../../src/accounts/index.ts';
 import { migrate } from '../../src/store/database/migrations.ts';
 import { lockDataFolder, Store } from '../../src/store/index.ts';
+import { total } from '../steps.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'store-open-'));
 after(() => rmSync(root, { recursive: true, force: true }));
@@ -224,7 +225,7 @@ test('a process killed while it writes loses nothing committed and repeats no nu
       const userId = i % 3 ? 'keep:x' : 'drop:x';
       const entry = store.appendHistory(userId, { roomId: null, envelope: { msgId: 'm' + i } });
       print(userId + ' ' + entry.seq);
-      if (userId === 'drop:x') store.wipeTables(userId, ['history']);
+      if (userId === 'drop:x') store.deleteMessage('m' + i);
     }`);
   const printed: string[] = [];
   for await (const line of createInterface({ input: writer.stdout })) {
@@ -246,7 +247,8 @@ test('the number of a deleted newest row is not given again without an orderly e
   const abandoned = open(path);
   abandoned.appendHistory('ann:x', { roomId: null, envelope: envelope('m1') });
   const { seq } = abandoned.appendHistory('ann:x', { roomId: null, envelope: envelope('m2') });
-  abandoned.wipeUser('ann:x');
+  abandoned.endAccount('ann:x');
+  total(abandoned.eraseRest('ann:x'));
   const store = open(path);
   assert.equal(store.nextSeq(), seq + 1);
   store.close();

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { type OutboxItem, Store } from '../../src/store/index.ts';
+import { total } from '../steps.ts';
 
 const ANN = 'ann:x.org';
 const BOB = 'bob:x.org';
@@ -98,9 +99,9 @@ test('old records leave; purges of chats wait half a year', () => {
   store.pushReceipt(ANN, {});
   store.pushConvPurge(ANN, {});
   clock.now += 15 * DAY;
-  assert.equal(store.pruneQueues(), 1);
+  assert.equal(total(store.pruneQueues()), 1);
   clock.now += 166 * DAY;
-  assert.equal(store.pruneQueues(), 1);
+  assert.equal(total(store.pruneQueues()), 1);
 });
 
 test('the outbox survives a restart in its order', (t) => {

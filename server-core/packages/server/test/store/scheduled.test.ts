@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { Store } from '../../src/store/index.ts';
+import { total } from '../steps.ts';
 
 const ANN = 'ann:x.org';
 const BOB = 'bob:x.org';
@@ -57,7 +58,7 @@ test('forgotten sends leave, those still ahead stay', () => {
   store.putScheduled({ id: 'past', userId: ANN, at: clock.now });
   store.putScheduled({ id: 'tl_far', userId: ANN, at: clock.now + 900 * DAY });
   clock.now += 400 * DAY + 1;
-  assert.equal(store.pruneScheduled(400 * DAY), 1);
+  assert.equal(total(store.pruneScheduled(400 * DAY)), 1);
   assert.ok(store.getScheduled('tl_far'));
 });
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { Store } from '../../src/store/index.ts';
+import { total } from '../steps.ts';
 
 const ANN = 'ann:x';
 const BOB = 'bob:x';
@@ -77,9 +78,7 @@ test('only deletions whose time has come are due', () => {
     const deletion = at === null ? null : { requestedAt: 1, at };
     store.createAccount(userId, { salt: '', hash: '', deletion });
   }
-  const due = store.dueDeletions(600).map(({ userId }) => userId);
-  assert.deepEqual(due.sort(), ['due:x', 'edge:x']);
-  assert.equal(store.allAccounts().length, 5);
+  assert.deepEqual(store.dueDeletions(600), ['due:x', 'edge:x']);
 });
 
 test('sign-in objects are listed by their last write and age from it', () => {
@@ -166,9 +165,13 @@ function fillAccount(): void {
 test('an erased account leaves its tombstone and nothing that names it as a contact', () => {
   fillAccount();
   assert.deepEqual(store.peersOf(ANN), [BOB]);
-  const counts = store.wipeUser(ANN);
-  assert.deepEqual([counts.accounts, counts.wallets, counts.tokens, counts.peers], [1, 1, 1, 1]);
-  assert.equal(Object.keys(counts).length, 23);
+  for (let n = 0; n < 450; n++) store.appendHistory(ANN, { envelope: { to: ANN, from: BOB } });
+  store.endAccount(ANN);
+  assert.deepEqual([count('accounts'), count('wallets'), count('tokens'), count('history')], [0, 0, 0, 450]);
+  assert.deepEqual(store.halfErased(), [ANN]);
+  store.eraseRest(ANN).next();
+  assert.equal(total(store.eraseRest(ANN)), 450 - 50 + 2, 'goes on after an interruption');
+  assert.deepEqual(store.halfErased(), []);
   assert.deepEqual([store.isPeer(BOB, ANN), store.isPeer(BOB, 'eve:x')], [false, true]);
   assert.ok(store.getTombstone(ANN) && store.oauthGet('grant', 'g'));
   assert.deepEqual(
@@ -182,14 +185,13 @@ test('an erased account leaves its tombstone and nothing that names it as a cont
       ['1', '1'],
     ],
   );
-  assert.deepEqual(store.wipeUser(''), {});
 });
 
 test('an erasure that fails midway erases nothing and says so', () => {
   fillAccount();
-  store._once("CREATE TRIGGER stuck BEFORE DELETE ON peers BEGIN SELECT raise(ABORT, 'stuck'); END").run();
-  assert.throws(() => store.wipeUser(ANN), /stuck/);
-  assert.deepEqual([store.hasAccount(ANN), count('tokens'), store.outboxAll().length], [true, 1, 2]);
+  store._once("CREATE TRIGGER stuck BEFORE DELETE ON tokens BEGIN SELECT raise(ABORT, 'stuck'); END").run();
+  assert.throws(() => store.endAccount(ANN), /stuck/);
+  assert.deepEqual([store.hasAccount(ANN), count('tokens'), store.halfErased()], [true, 1, []]);
 });
 
 test('a deleted room takes the keys of its sections along, and no neighbour', () => {

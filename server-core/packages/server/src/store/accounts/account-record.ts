@@ -12,6 +12,8 @@ export interface PendingDeletion {
   at: number;
   rooms?: { roomId: string; action: 'transfer' | 'auto' | 'delete'; to?: string }[];
   remoteRooms?: string[];
+  /** Decided by an administrator: the user can't take it back. */
+  byAdmin?: true;
 }
 
 export interface AccountRecord extends Credential {

@@ -1,7 +1,7 @@
 /** What remains of ended accounts, the duties of digital-legacy trustees, and the scans of the account clocks. */
 
 import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
-import type { AccountRecord } from './account-record.ts';
+import { DELETION_DUE, DUTY_DOMAIN, LEGACY } from '../database/record-fields.ts';
 
 /** Stays for good after an account was deleted or became a memorial. */
 export interface Tombstone {
@@ -18,29 +18,23 @@ export interface Tombstone {
 
 type Duty = Record<string, unknown> & { owner: string; at: number };
 
-interface StoredAccount {
-  userId: string;
-  a: AccountRecord;
-}
-
 export const afterlifeOps = (core: StoreCore) => {
-  const allAccounts = (): StoredAccount[] =>
+  const userIds = (sql: string, ...values: number[]): string[] =>
     core
-      ._p('SELECT userId, data FROM accounts')
-      .all()
-      .flatMap((row) => {
-        const a = readJson<AccountRecord | null>(row.data, null);
-        return a ? [{ userId: String(row.userId), a }] : [];
-      });
+      ._p(sql)
+      .all(...values)
+      .map((row) => String(row.userId));
 
   return {
-    allAccounts,
+    /** Whose requested deletion is due. */
+    dueDeletions: (now = core.now()): string[] =>
+      userIds(
+        `SELECT userId FROM accounts WHERE (${DELETION_DUE}) > 0 AND (${DELETION_DUE}) <= ? ORDER BY (${DELETION_DUE})`,
+        now,
+      ),
 
-    dueDeletions: (now = core.now()): StoredAccount[] =>
-      allAccounts().filter(({ a }) => {
-        const at = Number(a.deletion?.at);
-        return at > 0 && at <= now;
-      }),
+    /** Who has settled what becomes of the account. */
+    legacyOwners: (): string[] => userIds(`SELECT userId FROM accounts WHERE (${LEGACY}) IS NOT NULL`),
 
     getTombstone(userId?: string | null): Tombstone | null {
       const id = String(userId ?? '');
@@ -78,6 +72,13 @@ export const afterlifeOps = (core: StoreCore) => {
     delDuty(userId: string, owner: string): void {
       core._p('DELETE FROM legacy_duties WHERE userId = ? AND owner = ?').run(userId, owner);
     },
+
+    hasDuty: (userId: string, owner: string): boolean =>
+      core._p('SELECT 1 FROM legacy_duties WHERE userId = ? AND owner = ?').get(userId, owner) !== undefined,
+
+    /** How many duties the owners of one domain have left here. */
+    countDutiesFrom: (domain: string): number =>
+      num(core._p(`SELECT count(*) AS n FROM legacy_duties WHERE (${DUTY_DOMAIN}) = ?`).get(domain)?.n),
 
     /** What owners elsewhere entrusted to this user, newest first. */
     listDuties: (userId: string): Duty[] =>

@@ -1,64 +1,107 @@
 /** Removal of everything the server keeps for one user or one room. */
-import type { StoreCore } from '../database/core.ts';
-import { metaKeysOfUser } from '../database/meta-keys.ts';
+import { readList, type StoreCore } from '../database/core.ts';
+import { type MetaKey, metaKeysOfUser } from '../database/meta-keys.ts';
+import { sweep } from '../database/sweep.ts';
 import { removeOutboxOf } from '../federation/outbox.ts';
 
-/** Every table with rows of one user that end with the account. */
-const USER_TABLES = [
-  'users',
-  'devices',
-  'accounts',
+/** Every table with rows of one user that end with the account. In those marked `true` one user may have very many. */
+const USER_TABLES = {
+  users: false,
+  devices: false,
+  accounts: false,
+  tokens: false,
+  history: true,
+  self_settings: false,
+  room_members: false,
+  wallets: false,
+  profiles: false,
+  queues: true,
+  cursors: false,
+  channel_keys: true,
+  last_seen: false,
+  privacy: false,
+  peers: true,
+  purged: true,
+  purge_marks: false,
+  dm_retention: false,
+  drive_mirror: false,
+  drive_pin: false,
+  scheduled: false,
+  legacy_duties: false,
+  archive: true,
+} as const;
+
+type UserTable = keyof typeof USER_TABLES;
+const ALL = Object.keys(USER_TABLES) as UserTable[];
+
+/** Nobody signs in to a memorial account or writes to it; what others see of it stays. */
+const MEMORIAL: readonly UserTable[] = [
   'tokens',
+  'devices',
   'history',
-  'self_settings',
-  'room_members',
-  'wallets',
-  'profiles',
   'queues',
   'cursors',
-  'channel_keys',
-  'last_seen',
-  'privacy',
-  'peers',
-  'purged',
-  'purge_marks',
-  'dm_retention',
-  'drive_mirror',
-  'drive_pin',
   'scheduled',
-  'legacy_duties',
-  'archive',
-] as const;
+  'drive_mirror',
+  'self_settings',
+];
 
-type UserTable = (typeof USER_TABLES)[number];
-type WipeCounts = Partial<Record<UserTable, number>>;
+/** No index leads from a user to these rows. */
+const UNSORTED: readonly UserTable[] = ['queues', 'channel_keys'];
+
+const ROWS_A_STEP = 50;
+const REST = 'erase:';
+/** Names the tables that are left to `eraseRest`. */
+const restOf = (userId: string): MetaKey => `${REST}${userId}`;
 
 export const eraseOps = (core: StoreCore) => {
-  /** All or nothing: a half-erased account would count as done and keep the rest for ever. */
-  const wipeTables = (userId: string, tables: readonly UserTable[]): WipeCounts =>
-    core._tx(() => {
-      const counts: WipeCounts = {};
-      for (const table of tables) {
-        if (!USER_TABLES.includes(table)) throw new TypeError(`not a table of user rows: ${table}`);
-        counts[table] = Number(core._p(`DELETE FROM ${table} WHERE userId = ?`).run(userId).changes);
-      }
-      core.keepSeq();
-      return counts;
-    });
+  function* eraseRows(table: UserTable, userId: string, column = 'userId'): Generator<number> {
+    if (UNSORTED.includes(table)) return yield* sweep(core, table, 'userId = ?', userId);
+    const some = core._p(
+      `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${column} = ? LIMIT ${ROWS_A_STEP})`,
+    );
+    for (let n = ROWS_A_STEP; n === ROWS_A_STEP; ) {
+      n = core._tx(() => {
+        const { changes } = some.run(userId);
+        core.keepSeq();
+        return Number(changes);
+      });
+      yield n;
+    }
+  }
 
   return {
-    wipeTables,
-
-    /** Tombstone, sign-in objects, posts in rooms and other users' copies stay. */
-    wipeUser(userId: string): WipeCounts {
-      if (!userId) return {};
-      return core._tx(() => {
-        const wiped = wipeTables(userId, USER_TABLES);
-        core._p('DELETE FROM peers WHERE peer = ?').run(userId);
-        for (const key of metaKeysOfUser(userId)) core._p('DELETE FROM meta WHERE k = ?').run(key);
-        removeOutboxOf(core, userId);
-        return wiped;
+    /**
+     * Takes the account away at one stroke, but for the rows of which there may be very many: they are left to
+     * `eraseRest`, also after a crash. Call it in one transaction with the tombstone, or the name becomes free.
+     */
+    endAccount(userId: string, { memorial = false }: { memorial?: boolean } = {}): void {
+      const tables = memorial ? MEMORIAL : ALL;
+      core._tx(() => {
+        for (const table of tables) {
+          if (!USER_TABLES[table]) core._p(`DELETE FROM ${table} WHERE userId = ?`).run(userId);
+        }
+        if (!memorial) {
+          for (const key of metaKeysOfUser(userId)) core._p('DELETE FROM meta WHERE k = ?').run(key);
+          removeOutboxOf(core, userId);
+        }
+        core._meta(restOf(userId), JSON.stringify(tables.filter((table) => USER_TABLES[table])));
       });
+    },
+
+    /** Ended accounts of which rows are left. */
+    halfErased: (): string[] =>
+      core
+        ._p('SELECT k FROM meta WHERE k >= ? AND k < ?')
+        .all(REST, `${REST.slice(0, -1)};`)
+        .map((row) => String(row.k).slice(REST.length)),
+
+    /** Gives the number of rows that each step deleted. Sign-in objects, posts in rooms and other users' copies stay. */
+    *eraseRest(userId: string): Generator<number> {
+      const tables = readList<UserTable>(core._meta(restOf(userId)));
+      for (const table of tables) if (USER_TABLES[table]) yield* eraseRows(table, userId);
+      if (tables.includes('peers')) yield* eraseRows('peers', userId, 'peer');
+      core._p('DELETE FROM meta WHERE k = ?').run(restOf(userId));
     },
 
     /** The journal stays, and so do the copies in users' histories. */

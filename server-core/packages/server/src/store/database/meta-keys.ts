@@ -11,6 +11,7 @@ const SERVER_KEYS = [
   'push:endpoints',
   'relaySecret',
   'stats_delivered_total',
+  'legacy-log',
 ] as const;
 
 /** One value for each of something; its id follows the prefix. */
@@ -22,6 +23,8 @@ const PREFIXES = {
     /** Set once the user's clients report their activity. */
     'presc:',
   ],
+  /** Tables of an ended account of which rows are left. */
+  ended: ['erase:'],
   /** The highest number of a room's journal, which outlives the room. */
   room: ['rseq:'],
   /** Another homeserver's key, and the one that it showed over TLS. */

@@ -2,6 +2,7 @@
 import type { Database } from '@tarvesk/platform';
 import { CHAT_PEER, member, SENDER } from '../messages/envelope-fields.ts';
 import { POST_HEAD } from '../rooms/channel-post.ts';
+import { DELETION_DUE, DUTY_DOMAIN, LEGACY, ROOM_OWNER, ROOM_PERIOD } from './record-fields.ts';
 
 /** The website that an object of the sign-in provider belongs to. */
 export const OAUTH_CLIENT = member('data', 'client_id');
@@ -108,6 +109,14 @@ const INDEXES: Record<string, string> = {
   idx_ob_at: 'ON outbox (at)',
   idx_ob_told: 'ON outbox (domain, at) WHERE staleSent = 0',
   idx_cp_r: `ON channel_posts (roomId, rseq, seq, at, (${POST_HEAD}))`,
+  // Here jobs find what is due without reading every record.
+  idx_acc_deletion: `ON accounts ((${DELETION_DUE})) WHERE (${DELETION_DUE}) > 0`,
+  idx_acc_legacy: `ON accounts (userId) WHERE (${LEGACY}) IS NOT NULL`,
+  idx_rooms_timed: `ON rooms ((${ROOM_PERIOD})) WHERE (${ROOM_PERIOD}) > ''`,
+  idx_cm_old: 'ON comments (roomId, at) WHERE del = 0',
+  idx_rooms_owner: `ON rooms ((${ROOM_OWNER}))`,
+  idx_duty_domain: `ON legacy_duties ((${DUTY_DOMAIN}))`,
+  idx_peers_peer: 'ON peers (peer)',
   // Holds all by which a chat's copies are told apart: finding a quiet chat in a long history opens no other envelope.
   idx_hist_chats: `ON history (userId, seq, roomId, (${SENDER}), (${CHAT_PEER}))`,
 };

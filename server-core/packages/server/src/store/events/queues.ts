@@ -4,6 +4,7 @@ import type { Row } from '@tarvesk/platform';
 import { type Fields, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
 import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
 import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
+import { sweep } from '../database/sweep.ts';
 import { moveCursor, readCursor } from './cursor-row.ts';
 
 const DAY_MS = 86_400_000;
@@ -174,13 +175,10 @@ export function queueOps(core: StoreCore) {
     drainLoginEv: drain('login'),
 
     /** Purges of whole chats wait longer: a device that slept for months must still erase its copy. */
-    pruneQueues(maxAgeMs = 14 * DAY_MS, purgeAgeMs = 180 * DAY_MS): number {
+    pruneQueues(maxAgeMs = 14 * DAY_MS, purgeAgeMs = 180 * DAY_MS): Generator<number> {
       const now = core.now();
-      return Number(
-        core
-          ._p("DELETE FROM queues WHERE at < CASE kind WHEN 'convpurge' THEN ? ELSE ? END")
-          .run(now - purgeAgeMs, now - maxAgeMs).changes,
-      );
+      const isOld = "at < CASE kind WHEN 'convpurge' THEN ? ELSE ? END";
+      return sweep(core, 'queues', isOld, now - purgeAgeMs, now - maxAgeMs);
     },
   };
 }

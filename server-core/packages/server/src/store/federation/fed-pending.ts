@@ -1,5 +1,6 @@
 /** Destructive requests sent to other homeservers, kept so that the receiver can ask whether they came from here. */
 import { num, type StoreCore } from '../database/core.ts';
+import { sweep } from '../database/sweep.ts';
 
 interface FedPending {
   readonly path: string;
@@ -19,6 +20,6 @@ export const fedPendingOps = (core: StoreCore) => ({
     return row ? { path: String(row.path), hash: String(row.hash), at: num(row.at) } : null;
   },
 
-  pruneFedPending: (maxAgeMs = 48 * 3_600_000): number =>
-    Number(core._p('DELETE FROM fed_pending WHERE at < ?').run(core.now() - maxAgeMs).changes),
+  pruneFedPending: (maxAgeMs = 48 * 3_600_000): Generator<number> =>
+    sweep(core, 'fed_pending', 'at < ?', core.now() - maxAgeMs),
 });

@@ -3,6 +3,7 @@ import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import { num, readList, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
 import { BOUND } from '../database/limits.ts';
+import { sweep } from '../database/sweep.ts';
 
 export interface ScheduledSend {
   id: string;
@@ -141,11 +142,9 @@ export function scheduledOps(core: StoreCore) {
     },
 
     /** Forgotten sends; one whose time is still ahead stays, however old it is. */
-    pruneScheduled(maxAgeMs: number): number {
+    pruneScheduled(maxAgeMs: number): Generator<number> {
       const now = core.now();
-      return Number(
-        core._p('DELETE FROM scheduled WHERE createdAt < ? AND at < ?').run(now - maxAgeMs, now).changes,
-      );
+      return sweep(core, 'scheduled', 'createdAt < ? AND at < ?', now - maxAgeMs, now);
     },
   };
 }

@@ -135,14 +135,18 @@ export const commentOps = (core: StoreCore) => {
           .run(roomId, String(thread)).changes,
       ),
 
-    commentsPruneOlder: (roomId: string, cutoff: number): { thread: string; msgId: string }[] =>
+    commentsPruneOlder: (
+      roomId: string,
+      cutoff: number,
+      max = PRUNE_MAX,
+    ): { thread: string; msgId: string }[] =>
       core
         ._p(
           `DELETE FROM comments WHERE id IN (
             SELECT id FROM comments WHERE roomId = ? AND del = 0 AND at < ? LIMIT ${BOUND}
           ) RETURNING thread, msgId`,
         )
-        .all(roomId, cutoff, PRUNE_MAX)
+        .all(roomId, cutoff, Math.min(max, PRUNE_MAX))
         .map((row) => ({ thread: textOrNull(row.thread) ?? '', msgId: textOrNull(row.msgId) ?? '' })),
   };
 };

@@ -1,6 +1,7 @@
 /** The rooms that live on this server, the index of who is in them, and the room keys held for their members. */
 import type { RoomRecord } from '../../rooms/index.ts';
 import { num, orNull, readJson, type StoreCore } from '../database/core.ts';
+import { ROOM_OWNER, ROOM_PERIOD } from '../database/record-fields.ts';
 
 export interface KeyGrant {
   epoch: string | number;
@@ -53,6 +54,18 @@ export const roomOps = (core: StoreCore) => {
         ._p('SELECT roomId FROM room_members WHERE userId = ?')
         .all(userId)
         .map((row) => String(row.roomId)),
+    roomsOwnedBy: (userId: string): string[] =>
+      core
+        ._p(`SELECT id FROM rooms WHERE (${ROOM_OWNER}) = ?`)
+        .all(userId)
+        .map((row) => String(row.id)),
+
+    /** The rooms that delete by age, with the names of their periods. */
+    timedRooms: (): { id: string; retention: string }[] =>
+      core
+        ._p(`SELECT id, (${ROOM_PERIOD}) AS retention FROM rooms WHERE (${ROOM_PERIOD}) > ''`)
+        .all()
+        .map((row) => ({ id: String(row.id), retention: String(row.retention) })),
 
     /** A closed section's own key is held under a key room of its own, beside that of its room. */
     grantChannelKeys(keyRoom: string, userId: string, grants: readonly KeyGrant[]): void {

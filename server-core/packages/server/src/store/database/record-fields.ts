@@ -1,0 +1,13 @@
+/** What the database itself reads in stored records: queries and indexes share these texts. */
+import { member } from '../messages/envelope-fields.ts';
+
+/** In a room's record. */
+export const ROOM_OWNER = member('data', 'owner');
+export const ROOM_PERIOD = member('data', 'retention');
+
+/** In an account's record. */
+export const DELETION_DUE = member('data', 'deletion.at');
+export const LEGACY = member('data', 'legacy');
+
+/** Of the owner who entrusted a duty. */
+export const DUTY_DOMAIN = "lower(substr(owner, instr(owner, ':') + 1))";

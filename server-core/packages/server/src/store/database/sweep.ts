@@ -1,0 +1,26 @@
+/** Deleting what is past its time from a whole table, a bounded part of its rows at each step. */
+import type { SQLInputValue } from '@tarvesk/platform';
+import { num, type StoreCore } from './core.ts';
+
+const ROWS_A_STEP = 200;
+
+/** Gives the number of rows that each step deleted; between two steps everything else may run. */
+export function* sweep(
+  core: StoreCore,
+  table: string,
+  condition: string,
+  ...values: SQLInputValue[]
+): Generator<number> {
+  for (let from = 0; ; ) {
+    const { top } =
+      core
+        ._p(
+          `SELECT max(rowid) AS top FROM (SELECT rowid FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_A_STEP})`,
+        )
+        .get(from) ?? {};
+    if (top == null) return;
+    const removal = core._p(`DELETE FROM ${table} WHERE rowid > ? AND rowid <= ? AND (${condition})`);
+    yield num(removal.run(from, top, ...values).changes);
+    from = num(top);
+  }
+}

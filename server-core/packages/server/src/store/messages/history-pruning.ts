@@ -1,0 +1,159 @@
+/** Deleting the copies that are past the period which the people of their chat or room chose, some at each step. */
+import { num, type StoreCore, textOrNull } from '../database/core.ts';
+import { CHAT_PEER, SENDER } from './envelope-fields.ts';
+import { journalPurged } from './purge-journal.ts';
+import { timedChats } from './timed-chats.ts';
+
+export interface RoomPeriod {
+  readonly seconds: number;
+  /** Messages that are never deleted by age. */
+  readonly keep: ReadonlySet<string>;
+}
+
+interface Copy {
+  readonly seq: number;
+  readonly at: number;
+  readonly msgId: string | null;
+}
+
+const ROWS_A_STEP = 500;
+/** Each deletion changes pages all over the indexes; requests wait while a step runs. */
+const DELETIONS_A_STEP = 50;
+const ROOMS_A_STEP = 100;
+
+/** Read from the index alone: most rows belong to other chats. */
+const USER_ROWS = `SELECT seq, roomId IS NOT NULL AS inRoom, (${SENDER}) AS sender, (${CHAT_PEER}) AS peer
+  FROM history INDEXED BY idx_hist_chats WHERE userId = ? AND seq > ? ORDER BY seq LIMIT ${ROWS_A_STEP}`;
+const ROOM_ROWS = `SELECT seq, at, msgId FROM history INDEXED BY idx_hist_room
+  WHERE userId = ? AND roomId = ? AND seq > ? ORDER BY seq LIMIT ${ROWS_A_STEP}`;
+const OLDEST_OF_ROOM = `SELECT at FROM history INDEXED BY idx_hist_room
+  WHERE userId = ? AND roomId = ? ORDER BY seq LIMIT 1`;
+
+/**
+ * Each operation gives the number of copies that a step deleted, and reads anew after each step what users have
+ * chosen: who switches auto-delete off keeps what is still there.
+ */
+export function historyPruningOps(core: StoreCore) {
+  /** One transaction with the journal, so an interruption leaves nothing half done. */
+  function remove(copies: readonly Copy[], journalFor?: string): number {
+    if (copies.length === 0) return 0;
+    core._tx(() => {
+      for (const { seq } of copies) core._p('DELETE FROM history WHERE seq = ?').run(seq);
+      if (journalFor !== undefined) {
+        journalPurged(
+          core,
+          journalFor,
+          copies.map(({ msgId }) => msgId),
+        );
+      }
+      core.keepSeq();
+    });
+    return copies.length;
+  }
+
+  const copyAt = (seq: number): Copy => {
+    const row = core._p('SELECT at, msgId FROM history WHERE seq = ?').get(seq);
+    return { seq, at: num(row?.at), msgId: textOrNull(row?.msgId) };
+  };
+
+  function* pruneChatsOf(userId: string, secondsOf: (ttl: string) => number): Generator<number> {
+    /** Chats whose first message inside the period was met: what follows is newer. */
+    const done = new Set<string>();
+    for (let after = 0; ; ) {
+      const now = core.now();
+      const cutoffs = new Map<string, number>();
+      for (const [peer, { ttl }] of timedChats(core, userId)) {
+        const seconds = secondsOf(ttl);
+        if (Number.isFinite(seconds) && !done.has(peer)) cutoffs.set(peer, now - seconds * 1000);
+      }
+      const rows = cutoffs.size > 0 ? core._p(USER_ROWS).all(userId, after) : [];
+      if (rows.length === 0) return;
+
+      const newestCutoff = Math.max(...cutoffs.values());
+      const expired: Copy[] = [];
+      for (const { seq, inRoom, sender, peer: chat } of rows) {
+        if (expired.length === DELETIONS_A_STEP) break;
+        after = num(seq);
+        const peer = String((sender && sender !== userId ? sender : chat) ?? '');
+        const cutoff = inRoom ? undefined : cutoffs.get(peer);
+        if (cutoff === undefined) continue;
+        const copy = copyAt(after);
+        if (copy.at < cutoff) expired.push(copy);
+        // A time from the future says nothing about what follows.
+        else if (copy.at <= now) {
+          cutoffs.delete(peer);
+          done.add(peer);
+        }
+      }
+      const { at: reached } = copyAt(after);
+      yield remove(expired, userId);
+      if (reached >= newestCutoff && reached <= now) return;
+    }
+  }
+
+  /** By the oldest copy alone: the record of a large room is long to read, and most rooms have nothing to delete. */
+  function isDue(userId: string, roomId: string, seconds: number | undefined): boolean {
+    if (seconds === undefined) return false;
+    const oldest = core._p(OLDEST_OF_ROOM).get(userId, roomId);
+    const at = num(oldest?.at);
+    return at < core.now() - seconds * 1000 || at > core.now();
+  }
+
+  function* pruneRoomOf(
+    userId: string,
+    roomId: string,
+    periodOf: (roomId: string) => RoomPeriod | null,
+  ): Generator<number> {
+    for (let after = 0; ; ) {
+      const now = core.now();
+      const period = periodOf(roomId);
+      if (!period) return;
+      const cutoff = now - period.seconds * 1000;
+      const expired: Copy[] = [];
+      let more = false;
+      for (const row of core._p(ROOM_ROWS).iterate(userId, roomId, after)) {
+        const copy = { seq: num(row.seq), at: num(row.at), msgId: textOrNull(row.msgId) };
+        more = copy.at < cutoff || copy.at > now;
+        if (!more || expired.length === DELETIONS_A_STEP) break;
+        after = copy.seq;
+        if (copy.at < cutoff && !(copy.msgId && period.keep.has(copy.msgId))) expired.push(copy);
+      }
+      yield remove(expired);
+      if (!more) return;
+    }
+  }
+
+  return {
+    /** Deletes from direct chats. `secondsOf` takes the stored name of a period; what is not finite deletes nothing. */
+    *pruneChats(secondsOf: (ttl: string) => number): Generator<number> {
+      const next = core._p(
+        "SELECT userId FROM dm_retention WHERE userId > ? AND ttl <> '' ORDER BY userId LIMIT 1",
+      );
+      for (let userId = ''; ; ) {
+        const row = next.get(userId);
+        if (!row) return;
+        userId = String(row.userId);
+        yield* pruneChatsOf(userId, secondsOf);
+      }
+    },
+
+    /** Deletes messages of the rooms listed with the seconds of their periods, whoever holds a copy. */
+    *pruneRoomCopies(
+      rooms: ReadonlyMap<string, number>,
+      periodOf: (roomId: string) => RoomPeriod | null,
+    ): Generator<number> {
+      const next = core._p(
+        `SELECT userId, roomId FROM history INDEXED BY idx_hist_room
+          WHERE roomId IS NOT NULL AND (userId, roomId) > (?, ?) ORDER BY userId, roomId LIMIT 1`,
+      );
+      for (let [userId, roomId, seen] = ['', '', 0]; rooms.size > 0; ) {
+        const row = next.get(userId, roomId);
+        if (!row) return;
+        userId = String(row.userId);
+        roomId = String(row.roomId);
+        if (isDue(userId, roomId, rooms.get(roomId))) yield* pruneRoomOf(userId, roomId, periodOf);
+        else if (++seen % ROOMS_A_STEP === 0) yield 0;
+      }
+    },
+  };
+}
