@@ -1,0 +1,103 @@
+import assert from 'node:assert/strict';
+import { createServer } from 'node:http';
+import { test } from 'node:test';
+import { sendJson } from '@tarvesk/platform';
+import { listen } from '../../../../../tests/ports.ts';
+import { startRoom } from './fixture.ts';
+
+const BOB = 'bob:home.test';
+const CID = 'cid:far.test';
+
+test('a server acts in a room for its own users only', async (t) => {
+  const { home, members, roomId, ann } = await startRoom(t, [BOB, CID], { type: 'group' });
+  const [, cid] = members;
+  const far = cid.server;
+  const op = (body: object) =>
+    far.postSigned('home.test', 'room-op', { op: 'channel-keys', roomId, ...body });
+  for (const [name, body, status] of [
+    ['its own user', { me: CID }, 200],
+    ['another server’s user', { me: BOB }, 403],
+    ['nobody', {}, 403],
+    ['a room of its own', { me: CID, roomId: '!0123456789abcdef:far.test' }, 404],
+    ['an unknown operation', { me: CID, op: 'constructor' }, 400],
+    ['diagnostics without the right', { me: CID, op: '__diag' }, 403],
+  ] as const) {
+    assert.equal((await op(body)).status, status, name);
+  }
+  // Names in the parameters don't change in whose name and what is asked.
+  assert.equal((await cid.run('channel-post', { op: 'gk-convert', me: ann.userId, ct: 'c' })).rseq, 1);
+  assert.equal(home.store.channelPageR(roomId)[0]?.from, CID);
+  // Parameters that make an operation fail cost others nothing.
+  const answers = await Promise.all([cid.post('a'), ann.post('b'), cid.run('channel-delete', { msgId: {} })]);
+  assert.deepEqual(
+    answers.map((answer) => answer.ok ?? answer),
+    [true, true, '404 Сообщение не найдено'],
+  );
+});
+
+test('whatever a room’s home answers, its members stay signed in', async (t) => {
+  const { members } = await startRoom(t, [CID, 'dan:far.test'], { type: 'group' });
+  const [cid] = members;
+  let answer: [status: number, body: unknown] = [200, {}];
+  const evil = createServer((req, res) => {
+    req.resume();
+    if (answer[0] === 302) res.writeHead(302, { location: '/elsewhere' }).end();
+    else sendJson(res, answer[0], answer[1] as object);
+  });
+  const port = await listen(evil);
+  t.after(() => void evil.close());
+  cid.server.cfg.resolver['evil.test'] = `http://127.0.0.1:${port}`;
+  const ask = () => cid.server.rooms.clientRoomOp('get', CID, { roomId: '!0123456789abcdef:evil.test' });
+  const refused = { status: 502, data: { error: 'Домашний сервер комнаты недоступен' } };
+  for (const [given, expected] of [
+    [[401, { error: 'Нужен токен' }], refused],
+    [[302, {}], refused],
+    [[200, ['no object']], { status: 200, data: {} }],
+    [[403, { error: 'no' }], { status: 403, data: { error: 'no' } }],
+  ] as const) {
+    answer = given as typeof answer;
+    assert.deepEqual(await ask(), expected);
+  }
+  evil.closeAllConnections();
+  evil.close();
+  assert.deepEqual(await ask(), refused);
+});
+
+test('a message to a pairwise group goes to its participants only', async (t) => {
+  const { home, ann, members } = await startRoom(t, [BOB, CID], { type: 'group', gk: false });
+  const [bob, cid] = members;
+  const eve = home.user('eve');
+  const to = (userId: string) => ({ to: userId, msgId: 'm1', toDevice: 'd', from: ann.userId });
+  const envelopes = [BOB, CID, eve, ann.userId].map(to);
+  assert.equal((await bob.run('send', { envelopes: [...envelopes, null, { to: {} }] })).fanout, 3);
+  // Answered only when every copy is stored.
+  assert.deepEqual(
+    [home.heldBy(ann.userId), cid.server.heldBy(CID)].map(([held]) => [held?.from, held?.type]),
+    [
+      [BOB, 'room-message'],
+      [BOB, 'room-message'],
+    ],
+  );
+  assert.deepEqual(home.heldBy(eve), []);
+  assert.equal((await bob.run('send', { envelopes: 'all' })).fanout, 0);
+});
+
+test('an owner learns whom the room does not reach', async (t) => {
+  const { ann, home, roomId, stored, change } = await startRoom(t, [BOB, CID], { type: 'channel' });
+  change({ subscribers: [...stored().subscribers, 'x:silent.test', 'y:silent.test'] });
+  home.store.putUser(BOB, { publicBundle: { ik: 'x' } });
+  const { status, data } = await home.rooms.diagnose(ann.userId, roomId);
+  assert.equal(status, 200);
+  const { report } = data as { report: { user: string; reachable: boolean; reason: string }[] };
+  assert.deepEqual(
+    report.map(({ user, reachable }) => [user, reachable]),
+    [
+      [BOB, true],
+      [CID, false],
+      ['x:silent.test', false],
+      ['y:silent.test', false],
+    ],
+  );
+  assert.match(report[1]?.reason ?? '', /^сервер «far.test» отвечает .*HTTP 404/);
+  assert.match(report[2]?.reason ?? '', /^не достучались до «silent.test»/);
+});

@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { until } from '../federation/homeserver.ts';
+import { type Data, type Member, section, startRoom } from './fixture.ts';
+
+const BOB = 'bob:home.test';
+const CID = 'cid:far.test';
+const ids = (posts: Data[]) => posts.map(({ msgId }) => msgId);
+
+test('a post is stored once, and reaches every participant but its author, wherever they live', async (t) => {
+  const { ann, members, change } = await startRoom(t, [BOB, CID], { type: 'group' });
+  const [bob, cid] = members;
+
+  const { seq, at: _, ...posted } = await cid.post('m1');
+  assert.deepEqual(posted, { ok: true, rseq: 1, msgId: 'm1' });
+  assert.deepEqual([ann.heard(), bob.heard()], [['channel-post'], ['channel-post']]);
+  assert.deepEqual(await cid.post('m1'), { ok: true, seq, rseq: 1, msgId: 'm1', dup: true });
+  await ann.post('m2');
+  await until(() => cid.server.frames.length);
+  assert.deepEqual([cid.heard(), bob.heard()], [['channel-post'], ['channel-post']]);
+
+  assert.equal(await bob.run('channel-delete', { msgId: 'm1' }), '403 Нет прав удалять это сообщение');
+  change({ members: [ann.userId, BOB] });
+  assert.equal(await cid.post('m3'), '403 no-send');
+  assert.equal(
+    (await cid.run('channel-delete', { msgId: 'm1' })).affected,
+    2,
+    'whoever left may delete his own',
+  );
+  assert.deepEqual(bob.heard(), ['delete']);
+  assert.equal(await cid.run('channel-delete', { msgId: 'm1' }), '404 Сообщение не найдено');
+});
+
+test('the journal tells why a post is refused', async (t) => {
+  const { members, change, clock, ann } = await startRoom(t, [BOB], { type: 'group' });
+  const [bob] = members;
+  const closed = section('s1', { rule: { minRole: 'admin', allow: [] }, keyEpoch: 2, keyStale: true });
+  const cases: readonly (readonly [refusal: string, room: object, post?: Record<string, unknown>])[] = [
+    ['413 Слишком большое сообщение', {}, { ct: 'c'.repeat(2 ** 21 + 1) }],
+    ['400 Неверное сообщение', {}, { nonce: 'n'.repeat(200) }],
+    ['400 Группа не на общем ключе', { gk: false }],
+    ['403 readonly', { gk: true, readOnly: true }],
+    ['403 no-send', { readOnly: false, perms: { sendMessages: false } }],
+    ['404 sec-gone', { perms: {}, sections: [closed] }, { sec: 's1' }],
+    ['403 sec-denied', { sectionsOn: true }, { sec: 's1' }],
+    ['409 sec-stale', { admins: [ann.userId, BOB] }, { sec: 's1', sk: 1, epoch: 2 }],
+    ['409 sec-epoch', { sections: [{ ...closed, keyStale: false }] }, { sec: 's1', sk: 1, epoch: 1 }],
+  ];
+  for (const [refusal, room, post] of cases) {
+    change(room);
+    assert.equal(await bob.post('m1', post), refusal);
+  }
+
+  // A refused post does not start the wait, and a repeated one is not held up by it.
+  change({ admins: [ann.userId], slowModeSec: 30 });
+  assert.equal((await bob.post('m1')).rseq, 1);
+  clock.now += 10_000;
+  assert.equal((await bob.post('m1')).dup, true);
+  assert.match(await bob.post('m2'), /^429/);
+  clock.now += 20_000;
+  assert.equal((await bob.post('m2')).rseq, 2);
+  assert.equal((await ann.post('m3')).rseq, 3);
+  assert.equal((await ann.post('m4')).rseq, 4);
+});
+
+test('readers see only their sections, and a number for everything else', async (t) => {
+  const { ann, members, change, stored } = await startRoom(t, [BOB, CID], { type: 'group' });
+  const [bob, cid] = members;
+  change({
+    sectionsOn: true,
+    sections: [section('open'), section('closed', { rule: { minRole: 'owner', allow: [CID] }, keyEpoch: 2 })],
+  });
+  await ann.post('main');
+  await ann.post('secret', { sec: 'closed', sk: 1, epoch: 2 });
+  await ann.post('gone');
+  await ann.run('channel-delete', { msgId: 'gone' });
+  // The first attempt lost its section on the way.
+  await ann.post('lost');
+  assert.equal((await ann.post('lost', { sec: 'open' })).sec, 'open');
+  await until(() => cid.server.frames.length === 6);
+  const common = ['channel-post', 'channel-post', 'delete', 'channel-post', 'channel-edit'];
+  assert.deepEqual(bob.heard(), common);
+  assert.deepEqual(cid.heard().sort(), [...common, 'channel-post'].sort());
+
+  const numbers = async (reader: Member) =>
+    (await reader.run('channel-history', { r: 1 })).posts.map((post: Data) =>
+      post.hidden ? 'hidden' : post.del ? 'deleted' : post.msgId,
+    );
+  assert.deepEqual(await numbers(bob), ['main', 'hidden', 'deleted', 'lost']);
+  assert.deepEqual(await numbers(cid), ['main', 'secret', 'deleted', 'lost']);
+  const list = await bob.run('channel-history', { r: 1, ids: 1, afterR: '1' });
+  assert.deepEqual(list.ids, [
+    { r: 2, h: 1 },
+    { r: 3, id: 'gone', d: 1 },
+    { r: 4, id: 'lost' },
+  ]);
+  assert.deepEqual([list.headR, list.minR, list.more], [4, 1, false]);
+  assert.deepEqual(ids((await bob.run('channel-history', {})).posts), ['main', 'lost']);
+  assert.deepEqual(ids((await bob.run('channel-history', { before: '0', limit: 1 })).posts), ['lost']);
+
+  // Muted, a section is silent and out of sight. Joined late, a member sees no history.
+  const { seq } = await ann.post('before');
+  change({ secOff: { [BOB]: ['open'] }, historyVisible: false, gkJoin: { [BOB]: seq } });
+  bob.heard();
+  await ann.post('muted', { sec: 'open' });
+  await ann.post('after');
+  assert.deepEqual(bob.heard(), ['channel-post']);
+  assert.deepEqual(await numbers(bob), ['hidden', 'after']);
+  assert.equal((await bob.run('channel-history', { r: 1 })).minR, 6);
+  assert.equal(stored().keyEpoch, 1);
+});
+
+test('large posts come in pages that fit into memory, and none is missing', async (t) => {
+  const { ann, home, roomId } = await startRoom(t, [BOB], { type: 'group' });
+  const ct = 'c'.repeat(2 ** 21);
+  const sent = Array.from({ length: 20 }, (_, index) => `m${index}`);
+  for (const msgId of sent) home.store.appendChannelPost(roomId, { msgId, from: ann.userId, epoch: 1, ct });
+
+  type Page = Data & { posts: Data[]; more: boolean };
+  const modes: Record<string, (page?: Page) => object> = {
+    'by number': (page) => ({ r: 1, limit: 1000, afterR: page?.posts.at(-1).rseq ?? 0 }),
+    'back by number': (page) => ({ r: 1, limit: 1000, beforeR: page?.posts[0].rseq ?? 0 }),
+    'by position': (page) => ({ since: page?.next ?? 0 }),
+    'back by position': (page) => ({ limit: 1000, before: page?.prev ?? '0' }),
+  };
+  for (const [name, next] of Object.entries(modes)) {
+    const pages: Page[] = [];
+    do {
+      const page: Page = await ann.run('channel-history', { ...next(pages.at(-1)) });
+      assert.ok(JSON.stringify(page).length < 18 * 2 ** 20, name);
+      pages.push(page);
+    } while (pages.at(-1)?.more);
+    const all = name.startsWith('back') ? pages.reverse() : pages;
+    assert.deepEqual(ids(all.flatMap(({ posts }) => posts)), sent, name);
+  }
+});

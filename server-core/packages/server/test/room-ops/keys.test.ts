@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startRoom } from './fixture.ts';
+
+const BOB = 'bob:home.test';
+const CID = 'cid:far.test';
+
+test('two members who see a stale key at once end up with one new epoch', async (t) => {
+  const { ann, members, change, stored } = await startRoom(t, [BOB, CID], { type: 'group' });
+  const [bob, cid] = members;
+  assert.equal(await bob.run('channel-rotate', { expect: 1 }), '403 Ротация ключа — владелец или админ');
+  change({ keyStale: true });
+  const answers = await Promise.all([bob, cid].map((member) => member.run('channel-rotate', { expect: 1 })));
+  assert.deepEqual(answers.map(({ already = false }) => already).sort(), [false, true]);
+  assert.deepEqual(
+    answers.map(({ epoch }) => epoch),
+    [2, 2],
+  );
+  assert.deepEqual([stored().keyEpoch, stored().keyStale], [2, false]);
+
+  const grants = [BOB, CID, 'eve:far.test'].map((userId) => ({ userId, epoch: 2, wrapped: `for ${userId}` }));
+  assert.equal((await bob.run('channel-grant', { grants: [...grants, null, { userId: CID }] })).stored, 2);
+  assert.deepEqual(await cid.run('channel-keys'), { keys: { 2: `for ${CID}` } });
+  assert.deepEqual(await cid.run('gk-missing'), { epoch: 2, total: 3, missing: [ann.userId] });
+  assert.equal((await ann.run('channel-grant', { grants: Array(1500).fill(grants[0]) })).stored, 1000);
+});
+
+test('the server holds the key of a public channel only, and a group takes a shared key once', async (t) => {
+  const { ann, members, change } = await startRoom(t, [BOB], { type: 'channel', privacy: 'public' });
+  const [bob] = members;
+  const secrets = { 1: 'ab'.repeat(32), 2: '' };
+  assert.match(await bob.run('channel-set-secret', { secrets }), /^403/);
+  assert.equal((await ann.run('channel-set-secret', { secrets })).stored, true);
+  assert.deepEqual(await bob.run('channel-secret'), { secrets: { 1: secrets[1] } });
+  change({ privacy: 'private' });
+  assert.deepEqual(await bob.run('channel-secret'), { secrets: {} });
+  assert.equal((await ann.run('channel-set-secret', { secrets })).reason, 'private');
+  assert.equal(await ann.run('gk-convert'), '400 Только для групп');
+
+  change({ type: 'group', gk: false, keyEpoch: 0 });
+  assert.match(await bob.run('gk-convert'), /^403/);
+  const { epoch, room } = await ann.run('gk-convert');
+  assert.deepEqual([epoch, room.gk, room.maxMembers], [1, true, undefined]);
+  assert.equal((await ann.run('gk-convert')).already, true);
+});
