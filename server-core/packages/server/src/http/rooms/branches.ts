@@ -43,7 +43,8 @@ export const branchRoutes = ({ rooms }: RoomNeeds): Route[] => {
         return run(`comment-${name}`, userId, { ...commentFields(fields), ...(fields.sk ? { sk: 1 } : {}) });
       }),
     ),
-    post('rooms/comments*', 'user', () => UNKNOWN),
+    // A path of its own and what lies under it are looked up apart.
+    ...['rooms/comments', 'rooms/comments/*'].map((path) => post(path, 'user', () => UNKNOWN)),
   ];
 
   return [

@@ -1,0 +1,216 @@
+import assert from 'node:assert/strict';
+import { createServer } from 'node:http';
+import { type TestContext, test } from 'node:test';
+import { hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { ed25519Verify } from '@tarvesk/crypto/primitives';
+import { readBody, sendJson } from '@tarvesk/platform';
+import { listen } from '../../../../../tests/ports.ts';
+import { federationRoutes } from '../../src/http/federation/index.ts';
+import { roomRoutes } from '../../src/http/rooms/index.ts';
+import type { PrivacySettings } from '../../src/store/index.ts';
+import { DOMAIN, startFixture } from './fixture.ts';
+
+type Options = Parameters<typeof startFixture>[1];
+
+async function start(t: TestContext, options?: Options) {
+  const server = await startFixture(
+    (services) => [...roomRoutes(services), ...federationRoutes(services)],
+    options,
+  );
+  t.after(server.close);
+  const as = (name: string) => {
+    const { userId, token } = server.user(name);
+    return {
+      userId,
+      get: (path: string) => server.request('GET', path, { token }),
+      post: (path: string, body: unknown) => server.request('POST', path, { token, body }),
+    };
+  };
+  return { ...server, as };
+}
+
+test('a room is made, described, listed and shown to whoever holds its link', async (t) => {
+  const { as, store, request } = await start(t);
+  const [ann, bob] = [as('ann'), as('bob')];
+  assert.equal(
+    (await ann.post('rooms/create', { type: 'broadcast' })).body.error,
+    'type должен быть group или channel',
+  );
+  const { body: made } = await ann.post('rooms/create', { type: 'group', gk: true, name: 'Чтения' });
+  assert.deepEqual([made.gk, made.keyEpoch, made.owner], [true, 1, ann.userId]);
+  const roomId: string = made.id;
+  await ann.post('rooms/channel/post', { roomId, msgId: 'm', epoch: 1, ct: 'c', nonce: 'n' });
+
+  const profiles: readonly (readonly [status: number, profile: object])[] = [
+    [400, { description: 'lost', name: ' ' }],
+    [400, { name: 'lost', bg: { type: 'img' } }],
+    [413, { avatar: { mime: 'image/png', data: 'a'.repeat(700_001) } }],
+    [200, { name: ' Вечера ', description: 'd'.repeat(3000), bg: { type: 'preset', id: 'dawn' } }],
+  ];
+  for (const [status, profile] of profiles) {
+    assert.equal((await ann.post('rooms/profile', { roomId, ...profile })).status, status);
+  }
+  assert.equal((await bob.post('rooms/profile', { roomId, name: 'x' })).status, 403);
+  assert.equal((await ann.post('rooms/profile', { roomId: '!0:far.test', name: 'x' })).status, 404);
+
+  const { rooms } = (await ann.get('rooms')).body;
+  assert.deepEqual(
+    rooms.map(({ name, description, bg }: { name: string; description: string; bg: object }) => [
+      name,
+      description.length,
+      bg,
+    ]),
+    [['Вечера', 2000, { type: 'preset', id: 'dawn', at: Date.parse('2026-01-01'), by: ann.userId }]],
+  );
+  assert.deepEqual((await bob.get('rooms')).body, { rooms: [] });
+  const heads = { roomIds: [roomId, null, '!0:far.test'] };
+  assert.deepEqual((await ann.post('rooms/channel/heads', heads)).body, { heads: { [roomId]: 1 } });
+  assert.deepEqual((await bob.post('rooms/channel/heads', heads)).body, { heads: {} });
+
+  const preview = (id: string) =>
+    request('GET', `/_tarvesk/federation/v1/rooms/preview?roomId=${encodeURIComponent(id)}`);
+  assert.equal((await preview(roomId)).body.description.length, 200);
+  const room = store.getRoom(roomId);
+  assert.ok(room);
+  store.saveRoom({ ...room, joinSecret: 'ab'.repeat(12) });
+  assert.deepEqual(await preview(`${roomId}~${'cd'.repeat(12)}`), {
+    status: 403,
+    body: { error: 'invite-only' },
+  });
+  assert.deepEqual((await preview(roomId)).status, 403);
+  const shown = await preview(`${roomId}~${'ab'.repeat(12)}`);
+  assert.deepEqual([shown.status, shown.body.members, shown.body.privacy], [200, 1, 'private']);
+});
+
+test('room routes want a login first, and name what they don’t know', async (t) => {
+  const { as, request } = await start(t);
+  const ann = as('ann');
+  for (const path of ['rooms/get', 'rooms/comments/nothing', 'rooms', 'groups/search']) {
+    assert.deepEqual(await request('GET', path), { status: 401, body: { error: 'Нужен токен' } }, path);
+  }
+  const unknown = { status: 400, body: { error: 'Неизвестная операция' } };
+  for (const [path, body] of [
+    ['rooms/comments/post', { thread: 't' }],
+    ['rooms/comments', { roomId: '!0:x' }],
+    ['rooms/sec', { op: 'sec-create' }],
+    ['rooms/sec', { op: 'send', roomId: '!0:x' }],
+  ] as const) {
+    assert.deepEqual(await ann.post(path, body), unknown, path);
+  }
+  assert.equal((await ann.post('rooms/leave', {})).body.error, 'Комната не найдена');
+});
+
+test('whoever closed himself to groups is not invited, from wherever the invitation comes', async (t) => {
+  const { as, store, request } = await start(t, { peer: () => ({ status: 200, data: { ok: true } }) });
+  const [ann, bob] = [as('ann'), as('bob')];
+  const refused = { status: 403, body: { error: 'Пользователь ограничил приглашения в группы' } };
+  const invite = () => ann.post('rooms/invite', { roomId: '!0:far.test', userId: bob.userId });
+  const arrives = async (by?: string) => {
+    const room = { id: '!0:peer.test', owner: 'eve:peer.test', members: ['eve:peer.test', ann.userId] };
+    const before = store.drainQueues(bob.userId, 'd').invite?.length ?? 0;
+    const body = { userId: bob.userId, room, by };
+    assert.equal((await request('POST', '/_tarvesk/federation/v1/invite', { body })).status, 200);
+    return (store.drainQueues(bob.userId, 'd').invite?.length ?? 0) > before;
+  };
+  for (const [choices, allowed, fromEve, unnamed] of [
+    [{}, true, true, true],
+    [{ blocked: [ann.userId] }, false, true, true],
+    [{ groups: 'none' }, false, false, false],
+    [{ groups: 'none', groupsAllow: [ann.userId] }, true, false, true],
+    [{ groups: 'contacts' }, false, false, false],
+  ] as const) {
+    store.putPrivacy(bob.userId, { ...choices } as PrivacySettings);
+    assert.deepEqual((await invite()).status, allowed ? 200 : refused.status, JSON.stringify(choices));
+    assert.equal(await arrives('eve:peer.test'), fromEve);
+    assert.equal(await arrives(), unnamed);
+  }
+  store.addPeer(bob.userId, ann.userId);
+  assert.equal((await invite()).status, 200);
+});
+
+test('the group registry hears of public rooms only, and of the last state last', async (t) => {
+  const heard: { path: string; record: Record<string, unknown>; sig: string }[] = [];
+  let hold = Promise.resolve();
+  const registry = createServer(async (req, res) => {
+    if (req.method === 'GET') {
+      sendJson(res, 200, { results: [{ roomId: '!0:x' }], asked: req.url });
+      return;
+    }
+    const body = await readBody(req, 65_536, 'too large');
+    await hold;
+    heard.push({ path: req.url ?? '', ...JSON.parse(String(body)) });
+    sendJson(res, 200, { ok: true });
+  });
+  const port = await listen(registry);
+  t.after(() => void registry.close());
+  const registryUrl = `http://127.0.0.1:${port}`;
+  const { as, store, rooms } = await start(t, { cfg: { registryUrl } });
+  const ann = as('ann');
+  const make = async (name: string) => {
+    const { body } = await ann.post('rooms/create', { type: 'channel', name });
+    const room = store.getRoom(body.id);
+    assert.ok(room);
+    return room;
+  };
+  const [open] = [await make('n'.repeat(200)), await make('secret')];
+
+  let release = () => {};
+  hold = new Promise((resolve) => {
+    release = resolve;
+  });
+  store.saveRoom({ ...open, privacy: 'public', subscribers: ['bob:x', ann.userId] });
+  const publication = rooms.registryPublishRoom(open);
+  const sync = rooms.registrySyncAll();
+  store.saveRoom({ ...open, privacy: 'private' });
+  release();
+  await Promise.all([publication, sync, rooms.registryPublishRoom(open)]);
+  assert.deepEqual(heard.map(({ path, record }) => [path, record.del]).slice(-1), [['/api/unpublish', true]]);
+  store.saveRoom({ ...open, privacy: 'public', subscribers: ['bob:x', ann.userId] });
+  heard.length = 0;
+  await rooms.registrySyncAll();
+  assert.equal(heard.length, 1);
+  const [{ record = {}, sig = '', path = '' } = {}] = heard;
+  assert.equal(path, '/api/publish');
+  assert.deepEqual(
+    [record.domain, String(record.name).length, record.members, record.type, record.del],
+    [DOMAIN, 96, 2, 'channel', false],
+  );
+  assert.ok(ed25519Verify(hexToBytes(String(record.ed)), utf8(JSON.stringify(record)), hexToBytes(sig)));
+
+  assert.equal((await ann.get('groups/search?q=+x+')).status, 400);
+  const found = { results: [{ roomId: '!0:x' }], registry: registryUrl };
+  assert.deepEqual((await ann.get('groups/search?q=xy')).body, found);
+  registry.closeAllConnections();
+  registry.close();
+  assert.equal((await ann.get('groups/search?q=xy')).status, 502);
+});
+
+test('a message is deleted for everyone wherever it is held', async (t) => {
+  const asked: string[] = [];
+  const { as, store } = await start(t, {
+    peer: (domain, path) => {
+      asked.push(`${domain} ${path.split('/').at(-1)}`);
+      return { status: 200, data: { ok: true, affected: 3 } };
+    },
+  });
+  const [ann, bob] = [as('ann'), as('bob')];
+  const remove = async (body: object) => {
+    const reply = await ann.post('messages/delete', body);
+    return [reply.status, reply.body.affected, reply.body.forwarded];
+  };
+  for (const [msgId, from] of [
+    ['mine', ann.userId],
+    ['far', ann.userId],
+    ['hers', bob.userId],
+  ] as const) {
+    store.appendHistory(bob.userId, { envelope: { to: bob.userId, from, msgId } });
+  }
+  store.appendHistory(bob.userId, { envelope: { to: bob.userId, from: 'eve:x.test', msgId: 'theirs' } });
+  assert.deepEqual(await remove({ msgId: 'mine', peer: bob.userId }), [200, 2, undefined]);
+  assert.deepEqual(await remove({ msgId: 'mine', peer: bob.userId }), [404, undefined, undefined]);
+  assert.deepEqual(await remove({ msgId: 'theirs' }), [403, undefined, undefined]);
+  assert.deepEqual(await remove({ msgId: 'post', roomId: '!0:far.test' }), [200, 3, undefined]);
+  assert.deepEqual(await remove({ msgId: 'far', peer: 'cid:far.test' }), [200, 2, true]);
+  assert.deepEqual(asked, ['far.test room-op', 'far.test delete-request']);
+  assert.deepEqual(await remove({}), [400, undefined, undefined]);
+});
