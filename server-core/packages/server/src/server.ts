@@ -4,6 +4,7 @@ import type { Server } from 'node:http';
 import { join } from 'node:path';
 import { createHttpClient, isMain } from '@tarvesk/platform';
 import { ensureOwnCert } from '@tarvesk/transport/tls-cert';
+import { type ClusterManager, createClusterManager } from './cluster/index.ts';
 import type { Config } from './config/index.ts';
 import { createHandler } from './http/handler.ts';
 import { loadServerIdentity, type ServerIdentity } from './identity.ts';
@@ -46,6 +47,7 @@ export interface HomeserverHandle {
   readonly store: Store;
   readonly storage: StorageManager;
   readonly serverIdentity: ServerIdentity;
+  readonly cluster: ClusterManager;
   readonly wss: ClientHub['wss'];
   readonly deliver: Services['delivery']['deliver'];
   readonly drainOutbox: Services['federation']['drainOutbox'];
@@ -111,6 +113,8 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
 
     const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true });
     opened.push(() => http.close());
+    const cluster = createClusterManager({ cfg, serverIdentity: identity, domain, http, now, log: print });
+    opened.push(cluster.stop);
     const components = createComponents({ cfg, rules, store, storage, identity, http, version, now, log });
     const { services, hub, relay } = components;
     const oauth = createOAuth({
@@ -127,7 +131,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       ports: portList(cfg, overrides),
       cfg,
       tls,
-      handler: createHandler(services, homeserverRoutes({ services, identity, fleet, http, oauth })),
+      handler: createHandler(services, homeserverRoutes({ services, identity, fleet, cluster, http, oauth })),
       upgrade: hub.handleUpgrade,
       log,
     });
@@ -138,7 +142,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       ...createShutdown({
         servers,
         jobs,
-        hubs: [hub, relay],
+        hubs: [hub, relay, { close: cluster.stop }],
         http,
         services,
         release: [releaseTlsPair, unlock],
@@ -155,6 +159,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       store,
       storage,
       serverIdentity: identity,
+      cluster,
       wss: hub.wss,
       deliver: services.delivery.deliver,
       drainOutbox: services.federation.drainOutbox,

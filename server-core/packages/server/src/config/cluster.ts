@@ -2,9 +2,13 @@
 import { isFields } from '@tarvesk/wire';
 import { blankList, flag, number, type Sources, text } from './sources.ts';
 
+export const DNS_API = 'https://api.cloudflare.com/client/v4';
+
 export interface ClusterDnsConfig {
   enabled: boolean;
   provider: string;
+  /** Where the provider's API answers. */
+  api: string;
   /** An operator's secret: never logged or shown. */
   token: string;
   zone: string;
@@ -48,6 +52,7 @@ export function clusterConfig({ env, file }: Sources): ClusterConfig {
 const dnsConfig = (sources: Sources): ClusterDnsConfig => ({
   enabled: flag('TARVESK_CLUSTER_DNS', false)(sources, 'enabled'),
   provider: text('TARVESK_CLUSTER_DNS_PROVIDER', 'cloudflare')(sources, 'provider'),
+  api: text('TARVESK_CLUSTER_DNS_API', DNS_API)(sources, 'api'),
   token: text('TARVESK_CLUSTER_DNS_TOKEN')(sources, 'token'),
   zone: text('TARVESK_CLUSTER_DNS_ZONE')(sources, 'zone'),
   record: text('TARVESK_CLUSTER_DNS_RECORD')(sources, 'record'),

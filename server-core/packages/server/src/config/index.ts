@@ -21,6 +21,8 @@ interface ConstructionConfig {
   largeGroups?: boolean;
 }
 
+export { type ClusterConfig, type ClusterDnsConfig, DNS_API } from './cluster.ts';
+
 export type Config = KeyedConfig &
   ReturnType<typeof derivedConfig> &
   ConstructionConfig & { cluster: ClusterConfig };

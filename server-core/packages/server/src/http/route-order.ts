@@ -14,6 +14,7 @@ interface RouteGroups {
   readonly media: readonly Route[];
   readonly linkPreview: readonly Route[];
   readonly federation: readonly Route[];
+  readonly cluster: readonly Route[];
 }
 
 export const routeOrder = (groups: RouteGroups): Route[] => [
@@ -29,4 +30,5 @@ export const routeOrder = (groups: RouteGroups): Route[] => [
   ...groups.media,
   ...groups.linkPreview,
   ...groups.federation,
+  ...groups.cluster,
 ];

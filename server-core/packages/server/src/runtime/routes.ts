@@ -1,5 +1,6 @@
 /** Gives each group of routes what it needs. */
 import type { HttpClient } from '@tarvesk/platform';
+import { type ClusterManager, clusterRoutes } from '../cluster/index.ts';
 import { accountRoutes } from '../http/accounts/index.ts';
 import { clientConfigRoutes } from '../http/documents/client-config.ts';
 import { discoveryRoutes } from '../http/documents/discovery.ts';
@@ -22,17 +23,18 @@ interface RouteNeeds {
   readonly services: Services;
   readonly identity: ServerIdentity;
   readonly fleet: UdpFleet;
+  readonly cluster: ClusterManager;
   readonly http: HttpClient;
   readonly oauth: Pick<OAuthService, 'routes'>;
 }
 
-export function homeserverRoutes({ services, identity, fleet, http, oauth }: RouteNeeds): Route[] {
+export function homeserverRoutes({ services, identity, fleet, cluster, http, oauth }: RouteNeeds): Route[] {
   return routeOrder({
     discovery: discoveryRoutes(services, identity),
     udpAnnounce: udpAnnounceRoutes(services, fleet),
     oauth: oauth.routes,
     health: healthRoutes(services),
-    clientConfig: clientConfigRoutes(services, fleet),
+    clientConfig: clientConfigRoutes(services, fleet, cluster),
     accounts: accountRoutes(services),
     people: peopleRoutes(services),
     messages: messageRoutes(services),
@@ -40,5 +42,6 @@ export function homeserverRoutes({ services, identity, fleet, http, oauth }: Rou
     media: mediaRoutes(services),
     linkPreview: linkPreviewRoutes(services, createLinkPreviews({ ...services, http })),
     federation: federationRoutes(services),
+    cluster: clusterRoutes(cluster),
   });
 }

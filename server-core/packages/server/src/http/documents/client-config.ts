@@ -1,4 +1,5 @@
 /** What a client learns before it signs in; other homeservers take any answer as proof that a server is here. */
+import type { ClusterManager } from '../../cluster/index.ts';
 import type { Config } from '../../config/index.ts';
 import type { Services } from '../../services.ts';
 import type { UdpFleet } from '../../udp-fleet.ts';
@@ -17,6 +18,7 @@ function driveNodes(cfg: Pick<Config, 'driveEdges' | 'resolver' | 'domain'>): st
 export const clientConfigRoutes = (
   { cfg, version, rules: { domains } }: Pick<Services, 'cfg' | 'rules' | 'version'>,
   fleet: Pick<UdpFleet, 'udpClientCfg'>,
+  cluster: Pick<ClusterManager, 'clientNodes'>,
 ): Route[] => [
   any('config', 'open', async ({ reqDomain }) => ({
     domain: reqDomain,
@@ -27,7 +29,7 @@ export const clientConfigRoutes = (
     requiresInvite: Boolean(cfg.registrationInviteCode),
     relayUrl: cfg.relayUrl ?? null,
     relayUrls: cfg.relayUrls ?? null,
-    clusterNodes: [],
+    clusterNodes: cluster.clientNodes(),
     udp: await fleet.udpClientCfg(),
     historyRetention: cfg.historyRetention,
     driveNodes: driveNodes(cfg),

@@ -1,0 +1,27 @@
+/** Reaches a node at its address under the cluster's name: the domain's one certificate serves all nodes. */
+import type { HttpClient } from '@tarvesk/platform';
+
+const MAX_REPLY = 2_000_000;
+
+export type NodeDialer = (
+  node: { readonly url: string; readonly servername: string },
+  path: string,
+  options: { readonly timeoutMs: number; readonly body?: string },
+) => Promise<{ status: number; body: string }>;
+
+export const createNodeDialer =
+  (http: HttpClient): NodeDialer =>
+  async ({ url, servername }, path, { timeoutMs, body }) => {
+    const reply = await http.request({
+      url: url + path,
+      // The certificate is checked against this name, not against the address.
+      headers: { host: servername, ...(body !== undefined && { 'content-type': 'application/json' }) },
+      ...(body !== undefined && { method: 'POST', body }),
+      timeoutMs,
+      maxBytes: MAX_REPLY,
+      truncate: true,
+      // The operator lists the nodes, often by addresses of an own network.
+      allowPrivate: true,
+    });
+    return { status: reply.status, body: reply.body.toString('utf8') };
+  };

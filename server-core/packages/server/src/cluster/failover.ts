@@ -1,0 +1,70 @@
+/** DNS failover: the one node that acts for the cluster keeps the domain's addresses to those that are alive. */
+import { isIPv4 } from 'node:net';
+import { errorMessage, type HttpClient } from '@tarvesk/platform';
+import { type ClusterDnsConfig, DNS_API } from '../config/index.ts';
+import { type DnsProvider, makeCloudflareDns, type Reconciled, reconcileA } from './dns.ts';
+
+const DOWN_SECONDS = 300;
+const CLOUDFLARE = 'cloudflare';
+
+interface FailoverNeeds {
+  readonly dns: Partial<ClusterDnsConfig>;
+  readonly domain: string;
+  readonly ids: readonly string[];
+  readonly http: HttpClient;
+  readonly now: () => number;
+  readonly log: (line: string) => void;
+}
+
+export function createFailover({ dns, domain, ids, http, now, log }: FailoverNeeds) {
+  const { token = '', zone = '', api = DNS_API } = dns;
+  const name = dns.provider || CLOUDFLARE;
+  const record = (dns.record || domain).trim().toLowerCase();
+  const downSeconds = Number(dns.downSeconds) || DOWN_SECONDS;
+  const provider: DnsProvider | null =
+    dns.enabled && token && zone && name === CLOUDFLARE
+      ? makeCloudflareDns({ http, api, token, zone, record })
+      : null;
+
+  let last: Reconciled = { added: [], removed: [], records: [] };
+  let lastAt = 0;
+  let error = '';
+
+  return {
+    configured: provider !== null,
+
+    /** `downMs` tells how long a node has been away; 0 for one that is alive or not yet looked at. */
+    async reconcile(downMs: (id: string) => number): Promise<void> {
+      if (!provider) return;
+      // A node may be listed by a host name or by an IPv6 address; neither belongs into an A record.
+      const ours = ids.filter((id) => isIPv4(id));
+      const desired = ours.filter((id) => downMs(id) < downSeconds * 1000);
+      try {
+        last = await reconcileA(provider, { desired, ours, log });
+        error = '';
+      } catch (failure) {
+        error = errorMessage(failure);
+      }
+      lastAt = now();
+    },
+
+    /** Null while the records are not known. */
+    holds: (id: string): boolean | null => (last.records.length > 0 ? last.records.includes(id) : null),
+
+    status: (manager: string) => ({
+      enabled: Boolean(dns.enabled),
+      configured: provider !== null,
+      provider: name,
+      record,
+      zoneSet: Boolean(zone),
+      tokenSet: Boolean(token),
+      downSeconds,
+      managedBy: provider ? manager : '',
+      lastSyncSec: lastAt ? Math.floor((now() - lastAt) / 1000) : null,
+      records: last.records,
+      lastAdded: last.added,
+      lastRemoved: last.removed,
+      error,
+    }),
+  };
+}

@@ -1,0 +1,105 @@
+/** The journal that the nodes of a cluster share, as one node holds it, and the rule that says who numbers a user's entries. */
+import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
+
+export interface JournalEntry {
+  /** The id of the node that made it, ":" and that node's counter. */
+  readonly lid: string;
+  /** The node that made the entry: the user's owner. */
+  readonly origin: string;
+  readonly user: string;
+  readonly kind: string;
+  /** The user's number, given by the owner. */
+  readonly seq: number;
+  readonly msgId: string | null;
+  readonly data: unknown;
+  readonly ts: number;
+}
+
+export interface NewEntry {
+  user: string;
+  kind: string;
+  msgId?: string | null;
+  data?: unknown;
+  ts?: number;
+}
+
+const hashOf = (node: string, user: string): string => bytesToHex(sha256(utf8(`${node}\0${user}`)));
+
+/** The same on every node. When a node leaves the list, only its own users move. */
+export function ownerOf(user: string, nodeIds: readonly string[]): string | null {
+  let owner: string | null = null;
+  let greatest = '';
+  for (const id of nodeIds) {
+    const hash = hashOf(id, user);
+    if (hash > greatest) [owner, greatest] = [id, hash];
+  }
+  return owner;
+}
+
+/** In memory only: a restarted node gets the entries back from the others. */
+export class Wal {
+  readonly nodeId: string;
+  readonly entries = new Map<string, JournalEntry>();
+  readonly msgIds = new Map<string, JournalEntry>();
+  readonly userSeq = new Map<string, number>();
+  readonly #now: () => number;
+  #made: number;
+
+  constructor(nodeId: string, now: () => number = Date.now) {
+    this.nodeId = nodeId;
+    this.#now = now;
+    // The others still hold the entries that this node made before it restarted, and would drop their ids as known.
+    this.#made = now() * 1000;
+  }
+
+  appendAuthoritative({ user, kind, msgId = null, data = null, ts = this.#now() }: NewEntry): JournalEntry {
+    const entry: JournalEntry = {
+      lid: `${this.nodeId}:${++this.#made}`,
+      origin: this.nodeId,
+      user,
+      kind,
+      seq: (this.userSeq.get(user) ?? 0) + 1,
+      msgId,
+      data,
+      ts,
+    };
+    this.apply(entry);
+    return entry;
+  }
+
+  /** True when the entry changed anything. */
+  apply(entry: JournalEntry): boolean {
+    const { lid, msgId, user, seq } = entry;
+    if (!lid || this.entries.has(lid)) return false;
+    // Kept even when its message is known, so that the journals of all nodes become the same.
+    this.entries.set(lid, entry);
+    if (msgId && this.msgIds.has(msgId)) return false;
+    if (msgId) this.msgIds.set(msgId, entry);
+    this.userSeq.set(user, Math.max(seq, this.userSeq.get(user) ?? 0));
+    return true;
+  }
+
+  has(lid: string): boolean {
+    return this.entries.has(lid);
+  }
+
+  digest(): string[] {
+    return [...this.entries.keys()];
+  }
+
+  /** What is held here and not listed. */
+  missing(lids: readonly unknown[]): JournalEntry[] {
+    const held = new Set(lids);
+    return [...this.entries.values()].filter(({ lid }) => !held.has(lid));
+  }
+
+  userLog(user: string): JournalEntry[] {
+    return [...this.entries.values()].filter((entry) => entry.user === user).sort((a, b) => a.seq - b.seq);
+  }
+
+  /** One text to compare two journals by. */
+  snapshot(): string {
+    return this.digest().sort().join('|');
+  }
+}

@@ -1,0 +1,102 @@
+/** The signed channel between the nodes of a cluster: only listed nodes are heard, and only fresh messages. */
+import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { ed25519Sign, ed25519Verify } from '@tarvesk/crypto/primitives';
+import { CLUSTER_PATH, fieldsOf, parseJson } from '@tarvesk/wire';
+import type { NodeDialer } from './dialer.ts';
+import type { NodeVerdict } from './types.ts';
+
+export interface ClusterEnvelope {
+  from: string;
+  /** In seconds. */
+  ts: number;
+  /** The message's JSON, exactly as it was signed. */
+  body: string;
+  sig: string;
+}
+
+export interface Peer {
+  readonly url: string;
+  /** Empty until learned. */
+  pub: string;
+  readonly servername: string;
+}
+
+const FRESH_SEC = 120;
+const SEND_MS = 6000;
+
+const signedText = (from: unknown, ts: unknown, body: string): Uint8Array => utf8(`${from}\n${ts}\n${body}`);
+const nowInSeconds = (): number => Math.floor(Date.now() / 1000);
+
+export function signEnvelope(
+  selfId: string,
+  privHex: string,
+  message: unknown,
+  ts = nowInSeconds(),
+): ClusterEnvelope {
+  const body = JSON.stringify(message);
+  const sig = bytesToHex(ed25519Sign(hexToBytes(privHex), signedText(selfId, ts, body)));
+  return { from: selfId, ts, body, sig };
+}
+
+export function verifyEnvelope(envelope: unknown, pubHex: string, nowSec = nowInSeconds()): boolean {
+  const { from, ts, body, sig } = fieldsOf(envelope);
+  if (!from || typeof sig !== 'string' || typeof body !== 'string') return false;
+  if (!(Math.abs(nowSec - (Number(ts) || 0)) <= FRESH_SEC)) return false;
+  try {
+    return ed25519Verify(hexToBytes(pubHex), signedText(from, ts, body), hexToBytes(sig));
+  } catch {
+    return false;
+  }
+}
+
+type MessageHandler = (from: string, message: unknown) => void;
+
+export interface NodeChannel {
+  onMessage(handler: MessageHandler): void;
+  /** Returns at once; what is lost is made good by the next exchange of journals. */
+  send(peer: string, message: unknown): void;
+  handleIncoming(rawBody: string): NodeVerdict;
+}
+
+interface TransportOptions {
+  readonly selfId: string;
+  readonly privHex: string;
+  /** Shared with the manager, which fills in the keys as it learns them. */
+  readonly peers: ReadonlyMap<string, Peer>;
+  readonly dial: NodeDialer;
+  readonly now?: () => number;
+}
+
+export function makeHttpTransport({
+  selfId,
+  privHex,
+  peers,
+  dial,
+  now = Date.now,
+}: TransportOptions): NodeChannel {
+  const seconds = () => Math.floor(now() / 1000);
+  let handler: MessageHandler = () => {};
+  return {
+    onMessage(next) {
+      handler = next;
+    },
+    send(id, message) {
+      const peer = peers.get(id);
+      if (!peer) return;
+      const body = JSON.stringify(signEnvelope(selfId, privHex, message, seconds()));
+      dial(peer, CLUSTER_PATH, { body, timeoutMs: SEND_MS }).catch(() => {});
+    },
+    handleIncoming(rawBody) {
+      const envelope = parseJson(rawBody);
+      if (envelope === undefined) return { ok: false, error: 'bad json' };
+      const { from, body } = fieldsOf(envelope);
+      const peer = typeof from === 'string' ? peers.get(from) : undefined;
+      if (!peer || typeof from !== 'string') return { ok: false, error: 'unknown peer' };
+      if (!verifyEnvelope(envelope, peer.pub, seconds())) return { ok: false, error: 'bad sig' };
+      const message = parseJson(String(body));
+      if (message === undefined) return { ok: false, error: 'bad body' };
+      handler(from, message);
+      return { ok: true, from };
+    },
+  };
+}

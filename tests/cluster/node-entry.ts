@@ -1,0 +1,20 @@
+/** One homeserver of a cluster as a process of its own; the scenario looks into it and steers it. */
+import { createServer } from '@tarvesk/server';
+
+const { cluster } = await createServer(JSON.parse(process.env.HOMESERVER_OVERRIDES ?? '{}'));
+
+const commands = {
+  tick: () => cluster.tick(),
+  status: () => cluster.status(),
+  write: (entry: { user: string; kind: string; msgId?: string; data?: unknown }) =>
+    cluster.replicator?.write(entry),
+  journal: () => cluster.replicator?.wal.snapshot(),
+  owner: (user: string) => cluster.replicator?.owner(user),
+};
+export type Command = keyof typeof commands;
+
+process.on('message', async ([id, name, argument]: [number, Command, never]) => {
+  process.send?.({ id, answer: await commands[name](argument) });
+});
+process.on('disconnect', () => process.exit());
+process.send?.('ready');
