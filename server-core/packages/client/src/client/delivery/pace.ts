@@ -15,7 +15,15 @@ const WAITING_MS = 250;
 
 type Needs = Pick<
   Client,
-  '_ackMode' | '_flushAcks' | '_rtStop' | '_undec' | 'ackSeq' | 'commit' | 'commits' | 'cursor'
+  | '_ackMode'
+  | '_flushAcks'
+  | '_rtStop'
+  | '_undec'
+  | 'ackSeq'
+  | 'commit'
+  | 'commits'
+  | 'cursor'
+  | 'missingKeys'
 >;
 
 /** To be waited for after every `ROWS_PER_TURN` rows. */
@@ -28,6 +36,7 @@ export function backlogPace(c: Needs): () => Promise<void> {
 
   return async () => {
     await nextTurn();
+    while (!c._rtStop && c.missingKeys.mustPause()) await sleep(WAITING_MS);
     if (!c._ackMode()) return;
     if (spentKeys(c) > SPENT_MAX - ROWS_PER_TURN) await c.commits.running;
     if ((c.commits.pending?.seenPend.length ?? 0) < BATCH_ROWS) return;

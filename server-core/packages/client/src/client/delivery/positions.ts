@@ -67,10 +67,12 @@ interface LiveFrame {
   frozen: boolean;
   /** Frames of the burst after a connect, this one included. */
   burst: number;
+  /** Too many envelopes wait for their keys already. */
+  full: boolean;
   /** Keys spent since the running commit began; 0 without one. */
   spent: number;
 }
 
 /** A live message that would overtake others, or the host's storage, is left to the inbox. */
-export const isLeftToInbox = ({ frozen, burst, spent }: LiveFrame): boolean =>
-  frozen || burst > BURST_MAX || spent >= SPENT_MAX;
+export const isLeftToInbox = ({ frozen, full, burst, spent }: LiveFrame): boolean =>
+  frozen || full || burst > BURST_MAX || spent >= SPENT_MAX;

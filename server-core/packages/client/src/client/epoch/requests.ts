@@ -94,8 +94,8 @@ export function keyRequests(c: Needs): RequestsApi {
           ...(c.deviceId && { fromDevice: c.deviceId }),
           req,
         };
-        // Repeated by the next envelope that lacks the key, and by the background pass.
-        await c._post(SEND_PATH, request).catch(() => {});
+        // Repeated by the next envelope that lacks the key, and while any waits for it.
+        await c._post(SEND_PATH, request).catch(() => askedAt.delete(key));
       }
       await fromOwn;
     },

@@ -46,6 +46,7 @@ type Needs = Pick<
   | '_ekKeysToShare'
   | '_ekSenderIk'
   | '_post'
+  | '_ekRetryPending'
   | '_retryUndecrypt'
 >;
 type ShareApi = Pick<
@@ -93,6 +94,7 @@ export function sharing(c: Needs): ShareApi {
     try {
       await fetchSenderKey(c, from, fromDevice);
       c._retryUndecrypt();
+      c._ekRetryPending(from);
     } catch {
       // The next envelope of this sender asks again.
     }

@@ -2,15 +2,30 @@
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
 
-const MAX = 1000;
+export const WAITING_MAX = 1000;
+
+type Waiting = Pick<EkStore, 'pending'>;
 
 /** Message ids are the sender's choice, and an edit carries the id of its message. */
 const sameItem = (a: ReceivedEnvelope, b: ReceivedEnvelope): boolean =>
   a.msgId === b.msgId && a.from === b.from && Boolean(a.edit) === Boolean(b.edit);
 
-export function addWaiting(ek: Pick<EkStore, 'pending'>, entry: PendingEnvelope): void {
+export function addWaiting(ek: Waiting, entry: PendingEnvelope): void {
   const known = ek.pending.find(({ env }) => sameItem(env, entry.env));
-  if (!known) ek.pending = [...ek.pending, entry].slice(-MAX);
+  if (!known) ek.pending.push(entry);
   // The last edit of a message is the one that counts.
   else if (entry.env.edit) known.env = entry.env;
+}
+
+/** Takes out what is too much: the oldest of whoever has most, so that no sender crowds out the others. */
+export function takeExcess(ek: Waiting): PendingEnvelope[] {
+  const excess: PendingEnvelope[] = [];
+  while (ek.pending.length > WAITING_MAX) {
+    const bySender = Map.groupBy(ek.pending, ({ env }) => env.from);
+    const [oldest] = [...bySender.values()].reduce((most, own) => (own.length > most.length ? own : most));
+    if (!oldest) break;
+    ek.pending.splice(ek.pending.indexOf(oldest), 1);
+    excess.push(oldest);
+  }
+  return excess;
 }

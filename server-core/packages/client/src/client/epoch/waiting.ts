@@ -1,23 +1,81 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
-import { DAY_MS } from '../../util/timers.ts';
+import { after, DAY_MS, type Timer } from '../../util/timers.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
-import { addWaiting } from './waiting-list.ts';
+import { addWaiting, takeExcess, WAITING_MAX } from './waiting-list.ts';
 
 /** By then the owner of the key no longer answers. */
 const GIVE_UP_MS = 30 * DAY_MS;
 /** An envelope that waited longer is shown without a sound. */
 const LATE_MS = 120_000;
 
+/** Keys are asked for again after this, then after twice as long, and so on. */
+const FIRST_RETRY_MS = 5000;
+const LAST_RETRY_MS = 600_000;
+/** How long reading stops for keys. Then a sender that never had any holds up nobody else. */
+const PAUSE_MS = 60_000;
+/** Rows that are read between two questions. */
+const MARGIN = 50;
+
+export interface MissingKeys {
+  /** The waiting list is full: what comes now would push out what nobody has shown yet. */
+  mustPause(): boolean;
+}
+
 type Needs = Pick<
   Client,
-  'ek' | '_ekOpened' | '_ekNow' | '_decodeEnvelope' | '_ekRequest' | '_emit' | '_markSeen' | '_track'
+  | 'ek'
+  | '_ekOpened'
+  | '_ekNow'
+  | '_decodeEnvelope'
+  | '_ekRequest'
+  | '_ekRequestPendingAll'
+  | '_ekRetryPending'
+  | '_emit'
+  | '_markSeen'
+  | '_maybeReestablish'
+  | '_noteLost'
+  | '_rtStop'
+  | '_track'
+  | '_undec'
 >;
 type WaitingApi = Pick<EpochApi, '_ekOpened' | '_ekPend' | '_ekRetryPending' | '_ekRequestPendingAll'>;
 
-export function waitingEnvelopes(c: Needs): WaitingApi {
+export function waitingEnvelopes(c: Needs): WaitingApi & { missingKeys: MissingKeys } {
+  let timer: Timer | null = null;
+  let delay = FIRST_RETRY_MS;
+  let fullSince = 0;
+
+  function retryLater(): void {
+    if (c._rtStop || c.ek.pending.length === 0) return;
+    timer ??= after(delay, () => {
+      timer = null;
+      c._ekRetryPending();
+      c._ekRequestPendingAll();
+      retryLater();
+    });
+    delay = Math.min(delay * 2, LAST_RETRY_MS);
+  }
+
+  function retrySoon(): void {
+    timer?.stop();
+    timer = null;
+    delay = FIRST_RETRY_MS;
+    retryLater();
+  }
+
+  /** Shown as unreadable, and the sender is asked to send it again. */
+  function giveUp({ env, seq, srvAt }: PendingEnvelope): void {
+    const { from, fromDevice = null, roomId = null, msgId = null, kind, edit } = env;
+    if (kind === 'ek-share') return;
+    if (msgId) c._noteLost(from, msgId);
+    c._maybeReestablish(from, fromDevice, roomId);
+    const failure = { from, roomId, msgId, at: srvAt, error: 'нет ключа эпохи', ...(seq && { seq }) };
+    c._track({ p: c._emit(edit ? { ...failure, kind: 'edit' } : failure) });
+  }
+
   function show(event: ClientEvent, entry: PendingEnvelope): void {
     const { env, seq, at, srvAt } = entry;
     // An edit bears its message's id, which may itself be still to come.
@@ -44,8 +102,24 @@ export function waitingEnvelopes(c: Needs): WaitingApi {
   return {
     _ekOpened: new Set(),
 
+    missingKeys: {
+      mustPause() {
+        if (c.ek.pending.length + c._undec.size + MARGIN < WAITING_MAX) {
+          fullSince = 0;
+          return false;
+        }
+        fullSince ||= Date.now();
+        return Date.now() - fullSince < PAUSE_MS;
+      },
+    },
+
     _ekPend(env, seq, srvAt = null) {
+      const isNewKey = !c.ek.pending.some(
+        (entry) => entry.env.from === env.from && entry.env.ek?.id === env.ek?.id,
+      );
       addWaiting(c.ek, { env, seq, at: c._ekNow(), srvAt });
+      for (const entry of takeExcess(c.ek)) giveUp(entry);
+      if (isNewKey) retrySoon();
     },
 
     _ekRetryPending(owner = null) {
@@ -53,7 +127,7 @@ export function waitingEnvelopes(c: Needs): WaitingApi {
       for (const entry of [...c.ek.pending]) {
         if (owner && entry.env.from !== owner) continue;
         if (now - entry.at > GIVE_UP_MS) {
-          take(entry);
+          if (take(entry)) giveUp(entry);
           continue;
         }
         const event = c._decodeEnvelope(entry.env, true);

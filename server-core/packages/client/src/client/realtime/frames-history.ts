@@ -20,6 +20,7 @@ type Needs = Pick<
   | '_takeEdit'
   | '_takeRow'
   | 'commits'
+  | 'missingKeys'
   | 'position'
   | 'userId'
 >;
@@ -28,16 +29,23 @@ export function historyFrames(c: Needs) {
   function mustWait(): boolean {
     if (!c._caughtUp) c._cuN++;
     const burst = c._caughtUp ? 0 : c._cuN;
-    return isLeftToInbox({ frozen: c._cursorFrozen, burst, spent: spentKeys(c) });
+    return isLeftToInbox({
+      frozen: c._cursorFrozen,
+      full: c.missingKeys.mustPause(),
+      burst,
+      spent: spentKeys(c),
+    });
   }
 
   return {
     message(frame) {
       const [row] = feedRows([frame]);
       if (!row) return;
-      const { selfsync, from } = row.envelope;
+      const { selfsync, from, kind } = row.envelope;
       // Without acknowledgements no frame tells of a longer backlog, so every row counts.
-      const isFree = Boolean(selfsync) && from === c.userId && c._ackMode();
+      const isOwn = Boolean(selfsync) && from === c.userId && c._ackMode();
+      // The inbox may be waiting for this very key.
+      const isFree = isOwn || kind === 'ek-share';
       if (!isFree && !c._isSeen(row.envelope) && mustWait()) c._leaveToInbox();
       else c._takeRow(row, { inOrder: !c._cursorFrozen });
     },

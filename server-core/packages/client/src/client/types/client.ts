@@ -1,6 +1,7 @@
 /** The one client object: its fields and the members of every feature folder. Types only. */
 import type { Commits } from '../delivery/commit.ts';
 import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
+import type { MissingKeys } from '../epoch/waiting.ts';
 import type { Media, MediaMembers } from '../media/types.ts';
 import type { Outbox } from '../net/outbox.ts';
 import type { SiteSignInMembers } from '../site-sign-in/site-sign-in.ts';
@@ -23,6 +24,7 @@ import type { ClientFields, ClientGetters } from './fields.ts';
 /** What areas offer each other: one object for each. Hosts don't see them. */
 export interface Areas {
   readonly commits: Commits;
+  readonly missingKeys: MissingKeys;
   readonly outbox: Outbox;
   readonly position: ReadingPosition;
   readonly media: Media;

@@ -1,0 +1,115 @@
+/** Long backlogs whose keys come late: every text is shown, and none confirmed before it is stored. */
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import type { TarveskClient } from '@tarvesk/client/inside';
+import { fieldsOf } from '@tarvesk/wire';
+import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
+import { push } from './support/feed.ts';
+import { PostOffice, refused } from './support/post-office.ts';
+
+const ANNA = 'anna:x.org';
+const BORIS = 'boris:y.org';
+
+/** Boris was away while Anna wrote; what reaches him now comes by the inbox and the live link. */
+async function backlog(t: TestContext, texts: number) {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const tablet = await office.device(ANNA, { deviceId: 'tablet' });
+  const boris = await office.device(BORIS);
+  for (let i = 0; i < texts; i++) await anna.sendTextWithId(BORIS, `m${i}`, `${i}`);
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: Date.now() });
+
+  const feed = (): ReceivedEnvelope[] => office.accounts.get(BORIS)?.feed ?? [];
+  const row = (i: number) => ({ envelope: structuredClone(feed()[i]), seq: i + 1, at: Date.now() });
+  const shown = new Map<string, string>();
+  const stored = new Set<string>();
+  const faults: string[] = [];
+  const { _get: get, _post: post } = boris;
+  boris._get = async (path) => {
+    const { pathname, searchParams } = new URL(path, 'http://x');
+    if (!pathname.endsWith('/inbox')) return get(path);
+    const since = Number(searchParams.get('since'));
+    const rows = feed().slice(since, since + Number(searchParams.get('limit')));
+    return { messages: rows.map((_, i) => row(since + i)) };
+  };
+  boris._post = async (path, body) => {
+    if (!path.endsWith('/ack')) return post(path, body);
+    const waiting = new Set(boris.ek.pending.map(({ env }) => env.msgId));
+    for (const { msgId = '', ek } of feed().slice(0, Number(fieldsOf(body).seq))) {
+      if (ek && !stored.has(msgId) && !waiting.has(msgId)) faults.push(msgId);
+    }
+    return {};
+  };
+  boris._onEvent = (event) => {
+    if (event.from === ANNA && event.msgId)
+      shown.set(event.msgId, event.kind === 'text' ? event.text : 'error');
+  };
+  boris.persistHook = {
+    saveMessages: () => {
+      for (const msgId of shown.keys()) stored.add(msgId);
+    },
+    saveState: () => {},
+  };
+  boris._markConnecting();
+  boris._leaveToInbox();
+
+  const readable = () => [...shown.values()].filter((text) => text !== 'error').length;
+  async function pass(ms: number, isDone: () => boolean): Promise<void> {
+    for (let left = ms; left > 0 && !isDone(); left -= 250) {
+      t.mock.timers.tick(250);
+      for (let turns = 0; turns < 60; turns++) await setImmediate();
+    }
+  }
+  return { office, anna, tablet, boris, feed, row, shown, readable, faults, pass };
+}
+
+test('a device list that fails once costs none of many texts', async (t) => {
+  const { office, readable, faults, pass } = await backlog(t, 1400);
+  let failures = 1;
+  office.intercept = (path) => {
+    if (path === 'devices' && failures-- > 0) throw refused();
+    return undefined;
+  };
+  await pass(60_000, () => readable() === 1400);
+  assert.deepEqual([readable(), faults.length], [1400, 0]);
+});
+
+test('when the device that shared the key is gone, another one is asked in time', async (t) => {
+  const { office, anna, tablet, boris, feed, row, readable, faults, pass } = await backlog(t, 2500);
+  tablet._ekAddMine(anna.ek.mine, false, true);
+  const account = office.accounts.get(ANNA);
+  account?.devices.delete('d1');
+  await tablet.publishDeviceManifest();
+  const answer = (client: TarveskClient): void => {
+    office.intercept = (path, body) => {
+      if (path !== 'send' || body.to !== ANNA || body.kind !== 'ek-request') return undefined;
+      const before = feed().length;
+      void client._onEkRequest(BORIS, 'd1', body.req).then(() => {
+        for (let i = before; i < feed().length; i++) push(boris, { type: 'message', ...row(i) });
+      });
+      return { delivered: true };
+    };
+  };
+  answer(tablet);
+  await pass(120_000, () => readable() === 2500);
+  assert.deepEqual([readable(), faults.length], [2500, 0]);
+});
+
+test('texts whose key never comes are shown as unreadable, and hold up nobody for long', async (t) => {
+  const { office, boris, shown, readable, faults, pass } = await backlog(t, 1300);
+  office.accounts.get(ANNA)?.devices.delete('d1');
+  const clara = await office.device('clara:x.org');
+  await clara.sendTextWithId(BORIS, 'clara', 'привет');
+  boris._onEvent = ((tell) => (event) => {
+    if (event.from === clara.userId && event.kind === 'text') shown.set('clara', event.text);
+    return tell?.(event);
+  })(boris._onEvent);
+  await pass(180_000, () => shown.has('clara'));
+  assert.equal(shown.get('clara'), 'привет');
+  assert.equal(readable(), 1);
+  const known = () => shown.size + boris.ek.pending.filter(({ env }) => env.ek).length;
+  await pass(30_000, () => known() === 1301);
+  assert.equal(known(), 1301, 'none is dropped without a word');
+  assert.equal(faults.length, 0);
+});
