@@ -64,15 +64,20 @@ async function backlog(t: TestContext, texts: number) {
   return { office, anna, tablet, boris, feed, row, shown, readable, faults, pass };
 }
 
-test('a device list that fails once costs none of many texts', async (t) => {
-  const { office, readable, faults, pass } = await backlog(t, 1400);
-  let failures = 1;
+test('a device list that fails for some seconds costs none of many texts', async (t) => {
+  const { office, shown, readable, faults, pass } = await backlog(t, 1400);
+  const end = Date.now() + 12_000;
   office.intercept = (path) => {
-    if (path === 'devices' && failures-- > 0) throw refused();
+    if (path === 'devices' && Date.now() < end) throw refused();
     return undefined;
   };
   await pass(60_000, () => readable() === 1400);
   assert.deepEqual([readable(), faults.length], [1400, 0]);
+  assert.deepEqual(
+    [...shown.values()],
+    Array.from({ length: 1400 }, (_, i) => `${i}`),
+    'in the order in which they were written',
+  );
 });
 
 test('when the device that shared the key is gone, another one is asked in time', async (t) => {

@@ -8,8 +8,8 @@ import type { ClientEvent } from '../types/events.ts';
 const MAX = 200;
 const TICK_MS = 2000;
 const ATTEMPTS_PER_TICK = 40;
-const GRACE_MS = 9000;
-const GRACE_TRIES = 4;
+/** Counted in time, not in attempts: those come faster when others' keys arrive. */
+const GRACE_MS = 8000;
 
 type Needs = Pick<
   Client,
@@ -44,6 +44,8 @@ const keyOf = (msgId: string, from: string | null | undefined): string => `${msg
 const usesEpochKeys = ({ ek, kind }: ReceivedEnvelope): boolean => Boolean(ek) || kind === 'ek-share';
 
 export function undecrypted(c: Needs): UndecryptedApi {
+  let isRetrying = false;
+
   const register = ({ seq, queue }: Pick<Undecrypted, 'seq' | 'queue'>, p?: unknown): void =>
     c._track({ seq, qkind: queue?.[0], qid: queue?.[1], p });
 
@@ -83,6 +85,42 @@ export function undecrypted(c: Needs): UndecryptedApi {
     register(entry, c._emit(dress(failure, entry)));
   }
 
+  /** The oldest goes on to the saved list, which is shown first when the key comes. */
+  function makeRoom(): boolean {
+    for (const [key, entry] of c._undec) {
+      if (!usesEpochKeys(entry.env)) continue;
+      remove(key);
+      waitForKey(entry);
+      return true;
+    }
+    return false;
+  }
+
+  function retryAll(): void {
+    let attempts = ATTEMPTS_PER_TICK;
+    for (const [key, entry] of [...c._undec]) {
+      const { env, extra } = entry;
+      if (!extra && c._isSeen(env)) {
+        remove(key);
+        register(entry);
+        continue;
+      }
+      const signature = c._sessSig(env);
+      const isLast = Date.now() - entry.at > GRACE_MS;
+      // Nothing has changed that could open it, and each attempt may cost a thousand key derivations.
+      if (!isLast && signature === entry.lastSig) continue;
+      if (!isLast && !usesEpochKeys(env) && attempts-- <= 0) continue;
+
+      entry.lastSig = signature;
+      const event = c._decodeEnvelope(env, true);
+      if (event.error && !isLast) continue;
+      remove(key);
+      if (!event.error) open(entry, event);
+      else if (usesEpochKeys(env)) waitForKey(entry);
+      else giveUp(entry, event);
+    }
+  }
+
   return {
     _undec: new Map(),
 
@@ -99,14 +137,13 @@ export function undecrypted(c: Needs): UndecryptedApi {
         extra,
         at: Date.now(),
         srvAt: at,
-        tries: 0,
         catchup: !c._caughtUp,
         seq,
         ...(queue && { queue }),
         lastSig: '',
       };
-      if (c._undec.size >= MAX) {
-        if (usesEpochKeys(env)) waitForKey({ ...entry, srvAt: null });
+      if (c._undec.size >= MAX && !makeRoom()) {
+        if (usesEpochKeys(env)) waitForKey(entry);
         else register(entry, c._emit(dress(c._decodeEnvelope(env, true), { ...entry, catchup: false })));
         return;
       }
@@ -116,33 +153,13 @@ export function undecrypted(c: Needs): UndecryptedApi {
     },
 
     _retryUndecrypt() {
-      let attempts = ATTEMPTS_PER_TICK;
-      for (const [key, entry] of [...c._undec]) {
-        const { env, extra } = entry;
-        if (!extra && c._isSeen(env)) {
-          remove(key);
-          register(entry);
-          continue;
-        }
-        const signature = c._sessSig(env);
-        const isLast = Date.now() - entry.at > GRACE_MS || entry.tries >= GRACE_TRIES;
-        // Nothing has changed that could open it, and each attempt may cost a thousand key derivations.
-        if (!isLast && signature === entry.lastSig) {
-          entry.tries++;
-          continue;
-        }
-        if (!isLast && attempts-- <= 0) continue;
-
-        entry.lastSig = signature;
-        const event = c._decodeEnvelope(env, true);
-        if (event.error && !isLast) {
-          entry.tries++;
-          continue;
-        }
-        remove(key);
-        if (!event.error) open(entry, event);
-        else if (usesEpochKeys(env)) waitForKey(entry);
-        else giveUp(entry, event);
+      // A share that opens asks for another pass, but this one is already on its way.
+      if (isRetrying) return;
+      isRetrying = true;
+      try {
+        retryAll();
+      } finally {
+        isRetrying = false;
       }
     },
 

@@ -160,6 +160,8 @@ export function sharing(c: Needs): ShareApi {
         from,
         keys.map(({ id, key, createdAt }) => ({ id, key, createdAt })),
       );
+      // At once, or newer texts would overtake those that waited.
+      c._retryUndecrypt();
       return { kind: 'ek-share', from, msgId, _ignore: true };
     },
   };

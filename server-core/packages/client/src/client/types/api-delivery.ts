@@ -9,7 +9,6 @@ export interface Undecrypted {
   extra: { kind: 'edit' } | null;
   at: number;
   srvAt: number | null;
-  tries: number;
   catchup: boolean;
   /** Feed position, 0 for items without one. */
   seq: number;

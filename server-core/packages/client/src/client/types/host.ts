@@ -19,7 +19,13 @@ export interface ClientOptions extends AccountOptions {
 /** The only way to storage. Nothing is acknowledged to the homeserver before both phases are done. */
 export type PersistHook = { saveMessages(): unknown; saveState(): unknown } | (() => unknown);
 
-/** May return a promise that settles once the host has applied the event. */
+/**
+ * May return a promise that settles once the host has applied the event.
+ *
+ * Events may come out of order, and again after a crash: a text may wait for its key, and own copies come ahead of a
+ * backlog. `from` and `msgId` tell a repeat. Sort a chat by `sts`, the time of writing, or by `seq`, the place in the
+ * account's feed.
+ */
 export type EventSink = (event: ClientEvent) => unknown;
 
 export type { DeviceInfo };
