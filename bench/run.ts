@@ -9,6 +9,7 @@ const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
   sockets: () => import('./homeserver/sockets.ts'),
   start: () => import('./homeserver/start.ts'),
   federation: () => import('./homeserver/federation.ts'),
+  media: () => import('./homeserver/media.ts'),
 };
 
 const args = process.argv.slice(2);

@@ -1,0 +1,28 @@
+/** One file on its way, sent or fetched by a thread of its own. */
+import { once } from 'node:events';
+import { Worker } from 'node:worker_threads';
+
+export interface Transfer {
+  readonly port: number;
+  readonly token: string;
+  /** A multiple of 2 MiB. */
+  readonly bytes: number;
+  /** "upload" sends in parts, "uploads" does so again and again, "stream" sends in one piece to `path`. */
+  readonly kind: 'upload' | 'uploads' | 'stream' | 'download';
+  readonly path?: string;
+}
+
+const start = (transfer: Transfer): Worker =>
+  new Worker(new URL('transfers-worker.ts', import.meta.url), { workerData: transfer });
+
+/** `rate` in MiB a second. */
+export async function carry(transfer: Transfer): Promise<{ result: string; rate: number }> {
+  const [outcome] = await once(start(transfer), 'message');
+  return outcome;
+}
+
+/** Goes on until it is stopped. */
+export function keepUploading(transfer: Omit<Transfer, 'kind'>): { stop(): Promise<unknown> } {
+  const worker = start({ ...transfer, kind: 'uploads' });
+  return { stop: () => worker.terminate() };
+}
