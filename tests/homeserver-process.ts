@@ -77,7 +77,13 @@ export function homeserverProcess(
       new WebSocket(
         `${base.replace('http', 'ws')}/_tarvesk/ws?${new URLSearchParams({ token: String(token), ...query })}`,
       );
-    return { userId, call, inbox, connect };
+    /** For bodies of bytes. */
+    const transfer = (path: string, init: RequestInit = {}) =>
+      fetch(base + CLIENT + path, {
+        ...init,
+        headers: { ...init.headers, authorization: `Bearer ${token}` },
+      });
+    return { userId, call, inbox, connect, transfer };
   }
 
   /** A request that another homeserver accepts as this one's, whatever it says. */
@@ -101,6 +107,11 @@ export function homeserverProcess(
     },
     start,
     kill,
+    /** What the process holds in memory; only some systems tell. */
+    residentBytes(): number {
+      const status = readFileSync(`/proc/${child?.pid}/status`, 'utf8');
+      return Number(/^VmRSS:\s+(\d+) kB$/m.exec(status)?.[1]) * 1024;
+    },
     drainOutbox: drain('drainOutbox'),
     drainScheduled: drain('drainScheduled'),
     enter,

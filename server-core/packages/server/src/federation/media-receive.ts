@@ -1,6 +1,6 @@
 /** Media that other homeservers send ahead of need, piece by piece. */
 import { BoundedMap } from '@tarvesk/platform';
-import type { StorageManager } from '../storage/index.ts';
+import type { Pieces, StorageManager } from '../storage/index.ts';
 
 /** A copy without a new piece for so long has ended unfinished. */
 const IDLE_MS = 3_600_000;
@@ -25,7 +25,7 @@ export interface MediaReceive {
   recvProgress(id: string): ReceiveProgress | undefined;
   startCopy(from: string, id: string, total: number): void;
   /** A `total` of null was not sent with this piece. */
-  appendCopy(from: string, id: string, piece: Uint8Array, total: number | null): Promise<ReceiveProgress>;
+  appendCopy(from: string, id: string, piece: Pieces, total: number | null): Promise<ReceiveProgress>;
   /** Stores the copy as the blob. Fails, and forgets the copy, when it is not whole or finds no room. */
   finishCopy(from: string, id: string, tags: CopyTags): Promise<void>;
 }

@@ -17,6 +17,7 @@ export type { ColdDescriptor } from './media-index.ts';
 export type { MediaReader } from './readers.ts';
 export type { Incoming } from './streams.ts';
 export type { MediaTags } from './tags.ts';
+export type { Pieces } from './uploads.ts';
 
 const EXPIRE_UPLOADS_MS = 12 * 3_600_000;
 

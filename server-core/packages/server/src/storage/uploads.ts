@@ -12,7 +12,7 @@ import { WrittenSpans } from './written-spans.ts';
 
 const DAY_MS = 24 * 3_600_000;
 
-type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
+export type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
 
 interface Upload {
   readonly file: string;
@@ -81,13 +81,16 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     }
   }
 
-  async function append(upload: Upload, bytes: Uint8Array): Promise<void> {
+  async function append(upload: Upload, pieces: Pieces): Promise<void> {
     const end = sizeOf(upload.file);
     try {
-      await write(upload, end, [bytes]);
+      await write(upload, end, pieces);
     } catch (error) {
       // Half a part at the end would shift everything that is appended after it.
-      if (uploads.get(upload.file) === upload && sizeOf(upload.file) > end) await truncate(upload.file, end);
+      if (uploads.get(upload.file) === upload) {
+        if (end === 0) drop(upload.file);
+        else await truncate(upload.file, end);
+      }
       throw error;
     }
   }
@@ -109,9 +112,9 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   }
 
   return {
-    appendChunk(uploadId: string, bytes: Uint8Array, owner = ''): Promise<void> {
+    appendChunk(uploadId: string, pieces: Pieces, owner = ''): Promise<void> {
       const upload = uploadAt(partFile(uploadId, owner));
-      const appended = upload.lastAppend.then(() => append(upload, bytes));
+      const appended = upload.lastAppend.then(() => append(upload, pieces));
       upload.lastAppend = appended.catch(() => {});
       return appended;
     },

@@ -97,7 +97,7 @@ test('a full storage refuses with its text, deletes nothing and asks once for ro
   assert.throws(() => storage.putRaw('new', bytes('y')), FULL);
   assert.equal(asked, 1);
   await assert.rejects(storage.putStream('new', Readable.from([bytes('y')])), FULL);
-  await assert.rejects(storage.appendChunk('ab', bytes('y')), FULL);
+  await assert.rejects(storage.appendChunk('ab', [bytes('y')]), FULL);
   storage.setMaxBytes(5);
   assert.equal(read(storage, 'old'), 'x'.repeat(10));
   assert.deepEqual([inFolder(), unfinished()], [['old.blob'], []]);
@@ -124,7 +124,7 @@ test('parts in any order become one blob', async () => {
   await storage.writeChunkAt('AB-c_d', 4, [bytes('late')]);
   assert.equal(storage.tmpSize('ABcd'), 8);
   await storage.writeChunkAt('ABcd', 0, [bytes('soon')]);
-  await storage.appendChunk('ABcd', bytes('!'));
+  await storage.appendChunk('ABcd', [bytes('!')]);
   assert.equal(await storage.finishUpload('m1', 'ABcd', { nonce: 'aa' }), 'm1');
   assert.equal(read(storage, 'm1'), 'soonlate!');
   assert.equal(storage.pathOf('m1'), join(root, 'b', 'm1.blob'));
@@ -135,7 +135,7 @@ test('uploads of different ids and different users never meet', async () => {
   const storage = open();
   const uploads = [['xyz'], ['uvw'], ['ab', 'a:x'], ['ab', 'b:x'], ['ab']] as const;
   for (const [position, [id, owner]] of uploads.entries())
-    await storage.appendChunk(id, bytes('x'.repeat(position + 1)), owner);
+    await storage.appendChunk(id, [bytes('x'.repeat(position + 1))], owner);
   for (const [position, [id, owner]] of uploads.entries())
     assert.equal(storage.tmpSize(id, owner), position + 1);
   storage.abortUpload('ab', 'a:x');
@@ -147,16 +147,16 @@ test('unfinished uploads stay within the limit and expire after a day', async ()
   await assert.rejects(storage.writeChunkAt('aa', 10, [bytes('x')]), TOO_LARGE);
   await assert.rejects(storage.writeChunkAt('aa', Number.NaN, [bytes('x')]));
   await storage.writeChunkAt('aa', 4, [bytes('xxxxxx')]);
-  await assert.rejects(storage.appendChunk('bb', bytes('xxxxx')), FULL);
-  await storage.appendChunk('bb', bytes('xx'));
+  await assert.rejects(storage.appendChunk('bb', [bytes('xxxxx')]), FULL);
+  await storage.appendChunk('bb', [bytes('xx')]);
 
   const [file = ''] = unfinished().filter((name) => name.startsWith('aa'));
   clock = Date.now();
   utimesSync(join(root, 'a', 'tmp', file), 0, clock / 1000 - 25 * 3600);
   storage.expireUploads();
   assert.deepEqual([storage.tmpSize('aa'), storage.tmpSize('bb')], [0, 2]);
-  await storage.appendChunk('bb', bytes('xxxxxxxx'));
-  await assert.rejects(open({ maxBytes: 10 }).appendChunk('cc', bytes('x')), FULL);
+  await storage.appendChunk('bb', [bytes('xxxxxxxx')]);
+  await assert.rejects(open({ maxBytes: 10 }).appendChunk('cc', [bytes('x')]), FULL);
 });
 
 test('a stream that breaks or grows too large leaves the blob it would replace', async () => {

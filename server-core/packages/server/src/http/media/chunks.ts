@@ -11,12 +11,12 @@ const MAX_CHUNK = 16 * 1024 * 1024;
 const uploadIdOf = (value: unknown): string => asText(value).replace(/[^0-9a-f]/gi, '');
 
 /** After a refusal the rest is read and dropped: a client that is still sending would never see the reply. */
-async function* bodyOf(req: IncomingMessage): AsyncGenerator<Uint8Array> {
+export async function* piecesOf(req: IncomingMessage, limit: number): AsyncGenerator<Uint8Array> {
   let length = 0;
   try {
     for await (const piece of req.iterator({ destroyOnReturn: false })) {
       length += piece.length;
-      if (length > MAX_CHUNK) throw new AppError('Слишком большой фрагмент', { status: 413 });
+      if (length > limit) throw new AppError('Слишком большой фрагмент', { status: 413 });
       yield piece;
     }
   } finally {
@@ -25,13 +25,14 @@ async function* bodyOf(req: IncomingMessage): AsyncGenerator<Uint8Array> {
 }
 
 export const chunkRoutes = ({ storage, media }: Pick<Services, 'storage' | 'media'>): Route[] => [
-  post('media/chunk', 'user', async ({ userId, query, req, rawBody }) => {
+  post('media/chunk', 'user', async ({ userId, query, req }) => {
     const uploadId = uploadIdOf(query.get('uploadId'));
     if (!uploadId) return refuse(400, 'Нет uploadId');
     const offset = Number(query.get('off') ?? 0);
+    const pieces = piecesOf(req, MAX_CHUNK);
     if (query.get('mode') === 'at' && offset >= 0) {
-      await storage.writeChunkAt(uploadId, offset, bodyOf(req), userId);
-    } else await storage.appendChunk(uploadId, await rawBody(MAX_CHUNK), userId);
+      await storage.writeChunkAt(uploadId, offset, pieces, userId);
+    } else await storage.appendChunk(uploadId, pieces, userId);
     return { ok: true, received: storage.tmpSize(uploadId, userId) };
   }),
 

@@ -1,6 +1,7 @@
 /** Files between homeservers: sent ahead to this one, and fetched from it. Knowing a file's id is the permission. */
 import type { Services } from '../../services.ts';
 import { fedGet, fedPost, type Route, type RouteRequest, refuse, WRITTEN } from '../route.ts';
+import { piecesOf } from './chunks.ts';
 import { headerText, sendPieces } from './read.ts';
 import { openMedia, type SourceNeeds } from './source.ts';
 import { refusedAsFull } from './upload.ts';
@@ -58,11 +59,10 @@ export function federatedMediaRoutes(services: Needs): Route[] {
       return { ok: true };
     }),
 
-    step('media-recv-chunk', async (id, from, { req, rawBody }) => {
+    step('media-recv-chunk', async (id, from, { req }) => {
       const total = req.headers['x-total'];
-      const piece = await rawBody(MAX_PIECE);
       const announced = total === undefined ? null : Number(total) || 0;
-      const { received } = await federation.appendCopy(from, id, piece, announced);
+      const { received } = await federation.appendCopy(from, id, piecesOf(req, MAX_PIECE), announced);
       return { ok: true, received };
     }),
 
