@@ -29,7 +29,7 @@ export function createReceiptsInvites({
       from: String(from),
       msgIds: textsOf(msgIds),
       status: String(status),
-      at: typeof at === 'number' ? at : now(),
+      at: typeof at === 'number' ? Math.min(at, now()) : now(),
       ...(typeof dev === 'string' && dev && dev.length <= 64 ? { dev } : undefined),
     };
     const qid = await store._together(() => store.pushReceipt(String(to), record));

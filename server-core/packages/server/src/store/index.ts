@@ -47,6 +47,7 @@ export {
   type UserKeyRecord,
 } from './accounts/user-records.ts';
 export type { WalletRecord } from './accounts/wallets.ts';
+export { renumberAfterRestore } from './database/after-restore.ts';
 export { startCheckpoints } from './database/checkpoints.ts';
 export { lockDataFolder } from './database/data-folder-lock.ts';
 export { PAGE_BYTES, pageSize, rowLimit } from './database/limits.ts';

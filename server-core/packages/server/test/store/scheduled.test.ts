@@ -83,3 +83,16 @@ test('a peer’s setting that waited too long does not undo the newer one', () =
   assert.deepEqual(set('1d', 10), { ok: false, current: { ttl: '', owner: null, at: 20 } });
   assert.equal(set('1d', 20).ok, true);
 });
+
+test('a period set by a server whose clock ran ahead can be switched off', () => {
+  const store = open();
+  const set = (ttl: string, at: number) => store.setDmRetention(ANN, BOB, { owner: BOB, ttl, at }).ok;
+  const ahead = clock.now + 30 * DAY;
+  assert.equal(set('1d', ahead), true);
+  assert.equal(store.dmRetention(ANN, BOB)?.at, clock.now);
+  clock.now += 1;
+  assert.equal(set('', clock.now), true);
+  // As an earlier version stored it.
+  store._once(`UPDATE dm_retention SET ttl = '1d', owner = '${BOB}', peerAt = ${ahead}`).run();
+  assert.equal(set('', clock.now), true);
+});

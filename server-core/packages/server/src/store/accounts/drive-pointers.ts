@@ -6,6 +6,7 @@ import {
   readList,
   type StoreCore,
   safePosition,
+  statedTime,
   textOrNull,
   toJson,
 } from '../database/core.ts';
@@ -104,13 +105,13 @@ export const drivePointerOps = (core: StoreCore) => ({
     token?: string | null,
     at?: unknown,
   ): boolean {
-    const offered = safePosition(at);
+    const offered = statedTime(core, at);
     const { changes } = core
       ._p(
         `INSERT INTO drive_mirror (userId, slot, pointer, token, at) VALUES (?1, ?2, ?3, ?4, ?5)
-         ON CONFLICT (userId, slot) DO UPDATE SET pointer = ?3, token = ?4, at = ?5 WHERE coalesce(at, 0) <= ?6`,
+         ON CONFLICT (userId, slot) DO UPDATE SET pointer = ?3, token = ?4, at = ?5 WHERE min(coalesce(at, 0), ?7) <= ?6`,
       )
-      .run(userId, slot || 'fav', toJson(pointer), token || '', offered || core.now(), offered);
+      .run(userId, slot || 'fav', toJson(pointer), token || '', offered || core.now(), offered, core.now());
     return Number(changes) > 0;
   },
 

@@ -148,6 +148,10 @@ export const safePosition = (value: unknown): number => {
   return position > 0 ? Math.min(position, Number.MAX_SAFE_INTEGER) : 0;
 };
 
+/** A time that somebody else states; one from the future counts as now, or nothing could follow it. */
+export const statedTime = (core: StoreCore, value: unknown): number =>
+  Math.min(safePosition(value), core.now());
+
 /** Lists of ids are bound this many at a time. */
 export function* inChunks<T>(items: readonly T[], size = 500): Generator<T[]> {
   for (let at = 0; at < items.length; at += size) yield items.slice(at, at + size);

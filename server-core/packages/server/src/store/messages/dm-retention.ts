@@ -1,5 +1,5 @@
 /** The auto-delete period that the two sides of a direct chat share, as this server's user has it. */
-import { num, type StoreCore, safePosition } from '../database/core.ts';
+import { num, type StoreCore, statedTime } from '../database/core.ts';
 import {
   allRetentions,
   type DmRetention,
@@ -43,11 +43,11 @@ export function dmRetentionOps(core: StoreCore) {
       change: RetentionChange,
     ): { ok: boolean; current: DmRetention } {
       const { ttl = '', owner = null } = change;
-      const at = safePosition(change.at) || core.now();
+      const at = statedTime(core, change.at) || core.now();
       const row = find(userId, peer);
       const stored = row && toRetention(row);
       const byPeer = owner === peer;
-      const peerAt = num(row?.peerAt);
+      const peerAt = statedTime(core, num(row?.peerAt));
       if (stored && ((stored.ttl && stored.owner && stored.owner !== owner) || (byPeer && at < peerAt))) {
         return { ok: false, current: stored };
       }

@@ -1,0 +1,35 @@
+/** Numbers on after the restore of a backup, above all that devices have seen since it was made. */
+import { num, type StoreCore } from './core.ts';
+
+/**
+ * Clients read a missing number of a room as a lost post, so a room leaves out no more than it may have had between the
+ * backup and its restore.
+ */
+const SKIPPED_POSTS = 100_000;
+
+/** Devices would otherwise take new messages and events for old ones and never show them. Harmless when repeated. */
+export function renumberAfterRestore(core: StoreCore): void {
+  core._tx(() => {
+    // A server gives out far fewer than a thousand numbers a second, so the time lies above all of them.
+    core.seq = Math.max(core.seq, core.now());
+    core.keepSeq();
+    // Edits, deletions and receipts; comments; the log of deletions.
+    for (const table of ['queues', 'comments', 'del_log']) {
+      const row = core._p('SELECT seq FROM sqlite_sequence WHERE name = ?').get(table);
+      core._p('DELETE FROM sqlite_sequence WHERE name = ?').run(table);
+      core
+        ._p('INSERT INTO sqlite_sequence (name, seq) VALUES (?, ?)')
+        .run(table, Math.max(num(row?.seq), core.now()));
+    }
+    core
+      ._p(
+        `INSERT INTO meta (k, v)
+           SELECT 'rseq:' || roomId, max(rseq) + ? FROM (
+             SELECT roomId, rseq FROM channel_posts WHERE roomId IS NOT NULL
+             UNION ALL SELECT substr(k, 6), CAST(v AS INTEGER) FROM meta WHERE k >= 'rseq:' AND k < 'rseq;' AND k <> 'rseq:v1'
+           ) GROUP BY roomId
+         ON CONFLICT (k) DO UPDATE SET v = excluded.v`,
+      )
+      .run(SKIPPED_POSTS);
+  });
+}
