@@ -3,8 +3,16 @@ import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:
 import { finished } from 'node:stream';
 import { AppError } from './app-error.ts';
 
-/** Fails with status 413 and the given text as soon as the body is known to be longer than `limit` bytes. */
-export function readBody(req: IncomingMessage, limit: number, tooLargeText: string): Promise<Buffer> {
+/**
+ * Fails with status 413 and the given text as soon as the body is known to be longer than `limit` bytes. `onGrown` hears
+ * how much of it is held.
+ */
+export function readBody(
+  req: IncomingMessage,
+  limit: number,
+  tooLargeText: string,
+  onGrown?: (bytes: number) => void,
+): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const chunks: Buffer[] = [];
     let length = 0;
@@ -20,7 +28,10 @@ export function readBody(req: IncomingMessage, limit: number, tooLargeText: stri
     function take(chunk: Buffer): void {
       length += chunk.length;
       if (length > limit) refuse();
-      else chunks.push(chunk);
+      else {
+        chunks.push(chunk);
+        onGrown?.(length);
+      }
     }
 
     finished(req, { writable: false }, (error) => {

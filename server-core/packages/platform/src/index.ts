@@ -2,6 +2,7 @@ export * from './app-error.ts';
 export * from './atomic-file.ts';
 export * from './bounded-map.ts';
 export * from './every.ts';
+export * from './held-bytes.ts';
 export * from './http-client.ts';
 export * from './http-server.ts';
 export * from './main-module.ts';

@@ -1,15 +1,17 @@
 /** The request frame: what every route sees of its request. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { errorMessage, parseOutsideJson, readBody } from '@tarvesk/platform';
+import { errorMessage, type HeldBytes, type HeldPart, parseOutsideJson, readBody } from '@tarvesk/platform';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { RouteRequest } from './route.ts';
 
 const JSON_LIMIT = 25 * 1024 * 1024;
 const TOO_LARGE = 'Слишком большой запрос';
+/** Smaller bodies are not worth counting. */
+const NOTABLE_BYTES = 64 * 1024;
 const RAW_LIMIT = 16 * 1024 * 1024;
 const BEARER = 'Bearer ';
-type Needs = Pick<Services, 'store' | 'rules'>;
+type Needs = Pick<Services, 'store' | 'rules'> & { readonly inFlight: HeldBytes };
 
 /** One object a request; the federation gate hands over the body that it has already read. */
 export class Frame implements RouteRequest {
@@ -21,6 +23,7 @@ export class Frame implements RouteRequest {
   readonly path: string;
   readonly token: string;
   readonly #needs: Needs;
+  #held: HeldPart | undefined;
   #body: Fields | undefined;
   #user: string | null | undefined;
 
@@ -46,7 +49,7 @@ export class Frame implements RouteRequest {
   /** The parsed value as it is, for the gate: it tells a list from an object. Any failure is a plain error. */
   readonly readJson = async (): Promise<unknown> => {
     try {
-      const bytes = await readBody(this.req, JSON_LIMIT, TOO_LARGE);
+      const bytes = await readBody(this.req, JSON_LIMIT, TOO_LARGE, this.holds);
       return bytes.length === 0 ? {} : parseOutsideJson(bytes, TOO_LARGE);
     } catch (error) {
       throw new Error(errorMessage(error), { cause: error });
@@ -60,7 +63,19 @@ export class Frame implements RouteRequest {
   }
 
   readonly rawBody = (limit = RAW_LIMIT): Promise<Buffer> =>
-    readBody(this.req, limit, 'Слишком большой фрагмент');
+    readBody(this.req, limit, 'Слишком большой фрагмент', this.holds);
+
+  /** Until it is answered, a request counts with what it brought; afterwards with what the caller has not read. */
+  readonly holds = (bytes: number): void => {
+    if (bytes < NOTABLE_BYTES) return;
+    if (!this.#held) {
+      const caller = this.auth() ?? this.#needs.rules.clientIp(this.req);
+      const held = this.#needs.inFlight.hold(caller, () => this.res.destroy());
+      this.res.once('close', held.end);
+      this.#held = held;
+    }
+    this.#held.set(bytes);
+  };
 
   readonly auth = (): string | null => {
     this.#user ??= (this.token && this.#needs.store.getToken(this.token)?.userId) || null;

@@ -1,7 +1,7 @@
 /** The one request handler: makes the frame, passes the federation gate, finds the route, writes its answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { AppError, errorMessage, sendJson } from '@tarvesk/platform';
+import { AppError, createHeldBytes, errorMessage, sendJson } from '@tarvesk/platform';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { Frame } from './frame.ts';
@@ -23,7 +23,11 @@ function indexRoutes(routes: readonly Route[]): (path: string) => readonly Route
   return (path) => exact.get(path) ?? prefixes.filter((route) => path.startsWith(route.path.slice(0, -1)));
 }
 
-export function createHandler(services: Needs, routes: readonly Route[]) {
+/** What callers may make the server hold: bodies that still arrive, and replies that they don't read. */
+const HELD = { perOwner: 128 * 1024 * 1024, total: 384 * 1024 * 1024 };
+
+export function createHandler(services: Needs, routes: readonly Route[], held = HELD) {
+  const frameNeeds = { store: services.store, rules: services.rules, inFlight: createHeldBytes(held) };
   const routesAt = indexRoutes(routes);
 
   function refusal(frame: Frame, access: Access): Reply | null {
@@ -58,11 +62,13 @@ export function createHandler(services: Needs, routes: readonly Route[]) {
       sendJson(res, TOO_EARLY.status, TOO_EARLY.body, { connection: 'close' });
       return;
     }
+    const frame = new Frame(req, res, frameNeeds);
     try {
-      const result = await answer(new Frame(req, res, services));
+      const result = await answer(frame);
       if (result === WRITTEN) return;
       if (result instanceof Reply) sendJson(res, result.status, result.body, result.headers);
       else sendJson(res, 200, result);
+      frame.holds(res.writableLength);
     } catch (error) {
       if (res.headersSent) {
         // Part of another reply is out already; only a cut connection tells the caller that it is incomplete.

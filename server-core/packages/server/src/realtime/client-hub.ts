@@ -2,6 +2,7 @@
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { createHeldBytes } from '@tarvesk/platform';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
 import { type RawData, type Server, WebSocket, WebSocketServer } from 'ws';
 import { tokHash } from '../accounts/index.ts';
@@ -18,6 +19,12 @@ const RELAY_PATH = '/_tarvesk/relay';
 const MAX_MESSAGE_BYTES = 64 * 1024;
 /** The only message a client has to send is a ping; longer ones merely show that it is alive. */
 const MAX_PING_BYTES = 256;
+/** What may wait for all sockets of one user, and of all users: whoever reads nothing is cut off first. */
+const WAITING_BYTES = { perOwner: 128 * 1024 * 1024, total: 256 * 1024 * 1024 };
+/** Far more than a person has devices. */
+const MAX_SOCKETS = 100;
+/** WebSocket's "policy violation". */
+const TOO_MANY = 1008;
 /** The close code of a socket that ended without a farewell. */
 const LINK_BROKEN = 1006;
 
@@ -48,6 +55,7 @@ export function createClientHub({
   now,
 }: ClientHubOptions): ClientHub {
   const sendPending = createConnectPush({ store, now });
+  const waiting = createHeldBytes(WAITING_BYTES);
   const wss = new WebSocketServer({
     noServer: true,
     WebSocket: ClientSocket,
@@ -73,6 +81,7 @@ export function createClientHub({
   /** A login that has ended leaves no trace: its account may be gone as well. */
   function leave(socket: ClientSocket): void {
     live.remove(socket);
+    socket._held?.end();
     if (socket._login) noteSeen(socket._userId);
     socket._login = '';
   }
@@ -126,7 +135,9 @@ export function createClientHub({
     socket._login = tokHash(token);
     // Nameless clients would share one position, each confirming what the others have not seen.
     socket._ack = query.get('ack') === '1' && socket._deviceId !== null;
+    socket._held = waiting.hold(login.userId, () => socket.terminate());
     live.add(socket);
+    live.oldestBeyond(login.userId, MAX_SOCKETS)?.close(TOO_MANY, 'слишком много соединений');
     events.on('pong', markAlive).on('message', onMessage).on('close', onClose);
     noteSeen(login.userId);
 

@@ -1,4 +1,5 @@
 /** One open connection of a user's device, and the only way bytes are put on it. */
+import type { HeldPart } from '@tarvesk/platform';
 import { WebSocket } from 'ws';
 
 /**
@@ -6,6 +7,9 @@ import { WebSocket } from 'ws';
  * gets the rest from its queues when it returns.
  */
 const MAX_WAITING_BYTES = 32 * 1024 * 1024;
+
+/** Less is not worth counting. */
+const NOTABLE_BYTES = 1024 * 1024;
 
 const AS_TEXT = { binary: false } as const;
 
@@ -22,6 +26,8 @@ export class ClientSocket extends WebSocket {
   /** The history it got when it connected reaches up to here. */
   _caughtUpTo = 0;
   isAlive = true;
+  /** What waits for this socket, counted with all others of its user. */
+  _held: HeldPart | null = null;
 }
 
 /** False when the socket takes nothing any more. `text` may also be its bytes, shared by many sockets. */
@@ -31,8 +37,17 @@ export function sendText(socket: ClientSocket, text: string | Buffer): boolean {
     socket.terminate();
     return false;
   }
-  socket.send(text, AS_TEXT);
-  return true;
+  // Bytes are held once for all sockets that they wait for; a text is copied for each.
+  const isCopied = typeof text === 'string';
+  if (!socket._held || !isCopied || socket.bufferedAmount + text.length < NOTABLE_BYTES) {
+    socket.send(text, AS_TEXT);
+    return true;
+  }
+  const { _held: held } = socket;
+  const count = () => held.set(socket.bufferedAmount);
+  socket.send(text, AS_TEXT, count);
+  count();
+  return socket.readyState === WebSocket.OPEN;
 }
 
 export const sendFrame = (socket: ClientSocket, frame: object): boolean =>

@@ -14,6 +14,8 @@ export interface LiveSockets extends Live {
   add(socket: ClientSocket): void;
   remove(socket: ClientSocket): void;
   sockets(): Iterable<ClientSocket>;
+  /** The user's longest open socket when there are more than `max`, taken off the list. */
+  oldestBeyond(userId: string, max: number): ClientSocket | undefined;
 }
 
 export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }): LiveSockets {
@@ -92,6 +94,13 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }): L
     add,
     remove,
     sockets,
+    oldestBeyond(userId, max) {
+      const open = live.get(userId);
+      if (!open || open.size <= max) return undefined;
+      const [oldest] = open;
+      open.delete(oldest as ClientSocket);
+      return oldest;
+    },
     notify,
     notifyEvent,
     notifyOthers,

@@ -171,9 +171,9 @@ test('sockets end with their login, after the frame that tells why', async (t) =
   const frame = { type: 'account', event: 'session-revoked', deviceId: 'lost', at: 1 } as const;
   home.live.closeDeadLogins(BOB, frame, 'lost');
   await home.delivery.deliverLocal(message());
-  assert.deepEqual(await thief.take(), [frame]);
-  for (const { closed } of [thief, named]) {
+  for (const { closed, frames } of [thief, named]) {
     assert.deepEqual(await closed, { code: 4003, reason: 'устройство отозвано' });
+    assert.deepEqual(frames, [frame]);
   }
   assert.deepEqual(await owner.takeTypes(), ['message']);
 
@@ -227,4 +227,20 @@ test('an old device gets a backlog of any size, in several connections', async (
     await Promise.race([client.closed, whole.promise]);
   }
   assert.deepEqual(got, seqs);
+});
+
+test('many sockets of one user that read nothing cost the server no more than a few', async (t) => {
+  const home = await startLiveServer(t);
+  const token = home.login(BOB);
+  await home.delivery.deliverLocal(message({ body: 'x'.repeat(16 * 1024 * 1024) }));
+  for (let at = 0; at < 20; at++) {
+    const query = new URLSearchParams({ token, device: `idle${at}`, ack: '1' });
+    const socket = new WebSocket(`${home.origin}/_tarvesk/ws?${query}`).on('error', () => {});
+    await once(socket, 'open');
+    socket.pause();
+  }
+  const waiting = [...home.live.sockets()].reduce((bytes, socket) => bytes + socket.bufferedAmount, 0);
+  assert.ok(waiting > 0 && waiting <= 128 * 1024 * 1024, `${waiting} bytes`);
+  const reader = await home.connect(BOB, { token, device: 'reader', ack: '1' });
+  assert.equal((await reader.takeTypes())[0], 'ready', 'a device that reads is served');
 });

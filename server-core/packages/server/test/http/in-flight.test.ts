@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { connect } from 'node:net';
+import { test } from 'node:test';
+import { promisify } from 'node:util';
+import { listen } from '../../../../../tests/ports.ts';
+import { createHandler } from '../../src/http/handler.ts';
+import { get, post } from '../../src/http/route.ts';
+import { startFixture } from './fixture.ts';
+
+const MB = 1024 * 1024;
+const CALLERS = 12;
+
+for (const [name, request] of [
+  [
+    'don’t finish',
+    `POST /upload HTTP/1.1\r\nhost: x\r\ncontent-length: ${20 * MB}\r\n\r\n${'y'.repeat(16 * MB)}`,
+  ],
+  ['don’t read', 'GET /large HTTP/1.1\r\nhost: x\r\n\r\n'],
+] as const) {
+  test(`callers that ${name} cost the server a bounded room`, async (t) => {
+    const fixture = await startFixture(() => []);
+    const routes = [
+      post('/upload', 'open', async ({ body }) => ({ fields: Object.keys(await body()).length })),
+      get('/large', 'open', () => ({ text: 'x'.repeat(16 * MB) })),
+    ];
+    const limits = { perOwner: 64 * MB, total: 640 * MB };
+    const server = createServer(createHandler(fixture.services, routes, limits));
+    const port = await listen(server);
+    const connections = promisify(server.getConnections.bind(server));
+    t.after(async () => {
+      server.close();
+      server.closeAllConnections();
+      await fixture.close();
+    });
+
+    for (let at = 0; at < CALLERS; at++) {
+      const socket = connect(port, '127.0.0.1').on('error', () => {});
+      await once(socket, 'connect');
+      socket.write(request);
+    }
+    while ((await connections()) > 64 / 16) await new Promise((resolve) => setTimeout(resolve, 5));
+    const reply = await fetch(`http://127.0.0.1:${port}/upload`, { method: 'POST', body: '{"a":1}' });
+    assert.deepEqual(await reply.json(), { fields: 1 }, 'an honest caller is served');
+  });
+}
