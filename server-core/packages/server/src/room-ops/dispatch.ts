@@ -2,6 +2,7 @@
 import { errorMessage } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import { splitJoin, takesPart } from '../rooms/index.ts';
+import { commentOps } from './comments.ts';
 import {
   Refusal,
   type RoomOpContext,
@@ -10,24 +11,52 @@ import {
   type RoomOpResult,
   refuse,
 } from './context.ts';
+import { joinOps } from './join.ts';
 import { journalDelete } from './journal-delete.ts';
 import { journalPost } from './journal-post.ts';
 import { journalRead } from './journal-read.ts';
+import { keyRequestOps } from './key-requests.ts';
+import { lockOps } from './lock-ops.ts';
+import { manageOps } from './manage.ts';
+import { markOps } from './marks.ts';
+import { movePostOps } from './move-post.ts';
 import { pairwiseSend } from './pairwise-send.ts';
+import { postEditOps } from './post-edit.ts';
+import { reactionOps } from './reactions.ts';
+import { retentionOps } from './retention.ts';
 import { roomKeys } from './room-keys.ts';
+import { sectionKeyOps } from './section-keys.ts';
+import { sectionOps } from './section-ops.ts';
 import { createStalePass } from './stale-pass.ts';
 
 /** Each group gives its operations by their names on the wire. */
 const GROUPS: readonly ((needs: RoomOpNeeds) => Record<string, RoomOperation>)[] = [
+  joinOps,
+  manageOps,
+  markOps,
   pairwiseSend,
   journalPost,
   journalRead,
   journalDelete,
   roomKeys,
+  keyRequestOps,
+  postEditOps,
+  commentOps,
+  reactionOps,
+  retentionOps,
+  sectionOps,
+  sectionKeyOps,
+  movePostOps,
+  lockOps,
 ];
 
 const NO_ROOM = refuse(404, 'Комната не найдена');
 const UNKNOWN: RoomOperation = { kind: 'read', run: () => refuse(400, 'Неизвестная операция') };
+
+function refusalIn(error: unknown): RoomOpResult {
+  if (error instanceof Refusal) return error.result;
+  throw error;
+}
 
 export function createDispatch(needs: RoomOpNeeds) {
   const { store, log } = needs;
@@ -59,14 +88,17 @@ export function createDispatch(needs: RoomOpNeeds) {
       try {
         return withStalePass(op, context, run);
       } catch (error) {
-        if (error instanceof Refusal) return error.result;
-        throw error;
+        return refusalIn(error);
       }
     }
 
-    function runRead(run: (context: RoomOpContext) => RoomOpResult | Promise<RoomOpResult>) {
+    async function runRead(run: (context: RoomOpContext) => RoomOpResult | Promise<RoomOpResult>) {
       const context = open();
-      return context ? run(context) : NO_ROOM;
+      try {
+        return context ? await run(context) : NO_ROOM;
+      } catch (error) {
+        return refusalIn(error);
+      }
     }
 
     const result = await (operation.kind === 'change'

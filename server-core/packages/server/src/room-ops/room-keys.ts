@@ -30,8 +30,12 @@ interface AcceptedGrant {
 }
 
 /** The grants that can be used; the rest is passed over, as one bad entry must not hold up the others. */
-export function readGrants(grants: unknown, mayReceive: (userId: string) => boolean): AcceptedGrant[] {
-  const list: readonly unknown[] = Array.isArray(grants) ? grants.slice(0, MAX_GRANTS) : [];
+export function readGrants(
+  grants: unknown,
+  mayReceive: (userId: string) => boolean,
+  max = MAX_GRANTS,
+): AcceptedGrant[] {
+  const list: readonly unknown[] = Array.isArray(grants) ? grants.slice(0, max) : [];
   return list.flatMap((grant) => {
     if (!isFields(grant)) return [];
     const { userId, wrapped } = grant;

@@ -101,6 +101,8 @@ const INDEXES: Record<string, string> = {
   idx_arch_u: 'ON archive (userId, useq)',
   idx_arch_c: 'ON archive (userId, chat, at)',
   idx_arch_live: 'ON archive (userId, octet_length(blob), useq) WHERE del = 0',
+  // The newest of a room first, without sorting: an entry's rowid stands behind its room.
+  idx_cr_room: 'ON channel_reactions (roomId)',
   idx_cm_msg: 'UNIQUE ON comments (roomId, msgId)',
   idx_cm_thr: 'ON comments (roomId, thread, id)',
   idx_ob_domain: 'ON outbox (domain, place)',

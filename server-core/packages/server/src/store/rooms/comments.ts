@@ -1,6 +1,6 @@
 /** Comments on the posts of a room's journal. */
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
-import { BOUND, pageSize } from '../database/limits.ts';
+import { BOUND, pageSize, readWithin } from '../database/limits.ts';
 
 interface CommentFields {
   msgId: string;
@@ -28,6 +28,8 @@ export interface CommentRecord {
 }
 
 const THREADS_MAX = 500;
+/** Of ciphertext in one page, whatever its number of comments. */
+const PAGE_BYTES = 16 * 1024 * 1024;
 const PRUNE_MAX = 5000;
 
 type Row = NonNullable<ReturnType<ReturnType<StoreCore['_p']>['get']>>;
@@ -75,22 +77,22 @@ export const commentOps = (core: StoreCore) => {
       thread: string,
       { after, before, limit }: { after?: unknown; before?: unknown; limit?: unknown } = {},
     ): { list: CommentRecord[]; more: boolean } {
-      const count = pageSize(limit, 100, 500);
       const forward = after !== undefined && after !== null;
       const edge = Number(forward ? after : before) || 0;
-      const rows = forward
-        ? core
-            ._p(
-              `SELECT * FROM comments WHERE roomId = ? AND thread = ? AND id > ? ORDER BY id LIMIT ${BOUND}`,
-            )
-            .all(roomId, String(thread), edge, count + 1)
-        : core
-            ._p(
-              `SELECT * FROM comments WHERE roomId = ? AND thread = ? AND id < ? ORDER BY id DESC LIMIT ${BOUND}`,
-            )
-            .all(roomId, String(thread), edge > 0 ? edge : Number.MAX_SAFE_INTEGER, count + 1);
-      const list = rows.slice(0, count).map(toRecord);
-      return { list: forward ? list : list.reverse(), more: rows.length > count };
+      const from = forward || edge > 0 ? edge : Number.MAX_SAFE_INTEGER;
+      const side = forward ? 'id > ? ORDER BY id' : 'id < ? ORDER BY id DESC';
+      const page = core._p(
+        `SELECT * FROM comments WHERE roomId = ? AND thread = ? AND ${side} LIMIT ${BOUND}`,
+      );
+      const bounds = [roomId, String(thread), from, pageSize(limit, 100, 500)];
+      const list = readWithin(page, bounds, PAGE_BYTES, ({ data }) => String(data ?? '').length, toRecord);
+      const last = list.at(-1)?.id;
+      const more =
+        last !== undefined &&
+        core
+          ._p(`SELECT id FROM comments WHERE roomId = ? AND thread = ? AND ${side} LIMIT 1`)
+          .get(roomId, String(thread), last) !== undefined;
+      return { list: forward ? list : list.reverse(), more };
     },
 
     commentCount: (roomId: string, thread: string): number =>

@@ -1,5 +1,6 @@
 /** The reactions on a room's posts, with emojis and with amounts of the in-app currency. */
 import { readJson, type StoreCore } from '../database/core.ts';
+import { readWithin } from '../database/limits.ts';
 
 /** Maps, since users choose the keys: "1" would jump to an object's front, "__proto__" would vanish. */
 interface ReactionRecord {
@@ -8,6 +9,10 @@ interface ReactionRecord {
   /** What each user has paid. */
   paid: Map<string, number>;
 }
+
+/** Of records that are read for one room at once; each also costs its place in the answer. */
+const ROOM_BYTES = 16 * 1024 * 1024;
+const ROW_COST = 200;
 
 type Pairs<V> = [string, V][] | Record<string, V>;
 
@@ -87,13 +92,20 @@ export const reactionOps = (core: StoreCore) => {
     reactionSummary: (roomId: string, msgId: string, userId?: string | null): ReactionSummary =>
       summarize(read(roomId, msgId), userId),
 
-    reactionsForRoom: (roomId: string, userId?: string | null): Record<string, ReactionSummary> =>
-      Object.fromEntries(
-        core
-          ._p('SELECT msgId, data FROM channel_reactions WHERE roomId = ?')
-          .all(roomId)
-          .map((row) => [String(row.msgId), summarize(readReactions(row.data), userId)]),
-      ),
+    /** Those that changed last, where a room has more than one answer can carry. */
+    reactionsForRoom(roomId: string, userId?: string | null): Record<string, ReactionSummary> {
+      const newest = core._p(
+        'SELECT msgId, data FROM channel_reactions WHERE roomId = ? ORDER BY rowid DESC',
+      );
+      const summaries = readWithin(
+        newest,
+        [roomId],
+        ROOM_BYTES,
+        ({ data }) => ROW_COST + String(data).length,
+        ({ msgId, data }) => [String(msgId), summarize(readReactions(data), userId)] as const,
+      );
+      return Object.fromEntries(summaries);
+    },
 
     removeReactions(roomId: string, msgId: string): void {
       core._p('DELETE FROM channel_reactions WHERE roomId = ? AND msgId = ?').run(roomId, String(msgId));

@@ -11,17 +11,27 @@ export interface KeyGrant {
 /** What the store itself reads of a room. */
 type StoredRoom = Pick<RoomRecord, 'id'> & Partial<Pick<RoomRecord, 'members' | 'subscribers'>>;
 
+const usersOf = (room: StoredRoom | null): ReadonlySet<string> =>
+  new Set([...(room?.members ?? []), ...(room?.subscribers ?? [])].filter(Boolean));
+
 export const roomOps = (core: StoreCore) => {
+  const getRoom = (roomId: string): RoomRecord | null =>
+    readJson(core._p('SELECT data FROM rooms WHERE id = ?').get(roomId)?.data, null);
+
+  /** Of the index only what changed is written: a channel may have many thousand readers, of whom one comes or goes. */
   function _saveRoom<T extends StoredRoom>(room: T): T {
     core._tx(() => {
+      const before = getRoom(room.id);
+      if (!before) core._p('DELETE FROM room_members WHERE roomId = ?').run(room.id);
+      const indexed = usersOf(before);
+      const users = usersOf(room);
       core
         ._p('REPLACE INTO rooms (id, data, updatedAt) VALUES (?, ?, ?)')
         .run(room.id, JSON.stringify(room), core.now());
-      core._p('DELETE FROM room_members WHERE roomId = ?').run(room.id);
-      const insert = core._p('INSERT INTO room_members (userId, roomId) VALUES (?, ?)');
-      for (const userId of new Set([...(room.members ?? []), ...(room.subscribers ?? [])])) {
-        if (userId) insert.run(userId, room.id);
-      }
+      const remove = core._p('DELETE FROM room_members WHERE userId = ? AND roomId = ?');
+      for (const userId of indexed) if (!users.has(userId)) remove.run(userId, room.id);
+      const insert = core._p('INSERT OR IGNORE INTO room_members (userId, roomId) VALUES (?, ?)');
+      for (const userId of users) if (!indexed.has(userId)) insert.run(userId, room.id);
     });
     return room;
   }
@@ -34,8 +44,7 @@ export const roomOps = (core: StoreCore) => {
     createRoom: _saveRoom,
     saveRoom: _saveRoom,
 
-    getRoom: (roomId: string): RoomRecord | null =>
-      readJson(core._p('SELECT data FROM rooms WHERE id = ?').get(roomId)?.data, null),
+    getRoom,
 
     allRooms: (): RoomRecord[] => readRooms(core._p('SELECT data FROM rooms').all()),
 

@@ -1,0 +1,315 @@
+/** Operations on a room that lives here, on a real store; the frames that users would get are kept. */
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { addParticipant, makeRoom, type RoomRecord } from '../../src/rooms/index.ts';
+import { createNetwork, startHomeserver } from '../federation/homeserver.ts';
+
+const HOUR = 3_600_000;
+const sealed = { epoch: 1, ct: 'c0ffee', nonce: '00' };
+const meta = { ct: 'name', nonce: '', epoch: 1 };
+
+type Data = Record<string, unknown>;
+
+async function start(t: TestContext, type: 'group' | 'channel' = 'group', change: Partial<RoomRecord> = {}) {
+  const network = createNetwork();
+  const server = await startHomeserver(t, network, 'a.test');
+  const [owner, ann, bob, eve] = ['owner', 'ann', 'bob', 'eve'].map((name) => server.user(name)) as [
+    string,
+    string,
+    string,
+    string,
+  ];
+  const room = makeRoom({
+    type,
+    gk: type === 'group',
+    creator: owner,
+    domain: 'a.test',
+    now: network.clock.now,
+  });
+  for (const user of [ann, bob]) addParticipant(room, user);
+  server.store.createRoom({ ...room, ...change });
+
+  const run = (op: string, me: string, params: Data = {}) =>
+    server.rooms.roomOp(op, me, { roomId: room.id, ...params });
+  /** The reply of an operation that must succeed. */
+  const does = async (me: string, op: string, params: Data = {}): Promise<Data> => {
+    const { status, data } = await run(op, me, params);
+    assert.equal(status, 200, `${op}: ${JSON.stringify(data)}`);
+    return data as Data;
+  };
+  const refused = async (me: string, op: string, params: Data, status: number, code?: string) => {
+    const before = JSON.stringify(server.store.getRoom(room.id));
+    const result = await run(op, me, params);
+    assert.deepEqual(
+      [result.status, (result.data as Data).code],
+      [status, code],
+      JSON.stringify(result.data),
+    );
+    assert.equal(JSON.stringify(server.store.getRoom(room.id)), before);
+    return result.data as Data;
+  };
+  /** Who got frames of this type since the last call, in order. */
+  const told = (frameType: string): string[] => {
+    const users = server.frames.filter((frame) => frame.type === frameType).map(({ userId }) => userId);
+    server.frames.length = 0;
+    return users;
+  };
+  const saved = (): RoomRecord => {
+    const record = server.store.getRoom(room.id);
+    assert.ok(record);
+    return record;
+  };
+  return { ...network, server, id: room.id, owner, ann, bob, eve, does, refused, told, saved };
+}
+
+test('a private room opens to its link once it has been shared', async (t) => {
+  const { id, owner, ann, eve, does, refused, told, saved } = await start(t, 'group', {
+    historyVisible: false,
+  });
+  assert.deepEqual(await does(eve, 'share'), { name: 'Группа', joinToken: null });
+  const { joinToken } = await does(owner, 'share');
+  assert.equal((await does(ann, 'share')).joinToken, joinToken);
+  await refused(eve, 'join', {}, 403, 'invite-only');
+  await refused(eve, 'join', { roomId: `${id}~${'0'.repeat(24)}` }, 403, 'invite-only');
+  await does(ann, 'join');
+  told('');
+  await does(eve, 'join', { roomId: `${id}~${joinToken}` });
+  assert.equal(told('room-settings').length, 4);
+  assert.ok(saved().members.includes(eve) && Object.keys(saved().gkJoin ?? {}).includes(eve));
+  await does(owner, 'ban', { userId: eve });
+  await refused(eve, 'join', { roomId: `${id}~${joinToken}` }, 403);
+});
+
+test('a full group takes nobody new, by link or by invitation', async (t) => {
+  t.after(() => delete process.env.TARVESK_OLD_GROUP_MAX);
+  process.env.TARVESK_OLD_GROUP_MAX = '3';
+  const { owner, ann, eve, does, refused } = await start(t, 'group', { gk: false, keyEpoch: 0 });
+  await refused(eve, 'join', {}, 403, 'room-full');
+  await refused(owner, 'invite', { userId: eve }, 403, 'room-full');
+  await refused(owner, 'invite', { userId: 'nobody' }, 400);
+  await does(ann, 'join');
+});
+
+test('an invitation waits for the invitee, and who leaves hears no more of the room', async (t) => {
+  const { server, owner, ann, eve, does, refused, told } = await start(t);
+  await refused(eve, 'invite', { userId: eve }, 403);
+  await does(ann, 'invite', { userId: eve });
+  assert.deepEqual(told('invited'), [eve]);
+  assert.equal(server.store.drainInvites(eve, 'd1').length, 1);
+  await does(eve, 'leave');
+  assert.ok(!told('room-settings').includes(eve));
+  await does(owner, 'leave');
+  assert.ok(told('room-settings').includes(owner));
+});
+
+test('roles, transfers and removals reach whom they concern', async (t) => {
+  const { server, owner, ann, bob, does, refused, told } = await start(t, 'channel');
+  await refused(ann, 'role', { userId: bob, role: 'admin' }, 403);
+  await refused(owner, 'role', { userId: bob, role: 'owner' }, 403);
+  await refused(owner, 'kick', {}, 400);
+  await does(owner, 'role', { userId: bob, role: 'admin' });
+  assert.deepEqual(told('role'), [bob]);
+  await does(owner, 'transfer', { newOwner: ann });
+  assert.deepEqual(
+    server.frames
+      .filter(({ type }) => type !== 'room-settings')
+      .map(({ userId, type, role }) => [userId, type, role]),
+    [
+      [ann, 'owner', undefined],
+      [owner, 'role', 'subscriber'],
+    ],
+  );
+  told('');
+  await does(bob, 'ban', { userId: owner });
+  assert.deepEqual(
+    server.framesOf(owner, 'kicked').map(({ ban }) => ban),
+    [true],
+  );
+  assert.deepEqual(server.framesOf(owner, 'room-settings'), []);
+});
+
+test('a settings patch counts as a whole, and a private channel leaves no key here', async (t) => {
+  const { server, id, owner, does, refused, saved } = await start(t, 'channel', { privacy: 'public' });
+  server.store.setChannelSecret(id, 1, 'ab');
+  await refused(owner, 'settings', { settings: { slowModeSec: 5, pwLock: true } }, 403);
+  await does(owner, 'settings', { settings: { slowModeSec: 5 } });
+  assert.deepEqual(server.store.getChannelSecrets(id), { 1: 'ab' });
+  await does(owner, 'settings', { settings: { privacy: 'private' } });
+  assert.deepEqual([server.store.getChannelSecrets(id), saved().slowModeSec], [{}, 5]);
+});
+
+test('comments: once each, in their thread, by who may write', async (t) => {
+  const { clock, server, id, owner, ann, bob, eve, does, refused, told } = await start(t, 'channel', {
+    comments: true,
+    slowModeSec: 60,
+  });
+  server.store.appendChannelPost(id, { msgId: 'p1', from: owner, ...sealed });
+  const comment = { thread: 'p1', msgId: 'c1', ...sealed };
+  await refused(eve, 'comment-post', comment, 403, 'not-member');
+  await refused(ann, 'comment-post', { ...comment, thread: 'gone' }, 404, 'post-gone');
+  const first = await does(ann, 'comment-post', comment);
+  assert.deepEqual(new Set(told('channel-comment')), new Set([owner, bob]));
+  assert.deepEqual(await does(ann, 'comment-post', comment), { ...first, dup: true });
+  await refused(bob, 'comment-post', comment, 409);
+  const early = await refused(ann, 'comment-post', { ...comment, msgId: 'c2' }, 429);
+  assert.equal(early.retryAfterSec, 60);
+  clock.now += 60_000;
+  await does(ann, 'comment-post', { ...comment, msgId: 'c2' });
+
+  await refused(bob, 'comment-edit', { msgId: 'c1', ...sealed }, 403);
+  await does(ann, 'comment-edit', { msgId: 'c1', ...sealed, ct: 'new' });
+  await does(ann, 'comment-delete', { msgId: 'c2' });
+  await refused(ann, 'comment-delete', { msgId: 'c2' }, 404);
+  const { items, more, count, postGone } = await does(bob, 'comment-list', {
+    thread: 'p1',
+    limit: 1,
+    after: 0,
+  });
+  assert.deepEqual([(items as Data[]).map(({ ct }) => ct), more, count, postGone], [['new'], true, 1, false]);
+  assert.deepEqual((await does(bob, 'comment-counts', { threads: ['p1', 'p2'] })).counts, { p1: 1 });
+
+  await does(ann, 'leave');
+  await refused(ann, 'comment-edit', { msgId: 'c1', ...sealed }, 403);
+  await refused(eve, 'comment-list', { thread: 'p1' }, 403);
+});
+
+test('an author edits for 48 hours and only while in the room, an admin at any time', async (t) => {
+  const { clock, server, id, owner, ann, bob, does, refused, told } = await start(t);
+  server.store.appendChannelPost(id, { msgId: 'p1', from: ann, sigEp: 1, ...sealed });
+  await refused(bob, 'channel-edit', { msgId: 'p1', ...sealed }, 403);
+  await does(ann, 'channel-edit', { msgId: 'p1', ...sealed, ct: 'new' });
+  assert.deepEqual(new Set(told('channel-edit')), new Set([owner, ann, bob]));
+  assert.deepEqual(server.store.getChannelPost(id, 'p1')?.post.sigEp, undefined);
+  clock.now += 49 * HOUR;
+  await refused(ann, 'channel-edit', { msgId: 'p1', ...sealed }, 403);
+  await does(owner, 'channel-edit', { msgId: 'p1', ...sealed, ct: 'newer' });
+  assert.equal(server.store.getChannelPost(id, 'p1')?.post.from, owner);
+  clock.now -= 49 * HOUR;
+  server.store.appendChannelPost(id, { msgId: 'p2', from: bob, ...sealed });
+  await does(owner, 'ban', { userId: bob });
+  await refused(bob, 'channel-edit', { msgId: 'p2', ...sealed }, 403);
+});
+
+test("reactions stay within the room's limit and are anybody's text but not any length", async (t) => {
+  const { ann, bob, eve, does, refused } = await start(t, 'group', { maxReactions: 2 });
+  for (const emoji of ['👍', '__proto__']) await does(ann, 'channel-react', { msgId: 'p1', emoji });
+  await refused(bob, 'channel-react', { msgId: 'p1', emoji: '🔥' }, 403);
+  const summary = await does(bob, 'channel-react', { msgId: 'p1', emoji: '👍' });
+  assert.deepEqual([summary.total, summary.mine], [3, ['👍']]);
+  assert.equal((await does(bob, 'channel-react', { msgId: 'p1', emoji: '👍' })).total, 2);
+  await refused(bob, 'channel-react', { msgId: 'p1', emoji: 'x'.repeat(65) }, 400);
+  await refused(eve, 'channel-react', { msgId: 'p1', emoji: '👍' }, 403);
+  await refused(bob, 'channel-react-paid', { msgId: 'p1', amount: 1 }, 403);
+  assert.deepEqual(Object.keys((await does(bob, 'channel-reactions')).reactions as object), ['p1']);
+});
+
+test('paid amounts are whole and add up', async (t) => {
+  const { ann, does, refused } = await start(t, 'group', { paidReactionsEnabled: true });
+  for (const amount of [0.5, -1, 'many', 1e300])
+    await refused(ann, 'channel-react-paid', { msgId: 'p', amount }, 400);
+  await does(ann, 'channel-react-paid', { msgId: 'p', amount: 2.9 });
+  assert.equal((await does(ann, 'channel-react-paid', { msgId: 'p', amount: 1 })).myPaid, 3);
+});
+
+test('a request for keys waits for the owner', async (t) => {
+  const { server, id, owner, ann, does, told } = await start(t);
+  await does(ann, 'request-keys');
+  assert.deepEqual(told('channel-keyreq'), [owner]);
+  const [request] = server.store.drainKeyReqs(owner, 'd1');
+  assert.deepEqual([request?.roomId, request?.from], [id, ann]);
+});
+
+test('the administrator bounds how long a room keeps its posts', async (t) => {
+  const { server, owner, ann, does, refused, saved } = await start(t);
+  server.cfg.historyRetention = '3mo';
+  await refused(ann, 'retention', { retention: '1d' }, 403);
+  await refused(owner, 'retention', { retention: 'soon' }, 400);
+  const { effective, clamped } = await does(owner, 'retention', { retention: '1y' });
+  assert.deepEqual([effective, clamped, saved().retention], ['3mo', true, '3mo']);
+});
+
+test('a closed section: its keys, its posts and who loses sight of them', async (t) => {
+  const { server, id, owner, ann, bob, does, refused, told, saved } = await start(t, 'group', {
+    sectionsOn: true,
+  });
+  await refused(ann, 'sec-create', { meta }, 403);
+  await refused(owner, 'sec-create', {}, 400);
+  const rule = { minRole: 'admin', allow: [ann] };
+  const { id: sec } = await does(owner, 'sec-create', { meta, rule, owners: [ann], write: 'all' });
+  await refused(bob, 'sec-keys', { id: sec }, 403, 'sec-denied');
+  await refused(owner, 'sec-keys', { id: 'gone' }, 404, 'sec-gone');
+
+  assert.equal((await does(ann, 'sec-rotate', { id: sec, expect: 1 })).epoch, 2);
+  assert.deepEqual(await does(owner, 'sec-rotate', { id: sec, expect: 1 }), {
+    ok: true,
+    epoch: 2,
+    already: true,
+  });
+  await refused(ann, 'sec-rotate', { id: sec, expect: 1 }, 403);
+  told('');
+  const grants = [owner, ann, bob].map((userId) => ({ userId, epoch: 2, wrapped: `for ${userId}` }));
+  assert.equal((await does(ann, 'sec-grant', { id: sec, grants })).stored, 2);
+  assert.deepEqual(told('channel-keys-granted'), [owner]);
+  assert.deepEqual(await does(ann, 'sec-keys', { id: sec }), { epoch: 2, keys: { 2: `for ${ann}` } });
+  assert.deepEqual(await does(ann, 'sec-missing', { id: sec }), {
+    epoch: 2,
+    total: 2,
+    missing: [],
+    holders: 2,
+  });
+
+  server.store.appendChannelPost(id, { msgId: 'p1', from: bob, ...sealed });
+  const move = { msgId: 'p1', sec, ...sealed, sigEp: 1 };
+  await refused(owner, 'channel-move', move, 409, 'sec-epoch');
+  await does(owner, 'channel-move', { ...move, epoch: 2, sk: 1 });
+  assert.deepEqual(server.framesOf(bob, 'channel-edit'), []);
+  assert.equal(server.framesOf(bob, 'delete').length, 1);
+  assert.deepEqual(new Set(told('channel-edit')), new Set([owner, ann]));
+  const { post } = server.store.getChannelPost(id, 'p1') ?? {};
+  assert.deepEqual([post?.sec, post?.sk, post?.sigEp, post?.rseq], [sec, 1, 1, 1]);
+
+  await does(ann, 'sec-update', { id: sec, meta, comments: true });
+  await refused(ann, 'sec-update', { id: sec, rule: null }, 403);
+  const kicked = await does(owner, 'kick', { userId: ann });
+  assert.deepEqual(
+    (kicked.sections as Data[]).map(({ keyStale }) => keyStale),
+    [true],
+  );
+  await refused(ann, 'sec-update', { id: sec, meta }, 403);
+
+  const { deleted, posts } = await does(owner, 'sec-delete', { id: sec });
+  assert.deepEqual([deleted, posts, saved().sections], [[sec], 1, []]);
+  assert.deepEqual(server.store.getChannelKeys(`${id}/${sec}`, owner), {});
+  assert.equal(server.store.channelHead(id), 1);
+});
+
+test('a forgotten group password is asked for once and reset by an admin', async (t) => {
+  const { owner, ann, bob, does, refused, told, saved } = await start(t);
+  await refused(ann, 'lock-req', {}, 400);
+  await does(owner, 'settings', { settings: { pwLock: true } });
+  for (const user of [ann, bob, ann]) await does(user, 'lock-req', { appPw: 1 });
+  assert.deepEqual(
+    saved().lockReqs?.map(({ userId }) => userId),
+    [bob, ann],
+  );
+  assert.deepEqual(told('group-lock-req'), [owner, owner, owner]);
+  await refused(ann, 'lock-reset', { userId: ann }, 403);
+  assert.equal((await does(owner, 'lock-reset', { userId: ann })).seq, 1);
+  assert.deepEqual(told('group-lock-reset'), [ann]);
+  await does(owner, 'lock-req-dismiss', { userId: bob });
+  assert.deepEqual(saved().lockReqs, []);
+});
+
+test('marks: pinned for all, muted for oneself', async (t) => {
+  const { owner, ann, eve, does, refused, saved } = await start(t);
+  await does(ann, 'pin', { msgId: 'p1', from: owner });
+  await refused(ann, 'keep', { msgId: 'p1' }, 403);
+  await refused(eve, 'sec-off', { secId: 's1', off: true }, 403);
+  await refused(ann, 'sec-off', { off: true }, 400);
+  assert.deepEqual((await does(ann, 'sec-off', { secId: 's1', off: true })).secOff, ['s1']);
+  assert.deepEqual((await does(ann, 'get')).secOffMine, ['s1']);
+  assert.deepEqual(
+    saved().pinned?.map(({ msgId, from }) => [msgId, from]),
+    [['p1', owner]],
+  );
+});
