@@ -21,7 +21,7 @@ export interface MediaPull {
 }
 
 interface PullNeeds {
-  storage: Pick<StorageManager, 'receive' | 'requireRoom' | 'openBlob'>;
+  storage: Pick<StorageManager, 'receive' | 'requireRoomAhead' | 'openBlob'>;
   peers: Pick<PeerAddress, 'open'>;
   log: (line: string) => void;
 }
@@ -43,7 +43,7 @@ export function createMediaPull({ storage, peers, log }: PullNeeds): MediaPull {
 
   function hasRoomFor(bytes: number): boolean {
     try {
-      storage.requireRoom(bytes);
+      storage.requireRoomAhead(bytes);
       return true;
     } catch {
       return false;

@@ -33,7 +33,7 @@ export interface MediaReceive {
 interface ReceiveNeeds {
   storage: Pick<
     StorageManager,
-    'has' | 'tmpSize' | 'appendChunk' | 'abortUpload' | 'checkUpload' | 'finishUpload' | 'requireRoom'
+    'has' | 'tmpSize' | 'appendChunk' | 'abortUpload' | 'checkUpload' | 'finishUpload' | 'requireRoomAhead'
   >;
   now: () => number;
 }
@@ -49,12 +49,19 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds): MediaReceive
       storage.abortUpload(id, owner(from));
       copies.delete(id);
       // Known now, the refusal saves both sides the whole transfer.
-      storage.requireRoom(total);
+      storage.requireRoomAhead(total);
       copies.set(id, { received: 0, total });
     },
 
     async appendCopy(from, id, piece, total) {
-      await storage.appendChunk(id, piece, owner(from));
+      try {
+        await storage.appendChunk(id, piece, owner(from));
+      } catch (error) {
+        // Its sender starts again from the beginning, and what is here may be what fills the disk.
+        storage.abortUpload(id, owner(from));
+        copies.delete(id);
+        throw error;
+      }
       const progress = {
         received: storage.tmpSize(id, owner(from)),
         total: total ?? copies.get(id)?.total ?? 0,

@@ -1,5 +1,5 @@
 /** Putting a complete file in its place, so that a crash at any point leaves the old blob or the new one. */
-import { readdirSync, renameSync } from 'node:fs';
+import { readdirSync, renameSync, statfsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { AppError, syncFolder, writeFileAtomic } from '@tarvesk/platform';
@@ -31,6 +31,13 @@ export const blobOps = (core: StorageCore, space: Space) => {
   function requireRoom(bytes: number, fullText?: string): void {
     if (bytes > core.maxBytes) throw tooLarge();
     if (!space._evictUntilFits(bytes)) throw storageFull(fullText);
+  }
+
+  /** For a file that is yet to come: the disk may have less room than the limit leaves. */
+  function requireRoomAhead(bytes: number): void {
+    requireRoom(bytes);
+    const { bavail, bsize } = statfsSync(space._pickPath());
+    if (bytes > bavail * bsize) throw storageFull();
   }
 
   function newEntry(id: string, path: string, bytes: number, meta: MediaMeta): MediaIndexEntry {
@@ -96,6 +103,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
   return {
     checkId,
     requireRoom,
+    requireRoomAhead,
     putRaw,
 
     /** Makes a complete file from the incoming folder of `path` the blob. */

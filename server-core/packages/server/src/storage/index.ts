@@ -30,7 +30,7 @@ function storageOps(core: StorageCore) {
     ...streamOps(core, space, blobs),
     ...coldOps(core, space, blobs),
     ...retentionOps(core, blobs),
-    requireRoom: blobs.requireRoom,
+    requireRoomAhead: blobs.requireRoomAhead,
     putRaw: blobs.putRaw,
     _removeEntry: blobs.removeEntry,
     _recoverFolder: blobs.recoverFolder,

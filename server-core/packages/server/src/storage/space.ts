@@ -7,7 +7,7 @@ const STORAGE_FULL =
   'Хранилище сервера заполнено — файл не принят (старые файлы переезжают на Tarvesk-Drive, попробуйте позже)';
 
 export const storageFull = (text = STORAGE_FULL): AppError =>
-  new AppError(text, { status: 507, code: 'storage-full' });
+  new AppError(text, { status: 413, code: 'storage-full' });
 export const tooLarge = (): AppError =>
   new AppError('Файл больше общего лимита хранилища', { status: 413, code: 'file-too-large' });
 

@@ -17,7 +17,7 @@ import { afterEach, beforeEach, test } from 'node:test';
 import { type ColdDescriptor, StorageManager, type StorageOptions } from '../../src/storage/index.ts';
 import { total } from '../steps.ts';
 
-const FULL = { status: 507, code: 'storage-full', message: /^Хранилище сервера заполнено/ };
+const FULL = { status: 413, code: 'storage-full', message: /^Хранилище сервера заполнено/ };
 const TOO_LARGE = /Файл больше общего лимита хранилища/;
 
 let root: string;

@@ -9,15 +9,13 @@ import { post, type Reply, type Route, refuse } from '../route.ts';
 /** Whoever holds the id may read, copy and remove the file. */
 export const newMediaId = (): string => newToken().slice(0, 24);
 
-const STORAGE_FULL = 507;
-
 /** Clients know 413 for every file that can't be stored, and don't send it again. */
 export async function refusedAsFull<T extends object>(storing: Promise<T>): Promise<T | Reply> {
   try {
     return await storing;
   } catch (error) {
-    const { status = STORAGE_FULL, code } = error instanceof AppError ? error : {};
-    return refuse(status === STORAGE_FULL ? 413 : status, errorMessage(error), code);
+    const { status = 413, code } = error instanceof AppError ? error : {};
+    return refuse(status, errorMessage(error), code);
   }
 }
 
