@@ -4,6 +4,8 @@ import type { BenchRow } from './row.ts';
 const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
   crypto: () => import('./crypto.ts'),
   'catch-up': () => import('./catch-up.ts'),
+  markup: () => import('./markup.ts'),
+  attachments: () => import('./attachments.ts'),
   messages: () => import('./homeserver/messages.ts'),
   retention: () => import('./homeserver/retention.ts'),
   sockets: () => import('./homeserver/sockets.ts'),

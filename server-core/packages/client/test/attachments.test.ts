@@ -80,8 +80,8 @@ test('lost and silent connections are tried again, a refusal ends the upload and
     ['chunk 524288', 'breaks off'],
     ['chunk 786432', 'stalls'],
     ['chunk 1048576', 503],
-    ['raw bytes=262144-524287', 'stalls'],
-    ['raw bytes=786432-1048575', 'breaks off'],
+    ['raw bytes=262176-524351', 'stalls'],
+    ['raw bytes=786528-1048703', 'breaks off'],
   ]);
   server.fault = (request) => {
     const fault = faults.get(request);

@@ -25,25 +25,46 @@ async function runInTurns(steps: Steps, every: number): Promise<Uint8Array> {
   }
 }
 
-function* sealSteps(bytes: Uint8Array, key: Uint8Array, nonce: Uint8Array): Steps {
-  const count = segCount(bytes.length);
+/** The ciphertext bytes from start up to but not including end. */
+function* sealSteps(
+  bytes: Uint8Array,
+  key: Uint8Array,
+  nonce: Uint8Array,
+  start: number,
+  end: number,
+): Steps {
+  const last = segCount(bytes.length) - 1;
   const seal = aeadSealer(key);
-  const sealed = rawSpace(v2CipherSize(bytes.length));
-  for (let i = 0; i < count; i++) {
-    if (i > 0) yield;
+  const range = rawSpace(end - start);
+  for (let i = Math.floor(start / SEALED_SEG); i * SEALED_SEG < end; i++) {
     const segment = bytes.subarray(i * BLOB_SEG, (i + 1) * BLOB_SEG);
-    const target = sealed.subarray(i * SEALED_SEG, (i + 1) * SEALED_SEG);
-    seal(target, segNonce(nonce, i, i === count - 1), segment);
+    const at = i * SEALED_SEG - start;
+    const length = segment.length + BLOB_TAG;
+    const inside = at >= 0 && at + length <= range.length;
+    const sealed = inside ? range.subarray(at, at + length) : rawSpace(length);
+    seal(sealed, segNonce(nonce, i, i === last), segment);
+    if (!inside) range.set(sealed.subarray(Math.max(0, -at), range.length - at), Math.max(0, at));
+    if (i < last) yield;
   }
-  return sealed;
+  return range;
 }
 
-function* openSteps(key: Uint8Array, nonce: Uint8Array, ct: Uint8Array, i0: number, total: number): Steps {
+const sealAll = (bytes: Uint8Array, key: Uint8Array, nonce: Uint8Array): Steps =>
+  sealSteps(bytes, key, nonce, 0, v2CipherSize(bytes.length));
+
+function* openSteps(
+  key: Uint8Array,
+  nonce: Uint8Array,
+  ct: Uint8Array,
+  i0: number,
+  total: number,
+  into?: Uint8Array,
+): Steps {
   const count = Math.max(0, Math.min(Math.ceil(ct.length / SEALED_SEG), total - i0));
   const used = ct.subarray(0, count * SEALED_SEG);
   if (count > 0 && used.length - (count - 1) * SEALED_SEG < BLOB_TAG) throw new Error(WRONG_LENGTH);
   const open = aeadOpener(key);
-  const bytes = rawSpace(used.length - count * BLOB_TAG);
+  const bytes = into ?? rawSpace(used.length - count * BLOB_TAG);
   for (let i = 0; i < count; i++) {
     if (i > 0) yield;
     const segment = used.subarray(i * SEALED_SEG, (i + 1) * SEALED_SEG);
@@ -63,7 +84,7 @@ function* openWholeSteps(key: Uint8Array, nonce: Uint8Array, ct: Uint8Array, siz
 }
 
 export function encryptBlobV2(bytes: Uint8Array, key = randomBytes(32), nonce = randomBytes(12)): SealedBlob {
-  return { key, nonce, ciphertext: runAll(sealSteps(bytes, key, nonce)) };
+  return { key, nonce, ciphertext: runAll(sealAll(bytes, key, nonce)) };
 }
 
 /** Lets other work on the thread run after each `every` segments, as the audio of a call during a large upload. */
@@ -73,8 +94,17 @@ export async function encryptBlobV2Async(
   nonce = randomBytes(12),
   { every = 1 }: { every?: number } = {},
 ): Promise<SealedBlob> {
-  return { key, nonce, ciphertext: await runInTurns(sealSteps(bytes, key, nonce), every) };
+  return { key, nonce, ciphertext: await runInTurns(sealAll(bytes, key, nonce), every) };
 }
+
+/** A part of the ciphertext alone, with the same pauses: a large upload need not hold all of it. */
+export const encryptRange = (
+  bytes: Uint8Array,
+  key: Uint8Array,
+  nonce: Uint8Array,
+  start: number,
+  end: number,
+): Promise<Uint8Array> => runInTurns(sealSteps(bytes, key, nonce, start, end), 1);
 
 /** Opens a piece that starts at segment `i0`; `total` counts the segments of the whole file. */
 export const decryptSegments = (
@@ -84,6 +114,18 @@ export const decryptSegments = (
   i0: number,
   total: number,
 ): Uint8Array => runAll(openSteps(key, nonce, ct, i0, total));
+
+/** The same with pauses, into the place of those segments in the file. */
+export async function decryptSegmentsInto(
+  target: Uint8Array,
+  key: Uint8Array,
+  nonce: Uint8Array,
+  ct: Uint8Array,
+  i0: number,
+): Promise<void> {
+  const place = target.subarray(i0 * BLOB_SEG);
+  await runInTurns(openSteps(key, nonce, ct, i0, segCount(target.length), place), 1);
+}
 
 export const decryptBlobV2 = (
   key: Uint8Array,

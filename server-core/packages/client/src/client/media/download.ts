@@ -1,15 +1,18 @@
 /** Fetches a file's ciphertext from the own homeserver and opens it on this device. */
 import {
+  BLOB_SEG,
+  BLOB_TAG,
   decryptBlob,
   decryptBlobV2Async,
   decryptSegments,
+  decryptSegmentsInto,
   segCount,
   v2CipherSize,
   v2Range,
 } from '@tarvesk/crypto';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { textOr } from '@tarvesk/wire';
-import { type Part, runPump, splitParts } from '../../media-pump.ts';
+import { type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfAtt } from '../../traffic/metered-fetch.ts';
 import { readJson } from '../net/body.ts';
@@ -22,7 +25,6 @@ import type { MediaMembers, TransferOptions } from './types.ts';
 
 const STREAMED_MAX = 4 * 1024 * 1024;
 const CONNECTIONS = 6;
-const BLOB_TAG = 16;
 
 const cancelled = (): Error => Object.assign(new Error('Скачивание отменено'), { cancelled: true });
 
@@ -97,16 +99,21 @@ export function downloads(c: Needs): Members {
     return decryptBlob(key, nonce, ciphertext);
   }
 
-  async function fetchParallel(
+  /** Fetches a blob in ranges over several connections, each kept as soon as it is there. */
+  async function fetchParts(
     att: AttachmentRecord,
-    total: number,
+    parts: readonly Part[],
+    keep: (bytes: Uint8Array, part: Part) => unknown,
     options: TransferOptions,
-  ): Promise<Uint8Array> {
-    const ciphertext = new Uint8Array(total);
-    const progress = progressOf(total, options);
+  ): Promise<void> {
+    const progress = progressOf(
+      parts.reduce((sum, { len }) => sum + len, 0),
+      options,
+    );
     let got = 0;
 
-    async function fetchPart({ off, len }: Part): Promise<void> {
+    async function fetchPart(part: Part): Promise<void> {
+      const { off, len } = part;
       const response = await getRaw(att, { range: [off, off + len - 1] });
       if (response.status !== 206) {
         response.body?.cancel().catch(() => {});
@@ -114,10 +121,10 @@ export function downloads(c: Needs): Members {
       }
       const bytes = await readBody(response, { stallMs: c._reqTimeoutMs(), limit: len });
       if (bytes.length !== len) throw new Error('range: не тот размер');
-      ciphertext.set(bytes, off);
+      await keep(bytes, part);
     }
 
-    await runPump(splitParts(total), fetchPart, {
+    await runPump(parts, fetchPart, {
       maxConc: c.media.isCallRunning() ? 1 : CONNECTIONS,
       isCancelled: options.isCancelled,
       onDone: (_done, _total, { len }) => {
@@ -125,7 +132,46 @@ export function downloads(c: Needs): Members {
         progress(got);
       },
     });
-    return ciphertext;
+  }
+
+  /** The whole ciphertext first, for a decryption that needs it at once. */
+  async function fetchThenOpen(
+    att: AttachmentRecord,
+    total: number,
+    options: TransferOptions,
+  ): Promise<Uint8Array> {
+    const ciphertext = new Uint8Array(total);
+    await fetchParts(att, splitParts(total), (bytes, { off }) => ciphertext.set(bytes, off), options);
+    return open(att, ciphertext);
+  }
+
+  /** Each part is opened on arrival: memory holds the file and the few parts on their way. */
+  async function fetchOpening(
+    att: AttachmentRecord,
+    total: number,
+    size: number,
+    options: TransferOptions,
+  ): Promise<Uint8Array> {
+    const [key, nonce] = [hexToBytes(att.key), hexToBytes(att.nonce)];
+    const bytes = new Uint8Array(size);
+    const sealedSegment = BLOB_SEG + BLOB_TAG;
+    const parts = splitParts(total, (partSizeFor(total) / BLOB_SEG) * sealedSegment);
+    const openPart = (sealed: Uint8Array, { off }: Part) =>
+      decryptSegmentsInto(bytes, key, nonce, sealed, off / sealedSegment);
+    await fetchParts(att, parts, openPart, options);
+    return bytes;
+  }
+
+  function fetchParallel(
+    att: AttachmentRecord,
+    total: number,
+    options: TransferOptions,
+  ): Promise<Uint8Array> {
+    const size = sizeOf(att);
+    const inSegments = att.enc === 2 && size !== null && total === v2CipherSize(size);
+    return inSegments && !c.blobDecryptV2
+      ? fetchOpening(att, total, size, options)
+      : fetchThenOpen(att, total, options);
   }
 
   const readWhole = (
@@ -153,10 +199,9 @@ export function downloads(c: Needs): Members {
       const inRanges = total > STREAMED_MAX && response.headers.get('accept-ranges') === 'bytes';
       if (inRanges) response.body.cancel().catch(() => {});
       if (inRanges && total > cipherLimit(att)) throw new OversizedFile();
-      const ciphertext = inRanges
+      const bytes = inRanges
         ? await fetchParallel(att, total, options)
-        : await readWhole(att, response, options);
-      const bytes = await open(att, ciphertext);
+        : await open(att, await readWhole(att, response, options));
       options.onProgress?.(100);
       return bytes;
     },

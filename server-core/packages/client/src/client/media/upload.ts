@@ -1,5 +1,4 @@
 /** Uploads a file sealed on this device: small ones in one request, large ones in parts, slowly during a call. */
-import { encryptBlob, encryptBlobV2Async } from '@tarvesk/crypto';
 import { bytesToHex, randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, textOr, withQuery } from '@tarvesk/wire';
 import { type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts';
@@ -9,8 +8,9 @@ import { readJson } from '../net/body.ts';
 import { refusal, statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { rawFetch } from './raw.ts';
+import { type SealedFile, sealInSegments, sealWhole } from './sealed-file.ts';
 import { mediaTagBody } from './tag.ts';
-import type { ChunkedOptions, Media, MediaMembers, UploadedBlob } from './types.ts';
+import type { ChunkedOptions, Media, MediaMembers } from './types.ts';
 
 const KIB = 1024;
 /** From this size on a file is sealed in segments and goes up in parts. */
@@ -25,23 +25,10 @@ const PREVIEW_LIMIT = 400 * KIB;
 
 const MEDIA = `${CLIENT}media`;
 
-interface Sealed {
-  readonly ciphertext: Uint8Array;
-  readonly keys: Pick<UploadedBlob, 'key' | 'nonce' | 'enc'>;
-}
-
-/** In segments it pauses between them, so that a call's audio keeps flowing. */
-async function seal(bytes: Uint8Array, enc: number | null | undefined): Promise<Sealed> {
-  const inSegments = enc === 2 || ((enc ?? null) === null && bytes.length >= V2_MIN);
-  const { key, nonce, ciphertext } = inSegments ? await encryptBlobV2Async(bytes) : encryptBlob(bytes);
-  const keys = { key: bytesToHex(key), nonce: bytesToHex(nonce), ...(inSegments && { enc: 2 as const }) };
-  return { ciphertext, keys };
-}
-
 /** One upload on its way. */
 interface Upload {
   readonly uploadId: string;
-  readonly ciphertext: Uint8Array;
+  readonly file: SealedFile;
   readonly cat: TrafficCat;
   readonly options: ChunkedOptions;
   sent: number;
@@ -56,7 +43,7 @@ function stopIfCancelled({ options }: Upload): void {
 /** The last percent is the homeserver's word that it has the whole file. */
 function noteSent(upload: Upload, bytes: number): void {
   upload.sent += bytes;
-  const percent = Math.round((upload.sent / upload.ciphertext.length) * 100);
+  const percent = Math.round((upload.sent / upload.file.length) * 100);
   upload.options.onProgress?.(Math.min(99, percent));
 }
 
@@ -93,10 +80,10 @@ export function uploads(c: Needs): UploadMembers {
     return reply;
   }
 
-  async function postPart(upload: Upload, { off, len }: Part, mode: 'at' | null = 'at'): Promise<void> {
-    const { uploadId, ciphertext, cat } = upload;
-    const path = withQuery(`${MEDIA}/chunk`, { uploadId, off, mode });
-    await postRaw(path, ciphertext.subarray(off, off + len), cat);
+  async function postPart(upload: Upload, part: Part, mode: 'at' | null = 'at'): Promise<void> {
+    const { uploadId, file, cat } = upload;
+    const path = withQuery(`${MEDIA}/chunk`, { uploadId, off: part.off, mode });
+    await postRaw(path, await file.partOf(part), cat);
   }
 
   /** A repeated part would be appended twice, so nothing is repeated here. */
@@ -143,7 +130,7 @@ export function uploads(c: Needs): UploadMembers {
 
   /** False when the upload has to start again by appending. */
   async function postAll(upload: Upload): Promise<boolean> {
-    const total = upload.ciphertext.length;
+    const total = upload.file.length;
     const size = c.media.isCallRunning() ? SHAPE_PART : Math.max(LEAST_PART, partSizeFor(total));
     const parts = splitParts(total, size);
     const [first, ...others] = parts;
@@ -168,7 +155,7 @@ export function uploads(c: Needs): UploadMembers {
 
   return {
     async uploadBlob(bytes, mime, group = null) {
-      const { ciphertext, keys } = await seal(bytes, 1);
+      const { ciphertext, keys } = sealWhole(bytes);
       const body = {
         ciphertext: bytesToHex(ciphertext),
         nonce: keys.nonce,
@@ -181,20 +168,21 @@ export function uploads(c: Needs): UploadMembers {
     },
 
     async uploadBlobChunked(bytes, mime, options = {}) {
-      const { ciphertext, keys } = await seal(bytes, options.enc);
+      const inSegments = (options.enc ?? (bytes.length >= V2_MIN ? 2 : 1)) === 2;
+      const file = inSegments ? sealInSegments(bytes) : sealWhole(bytes);
       const cat = trafficCatOfMime(mime);
-      const upload: Upload = { uploadId: randomHex(12), ciphertext, cat, options, sent: 0 };
+      const upload: Upload = { uploadId: randomHex(12), file, cat, options, sent: 0 };
       try {
         if (await postAll(upload)) {
           const reply = await c._post(`${MEDIA}/finish`, {
             uploadId: upload.uploadId,
-            nonce: keys.nonce,
+            nonce: file.keys.nonce,
             mime,
-            size: ciphertext.length,
+            size: file.length,
             ...mediaTagBody(options.group),
           });
           options.onProgress?.(100);
-          return { mediaId: textOr(reply.mediaId, ''), ...keys };
+          return { mediaId: textOr(reply.mediaId, ''), ...file.keys };
         }
       } catch (error) {
         await abort(upload);

@@ -1,0 +1,141 @@
+/** Files sealed and uploaded, against uploading the same bytes; the same downwards; and the memory that it takes. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { TarveskClient } from '@tarvesk/client/inside';
+import { runPump, splitParts } from '@tarvesk/client/media-pump';
+import { randomBytes, randomHex, v2CipherSize } from '@tarvesk/crypto';
+import { addUsers, startHomeserver, temporaryFolder, withStore } from './homeserver/process.ts';
+import { type BenchRow, median } from './row.ts';
+
+const MEBIBYTE = 2 ** 20;
+const SIZE = 300 * MEBIBYTE;
+const ROUNDS = 5;
+const MEDIA = '/_tarvesk/client/v1/media';
+
+function randomFile(size: number): Uint8Array {
+  const bytes = new Uint8Array(size);
+  for (let at = 0; at < size; at += 65_536) bytes.set(randomBytes(Math.min(65_536, size - at)), at);
+  return bytes;
+}
+
+const secondsOf = async (work: () => Promise<unknown>): Promise<number> => {
+  const start = performance.now();
+  await work();
+  return (performance.now() - start) / 1000;
+};
+
+setFlagsFromString('--expose-gc');
+const collect: () => void = runInNewContext('gc');
+
+/** The most memory that the process held at any moment of the work, above what it held before. */
+async function peakOf(work: () => Promise<unknown>): Promise<number> {
+  const used = () => process.memoryUsage().rss;
+  collect();
+  const base = used();
+  let peak = base;
+  let running = true;
+  const watching = (async () => {
+    while (running) {
+      peak = Math.max(peak, used());
+      await sleep(5);
+    }
+  })();
+  await work();
+  running = false;
+  await watching;
+  return peak - base;
+}
+
+/** The same requests without any sealing. */
+async function bareUpload(client: TarveskClient, bytes: Uint8Array): Promise<unknown> {
+  const uploadId = randomHex(12);
+  const authorization = `Bearer ${client.token}`;
+  await runPump(splitParts(bytes.length), async ({ off, len }) => {
+    const url = `${client.baseUrl}${MEDIA}/chunk?uploadId=${uploadId}&off=${off}&mode=at`;
+    const body = bytes.subarray(off, off + len) as Uint8Array<ArrayBuffer>;
+    const response = await fetch(url, { method: 'POST', headers: { authorization }, body });
+    await response.arrayBuffer();
+  });
+  return (await client._post(`${MEDIA}/finish`, { uploadId, size: bytes.length })).mediaId;
+}
+
+async function bareDownload(client: TarveskClient, mediaId: string, size: number): Promise<Uint8Array> {
+  const whole = new Uint8Array(size);
+  const authorization = `Bearer ${client.token}`;
+  await runPump(splitParts(size), async ({ off, len }) => {
+    const headers = { authorization, range: `bytes=${off}-${off + len - 1}` };
+    const response = await fetch(`${client.baseUrl}${MEDIA}/raw?id=${mediaId}`, { headers });
+    whole.set(new Uint8Array(await response.arrayBuffer()), off);
+  });
+  return whole;
+}
+
+async function startClient() {
+  const { folder, remove } = temporaryFolder();
+  const [user] = withStore(folder, (store) => addUsers(store, 1));
+  const homeserver = await startHomeserver(folder);
+  const baseUrl = `http://127.0.0.1:${homeserver.port}`;
+  const client = new TarveskClient({ name: 'anna', userId: user?.userId ?? '', baseUrl });
+  client.token = user?.token ?? null;
+  const close = async () => {
+    await homeserver.stop();
+    remove();
+  };
+  return { client, close };
+}
+
+/** Measured first: later the process has memory to spare. */
+async function memoryRows(client: TarveskClient, bytes: Uint8Array): Promise<BenchRow[]> {
+  let att = { mediaId: '', key: '', nonce: '', size: SIZE };
+  const row = async (name: string, work: () => Promise<unknown>): Promise<BenchRow> => {
+    const [value, floor] = [(await peakOf(work)) / MEBIBYTE, SIZE / MEBIBYTE];
+    return { name, unit: 'MiB', value, floor, ratio: value / floor };
+  };
+  const up = await row('memory of an upload, beside the size of the file', async () => {
+    att = { ...att, ...(await client.uploadBlobChunked(bytes, 'video/mp4')) };
+  });
+  const down = await row('memory of a download, the file included, beside its size', () =>
+    client.fetchAttachmentProgress(att),
+  );
+  return [up, down];
+}
+
+async function speedRows(client: TarveskClient, bytes: Uint8Array): Promise<BenchRow[]> {
+  const seconds = {
+    up: [] as number[],
+    bareUp: [] as number[],
+    down: [] as number[],
+    bareDown: [] as number[],
+  };
+  for (let round = 0; round < ROUNDS; round++) {
+    const start = performance.now();
+    const bare = await bareUpload(client, bytes);
+    const middle = performance.now();
+    const blob = await client.uploadBlobChunked(bytes, 'video/mp4');
+    seconds.bareUp.push((middle - start) / 1000);
+    seconds.up.push((performance.now() - middle) / 1000);
+    seconds.bareDown.push(await secondsOf(() => bareDownload(client, blob.mediaId, v2CipherSize(SIZE))));
+    seconds.down.push(await secondsOf(() => client.fetchAttachmentProgress({ ...blob, size: SIZE })));
+    await client._post(`${MEDIA}/delete`, { mediaIds: [bare, blob.mediaId] });
+  }
+  const row = (name: string, measured: readonly number[], bare: readonly number[]): BenchRow => {
+    const [value, floor] = [measured, bare].map((times) => SIZE / MEBIBYTE / median(times)) as [
+      number,
+      number,
+    ];
+    return { name, unit: 'MiB/s', value, floor, ratio: value / floor };
+  };
+  return [
+    row('file of 300 MiB sealed and uploaded', seconds.up, seconds.bareUp),
+    row('file of 300 MiB downloaded and opened', seconds.down, seconds.bareDown),
+  ];
+}
+
+export async function run(): Promise<BenchRow[]> {
+  const { client, close } = await startClient();
+  const bytes = randomFile(SIZE);
+  const rows = [...(await memoryRows(client, bytes)), ...(await speedRows(client, bytes))];
+  await close();
+  return rows;
+}

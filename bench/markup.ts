@@ -1,0 +1,28 @@
+/** Reading the markup of a long message, beside the time to look at each of its characters once. */
+import { parseMarkup } from '@tarvesk/client/markup';
+import { type BenchRow, median } from './row.ts';
+
+const ROUNDS = 200;
+const PARAGRAPH =
+  'Привет, **Анна**! Вот __ссылка__: [документ](https://example.org/a_b), см. `npm test` и https://example.org/x__y.\n';
+const TEXT = PARAGRAPH.repeat(Math.ceil(65_536 / PARAGRAPH.length));
+
+function lookAtEach(): number {
+  let sum = 0;
+  for (let at = 0; at < TEXT.length; at++) sum += TEXT.charCodeAt(at);
+  return sum;
+}
+
+const millisecondsOf = (work: () => unknown): number =>
+  median(
+    Array.from({ length: ROUNDS }, () => {
+      const start = performance.now();
+      work();
+      return performance.now() - start;
+    }),
+  );
+
+export async function run(): Promise<BenchRow[]> {
+  const [value, floor] = [millisecondsOf(() => parseMarkup(TEXT)), millisecondsOf(lookAtEach)];
+  return [{ name: 'markup of a message of 64 KiB', unit: 'ms', value, floor, ratio: value / floor }];
+}

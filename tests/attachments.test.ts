@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict';
+import { connect, createServer, type Socket } from 'node:net';
+import { type TestContext, test } from 'node:test';
+import { randomBytes } from '@tarvesk/crypto';
+import { clientDevice } from './client-device.ts';
+import { eventually, homeserverProcess } from './homeserver-process.ts';
+import { freePorts, listen } from './ports.ts';
+
+const MEBIBYTE = 2 ** 20;
+const SIZE = 24 * MEBIBYTE;
+
+function randomFile(size: number): Uint8Array {
+  const bytes = new Uint8Array(size);
+  for (let at = 0; at < size; at += 65_536) bytes.set(randomBytes(65_536), at);
+  return bytes;
+}
+
+/** A way to a server on which every few mebibytes a connection breaks or falls silent, in turn. */
+async function badRoad(t: TestContext, port: number) {
+  const sockets = new Set<Socket>();
+  let carried = 0;
+  let faults = 0;
+
+  function carry(from: Socket, to: Socket): void {
+    from.on('error', () => {}).on('close', () => to.destroy());
+    from.on('data', (chunk) => {
+      carried += chunk.length;
+      if (carried < (faults + 1) * 4 * MEBIBYTE) {
+        if (!to.write(chunk)) from.pause();
+        return;
+      }
+      faults++;
+      if (faults % 2) from.destroy();
+      else from.pause().removeAllListeners('data');
+    });
+    to.on('drain', () => from.resume());
+  }
+
+  const server = createServer((client) => {
+    const upstream = connect(port, '127.0.0.1');
+    for (const socket of [client, upstream]) sockets.add(socket);
+    carry(client, upstream);
+    carry(upstream, client);
+  });
+  const own = await listen(server);
+  t.after(() => {
+    server.close();
+    for (const socket of sockets) socket.destroy();
+  });
+  return { baseUrl: `http://127.0.0.1:${own}`, faults: () => faults };
+}
+
+test('a large file reaches a user of another homeserver over connections that break and fall silent', async (t) => {
+  const ports = await freePorts(2);
+  const [one = 0, two = 0] = ports;
+  const resolver = { 'one.test': `http://127.0.0.1:${one}`, 'two.test': `http://127.0.0.1:${two}` };
+  const env = { TARVESK_RESOLVER: JSON.stringify(resolver) };
+  await homeserverProcess(t, 'one.test', env).start(one);
+  await homeserverProcess(t, 'two.test', env).start(two);
+  const anna = await clientDevice(t, {
+    userId: 'anna:one.test',
+    deviceId: 'a1',
+    baseUrl: resolver['one.test'],
+  });
+  const boris = await clientDevice(t, {
+    userId: 'boris:two.test',
+    deviceId: 'b1',
+    baseUrl: resolver['two.test'],
+  });
+  const roads = [await badRoad(t, one), await badRoad(t, two)] as const;
+  for (const [i, { client }] of [anna, boris].entries()) {
+    client.baseUrl = roads[i]?.baseUrl ?? '';
+    client._reqTimeoutMs = (size = 0) => 700 + size / 40_000;
+  }
+
+  const bytes = randomFile(SIZE);
+  const sent = await anna.client.sendAttachment(boris.userId, bytes, {
+    filename: 'film.mp4',
+    mime: 'video/mp4',
+  });
+  assert.ok(sent.delivered || sent.queued);
+  const received = await eventually(
+    async () => boris.events.find((event) => event.kind === 'attachment'),
+    (event) => event,
+  );
+  assert.ok(received?.kind === 'attachment');
+  const opened = await boris.client.fetchAttachmentProgress(received.attachment);
+  assert.ok(Buffer.compare(opened, bytes) === 0);
+  for (const road of roads) assert.ok(road.faults() >= 4, `${road.faults()} faults`);
+});
