@@ -8,6 +8,7 @@ const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
   attachments: () => import('./attachments.ts'),
   messages: () => import('./homeserver/messages.ts'),
   retention: () => import('./homeserver/retention.ts'),
+  rooms: () => import('./homeserver/rooms.ts'),
   sockets: () => import('./homeserver/sockets.ts'),
   start: () => import('./homeserver/start.ts'),
   federation: () => import('./homeserver/federation.ts'),

@@ -30,8 +30,9 @@ export function createRules(
   );
   const isOurDomain = (domain: unknown) => served.has(String(domain ?? '').toLowerCase());
   const domainOf = (userId: unknown) => {
-    const pieces = asText(userId).split(':');
-    return pieces.length === 2 ? pieces[1] : undefined;
+    const text = asText(userId);
+    const colon = text.indexOf(':');
+    return colon < 0 || text.includes(':', colon + 1) ? undefined : text.slice(colon + 1);
   };
   return {
     domain: cfg.domain,

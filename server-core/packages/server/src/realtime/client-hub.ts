@@ -148,6 +148,7 @@ export function createClientHub({
 
   function accept(request: IncomingMessage, socket: Duplex, head: Buffer, query: URLSearchParams): void {
     wss.handleUpgrade(request, socket, head, (client) => {
+      client._link = socket;
       try {
         serve(client, query);
       } catch {

@@ -1,4 +1,5 @@
 /** One open connection of a user's device, and the only way bytes are put on it. */
+import type { Duplex } from 'node:stream';
 import type { HeldPart } from '@tarvesk/platform';
 import { WebSocket } from 'ws';
 
@@ -28,6 +29,15 @@ export class ClientSocket extends WebSocket {
   isAlive = true;
   /** What waits for this socket, counted with all others of its user. */
   _held: HeldPart | null = null;
+  /** What carries the frames. */
+  _link: Duplex | null = null;
+}
+
+/** What one turn of the event loop has for a device leaves in one piece: every write is a call into the system. */
+function holdForThisTurn(link: Duplex): void {
+  if (link.writableCorked > 0) return;
+  link.cork();
+  process.nextTick(() => link.uncork());
 }
 
 /** False when the socket takes nothing any more. `text` may also be its bytes, shared by many sockets. */
@@ -37,6 +47,7 @@ export function sendText(socket: ClientSocket, text: string | Buffer): boolean {
     socket.terminate();
     return false;
   }
+  if (socket._link) holdForThisTurn(socket._link);
   // Bytes are held once for all sockets that they wait for; a text is copied for each.
   const isCopied = typeof text === 'string';
   if (!socket._held || !isCopied || socket.bufferedAmount + text.length < NOTABLE_BYTES) {

@@ -43,12 +43,12 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }): L
       !toDevice || _deviceId === toDevice;
 
   /** Returns how many sockets took the frame. It is written out only when somebody listens, and once for all. */
-  function push(userId: string, wanted: (socket: ClientSocket) => boolean, text: () => string): number {
+  function push(userId: string, wanted: (socket: ClientSocket) => boolean, text: () => Buffer): number {
     let bytes: Buffer | undefined;
     let sent = 0;
     for (const socket of socketsOf(userId)) {
       if (!wanted(socket)) continue;
-      bytes ??= Buffer.from(text());
+      bytes ??= text();
       if (sendText(socket, bytes)) sent++;
       else remove(socket);
     }
@@ -59,16 +59,23 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }): L
     const isItsDevice = isFor(toDevice);
     // A device that connects between a commit and its announcement has read the message from the history.
     const isNewTo = (socket: ClientSocket) => isItsDevice(socket) && seq > socket._caughtUpTo;
-    push(userId, isNewTo, () => messageFrame(text ?? JSON.stringify(envelope), seq, at));
+    push(userId, isNewTo, () => Buffer.from(messageFrame(text ?? JSON.stringify(envelope), seq, at)));
+  }
+
+  /** An event of a room goes to one user after the other: it is written out once. */
+  let written: { frame: RealtimeFrame; bytes: Buffer } | undefined;
+  function bytesOf(frame: RealtimeFrame): Buffer {
+    if (written?.frame !== frame) written = { frame, bytes: Buffer.from(JSON.stringify(frame)) };
+    return written.bytes;
   }
 
   function notifyEvent(userId: string, frame: RealtimeFrame, toDevice?: string | null): void {
-    push(userId, isFor(toDevice), () => JSON.stringify(frame));
+    push(userId, isFor(toDevice), () => bytesOf(frame));
   }
 
   function notifyOthers(userId: string, frame: RealtimeFrame, exceptDevice: string | null): number {
     const isOther = ({ _deviceId }: ClientSocket) => !exceptDevice || _deviceId !== exceptDevice;
-    return push(userId, isOther, () => JSON.stringify(frame));
+    return push(userId, isOther, () => bytesOf(frame));
   }
 
   /** From this moment nothing reaches these sockets but the frame that tells them why. */

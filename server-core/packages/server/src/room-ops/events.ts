@@ -10,7 +10,8 @@ import { createAwayEvents } from './away-events.ts';
 export interface RoomEvents {
   /** `durable` asks the user's server to keep the event until the user's devices have it. */
   notifyUser(userId: string, event: RealtimeFrame, options?: { durable?: boolean }): void;
-  notifyUsers(userIds: Iterable<string>, event: RealtimeFrame): void;
+  /** Gives how many of them live here. */
+  notifyUsers(userIds: Iterable<string>, event: RealtimeFrame): number;
   /** The room's current view to every participant. */
   broadcastRoomSettings(room: RoomRecord): void;
 }
@@ -24,11 +25,13 @@ interface EventNeeds {
 export function createRoomEvents({ rules, live, federation }: EventNeeds): RoomEvents {
   const sendAway = createAwayEvents(federation);
 
-  function notifyUsers(userIds: Iterable<string>, event: RealtimeFrame, durable = false): void {
+  function notifyUsers(userIds: Iterable<string>, event: RealtimeFrame, durable = false): number {
+    let here = 0;
     let bytes = 0;
     for (const userId of userIds) {
       if (rules.isLocal(userId)) {
         live.notifyEvent(userId, event);
+        here++;
         continue;
       }
       const domain = rules.domainOf(userId);
@@ -36,12 +39,17 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds): RoomE
       bytes ||= JSON.stringify(event).length;
       sendAway(domain, { to: userId, ev: event, ...(durable && { durable }) }, bytes);
     }
+    return here;
   }
 
   return {
-    notifyUser: (userId, event, { durable } = {}) => notifyUsers([userId], event, durable),
+    notifyUser: (userId, event, { durable } = {}) => void notifyUsers([userId], event, durable),
     notifyUsers: (userIds, event) => notifyUsers(userIds, event),
     broadcastRoomSettings: (room) =>
-      notifyUsers(participantsOf(room), { type: 'room-settings', roomId: room.id, room: publicView(room) }),
+      void notifyUsers(participantsOf(room), {
+        type: 'room-settings',
+        roomId: room.id,
+        room: publicView(room),
+      }),
   };
 }

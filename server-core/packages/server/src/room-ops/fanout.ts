@@ -2,7 +2,6 @@
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { DeliveredCounter } from '../delivery/index.ts';
 import { isSecOff, participantsOf, type RoomRecord } from '../rooms/index.ts';
-import type { Rules } from '../rules.ts';
 import { readersOf } from '../sections/index.ts';
 import type { ChannelPost, PostFields, Store } from '../store/index.ts';
 import type { RoomOpContext } from './context.ts';
@@ -25,7 +24,6 @@ export interface RoomFanout {
 
 interface FanoutNeeds {
   store: Pick<Store, 'editChannelPost' | 'reactionSummary'>;
-  rules: Pick<Rules, 'isLocal'>;
   delivered: Pick<DeliveredCounter, 'bumpDelivered'>;
   events: Pick<RoomEvents, 'notifyUsers'>;
 }
@@ -39,11 +37,10 @@ const readersAmong = (room: RoomRecord, users: readonly string[], sec: Section):
 const listenersAmong = (room: RoomRecord, users: readonly string[], sec: Section): readonly string[] =>
   readersAmong(room, users, sec).filter((user) => !sec || !isSecOff(room, sec, user));
 
-export const createRoomFanout = ({ store, rules, delivered, events }: FanoutNeeds): RoomFanout => ({
+export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds): RoomFanout => ({
   fanoutChannelPost(room, from, post) {
     const others = listenersAmong(room, participantsOf(room), post.sec).filter((user) => user !== from);
-    events.notifyUsers(others, { type: 'channel-post', roomId: room.id, post });
-    const here = others.filter(rules.isLocal).length;
+    const here = events.notifyUsers(others, { type: 'channel-post', roomId: room.id, post });
     if (here) delivered.bumpDelivered(here);
   },
 

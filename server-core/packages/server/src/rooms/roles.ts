@@ -26,9 +26,11 @@ export const isParticipant = (room: RoomRecord, user: string): boolean =>
 export const takesPart = (room: RoomRecord, user: string): boolean =>
   isOwner(room, user) || isParticipant(room, user);
 
-const distinct = (...lists: readonly (readonly string[])[]): string[] => [
-  ...new Set(lists.flat().filter(Boolean)),
-];
+function distinct(...lists: readonly (readonly string[])[]): string[] {
+  const users = new Set<string>();
+  for (const list of lists) for (const user of list) if (user) users.add(user);
+  return [...users];
+}
 
 /** Everybody who hears of the room, each once. */
 export const participantsOf = (room: RoomRecord): string[] =>
