@@ -82,7 +82,7 @@ export function joinOps({
 
       enter(store, room, invitee);
       const view = publicView(room);
-      after(() => notices.routeInvite(invitee, { ...view }));
+      after(() => notices.routeInvite(invitee, view, me));
       return ok(view);
     }),
   };

@@ -14,38 +14,27 @@ import type { PostFields } from '../store/index.ts';
 import {
   change,
   ok,
+  Refusal,
   type RoomOpContext,
   type RoomOperation,
   type RoomOpNeeds,
   type RoomOpResult,
   refuse,
 } from './context.ts';
-
-const MAX_CIPHERTEXT = 2 * 1024 * 1024;
-const MAX_ID = 128;
+import { ID_MAX, readSealed, type Sealed } from './sealed.ts';
 
 /** What the client asked to store, before any rule has looked at it. */
-interface NewPost {
+interface NewPost extends Sealed {
   readonly msgId: string;
-  readonly epoch: number;
-  readonly ct: string;
-  readonly nonce: string;
   readonly sec: string;
   readonly sk: boolean;
 }
 
-function readPost({ msgId, epoch, ct, nonce, sec, sk }: RoomOpContext['params']): NewPost | RoomOpResult {
-  if (typeof ct !== 'string' || ct.length > MAX_CIPHERTEXT) return refuse(413, 'Слишком большое сообщение');
-  const post = {
-    msgId: asText(msgId),
-    epoch: Number(epoch) || 0,
-    ct,
-    nonce: asText(nonce),
-    sec: asText(sec),
-    sk: Boolean(sk),
-  };
-  const isTooLong = [post.msgId, post.nonce, post.sec].some((text) => text.length > MAX_ID);
-  return isTooLong ? refuse(400, 'Неверное сообщение') : post;
+function readPost(params: RoomOpContext['params']): NewPost {
+  const sealed = readSealed(params, 'Слишком большое сообщение');
+  const [msgId, sec] = [asText(params.msgId), asText(params.sec)];
+  if (msgId.length > ID_MAX || sec.length > ID_MAX) throw new Refusal(refuse(400, 'Неверное сообщение'));
+  return { ...sealed, msgId, sec, sk: Boolean(params.sk) };
 }
 
 /** Owners of a section write there also where the room itself bars them. */
@@ -132,7 +121,6 @@ export function journalPost({
       if (!mayPostIn(context)) return postBarred(room);
       if (room.type === 'group' && !room.gk) return refuse(400, 'Группа не на общем ключе');
       const post = readPost(params);
-      if ('status' in post) return post;
 
       const { msgId, sec } = post;
       if (msgId && store.hasChannelPostId(room.id, msgId)) return answerRepeat(context, post);

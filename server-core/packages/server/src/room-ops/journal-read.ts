@@ -2,7 +2,7 @@
 import { asText } from '@tarvesk/wire';
 import { isSecOff, type RoomRecord } from '../rooms/index.ts';
 import { canReadSec } from '../sections/index.ts';
-import type { ChannelPost } from '../store/index.ts';
+import { type ChannelPost, ROOM_PAGE_BYTES } from '../store/index.ts';
 import {
   ok,
   type RoomOpContext,
@@ -13,8 +13,6 @@ import {
   refuse,
 } from './context.ts';
 
-/** A page ends here, whatever its number of posts: it becomes one text, here and in the reader. */
-const MAX_BYTES = 16 * 1024 * 1024;
 const MAX_POSTS = 1000;
 const MAX_NUMBERS = 5000;
 
@@ -75,7 +73,7 @@ export function journalRead({ store }: Pick<RoomOpNeeds, 'store'>): Record<strin
     const forward = asText(params.afterR) !== '';
     const limit = sizeOf(params.limit, 150, MAX_POSTS);
     const range = forward ? { afterR: atLeast0(params.afterR) } : { beforeR: atLeast0(params.beforeR) };
-    const rows = store.channelPageR(room.id, { ...range, floorSeq: floor, limit, maxBytes: MAX_BYTES });
+    const rows = store.channelPageR(room.id, { ...range, floorSeq: floor, limit, maxBytes: ROOM_PAGE_BYTES });
     const last = rows.at(-1);
     const more =
       last !== undefined &&
@@ -95,7 +93,7 @@ export function journalRead({ store }: Pick<RoomOpNeeds, 'store'>): Record<strin
     const { room, params, floor } = reader;
     const before = atLeast0(params.before);
     const limit = sizeOf(params.limit, 100, MAX_POSTS);
-    const rows = store.channelHistoryBefore(room.id, before, floor, limit, MAX_BYTES);
+    const rows = store.channelHistoryBefore(room.id, before, floor, limit, ROOM_PAGE_BYTES);
     const oldest = rows.at(-1);
     return ok({
       posts: visible(reader, rows.toReversed()),
@@ -110,7 +108,7 @@ export function journalRead({ store }: Pick<RoomOpNeeds, 'store'>): Record<strin
     const { room, params, floor } = reader;
     const since = atLeast0(params.since);
     const limit = Math.min(MAX_POSTS, atLeast0(params.limit));
-    const rows = store.channelHistory(room.id, Math.max(floor, since), limit, MAX_BYTES);
+    const rows = store.channelHistory(room.id, Math.max(floor, since), limit, ROOM_PAGE_BYTES);
     const newest = rows.at(-1);
     return ok({
       posts: visible(reader, rows),

@@ -37,7 +37,7 @@ test('the journal tells why a post is refused', async (t) => {
   const closed = section('s1', { rule: { minRole: 'admin', allow: [] }, keyEpoch: 2, keyStale: true });
   const cases: readonly (readonly [refusal: string, room: object, post?: Record<string, unknown>])[] = [
     ['413 Слишком большое сообщение', {}, { ct: 'c'.repeat(2 ** 21 + 1) }],
-    ['400 Неверное сообщение', {}, { nonce: 'n'.repeat(200) }],
+    ['400 Неверное сообщение', {}, { msgId: 'm'.repeat(200) }],
     ['400 Группа не на общем ключе', { gk: false }],
     ['403 readonly', { gk: true, readOnly: true }],
     ['403 no-send', { readOnly: false, perms: { sendMessages: false } }],

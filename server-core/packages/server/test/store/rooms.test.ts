@@ -171,7 +171,11 @@ test('journal pages keep to their bounds and limits', () => {
 
 test('a post without an entry in the id index is found, the newest of its id first', () => {
   const [, second] = append('old', 'old');
+  // As an older version left it.
   store._p('DELETE FROM channel_post_ids').run();
+  store._p("DELETE FROM meta WHERE k = 'migration:post-ids'").run();
+  store.close();
+  store = open();
   assert.equal(store.getChannelPost(ROOM, 'old')?.seq, second?.seq);
   assert.equal(store.getChannelPost(ROOM, 'none'), null);
 });

@@ -6,7 +6,7 @@ import { tokHash } from '../accounts/token-hash.ts';
 import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
 import { member } from '../messages/envelope-fields.ts';
 import { type StoreCore, toJson } from './core.ts';
-import { numberPosts } from './migrations.ts';
+import { indexPostIds, numberPosts } from './migrations.ts';
 
 /** False when a row of that key stands already. */
 type AddRow = (table: string, row: Record<string, SQLInputValue>) => boolean;
@@ -150,6 +150,7 @@ function importState(core: StoreCore, state: Fields): number {
 
   const renumbered = importNumbered(core, state, usersIn('history'), add);
   numberPosts(core);
+  indexPostIds(core);
 
   for (const item of list(state.outbox) as OutboxItem[]) insertOutboxItem(core, item);
   core._meta('migrated_from_json', String(now));

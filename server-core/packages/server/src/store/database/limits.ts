@@ -7,6 +7,11 @@ export const BOUND = '? + 0';
 /** One reply never carries more envelope text than this, whatever its number of rows. */
 export const PAGE_BYTES = 32 * 1024 * 1024;
 
+/** For the posts and comments of a room: other homeservers take no larger answer than 25 MiB. */
+export const ROOM_PAGE_BYTES = 16 * 1024 * 1024;
+
+export const bytesOf = (text: unknown): number => Buffer.byteLength(String(text ?? ''));
+
 /** 0, absent or no number gives the usual size; anything else is held within 1 and `max`. */
 export const pageSize = (wanted: unknown, usual: number, max: number): number => {
   const size = Number(wanted);

@@ -1,6 +1,7 @@
 /** One-time changes of rows that older versions wrote. */
 import { tokHash } from '../accounts/token-hash.ts';
 import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
+import { POST_HEAD } from '../rooms/channel-post.ts';
 import { readList, type StoreCore } from './core.ts';
 import type { MetaKey } from './meta-keys.ts';
 
@@ -14,6 +15,7 @@ interface Migration {
 const MIGRATIONS: readonly Migration[] = [
   { key: 'rseq:v1', change: numberPosts },
   { key: 'migration:outbox-rows', change: storeOutboxAsRows },
+  { key: 'migration:post-ids', change: indexPostIds },
 ];
 
 /** Each change is one transaction with its mark: it is made whole, and once. */
@@ -71,4 +73,19 @@ export function numberPosts(core: StoreCore): void {
 function storeOutboxAsRows(core: StoreCore): void {
   for (const item of readList<OutboxItem>(core._meta('outbox'))) insertOutboxItem(core, item);
   core._p("DELETE FROM meta WHERE k = 'outbox'").run();
+}
+
+/** Posts of imported store files have no entry in the id index. Of several posts with one id the newest gets it. */
+export function indexPostIds(core: StoreCore): void {
+  core
+    ._once(
+      'DELETE FROM channel_post_ids WHERE NOT EXISTS (SELECT 1 FROM channel_posts AS p WHERE p.seq = channel_post_ids.seq)',
+    )
+    .run();
+  core
+    ._once(`
+      INSERT OR IGNORE INTO channel_post_ids (roomId, msgId, seq)
+      SELECT roomId, msgId, max(seq) FROM (SELECT roomId, seq, (${POST_HEAD}) ->> 0 AS msgId FROM channel_posts)
+      WHERE msgId IS NOT NULL GROUP BY roomId, msgId`)
+    .run();
 }

@@ -1,6 +1,6 @@
 /** Comments on the posts of a room's journal. */
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
-import { BOUND, pageSize, readWithin } from '../database/limits.ts';
+import { BOUND, bytesOf, pageSize, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
 
 interface CommentFields {
   msgId: string;
@@ -28,8 +28,6 @@ export interface CommentRecord {
 }
 
 const THREADS_MAX = 500;
-/** Of ciphertext in one page, whatever its number of comments. */
-const PAGE_BYTES = 16 * 1024 * 1024;
 const PRUNE_MAX = 5000;
 
 type Row = NonNullable<ReturnType<ReturnType<StoreCore['_p']>['get']>>;
@@ -85,7 +83,7 @@ export const commentOps = (core: StoreCore) => {
         `SELECT * FROM comments WHERE roomId = ? AND thread = ? AND ${side} LIMIT ${BOUND}`,
       );
       const bounds = [roomId, String(thread), from, pageSize(limit, 100, 500)];
-      const list = readWithin(page, bounds, PAGE_BYTES, ({ data }) => String(data ?? '').length, toRecord);
+      const list = readWithin(page, bounds, ROOM_PAGE_BYTES, ({ data }) => bytesOf(data), toRecord);
       const last = list.at(-1)?.id;
       const more =
         last !== undefined &&

@@ -2,7 +2,7 @@
 
 import type { Row, SQLInputValue } from '@tarvesk/platform';
 import { num, readList, type StoreCore } from '../database/core.ts';
-import { BOUND, pageSize, readWithin } from '../database/limits.ts';
+import { BOUND, bytesOf, pageSize, readWithin } from '../database/limits.ts';
 import { type ChannelPost, POST_HEAD, readPost } from './channel-post.ts';
 
 interface JournalPage {
@@ -90,7 +90,7 @@ export const journalPageOps = (core: StoreCore) => {
   }
 
   const posts = (sql: string, values: readonly SQLInputValue[], maxBytes: number): ChannelPost[] =>
-    readWithin(core._p(sql), values, maxBytes, ({ data }) => String(data ?? '').length, readPost);
+    readWithin(core._p(sql), values, maxBytes, ({ data }) => bytesOf(data), readPost);
 
   return {
     channelPageR(

@@ -17,9 +17,6 @@ const withoutUndefined = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
 
 export const journalOps = (core: StoreCore) => {
-  /** Rooms whose posts are all in the id index; those of an imported store file are not at first. */
-  const indexed = new Set<string>();
-
   function channelHead(roomId: string): number {
     const stored = core._p('SELECT max(rseq) AS top FROM channel_posts WHERE roomId = ?').get(roomId);
     return Math.max(Number(core._meta(counterKey(roomId))) || 0, num(stored?.top));
@@ -31,49 +28,17 @@ export const journalOps = (core: StoreCore) => {
     return next;
   }
 
-  const indexedRow = (roomId: string, msgId: string) =>
-    core
-      ._p(
-        `SELECT p.seq, p.at, p.data, p.rseq FROM channel_post_ids AS i JOIN channel_posts AS p ON p.seq = i.seq
-          WHERE i.roomId = ? AND i.msgId = ?`,
-      )
-      .get(roomId, msgId);
-
-  /** Once per room and run: an unknown id must not cost a walk through the whole room each time. */
-  function indexOldPosts(roomId: string): void {
-    core._tx(() => {
-      core
-        ._p(
-          `DELETE FROM channel_post_ids WHERE roomId = ?
-            AND NOT EXISTS (SELECT 1 FROM channel_posts AS p WHERE p.seq = channel_post_ids.seq)`,
-        )
-        .run(roomId);
-      core
-        ._p(
-          `INSERT OR IGNORE INTO channel_post_ids (roomId, msgId, seq)
-            SELECT ?1, msgId, max(seq) FROM (
-              SELECT seq, CASE WHEN json_valid(data) THEN data ->> '$.msgId' END AS msgId
-                FROM channel_posts WHERE roomId = ?1
-            ) WHERE msgId IS NOT NULL GROUP BY msgId`,
-        )
-        .run(roomId);
-    });
-    indexed.add(roomId);
-  }
-
-  function findRow(roomId: string, msgId: string) {
-    const row = indexedRow(roomId, msgId);
-    if (row || indexed.has(roomId)) return row;
-    indexOldPosts(roomId);
-    return indexedRow(roomId, msgId);
-  }
-
   function getChannelPost(
     roomId: string,
     msgId: string,
     { withDeleted = false }: { withDeleted?: boolean } = {},
   ): FoundPost | null {
-    const row = findRow(roomId, String(msgId));
+    const row = core
+      ._p(
+        `SELECT p.seq, p.at, p.data, p.rseq FROM channel_post_ids AS i JOIN channel_posts AS p ON p.seq = i.seq
+          WHERE i.roomId = ? AND i.msgId = ?`,
+      )
+      .get(roomId, String(msgId));
     if (!row || !readJson(row.data, null)) return null;
     const post = readPost(row);
     if (post.del && !withDeleted) return null;
