@@ -51,15 +51,13 @@ export const blobOps = (core: StorageCore, space: Space) => {
   function commit(id: string, entry: MediaIndexEntry): void {
     const staged = stagedFile(id, entry);
     const old = core.index.get(id);
-    core.index.set(id, entry);
-    core.media.changed(id);
+    core.replace(id, entry);
     try {
       core.media.commit();
       renameSync(staged, blobFile(id, entry));
     } catch (error) {
-      if (old) core.index.set(id, old);
-      else core.index.delete(id);
-      undo(id, staged);
+      core.replace(id, old);
+      undo(staged);
       throw error;
     }
     if (!old) return;
@@ -68,8 +66,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
   }
 
   /** The staged file may go only once the index no longer names it. */
-  function undo(id: string, staged: string): void {
-    core.media.changed(id);
+  function undo(staged: string): void {
     try {
       core.media.commit();
       deleteFile(staged);
@@ -125,8 +122,8 @@ export const blobOps = (core: StorageCore, space: Space) => {
       if (!entry) return false;
       if (isLocalEntry(entry)) deleteFile(blobFile(id, entry));
       releaseCold(id, entry);
-      core.media.changed(id);
-      return core.index.delete(id);
+      core.replace(id, undefined);
+      return true;
     },
 
     /** Ends what a crash interrupted in a folder: a staged file that the index names moves into place. */

@@ -8,6 +8,8 @@ interface ChangeLog<T> {
   /** Hash of the index file that the log continues. */
   base: string;
   changes: Change<T>[];
+  /** False when a crash has left half a line at its end: such a log must not be continued. */
+  whole: boolean;
 }
 
 /** Durable when it returns; after a failure the log may end in half a line and must not be continued. */
@@ -31,13 +33,13 @@ export function readChanges<T>(file: string): ChangeLog<T> | undefined {
   try {
     const base = JSON.parse(header) as string;
     for (const line of lines.slice(0, -1)) changes.push(JSON.parse(line) as Change<T>);
-    return { base, changes };
+    return { base, changes, whole: lines.at(-1) === '' };
   } catch {
-    return { base: header.slice(1, -1), changes };
+    return { base: header.slice(1, -1), changes, whole: false };
   }
 }
 
-export function applyChanges<T>(entries: Map<string, T>, { changes }: ChangeLog<T>): void {
+export function applyChanges<T>(entries: Map<string, T>, { changes }: Pick<ChangeLog<T>, 'changes'>): void {
   for (const [id, entry] of changes) {
     if (entry) entries.set(id, entry);
     else entries.delete(id);

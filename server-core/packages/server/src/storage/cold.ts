@@ -66,8 +66,7 @@ export const coldOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     } finally {
       deleteFile(file);
     }
-    Object.assign(entry, { path, local: true, la: core.now() });
-    core.media.changed(id);
+    core.update(id, entry, { path, local: true, la: core.now() });
     core.media.commitLater();
     return true;
   }
@@ -83,8 +82,7 @@ export const coldOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     markCold(id: string, cold: ColdDescriptor, { save = true }: SaveOption = {}): void {
       const entry = core.index.get(id);
       if (!entry) return;
-      entry.cold = cold;
-      core.media.changed(id);
+      core.update(id, entry, { cold });
       if (save) core.media.commitLater();
     },
 
@@ -92,8 +90,7 @@ export const coldOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     dropLocal(id: string, { save = true }: SaveOption = {}): boolean {
       const entry = core.index.get(id);
       if (!entry?.cold || !isLocalEntry(entry)) return false;
-      entry.local = false;
-      core.media.changed(id);
+      core.update(id, entry, { local: false });
       if (save) core.media.commitLater();
       deleteFile(blobFile(id, entry));
       return true;

@@ -21,6 +21,8 @@ export class StorageCore {
   readonly turn = createTurns();
   readonly media: MediaIndex;
   readonly index: Map<string, MediaIndexEntry>;
+  /** Bytes of the local files in each folder: a pass over all of them would stop everything else. */
+  readonly usage = new Map<string, number>();
 
   /** Brings a file back from the drive fleet. */
   cold?: { fetch(descriptor: ColdDescriptor): Promise<Uint8Array | null | undefined> };
@@ -36,6 +38,30 @@ export class StorageCore {
     for (const folder of this.paths) mkdirSync(folder, { recursive: true });
     this.media = new MediaIndex(join(this.paths[0] ?? DEFAULT_FOLDER, INDEX_FILE));
     this.index = this.media.entries;
+    for (const entry of this.index.values()) this.#count(entry, 1);
+  }
+
+  #count(entry: MediaIndexEntry, sign: 1 | -1): void {
+    if (!isLocalEntry(entry)) return;
+    this.usage.set(entry.path, (this.usage.get(entry.path) ?? 0) + sign * entry.bytes);
+  }
+
+  /** Puts an entry in the place of another, or of none; without one the id is forgotten. */
+  replace(id: string, entry: MediaIndexEntry | undefined): void {
+    const old = this.index.get(id);
+    if (old) this.#count(old, -1);
+    if (entry) {
+      this.index.set(id, entry);
+      this.#count(entry, 1);
+    } else this.index.delete(id);
+    this.media.changed(id);
+  }
+
+  update(id: string, entry: MediaIndexEntry, change: Partial<MediaIndexEntry>): void {
+    this.#count(entry, -1);
+    Object.assign(entry, change);
+    this.#count(entry, 1);
+    this.media.changed(id);
   }
 
   _indexFile(): string {

@@ -94,16 +94,16 @@ export class StorageManager extends StorageCore {
   touch(id: string): void {
     const entry = this.index.get(id);
     if (!entry) return;
-    entry.la = this.now();
-    this.media.saveSoon();
+    this.update(id, entry, { la: this.now() });
+    this.media.commitSoon();
   }
 
   /** True when the mark was set now. */
   keep(id: string): boolean {
     const entry = this.index.get(id);
     if (!entry || entry.keep) return false;
-    entry.keep = true;
-    this.media.saveSoon();
+    this.update(id, entry, { keep: true });
+    this.media.commitSoon();
     return true;
   }
 
@@ -112,8 +112,8 @@ export class StorageManager extends StorageCore {
     const entry = this.index.get(id);
     const tags = tagOf(given);
     if (!entry || !tags.rdd) return false;
-    Object.assign(entry, tags);
-    this.media.saveSoon();
+    this.update(id, entry, tags);
+    this.media.commitSoon();
     return true;
   }
 
@@ -146,6 +146,6 @@ export class StorageManager extends StorageCore {
   /** Writes what is still held back; harmless to call twice. */
   close(): void {
     this.#expiry.stop();
-    this.media.flush();
+    this.media.close();
   }
 }

@@ -2,8 +2,10 @@
 import { hash } from 'node:crypto';
 import { copyFileSync, existsSync, linkSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { randomHex } from '@tarvesk/crypto/bytes';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import { appendChanges, applyChanges, readChanges } from './change-log.ts';
+import { toText, writePaced } from './index-file.ts';
 import type { MediaTags } from './tags.ts';
 
 interface ColdChunk {
@@ -42,8 +44,8 @@ export interface MediaIndexEntry extends MediaTags {
 type Entries = Map<string, MediaIndexEntry>;
 
 const SAVE_DELAY_MS = 20_000;
-/** With more changes than this the whole file is written. */
-const APPEND_MAX = 1000;
+/** A rewrite takes long with many entries, and costs as much writing: it waits so long for each of them. */
+const REWRITE_MS_EACH = 1;
 
 const hashOf = (text: string): string => hash('sha256', text);
 
@@ -57,10 +59,6 @@ function parseIndex(text: string | undefined): Entries | undefined {
     return undefined;
   }
 }
-
-/** Half the time of one `stringify` over everything. */
-const toText = (entries: Entries): string =>
-  `{${[...entries].map(([id, entry]) => `${JSON.stringify(id)}:${JSON.stringify(entry)}`).join()}}`;
 
 /**
  * The file is rewritten whole at intervals. In between, each change is appended to a log beside it, so that storing
@@ -76,7 +74,10 @@ export class MediaIndex {
   /** Hash of the file that the log continues; none while the next save must write the whole file. */
   #base: string | undefined;
   readonly #changed = new Set<string>();
+  /** Changed since the running rewrite began. */
+  #sinceRewrite: Set<string> | undefined;
   #pending: NodeJS.Timeout | undefined;
+  #rewrite: NodeJS.Timeout | undefined;
 
   constructor(file: string) {
     this.file = file;
@@ -92,7 +93,7 @@ export class MediaIndex {
       const base = hashOf(text);
       // A log of an older file is left when a crash came right after the file was replaced.
       if (log?.base === base) applyChanges(entries, log);
-      if (!log) this.#base = base;
+      if (!log || (log.base === base && log.whole)) this.#base = base;
       this.entries = entries;
       return;
     }
@@ -110,36 +111,37 @@ export class MediaIndex {
     return entries;
   }
 
-  /** Notes a change for the next save. */
+  /** Notes a change for the next commit. */
   changed(id: string): void {
     this.#changed.add(id);
+    this.#sinceRewrite?.add(id);
   }
 
   /** Makes the noted changes durable, or fails. */
   commit(): void {
-    if (!this.#base || this.#changed.size > APPEND_MAX) {
+    if (!this.#base) {
       this.#writeWhole();
       return;
     }
     const base = this.#base;
     this.#base = undefined;
-    appendChanges(
-      this.#log,
-      base,
-      [...this.#changed].map((id) => [id, this.entries.get(id) ?? null]),
-    );
+    appendChanges(this.#log, base, this.#valuesOf(this.#changed));
     this.#base = base;
     this.#changed.clear();
-    this.saveSoon();
+    this.#rewriteLater();
   }
 
-  /** For changes that may wait: what fails now is written by the next save. */
+  /** For changes that may wait: what fails now is written by the next commit. */
   commitLater(): void {
     try {
       this.commit();
     } catch {
-      this.saveSoon();
+      this.commitSoon();
     }
+  }
+
+  commitSoon(): void {
+    this.#pending ??= setTimeout(() => this.#commitPending(), SAVE_DELAY_MS).unref();
   }
 
   /** Writes everything, also what was changed in place without a note. */
@@ -151,26 +153,62 @@ export class MediaIndex {
     }
   }
 
-  saveSoon(): void {
-    this.#pending ??= setTimeout(() => this.flush(), SAVE_DELAY_MS).unref();
+  /** Writes what is still held back. */
+  close(): void {
+    clearTimeout(this.#rewrite);
+    this.#sinceRewrite = undefined;
+    this.#commitPending();
   }
 
-  /** Writes what `saveSoon` still holds back. */
-  flush(): void {
+  #commitPending(): void {
     if (!this.#pending) return;
     clearTimeout(this.#pending);
     this.#pending = undefined;
-    this.save();
+    this.commitLater();
+  }
+
+  #valuesOf = (ids: Iterable<string>): [string, MediaIndexEntry | null][] =>
+    [...ids].map((id) => [id, this.entries.get(id) ?? null]);
+
+  #rewriteLater(): void {
+    const pause = Math.max(SAVE_DELAY_MS, this.entries.size * REWRITE_MS_EACH);
+    this.#rewrite ??= setTimeout(() => void this.rewrite(), pause).unref();
+  }
+
+  /** The whole file anew, in steps that hold up nobody. Changes meanwhile go to the log as always. */
+  async rewrite(): Promise<void> {
+    const since = new Set<string>();
+    this.#sinceRewrite = since;
+    const temporary = `${this.file}.${randomHex(6)}.tmp`;
+    try {
+      await writePaced({
+        entries: this.entries,
+        file: temporary,
+        isStopped: () => this.#sinceRewrite !== since,
+        changes: () => this.#valuesOf(since),
+        done: (hash) => this.#replaceFile(hash, () => renameSync(temporary, this.file)),
+      });
+    } catch {
+      // The old file and its log hold everything.
+    } finally {
+      rmSync(temporary, { force: true });
+      this.#rewrite = undefined;
+    }
   }
 
   #writeWhole(): void {
     const text = toText(this.entries);
+    this.#replaceFile(hashOf(text), () => writeFileAtomic(this.file, text));
+  }
+
+  #replaceFile(newHash: string, replace: () => void): void {
+    this.#sinceRewrite = undefined;
     this.#keepPrevious();
-    writeFileAtomic(this.file, text);
+    replace();
     this.#base = undefined;
     this.#changed.clear();
     if (existsSync(this.#log)) renameSync(this.#log, this.#previousLog);
-    this.#base = hashOf(text);
+    this.#base = newHash;
   }
 
   #keepPrevious(): void {

@@ -17,9 +17,6 @@ export const refusalOf = (error: unknown): unknown =>
     ? storageFull()
     : error;
 
-/** How long the free room counts as known: finding it out takes a pass over all files. */
-const FREE_KNOWN_MS = 1000;
-
 /** An unfinished file: a hole in it takes no room. */
 interface Reserved {
   readonly bytes: number;
@@ -29,20 +26,11 @@ interface Reserved {
 export type Space = ReturnType<typeof spaceOps>;
 
 export const spaceOps = (core: StorageCore) => {
-  function bytesPerFolder(): Map<string, number> {
-    const used = new Map(core.paths.map((path) => [path, 0]));
-    for (const entry of core.index.values()) {
-      const bytes = used.get(entry.path);
-      if (bytes !== undefined && isLocalEntry(entry)) used.set(entry.path, bytes + entry.bytes);
-    }
-    return used;
-  }
+  const bytesPerFolder = (): Map<string, number> =>
+    new Map(core.paths.map((path) => [path, core.usage.get(path) ?? 0]));
 
-  function totalBytes(): number {
-    let total = 0;
-    for (const entry of core.index.values()) if (isLocalEntry(entry)) total += entry.bytes;
-    return total;
-  }
+  /** With files in folders that are no longer listed. */
+  const totalBytes = (): number => [...core.usage.values()].reduce((total, bytes) => total + bytes, 0);
 
   /** The emptiest folder; the first listed of equals. */
   function _pickPath(): string {
@@ -53,8 +41,7 @@ export const spaceOps = (core: StorageCore) => {
 
   /** Whether `incoming` bytes fit, after dropping as many cached copies as that takes, oldest access first. */
   function _evictUntilFits(incoming: number): boolean {
-    let total = totalBytes();
-    const fits = () => total + incoming <= core.maxBytes;
+    const fits = () => totalBytes() + incoming <= core.maxBytes;
     if (fits()) return true;
 
     const cached = [...core.index]
@@ -63,9 +50,7 @@ export const spaceOps = (core: StorageCore) => {
     const dropped: string[] = [];
     for (const [id, entry] of cached) {
       if (fits()) break;
-      entry.local = false;
-      core.media.changed(id);
-      total -= entry.bytes;
+      core.update(id, entry, { local: false });
       dropped.push(blobFile(id, entry));
     }
     if (dropped.length) core.media.commitLater();
@@ -82,19 +67,10 @@ export const spaceOps = (core: StorageCore) => {
 
   const reserved = new Map<string, Reserved>();
   let reservedBytes = 0;
-  let free = 0;
-  let freeUntil = 0;
 
   function hold(file: string, bytes: number, end = bytes): void {
     reservedBytes += bytes - (reserved.get(file)?.bytes ?? 0);
     reserved.set(file, { bytes, end });
-  }
-
-  function requireFree(bytes: number): void {
-    if (bytes <= free && core.now() < freeUntil) return;
-    if (!_evictUntilFits(bytes)) throw storageFull();
-    free = core.maxBytes - totalBytes();
-    freeUntil = core.now() + FREE_KNOWN_MS;
   }
 
   return {
@@ -107,7 +83,7 @@ export const spaceOps = (core: StorageCore) => {
       const before = reserved.get(file) ?? { bytes: 0, end: 0 };
       const length = Math.max(before.end, end);
       const bytes = Math.min(before.bytes + added, length);
-      requireFree(reservedBytes + bytes - before.bytes);
+      if (!_evictUntilFits(reservedBytes + bytes - before.bytes)) throw storageFull();
       hold(file, bytes, length);
     },
 

@@ -14,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type ColdDescriptor, StorageManager, type StorageOptions } from '../../src/storage/index.ts';
 import { total } from '../steps.ts';
 
@@ -239,6 +240,32 @@ test('changes since the last whole index survive a crash, up to half a line at t
   restarted.putRaw('m4', bytes('m4'));
   restarted.putRaw('m5', bytes('m5'));
   assert.deepEqual([...open().index.keys()], ['m1', 'm3', 'm4', 'm5']);
+});
+
+test('the index is written anew while files come and go, and none of them is lost', async () => {
+  const storage = open();
+  const expected = new Set<string>();
+  const add = (id: string) => expected.add(storage.putRaw(id, bytes(id)));
+  const drop = (id: string) => expected.delete(id) && storage.remove(id);
+  for (let count = 0; count < 250; count++) add(`m${count}`);
+  storage.keep('m249');
+  let running = true;
+  const rewritten = storage.media.rewrite().finally(() => {
+    running = false;
+  });
+  for (let turn = 0; running; turn++) {
+    drop(`m${turn % 249}`);
+    drop(`late${turn - 2}`);
+    add(`late${turn}`);
+    await nextTurn();
+  }
+  await rewritten;
+  assert.match(readFileSync(storage._indexFile(), 'utf8'), /"m249":/);
+  add('last');
+  const restarted = open();
+  assert.deepEqual(new Set(restarted.index.keys()), expected);
+  assert.equal(restarted.metaOf('m249')?.keep, true);
+  assert.equal(restarted.totalBytes(), storage.totalBytes());
 });
 
 test('a damaged index is put aside and the previous one used, with all changes since', () => {
