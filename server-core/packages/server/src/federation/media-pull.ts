@@ -3,7 +3,7 @@ import type { IncomingHttpHeaders } from 'node:http';
 import type { Readable } from 'node:stream';
 import { AppError, errorMessage, isSuccess } from '@tarvesk/platform';
 import { FEDERATION, withQuery } from '@tarvesk/wire';
-import type { MediaReader, StorageManager } from '../storage/index.ts';
+import type { Incoming, MediaReader, StorageManager } from '../storage/index.ts';
 import type { PeerAddress } from './peer-address.ts';
 
 /** The origin may first have to bring the file back from the drive. */
@@ -12,7 +12,7 @@ const MAX_PULLS = 100;
 
 /** Without room for a copy here the file is only handed on, from its beginning to its end. */
 export type PulledMedia =
-  | { readonly reader: MediaReader; readonly stored: Promise<unknown> }
+  | { readonly reader: MediaReader }
   | { readonly passing: Readable; readonly bytes: number; readonly nonce: string };
 
 export interface MediaPull {
@@ -21,12 +21,10 @@ export interface MediaPull {
 }
 
 interface PullNeeds {
-  storage: Pick<StorageManager, 'receive' | 'requireRoomAhead' | 'openBlob'>;
+  storage: Pick<StorageManager, 'receive' | 'requireRoomAhead'>;
   peers: Pick<PeerAddress, 'open'>;
   log: (line: string) => void;
 }
-
-type Opening = () => Promise<PulledMedia | null>;
 
 function tagsOf(headers: IncomingHttpHeaders) {
   const text = (name: string): string => String(headers[name] ?? '');
@@ -39,69 +37,66 @@ function tagsOf(headers: IncomingHttpHeaders) {
 }
 
 export function createMediaPull({ storage, peers, log }: PullNeeds): MediaPull {
-  const pulls = new Map<string, Promise<Opening>>();
+  /** A file on its way here has many readers, but comes once. Undefined for one that finds no room. */
+  const pulls = new Map<string, Promise<Incoming | null | undefined>>();
 
-  function hasRoomFor(bytes: number): boolean {
-    try {
-      storage.requireRoomAhead(bytes);
-      return true;
-    } catch {
-      return false;
-    }
-  }
-
-  async function pull(id: string, origin: string, ended: () => void): Promise<Opening> {
+  async function ask(id: string, origin: string) {
     const path = withQuery(`${FEDERATION}media`, { id });
     const { status, headers, body } = await peers.open(origin, { path, timeoutMs: ANSWER_MS });
-    const length = Number(headers['content-length'] ?? Number.NaN);
-    const tags = tagsOf(headers);
     if (!isSuccess(status)) {
       body.destroy();
-      ended();
-      return async () => null;
-    }
-    if (!hasRoomFor(length || 0)) {
-      ended();
-      let taken = false;
-      return async () => {
-        if (taken) return pullFederatedMedia(id, origin);
-        taken = true;
-        return { passing: body, bytes: length, nonce: tags.nonce };
-      };
-    }
-    const announced = length >= 0 && { length };
-    const incoming = await storage.receive(id, body, { ...tags, ...announced }).catch((error: unknown) => {
-      body.destroy();
-      throw error;
-    });
-    const stored = incoming.stored.finally(ended);
-    stored.catch((error) => log(`[federation] ⚠ медиа с ${origin}: ${errorMessage(error)}`));
-    return async () => {
-      if (length >= 0) return { reader: await incoming.open(), stored };
-      await stored;
-      const reader = await storage.openBlob(id);
-      return reader && { reader, stored };
-    };
-  }
-
-  async function pullFederatedMedia(id: string, origin: string): Promise<PulledMedia | null> {
-    const key = `${origin} ${id}`;
-    let running = pulls.get(key);
-    if (!running) {
-      if (pulls.size >= MAX_PULLS) {
-        throw new AppError('Слишком много файлов загружается с других серверов', { status: 503 });
-      }
-      const ended = () => pulls.delete(key);
-      running = pull(id, origin, ended);
-      pulls.set(key, running);
-      running.catch(ended);
-    }
-    try {
-      return await (await running)();
-    } catch {
       return null;
     }
+    const length = headers['content-length'];
+    return { body, tags: tagsOf(headers), ...(length !== undefined && { length: Number(length) }) };
   }
 
-  return { pullFederatedMedia };
+  async function receive(id: string, origin: string): Promise<Incoming | null | undefined> {
+    const reply = await ask(id, origin);
+    if (!reply) return null;
+    const { body, length, tags } = reply;
+    try {
+      storage.requireRoomAhead(length ?? 0);
+    } catch {
+      body.destroy();
+      return undefined;
+    }
+    try {
+      return await storage.receive(id, body, { ...tags, ...(length !== undefined && { length }) });
+    } catch (error) {
+      body.destroy();
+      throw error;
+    }
+  }
+
+  function pullOnce(id: string, origin: string): Promise<Incoming | null | undefined> {
+    const key = `${origin} ${id}`;
+    const running = pulls.get(key);
+    if (running) return running;
+    if (pulls.size >= MAX_PULLS) {
+      throw new AppError('Слишком много файлов загружается с других серверов', { status: 503 });
+    }
+    const started = receive(id, origin);
+    pulls.set(key, started);
+    void started
+      .then((incoming) => incoming?.stored)
+      .catch((error) => log(`[federation] ⚠ медиа с ${origin}: ${errorMessage(error)}`))
+      .finally(() => pulls.delete(key));
+    return started;
+  }
+
+  return {
+    async pullFederatedMedia(id, origin) {
+      const pull = pullOnce(id, origin);
+      try {
+        const incoming = await pull;
+        if (incoming) return { reader: await incoming.open() };
+        const reply = incoming === undefined ? await ask(id, origin) : null;
+        if (reply?.length === undefined) return null;
+        return { passing: reply.body, bytes: reply.length, nonce: reply.tags.nonce };
+      } catch {
+        return null;
+      }
+    },
+  };
 }

@@ -70,14 +70,17 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       }
     }
 
+    const stored = store();
     return {
-      stored: store(),
+      stored,
       async open() {
+        // Without an announced length only the end tells it.
+        if (length === undefined) await stored;
         const arrived = blobFile(id, { path });
         const reading = await openFile(file).catch(() => openFile(arrived));
         const { nonce = '', mime = '' } = meta;
         return readerOf({
-          meta: { bytes: length ?? 0, nonce, mime },
+          meta: { bytes: length ?? core.index.get(id)?.bytes ?? 0, nonce, mime },
           file: reading,
           turn: core.turn,
           growth,

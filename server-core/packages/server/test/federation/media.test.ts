@@ -148,4 +148,15 @@ test('without room for a copy the file still reaches its reader; a broken or mis
   await assert.rejects(async () => bytesOf(await download(network, two, 'id=half&origin=broken.test')));
   assert.equal((await download(network, two, 'id=none&origin=one.test')).status, 404);
   assert.equal(two.storage.index.size, 0);
+
+  const untold = createServer((_req, res) => {
+    res.write('un');
+    res.end('told');
+  });
+  network.resolver['untold.test'] = `http://127.0.0.1:${await listen(untold)}`;
+  t.after(() => untold.close());
+  assert.equal(
+    String(await bytesOf(await download(network, two, 'id=untold&origin=untold.test', 'bytes=2-'))),
+    'told',
+  );
 });
