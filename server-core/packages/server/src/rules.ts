@@ -18,7 +18,7 @@ export interface Rules {
 }
 
 export function createRules(
-  cfg: Pick<Config, 'domain' | 'admins' | 'trustedProxies'>,
+  cfg: Pick<Config, 'domain' | 'admins' | 'trustedProxies'> & Partial<Pick<Config, 'clientIpHeader'>>,
   domains: readonly string[],
   store: Pick<Store, 'getAccount'>,
 ): Rules {
@@ -45,6 +45,6 @@ export function createRules(
       typeof userId === 'string' &&
       userId !== '' &&
       (Boolean(store.getAccount(userId)?.isAdmin) || adminSet.has(userId)),
-    clientIp: createClientIp(cfg.trustedProxies),
+    clientIp: createClientIp(cfg.trustedProxies, cfg.clientIpHeader),
   };
 }

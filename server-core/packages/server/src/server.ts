@@ -22,9 +22,11 @@ import {
 } from './runtime/admin-settings.ts';
 import { dropPrivateChannelSecrets } from './runtime/channel-secrets.ts';
 import { createComponents } from './runtime/components.ts';
+import { createCondition } from './runtime/condition.ts';
 import { runHeadless } from './runtime/headless.ts';
 import { homeserverJobs, startJobs } from './runtime/jobs.ts';
 import { openListeners, portList, readTls } from './runtime/listeners.ts';
+import { quietLog } from './runtime/quiet-log.ts';
 import { homeserverRoutes } from './runtime/routes.ts';
 import { dataFolder, mediaFolders, mergeConfig, type Overrides, readVersion } from './runtime/settings.ts';
 import { createShutdown } from './runtime/shutdown.ts';
@@ -84,7 +86,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
   const version = readVersion();
   const { domain } = cfg;
   const now = overrides.now ?? Date.now;
-  const print = overrides.log ?? console.log;
+  const print = quietLog(overrides.log ?? console.log, now);
   const log = (line: string) => print(`[homeserver ${domain}] ${line}`);
   const folder = dataFolder(cfg);
 
@@ -98,6 +100,9 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     fillUdpSettings(admin);
     fillTierSettings(admin.adminCfg);
     const rules = createRules(cfg, servedDomains(cfg, admin.adminCfg.domains), store);
+    const stranger = store.someAccount();
+    if (stranger !== null && !rules.isLocal(stranger))
+      log(`⚠ в базе аккаунты другого домена (${stranger}): войти на ${domain} они не смогут`);
     const fleet = createUdpFleet({ domain, settings: () => udpSettings(admin.adminCfg), resolves, now });
     void fleet.udpAutoHost();
     const storage = new StorageManager({
@@ -122,7 +127,8 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       keyFile: join(folder, 'oauth-keys.json'),
       log: (line) => log(`oauth: ${line}`),
     });
-    const jobs = startJobs(homeserverJobs({ ...components, oauth }), log);
+    const condition = createCondition({ folder, store, tlsCert: cfg.tlsCert, now, log });
+    const jobs = startJobs(homeserverJobs({ ...components, oauth, condition }), log);
     opened.push(jobs.stop);
     if (store.outboxEnd() > 0) void services.federation.drainOutbox();
 
@@ -131,7 +137,10 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       ports: portList(cfg, overrides),
       cfg,
       tls,
-      handler: createHandler(services, homeserverRoutes({ services, identity, fleet, cluster, http, oauth })),
+      handler: createHandler(
+        services,
+        homeserverRoutes({ services, identity, fleet, cluster, http, oauth, condition }),
+      ),
       upgrade: hub.handleUpgrade,
       log,
     });

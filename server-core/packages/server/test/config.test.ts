@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { type Config, loadConfig, settingsFileProblem } from '../src/config/index.ts';
+import { type Config, checkSettings, loadConfig, settingsFileProblem } from '../src/config/index.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'config-'));
 after(() => rmSync(folder, { recursive: true }));
@@ -142,3 +142,27 @@ test('a settings file that is there but unusable is named; a missing one is no f
     assert.equal(settingsFileProblem(env), null);
   }
 });
+
+for (const [name, env, file, expected] of [
+  [
+    'settings that hold',
+    { TARVESK_REGISTRATION: 'нет', TARVESK_DOMAINS: 'a.org' },
+    { domain: 'a.org', admin: 'x' },
+    [],
+  ],
+  ['a word for a switch that closes sign-up', {}, { registrationEnabled: 'false' }, [true]],
+  ['the same from the environment', { TARVESK_REGISTRATION: 'fasle' }, {}, [true]],
+  ['a misspelt key of the data folder', {}, { storepath: '/data' }, [true]],
+  ['a misspelt variable', { TARVESK_REGISTRATON: 'false' }, {}, [true]],
+  ['an unknown key, and a number that is none', {}, { colour: 1, port: 'x' }, [false, false]],
+  ['a certificate without its key', { TARVESK_TLS_CERT: '/cert' }, {}, [false]],
+] as const) {
+  test(`before a start are named: ${name}`, () => {
+    const found = checkSettings({ ...env, TARVESK_CONFIG: settingsFile(JSON.stringify(file)) });
+    assert.deepEqual(
+      found.map(({ stops }) => stops),
+      expected,
+      JSON.stringify(found),
+    );
+  });
+}

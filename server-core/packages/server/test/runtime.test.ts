@@ -20,16 +20,18 @@ test('the ports to listen on', () => {
 });
 
 test("the client's address: headers count from a trusted proxy only, and IPv4 is written as such", () => {
-  const clientIp = createClientIp(['10.0.0.1']);
-  for (const [remoteAddress, headers, expected] of [
+  for (const [remoteAddress, headers, expected, onlyHeader] of [
     ['::ffff:10.0.0.2', { 'x-real-ip': '1.1.1.1' }, '10.0.0.2'],
     ['::ffff:10.0.0.1', { 'x-real-ip': '1.1.1.1', 'x-forwarded-for': '2.2.2.2' }, '1.1.1.1'],
-    ['10.0.0.1', { 'x-forwarded-for': ' 2.2.2.2 , 3.3.3.3' }, '2.2.2.2'],
+    ['10.0.0.1', { 'x-forwarded-for': ' 2.2.2.2 , 3.3.3.3' }, '3.3.3.3'],
+    ['10.0.0.1', { 'x-forwarded-for': '2.2.2.2, 3.3.3.3, 10.0.0.1' }, '3.3.3.3'],
+    ['10.0.0.1', { 'cf-connecting-ip': '6.6.6.6', 'x-real-ip': '1.1.1.1' }, '1.1.1.1', 'X-Real-IP'],
+    ['10.0.0.1', { 'cf-connecting-ip': '6.6.6.6' }, '10.0.0.1', 'X-Real-IP'],
     ['10.0.0.1', {}, '10.0.0.1'],
     [undefined, {}, ''],
   ] as const) {
     const request = { socket: { remoteAddress }, headers } as unknown as IncomingMessage;
-    assert.equal(clientIp(request), expected);
+    assert.equal(createClientIp(['10.0.0.1'], onlyHeader)(request), expected);
   }
 });
 

@@ -1,4 +1,6 @@
 /** The homeserver's configuration: environment first, then the settings file, then built-in defaults. */
+export { checkSettings } from './check.ts';
+
 import { type ClusterConfig, clusterConfig } from './cluster.ts';
 import { derivedConfig } from './derived.ts';
 import { KEYS, type KeyedConfig } from './keys.ts';

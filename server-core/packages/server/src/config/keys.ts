@@ -53,6 +53,8 @@ export const KEYS = {
   storePath: optionalText('TARVESK_STORE'),
   resolver: json('TARVESK_RESOLVER', recordOf<string>),
   trustedProxies,
+  /** The one header in which the trusted proxies name the caller. */
+  clientIpHeader: text('TARVESK_CLIENT_IP_HEADER'),
 
   registrationEnabled: flag('TARVESK_REGISTRATION', true),
   registrationInviteCode: optionalText('TARVESK_INVITE_CODE'),

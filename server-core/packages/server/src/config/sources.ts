@@ -58,15 +58,21 @@ export const clearableText =
   (sources, key) =>
     (given(sources, variable, key) ?? fallback) as string;
 
+/** What is no number leaves the default in force; the start names it. */
+function finite(value: unknown, fallback: number): number {
+  const found = Number(value ?? fallback);
+  return Number.isNaN(found) ? fallback : found;
+}
+
 export const number =
   (variable: string, fallback: number): Rule<number> =>
   (sources, key) =>
-    Number(filled(sources, variable, key) ?? fallback);
+    finite(filled(sources, variable, key), fallback);
 
 export const numberOrZero =
   (variable: string, fallback: number): Rule<number> =>
   (sources, key) =>
-    Number(given(sources, variable, key) ?? fallback);
+    finite(given(sources, variable, key), fallback);
 
 export const flag =
   (variable: string, fallback: boolean): Rule<boolean> =>
@@ -94,7 +100,7 @@ export const json =
     return accept(source ? parseJson(source) : file[key]);
   };
 
-const BOOLEANS = new Map([
+export const BOOLEANS: ReadonlyMap<string, boolean> = new Map([
   ...['1', 'true', 'yes', 'on', 'да'].map((word) => [word, true] as const),
   ...['0', 'false', 'no', 'off', 'нет'].map((word) => [word, false] as const),
 ]);

@@ -1,5 +1,5 @@
 /** One try to hand a signed request to another homeserver, and what its answer means. */
-import { isSuccess } from '@tarvesk/platform';
+import { errorMessage, isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf, type GoneCode, isGoneCode } from '@tarvesk/wire';
 import type { Store } from '../store/index.ts';
 import { REPEATED_REQUEST, SIGNATURE_REFUSALS } from './check.ts';
@@ -58,9 +58,10 @@ interface AttemptNeeds {
   signFed: Federation['signFed'];
   peers: Pick<PeerAddress, 'exchange'>;
   store: Pick<Store, 'fedPendingPut'>;
+  log: (line: string) => void;
 }
 
-export function createAttempt({ signFed, peers, store }: AttemptNeeds) {
+export function createAttempt({ signFed, peers, store, log }: AttemptNeeds) {
   /** Signs for one sending. What an older receiver will ask back about is noted under the body's `_vid`. */
   function sign(domain: string, path: string, body: object, as?: string): Fields {
     const signed = signFed(domain, path, body, as);
@@ -87,7 +88,8 @@ export function createAttempt({ signFed, peers, store }: AttemptNeeds) {
   ): Promise<Outcome> {
     try {
       return judge(path, await post(domain, path, signed, timeoutMs));
-    } catch {
+    } catch (error) {
+      log(`[federation] ⚠ сервер ${domain} недоступен: ${errorMessage(error)}`);
       return { kind: 'failed', answer: null };
     }
   }

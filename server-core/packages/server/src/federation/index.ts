@@ -46,11 +46,11 @@ interface FederationNeeds {
 }
 
 export function createFederation(needs: FederationNeeds): Federation {
-  const { rules, identity, store, staleMs = numberFromEnv('TARVESK_FED_STALE_MS', DAY_MS, 1000) } = needs;
+  const { rules, identity, staleMs = numberFromEnv('TARVESK_FED_STALE_MS', DAY_MS, 1000) } = needs;
   const peers = createPeerAddress(needs);
   const signing = createSigning({ ...needs, actingDomain: createActingDomain(rules) });
   const keys = createPeerKeys({ ...needs, peers, ownKeys: publicKeys(identity) });
-  const attempt = createAttempt({ signFed: signing.signFed, peers, store });
+  const attempt = createAttempt({ ...needs, signFed: signing.signFed, peers });
   const shared = { ...needs, peers, attempt, staleMs, list: createWaitingList(needs) };
   const sending = createSending(shared);
   const { retryPushes, ...mediaPush } = createMediaPush({ ...shared, signFedHeader: signing.signFedHeader });

@@ -1,7 +1,7 @@
 /** The headless entry: sound defaults for a server that nobody configured, and an end that tells why. */
 import { existsSync } from 'node:fs';
 import { errorMessage } from '@tarvesk/platform';
-import { loadConfig, settingsFileProblem } from '../config/index.ts';
+import { checkSettings, loadConfig, settingsFileProblem } from '../config/index.ts';
 import type { HomeserverHandle } from '../server.ts';
 import { startCheckpoints } from '../store/index.ts';
 import { portList } from './listeners.ts';
@@ -36,6 +36,11 @@ export async function runHeadless(
 
   const problem = settingsFileProblem(process.env);
   if (problem) fail(problem);
+  const problems = checkSettings(process.env);
+  for (const { text } of problems) console.error(`[homeserver] ⚠ ${text}`);
+  const stopping = problems.filter(({ stops }) => stops);
+  if (stopping.length > 0)
+    fail(`сначала исправьте настройки: ${stopping.map(({ text }) => text).join('; ')}`);
   const { TARVESK_CONFIG } = process.env;
   if (TARVESK_CONFIG && !existsSync(TARVESK_CONFIG))
     console.error(`[homeserver] ⚠ файла настроек ${TARVESK_CONFIG} нет: действуют значения по умолчанию`);

@@ -6,6 +6,7 @@ import type { ClientHub } from '../realtime/client-hub.ts';
 import type { LiveSockets } from '../realtime/live.ts';
 import { createRepush, repushEveryMs, repushMsFromEnv } from '../realtime/repush.ts';
 import type { Services } from '../services.ts';
+import type { Condition } from './condition.ts';
 
 interface PeriodicJob {
   readonly name: string;
@@ -40,6 +41,7 @@ export function startJobs(jobs: readonly PeriodicJob[], log: (line: string) => v
 }
 
 interface JobNeeds {
+  readonly condition: Pick<Condition, 'check'>;
   readonly oauth: Pick<OAuthService, 'prune'>;
   readonly services: Services;
   readonly live: LiveSockets;
@@ -47,7 +49,7 @@ interface JobNeeds {
   readonly relay: Pick<RelayHub, 'heartbeat'>;
 }
 
-export function homeserverJobs({ oauth, services, live, hub, relay }: JobNeeds): PeriodicJob[] {
+export function homeserverJobs({ condition, oauth, services, live, hub, relay }: JobNeeds): PeriodicJob[] {
   const {
     store,
     now,
@@ -73,6 +75,7 @@ export function homeserverJobs({ oauth, services, live, hub, relay }: JobNeeds):
     { name: 'исходящая федерация', everyMs: 20_000, run: drainOutbox },
     { name: 'отложенные отправки', everyMs: 20_000, run: drainScheduled },
     { name: 'вход на сайты', everyMs: 600_000, run: oauth.prune },
+    { name: 'состояние', everyMs: 60_000, run: condition.check, firstAfterMs: 0 },
     { name: 'счётчик доставки', everyMs: 30_000, run: persistDelivered },
     { name: 'реестр групп', everyMs: 6 * 3_600_000, run: rooms.registrySyncAll, firstAfterMs: 30_000 },
   ];

@@ -18,6 +18,7 @@ import { createLinkPreviews, linkPreviewRoutes } from '../link-preview/index.ts'
 import type { OAuthService } from '../oauth/index.ts';
 import type { Services } from '../services.ts';
 import type { UdpFleet } from '../udp-fleet.ts';
+import type { Condition } from './condition.ts';
 
 interface RouteNeeds {
   readonly services: Services;
@@ -25,15 +26,24 @@ interface RouteNeeds {
   readonly fleet: UdpFleet;
   readonly cluster: ClusterManager;
   readonly http: HttpClient;
+  readonly condition: Condition;
   readonly oauth: Pick<OAuthService, 'routes'>;
 }
 
-export function homeserverRoutes({ services, identity, fleet, cluster, http, oauth }: RouteNeeds): Route[] {
+export function homeserverRoutes({
+  services,
+  identity,
+  fleet,
+  cluster,
+  http,
+  oauth,
+  condition,
+}: RouteNeeds): Route[] {
   return routeOrder({
     discovery: discoveryRoutes(services, identity),
     udpAnnounce: udpAnnounceRoutes(services, fleet),
     oauth: oauth.routes,
-    health: healthRoutes(services),
+    health: healthRoutes(services, condition),
     clientConfig: clientConfigRoutes(services, fleet, cluster),
     accounts: accountRoutes(services),
     people: peopleRoutes(services),

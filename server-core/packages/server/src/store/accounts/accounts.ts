@@ -1,6 +1,6 @@
 /** The accounts of this server's users, and the login credentials in them. */
 
-import { num, type StoreCore } from '../database/core.ts';
+import { num, type StoreCore, textOrNull } from '../database/core.ts';
 import { type AccountRecord, type Credential, readAccount, updateAccount } from './account-record.ts';
 
 export type { AccountRecord, Credential, PendingDeletion } from './account-record.ts';
@@ -53,6 +53,10 @@ export const accountOps = (core: StoreCore) => {
         ._p('SELECT userId FROM accounts WHERE isAdmin = 1')
         .all()
         .map((row) => String(row.userId)),
+
+    /** Any account, to see which domain the database belongs to. */
+    someAccount: (): string | null =>
+      textOrNull(core._p('SELECT userId FROM accounts LIMIT 1').get()?.userId),
 
     countAccounts: (): number => num(core._p('SELECT count(*) AS n FROM accounts').get()?.n),
   };

@@ -3,6 +3,8 @@
 const SERVER_KEYS = [
   /** The last number of the sequence that history, room posts and the archive share. */
   'seq',
+  /** Written once a minute, to see that the database can be. */
+  'checked-at',
   /** The outbox of older versions, one list. */
   'outbox',
   'migrated_from_json',

@@ -1,0 +1,119 @@
+/** Finds settings that don't do what their writer meant, so that a start can name them. */
+import { isFields } from '@tarvesk/wire';
+import { clusterConfig } from './cluster.ts';
+import { derivedConfig } from './derived.ts';
+import { KEYS } from './keys.ts';
+import { NETWORK_DEFAULTS } from './network-defaults.ts';
+import { BOOLEANS, type Env, type Rule, readSettingsFile, type Settings, type Sources } from './sources.ts';
+
+export interface SettingsProblem {
+  text: string;
+  /** Going on would let strangers sign up, or begin with an empty data folder. */
+  stops: boolean;
+}
+
+/** Settings of the file that follow from several keys. */
+const OTHER_KEYS = [
+  ...['admins', 'admin', 'domains', 'inviteBase', 'oauthProvider', 'oauthProviderDomain'],
+  ...['registryUrl', 'statsUrl', 'bankEconUrl', 'cluster'],
+  // For the program that builds the server, but harmless in its file.
+  ...['startRelay', 'relayAuth', 'federationAuth', 'federationAllowPrivate', 'linkPreview', 'largeGroups'],
+];
+const FILE_KEYS = [...Object.keys(KEYS), ...OTHER_KEYS];
+
+/** Without these a server would be open to everybody, or empty. */
+const GUARDS = new Set(['registrationEnabled', 'registrationInviteCode', 'storePath']);
+
+const NOTHING = { env: {}, file: {} };
+
+/** The variables that `read` asks for, in order. */
+function askedBy(read: (sources: Sources) => unknown): string[] {
+  const asked: string[] = [];
+  const env: Env = new Proxy({}, { get: (_, name) => void asked.push(String(name)) });
+  read({ env, file: {} });
+  return asked;
+}
+
+const rules = Object.entries<Rule<unknown>>(KEYS).map(([key, rule]) => ({
+  key,
+  variable: askedBy((sources) => rule(sources, key))[0] ?? '',
+  kind: typeof rule(NOTHING, key),
+}));
+const VARIABLES = [
+  ...rules.map(({ variable }) => variable),
+  ...askedBy(clusterConfig),
+  ...askedBy((sources) => derivedConfig(sources, NETWORK_DEFAULTS)),
+  'TARVESK_CONFIG',
+];
+
+/** Whether a few slips of the keyboard turn one name into the other. */
+function isMisspelt(written: string, name: string): boolean {
+  const [a, b] = [written.toLowerCase(), name.toLowerCase()];
+  let above = Array.from({ length: b.length + 1 }, (_, at) => at);
+  for (let i = 1; i <= a.length; i++) {
+    const row = [i];
+    for (let j = 1; j <= b.length; j++) {
+      const replaced = (above[j - 1] ?? 0) + (a[i - 1] === b[j - 1] ? 0 : 1);
+      row.push(Math.min(replaced, (above[j] ?? 0) + 1, (row[j - 1] ?? 0) + 1));
+    }
+    above = row;
+  }
+  return (above[b.length] ?? 0) <= 2;
+}
+
+const NEEDED: Record<string, string> = { boolean: 'нужно true или false', number: 'нужно число' };
+
+function fits(kind: string, value: unknown, fromEnv: boolean): boolean {
+  if (value === undefined || value === null || value === '') return true;
+  if (kind === 'boolean')
+    return fromEnv ? BOOLEANS.has(String(value).toLowerCase()) : typeof value === 'boolean';
+  if (kind === 'number') return Number.isFinite(Number(value));
+  return true;
+}
+
+function* misspelt(names: readonly string[], known: readonly string[], guards: ReadonlySet<string>) {
+  for (const name of names) {
+    if (known.includes(name)) continue;
+    const meant = known.find((other) => isMisspelt(name, other));
+    const hint = meant ? ` (возможно, «${meant}»)` : '';
+    yield {
+      name,
+      meant,
+      text: `настройка «${name}» неизвестна и не действует${hint}`,
+      stops: guards.has(meant ?? ''),
+    };
+  }
+}
+
+function checkFile(file: Settings): SettingsProblem[] {
+  const values = rules.flatMap(({ key, kind }) =>
+    fits(kind, file[key], false)
+      ? []
+      : { text: `«${key}»: ${NEEDED[kind]}, а стоит ${JSON.stringify(file[key])}`, stops: GUARDS.has(key) },
+  );
+  return [...misspelt(Object.keys(file), FILE_KEYS, GUARDS), ...values];
+}
+
+function checkEnvironment(env: Env): SettingsProblem[] {
+  const guards = new Set(rules.filter(({ key }) => GUARDS.has(key)).map(({ variable }) => variable));
+  const ours = Object.keys(env).filter((name) => name.startsWith('TARVESK_'));
+  // Other programs and later versions have variables of their own, so only a likely slip is named.
+  const slips = [...misspelt(ours, VARIABLES, guards)].filter(({ meant }) => meant !== undefined);
+  const values = rules.flatMap(({ variable, kind }) =>
+    fits(kind, env[variable], true)
+      ? []
+      : { text: `${variable}: ${NEEDED[kind]}, а стоит «${env[variable]}»`, stops: guards.has(variable) },
+  );
+  return [...slips, ...values];
+}
+
+export function checkSettings(env: Env): SettingsProblem[] {
+  const { settings } = readSettingsFile(env);
+  const pair = [env.TARVESK_TLS_CERT || settings.tlsCert, env.TARVESK_TLS_KEY || settings.tlsKey];
+  const half = pair.filter(Boolean).length === 1;
+  return [
+    ...checkFile(isFields(settings) ? settings : {}),
+    ...checkEnvironment(env),
+    ...(half ? [{ text: 'tlsCert и tlsKey нужны оба: все порты работают без TLS', stops: false }] : []),
+  ];
+}

@@ -1,0 +1,59 @@
+/** What an operator has to know before users tell him: a disk that takes nothing more, a certificate that ends soon. */
+import { X509Certificate } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { statfs } from 'node:fs/promises';
+import { errorMessage } from '@tarvesk/platform';
+import type { Store } from '../store/index.ts';
+
+const LEAST_FREE_BYTES = 100 * 1024 * 1024;
+const DAY_MS = 86_400_000;
+const RENEW_DAYS = 14;
+
+export interface Condition {
+  check(): Promise<void>;
+  /** Why the server can't do its work at the moment; null when it can. */
+  problem(): string | null;
+}
+
+interface ConditionNeeds {
+  /** The folder that holds the data. */
+  readonly folder: string;
+  readonly store: Pick<Store, '_meta' | 'path'>;
+  readonly tlsCert: string | undefined;
+  readonly now: () => number;
+  readonly log: (line: string) => void;
+}
+
+export function createCondition({ folder, store, tlsCert, now, log }: ConditionNeeds): Condition {
+  let problem: string | null = null;
+
+  async function storageProblem(): Promise<string | null> {
+    if (!store.path) return null;
+    try {
+      store._meta('checked-at', String(now()));
+    } catch (error) {
+      return `база данных не записывается: ${errorMessage(error)}`;
+    }
+    const { bavail, bsize } = await statfs(folder);
+    const free = bavail * bsize;
+    return free < LEAST_FREE_BYTES ? `на диске осталось ${Math.floor(free / 2 ** 20)} МБ` : null;
+  }
+
+  function checkCertificate(): void {
+    if (!tlsCert) return;
+    const { validTo } = new X509Certificate(readFileSync(tlsCert));
+    const days = Math.floor((Date.parse(validTo) - now()) / DAY_MS);
+    if (days < RENEW_DAYS) log(`⚠ сертификат TLS ${days < 0 ? 'истёк' : `истекает через ${days} дн.`}`);
+  }
+
+  return {
+    problem: () => problem,
+    async check() {
+      const found = await storageProblem();
+      if (found !== null && problem === null) log(`⚠ ${found}`);
+      if (found === null && problem !== null) log('хранилище снова работает');
+      problem = found;
+      checkCertificate();
+    },
+  };
+}

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { tmpdir } from 'node:os';
+import { test } from 'node:test';
+import { createCondition } from '../../src/runtime/condition.ts';
+import { quietLog } from '../../src/runtime/quiet-log.ts';
+
+test('a database that can no longer be written is told once, and shown until it can', async () => {
+  const lines: string[] = [];
+  let failure: Error | null = null;
+  const _meta = () => {
+    if (failure) throw failure;
+    return null;
+  };
+  const condition = createCondition({
+    folder: tmpdir(),
+    store: { path: 'x', _meta } as never,
+    tlsCert: undefined,
+    now: Date.now,
+    log: (line) => lines.push(line),
+  });
+  await condition.check();
+  assert.equal(condition.problem(), null);
+  failure = new Error('disk full');
+  for (let n = 0; n < 3; n++) await condition.check();
+  assert.match(condition.problem() ?? '', /disk full/);
+  assert.equal(lines.length, 1);
+  failure = null;
+  await condition.check();
+  assert.equal(condition.problem(), null);
+});
+
+test('the log says the same thing once in ten minutes, and then how often it was', () => {
+  const lines: string[] = [];
+  let now = 0;
+  const log = quietLog(
+    (line) => lines.push(line),
+    () => now,
+  );
+  for (let n = 0; n < 100; n++) log('full');
+  log('other');
+  now = 600_000;
+  log('full');
+  assert.deepEqual(lines, ['full', 'other', 'full (и ещё 99 раз)']);
+});
