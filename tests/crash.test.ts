@@ -110,6 +110,10 @@ async function scenario(t: TestContext, random: () => number): Promise<void> {
     }
   }
 
+  // A run that fails must not go on writing for ever.
+  t.after(() => {
+    killing = false;
+  });
   const writing = Promise.all([...users, ...users, ...users, ...users].map(write));
   await Promise.all(servers.map((server, index) => killAgainAndAgain(server, Number(ports[index]))));
   killing = false;
