@@ -4,33 +4,53 @@ import type { Federation } from '../federation/index.ts';
 
 const CHANNEL_EVENT = `${FEDERATION}channel-evt`;
 const AT_ONCE = 8;
-/** What may wait for one server, here and in the outbox. Beyond it events are dropped: devices read the room again. */
+/** Of events that wait here for a slow server. What comes beyond is dropped: devices read the room again. */
 const MAX_WAITING_BYTES = 32 * 1024 * 1024;
+/** Put into the outbox while the server is silent. The rest of its room there is for events that must arrive. */
+const MAX_QUEUED_BYTES = 8 * 1024 * 1024;
 
-interface AwayEvent {
-  readonly to: string;
+export interface AwayEvent {
   readonly ev: object;
-  readonly durable?: true;
+  /** The size of the event's text. */
+  readonly bytes: number;
+  readonly durable: boolean;
+}
+
+interface Waiting extends AwayEvent {
+  readonly users: string[];
 }
 
 interface Lane {
-  running: number;
+  readonly waiting: Waiting[];
   waitingBytes: number;
-  /** Put into the outbox since the server last answered. */
+  running: number;
+  /** Since the server last answered. */
   queuedBytes: number;
-  readonly waiting: { event: AwayEvent; bytes: number }[];
 }
 
 export function createAwayEvents({ federationPost }: Pick<Federation, 'federationPost'>) {
   const lanes = new Map<string, Lane>();
 
+  /** The next user to be told, and of what. */
+  function next(lane: Lane): { to: string; event: Waiting } | null {
+    const [event] = lane.waiting;
+    const to = event?.users.pop();
+    if (!event || to === undefined) return null;
+    if (event.users.length === 0) {
+      lane.waiting.shift();
+      lane.waitingBytes -= event.bytes;
+    }
+    return { to, event };
+  }
+
   async function run(domain: string, lane: Lane): Promise<void> {
     lane.running++;
-    for (let next = lane.waiting.shift(); next; next = lane.waiting.shift()) {
-      const { event, bytes } = next;
-      lane.waitingBytes -= bytes;
-      const queue = event.durable === true || lane.queuedBytes + bytes <= MAX_WAITING_BYTES;
-      const result = await federationPost(domain, CHANNEL_EVENT, event, { queue });
+    for (let told = next(lane); told; told = next(lane)) {
+      const { to, event } = told;
+      const { ev, bytes, durable } = event;
+      const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
+      const request = { to, ev, ...(durable && { durable }) };
+      const result = await federationPost(domain, CHANNEL_EVENT, request, { queue });
       if (result.ok) lane.queuedBytes = 0;
       else if (result.queued) lane.queuedBytes += bytes;
     }
@@ -38,13 +58,13 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
     if (lane.running === 0 && lane.queuedBytes === 0) lanes.delete(domain);
   }
 
-  /** `bytes` is the size of the event's text. Nobody waits, and failures concern nobody. */
-  return (domain: string, event: AwayEvent, bytes: number): void => {
-    const lane = lanes.get(domain) ?? { running: 0, waitingBytes: 0, queuedBytes: 0, waiting: [] };
+  /** Nobody waits, and failures concern nobody. */
+  return (domain: string, users: readonly string[], event: AwayEvent): void => {
+    const lane = lanes.get(domain) ?? { waiting: [], waitingBytes: 0, running: 0, queuedBytes: 0 };
     lanes.set(domain, lane);
-    if (!event.durable && lane.waitingBytes + bytes > MAX_WAITING_BYTES) return;
-    lane.waiting.push({ event, bytes });
-    lane.waitingBytes += bytes;
-    if (lane.running < AT_ONCE) void run(domain, lane);
+    if (!event.durable && lane.waitingBytes + event.bytes > MAX_WAITING_BYTES) return;
+    lane.waiting.push({ ...event, users: [...users] });
+    lane.waitingBytes += event.bytes;
+    for (let free = Math.min(AT_ONCE - lane.running, users.length); free > 0; free--) void run(domain, lane);
   };
 }

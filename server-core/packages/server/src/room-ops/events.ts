@@ -17,7 +17,7 @@ export interface RoomEvents {
 }
 
 interface EventNeeds {
-  rules: Pick<Rules, 'isLocal' | 'domainOf'>;
+  rules: Pick<Rules, 'isOurDomain' | 'domainOf'>;
   live: Pick<Live, 'notifyEvent'>;
   federation: Pick<Federation, 'federationPost'>;
 }
@@ -27,17 +27,22 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds): RoomE
 
   function notifyUsers(userIds: Iterable<string>, event: RealtimeFrame, durable = false): number {
     let here = 0;
-    let bytes = 0;
+    const away = new Map<string, string[]>();
     for (const userId of userIds) {
-      if (rules.isLocal(userId)) {
+      const domain = rules.domainOf(userId);
+      if (!domain) continue;
+      if (rules.isOurDomain(domain)) {
         live.notifyEvent(userId, event);
         here++;
         continue;
       }
-      const domain = rules.domainOf(userId);
-      if (!domain) continue;
-      bytes ||= JSON.stringify(event).length;
-      sendAway(domain, { to: userId, ev: event, ...(durable && { durable }) }, bytes);
+      const users = away.get(domain);
+      if (users) users.push(userId);
+      else away.set(domain, [userId]);
+    }
+    if (away.size > 0) {
+      const sent = { ev: event, bytes: JSON.stringify(event).length, durable };
+      for (const [domain, users] of away) sendAway(domain, users, sent);
     }
     return here;
   }

@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { FederationPostOptions, FederationResult } from '../../src/federation/index.ts';
+import { createAwayEvents } from '../../src/room-ops/away-events.ts';
+import { until } from '../federation/homeserver.ts';
+
+const MIB = 2 ** 20;
+
+test('a large room tells a slow server of everything, a few requests at a time', async () => {
+  const told: string[] = [];
+  let [underway, most] = [0, 0];
+  const send = createAwayEvents({
+    async federationPost(_domain, _path, body) {
+      most = Math.max(most, ++underway);
+      await new Promise((resolve) => setImmediate(resolve));
+      underway--;
+      const { to, ev } = body as { to: string; ev: { n: number } };
+      told.push(`${ev.n} ${to}`);
+      return { ok: true };
+    },
+  });
+  const users = Array.from({ length: 200 }, (_, n) => `u${n}:far.test`);
+  // Together these would be more than may wait, were each copy counted.
+  for (const n of [1, 2]) send('far.test', users, { ev: { n }, bytes: MIB, durable: false });
+  await until(() => told.length === 400);
+  assert.equal(new Set(told).size, 400);
+  assert.equal(most, 8);
+});
+
+test('a silent server costs a bounded part of the outbox, and still gets what must arrive', async () => {
+  const options: FederationPostOptions[] = [];
+  let answer: FederationResult = { ok: false, queued: true };
+  const send = createAwayEvents({
+    async federationPost(_domain, _path, _body, given = {}) {
+      options.push(given);
+      return given.queue || answer.ok ? answer : { ok: false };
+    },
+  });
+  const queued = async (count: number, durable = false) => {
+    options.length = 0;
+    for (let n = 0; n < count; n++) send('far.test', ['u:far.test'], { ev: {}, bytes: MIB, durable });
+    await until(() => options.length === count);
+    return options.filter(({ queue }) => queue).length;
+  };
+  assert.ok((await queued(30)) < 20);
+  assert.equal(await queued(3), 0);
+  assert.equal(await queued(1, true), 1);
+  answer = { ok: true };
+  await queued(1);
+  assert.equal(await queued(1), 1);
+});
