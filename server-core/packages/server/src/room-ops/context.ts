@@ -5,7 +5,7 @@ import type { Config } from '../config/index.ts';
 import type { DeliveredCounter, Delivery } from '../delivery/index.ts';
 import type { Federation } from '../federation/index.ts';
 import type { Notices } from '../notices/index.ts';
-import type { Presence, PushWake } from '../presence/index.ts';
+import type { Presence } from '../presence/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
@@ -62,7 +62,6 @@ export interface RoomOpNeeds {
   readonly rules: Rules;
   readonly live: Pick<Live, 'notifyEvent' | 'isOpen'>;
   readonly presence: Pick<Presence, 'roomOnlineCountFresh' | 'presenceView'>;
-  readonly pushWake: Pick<PushWake, 'wakePush'>;
   readonly delivery: Pick<Delivery, 'deliver'>;
   readonly federation: Pick<
     Federation,

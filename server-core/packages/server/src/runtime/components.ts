@@ -63,7 +63,6 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
       ...shared,
       delivered,
       presence,
-      pushWake,
       delivery,
       notices: {
         routeInvite: (...invitation) => notices.routeInvite(...invitation),
