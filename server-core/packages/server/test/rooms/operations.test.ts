@@ -83,11 +83,18 @@ test('a private room opens to its link once it has been shared', async (t) => {
 test('a full group takes nobody new, by link or by invitation', async (t) => {
   t.after(() => delete process.env.TARVESK_OLD_GROUP_MAX);
   process.env.TARVESK_OLD_GROUP_MAX = '3';
-  const { owner, ann, eve, does, refused } = await start(t, 'group', { gk: false, keyEpoch: 0 });
+  const { server, id, owner, ann, eve, does, refused } = await start(t, 'group', { gk: false, keyEpoch: 0 });
   await refused(eve, 'join', {}, 403, 'room-full');
   await refused(owner, 'invite', { userId: eve }, 403, 'room-full');
   await refused(owner, 'invite', { userId: 'nobody' }, 400);
   await does(ann, 'join');
+
+  process.env.TARVESK_OLD_GROUP_MAX = '4';
+  const late = server.user('late');
+  const replies = await Promise.all(
+    [eve, late].map((user) => server.rooms.roomOp('join', user, { roomId: id })),
+  );
+  assert.deepEqual(replies.map(({ status }) => status).sort(), [200, 403]);
 });
 
 test('an invitation waits for the invitee, and who leaves hears no more of the room', async (t) => {

@@ -1,6 +1,7 @@
 /** Rooms that live here, for users of other homeservers and for people who hold a link. */
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { asText } from '@tarvesk/wire';
+import { isUserId } from '../../accounts/index.ts';
 import { displayRoomName } from '../../room-view.ts';
 import { splitJoin } from '../../rooms/index.ts';
 import type { Services } from '../../services.ts';
@@ -34,7 +35,7 @@ export const previewRoute = ({ store }: RoomNeeds): Route =>
 export const roomOpRoute = ({ rooms, rules }: RoomNeeds): Route =>
   fedPost('room-op', async ({ body, fedOrigin }) => {
     const { op, me, ...params } = await body();
-    if (!fedOrigin || typeof me !== 'string' || rules.domainOf(me) !== fedOrigin) {
+    if (!fedOrigin || !isUserId(me) || rules.domainOf(me) !== fedOrigin) {
       return refuse(403, 'Операция не от сервера пользователя');
     }
     if (!params.roomId || !rooms.isRoomLocal(params.roomId)) return refuse(404, 'Комната не на этом сервере');

@@ -1,7 +1,7 @@
 /** The numbered journal of a room: a post's number is never used twice, and deleting a post keeps its number. */
 
 import { num, readJson, type StoreCore } from '../database/core.ts';
-import { type ChannelPost, type PostFields, readPost } from './channel-post.ts';
+import { type ChannelPost, POST_HEAD, type PostFields, readPost } from './channel-post.ts';
 
 export type { ChannelPost, PostFields } from './channel-post.ts';
 
@@ -113,14 +113,15 @@ export const journalOps = (core: StoreCore) => {
       return true;
     },
 
+    /** Looks for them in the index alone, and loads no ciphertext. */
     deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): number =>
       core._tx(() => {
         if (!sections.length) return 0;
         const rows = core
           ._p(
-            `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ?
-              AND CASE WHEN json_valid(data) THEN CAST(data ->> '$.sec' AS TEXT) END
-                IN (SELECT CAST(value AS TEXT) FROM json_each(?))`,
+            `SELECT seq, at, json_remove(data, '$.ct') AS data, rseq FROM channel_posts WHERE seq IN (
+              SELECT seq FROM channel_posts WHERE roomId = ? AND rseq > 0
+                AND CAST(${POST_HEAD} ->> 2 AS TEXT) IN (SELECT CAST(value AS TEXT) FROM json_each(?)))`,
           )
           .all(roomId, JSON.stringify(sections.map(String)));
         const live = rows.map(readPost).filter((post) => !post.del);
