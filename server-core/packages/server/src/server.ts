@@ -1,9 +1,19 @@
 /** Builds a homeserver and opens it to the network; run directly, it is the headless homeserver. */
-import { lookup } from 'node:dns/promises';
+import { lookup, resolve4 } from 'node:dns/promises';
 import type { Server } from 'node:http';
 import { join } from 'node:path';
 import { createHttpClient, isMain } from '@tarvesk/platform';
 import { ensureOwnCert } from '@tarvesk/transport/tls-cert';
+import {
+  type AdminCfg,
+  applyAdminSettings,
+  createAdministration,
+  fillTierSettings,
+  fillUdpSettings,
+  loadAdminSettings,
+  servedDomains,
+  udpSettings,
+} from './administration/index.ts';
 import { type ClusterManager, createClusterManager } from './cluster/index.ts';
 import type { Config } from './config/index.ts';
 import { createHandler } from './http/handler.ts';
@@ -11,15 +21,6 @@ import { loadServerIdentity, type ServerIdentity } from './identity.ts';
 import { createOAuth } from './oauth/index.ts';
 import type { ClientHub } from './realtime/client-hub.ts';
 import { createRules } from './rules.ts';
-import {
-  type AdminCfg,
-  applyAdminSettings,
-  fillTierSettings,
-  fillUdpSettings,
-  loadAdminSettings,
-  servedDomains,
-  udpSettings,
-} from './runtime/admin-settings.ts';
 import { dropPrivateChannelSecrets } from './runtime/channel-secrets.ts';
 import { createComponents } from './runtime/components.ts';
 import { createCondition } from './runtime/condition.ts';
@@ -97,7 +98,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     opened.push(() => store.close());
     const admin = loadAdminSettings(store, log);
     applyAdminSettings(cfg, admin.adminCfg);
-    fillUdpSettings(admin);
+    fillUdpSettings(admin, log);
     fillTierSettings(admin.adminCfg);
     const rules = createRules(cfg, servedDomains(cfg, admin.adminCfg.domains), store);
     const stranger = store.someAccount();
@@ -127,6 +128,14 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       keyFile: join(folder, 'oauth-keys.json'),
       log: (line) => log(`oauth: ${line}`),
     });
+    const administration = createAdministration({
+      ...services,
+      settings: admin,
+      cluster,
+      fleet,
+      resolve4,
+      standalone: overrides.__standalone === true,
+    });
     const condition = createCondition({ folder, store, tlsCert: cfg.tlsCert, now, log });
     const jobs = startJobs(homeserverJobs({ ...components, oauth, condition }), log);
     opened.push(jobs.stop);
@@ -139,7 +148,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       tls,
       handler: createHandler(
         services,
-        homeserverRoutes({ services, identity, fleet, cluster, http, oauth, condition }),
+        homeserverRoutes({ services, identity, fleet, cluster, administration, http, oauth, condition }),
       ),
       upgrade: hub.handleUpgrade,
       log,

@@ -46,7 +46,7 @@ export const newNodeToken = (): string => randomBytes(18).toString('base64url');
 export const udpNodeId = (host: string, rzPort: number, relayPort: number): string =>
   `${host}:${rzPort}:${relayPort}`;
 
-const cleanHost = (value: unknown): string =>
+export const cleanHost = (value: unknown): string =>
   String(value ?? '')
     .trim()
     .slice(0, 120)
@@ -141,6 +141,11 @@ export function createUdpFleet({ domain, settings, resolves, now }: UdpFleetOpti
 
   return {
     udpNodes,
+    /** The address that "auto" stands for, as far as it is known. */
+    knownAutoHost: () => autoHost,
+    forgetAutoHost() {
+      autoHost = null;
+    },
     announce,
     udpAliveNodes,
     udpAutoHost,

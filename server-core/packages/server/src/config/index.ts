@@ -25,6 +25,8 @@ interface ConstructionConfig {
 
 export { type ClusterConfig, type ClusterDnsConfig, DNS_API } from './cluster.ts';
 
+export { blankList } from './sources.ts';
+
 export type Config = KeyedConfig &
   ReturnType<typeof derivedConfig> &
   ConstructionConfig & { cluster: ClusterConfig };

@@ -12,9 +12,11 @@ interface RouteGroups {
   readonly messages: readonly Route[];
   readonly rooms: readonly Route[];
   readonly media: readonly Route[];
+  readonly wallet: readonly Route[];
   readonly linkPreview: readonly Route[];
   readonly federation: readonly Route[];
   readonly cluster: readonly Route[];
+  readonly admin: readonly Route[];
 }
 
 export const routeOrder = (groups: RouteGroups): Route[] => [
@@ -28,7 +30,9 @@ export const routeOrder = (groups: RouteGroups): Route[] => [
   ...groups.messages,
   ...groups.rooms,
   ...groups.media,
+  ...groups.wallet,
   ...groups.linkPreview,
   ...groups.federation,
   ...groups.cluster,
+  ...groups.admin,
 ];

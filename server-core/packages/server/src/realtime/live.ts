@@ -111,6 +111,7 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }): L
     notify,
     notifyEvent,
     notifyOthers,
+    countOnline: () => live.size,
     isOpen: (userId) => live.has(userId),
     openDevices(userId) {
       const devices = new Set<string>();

@@ -13,6 +13,8 @@ export interface Live {
   notifyEvent(userId: string, frame: RealtimeFrame, toDevice?: string | null): void;
   /** Sends to every socket but those of one device; returns how many were written. */
   notifyOthers(userId: string, frame: RealtimeFrame, exceptDevice: string | null): number;
+  /** How many users have an open socket. */
+  countOnline(): number;
   isOpen(userId: string): boolean;
   openDevices(userId: string): ReadonlySet<string>;
   /** Closes the sockets whose login no longer exists, and those that speak for `revokedDevice`, each after `frame`. */

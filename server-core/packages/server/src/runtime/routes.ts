@@ -1,7 +1,9 @@
 /** Gives each group of routes what it needs. */
 import type { HttpClient } from '@tarvesk/platform';
+import type { Administration } from '../administration/index.ts';
 import { type ClusterManager, clusterRoutes } from '../cluster/index.ts';
 import { accountRoutes } from '../http/accounts/index.ts';
+import { adminRoutes } from '../http/admin/index.ts';
 import { clientConfigRoutes } from '../http/documents/client-config.ts';
 import { discoveryRoutes } from '../http/documents/discovery.ts';
 import { healthRoutes } from '../http/documents/health.ts';
@@ -13,6 +15,7 @@ import { peopleRoutes } from '../http/people/index.ts';
 import { roomRoutes } from '../http/rooms/index.ts';
 import type { Route } from '../http/route.ts';
 import { routeOrder } from '../http/route-order.ts';
+import { walletRoutes } from '../http/wallet/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { createLinkPreviews, linkPreviewRoutes } from '../link-preview/index.ts';
 import type { OAuthService } from '../oauth/index.ts';
@@ -25,6 +28,7 @@ interface RouteNeeds {
   readonly identity: ServerIdentity;
   readonly fleet: UdpFleet;
   readonly cluster: ClusterManager;
+  readonly administration: Administration;
   readonly http: HttpClient;
   readonly condition: Condition;
   readonly oauth: Pick<OAuthService, 'routes'>;
@@ -35,6 +39,7 @@ export function homeserverRoutes({
   identity,
   fleet,
   cluster,
+  administration,
   http,
   oauth,
   condition,
@@ -50,8 +55,10 @@ export function homeserverRoutes({
     messages: messageRoutes(services),
     rooms: roomRoutes(services),
     media: mediaRoutes(services),
+    wallet: walletRoutes(services),
     linkPreview: linkPreviewRoutes(services, createLinkPreviews({ ...services, http })),
     federation: federationRoutes(services),
     cluster: clusterRoutes(cluster),
+    admin: adminRoutes(administration),
   });
 }

@@ -278,7 +278,7 @@ test('a wallet holds whole amounts, never less than nothing, and its newest 200 
 
   store.credit('a:x', Number.MAX_SAFE_INTEGER);
   for (const amount of [1, 1e18, Number.NaN, 0.5, '5' as unknown as number]) {
-    assert.throws(() => store.credit('a:x', amount), /Недопустимая сумма/, String(amount));
+    assert.throws(() => store.credit('a:x', amount), /Некорректная сумма/, String(amount));
   }
   assert.equal(store.wallet('a:x').balance, Number.MAX_SAFE_INTEGER);
 });

@@ -37,7 +37,7 @@ export const walletOps = (core: StoreCore) => {
       const changed = balance + delta;
       // Beyond this range a stored balance could not be read back.
       if (!Number.isSafeInteger(delta) || !Number.isSafeInteger(changed)) {
-        throw new AppError('Недопустимая сумма');
+        throw new AppError('Некорректная сумма', { status: 400 });
       }
       if (changed < 0) throw new AppError('Недостаточно 🪙 на балансе');
 
@@ -48,12 +48,23 @@ export const walletOps = (core: StoreCore) => {
       return changed;
     });
 
+  const credit = (userId: string, amount: number, note?: WalletNote | null): number =>
+    _walletApply(userId, amount, note);
+  const debit = (userId: string, amount: number, note?: WalletNote | null): number =>
+    _walletApply(userId, -amount, note);
+
   return {
     wallet,
     _walletApply,
-    credit: (userId: string, amount: number, note?: WalletNote | null): number =>
-      _walletApply(userId, amount, note),
-    debit: (userId: string, amount: number, note?: WalletNote | null): number =>
-      _walletApply(userId, -amount, note),
+    credit,
+    debit,
+
+    /** Both or neither; each wallet notes the other side. Returns what the sender has left. */
+    transfer: (from: string, to: string, amount: number, note: Pick<WalletNote, 'note'>): number =>
+      core._tx(() => {
+        debit(from, amount, { kind: 'send', to, ...note });
+        credit(to, amount, { kind: 'receive', from, ...note });
+        return wallet(from).balance;
+      }),
   };
 };

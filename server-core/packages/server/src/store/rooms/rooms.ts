@@ -46,6 +46,8 @@ export const roomOps = (core: StoreCore) => {
 
     getRoom,
 
+    countRooms: (): number => num(core._p('SELECT count(*) AS n FROM rooms').get()?.n),
+
     allRooms: (): RoomRecord[] => readRooms(core._p('SELECT data FROM rooms').all()),
 
     roomsForUser: (userId: string): RoomRecord[] =>

@@ -1,7 +1,7 @@
 /** The administrator's saved settings: read at start, laid over the configuration, saved after every change. */
-import { errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/platform';
 import { isFields } from '@tarvesk/wire';
-import type { Config } from '../config/index.ts';
+import type { ClusterConfig, Config } from '../config/index.ts';
 import { isValidRetention } from '../retention.ts';
 import type { Store } from '../store/index.ts';
 import { DEFAULT_UDP, newNodeToken, type UdpSettings } from '../udp-fleet.ts';
@@ -17,9 +17,9 @@ export interface TierSettings {
 
 export interface AdminCfg {
   domains?: string[];
-  cluster?: Record<string, unknown>;
+  cluster?: Partial<ClusterConfig>;
   udp?: UdpSettings;
-  updateMirror?: 'auto' | 'download' | 'ru' | 'world';
+  updateMirror?: string;
   tier?: TierSettings;
   historyRetention?: string;
   storagePaths?: string[];
@@ -29,10 +29,11 @@ export interface AdminCfg {
 const KEY = 'admin:cfg';
 const UNREADABLE_KEY = 'admin:cfg:unreadable';
 
-interface AdminSettings {
+export interface AdminSettings {
+  /** Live: whoever reads it sees each change at once. */
   readonly adminCfg: AdminCfg;
-  /** False when the database refused the write. */
-  saveAdminCfg(): boolean;
+  /** All or nothing: when `edit` refuses, or the database does, the settings stay as they were. */
+  change(edit: (draft: AdminCfg) => void): void;
 }
 
 export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: string) => void): AdminSettings {
@@ -51,16 +52,17 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
       );
     }
   }
-  const saveAdminCfg = () => {
+  function change(edit: (draft: AdminCfg) => void): void {
+    const draft = structuredClone(adminCfg);
+    edit(draft);
     try {
-      store._meta(KEY, JSON.stringify(adminCfg));
-      return true;
-    } catch (error) {
-      log(`⚠ настройки администратора не сохранены: ${errorMessage(error)}`);
-      return false;
+      store._meta(KEY, JSON.stringify(draft));
+    } catch (cause) {
+      throw new AppError(`Настройки не сохранены: ${errorMessage(cause)}`, { cause });
     }
-  };
-  return { adminCfg, saveAdminCfg };
+    Object.assign(adminCfg, draft);
+  }
+  return { adminCfg, change };
 }
 
 /** Lays the saved settings over the live configuration. */
@@ -75,11 +77,15 @@ export function applyAdminSettings(
 
 export const udpSettings = ({ udp }: AdminCfg): UdpSettings => udp ?? DEFAULT_UDP;
 
-export function fillUdpSettings({ adminCfg, saveAdminCfg }: AdminSettings): void {
+export function fillUdpSettings({ adminCfg, change }: AdminSettings, log: (line: string) => void): void {
   if (!isFields(adminCfg.udp)) adminCfg.udp = { ...DEFAULT_UDP };
   if (adminCfg.udp.nodeToken) return;
   adminCfg.udp.nodeToken = newNodeToken();
-  saveAdminCfg();
+  try {
+    change(() => {});
+  } catch (error) {
+    log(`⚠ ${errorMessage(error)}`);
+  }
 }
 
 export function servedDomains(cfg: Config, saved: readonly unknown[] | undefined): string[] {

@@ -1,0 +1,22 @@
+/** The domains that this server serves, as its administrators set them. */
+import { AppError } from '@tarvesk/platform';
+import { blankList } from '../config/index.ts';
+import type { AdministrationNeeds } from './needs.ts';
+
+const DOMAIN = /^[a-z0-9.-]{1,253}$/;
+
+export const createDomains = ({ settings, rules }: Pick<AdministrationNeeds, 'settings' | 'rules'>) => ({
+  /** Holds from the next start on. */
+  save(value: unknown): string[] {
+    if (typeof value !== 'string' && !Array.isArray(value))
+      throw new AppError('нужен массив domains', { status: 400 });
+    const named = blankList(value)
+      .map((domain) => domain.toLowerCase())
+      .filter((domain) => DOMAIN.test(domain));
+    const domains = named.includes(rules.domain) ? named : [rules.domain, ...named];
+    settings.change((draft) => {
+      draft.domains = domains;
+    });
+    return domains;
+  },
+});

@@ -1,0 +1,58 @@
+/** What administrators see of their server and change in it, whoever asks: the panel over HTTP or the program itself. */
+import { RETENTION_NAMES } from '../retention.ts';
+import { createAdministrators } from './administrators.ts';
+import { createBackupsView } from './backups.ts';
+import { createClusterSettings } from './cluster.ts';
+import { createDomains } from './domains.ts';
+import type { AdministrationNeeds } from './needs.ts';
+import { createStorageAdministration } from './storage.ts';
+import { createTier } from './tier.ts';
+import { createUdpAdministration } from './udp.ts';
+import { createUpdates } from './updates.ts';
+
+export * from './settings.ts';
+
+export function createAdministration(needs: AdministrationNeeds) {
+  const { cluster, live, now, rules, store, version } = needs;
+  const startedAt = now();
+  const clusterSettings = createClusterSettings(needs);
+  const storage = createStorageAdministration(needs);
+  const tier = createTier(needs);
+  const udp = createUdpAdministration(needs);
+  const updates = createUpdates(needs);
+
+  return {
+    administrators: createAdministrators(needs),
+    backups: createBackupsView(),
+    clusterSettings,
+    domains: createDomains(needs),
+    storage,
+    tier,
+    udp,
+    updates,
+
+    deletions: (limit: number, before: number) => store.delLog(limit || 200, { before }),
+
+    info: () => ({
+      domain: rules.domain,
+      version,
+      startedAt,
+      uptimeSec: Math.floor((now() - startedAt) / 1000),
+      node: process.version,
+      platform: `${process.platform}/${process.arch}`,
+      accounts: store.countAccounts(),
+      rooms: store.countRooms(),
+      online: live.countOnline(),
+      ...storage.view(),
+      retentions: RETENTION_NAMES,
+      update: updates.view(),
+      tier: tier.state(),
+      cluster: cluster.status(),
+      domains: rules.domains,
+      clusterConfig: clusterSettings.view(),
+      udp: udp.view(),
+    }),
+  };
+}
+
+export type Administration = ReturnType<typeof createAdministration>;

@@ -1,0 +1,16 @@
+/** What the administration uses of the rest of the homeserver. */
+import type { ClusterManager } from '../cluster/index.ts';
+import type { Services } from '../services.ts';
+import type { UdpFleet } from '../udp-fleet.ts';
+import type { AdminSettings } from './settings.ts';
+
+export interface AdministrationNeeds
+  extends Pick<Services, 'cfg' | 'rules' | 'store' | 'storage' | 'live' | 'pruning' | 'version' | 'now'> {
+  readonly settings: AdminSettings;
+  readonly cluster: Pick<ClusterManager, 'status'>;
+  readonly fleet: UdpFleet;
+  /** The IPv4 addresses of a name. */
+  readonly resolve4: (name: string) => Promise<string[]>;
+  /** True when no desktop application runs this server. */
+  readonly standalone: boolean;
+}

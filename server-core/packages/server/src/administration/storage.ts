@@ -1,0 +1,62 @@
+/** Where media files are kept, how much room they get, and the longest period that users can choose. */
+import { accessSync, constants, mkdirSync } from 'node:fs';
+import { isAbsolute, resolve } from 'node:path';
+import { AppError, errorMessage } from '@tarvesk/platform';
+import { asText, type Fields } from '@tarvesk/wire';
+import { isValidRetention } from '../retention.ts';
+import type { AdministrationNeeds } from './needs.ts';
+
+const MIN_BYTES = 64 * 1024 * 1024;
+
+const refuse = (text: string): never => {
+  throw new AppError(text, { status: 400 });
+};
+
+function usableFolder(value: unknown): string {
+  const path = asText(value).trim();
+  if (!isAbsolute(path)) refuse('Путь должен быть абсолютным');
+  return resolve(path);
+}
+
+function makeFolder(path: string): void {
+  try {
+    mkdirSync(path, { recursive: true });
+    // The emptiest folder takes the next file: one that can't be written to would refuse them all.
+    accessSync(path, constants.R_OK | constants.W_OK | constants.X_OK);
+  } catch (error) {
+    refuse(`Не удалось создать каталог: ${errorMessage(error)}`);
+  }
+}
+
+export function createStorageAdministration({
+  cfg,
+  settings,
+  storage,
+  pruning,
+}: Pick<AdministrationNeeds, 'cfg' | 'settings' | 'storage' | 'pruning'>) {
+  const view = () => ({ retention: cfg.historyRetention, storage: storage.stats() });
+
+  return {
+    view,
+
+    async change({ retention, addPath, maxBytes }: Fields) {
+      if (retention && !isValidRetention(retention)) refuse('Недопустимый срок');
+      const folder = addPath ? usableFolder(addPath) : '';
+      const limit = maxBytes ? Math.floor(Number(maxBytes)) : 0;
+      if (maxBytes && !(limit >= MIN_BYTES && Number.isSafeInteger(limit))) refuse('Лимит не меньше 64 МБ');
+      if (folder) makeFolder(folder);
+
+      settings.change((draft) => {
+        if (isValidRetention(retention)) draft.historyRetention = retention;
+        if (folder) draft.storagePaths = [...new Set([...(draft.storagePaths ?? []), folder])];
+        if (limit) draft.storageMaxBytes = limit;
+      });
+      if (isValidRetention(retention)) cfg.historyRetention = retention;
+      if (folder) storage.addPath(folder);
+      if (limit) storage.setMaxBytes(limit);
+
+      const pruned = await pruning.pruneAll();
+      return { ...view(), pruned };
+    },
+  };
+}

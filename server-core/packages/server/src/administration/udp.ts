@@ -1,0 +1,66 @@
+/** How calls over UDP find this server and the nodes that announce themselves to it. */
+import { AppError } from '@tarvesk/platform';
+import { asText, type Fields } from '@tarvesk/wire';
+import { cleanHost, newNodeToken, type UdpSettings, udpNodeId } from '../udp-fleet.ts';
+import type { AdministrationNeeds } from './needs.ts';
+import { udpSettings } from './settings.ts';
+
+const MODES = ['off', 'auto', 'custom'] as const;
+
+/** A number that is no port leaves the old one. */
+function portOr(value: unknown, before: number): number {
+  const port = Math.trunc(Number(value));
+  return port >= 1 && port <= 65_535 ? port : before;
+}
+
+export function createUdpAdministration({
+  settings,
+  fleet,
+  now,
+}: Pick<AdministrationNeeds, 'settings' | 'fleet' | 'now'>) {
+  const secondsSince = (time: number): number => Math.floor((now() - time) / 1000);
+
+  /** Includes the nodes' shared token: whoever installs a node needs it. */
+  const view = () => ({
+    ...udpSettings(settings.adminCfg),
+    autoHost: fleet.knownAutoHost(),
+    resolved: fleet.udpClientCfgSync(),
+    nodes: fleet
+      .udpAliveNodes()
+      .map(({ host, rzPort, relayPort, country, version, ip, lastSeen, firstSeen }) => ({
+        id: udpNodeId(host, rzPort, relayPort),
+        host,
+        rzPort,
+        relayPort,
+        country,
+        version,
+        ip,
+        agoSec: secondsSince(lastSeen),
+        upSec: secondsSince(firstSeen),
+      })),
+  });
+
+  return {
+    view,
+
+    change({ rotateToken, removeNode, mode, host, rzPort, relayPort }: Fields) {
+      const wanted = MODES.find((name) => name === (asText(mode) || 'auto'));
+      if (!wanted) throw new AppError('Режим: off, auto или custom', { status: 400 });
+      settings.change((draft) => {
+        const before = udpSettings(draft);
+        const next: UdpSettings = {
+          ...before,
+          ...(rotateToken ? { nodeToken: newNodeToken() } : {}),
+          ...(mode !== undefined && { mode: wanted }),
+          ...(host !== undefined && { host: cleanHost(host) }),
+          rzPort: portOr(rzPort, before.rzPort),
+          relayPort: portOr(relayPort, before.relayPort),
+        };
+        draft.udp = next;
+      });
+      if (removeNode) fleet.udpNodes.delete(asText(removeNode));
+      if (mode !== undefined) fleet.forgetAutoHost();
+      return view();
+    },
+  };
+}

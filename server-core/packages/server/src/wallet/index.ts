@@ -1,0 +1,42 @@
+/** The tovels of this server's users: what they send each other, and what is given to them. */
+import { AppError } from '@tarvesk/platform';
+import { asText, type Fields } from '@tarvesk/wire';
+import type { Services } from '../services.ts';
+
+/** Kept with up to 200 entries of both wallets. */
+const MAX_NOTE = 1000;
+
+function amountOf(value: unknown): number {
+  const amount = Math.floor(Number(value));
+  if (amount > 0 && Number.isSafeInteger(amount)) return amount;
+  throw new AppError('Некорректная сумма', { status: 400 });
+}
+
+const noSuchRecipient = () => new AppError('Получатель не найден', { status: 404 });
+
+export const createWallet = ({ store, rules, live }: Pick<Services, 'store' | 'rules' | 'live'>) => ({
+  view: (userId: string) => store.wallet(userId),
+
+  /** Only within this server: no other one would credit what is debited here. */
+  send(from: string, { to: recipient, amount: wanted, note: written }: Fields): number {
+    const amount = amountOf(wanted);
+    const to = asText(recipient);
+    if (!rules.isLocal(to) || !store.hasAccount(to)) throw noSuchRecipient();
+    const note = asText(written).slice(0, MAX_NOTE);
+    const balance = store.transfer(from, to, amount, { note });
+    live.notifyEvent(to, { type: 'tovels', from, amount, note });
+    return balance;
+  },
+
+  /** A demonstration: nothing is paid. */
+  buy: (userId: string, amount: unknown): number =>
+    store.credit(userId, amountOf(amount), { kind: 'purchase' }),
+
+  /** The recipient may sign up later. */
+  grant(admin: string, { to: recipient, amount }: Fields): { to: string; balance: number } {
+    const tovels = amountOf(amount);
+    const to = asText(recipient);
+    if (!to) throw noSuchRecipient();
+    return { to, balance: store.credit(to, tovels, { kind: 'grant', from: admin }) };
+  },
+});
