@@ -1,4 +1,5 @@
 /** The one client object: its fields and the members of every feature folder. Types only. */
+import type { AdminMembers } from '../account/admin.ts';
 import type { Commits } from '../delivery/commit.ts';
 import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
 import type { MissingKeys } from '../epoch/waiting.ts';
@@ -39,6 +40,7 @@ export interface Client
     NetApi,
     ServerApi,
     AccountApi,
+    AdminMembers,
     DevicesApi,
     EpochApi,
     SyncApi,
