@@ -1,12 +1,12 @@
 /** The one way out to other servers: bounded in time and size, and only to addresses that it has checked. */
 import type { LookupAddress } from 'node:dns';
-import { lookup as systemLookup } from 'node:dns/promises';
 import http, { type IncomingHttpHeaders, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
 import https from 'node:https';
 import { isIP, type LookupFunction } from 'node:net';
 import { Readable, type Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { AppError, errorMessage } from './app-error.ts';
+import { createHostLookup } from './host-lookup.ts';
 import { isPublicAddress } from './public-address.ts';
 
 const IDLE_SOCKET_MS = 30_000;
@@ -72,7 +72,7 @@ const timedOut = () => new AppError('Сервер не ответил вовре
 const replyTooLarge = () => new AppError('Слишком большой ответ сервера', { code: 'REPLY_TOO_LARGE' });
 
 export function createHttpClient({
-  lookup = (host) => systemLookup(host, { all: true }),
+  lookup = createHostLookup(),
   allowPrivate: privateByDefault = false,
 }: HttpClientOptions = {}): HttpClient {
   // Separate pools: a connection made by a request that may reach private addresses must not serve another.

@@ -4,7 +4,7 @@ import { FEDERATION, type Fields, fieldsOf, type GoneCode, isGoneCode } from '@t
 import type { Store } from '../store/index.ts';
 import { REPEATED_REQUEST, SIGNATURE_REFUSALS } from './check.ts';
 import { FED_DIALBACK } from './gate.ts';
-import type { PeerAddress } from './peer-address.ts';
+import type { PeerAddress, PeerRequest } from './peer-address.ts';
 import { fedHash } from './signing.ts';
 import type { Federation, PeerAnswer } from './types.ts';
 
@@ -12,6 +12,11 @@ export const SEND = `${FEDERATION}send`;
 export const DM_RETENTION = `${FEDERATION}dm-retention`;
 /** A silent peer must not hold up what waits behind a request. */
 export const POST_TIMEOUT_MS = 30_000;
+
+/** An answer that accepts or refuses; what is beyond its beginning changes nothing. */
+const VERDICT = { maxBytes: 64 * 1024, truncate: true };
+
+type AnswerLimits = Pick<PeerRequest, 'timeoutMs' | 'maxBytes' | 'truncate'>;
 
 export interface Gone {
   gone: GoneCode;
@@ -71,13 +76,13 @@ export function createAttempt({ signFed, peers, store, log }: AttemptNeeds) {
   }
 
   /** Throws when no answer came. */
-  const post = (domain: string, path: string, signed: Fields, timeoutMs: number): Promise<PeerAnswer> =>
+  const post = (domain: string, path: string, signed: Fields, limits: AnswerLimits): Promise<PeerAnswer> =>
     peers.exchange(domain, {
       method: 'POST',
       path,
       headers: { 'content-type': 'application/json', 'x-tarvesk-origin': signerOf(signed) ?? '' },
       body: JSON.stringify(signed),
-      timeoutMs,
+      ...limits,
     });
 
   async function attempt(
@@ -87,7 +92,7 @@ export function createAttempt({ signFed, peers, store, log }: AttemptNeeds) {
     timeoutMs = POST_TIMEOUT_MS,
   ): Promise<Outcome> {
     try {
-      return judge(path, await post(domain, path, signed, timeoutMs));
+      return judge(path, await post(domain, path, signed, { timeoutMs, ...VERDICT }));
     } catch (error) {
       log(`[federation] ⚠ сервер ${domain} недоступен: ${errorMessage(error)}`);
       return { kind: 'failed', answer: null };

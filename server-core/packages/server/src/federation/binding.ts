@@ -3,6 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
+import type { CallerLimit } from './caller-limit.ts';
 import { fedHash } from './signing.ts';
 import type { Federation, PeerAnswer } from './types.ts';
 
@@ -10,8 +11,6 @@ type DomainRules = Pick<Rules, 'domain' | 'domainOf' | 'isOurDomain'>;
 
 const JOIN_TOKEN = /~[0-9a-f]{16,64}$/;
 const CONFIRM_TIMEOUT_MS = 8000;
-/** An unsigned request names any server it likes, and asking a new one costs up to ten connections. */
-const MAX_CONFIRMATIONS = 20;
 const VERIFY = `${FEDERATION}verify?id=`;
 /** Without a user in `from` these requests would act on the recipient's copies of every chat. */
 const NEEDS_SENDER = /\/(?:conv-purge|delete-request)$/;
@@ -36,16 +35,19 @@ export const createActingDomain =
   };
 
 interface BindingNeeds {
-  rules: DomainRules;
+  rules: DomainRules & Pick<Rules, 'clientIp'>;
+  limited: CallerLimit;
   /** Asks the named server whether it really sent a request. */
   ask: (domain: string, pathAndQuery: string, timeoutMs: number) => Promise<PeerAnswer | null>;
 }
 
-export function createBinding({ rules, ask }: BindingNeeds): Pick<Federation, 'fedFromOk' | 'fedVerified'> {
+export function createBinding({
+  rules,
+  limited,
+  ask,
+}: BindingNeeds): Pick<Federation, 'fedFromOk' | 'fedVerified'> {
   const isUserOf = (userId: unknown, domain: string): boolean =>
     typeof userId === 'string' && rules.domainOf(userId) === domain;
-
-  let asking = 0;
 
   async function confirmedBySender(request: IncomingMessage, path: string, body: Fields): Promise<boolean> {
     const origin = String(request.headers['x-tarvesk-origin'] ?? '')
@@ -55,10 +57,9 @@ export function createBinding({ rules, ask }: BindingNeeds): Pick<Federation, 'f
     if (!id || !origin || rules.isOurDomain(origin)) return false;
     const sender = body.from || body.requester;
     if (sender && !isUserOf(sender, origin)) return false;
-    if (asking >= MAX_CONFIRMATIONS) return false;
-    asking++;
-    const answer = await ask(origin, VERIFY + encodeURIComponent(String(id)), CONFIRM_TIMEOUT_MS).finally(
-      () => asking--,
+    // An unsigned request names any server it likes, and asking a new one costs up to ten connections.
+    const answer = await limited(rules.clientIp(request), () =>
+      ask(origin, VERIFY + encodeURIComponent(String(id)), CONFIRM_TIMEOUT_MS),
     );
     if (!answer || !isSuccess(answer.status)) return false;
     const sent = fieldsOf(answer.data);

@@ -2,7 +2,7 @@
 import { asText } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import type { PeerKeys } from './peer-keys.ts';
-import { fedMsg, fedSigOk } from './signing.ts';
+import { fedMsg, fedSigOk, isSignature } from './signing.ts';
 
 const WINDOW_MS = 10 * 60_000;
 /** Packets may wait in dead drops for weeks. */
@@ -25,7 +25,10 @@ export interface ClaimedSignature {
   nonce: unknown;
   signature: unknown;
   path: string;
-  hash: string;
+  /** Of the whole body, which may be large: made only when all else is in order. */
+  hash: () => string;
+  /** The address from which the request came. */
+  caller: string;
   /** The request is a packet from the dead drops that this process posts to itself. */
   viaDeaddrop?: boolean;
 }
@@ -73,13 +76,19 @@ export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
     if (Math.abs(now() - ts) > windowMs) return refused('expired');
     if (seen.has(signature)) return REPEATED;
 
+    let hash: string | undefined;
     // The sender addressed one of our domains, and nothing but the signature says which.
-    const messages = rules.domains.map((target) => fedMsg(origin, target, claim.path, ts, nonce, claim.hash));
-    const verifies = (key: string | null): boolean =>
-      key !== null && messages.some((message) => fedSigOk(signature, message, key));
-    const key = await fedKeyOf(origin);
+    const verifies = (key: string | null): boolean => {
+      if (key === null || !isSignature(signature)) return false;
+      hash ??= claim.hash();
+      const bodyHash = hash;
+      return rules.domains.some((target) =>
+        fedSigOk(signature, fedMsg(origin, target, claim.path, ts, nonce, bodyHash), key),
+      );
+    };
+    const key = await fedKeyOf(origin, false, claim.caller);
     if (!verifies(key)) {
-      const renewed = await fedKeyOf(origin, true);
+      const renewed = await fedKeyOf(origin, true, claim.caller);
       if (renewed === key || !verifies(renewed)) return refused('mismatch');
     }
     // A copy of this request may have been accepted while the key was looked up.

@@ -3,6 +3,7 @@ import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import { errorMessage } from '@tarvesk/platform';
 import { FEDERATION, type Fields, isFields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
+import type { Rules } from '../rules.ts';
 import { type CheckResult, type ClaimedSignature, SIGNATURE_REFUSALS } from './check.ts';
 import { fedHash, NO_BODY_HASH } from './signing.ts';
 import type { Federation, GateResult } from './types.ts';
@@ -21,30 +22,35 @@ const UNSIGNED: GateResult = { ok: false, code: 403, error: SIGNATURE_REFUSALS.m
 
 interface GateNeeds {
   cfg: Pick<Config, 'federationAuth'>;
+  rules: Pick<Rules, 'clientIp'>;
   fedCheck: (claim: ClaimedSignature) => Promise<CheckResult>;
   now: () => number;
 }
 
-export function createGate({ cfg, fedCheck, now }: GateNeeds): Pick<Federation, 'fedGate' | 'ddSecret'> {
+export function createGate({
+  cfg,
+  rules,
+  fedCheck,
+  now,
+}: GateNeeds): Pick<Federation, 'fedGate' | 'ddSecret'> {
   const ddSecret = randomHex(24);
 
-  async function checkHeader(header: string, pathWithQuery: string): Promise<GateResult> {
+  async function checkHeader(header: string, path: string, caller: string): Promise<GateResult> {
     const [origin, ts, nonce, signature, ...rest] = header.split(';');
     if (signature === undefined || rest.length > 0) return UNSIGNED;
-    return fedCheck({ origin, ts, nonce, signature, path: pathWithQuery, hash: NO_BODY_HASH });
+    return fedCheck({ origin, ts, nonce, signature, path, hash: () => NO_BODY_HASH, caller });
   }
 
-  async function checkBody(body: Fields, path: string, viaDeaddrop: boolean): Promise<GateResult> {
+  async function checkBody(
+    body: Fields,
+    path: string,
+    from: Pick<ClaimedSignature, 'caller' | 'viaDeaddrop'>,
+  ): Promise<GateResult> {
     const { _fsig: claim, ...unsigned } = body;
     if (isFields(claim)) {
       const { o: origin, ts, n: nonce, s: signature } = claim;
-      let hash: string;
-      try {
-        hash = fedHash(unsigned);
-      } catch {
-        return { ok: false, code: 400, error: 'слишком большая вложенность JSON' };
-      }
-      const result = await fedCheck({ origin, ts, nonce, signature, path, hash, viaDeaddrop });
+      const hash = () => fedHash(unsigned);
+      const result = await fedCheck({ origin, ts, nonce, signature, path, hash, ...from });
       return result.ok ? { ...result, body: unsigned } : result;
     }
     if (FED_DIALBACK.has(path) && body._vid) return { ok: true, origin: null, body };
@@ -56,10 +62,11 @@ export function createGate({ cfg, fedCheck, now }: GateNeeds): Pick<Federation, 
   return {
     ddSecret,
     async fedGate(request, path, _url, readBody) {
+      const caller = rules.clientIp(request);
       if (FED_MEDIA.has(path)) {
         // The signature covers the query as it was sent, which a parsed URL may write differently.
         const query = /\?.*$/.exec(request.url ?? '')?.[0] ?? '';
-        return checkHeader(String(request.headers['x-tarvesk-fed'] ?? ''), path + query);
+        return checkHeader(String(request.headers['x-tarvesk-fed'] ?? ''), path + query, caller);
       }
       let body: unknown;
       try {
@@ -68,7 +75,8 @@ export function createGate({ cfg, fedCheck, now }: GateNeeds): Pick<Federation, 
         return { ok: false, code: 413, error: errorMessage(error) };
       }
       if (!isFields(body)) return { ok: false, code: 400, error: 'нужен JSON-объект' };
-      return checkBody(body, path, textEqual(String(request.headers['x-tarvesk-dd'] ?? ''), ddSecret));
+      const viaDeaddrop = textEqual(String(request.headers['x-tarvesk-dd'] ?? ''), ddSecret);
+      return checkBody(body, path, { caller, viaDeaddrop });
     },
   };
 }

@@ -9,6 +9,7 @@ import type { MediaAccess, StorageManager } from '../storage/index.ts';
 import type { FederationStore, Store } from '../store/index.ts';
 import { createAttempt } from './attempt.ts';
 import { createActingDomain, createBinding } from './binding.ts';
+import { createCallerLimit } from './caller-limit.ts';
 import { createCheck } from './check.ts';
 import { createGate } from './gate.ts';
 import { createMediaPull } from './media-pull.ts';
@@ -47,18 +48,19 @@ interface FederationNeeds {
 
 export function createFederation(needs: FederationNeeds): Federation {
   const { rules, identity, staleMs = numberFromEnv('TARVESK_FED_STALE_MS', DAY_MS, 1000) } = needs;
+  const limited = createCallerLimit();
   const peers = createPeerAddress(needs);
   const signing = createSigning({ ...needs, actingDomain: createActingDomain(rules) });
-  const keys = createPeerKeys({ ...needs, peers, ownKeys: publicKeys(identity) });
+  const keys = createPeerKeys({ ...needs, peers, limited, ownKeys: publicKeys(identity) });
   const attempt = createAttempt({ ...needs, signFed: signing.signFed, peers });
-  const shared = { ...needs, peers, attempt, staleMs, list: createWaitingList(needs) };
+  const shared = { ...needs, peers, limited, attempt, staleMs, list: createWaitingList(needs) };
   const sending = createSending(shared);
   const { retryPushes, ...mediaPush } = createMediaPush({ ...shared, signFedHeader: signing.signFedHeader });
   return {
     ...signing,
     ...sending,
     ...createGate({ ...needs, fedCheck: createCheck({ ...needs, fedKeyOf: keys.fedKeyOf }) }),
-    ...createBinding({ rules, ask: sending.federationGet }),
+    ...createBinding({ rules, limited, ask: sending.federationGet }),
     ...createOutbox({ ...shared, retryPushes }),
     ...mediaPush,
     ...createMediaReceive(needs),

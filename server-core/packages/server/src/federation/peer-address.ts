@@ -1,31 +1,40 @@
 /** Where another homeserver is reached. A domain comes from a user id, so only public addresses are tried. */
-import { lookup as systemLookup } from 'node:dns/promises';
 import {
   AppError,
   BoundedMap,
+  createHostLookup,
   type HostLookup,
   type HttpClient,
   type HttpStream,
   isPublicAddress,
   isSuccess,
+  parseOutsideJson,
 } from '@tarvesk/platform';
-import { parseJson } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
+import type { Store } from '../store/index.ts';
 import type { PeerAnswer } from './types.ts';
 
 const DEFAULT_PORTS = [443, 8801, 80, 993, 995, 587, 465, 143, 110, 25];
 const PROBE = '/_tarvesk/client/v1/config';
 const PROBE_TIMEOUT_MS = 3000;
-const ANSWER_BYTES = 25 * 1024 * 1024;
+/** More than the largest profile or list of devices; who expects more says so. */
+const ANSWER_BYTES = 2 * 1024 * 1024;
+/** Of an answer that only has to come. */
+const PROBE_BYTES = 1024;
+/** A search that found nothing, or a name without an address: the server may be back at the next try. */
+const FAILURE_MS = 25_000;
 const MAX_PEERS = 10_000;
 
-interface PeerRequest {
+export interface PeerRequest {
   method?: 'GET' | 'POST';
   /** With its query. */
   path: string;
   headers?: Record<string, string>;
   body?: string | Uint8Array;
   timeoutMs: number;
+  maxBytes?: number;
+  /** Reads no more than `maxBytes`, where the status says enough. */
+  truncate?: boolean;
 }
 
 export interface PeerAddress {
@@ -43,6 +52,7 @@ export interface PeerAddress {
 interface PeerAddressNeeds {
   cfg: Pick<Config, 'resolver' | 'ports' | 'federationAllowPrivate'>;
   http: Pick<HttpClient, 'request' | 'open'>;
+  store: Pick<Store, '_meta'>;
   lookup?: HostLookup;
   now: () => number;
 }
@@ -50,7 +60,8 @@ interface PeerAddressNeeds {
 export function createPeerAddress({
   cfg,
   http,
-  lookup = (host) => systemLookup(host, { all: true }),
+  store,
+  lookup = createHostLookup(),
   now,
 }: PeerAddressNeeds): PeerAddress {
   const hostVerdicts = new BoundedMap<string, boolean>({ max: MAX_PEERS, ttlMs: 10 * 60_000, now });
@@ -68,13 +79,13 @@ export function createPeerAddress({
   async function fedHostOk(domain: string): Promise<boolean> {
     if (cfg.federationAllowPrivate === true) return true;
     const host = domain.replace(/:\d+$/, '').toLowerCase();
-    if (!/^[a-z0-9.-]{1,253}$/.test(host) || /(?:^|\.)localhost$|\.local$|\.internal$/.test(host))
+    if (!/^[a-z0-9.-]{1,253}$/.test(host) || /^[^.]+$|\.localhost$|\.local$|\.internal$/.test(host))
       return false;
     let verdict = hostVerdicts.get(host);
     if (verdict === undefined) {
       const addresses = await lookup(host).catch(() => []);
       verdict = addresses.length > 0 && addresses.every(({ address }) => isPublicAddress(address));
-      hostVerdicts.set(host, verdict);
+      hostVerdicts.set(host, verdict, addresses.length > 0 ? undefined : FAILURE_MS);
     }
     return verdict;
   }
@@ -84,7 +95,8 @@ export function createPeerAddress({
       const { status } = await http.request({
         url: base + PROBE,
         timeoutMs: PROBE_TIMEOUT_MS,
-        maxBytes: ANSWER_BYTES,
+        maxBytes: PROBE_BYTES,
+        truncate: true,
         allowPrivate: allowPrivate(domain),
       });
       return isSuccess(status);
@@ -97,16 +109,31 @@ export function createPeerAddress({
   async function search(domain: string): Promise<string> {
     const candidates = fedPorts.map((port) => `${port === 443 ? 'https' : 'http'}://${domain}:${port}`);
     const found = await Promise.all(candidates.map((base) => answers(domain, base)));
-    const base = candidates[found.indexOf(true)] ?? `https://${domain}`;
-    bases.set(domain, base);
+    const working = candidates[found.indexOf(true)];
+    const base = working ?? `https://${domain}`;
+    bases.set(domain, base, working ? undefined : FAILURE_MS);
     return base;
+  }
+
+  const secureKey = (domain: string) => `fed-tls:${domain.toLowerCase()}` as const;
+  const isKnownSecure = (domain: string): boolean =>
+    store._meta(secureKey(domain)) !== null || store._meta(`fedkey-tls:${domain.toLowerCase()}`) !== null;
+
+  /** From now on this server is spoken to over TLS only. */
+  function rememberSecure(domain: string): void {
+    try {
+      if (!isKnownSecure(domain)) store._meta(secureKey(domain), '1');
+    } catch {
+      // The next exchange tries again.
+    }
   }
 
   async function resolveBaseUrl(domain: string): Promise<string> {
     const configured = configuredBase(domain);
     if (configured !== undefined) return configured;
     if (!(await fedHostOk(domain))) throw new AppError('Недопустимый адрес сервера');
-    if (/:\d+$/.test(domain)) return `https://${domain}`;
+    // Whoever blocks the secure port could otherwise answer on another and read who writes to whom.
+    if (/:\d+$/.test(domain) || isKnownSecure(domain)) return `https://${domain}`;
     const known = bases.get(domain);
     if (known !== undefined) return known;
     let running = searches.get(domain);
@@ -125,13 +152,19 @@ export function createPeerAddress({
   }
 
   async function exchange(domain: string, { path, ...request }: PeerRequest): Promise<PeerAnswer> {
+    const base = await resolveBaseUrl(domain);
     const { status, body } = await http.request({
-      ...request,
-      url: (await resolveBaseUrl(domain)) + path,
       maxBytes: ANSWER_BYTES,
+      ...request,
+      url: base + path,
       allowPrivate: allowPrivate(domain),
     });
-    return { status, data: parseJson(body.toString('utf8')) };
+    // Only users and their notices cause posts: a stranger who names servers fills no table.
+    const isOwnAddress = configuredBase(domain) === undefined;
+    if (request.method === 'POST' && isSuccess(status) && isOwnAddress && base.startsWith('https:')) {
+      rememberSecure(domain);
+    }
+    return { status, data: readAnswer(body) };
   }
 
   const open: PeerAddress['open'] = async (domain, { path, timeoutMs }) =>
@@ -142,4 +175,13 @@ export function createPeerAddress({
     });
 
   return { fedPorts, fedHostOk, resolveBaseUrl, isUp, exchange, open };
+}
+
+/** Undefined for what is no JSON, or more of it than an honest server sends. */
+function readAnswer(body: Buffer): unknown {
+  try {
+    return parseOutsideJson(body, 'ответ сервера слишком велик');
+  } catch {
+    return undefined;
+  }
 }

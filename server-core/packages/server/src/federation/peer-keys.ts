@@ -4,14 +4,13 @@ import { type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
+import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { Federation } from './types.ts';
 
 const HOUR_MS = 3_600_000;
 const MINUTE_MS = 60_000;
 const MAX_PEERS = 10_000;
-/** An unsigned request names any origin it likes, and each new name costs up to ten connections. */
-const MAX_FETCHES = 20;
 const DISCOVERY = '/.well-known/tarvesk/server';
 
 interface ServerDocument {
@@ -26,17 +25,18 @@ interface PeerKeysNeeds {
   store: Pick<Store, '_meta'>;
   peers: Pick<PeerAddress, 'resolveBaseUrl' | 'exchange'>;
   ownKeys: { ed: string; x: string };
+  limited: CallerLimit;
   now: () => number;
 }
 
 export interface PeerKeys extends Pick<Federation, 'resolvePubkeys'> {
-  /** `fresh` asks the peer again, at most once a minute. */
-  fedKeyOf(origin: string, fresh?: boolean): Promise<string | null>;
+  /** `fresh` asks the peer again, at most once a minute; `caller` is the address that made us ask. */
+  fedKeyOf(origin: string, fresh?: boolean, caller?: string): Promise<string | null>;
 }
 
 const isKey = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
-export function createPeerKeys({ cfg, rules, store, peers, ownKeys, now }: PeerKeysNeeds): PeerKeys {
+export function createPeerKeys({ cfg, rules, store, peers, ownKeys, limited, now }: PeerKeysNeeds): PeerKeys {
   const keys = new BoundedMap<string, { ed: string | null; at: number }>({
     max: MAX_PEERS,
     ttlMs: HOUR_MS,
@@ -77,15 +77,15 @@ export function createPeerKeys({ cfg, rules, store, peers, ownKeys, now }: PeerK
     return ed;
   }
 
-  async function fedKeyOf(origin: string, fresh = false): Promise<string | null> {
+  async function fedKeyOf(origin: string, fresh = false, caller = ''): Promise<string | null> {
     const known = keys.get(origin);
     if (known && (!fresh || now() - known.at < MINUTE_MS)) return known.ed;
     const running = lookups.get(origin);
     if (running) return running;
-    if (lookups.size >= MAX_FETCHES) return known?.ed ?? store._meta(`fedkey:${origin}`);
-    const lookup = remember(origin).finally(() => lookups.delete(origin));
+    // An unsigned request names any origin it likes, and each new name costs up to ten connections.
+    const lookup = limited(caller, () => remember(origin)).finally(() => lookups.delete(origin));
     lookups.set(origin, lookup);
-    return lookup;
+    return (await lookup) ?? known?.ed ?? store._meta(`fedkey:${origin}`);
   }
 
   async function resolvePubkeys(domain: string): Promise<{ ed: string; x: string } | null> {

@@ -8,12 +8,15 @@ import type { Store } from '../store/index.ts';
 import { within } from '../within.ts';
 import { createAskHome } from './ask-home.ts';
 import { type Attempt, SEND } from './attempt.ts';
+import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { Federation, FederationResult } from './types.ts';
 import type { WaitingList } from './waiting-list.ts';
 
 /** A sender does not wait longer for a silent server: the request is queued while its attempt goes on. */
 const PATIENCE_MS = 5000;
+/** The largest answer that one of our users asked for: a page of a room's journal. */
+const ASKED_BYTES = 25 * 1024 * 1024;
 /** Attempts that nobody waits for any more; beyond them requests to that server are only queued. */
 const MAX_OVERDUE = 20;
 
@@ -21,6 +24,7 @@ interface SendingNeeds {
   rules: Pick<Rules, 'domainOf'>;
   store: Pick<Store, 'oldestOutbox'>;
   list: WaitingList;
+  limited: CallerLimit;
   peers: Pick<PeerAddress, 'exchange'>;
   attempt: Attempt;
   dlvNotify: Delivery['dlvNotify'];
@@ -36,7 +40,7 @@ type Sending = Pick<
 >;
 
 export function createSending(needs: SendingNeeds): Sending {
-  const { rules, store, list, peers, attempt, dlvNotify, staleMs, log, now } = needs;
+  const { rules, store, list, limited, peers, attempt, dlvNotify, staleMs, log, now } = needs;
   const { patienceMs = PATIENCE_MS } = needs;
 
   /** One attempt and what came of it: null when the request has to wait for another. */
@@ -112,13 +116,16 @@ export function createSending(needs: SendingNeeds): Sending {
     federationPost,
     async federationAsk(domain, path, body, timeoutMs, as) {
       try {
-        return await attempt.post(domain, path, attempt.sign(domain, path, body, as), timeoutMs);
+        return await attempt.post(domain, path, attempt.sign(domain, path, body, as), {
+          timeoutMs,
+          maxBytes: ASKED_BYTES,
+        });
       } catch {
         return null;
       }
     },
     federationGet,
-    askHome: createAskHome(rules, federationGet),
+    askHome: createAskHome(rules, federationGet, limited),
     async federateSend(envelope) {
       const domain = rules.domainOf(envelope.to);
       // Scheduled envelopes come here as their client wrote them, and one without an address would wait for nobody.

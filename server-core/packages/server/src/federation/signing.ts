@@ -30,10 +30,11 @@ export const fedMsg = (
   hash: string,
 ): Uint8Array => utf8([FED_SIG_V, origin, target, path, ts, nonce, hash].join('|'));
 
-export function fedSigOk(signature: unknown, message: Uint8Array, key: string): boolean {
-  if (typeof signature !== 'string' || !/^[0-9a-f]{128}$/.test(signature)) return false;
-  return ed25519Verify(hexToBytes(key), message, hexToBytes(signature));
-}
+export const isSignature = (value: unknown): value is string =>
+  typeof value === 'string' && /^[0-9a-f]{128}$/.test(value);
+
+export const fedSigOk = (signature: unknown, message: Uint8Array, key: string): boolean =>
+  isSignature(signature) && ed25519Verify(hexToBytes(key), message, hexToBytes(signature));
 
 interface SigningNeeds {
   /** The served domain that signs for the user or room named by `as` or the body. */

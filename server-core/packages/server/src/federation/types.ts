@@ -83,7 +83,12 @@ export interface Federation extends MediaPush, MediaReceive, MediaPull {
   askHome(
     userId: string,
     route: string,
-    options: { timeoutMs: number; query?: Readonly<Record<string, unknown>> },
+    options: {
+      timeoutMs: number;
+      query?: Readonly<Record<string, unknown>>;
+      /** The address of a caller without a login, who may cause only so many questions at a time. */
+      stranger?: string | undefined;
+    },
   ): Promise<{ status: number; data: Record<string, unknown> } | null>;
   federateSend(envelope: Envelope): Promise<FederationResult>;
   fedOldestQueued(domain: string): number;

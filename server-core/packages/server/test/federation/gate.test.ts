@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import type { IncomingMessage } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { createBinding } from '../../src/federation/binding.ts';
+import { createCallerLimit } from '../../src/federation/caller-limit.ts';
+import { createCheck } from '../../src/federation/check.ts';
 import { fedHash } from '../../src/federation/signing.ts';
 import { createNetwork, FED, type Homeserver, START, startHomeserver } from './homeserver.ts';
 
@@ -143,20 +145,51 @@ test('an unsigned destructive request counts only when its sender confirms it', 
   assert.equal(home.framesOf(bob, 'conv-purge').length, 1);
 });
 
-test('unsigned requests make the server ask only so many others at a time', async (t) => {
+test('an unsigned caller makes the server ask only so many others at a time, and stops no other caller', async (t) => {
   const { home } = await twoServers(t);
   const waiting: (() => void)[] = [];
   const ask = () => new Promise<null>((resolve) => waiting.push(() => resolve(null)));
-  const { fedVerified } = createBinding({ rules: home, ask });
-  const verify = (index: number) => {
-    const request = { headers: { 'x-tarvesk-origin': `x${index}.test` } } as unknown as IncomingMessage;
+  const rules = { ...home.rules, clientIp: ({ headers }: IncomingMessage) => String(headers.from) };
+  const { fedVerified } = createBinding({ rules, ask, limited: createCallerLimit() });
+  const verify = (from: string) => {
+    const request = { headers: { 'x-tarvesk-origin': 'x.test', from } } as unknown as IncomingMessage;
     return fedVerified(request, `${FED}delete`, null, { _vid: 'v' });
   };
-  const asked = Array.from({ length: 20 }, (_, index) => verify(index));
-  assert.equal(await verify(20), false);
-  assert.equal(waiting.length, 20);
+  const asked = Array.from({ length: 10 }, (_, index) => verify(`2001:db8:0:1:0:0:0:${index}`));
+  assert.equal(await verify('2001:db8:0:1:0:0:0:a'), false);
+  assert.equal(waiting.length, 10);
+  asked.push(verify('192.0.2.1'));
+  assert.equal(waiting.length, 11);
   for (const answer of waiting.splice(0)) answer();
   await Promise.all(asked);
-  void verify(21);
+  void verify('2001:db8:0:1:0:0:0:a');
   assert.equal(waiting.length, 1);
+});
+
+test('a large body is looked at only when all else about its signature is in order', async () => {
+  const fedKeyOf = async (origin: string) => (origin === 'known.test' ? 'a'.repeat(64) : null);
+  const rules = { domains: ['home.test'], isOurDomain: (domain: unknown) => domain === 'home.test' };
+  const check = createCheck({ rules, fedKeyOf, now: () => START });
+  let hashed = 0;
+  const claim = {
+    origin: 'known.test',
+    ts: START,
+    nonce: 'abcdef01',
+    signature: 'b'.repeat(128),
+    path: '/',
+    caller: '',
+    hash: () => `${++hashed}`,
+  };
+  for (const change of [
+    { origin: '?' },
+    { ts: 0 },
+    { nonce: '' },
+    { signature: 'b' },
+    { origin: 'new.test' },
+  ]) {
+    assert.equal((await check({ ...claim, ...change })).ok, false);
+  }
+  assert.equal(hashed, 0);
+  assert.equal((await check(claim)).ok, false);
+  assert.equal(hashed, 1);
 });

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { HttpClient } from '@tarvesk/platform';
 import { loadConfig } from '../../src/config/index.ts';
+import { createCallerLimit } from '../../src/federation/caller-limit.ts';
 import { createPeerAddress } from '../../src/federation/peer-address.ts';
 import { createPeerKeys } from '../../src/federation/peer-keys.ts';
 import { Store } from '../../src/store/index.ts';
@@ -30,7 +31,9 @@ function world(cfg: object, addresses: Record<string, string[]> = {}) {
       family: address.includes(':') ? 6 : 4,
     }));
   const config = { ...loadConfig({}), ...cfg };
-  return { clock, sites, asked, now, config, peers: createPeerAddress({ cfg: config, http, lookup, now }) };
+  const store = new Store('', { now });
+  const peers = createPeerAddress({ cfg: config, http, store, lookup, now });
+  return { clock, sites, asked, now, config, store, peers };
 }
 
 const ADDRESSES = { 'inner.test': ['10.0.0.5'], 'both.test': ['93.184.216.34', '::1'], 'none.test': [] };
@@ -74,11 +77,18 @@ test('the address is the first port in order that works, kept for five minutes',
 });
 
 test('a key learned securely is replaced only securely, and a failing look-up is not repeated at once', async () => {
-  const { clock, sites, asked, now, config, peers } = world({ ports: [443, 8801] });
-  const store = new Store('', { now });
+  const { clock, sites, asked, now, config, store, peers } = world({ ports: [443, 8801] });
   const ownKeys = { ed: '', x: '' };
   const open = () =>
-    createPeerKeys({ cfg: config, rules: { isOurDomain: () => false }, store, peers, ownKeys, now });
+    createPeerKeys({
+      cfg: config,
+      rules: { isOurDomain: () => false },
+      store,
+      peers,
+      ownKeys,
+      limited: createCallerLimit(),
+      now,
+    });
   const site = (ed: string | undefined, name = 'peer.test') => ({ 'm.server': name, keys: { ed, x: KEY_X } });
   const { fedKeyOf, resolvePubkeys } = open();
 
@@ -103,9 +113,53 @@ test('a key learned securely is replaced only securely, and a failing look-up is
   sites.set('http://peer.test:8801', site(KEY_A, 'other.test'));
   assert.equal(await open().fedKeyOf('peer.test'), KEY_B, 'remembered over a restart');
 
-  assert.deepEqual(await resolvePubkeys('peer.test'), { ed: KEY_A, x: KEY_X });
-  sites.set('http://peer.test:8801', site('short'));
+  assert.equal(await resolvePubkeys('peer.test'), null, 'nor are packets sealed for whoever answers there');
+  sites.set('https://peer.test', site(KEY_B));
+  assert.deepEqual(await resolvePubkeys('peer.test'), { ed: KEY_B, x: KEY_X });
+  sites.set('https://peer.test', site('short'));
   clock.now += 61 * MINUTE;
   assert.equal(await resolvePubkeys('peer.test'), null);
   store.close();
+});
+
+test('who was once reached over TLS gets messages over TLS only', async () => {
+  const { clock, sites, asked, peers } = world({ ports: [443, 80] });
+  const send = () => peers.exchange('peer.test', { method: 'POST', path: '/send', timeoutMs: 1000 });
+  sites.set('http://peer.test', {});
+  await send();
+  assert.equal(asked.at(-1), 'http://peer.test:80/send', 'until then it may have none');
+  sites.set('https://peer.test', {});
+  clock.now += 5 * MINUTE;
+  await send();
+
+  sites.delete('https://peer.test');
+  clock.now += 5 * MINUTE;
+  asked.length = 0;
+  await assert.rejects(send());
+  assert.equal(await peers.isUp('peer.test'), false);
+  assert.deepEqual(
+    asked.filter((url) => url.startsWith('http:')),
+    [],
+  );
+});
+
+test('a server that was not found is looked for again soon', async () => {
+  const addresses: Record<string, string[]> = { 'peer.test': [] };
+  const { clock, sites, peers } = world({ ports: [443, 8801] }, addresses);
+  assert.equal(await peers.fedHostOk('peer.test'), false);
+  addresses['peer.test'] = ['93.184.216.34'];
+  clock.now += 25_000;
+  assert.equal(await peers.resolveBaseUrl('peer.test'), 'https://peer.test');
+  sites.set('http://peer.test:8801', {});
+  clock.now += 25_000;
+  assert.equal(await peers.resolveBaseUrl('peer.test'), 'http://peer.test:8801');
+});
+
+test('an answer of countless parts is not built', async () => {
+  const { sites, peers } = world({});
+  sites.set('https://peer.test', Array(300_000).fill({}));
+  assert.deepEqual(await peers.exchange('peer.test', { path: '/', timeoutMs: 1000 }), {
+    status: 200,
+    data: undefined,
+  });
 });

@@ -8,7 +8,7 @@ export type BundleNeeds = Pick<Services, 'store' | 'rules' | 'delivery' | 'feder
 export function bundleRoutes(services: BundleNeeds): Route[] {
   const {
     store,
-    rules: { isLocal },
+    rules: { isLocal, clientIp },
     delivery: { recipientGone, goneStatus, goneBody },
   } = services;
 
@@ -21,8 +21,11 @@ export function bundleRoutes(services: BundleNeeds): Route[] {
       : refuse(404, 'Пользователь не найден', 'no-keys');
   }
 
-  async function peerBundle(userId: string): Promise<Reply> {
-    const answer = await services.federation.askHome(userId, 'bundle', { timeoutMs: HOME_TIMEOUT_MS });
+  async function peerBundle(userId: string, stranger?: string): Promise<Reply> {
+    const answer = await services.federation.askHome(userId, 'bundle', {
+      timeoutMs: HOME_TIMEOUT_MS,
+      stranger,
+    });
     if (!answer) return refuse(502, 'Сервер получателя недоступен', 'server-unreachable');
     const { status, data } = answer;
     // Servers of older versions name no code for a user they do not know.
@@ -31,9 +34,10 @@ export function bundleRoutes(services: BundleNeeds): Route[] {
   }
 
   return [
-    get('bundle', 'open', ({ query }) => {
+    get('bundle', 'open', ({ query, auth, req }) => {
       const userId = query.get('userId') ?? '';
-      return isLocal(userId) ? ownBundle(userId) : peerBundle(userId);
+      if (isLocal(userId)) return ownBundle(userId);
+      return peerBundle(userId, auth() ? undefined : clientIp(req));
     }),
     fedGet('bundle', ({ query }) => ownBundle(query.get('userId') ?? '')),
   ];

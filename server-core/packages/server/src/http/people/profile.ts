@@ -7,21 +7,25 @@ import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
 export function profileRoutes(services: Pick<Services, 'store' | 'rules' | 'federation'>): Route[] {
   const {
-    rules: { isLocal },
+    rules: { isLocal, clientIp },
   } = services;
   const { publicProfile, change } = createProfiles(services);
 
-  async function peerProfile(userId: string): Promise<Reply> {
-    const answer = await services.federation.askHome(userId, 'profile', { timeoutMs: HOME_TIMEOUT_MS });
+  async function peerProfile(userId: string, stranger?: string): Promise<Reply> {
+    const answer = await services.federation.askHome(userId, 'profile', {
+      timeoutMs: HOME_TIMEOUT_MS,
+      stranger,
+    });
     if (!answer) throw new AppError('Сервер пользователя недоступен');
     return new Reply(answer.status, answer.data);
   }
 
   return [
-    get('profile', 'open', ({ query }) => {
+    get('profile', 'open', ({ query, auth, req }) => {
       const userId = query.get('userId');
       if (!userId) return refuse(400, 'Нужен userId');
-      return isLocal(userId) ? publicProfile(userId) : peerProfile(userId);
+      if (isLocal(userId)) return publicProfile(userId);
+      return peerProfile(userId, auth() ? undefined : clientIp(req));
     }),
     fedGet('profile', ({ query }) => {
       const userId = query.get('userId');

@@ -29,8 +29,8 @@ const PREFIXES = {
   ended: ['erase:'],
   /** The highest number of a room's journal, which outlives the room. */
   room: ['rseq:'],
-  /** Another homeserver's key, and the one that it showed over TLS. */
-  domain: ['fedkey:', 'fedkey-tls:'],
+  /** Another homeserver's key, the one that it showed over TLS, and whether requests reached it so. */
+  domain: ['fedkey:', 'fedkey-tls:', 'fed-tls:'],
   /** When a one-time change of older rows was made. */
   migration: ['migration:'],
 } as const;

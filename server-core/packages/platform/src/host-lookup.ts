@@ -1,0 +1,87 @@
+/** Finds the addresses of hosts whose names strangers choose, so that a silent name server holds up nobody else. */
+import { Resolver, lookup as systemLookup } from 'node:dns/promises';
+import { readFile } from 'node:fs/promises';
+import { isIP } from 'node:net';
+import { BoundedMap } from './bounded-map.ts';
+import type { HostLookup } from './http-client.ts';
+
+type Addresses = Awaited<ReturnType<HostLookup>>;
+
+const TRIES = 2;
+/** Once one family of addresses is known, the other is not waited for longer. */
+const OTHER_FAMILY_MS = 300;
+/** Answers and failures alike: one exchange asks more than once. */
+const REMEMBERED_MS = 25_000;
+const MAX_HOSTS = 10_000;
+/** Only the system knows these, by other ways than a name server. */
+const LOCAL_NAME = /^[^.]+$|\.(?:localhost|local)$/;
+const HOSTS_FILE =
+  process.platform === 'win32' ? `${process.env.SystemRoot}\\System32\\drivers\\etc\\hosts` : '/etc/hosts';
+
+export interface HostLookupOptions {
+  /** Name servers as "address:port"; those of the machine by default. */
+  servers?: readonly string[];
+  /** How long a name server is waited for, twice. */
+  tryMs?: number;
+  now?: () => number;
+}
+
+const lookupOfSystem: HostLookup = (host) => systemLookup(host, { all: true });
+
+const toAddresses = (found: readonly string[]): Addresses =>
+  found.map((address) => ({ address, family: isIP(address) }));
+
+async function fromHostsFile(host: string): Promise<Addresses> {
+  const text = await readFile(HOSTS_FILE, 'utf8').catch(() => '');
+  const lines = text.split('\n').map((line) => line.replace(/#.*/, '').trim().toLowerCase().split(/\s+/));
+  return toAddresses(
+    lines.flatMap(([address = '', ...names]) => (names.includes(host) && isIP(address) ? address : [])),
+  );
+}
+
+/**
+ * The system's own look-up runs two names at a time in the whole process and waits half a minute for each; this one
+ * waits three seconds and for any number at once.
+ */
+export function createHostLookup({
+  servers,
+  tryMs = 1500,
+  now = Date.now,
+}: HostLookupOptions = {}): HostLookup {
+  const known = new BoundedMap<string, Promise<Addresses>>({ max: MAX_HOSTS, ttlMs: REMEMBERED_MS, now });
+  const resolver = new Resolver({ timeout: tryMs, maxTimeout: tryMs, tries: TRIES });
+  if (servers) resolver.setServers(servers);
+
+  async function fromDns(host: string): Promise<Addresses> {
+    const families = [resolver.resolve4(host), resolver.resolve6(host)];
+    const first = await Promise.any(families).catch(() => null);
+    if (first === null) {
+      const [failed] = await Promise.allSettled(families);
+      const error: unknown = failed?.status === 'rejected' ? failed.reason : undefined;
+      // No name server can be asked from here, or the machine keeps its settings where only the system finds them.
+      if (error instanceof Error && 'code' in error && error.code === 'ECONNREFUSED')
+        return lookupOfSystem(host);
+      throw error;
+    }
+    const late = new Promise<string[]>((resolve) => setTimeout(resolve, OTHER_FAMILY_MS, []).unref());
+    const found = await Promise.all(families.map((family) => Promise.race([family.catch(() => []), late])));
+    return toAddresses(found.flat());
+  }
+
+  async function find(host: string): Promise<Addresses> {
+    if (isIP(host)) return toAddresses([host]);
+    if (LOCAL_NAME.test(host)) return lookupOfSystem(host);
+    const named = await fromHostsFile(host);
+    return named.length > 0 ? named : fromDns(host);
+  }
+
+  return (name) => {
+    const host = name.toLowerCase().replace(/\.$/, '');
+    let found = known.get(host);
+    if (!found) {
+      found = find(host);
+      known.set(host, found);
+    }
+    return found;
+  };
+}
