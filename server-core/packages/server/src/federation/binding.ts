@@ -9,20 +9,16 @@ import type { Federation, PeerAnswer } from './types.ts';
 
 type DomainRules = Pick<Rules, 'domain' | 'domainOf' | 'isOurDomain'>;
 
-const JOIN_TOKEN = /~[0-9a-f]{16,64}$/;
 const CONFIRM_TIMEOUT_MS = 8000;
 const VERIFY = `${FEDERATION}verify?id=`;
 /** Without a user in `from` these requests would act on the recipient's copies of every chat. */
 const NEEDS_SENDER = /\/(?:conv-purge|delete-request)$/;
 
-/** The home of a room; a room id without a domain belongs to this server. */
-export function roomDomainOf(roomId: unknown, ownDomain: string): string {
-  return (
-    String(roomId ?? '')
-      .replace(JOIN_TOKEN, '')
-      .split(':')[1] || ownDomain
-  );
-}
+/** The home of a room, also of one named by a link with a join token. Without a domain a room belongs to this server. */
+export const roomDomainOf = (roomId: unknown, ownDomain: string): string =>
+  String(roomId ?? '')
+    .split(':')[1]
+    ?.split('~')[0] || ownDomain;
 
 /** The served domain that a request speaks for: peers compare it with the user or the room it names. `as` may also be a domain. */
 export const createActingDomain =

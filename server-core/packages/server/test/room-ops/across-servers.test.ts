@@ -24,6 +24,7 @@ test('a server acts in a room for its own users only', async (t) => {
   ] as const) {
     assert.equal((await op(body)).status, status, name);
   }
+  assert.equal(await cid.run('get', { roomId: `${roomId}~${'AB'.repeat(12)}` }), '404 Комната не найдена');
   // Names in the parameters don't change in whose name and what is asked.
   assert.equal((await cid.run('channel-post', { op: 'gk-convert', me: ann.userId, ct: 'c' })).rseq, 1);
   assert.equal(home.store.channelPageR(roomId)[0]?.from, CID);
