@@ -119,7 +119,7 @@ test('nothing is uploaded for somebody who is gone or does not want it', async (
 test('a file for a group carries the section and the homeserver that holds it', async (t) => {
   const { client, bodies } = await mediaServer(t);
   const sent: Inner[] = [];
-  client.getRoom = async () => ({ type: 'group', gk: true });
+  client.getRoom = async () => ({ id: ROOM, type: 'group', gk: true });
   client._isGk = () => true;
   client._secFor = () => 'news';
   client._sendRoomInner = async (_room, inner, extra) => {
@@ -131,7 +131,7 @@ test('a file for a group carries the section and the homeserver that holds it', 
   const { sec, origin, rt } = sent[0] as { sec?: string; origin?: string; rt?: unknown };
   assert.deepEqual([sec, origin, rt], ['news', 'x.org', { id: 'quoted' }]);
 
-  client.getRoom = async () => ({ type: 'channel' });
+  client.getRoom = async () => ({ id: ROOM, type: 'channel' });
   await assert.rejects(client.mediaGroupFor(ROOM), /Вложения в каналах/);
 });
 

@@ -10,6 +10,7 @@ import { messagesFeatures } from './messages/features.ts';
 import { netFeatures } from './net/features.ts';
 import { realtimeFeatures } from './realtime/features.ts';
 import { repairFeatures } from './repair/features.ts';
+import { roomsFeatures } from './rooms/features.ts';
 import { serverFeatures } from './server/features.ts';
 import { siteSignInFeatures } from './site-sign-in/features.ts';
 import { stateFeatures } from './state/features.ts';
@@ -32,6 +33,7 @@ export const features = [
   ...deliveryFeatures,
   ...realtimeFeatures,
   ...mediaFeatures,
+  ...roomsFeatures,
   ...siteSignInFeatures,
 ] as const satisfies readonly Feature[];
 

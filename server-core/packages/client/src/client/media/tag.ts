@@ -1,7 +1,7 @@
 /** Tells the homeserver whose media a blob is, and so how long it lives. */
 import { numberOr } from '@tarvesk/wire';
 import { isRoomId } from '../links.ts';
-import type { RoomView } from '../types/api-neighbours.ts';
+import type { RoomView } from '../rooms/room-view.ts';
 import type { MediaGroup } from './types.ts';
 
 const DEFAULT_DRIVE_DAYS = 7;

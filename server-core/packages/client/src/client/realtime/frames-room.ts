@@ -1,6 +1,7 @@
 /** Frames of groups and channels: some are events at once, others need a room key first. */
 import { type Fields, isFields, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { messageOf } from '../../util/errors.ts';
+import { roomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
@@ -22,6 +23,7 @@ type Needs = Pick<
   | 'grantKeysTo'
   | 'isGkRoom'
   | 'resyncChannelKeys'
+  | 'rooms'
 >;
 
 const idOf = (value: unknown): string => textOr(value, '');
@@ -41,7 +43,7 @@ export function roomFrames(c: Needs) {
     const roomId = idOf(frame.roomId);
     const thread = idOf(frame.thread);
     const open = async () => {
-      await c.ensureChannelKeys?.(roomId);
+      await c.ensureChannelKeys(roomId);
       const opened = await c._openComment?.(roomId, thread, frame.post);
       if (!opened) return;
       const more = { kind, ckind: opened.kind ?? '', roomId, thread, ...countOf(frame) };
@@ -53,7 +55,7 @@ export function roomFrames(c: Needs) {
   async function answerKeyRequest(roomId: string, from: string): Promise<void> {
     if (from && (await c.grantKeysTo?.(roomId, from))) return;
     if (from && c.isGkRoom?.(roomId)) await c.gkHeal?.(roomId);
-    else await c.resyncChannelKeys?.(roomId);
+    else await c.resyncChannelKeys(roomId);
   }
 
   async function fetchGrantedKeys(roomId: string, sec: string): Promise<void> {
@@ -63,7 +65,7 @@ export function roomFrames(c: Needs) {
       return;
     }
     c._gkRooms.add(roomId);
-    await c.ensureChannelKeys?.(roomId);
+    await c.ensureChannelKeys(roomId);
     c._emit({ kind: 'gk-key', roomId });
   }
 
@@ -112,8 +114,11 @@ export function roomFrames(c: Needs) {
 
     'room-settings'({ roomId, room }) {
       const id = idOf(roomId);
-      if (isFields(room)) c._noteSecRoom?.(room);
-      if (isFields(room) && c._secRooms?.has(id)) c._secHealSoon?.(id);
+      if (isFields(room) && room.id === id) {
+        c.rooms.noteView(roomView(room));
+        c._noteSecRoom?.(roomView(room));
+        if (c._secRooms?.has(id)) c._secHealSoon?.(id);
+      }
       c._emit({ kind: 'room-settings', roomId: id, room });
     },
 

@@ -7,6 +7,7 @@ import { isFields } from '@tarvesk/wire';
 import { BANK_BASE } from '../build.ts';
 import { type KnownDevices, loadDevices, type SavedDevices, saveDevices } from '../devices/known.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
+import { mergedKeys } from '../rooms/keys/key-store.ts';
 import type { AccountOptions } from '../types/host.ts';
 import type {
   AuthorKey,
@@ -106,7 +107,18 @@ export const savedFields = {
     adopt: ownEntriesWin,
   }),
 
-  channelKeys: field<ChannelKeys>({ first: () => ({}), adopt: ownWins }),
+  channelKeys: field<ChannelKeys>({
+    first: () => mergedKeys(),
+    load: (saved) => mergedKeys(saved),
+    adopt: (own, older) => mergedKeys(own, older),
+  }),
+  /** Room or section and epoch, to the identity key that wrapped the key, until it is known to be an issuer's. */
+  unprovenKeys: field<Map<string, string>, Record<string, string> | undefined>({
+    first: () => new Map(),
+    save: (wrappers) => (wrappers.size > 0 ? Object.fromEntries(wrappers) : undefined),
+    load: (saved) => new Map(Object.entries(saved ?? {})),
+    adopt: ownEntriesWin,
+  }),
   /** Rooms that are known to share one key. */
   gkRooms: field<Set<string>, string[]>({
     first: () => new Set(),
@@ -146,6 +158,7 @@ export const MEMBER_NAMES = {
   devMan: '_devMan',
   devices: '_devCache',
   peerIdk: '_peerIdk',
+  unprovenKeys: '_unprovenKeys',
   gkRooms: '_gkRooms',
   authorKey: '_ak',
 } as const;

@@ -5,6 +5,7 @@ import type { PositionFields, ReadingPosition } from '../delivery/reading-positi
 import type { MissingKeys } from '../epoch/waiting.ts';
 import type { Media, MediaMembers } from '../media/types.ts';
 import type { Outbox } from '../net/outbox.ts';
+import type { RoomMembers, Rooms } from '../rooms/types.ts';
 import type { SiteSignInMembers } from '../site-sign-in/site-sign-in.ts';
 import type { AccountApi } from './api-account.ts';
 import type { ChatsApi } from './api-chats.ts';
@@ -29,6 +30,7 @@ export interface Areas {
   readonly outbox: Outbox;
   readonly position: ReadingPosition;
   readonly media: Media;
+  readonly rooms: Rooms;
 }
 
 export interface Client
@@ -51,6 +53,7 @@ export interface Client
     DeliveryApi,
     RealtimeApi,
     MediaMembers,
+    RoomMembers,
     SiteSignInMembers,
     NeighbourApi {}
 

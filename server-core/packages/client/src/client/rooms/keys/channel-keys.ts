@@ -1,0 +1,112 @@
+/** Loads the keys of a room: those that a public channel's server holds, and those wrapped for this user. */
+import { CLIENT, type Fields, fieldsOf, textOr, withQuery } from '@tarvesk/wire';
+import { attempt } from '../../../util/attempt.ts';
+import { messageOf } from '../../../util/errors.ts';
+import type { Client } from '../../types/client.ts';
+import { isPublicChannel, type RoomView } from '../room-view.ts';
+import type { EpochKeys } from './key-store.ts';
+
+const REQUEST_EVERY_MS = 8000;
+
+export interface ChannelKeyMembers {
+  /** Room id to the time of the last request for its keys. */
+  _keyReq: Map<string, number>;
+  /** Room id to why the last wrap did not open: for the host's diagnostics. */
+  _keyErr: Map<string, string>;
+
+  /** All keys that this user can have now. Never fails. */
+  ensureChannelKeys(roomId: string): Promise<EpochKeys>;
+  /** Asks those who hold the room's keys for them. Never fails. */
+  requestChannelKeys(roomId: string): Promise<void>;
+  /** Gives the key of a public channel to the homeserver, for readers whom no manager has met. */
+  _setChannelSecret(roomId: string, epoch: number, key: string): Promise<Fields>;
+}
+
+export interface SeenViews {
+  /** Remembers of a room's view what the loading of keys depends on. */
+  noteView(room: RoomView): void;
+}
+
+type Needs = Pick<
+  Client,
+  | '_askOwnDevicesForKey'
+  | '_get'
+  | '_gkRooms'
+  | '_keyErr'
+  | '_keyReq'
+  | '_log'
+  | '_post'
+  | 'getRoom'
+  | 'requestChannelKeys'
+  | 'rooms'
+>;
+
+export function channelKeys(c: Needs): { members: ChannelKeyMembers; seen: SeenViews } {
+  const publicChannels = new Map<string, boolean>();
+
+  /** For any other room a key that the homeserver offers would be one that the homeserver can read with. */
+  async function mayServerHoldKeys(roomId: string): Promise<boolean> {
+    if (c._gkRooms.has(roomId)) return false;
+    if (!publicChannels.has(roomId)) await c.getRoom(roomId).catch(() => null);
+    return publicChannels.get(roomId) === true;
+  }
+
+  const ask = async (path: string, roomId: string): Promise<Fields> =>
+    c._get(withQuery(`${CLIENT}rooms/channel/${path}`, { roomId })).catch(() => ({}));
+
+  /** True when the wrap is of no use. */
+  async function isBadWrap(roomId: string, epoch: string, wrapped: unknown): Promise<boolean> {
+    try {
+      const { key, by } = await c.rooms.openWrap(textOr(wrapped, ''));
+      c.rooms.keys.put(roomId, epoch, key, by);
+      return false;
+    } catch (error) {
+      const why = messageOf(error);
+      c._keyErr.set(roomId, why);
+      c._log(`[gk] ключ ${roomId} эп.${epoch}: не открыть обёртку — ${why}`);
+      return true;
+    }
+  }
+
+  const members: ChannelKeyMembers = {
+    _keyReq: new Map(),
+    _keyErr: new Map(),
+
+    async ensureChannelKeys(roomId) {
+      const { keys } = c.rooms;
+      const [isPublic, { secrets }, granted] = await Promise.all([
+        mayServerHoldKeys(roomId),
+        ask('secret', roomId),
+        ask('keys', roomId),
+      ]);
+      if (isPublic)
+        for (const [epoch, key] of Object.entries(fieldsOf(secrets))) keys.put(roomId, epoch, key);
+
+      let isAnyBad = false;
+      for (const [epoch, wrapped] of Object.entries(fieldsOf(granted.keys))) {
+        if (keys.lacks(roomId, epoch) && (await isBadWrap(roomId, epoch, wrapped))) isAnyBad = true;
+      }
+      if (isAnyBad) {
+        void c.requestChannelKeys(roomId);
+        c._askOwnDevicesForKey?.(roomId);
+      }
+      return keys.of(roomId);
+    },
+
+    async requestChannelKeys(roomId) {
+      if (Date.now() - (c._keyReq.get(roomId) ?? 0) < REQUEST_EVERY_MS) return;
+      c._keyReq.set(roomId, Date.now());
+      await attempt(() => c._post(`${CLIENT}rooms/channel/request-keys`, { roomId }));
+    },
+
+    _setChannelSecret: (roomId, epoch, key) =>
+      c._post(`${CLIENT}rooms/channel/set-secret`, { roomId, secrets: { [epoch]: key } }),
+  };
+
+  return {
+    members,
+    seen: {
+      noteView: (room) => void publicChannels.set(room.id, isPublicChannel(room)),
+    },
+  };
+}

@@ -1,0 +1,114 @@
+/** Hands out a channel's key, and opens a new epoch when somebody must be cut off. */
+import { hexToBytes } from '@tarvesk/crypto/bytes';
+import { CLIENT, type Fields, numberOr } from '@tarvesk/wire';
+import { isManager } from '../../../room-rights/index.ts';
+import { attempt } from '../../../util/attempt.ts';
+import { inParallel } from '../../../util/in-parallel.ts';
+import type { Client } from '../../types/client.ts';
+import { epochOf, isPublicChannel, keyHoldersOf, type RoomView } from '../room-view.ts';
+
+const WORKERS = 8;
+/** The homeserver takes no more from one request. */
+const MAX_GRANTS = 1000;
+
+export interface KeyGrant {
+  readonly userId: string;
+  readonly epoch: number;
+  readonly wrapped: string;
+}
+
+export interface ResyncResult {
+  readonly ok: boolean;
+  readonly reason?: 'no-room' | 'not-channel' | 'no-rights';
+  readonly rotated?: boolean;
+  readonly granted: number;
+}
+
+export interface ChannelRotationMembers {
+  /** Gives the key to everybody else in the room; resolves with the number of grants. */
+  _grantEpochToAll(roomId: string, room: RoomView, epoch: number, key: string): Promise<number>;
+  rotateChannel(roomId: string): Promise<{ epoch: number; granted: number }>;
+  /** Gives the current key to everybody again, for those who missed it. */
+  resyncChannelKeys(roomId: string): Promise<ResyncResult>;
+}
+
+export const GRANT_PATH = `${CLIENT}rooms/channel/grant`;
+export const ROTATE_PATH = `${CLIENT}rooms/channel/rotate`;
+
+/** A key under a wrong number would be lost. */
+export function openedEpoch({ epoch }: Fields): number {
+  const opened = numberOr(epoch, 0);
+  if (!Number.isSafeInteger(opened) || opened < 1) throw new Error('Сервер не назвал эпоху ключа');
+  return opened;
+}
+
+type Needs = Pick<
+  Client,
+  | '_grantEpochToAll'
+  | '_post'
+  | '_setChannelSecret'
+  | '_wrapFor'
+  | 'ensureChannelKeys'
+  | 'getRoom'
+  | 'rooms'
+  | 'rotateChannel'
+  | 'userId'
+>;
+
+export function channelRotation(c: Needs): ChannelRotationMembers {
+  /** Whoever cannot be reached now asks for the key later. */
+  async function grant(
+    roomId: string,
+    users: readonly string[],
+    epoch: number,
+    key: string,
+  ): Promise<KeyGrant[]> {
+    const bytes = hexToBytes(key);
+    const made = await inParallel(users, WORKERS, async (userId): Promise<KeyGrant[]> => {
+      const wrapped = await c._wrapFor(userId, bytes).catch(() => null);
+      return wrapped ? [{ userId, epoch, wrapped }] : [];
+    });
+    const grants = made.flat();
+    for (let at = 0; at < grants.length; at += MAX_GRANTS) {
+      await c._post(GRANT_PATH, { roomId, grants: grants.slice(at, at + MAX_GRANTS) });
+    }
+    return grants;
+  }
+
+  /** Anybody may read a public channel: its homeserver spares new readers the wait for a manager. */
+  async function offer(room: RoomView, epoch: number, key: string): Promise<void> {
+    if (isPublicChannel(room)) await attempt(() => c._setChannelSecret(room.id, epoch, key));
+  }
+
+  return {
+    async _grantEpochToAll(roomId, room, epoch, key) {
+      const others = keyHoldersOf(room).filter((user) => user !== c.userId);
+      return (await grant(roomId, others, epoch, key)).length;
+    },
+
+    async rotateChannel(roomId) {
+      const epoch = openedEpoch(await c._post(ROTATE_PATH, { roomId }));
+      const key = c.rooms.keys.create(roomId, epoch);
+      const room = await c.getRoom(roomId);
+      await offer(room, epoch, key);
+      const grants = await grant(roomId, [...new Set([...keyHoldersOf(room), c.userId])], epoch, key);
+      return { epoch, granted: grants.filter(({ userId }) => userId !== c.userId).length };
+    },
+
+    async resyncChannelKeys(roomId) {
+      const room = await c.getRoom(roomId).catch(() => null);
+      const refusal =
+        (!room && 'no-room') ||
+        (room?.type !== 'channel' && 'not-channel') ||
+        (!isManager(room, c.userId) && 'no-rights');
+      if (!room || refusal) return { ok: false, reason: refusal || 'no-room', granted: 0 };
+
+      await c.ensureChannelKeys(roomId);
+      const epoch = epochOf(room);
+      const key = await c.rooms.sendingKey(room);
+      if (!key) return { ok: true, rotated: true, granted: (await c.rotateChannel(roomId)).granted };
+      await offer(room, epoch, key);
+      return { ok: true, rotated: false, granted: await c._grantEpochToAll(roomId, room, epoch, key) };
+    },
+  };
+}

@@ -1,0 +1,96 @@
+/** The only writer of room keys: one for each epoch of a room or of a closed section. */
+import { randomHex } from '@tarvesk/crypto/bytes';
+import { attempt } from '../../../util/attempt.ts';
+import type { Client } from '../../types/client.ts';
+import type { ChannelKeys } from '../../types/state.ts';
+
+/** Epoch in decimal to the key as 64 hex digits. */
+export type EpochKeys = Readonly<Record<string, string>>;
+
+export interface KeyStore {
+  /** All keys of a room or section; empty when there are none. */
+  of(keyRoom: string): EpochKeys;
+  get(keyRoom: string, epoch: number): string | null;
+  /** True when a load should bring the key of this epoch. */
+  lacks(keyRoom: string, epoch: string): boolean;
+  /**
+   * Takes a key from outside; a held one stays. `wrappedBy` is the identity key that made the wrap: nothing is sent
+   * under the key until that is known to be an issuer's.
+   */
+  put(keyRoom: string, epoch: string, key: unknown, wrappedBy?: string): boolean;
+  /** Makes the key of an epoch that this device has just opened, and has the host save it at once. */
+  create(keyRoom: string, epoch: number): string;
+  /** The identity key that wrapped it; null for keys that need no proof any more. */
+  unprovenWrapper(keyRoom: string, epoch: number): string | null;
+  /** `isIssuer` false: another wrap may replace the key. */
+  judge(keyRoom: string, epoch: number, isIssuer: boolean): void;
+}
+
+const EPOCH = /^[1-9]\d{0,14}$/;
+const KEY = /^[0-9a-f]{64}$/i;
+
+const isKeyOf = (epoch: string, key: unknown): key is string =>
+  EPOCH.test(epoch) && typeof key === 'string' && KEY.test(key);
+
+/** Their ids come from outside: none may reach a prototype. */
+const emptyKeys = (): ChannelKeys => Object.create(null);
+
+/** Keys from saved states, without those that can open nothing. Where two states differ the first one counts. */
+export function mergedKeys(...states: readonly (ChannelKeys | null | undefined)[]): ChannelKeys {
+  const merged = emptyKeys();
+  for (const [keyRoom, keys] of states.flatMap((state) => Object.entries(state ?? {}))) {
+    const sound = Object.entries(keys ?? {}).filter(([epoch, key]) => isKeyOf(epoch, key));
+    merged[keyRoom] = { ...Object.fromEntries(sound), ...merged[keyRoom] };
+  }
+  return merged;
+}
+
+export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | '_track' | 'commit'>): KeyStore {
+  /** Wraps of nobody who may issue the key. */
+  const refused = new Set<string>();
+  const nameOf = (keyRoom: string, epoch: string | number): string => `${keyRoom} ${epoch}`;
+
+  function keysOf(keyRoom: string): Record<string, string> {
+    c.channelKeys[keyRoom] ??= {};
+    return c.channelKeys[keyRoom];
+  }
+
+  return {
+    of: keysOf,
+    get: (keyRoom, epoch) => c.channelKeys[keyRoom]?.[epoch] ?? null,
+    lacks: (keyRoom, epoch) => !c.channelKeys[keyRoom]?.[epoch] || refused.has(nameOf(keyRoom, epoch)),
+
+    put(keyRoom, epoch, key, wrappedBy) {
+      const name = nameOf(keyRoom, epoch);
+      const held = c.channelKeys[keyRoom]?.[epoch];
+      if (!isKeyOf(epoch, key)) return false;
+      if (wrappedBy === undefined && held === key) c._unprovenKeys.delete(name);
+      if (held && (!refused.has(name) || wrappedBy === c._unprovenKeys.get(name))) return false;
+      refused.delete(name);
+      keysOf(keyRoom)[epoch] = key;
+      if (wrappedBy === undefined) c._unprovenKeys.delete(name);
+      else c._unprovenKeys.set(name, wrappedBy);
+      return true;
+    },
+
+    create(keyRoom, epoch) {
+      const key = randomHex(32);
+      const name = nameOf(keyRoom, epoch);
+      keysOf(keyRoom)[epoch] = key;
+      refused.delete(name);
+      c._unprovenKeys.delete(name);
+      // Nobody else has the key yet: a crash now would leave an epoch that no one can read.
+      c._track({});
+      void attempt(() => c.commit({ force: true }));
+      return key;
+    },
+
+    unprovenWrapper: (keyRoom, epoch) => c._unprovenKeys.get(nameOf(keyRoom, epoch)) ?? null,
+
+    judge(keyRoom, epoch, isIssuer) {
+      const name = nameOf(keyRoom, epoch);
+      if (isIssuer) c._unprovenKeys.delete(name);
+      else refused.add(name);
+    },
+  };
+}

@@ -1,0 +1,130 @@
+/** Room keys on their way to a participant: sealed so that the homeserver which stores them opens none. */
+import {
+  type EkBox,
+  ekOpen,
+  ekSeal,
+  fingerprintOf,
+  hasSignedIdentity,
+  pgpDecrypt,
+  pgpEncrypt,
+  verifyPreKeyBundle,
+} from '@tarvesk/crypto';
+import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
+import { fieldsOf, isFields, nonEmpty, parseJson } from '@tarvesk/wire';
+import type { Client } from '../../types/client.ts';
+import type { Identity, PublicBundle } from '../../types/keys.ts';
+
+const UNKNOWN_FORMAT = 'неизвестный формат обёртки';
+const NO_IDENTITY = 'нет ключа личности';
+
+/** What a wrap for a user may be sealed to: only keys that the user's pinned root has signed. */
+export interface WrapTarget {
+  readonly identityKey: string | null;
+  /** For accounts from before identity keys. */
+  readonly pgpPublicKey: string | null;
+}
+
+export interface OpenedWrap {
+  /** 64 hex digits. */
+  readonly key: string;
+  /** The identity key of whoever wrapped it; empty when the form does not tell. */
+  readonly by: string;
+}
+
+export interface KeyWraps {
+  wrapTarget(userId: string, bundle?: PublicBundle): Promise<WrapTarget>;
+  openWrap(wrapped: string): Promise<OpenedWrap>;
+}
+
+export interface WrapMembers {
+  _wrapKeyX1(identityKey: string, key: Uint8Array): string;
+  _wrapKey(pgpPublicKey: string, key: Uint8Array): Promise<string>;
+  _wrapFor(userId: string, key: Uint8Array, bundle?: PublicBundle): Promise<string>;
+  _unwrapKey(wrapped: string): Promise<Uint8Array>;
+}
+
+type Needs = Pick<Client, 'userId' | 'identity' | 'fetchBundle' | '_wrapKeyX1' | '_wrapKey' | 'rooms'>;
+
+const isBox = (value: unknown): value is EkBox =>
+  isFields(value) && [value.eph, value.nonce, value.ct].every((part) => typeof part === 'string');
+
+const digestOf = (bundle: PublicBundle): string =>
+  fingerprintOf(
+    [
+      bundle.pgpPublicKey,
+      bundle.identityKey,
+      bundle.identityKeySignature,
+      bundle.signedPreKey,
+      bundle.signedPreKeySignature,
+    ].join('|'),
+  );
+
+export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
+  /** User id to the last bundle whose signatures held: a re-keyed room asks for the same ones again. */
+  const checked = new Map<string, string>();
+
+  function ownIdentity(): Identity {
+    if (!c.identity) throw new Error('Нет ключей аккаунта');
+    return c.identity;
+  }
+
+  async function verify(userId: string, bundle: PublicBundle): Promise<void> {
+    const digest = digestOf(bundle);
+    if (checked.get(userId) === digest) return;
+    await verifyPreKeyBundle(bundle);
+    // An unsigned identity key may be the homeserver's own.
+    if (bundle.identityKey && (await hasSignedIdentity(bundle))) checked.set(userId, digest);
+  }
+
+  async function openBox(wrapped: string): Promise<OpenedWrap> {
+    const { x1, s, box } = fieldsOf(parseJson(wrapped));
+    if (x1 !== 1 || typeof s !== 'string' || !isBox(box)) throw new Error(UNKNOWN_FORMAT);
+    const { priv, pub } = ownIdentity().identityKey;
+    return { key: String(fieldsOf(ekOpen(priv, pub, s, box)).k), by: s.toLowerCase() };
+  }
+
+  const members: WrapMembers = {
+    _wrapKeyX1(identityKey, key) {
+      const { priv, pub } = ownIdentity().identityKey;
+      const box = ekSeal(priv, pub, identityKey, { k: bytesToHex(key) });
+      return JSON.stringify({ x1: 1, s: bytesToHex(pub), box });
+    },
+
+    _wrapKey: (pgpPublicKey, key) => pgpEncrypt(pgpPublicKey, bytesToHex(key)),
+
+    async _wrapFor(userId, key, bundle) {
+      const { identityKey, pgpPublicKey } = await c.rooms.wrapTarget(userId, bundle);
+      if (identityKey) return c._wrapKeyX1(identityKey, key);
+      if (pgpPublicKey) return c._wrapKey(pgpPublicKey, key);
+      throw new Error(NO_IDENTITY);
+    },
+
+    _unwrapKey: async (wrapped) => hexToBytes((await c.rooms.openWrap(wrapped)).key),
+  };
+
+  return {
+    members,
+    wraps: {
+      async wrapTarget(userId, bundle) {
+        if (userId === c.userId) {
+          const { identityKey, pgp } = ownIdentity();
+          return { identityKey: bytesToHex(identityKey.pub), pgpPublicKey: pgp.publicKey };
+        }
+        const theirs = bundle ?? (await c.fetchBundle(userId));
+        const pgpPublicKey = nonEmpty(theirs.pgpPublicKey);
+        if (!pgpPublicKey) return { identityKey: null, pgpPublicKey };
+        await verify(userId, theirs);
+        const isSigned = checked.get(userId) === digestOf(theirs);
+        return { identityKey: isSigned ? nonEmpty(theirs.identityKey) : null, pgpPublicKey };
+      },
+
+      async openWrap(wrapped) {
+        const opened = wrapped.startsWith('{')
+          ? await openBox(wrapped)
+          : { key: await pgpDecrypt(ownIdentity().pgp.privateKey, wrapped), by: '' };
+        if (!/^[0-9a-f]{64}$/i.test(opened.key)) throw new Error(UNKNOWN_FORMAT);
+        return opened;
+      },
+    },
+  };
+}

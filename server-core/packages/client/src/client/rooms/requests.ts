@@ -1,0 +1,117 @@
+/** Reads and changes rooms, one request each. The own homeserver hands them on to the room's home server. */
+import { CLIENT, type Fields, isFields, listOf, withQuery } from '@tarvesk/wire';
+import type { PermKey } from '../../room-rights/index.ts';
+import type { Client } from '../types/client.ts';
+import { isSharedKeyGroup, type RoomView, recipientsOf, roomView } from './room-view.ts';
+
+export interface RoomRequests {
+  getRoom(roomId: string): Promise<RoomView>;
+  listRooms(): Promise<RoomView[]>;
+  /** The id may carry the join token of a private room's link. */
+  join(roomId: string): Promise<RoomView>;
+  leave(roomId: string): Promise<Fields>;
+  setRoomRole(roomId: string, userId: string, role: string): Promise<RoomView>;
+  transferRoom(roomId: string, newOwner: string): Promise<RoomView>;
+  kickMember(roomId: string, userId: string): Promise<RoomView>;
+  unbanMember(roomId: string, userId: string): Promise<RoomView>;
+  setRoomReadOnly(roomId: string, readOnly: boolean): Promise<RoomView>;
+  /** Without a user the own label; without a text it is removed. */
+  setMemberTag(roomId: string, userId?: string | null, tag?: string | null): Promise<RoomView>;
+  /** What a member may do other than the rest; null ends the exception. */
+  setMemberPerms(
+    roomId: string,
+    userId: string,
+    perms: Partial<Record<PermKey, boolean>> | null,
+  ): Promise<RoomView>;
+  /** `from`: the author of the pinned message. */
+  pinRoomMessage(
+    roomId: string,
+    msgId: string,
+    options?: { unpin?: boolean; from?: string | null },
+  ): Promise<RoomView>;
+  /** Excepts a message from deletion by age. */
+  keepRoomMessage(roomId: string, msgId: string, options?: { off?: boolean }): Promise<RoomView>;
+  /** Hides a section from this user alone. */
+  setSecOff(roomId: string, secId: string, off?: boolean): Promise<Fields>;
+  setRoomRetention(roomId: string, retention: string): Promise<Fields>;
+  setRoomProfile(roomId: string, fields: Fields): Promise<RoomView>;
+  roomShare(roomId: string): Promise<Fields>;
+  roomDiag(roomId: string): Promise<Fields>;
+  searchGroups(q: string): Promise<Fields[]>;
+  _roomRecipients(roomId: string): Promise<string[]>;
+}
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | '_gkRooms'
+  | '_get'
+  | '_post'
+  | '_noteSecRoom'
+  | 'getRoom'
+  | 'rooms'
+  | 'rotateGk'
+  | 'setRoomSettings'
+>;
+
+const ignore = (): void => {};
+
+export function roomRequests(c: Needs): RoomRequests {
+  const get = (path: string, query: Fields): Promise<Fields> => c._get(withQuery(CLIENT + path, query));
+  const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
+  const change = async (path: string, body: Fields): Promise<RoomView> => roomView(await post(path, body));
+
+  function note(room: RoomView): void {
+    c.rooms.noteView(room);
+    if (room.gk === true) c._gkRooms.add(room.id);
+    else c._gkRooms.delete(room.id);
+    c._noteSecRoom?.(room);
+  }
+
+  return {
+    async getRoom(roomId) {
+      const room = roomView(await get('rooms/get', { roomId }));
+      // What is meant for one room must not be sealed for the readers of another.
+      if (room.id && room.id !== roomId.split('~', 1)[0]) throw new Error('Сервер прислал другую комнату');
+      if (room.id) note(room);
+      return room;
+    },
+    async listRooms() {
+      const { rooms } = await c._get(`${CLIENT}rooms`);
+      return listOf(rooms).filter(isFields).map(roomView);
+    },
+
+    join: (roomId) => change('join', { roomId }),
+    leave: (roomId) => post('leave', { roomId }),
+    setRoomRole: (roomId, userId, role) => change('role', { roomId, userId, role }),
+    transferRoom: (roomId, newOwner) => change('transfer', { roomId, newOwner }),
+
+    async kickMember(roomId, userId) {
+      const room = await change('kick', { roomId, userId });
+      // The removal stands; if this fails, the next sender opens the new epoch.
+      if (isSharedKeyGroup(room)) await c.rotateGk?.(roomId).catch(ignore);
+      return room;
+    },
+
+    unbanMember: (roomId, userId) => change('unban', { roomId, userId }),
+    setRoomReadOnly: (roomId, readOnly) => change('readonly', { roomId, readOnly }),
+    setMemberTag: (roomId, userId, tag) =>
+      change('tag', { roomId, userId: userId || c.userId, tag: String(tag ?? '') }),
+    setMemberPerms: (roomId, userId, perms) =>
+      c.setRoomSettings(roomId, { permException: { userId, perms } }),
+    pinRoomMessage: (roomId, msgId, { unpin = false, from = null } = {}) =>
+      change('pin', { roomId, msgId, unpin, from }),
+    keepRoomMessage: (roomId, msgId, { off = false } = {}) => change('keep', { roomId, msgId, off }),
+    setSecOff: (roomId, secId, off = true) => post('sec-off', { roomId, secId, off }),
+    setRoomRetention: (roomId, retention) => post('retention', { roomId, retention }),
+    setRoomProfile: (roomId, fields) => change('profile', { roomId, ...fields }),
+    roomShare: (roomId) => get('rooms/share', { roomId }),
+    roomDiag: (roomId) => get('rooms/diag', { roomId }),
+    async searchGroups(q) {
+      const { results } = await get('groups/search', { q });
+      return listOf(results).filter(isFields);
+    },
+
+    _roomRecipients: async (roomId) => recipientsOf(await c.getRoom(roomId), c.userId),
+  };
+}

@@ -1,0 +1,62 @@
+/** A room as its home server shows it to this user. */
+import { type Fields, isFields, listOf, textsOf } from '@tarvesk/wire';
+import type { RightsRoom, RightsSection } from '../../room-rights/index.ts';
+
+export interface SectionView extends RightsSection {
+  /** The sealed name. */
+  readonly meta?: unknown;
+  readonly keyEpoch?: number;
+  /** A reader was lost: the next sender opens a new epoch. */
+  readonly keyStale?: boolean;
+}
+
+/** What the library reads of it is named here; hosts get the rest as it came. */
+export interface RoomView extends RightsRoom<SectionView> {
+  readonly id: string;
+  readonly name?: string;
+  readonly privacy?: string;
+  readonly keyEpoch?: number;
+  readonly keyStale?: boolean;
+  readonly historyVisible?: boolean;
+  readonly [field: string]: unknown;
+}
+
+const USER_LISTS = ['admins', 'moderators', 'editors', 'members', 'subscribers', 'banned'] as const;
+
+const isSection = (value: unknown): value is SectionView => isFields(value) && typeof value.id === 'string';
+
+/** The reply unchanged, except for lists that a homeserver filled with something else than ids and sections. */
+export function roomView(reply: Fields): RoomView {
+  const lists = USER_LISTS.filter((name) => name in reply).map((name) => [name, textsOf(reply[name])]);
+  const sections = 'sections' in reply && { sections: listOf(reply.sections).filter(isSection) };
+  return { ...reply, ...Object.fromEntries(lists), ...sections } as RoomView;
+}
+
+/** Rooms without a key of their own count as in their first epoch. */
+export const epochOf = ({ keyEpoch }: { readonly keyEpoch?: unknown }): number => Number(keyEpoch) || 1;
+
+export const isSharedKeyGroup = (room: { type?: unknown; gk?: unknown } | null | undefined): boolean =>
+  room?.type === 'group' && room.gk === true;
+
+export const isPublicChannel = ({ type, privacy }: { type?: unknown; privacy?: unknown }): boolean =>
+  type === 'channel' && privacy === 'public';
+
+const withoutBanned = (room: RoomView, users: readonly (string | null | undefined)[]): string[] => {
+  const banned = new Set(room.banned);
+  return [...new Set(users)].filter((user): user is string => Boolean(user) && !banned.has(user ?? ''));
+};
+
+/** Everybody who may hold the room's keys, in the order in which keys are handed out. */
+export const keyHoldersOf = (room: RoomView): string[] =>
+  withoutBanned(room, [
+    room.owner,
+    ...(room.admins ?? []),
+    ...(room.subscribers ?? []),
+    ...(room.members ?? []),
+  ]);
+
+/** Whom a message to the room addresses. The owner stands among the members. */
+export const recipientsOf = (room: RoomView, me: string): string[] =>
+  [...new Set([...(room.members ?? []), ...(room.subscribers ?? []), ...(room.admins ?? [])])].filter(
+    (user) => user !== me,
+  );
