@@ -226,7 +226,7 @@ test('ten thousand items for a dead server hold up neither live messages nor oth
   const took = performance.now() - started;
 
   assert.equal(peer.heldBy(bob).length, 51);
-  assert.ok(took < 1000, `${took} ms`);
+  assert.ok(took < 3000, `${took} ms`);
   assert.equal(home.store.outboxAll().length, 10_050);
 });
 

@@ -36,7 +36,7 @@ export type ChatSetting = Pick<PostItem, 'domain' | 'path' | 'body'>;
 const SEND = `${FEDERATION}send`;
 const RECEIPT = `${FEDERATION}receipt`;
 /** What an item takes beside its body, roughly: many small ones are no lighter than a large one. */
-const ITEM_BYTES = 1000;
+const ITEM_BYTES = 300;
 const ITEM = 'place, id, domain, path, at, attempts, staleSent, body';
 
 /**
