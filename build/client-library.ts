@@ -1,0 +1,100 @@
+/**
+ * Makes the client library as a package that any project can install: JavaScript with types and source maps, the packages
+ * of this repository that it needs inside. `npm run build` leaves it in `dist/`, ready for `npm install FILE`.
+ */
+import { execFileSync } from 'node:child_process';
+import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { buildPageScripts } from '../server-core/packages/client/build/page-scripts.ts';
+
+interface Manifest {
+  name: string;
+  version: string;
+  type: string;
+  exports: Record<string, string>;
+  imports?: Record<string, Record<string, string>>;
+  dependencies?: Record<string, string>;
+}
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const INSIDE = ['wire', 'crypto'];
+
+const isOurs = (name: string): boolean => name.startsWith('@tarvesk/');
+const compiled = (source: string): string => source.replace(/\.ts$/, '.js');
+const withTypes = (source: string) => ({
+  types: source.replace(/\.ts$/, '.d.ts'),
+  default: compiled(source),
+});
+
+const manifestOf = (name: string): Manifest =>
+  JSON.parse(readFileSync(join(root, 'server-core/packages', name, 'package.json'), 'utf8'));
+
+/** As in the repository, but naming the compiled files; without what only its own tests import. */
+function published({ name, version, type, exports, imports = {}, dependencies = {} }: Manifest): object {
+  const { './inside': _, ...open } = exports;
+  const conditions = (targets: Record<string, string>) =>
+    Object.fromEntries(Object.entries(targets).map(([condition, file]) => [condition, compiled(file)]));
+  const ours = Object.keys(dependencies).filter(isOurs);
+  return {
+    name,
+    version,
+    type,
+    exports: Object.fromEntries(Object.entries(open).map(([path, file]) => [path, withTypes(file)])),
+    imports: Object.fromEntries(
+      Object.entries(imports).map(([path, targets]) => [path, conditions(targets)]),
+    ),
+    dependencies: Object.fromEntries(
+      Object.entries(dependencies).map(([other, range]) => [other, isOurs(other) ? version : range]),
+    ),
+    ...(ours.length > 0 && { bundleDependencies: ours }),
+  };
+}
+
+/** The compiler leaves the endings of sources in the types. */
+function pointTypesAtScripts(folder: string): void {
+  for (const file of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {
+    if (!file.endsWith('.d.ts')) continue;
+    const path = join(folder, file);
+    writeFileSync(path, readFileSync(path, 'utf8').replace(/(['"]\.{1,2}\/[^'"]+)\.ts(['"])/g, '$1.js$2'));
+  }
+}
+
+function lay(name: string, manifest: object, folder: string): void {
+  cpSync(join(root, 'dist/compiled', name), folder, { recursive: true });
+  pointTypesAtScripts(folder);
+  writeFileSync(join(folder, 'package.json'), JSON.stringify(manifest, null, 2));
+}
+
+/** Returns the path of the package file. */
+export async function buildClientLibrary(): Promise<string> {
+  const dist = join(root, 'dist');
+  rmSync(dist, { recursive: true, force: true });
+  execFileSync(process.execPath, [join(root, 'node_modules/typescript/bin/tsc'), '-p', join(root, 'build')], {
+    stdio: 'inherit',
+  });
+
+  const inside = INSIDE.map(manifestOf);
+  const client = manifestOf('client');
+  // Npm installs what a package names, not what the packages inside it name.
+  const needed = Object.assign({}, ...inside.map(({ dependencies }) => dependencies), client.dependencies);
+  const folder = join(dist, 'client');
+  lay('client', published({ ...client, dependencies: needed }), folder);
+  for (const manifest of inside) {
+    lay(
+      manifest.name.replace('@tarvesk/', ''),
+      published(manifest),
+      join(folder, 'node_modules', manifest.name),
+    );
+  }
+  const pages = join(folder, 'page-scripts');
+  mkdirSync(pages);
+  await buildPageScripts(pages);
+
+  const [packed] = JSON.parse(
+    execFileSync('npm', ['pack', '--json', '--pack-destination', dist], { cwd: folder, encoding: 'utf8' }),
+  );
+  return join(dist, packed.filename);
+}
+
+if (import.meta.main) console.log(await buildClientLibrary());
