@@ -57,6 +57,10 @@ export interface HomeserverHandle {
   readonly drainScheduled: Services['scheduled']['drainScheduled'];
   /** Removes what has outlived its time, in short steps; resolves with what went. */
   readonly pruneAll: Services['pruning']['pruneAll'];
+  /** Ends the accounts whose time has come. */
+  readonly runAccountDeletions: Services['accountEnd']['runAccountDeletions'];
+  /** One pass over everybody's digital legacy. */
+  readonly runLegacy: Services['legacy']['runLegacy'];
   closeAll(): void;
   /** Resolves when everything is closed and the last request has been answered. */
   readonly closed: Promise<void>;
@@ -183,6 +187,8 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       drainOutbox: services.federation.drainOutbox,
       drainScheduled: services.scheduled.drainScheduled,
       pruneAll: services.pruning.pruneAll,
+      runAccountDeletions: services.accountEnd.runAccountDeletions,
+      runLegacy: services.legacy.runLegacy,
     };
   } catch (error) {
     for (const close of opened.reverse()) close();

@@ -1,8 +1,10 @@
 /** What the homeserver's components offer each other, each under its own name; wired once in `runtime/components.ts`. */
+import type { AccountEnd } from './account-end/index.ts';
 import type { Lockout } from './accounts/index.ts';
 import type { Config } from './config/index.ts';
 import type { DeliveredCounter, Delivery, ScheduledSends } from './delivery/index.ts';
 import type { Federation } from './federation/index.ts';
+import type { Legacy } from './legacy/index.ts';
 import type { Messages } from './messages/index.ts';
 import type { Notices } from './notices/index.ts';
 import type { Presence, PushWake } from './presence/index.ts';
@@ -27,6 +29,8 @@ export interface Services {
   readonly messages: Messages;
   readonly tickets: RelayTickets;
   readonly pruning: Pruning;
+  readonly accountEnd: AccountEnd;
+  readonly legacy: Legacy;
   readonly rooms: RoomDispatcher;
   readonly cfg: Config;
   readonly store: Store;

@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createServer } from '@tarvesk/server';
+import { makeRoom } from '../src/rooms/index.ts';
+import { DOMAIN, startFixture } from './http/fixture.ts';
 
 const DAY = 86_400_000;
 const [ANN, BOB, EVE, KIM] = ['ann:here', 'bob:here', 'eve:here', 'kim:here'];
@@ -63,4 +65,46 @@ test('a start removes the messages of chats with auto-delete that are past their
 
   const third = await start('1d');
   assert.deepEqual(held(third.store), others.slice(2), 'the maximum shortens periods, and sets none');
+});
+
+test('a room with a period loses its old posts, and its people hear which', async (t) => {
+  const member = `ann:${DOMAIN}`;
+  const frames: [string, { type: string; msgIds?: string[]; before?: number }][] = [];
+  const live = { notifyEvent: (userId: string, frame: object) => void frames.push([userId, frame as never]) };
+  const server = await startFixture(() => [], { replace: { live } });
+  t.after(() => server.close());
+  const { store, clock, pruning } = server;
+  const open = (name: string, retention?: string) => {
+    const room = makeRoom({ type: 'group', name, creator: member, domain: DOMAIN, gk: true, now: clock.now });
+    const pinned = [{ msgId: 'p0', by: member, at: 1 }];
+    return store.saveRoom({ ...room, pinned, keep: [{ msgId: 'p1', by: member, at: 1 }], retention });
+  };
+  const [timed, other] = [open('timed', '1d'), open('other')];
+  for (const { id } of [timed, other]) {
+    for (let n = 0; n < 1236; n++) store.appendChannelPost(id, { msgId: `p${n}`, from: member });
+    store.commentAdd(id, 'p1', { msgId: 'c' });
+  }
+  clock.now += DAY + 1;
+  store.appendChannelPost(timed.id, { msgId: 'young', from: member });
+
+  assert.equal((await pruning.pruneAll()).journal, 1235);
+  const left = (roomId: string) => store.channelHistory(roomId).map(({ msgId }) => msgId);
+  assert.deepEqual(left(timed.id), ['p1', 'young']);
+  assert.equal(left(other.id).length, 1236);
+  assert.deepEqual(
+    [timed, other].map(({ id }) => store.commentCount(id, 'p1')),
+    [0, 1],
+  );
+  const room = store.getRoom(timed.id);
+  assert.deepEqual([room?.pinned, room?.keep?.length], [[], 1]);
+  const told = frames.filter(([userId, { type }]) => userId === member && type === 'room-pruned');
+  assert.deepEqual(
+    told.map(([, { msgIds, before }]) => [msgIds?.length, before]),
+    [
+      [500, clock.now - DAY],
+      [500, clock.now - DAY],
+      [235, clock.now - DAY],
+    ],
+  );
+  assert.equal(frames.filter(([, { type }]) => type === 'room-settings').length, 1);
 });

@@ -27,6 +27,25 @@ export const isKey64 = (value: unknown): value is string =>
 
 type Stored = Partial<CredentialRecord> | null | undefined;
 
+interface ProofTexts {
+  passwordNeeded: string;
+  wrong: string;
+}
+
+/** Accounts of each scheme are proven by its own secret alone. */
+export function assertScheme(
+  account: AccountRecord | null,
+  { password, authKey }: Secrets,
+  passwordNeeded: string,
+): void {
+  if (account?.authV === 2 && !isKey64(authKey)) {
+    throw new AppError(UPGRADE_REQUIRED.error, { status: 426, code: UPGRADE_REQUIRED.code });
+  }
+  if (account && account.authV !== 2 && typeof password !== 'string') {
+    throw new AppError(passwordNeeded, { status: 409, code: 'auth-v1' });
+  }
+}
+
 interface Credentials {
   /** Throws 429 while one of the keys is locked. */
   assertUnlocked(...locks: string[]): void;
@@ -34,6 +53,8 @@ interface Credentials {
   fits(secret: unknown, read: () => Stored, ...locks: string[]): Promise<boolean>;
   /** Whether the caller knows the credential of the account's own scheme. */
   ownerKnows(userId: string, secrets: Secrets): Promise<boolean>;
+  /** Before what a stolen login alone must not do. Throws when the caller does not know the credential. */
+  proveOwner(userId: string, token: string, secrets: Secrets, texts: ProofTexts): Promise<void>;
 }
 
 export const secretOf = (account: AccountRecord | null, { password, authKey }: Secrets): unknown =>
@@ -60,11 +81,19 @@ export function createCredentials({
     return false;
   }
 
+  const ownerKnows: Credentials['ownerKnows'] = (userId, secrets) =>
+    fits(secretOf(store.getAccount(userId), secrets), () => store.getAccount(userId), userLock(userId));
+
   return {
     assertUnlocked,
     fits,
-    ownerKnows: (userId, secrets) =>
-      fits(secretOf(store.getAccount(userId), secrets), () => store.getAccount(userId), userLock(userId)),
+    ownerKnows,
+    async proveOwner(userId, token, secrets, { passwordNeeded, wrong }) {
+      assertUnlocked(userLock(userId));
+      assertScheme(store.getAccount(userId), secrets, passwordNeeded);
+      if (!(await ownerKnows(userId, secrets))) throw new AppError(wrong, { status: 401 });
+      assertLoginAlive({ store }, token);
+    },
   };
 }
 

@@ -5,11 +5,11 @@ import type { AccountRecord } from '../store/index.ts';
 import {
   addressLock,
   assertLoginAlive,
+  assertScheme,
   createCredentials,
   isKey64,
   type Secrets,
   secretOf,
-  UPGRADE_REQUIRED,
   userLock,
 } from './credentials.ts';
 import { hashPasswordAsync } from './password.ts';
@@ -34,15 +34,6 @@ export function createCredentialSignIn(needs: Needs, texts: SignInTexts) {
   const { store } = needs;
   const credentials = createCredentials(needs);
 
-  function assertScheme(account: AccountRecord | null, { password, authKey }: Secrets): void {
-    if (account?.authV === 2 && !isKey64(authKey)) {
-      throw new AppError(UPGRADE_REQUIRED.error, { status: 426, code: UPGRADE_REQUIRED.code });
-    }
-    if (account && account.authV !== 2 && typeof password !== 'string') {
-      throw new AppError(texts.passwordNeeded, { status: 409, code: 'auth-v1' });
-    }
-  }
-
   function assertNotEnded(userId: string): void {
     const tombstone = store.getTombstone(userId);
     if (!tombstone) return;
@@ -54,7 +45,7 @@ export function createCredentialSignIn(needs: Needs, texts: SignInTexts) {
     const locks = [userLock(userId), addressLock(ip)];
     credentials.assertUnlocked(...locks);
     const account = store.getAccount(userId);
-    assertScheme(account, secrets);
+    assertScheme(account, secrets, texts.passwordNeeded);
     assertNotEnded(userId);
     const known = await credentials.fits(
       secretOf(account, secrets),

@@ -8,6 +8,7 @@ interface RouteGroups {
   readonly health: readonly Route[];
   readonly clientConfig: readonly Route[];
   readonly accounts: readonly Route[];
+  readonly accountEnd: readonly Route[];
   readonly people: readonly Route[];
   readonly messages: readonly Route[];
   readonly rooms: readonly Route[];
@@ -26,6 +27,7 @@ export const routeOrder = (groups: RouteGroups): Route[] => [
   ...groups.health,
   ...groups.clientConfig,
   ...groups.accounts,
+  ...groups.accountEnd,
   ...groups.people,
   ...groups.messages,
   ...groups.rooms,

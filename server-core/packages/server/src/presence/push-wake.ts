@@ -51,6 +51,12 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
     savePushEndpoints();
   }
 
+  function forgetOtherPush(userId: string, keepDevice: string | null): void {
+    for (const deviceId of [...(pushEndpoints.get(userId)?.keys() ?? [])]) {
+      if (deviceId !== keepDevice) forgetPush(userId, deviceId);
+    }
+  }
+
   function registerPush(userId: string, deviceId: string, endpoint: string | null): void {
     if (!endpoint) {
       forgetPush(userId, deviceId);
@@ -94,7 +100,7 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
     }
   }
 
-  return { registerPush, forgetPush, wakePush };
+  return { registerPush, forgetPush, forgetOtherPush, wakePush };
 }
 
 function checkEndpoint(endpoint: string, allowPrivate: boolean): void {

@@ -37,6 +37,8 @@ export interface PushWake {
   registerPush(userId: string, deviceId: string, endpoint: string | null): void;
   /** After a device was revoked, or for the whole account when no device is named. */
   forgetPush(userId: string, deviceId?: string): void;
+  /** After the logins of all devices but one have ended. */
+  forgetOtherPush(userId: string, keepDevice: string | null): void;
   /** Wakes the devices without an open socket, or only the named one of them. */
   wakePush(userId: string, onlyDevice?: string): void;
 }

@@ -1,9 +1,11 @@
 /** The pass that removes what has outlived its time: in chats, rooms and files where users chose a period, and records that nobody needs. */
 import { errorMessage } from '@tarvesk/platform';
 import { runPaced } from '../pace.ts';
+import { keepSet } from '../rooms/index.ts';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import type { Periods } from './periods.ts';
+import type { RoomJournals } from './room-journals.ts';
 
 /** Sends that never went out although their time has passed. */
 const FORGOTTEN_SENDS_MS = 400 * 86_400_000;
@@ -14,6 +16,8 @@ interface PruneCounts {
   media: 0;
   groupMedia: number;
   dmMedia: number;
+  /** Posts in the journals of this server's rooms. */
+  journal: number;
 }
 
 export interface PruneNeeds {
@@ -32,7 +36,8 @@ export interface PruneNeeds {
   >;
   storage: Pick<Services['storage'], 'pruneDmMedia' | 'pruneGroupMedia'>;
   periods: Periods;
-  dmMediaTtl: (pair: [string, string]) => number;
+  journals: RoomJournals;
+  rules: Pick<Services['rules'], 'isLocal'>;
   now: () => number;
   log: (line: string) => void;
 }
@@ -45,7 +50,7 @@ export interface PruneAll {
 }
 
 export function createPruneAll(needs: PruneNeeds): PruneAll {
-  const { store, storage, periods, dmMediaTtl, now, log } = needs;
+  const { store, storage, periods, journals, rules, now, log } = needs;
   let stopped = false;
   let running: Promise<PruneCounts> | undefined;
 
@@ -53,7 +58,13 @@ export function createPruneAll(needs: PruneNeeds): PruneAll {
     const room = store.getRoom(roomId);
     const seconds = periods.secondsOf(room?.retention);
     if (!room || !Number.isFinite(seconds)) return null;
-    return { seconds, keep: new Set(room.keep?.map(({ msgId }) => msgId)) };
+    return { seconds, keep: keepSet(room) };
+  }
+
+  /** The seconds after which a direct chat's files go, as its user here chose. */
+  function dmMediaTtl([a, b]: readonly [string, string]): number {
+    const [owner, peer] = rules.isLocal(a) ? [a, b] : [b, a];
+    return periods.secondsOf(store.dmRetention(owner, peer)?.ttl);
   }
 
   /** By the room's id; of every other room nothing is deleted. */
@@ -108,7 +119,8 @@ export function createPruneAll(needs: PruneNeeds): PruneAll {
         detail: 'файлы по явному сроку автоудаления',
       });
     }
-    return { history, media: 0, groupMedia, dmMedia };
+    const journal = await removed(() => journals.pruneRoomJournals(rooms.keys()));
+    return { history, media: 0, groupMedia, dmMedia, journal };
   }
 
   return {

@@ -1,5 +1,6 @@
 /** Makes the homeserver's components and hands each its collaborators. */
 import type { HttpClient } from '@tarvesk/platform';
+import { createAccountEnd } from '../account-end/index.ts';
 import { createLockout } from '../accounts/index.ts';
 import {
   createDeliveredCounter,
@@ -9,6 +10,7 @@ import {
 } from '../delivery/index.ts';
 import { createFederation } from '../federation/index.ts';
 import type { ServerIdentity } from '../identity.ts';
+import { createLegacy } from '../legacy/index.ts';
 import { createMessages } from '../messages/index.ts';
 import { createNotices } from '../notices/index.ts';
 import { createPresence, createPushWake } from '../presence/index.ts';
@@ -72,6 +74,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     ...replace.rooms,
   };
   const notices = createNotices({ ...shared, delivery, rooms });
+  const accountEnd = createAccountEnd({ ...shared, pushWake, delivery, rooms });
   const tickets = createRelayTickets({ store, relayAuth: cfg.relayAuth, now });
   const relay = createRelayHub(tickets);
   const hub = createClientHub({ store, live, presence, wakePush, relay, now });
@@ -90,7 +93,9 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     notices,
     messages: createMessages({ ...foundations, delivery, notices, rooms }),
     tickets,
-    pruning: createPruning(foundations),
+    pruning: createPruning({ ...foundations, rooms }),
+    accountEnd,
+    legacy: createLegacy({ ...shared, delivery, accountEnd }),
     rooms,
   };
   return { services, live, hub, relay };

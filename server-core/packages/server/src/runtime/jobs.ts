@@ -1,5 +1,6 @@
 /** The table of the homeserver's periodic jobs, and their common start and end. */
 import { every } from '@tarvesk/platform';
+import { numberFromEnv } from '../config/sources.ts';
 import type { OAuthService } from '../oauth/index.ts';
 import type { RelayHub } from '../realtime/call-relay.ts';
 import type { ClientHub } from '../realtime/client-hub.ts';
@@ -58,6 +59,8 @@ export function homeserverJobs({ condition, oauth, services, live, hub, relay }:
     scheduled: { drainScheduled },
     delivered: { persistDelivered },
     pruning,
+    accountEnd,
+    legacy,
   } = services;
   const repushMs = repushMsFromEnv();
   const { repushUnacked } = createRepush({ store, live, repushMs, now });
@@ -71,6 +74,17 @@ export function homeserverJobs({ condition, oauth, services, live, hub, relay }:
       run: pruning.pruneAll,
       stop: pruning.stop,
       firstAfterMs: 0,
+    },
+    {
+      name: 'удаление аккаунтов',
+      everyMs: numberFromEnv('TARVESK_DELETE_TICK_MS', 600_000, 1000),
+      run: accountEnd.runAccountDeletions,
+      stop: accountEnd.stop,
+    },
+    {
+      name: 'наследство',
+      everyMs: numberFromEnv('TARVESK_LEGACY_TICK_MS', 3_600_000, 1000),
+      run: legacy.runLegacy,
     },
     { name: 'исходящая федерация', everyMs: 20_000, run: drainOutbox },
     { name: 'отложенные отправки', everyMs: 20_000, run: drainScheduled },

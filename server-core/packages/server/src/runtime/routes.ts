@@ -2,6 +2,7 @@
 import type { HttpClient } from '@tarvesk/platform';
 import type { Administration } from '../administration/index.ts';
 import { type ClusterManager, clusterRoutes } from '../cluster/index.ts';
+import { accountEndRoutes } from '../http/account-end/index.ts';
 import { accountRoutes } from '../http/accounts/index.ts';
 import { adminRoutes } from '../http/admin/index.ts';
 import { clientConfigRoutes } from '../http/documents/client-config.ts';
@@ -51,6 +52,7 @@ export function homeserverRoutes({
     health: healthRoutes(services, condition),
     clientConfig: clientConfigRoutes(services, fleet, cluster),
     accounts: accountRoutes(services),
+    accountEnd: accountEndRoutes(services),
     people: peopleRoutes(services),
     messages: messageRoutes(services),
     rooms: roomRoutes(services),

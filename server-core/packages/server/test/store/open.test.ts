@@ -91,7 +91,12 @@ test('a database of an older form opens in the present one', () => {
   assert.deepEqual(store.outboxAll(), waiting);
   assert.equal(store._meta('rseq:r1'), '2');
   assert.deepEqual(rows(store, "SELECT token FROM tokens WHERE token NOT LIKE 'h:%'"), []);
-  assert.deepEqual(store.getToken('plain-login'), { userId: 'ann:x', createdAt: 5, deviceId: null });
+  assert.deepEqual(store.getToken('plain-login'), {
+    userId: 'ann:x',
+    createdAt: 5,
+    deviceId: null,
+    adopted: false,
+  });
   assert.equal(store.getToken('hashed')?.createdAt, 6);
   store.putDevice('ann:x', 'd1', {}, { info: { os: 'linux' } });
   assert.deepEqual(store.getDevices('ann:x', true)[0]?.info, { os: 'linux' });

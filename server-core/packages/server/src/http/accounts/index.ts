@@ -2,6 +2,7 @@
 import type { Services } from '../../services.ts';
 import type { Route } from '../route.ts';
 import { loginRoutes } from './login.ts';
+import { passwordRoutes } from './password.ts';
 import { privacyRoutes } from './privacy.ts';
 import { pushRegisterRoutes } from './push-register.ts';
 import { recoveryRoutes } from './recovery.ts';
@@ -16,6 +17,7 @@ export const accountRoutes = (services: Needs): Route[] => [
   ...privacyRoutes(services),
   ...pushRegisterRoutes(services),
   ...recoveryRoutes(services),
+  ...passwordRoutes(services),
   ...vpnLoginRoutes(services),
   ...loginRoutes(services),
   ...tovelKeyRoutes(services),

@@ -9,6 +9,8 @@ export interface TokenRecord {
   readonly createdAt: number;
   /** The device that this login published; null while it has published none. */
   readonly deviceId: string | null;
+  /** The device had been there before this login: it proves nothing about how long the login's owner has had it. */
+  readonly adopted: boolean;
 }
 
 interface Login extends TokenRecord {
@@ -30,7 +32,7 @@ export const sessionOps = (core: StoreCore) => {
   function readLogin(key: string): Login | undefined {
     const row = core
       ._p(
-        `SELECT userId, createdAt, deviceId, (
+        `SELECT userId, createdAt, deviceId, adopted, (
            SELECT revoked FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId
          ) AS revoked FROM tokens WHERE token = ?`,
       )
@@ -40,6 +42,7 @@ export const sessionOps = (core: StoreCore) => {
         userId: String(row.userId),
         createdAt: num(row.createdAt),
         deviceId: textOrNull(row.deviceId),
+        adopted: row.adopted === 1,
         isRevoked: row.revoked === 1,
       }
     );
@@ -85,8 +88,12 @@ export const sessionOps = (core: StoreCore) => {
     bindTokenDevice(token: string, deviceId: string): boolean {
       if (!token || !deviceId) return false;
       const { changes } = core
-        ._p('UPDATE tokens SET deviceId = ? WHERE token = ? AND deviceId IS NOT ?')
-        .run(deviceId, tokHash(token), deviceId);
+        ._p(
+          `UPDATE tokens SET deviceId = ?1, adopted = coalesce(
+             (SELECT addedAt < tokens.createdAt FROM devices WHERE userId = tokens.userId AND deviceId = ?1), 0)
+           WHERE token = ?2 AND deviceId IS NOT ?1`,
+        )
+        .run(deviceId, tokHash(token));
       return Number(changes) > 0;
     },
 
@@ -94,8 +101,8 @@ export const sessionOps = (core: StoreCore) => {
       if (typeof token !== 'string' || !token || token.length > MAX_TOKEN_LENGTH) return null;
       const login = loginOf(tokHash(token)) ?? plainLoginOf(token);
       if (!login) return null;
-      const { userId, createdAt, deviceId, isRevoked } = login;
-      if (!isRevoked) return { userId, createdAt, deviceId };
+      const { isRevoked, ...record } = login;
+      if (!isRevoked) return record;
       deleteToken(token);
       return null;
     },

@@ -1,0 +1,25 @@
+/** Who else administers the server, so that it is never left without anybody. */
+import type { Services } from '../services.ts';
+import type { Store } from '../store/index.ts';
+
+export interface AdminNeeds {
+  store: Pick<Store, 'listAdmins' | 'hasAccount' | 'getTombstone'>;
+  rules: Pick<Services['rules'], 'adminSet' | 'isAdminUser'>;
+}
+
+export interface Admins {
+  /** The other administrators with a living account. */
+  otherAdmins(userId: string): string[];
+  isLastAdmin(userId: string): boolean;
+}
+
+export function createAdmins({ store, rules }: AdminNeeds): Admins {
+  const otherAdmins = (userId: string): string[] =>
+    [...new Set([...store.listAdmins(), ...rules.adminSet])].filter(
+      (admin) => admin !== userId && store.hasAccount(admin) && !store.getTombstone(admin),
+    );
+  return {
+    otherAdmins,
+    isLastAdmin: (userId) => rules.isAdminUser(userId) && otherAdmins(userId).length === 0,
+  };
+}

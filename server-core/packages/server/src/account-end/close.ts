@@ -1,0 +1,104 @@
+/** The last step of an account, from which there is no way back, and the erasing that follows it. */
+import { errorMessage } from '@tarvesk/platform';
+import { fieldsOf } from '@tarvesk/wire';
+import { runPaced } from '../pace.ts';
+import type { Services } from '../services.ts';
+import type { Store, Tombstone } from '../store/index.ts';
+
+export interface CloseNeeds {
+  store: Pick<
+    Store,
+    | '_tx'
+    | '_updateAccount'
+    | 'endAccount'
+    | 'halfErased'
+    | 'eraseRest'
+    | 'putTombstone'
+    | 'logDel'
+    | 'peersOf'
+    | 'getProfile'
+  >;
+  storage: Pick<Services['storage'], 'remove'>;
+  live: Pick<Services['live'], 'closeDeadLogins' | 'notifyEvent'>;
+  pushWake: Pick<Services['pushWake'], 'forgetPush'>;
+  rules: Pick<Services['rules'], 'isLocal'>;
+  now: () => number;
+  log: (line: string) => void;
+}
+
+/** What others learn of somebody whose account ended. */
+export type EndedAs = Partial<Tombstone> & {
+  reason: 'self' | 'admin' | 'legacy';
+  state: 'deleted' | 'memorial';
+};
+
+export interface AccountCloser {
+  /** Puts `ended` in the account's place and gives its time. What must not be lost meanwhile is written by `inherit`. */
+  close(userId: string, ended: EndedAs, inherit?: () => void): number;
+  /** Goes on with what is left of ended accounts; joins a run. Never fails. */
+  eraseRests(): Promise<void>;
+  /** Ends the erasing at its next step; the next start goes on. */
+  stop(): void;
+}
+
+export function createCloser(needs: CloseNeeds): AccountCloser {
+  const { store, storage, live, pushWake, rules, now, log } = needs;
+  let stopped = false;
+  let erasing: Promise<void> | undefined;
+
+  async function eraseAll(): Promise<void> {
+    try {
+      for (let left = store.halfErased(); left.length > 0 && !stopped; left = store.halfErased()) {
+        for (const userId of left) await runPaced(store.eraseRest(userId), () => stopped);
+      }
+    } catch (error) {
+      if (!stopped) log(`остатки удалённых аккаунтов: ${errorMessage(error)}`);
+    }
+  }
+
+  function eraseRests(): Promise<void> {
+    erasing ??= eraseAll().finally(() => {
+      erasing = undefined;
+    });
+    return erasing;
+  }
+
+  return {
+    eraseRests,
+    stop() {
+      stopped = true;
+    },
+
+    close(userId, ended, inherit) {
+      const at = now();
+      const { reason, state, diedOn } = ended;
+      const memorial = state === 'memorial';
+      // Read now: they are gone with the account.
+      const contacts = store.peersOf(userId);
+      const { mediaId } = fieldsOf(store.getProfile(userId)?.avatar);
+      // Together, or a crash in between would set the name free.
+      store._tx(() => {
+        inherit?.();
+        store.endAccount(userId, { memorial });
+        if (memorial) store._updateAccount(userId, { deletion: null });
+        store.putTombstone(userId, { ...ended, at });
+        if (!memorial) store.logDel('account-delete', { userId, n: 1, detail: reason });
+      });
+
+      const why = reason === 'legacy' ? 'account-legacy' : 'account-deleted';
+      live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at, reason: why });
+      pushWake.forgetPush(userId);
+      if (!memorial && typeof mediaId === 'string') storage.remove(mediaId);
+      const gone = memorial
+        ? ({ state: 'user-memorial', diedOn: diedOn ?? null } as const)
+        : ({ state: 'user-deleted' } as const);
+      for (const contact of contacts) {
+        if (contact !== userId && rules.isLocal(contact)) {
+          live.notifyEvent(contact, { type: 'peer-gone', userId, at, ...gone });
+        }
+      }
+      void eraseRests();
+      return at;
+    },
+  };
+}

@@ -1,0 +1,169 @@
+/** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
+import { AppError, errorMessage } from '@tarvesk/platform';
+import { asText, fieldsOf, textsOf } from '@tarvesk/wire';
+import type { Services } from '../services.ts';
+import type { PendingDeletion, Store } from '../store/index.ts';
+import type { Admins } from './admins.ts';
+import type { AccountCloser } from './close.ts';
+import type { AccountDeletion, EndResult, RoomHandover, RoomOutcome } from './types.ts';
+
+const MAX_ROOMS = 500;
+const MAX_ID = 200;
+const ACTIONS = ['transfer', 'delete'] as const;
+
+export interface DeletionNeeds {
+  store: Pick<
+    Store,
+    'getAccount' | '_updateAccount' | 'getUser' | 'getTombstone' | 'dueDeletions' | 'wallet'
+  >;
+  live: Pick<Services['live'], 'notifyEvent'>;
+  rules: Pick<Services['rules'], 'isLocal' | 'adminSet'>;
+  closer: AccountCloser;
+  handover: RoomHandover;
+  admins: Admins;
+  graceMs: number;
+  now: () => number;
+  log: (line: string) => void;
+}
+
+type RoomPlan = Required<Pick<PendingDeletion, 'rooms' | 'remoteRooms'>>;
+
+/** What the owner's client sent; rooms of other servers are unknown here, so the client lists them. */
+function readPlan(sent: { rooms?: unknown; remoteRooms?: unknown }): RoomPlan {
+  const choices = Array.isArray(sent.rooms) ? sent.rooms.slice(0, MAX_ROOMS).map(fieldsOf) : [];
+  return {
+    rooms: choices.flatMap(({ roomId, action, to }) =>
+      typeof roomId === 'string'
+        ? {
+            roomId: roomId.slice(0, MAX_ID),
+            action: ACTIONS.find((known) => known === action) ?? 'auto',
+            ...(typeof to === 'string' && { to: to.slice(0, MAX_ID) }),
+          }
+        : [],
+    ),
+    remoteRooms: textsOf(sent.remoteRooms)
+      .filter((id) => id.startsWith('!'))
+      .slice(0, MAX_ROOMS),
+  };
+}
+
+export function createDeletion(needs: DeletionNeeds): AccountDeletion {
+  const { store, live, rules, closer, handover, admins, graceMs, now, log } = needs;
+  const running = new Map<string, Promise<EndResult>>();
+
+  const pendingOf = (userId: string) => store.getAccount(userId)?.deletion ?? null;
+
+  async function handOnRooms(userId: string, isWanted: () => boolean): Promise<RoomOutcome[]> {
+    const { rooms = [], remoteRooms = [] } = pendingOf(userId) ?? {};
+    const chosen = new Map(rooms.map((choice) => [choice.roomId, choice]));
+    // This takes time; the rooms of this server change hands only when the user has not come back meanwhile.
+    const left = await handover.leaveRemote(userId, remoteRooms, { wish: (id) => chosen.get(id)?.to });
+    if (!isWanted()) return left;
+    const wish = (id: string) => (chosen.get(id)?.action === 'transfer' ? chosen.get(id)?.to : undefined);
+    return [...(await handover.leaveLocal(userId, { wish })), ...left];
+  }
+
+  async function perform(userId: string): Promise<EndResult> {
+    if (store.getTombstone(userId)) return { ok: true, already: true };
+    // A request taken back, or made anew for later, must not be carried out.
+    const isWanted = () => {
+      const account = store.getAccount(userId);
+      return !account || (account.deletion?.at ?? Number.POSITIVE_INFINITY) <= now();
+    };
+    const outcomes = isWanted() ? await handOnRooms(userId, isWanted) : [];
+    if (!isWanted()) return { ok: false, cancelled: true };
+    const deletion = pendingOf(userId);
+    const reason = deletion && !deletion.byAdmin ? 'self' : 'admin';
+    const at = closer.close(userId, { reason, state: 'deleted' });
+    log(`аккаунт ${userId} удалён (${reason}); комнат: ${outcomes.length}`);
+    return { ok: true, userId, at, rooms: outcomes };
+  }
+
+  function performAccountDeletion(userId: string): Promise<EndResult> {
+    const run = running.get(userId) ?? perform(userId).finally(() => running.delete(userId));
+    running.set(userId, run);
+    return run;
+  }
+
+  return {
+    status(userId) {
+      const pending = pendingOf(userId);
+      return { deleteAt: pending?.at ?? null, requestedAt: pending?.requestedAt ?? null, graceMs };
+    },
+
+    request(userId, sent) {
+      if (admins.isLastAdmin(userId)) {
+        throw new AppError(
+          'Вы единственный администратор сервера. Сначала назначьте другого администратора (Админка → Администраторы), потом удаляйте аккаунт.',
+          { status: 409, code: 'last-admin' },
+        );
+      }
+      const requestedAt = now();
+      const pending = pendingOf(userId);
+      const deletion = pending?.byAdmin
+        ? pending
+        : { requestedAt, at: requestedAt + graceMs, ...readPlan(sent) };
+      store._updateAccount(userId, { deletion });
+      live.notifyEvent(userId, {
+        type: 'account',
+        event: 'deleting',
+        deleteAt: deletion.at,
+        at: requestedAt,
+      });
+      const { balance } = store.wallet(userId);
+      return {
+        deleteAt: deletion.at,
+        graceMs,
+        warnings: [
+          ...(balance > 0 ? [{ code: 'wallet', balance } as const] : []),
+          ...(rules.adminSet.has(userId) ? [{ code: 'cfg-admin' } as const] : []),
+        ],
+      };
+    },
+
+    cancel(userId) {
+      if (!store.getAccount(userId)) throw new AppError('Нет аккаунта', { status: 404 });
+      const pending = pendingOf(userId);
+      if (!pending || pending.byAdmin) return false;
+      store._updateAccount(userId, { deletion: null });
+      live.notifyEvent(userId, { type: 'account', event: 'delete-cancelled', deleteAt: null, at: now() });
+      return true;
+    },
+
+    async deleteNow(target, admin) {
+      const userId = asText(target);
+      const refuse = (text: string, status = 400, code?: string) => new AppError(text, { status, code });
+      if (!rules.isLocal(userId)) throw refuse('Нужен адрес пользователя этого сервера');
+      if (userId === admin) {
+        throw refuse('Свой аккаунт удаляется в Настройки → Аккаунт → «Удалить аккаунт»');
+      }
+      if (store.getTombstone(userId)) return { ok: true, already: true };
+      const account = store.getAccount(userId);
+      if (!account && !store.getUser(userId)) throw refuse('Пользователь не найден', 404);
+      if (admins.isLastAdmin(userId)) {
+        throw refuse('Это последний администратор сервера — его удалить нельзя', 409, 'last-admin');
+      }
+      // Written first, so that a crash ends it at the next start.
+      const at = now();
+      store._updateAccount(userId, {
+        deletion: { requestedAt: at, ...account?.deletion, at, byAdmin: true },
+      });
+      const result = await performAccountDeletion(userId).catch((error: unknown) => {
+        throw refuse(errorMessage(error));
+      });
+      return rules.adminSet.has(userId) ? { ...result, cfgAdmin: true } : result;
+    },
+
+    async runAccountDeletions() {
+      for (const userId of store.dueDeletions(now())) {
+        try {
+          await performAccountDeletion(userId);
+        } catch (error) {
+          // The request stays, and the next run tries again.
+          log(`удаление аккаунта ${userId}: ${errorMessage(error)}`);
+        }
+      }
+      await closer.eraseRests();
+    },
+  };
+}

@@ -1,0 +1,36 @@
+/** The end of an account: by its user's request, by an administrator, or after its owner's death. */
+import type { Config } from '../config/index.ts';
+import { numberFromEnv } from '../config/sources.ts';
+import type { Services } from '../services.ts';
+import { type Admins, createAdmins } from './admins.ts';
+import { type AccountCloser, createCloser } from './close.ts';
+import { createDeletion } from './deletion.ts';
+import { createRoomHandover, type RoomHandoverNeeds } from './rooms.ts';
+import type { AccountDeletion, RoomHandover } from './types.ts';
+
+export type { EndedAs } from './close.ts';
+export type * from './types.ts';
+
+const DAY_MS = 86_400_000;
+
+type Needs = Pick<
+  Services,
+  'cfg' | 'store' | 'storage' | 'rules' | 'live' | 'pushWake' | 'delivery' | 'now' | 'log'
+> & { readonly rooms: RoomHandoverNeeds['rooms'] };
+
+export interface AccountEnd extends AccountDeletion, Admins, AccountCloser {
+  readonly handover: RoomHandover;
+}
+
+function graceMsOf({ accountDeleteGraceDays: days }: Pick<Config, 'accountDeleteGraceDays'>): number {
+  return numberFromEnv('TARVESK_DELETE_GRACE_MS', (days > 0 ? days : 7) * DAY_MS, 1000);
+}
+
+export function createAccountEnd(needs: Needs): AccountEnd {
+  const isGone = (userId: string) => needs.delivery.recipientGone(userId) !== null;
+  const closer = createCloser(needs);
+  const admins = createAdmins(needs);
+  const handover = createRoomHandover({ ...needs, isGone });
+  const deletion = createDeletion({ ...needs, closer, admins, handover, graceMs: graceMsOf(needs.cfg) });
+  return { ...closer, ...admins, ...deletion, handover };
+}

@@ -1,0 +1,115 @@
+/** Hands on the rooms of somebody whose account ends. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorMessage } from '@tarvesk/platform';
+import { asText, fieldsOf, textsOf } from '@tarvesk/wire';
+import type { RoomOpResult } from '../room-ops/index.ts';
+import { addParticipant, isBanned, isParticipant } from '../rooms/index.ts';
+import type { Store } from '../store/index.ts';
+import type { LeavePlan, RoomHandover, RoomOutcome } from './types.ts';
+
+/** Each costs up to three requests to another server. */
+const MAX_REMOTE_ROOMS = 500;
+
+export interface RoomHandoverNeeds {
+  store: Pick<Store, 'getRoom' | 'saveRoom' | 'roomsForUser' | 'roomsOwnedBy' | 'deleteRoom'>;
+  rooms: {
+    isRoomLocal(roomId: string): boolean;
+    clientRoomOp(op: string, me: string, params: object): Promise<RoomOpResult>;
+  };
+  /** Whether a user of this server can no longer act. */
+  isGone(userId: string): boolean;
+}
+
+interface Participants {
+  admins?: unknown;
+  moderators?: unknown;
+  members?: unknown;
+  subscribers?: unknown;
+  banned?: unknown;
+}
+
+/** Who inherits a room: the wished one if they take part in it, else who stands highest in it. */
+export function heirOfRoom(
+  room: Participants,
+  leaving: string,
+  wish: string | undefined,
+  isGone: (userId: string) => boolean,
+): string | null {
+  const out = new Set([leaving, ...textsOf(room.banned)]);
+  const pool = [room.admins, room.moderators, room.members, room.subscribers]
+    .flatMap((list) => textsOf(list))
+    .filter((userId) => !out.has(userId));
+  if (wish && pool.includes(wish) && !isGone(wish)) return wish;
+  return pool.find((userId) => !isGone(userId)) ?? null;
+}
+
+export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds): RoomHandover {
+  /** Gives the answer's data; a refusal is thrown with its text. */
+  async function operate(op: string, me: string, params: { roomId: string; newOwner?: string }) {
+    const { status, data } = await rooms.clientRoomOp(op, me, params);
+    if (status === 200) return fieldsOf(data);
+    throw new Error(asText(fieldsOf(data).error) || `${op}: ${status}`);
+  }
+
+  async function leaveLocalRoom(
+    userId: string,
+    roomId: string,
+    plan: LeavePlan,
+  ): Promise<RoomOutcome | null> {
+    const room = store.getRoom(roomId);
+    if (!room) return null;
+    let owner: string | null = null;
+    if (room.owner === userId) {
+      const wish = plan.wish(roomId);
+      if (wish && plan.mayJoin && !isGone(wish) && !isBanned(room, wish) && !isParticipant(room, wish)) {
+        store.saveRoom(addParticipant(room, wish));
+      }
+      owner = heirOfRoom(room, userId, wish, isGone);
+      if (!owner) {
+        if (plan.stays) return null;
+        store.deleteRoom(roomId);
+        return { roomId, deleted: true };
+      }
+      await operate('transfer', userId, { roomId, newOwner: owner });
+    }
+    if (!plan.stays) await operate('leave', userId, { roomId });
+    return owner ? { roomId, owner } : null;
+  }
+
+  async function leaveRemoteRoom(userId: string, roomId: string, plan: LeavePlan): Promise<RoomOutcome> {
+    const view = await operate('get', userId, { roomId });
+    const newOwner = view.owner === userId && heirOfRoom(view, userId, plan.wish(roomId), isGone);
+    // Refused or not: the user leaves all the same.
+    if (newOwner) await rooms.clientRoomOp('transfer', userId, { roomId, newOwner });
+    if (!plan.stays) await operate('leave', userId, { roomId });
+    return { roomId, left: true };
+  }
+
+  /** A room that fails must not keep the others. */
+  async function each(
+    roomIds: Iterable<string>,
+    leave: (roomId: string) => Promise<RoomOutcome | null>,
+  ): Promise<RoomOutcome[]> {
+    const outcomes: RoomOutcome[] = [];
+    for (const roomId of roomIds) {
+      const outcome = await leave(roomId).catch((error: unknown) => ({ roomId, error: errorMessage(error) }));
+      if (outcome) outcomes.push(outcome);
+      await nextTurn();
+    }
+    return outcomes;
+  }
+
+  return {
+    leaveLocal(userId, plan) {
+      const joined = store.roomsForUser(userId).map(({ id }) => id);
+      return each(new Set([...joined, ...store.roomsOwnedBy(userId)]), (roomId) =>
+        leaveLocalRoom(userId, roomId, plan),
+      );
+    },
+
+    leaveRemote(userId, roomIds, plan) {
+      const remote = roomIds.filter((id) => id.startsWith('!') && !rooms.isRoomLocal(id));
+      return each(remote.slice(0, MAX_REMOTE_ROOMS), (roomId) => leaveRemoteRoom(userId, roomId, plan));
+    },
+  };
+}

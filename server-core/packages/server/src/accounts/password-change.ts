@@ -1,0 +1,81 @@
+/** Changes the credential of an account from one of its devices. */
+import { AppError } from '@tarvesk/platform';
+import { asText, type Fields } from '@tarvesk/wire';
+import type { Services } from '../services.ts';
+import { assertLoginAlive, createCredentials, isKey64, UPGRADE_REQUIRED } from './credentials.ts';
+import { hashPasswordAsync } from './password.ts';
+
+const DAY_MS = 86_400_000;
+
+const TEXTS = {
+  passwordNeeded: 'Нужен текущий пароль для перехода на новую защиту',
+  wrong: 'Неверный текущий пароль',
+};
+
+export type PasswordChangeNeeds = Pick<Services, 'store' | 'lockout' | 'live' | 'pushWake' | 'now'>;
+
+export function createPasswordChange(needs: PasswordChangeNeeds) {
+  const { store, live, pushWake, now } = needs;
+  const credentials = createCredentials(needs);
+
+  function newSecret(userId: string, { newAuthKey, newPassword }: Fields): { secret: string; authV: 1 | 2 } {
+    if (isKey64(newAuthKey)) return { secret: newAuthKey, authV: 2 };
+    if (store.getAccount(userId)?.authV === 2) {
+      throw new AppError(UPGRADE_REQUIRED.error, { status: 426, code: UPGRADE_REQUIRED.code });
+    }
+    if (typeof newPassword === 'string' && newPassword.length >= 8) return { secret: newPassword, authV: 1 };
+    throw new AppError('Новый пароль должен быть не короче 8 символов', { status: 400 });
+  }
+
+  /**
+   * From when on this login may change the password: whoever stole it must not lock the owner out at once. Accounts
+   * of old apps have no devices, and wait for nothing.
+   */
+  function allowedFrom(userId: string, token: string, deviceId: string): number {
+    const devices = store.getDevices(userId);
+    if (devices.length === 0) return 0;
+    const login = store.getToken(token);
+    const device = devices.find((known) => known.deviceId === login?.deviceId && known.deviceId === deviceId);
+    if (!login || !device) {
+      throw new AppError('Это устройство не зарегистрировано в аккаунте', {
+        status: 403,
+        code: 'device-unknown',
+      });
+    }
+    // A fresh login that took over an old device's name does not take over its age.
+    return DAY_MS + (login.adopted ? Math.max(device.addedAt, login.createdAt) : device.addedAt);
+  }
+
+  return {
+    /** Resolves with the time from which this device may do it, when that is still ahead; else with null. */
+    async change(userId: string, token: string, sent: Fields): Promise<number | null> {
+      const old = { password: sent.oldPassword, authKey: sent.oldAuthKey };
+      await credentials.proveOwner(userId, token, old, TEXTS);
+      const { secret, authV } = newSecret(userId, sent);
+      const deviceId = asText(sent.deviceId);
+      const availableAt = allowedFrom(userId, token, deviceId);
+      if (now() < availableAt) return availableAt;
+
+      const credential = await hashPasswordAsync(secret);
+      assertLoginAlive(needs, token);
+      const endOthers = sent.revokeOthers === true;
+      store._tx(() => {
+        store.setPassword(userId, { ...credential, authV });
+        if (sent.keyBackup) store.putKeyBackup(userId, sent.keyBackup);
+        if (endOthers) store.revokeTokens(userId, token);
+      });
+      const at = now();
+      live.notifyEvent(userId, {
+        type: 'account',
+        event: 'password-changed',
+        deviceId: deviceId || null,
+        at,
+      });
+      if (endOthers) {
+        live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at });
+        pushWake.forgetOtherPush(userId, store.getToken(token)?.deviceId ?? null);
+      }
+      return null;
+    },
+  };
+}

@@ -1,0 +1,106 @@
+/** Counts an owner's silence: warns, asks the trustees, and ends the wait. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorMessage } from '@tarvesk/platform';
+import type { Store } from '../store/index.ts';
+import type { Duties } from './duties.ts';
+import { lastActiveOf, legacyArmed, legacyOf, procedureOf, silenceLimit } from './record.ts';
+import type { LegacyRecord } from './types.ts';
+
+const LEGACY_WARN_DAYS = [30, 14, 7, 1];
+
+export interface ClockNeeds {
+  store: Pick<Store, 'getAccount' | 'getTombstone' | 'getLastSeen' | 'legacyOwners'>;
+  duties: Duties;
+  save: (owner: string, record: LegacyRecord) => void;
+  /** Goes on with a hand-over that a crash interrupted. */
+  resume: (owner: string) => Promise<unknown>;
+  monthMs: number;
+  now: () => number;
+  log: (line: string) => void;
+}
+
+export interface LegacyClock {
+  runLegacy(): Promise<void>;
+  legacyCancel(owner: string, record: LegacyRecord, why: string): void;
+  /** Cancels a running procedure whose owner has shown a sign of life since; true when it did. */
+  cancelIfActive(owner: string, record: LegacyRecord): boolean;
+}
+
+export function createClock({ store, duties, save, resume, monthMs, now, log }: ClockNeeds): LegacyClock {
+  const dayMs = monthMs / 30;
+
+  function legacyCancel(owner: string, record: LegacyRecord, why: string): void {
+    const cancelled: LegacyRecord = { ...record, proc: { stage: 'idle', restartAt: now() } };
+    save(owner, cancelled);
+    duties.pushAccepted(owner, cancelled, 'returned', { why });
+    duties.legacyEvLocal(owner, { ev: 'cancelled', why });
+    duties.note(owner, `процедура отменена: ${why}`);
+  }
+
+  function cancelIfActive(owner: string, record: LegacyRecord): boolean {
+    const { stage, askedAt = 0 } = procedureOf(record);
+    if (stage === 'idle' || stage === 'done') return false;
+    if (lastActiveOf(record, store.getLastSeen(owner)) <= askedAt) return false;
+    legacyCancel(owner, record, 'owner-active');
+    return true;
+  }
+
+  function countSilence(owner: string, record: LegacyRecord): void {
+    const proc = procedureOf(record);
+    const since = Math.max(lastActiveOf(record, store.getLastSeen(owner)), record.awayUntil ?? 0);
+    const left = silenceLimit(record, monthMs) - (now() - since);
+    const daysLeft = Math.ceil(left / dayMs);
+    const warned = { ...proc.warned };
+    if (daysLeft > Math.max(...LEGACY_WARN_DAYS)) {
+      // The owner was here meanwhile: the warnings begin anew.
+      if (Object.keys(warned).length > 0) save(owner, { ...record, proc: { ...proc, warned: {} } });
+      return;
+    }
+    const due = LEGACY_WARN_DAYS.filter((day) => daysLeft <= day && daysLeft > 0 && !warned[day]);
+    for (const day of due) warned[day] = now();
+    if (left > 0) {
+      if (due.length === 0) return;
+      save(owner, { ...record, proc: { ...proc, warned } });
+      for (const _day of due) duties.legacyEvLocal(owner, { ev: 'warn', daysLeft });
+      return;
+    }
+    const asked: LegacyRecord = {
+      ...record,
+      proc: { ...proc, warned, stage: 'asked', askedAt: now(), confirms: {}, answers: {} },
+    };
+    save(owner, asked);
+    duties.pushAccepted(owner, asked, 'ask');
+    duties.note(owner, 'молчание вышло — вопрос доверенным');
+  }
+
+  async function tick(owner: string): Promise<void> {
+    const record = legacyOf(store.getAccount(owner));
+    if (!record || store.getTombstone(owner) || !legacyArmed(record)) return;
+    const proc = procedureOf(record);
+    if (proc.stage === 'done' || cancelIfActive(owner, record)) return;
+    if (proc.executing) await resume(owner);
+    else if ((record.awayUntil ?? 0) > now()) return;
+    else if (proc.stage === 'idle') countSilence(owner, record);
+    else if (proc.stage === 'waiting' && now() >= (proc.waitUntil ?? Number.POSITIVE_INFINITY)) {
+      const ready: LegacyRecord = { ...record, proc: { ...proc, stage: 'ready', readyAt: now() } };
+      save(owner, ready);
+      duties.pushAccepted(owner, ready, 'ready');
+      duties.note(owner, '30 дней прошли — наследник может исполнить');
+    }
+  }
+
+  return {
+    legacyCancel,
+    cancelIfActive,
+    async runLegacy() {
+      for (const owner of store.legacyOwners()) {
+        try {
+          await tick(owner);
+        } catch (error) {
+          log(`наследство ${owner}: ${errorMessage(error)}`);
+        }
+        await nextTurn();
+      }
+    },
+  };
+}

@@ -1,0 +1,193 @@
+/** What owners settle, change and see of their digital legacy. */
+import { AppError } from '@tarvesk/platform';
+import { asText, type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
+import type { Services } from '../services.ts';
+import type { Store } from '../store/index.ts';
+import type { Duties } from './duties.ts';
+import { heirOfLg, lastActiveOf, legacyArmed, legacyOf, silenceLimit } from './record.ts';
+import type { LegacyRecord, Trustee } from './types.ts';
+
+/** Loose on purpose: trustees may live on servers with other rules for names. */
+export const uidRe = /^[^\s:]+:\S+$/;
+
+const SILENCE_MONTHS = [3, 6, 12];
+const MAX_REMOTE_ROOMS = 500;
+const MAX_LETTER = 409_600;
+const MAX_AWAY_MS = 2 * 365 * 86_400_000;
+
+export interface ConfigureNeeds {
+  store: Pick<Store, 'getAccount' | '_updateAccount' | 'hasAccount' | 'getLastSeen'>;
+  rules: Pick<Services['rules'], 'isLocal' | 'isAdminUser'>;
+  delivery: Pick<Services['delivery'], 'recipientGone' | 'goneBody'>;
+  duties: Duties;
+  save: (owner: string, record: LegacyRecord | null) => void;
+  monthMs: number;
+  now: () => number;
+}
+
+export interface LegacySettings {
+  view(owner: string): object;
+  configure(owner: string, sent: Fields): object;
+  setAway(owner: string, until: unknown): object;
+  setLetter(owner: string, sent: Fields): object;
+}
+
+const refuse = (text: string, status = 400) => new AppError(text, { status });
+
+/** The letter's text never goes back to its writer. */
+const withoutLetter = ({ sealed, ...record }: LegacyRecord, withSize = false) => ({
+  ...record,
+  sealed: sealed && {
+    at: sealed.at,
+    forUser: sealed.forUser,
+    ...(withSize && { bytes: sealed.blob.length }),
+  },
+  armed: legacyArmed({ ...record, sealed }),
+});
+
+export function createLegacySettings(needs: ConfigureNeeds): LegacySettings {
+  const { store, rules, delivery, duties, save, monthMs, now } = needs;
+
+  function recordOf(owner: string): LegacyRecord {
+    const record = legacyOf(store.getAccount(owner));
+    if (!record) throw refuse('Наследство не настроено', 404);
+    return record;
+  }
+
+  function readTrustees(owner: string, sent: unknown): Pick<Trustee, 'userId' | 'role'>[] {
+    const trustees = (Array.isArray(sent) ? sent : []).map(fieldsOf).flatMap(({ userId, role }) => {
+      const id = typeof userId === 'string' ? userId.trim() : '';
+      return uidRe.test(id)
+        ? { userId: id, role: role === 'heir' ? ('heir' as const) : ('witness' as const) }
+        : [];
+    });
+    const ids = trustees.map(({ userId }) => userId);
+    if (new Set(ids).size < ids.length) throw refuse('Одно и то же лицо указано дважды');
+    if (ids.includes(owner)) throw refuse('Себя назначить нельзя');
+    if (ids.length < 2 || ids.length > 3) throw refuse('Нужно 2 или 3 доверенных лица');
+    if (trustees.filter(({ role }) => role === 'heir').length !== 1)
+      throw refuse('Отметьте ровно одного наследника');
+    for (const userId of ids) {
+      const gone = delivery.recipientGone(userId);
+      if (gone) throw refuse(`${userId}: ${asText(fieldsOf(delivery.goneBody(userId, gone)).error)}`);
+    }
+    return trustees;
+  }
+
+  function readAdminHeir(owner: string, sent: unknown, heir: string): string {
+    const named = typeof sent === 'string' && sent.trim() ? sent.trim() : heir;
+    if (
+      named !== owner &&
+      rules.isLocal(named) &&
+      store.hasAccount(named) &&
+      !delivery.recipientGone(named)
+    ) {
+      return named;
+    }
+    throw refuse('Наследником админства может быть только пользователь этого сервера');
+  }
+
+  function switchOff(owner: string): void {
+    const record = legacyOf(store.getAccount(owner));
+    if (!record) return;
+    save(owner, null);
+    for (const trustee of record.trustees) duties.pushDuty(owner, record, trustee, 'removed');
+    duties.note(owner, 'наследство выключено');
+  }
+
+  function build(owner: string, old: LegacyRecord | null, sent: Fields): LegacyRecord {
+    const at = now();
+    const chosen = readTrustees(owner, sent.trustees);
+    const give = fieldsOf(sent.give);
+    const heir = chosen.find(({ role }) => role === 'heir')?.userId ?? '';
+    const givesAdmin = give.admin === true && rules.isAdminUser(owner);
+    return {
+      trustees: chosen.map((trustee) => {
+        const known = old?.trustees.find(({ userId }) => userId === trustee.userId);
+        return { status: 'pending', invitedAt: at, answeredAt: null, ...known, ...trustee };
+      }),
+      silenceMonths: SILENCE_MONTHS.find((months) => months === sent.silenceMonths) ?? 3,
+      mode: sent.mode === 'delete' ? 'delete' : 'memorial',
+      give: {
+        rooms: give.rooms !== false,
+        wallet: give.wallet === true,
+        admin: givesAdmin,
+        archive: give.archive === true,
+      },
+      adminHeir: givesAdmin ? readAdminHeir(owner, sent.adminHeir, heir) : null,
+      remoteRooms: textsOf(sent.remoteRooms)
+        .filter((id) => id.startsWith('!'))
+        .slice(0, MAX_REMOTE_ROOMS),
+      awayUntil: old?.awayUntil ?? null,
+      // A letter for another reader could not be opened by the new heir.
+      sealed: old?.sealed?.forUser === heir ? old.sealed : null,
+      setAt: at,
+      proc: { stage: 'idle', ...(old?.proc && old.proc.stage !== 'done' && { restartAt: at }) },
+    };
+  }
+
+  return {
+    view(owner) {
+      const record = legacyOf(store.getAccount(owner));
+      const shared = { monthMs, isAdmin: rules.isAdminUser(owner) };
+      if (!record) return { legacy: null, ...shared };
+      const lastActive = lastActiveOf(record, store.getLastSeen(owner));
+      return {
+        legacy: withoutLetter(record, true),
+        lastActive,
+        thresholdAt: lastActive + silenceLimit(record, monthMs),
+        ...shared,
+      };
+    },
+
+    configure(owner, sent) {
+      if (sent.off) {
+        switchOff(owner);
+        return { legacy: null };
+      }
+      const old = legacyOf(store.getAccount(owner));
+      const record = build(owner, old, sent);
+      save(owner, record);
+
+      const isIn = (list: readonly Trustee[] = [], { userId }: Trustee) =>
+        list.some((other) => other.userId === userId);
+      for (const trustee of record.trustees) {
+        duties.pushDuty(owner, record, trustee, isIn(old?.trustees, trustee) ? 'update' : 'invite');
+      }
+      for (const trustee of old?.trustees ?? []) {
+        if (!isIn(record.trustees, trustee)) duties.pushDuty(owner, record, trustee, 'removed');
+      }
+      const names = record.trustees.map(({ userId, role }) => `${userId}/${role}`);
+      duties.note(owner, `наследство настроено: ${names.join(', ')}`);
+      return { legacy: withoutLetter(record) };
+    },
+
+    setAway(owner, sent) {
+      const record = recordOf(owner);
+      const until = Number(sent) || 0;
+      if (until !== 0 && !(until >= now() && until <= now() + MAX_AWAY_MS)) {
+        throw refuse('Срок отъезда — от завтра до двух лет');
+      }
+      const awayUntil = until || null;
+      save(owner, { ...record, awayUntil });
+      return { awayUntil };
+    },
+
+    setLetter(owner, { clear, blob, forUser }) {
+      const record = recordOf(owner);
+      if (clear === true) {
+        save(owner, { ...record, sealed: null });
+        return {};
+      }
+      if (typeof blob !== 'string' || !blob || blob.length > MAX_LETTER) {
+        throw refuse('Письмо пустое или больше ~300 КБ');
+      }
+      if (typeof forUser !== 'string' || forUser !== heirOfLg(record)) {
+        throw refuse('Письмо должно быть зашифровано на наследника');
+      }
+      const at = now();
+      save(owner, { ...record, sealed: { blob, forUser, at } });
+      return { at };
+    },
+  };
+}

@@ -1,0 +1,79 @@
+/** Tells owners and trustees how a procedure stands, here and on other servers, and keeps the log of it. */
+import { errorMessage } from '@tarvesk/platform';
+import type { Fields } from '@tarvesk/wire';
+import { FEDERATION } from '@tarvesk/wire';
+import type { Services } from '../services.ts';
+import type { Store } from '../store/index.ts';
+import { dutySnap, isAccepted } from './record.ts';
+import type { LegacyRecord, Trustee } from './types.ts';
+
+const LOG_KEY = 'legacy-log';
+const LOG_KEPT = 500;
+
+export interface DutyNeeds {
+  store: Pick<Store, '_meta' | 'pushLegacyEv' | 'putDuty' | 'delDuty' | 'getProfile'>;
+  live: Pick<Services['live'], 'notifyEvent'>;
+  rules: Pick<Services['rules'], 'isLocal' | 'domainOf'>;
+  federation: Pick<Services['federation'], 'federationPost'>;
+  now: () => number;
+  log: (line: string) => void;
+}
+
+export interface Duties {
+  /** Waits for the user's devices, and reaches those that are connected at once. */
+  legacyEvLocal(userId: string, event: { ev: string } & Fields): void;
+  pushDuty(owner: string, record: LegacyRecord, trustee: Trustee, ev: string, extra?: Fields): void;
+  /** To the trustees who have accepted. */
+  pushAccepted(owner: string, record: LegacyRecord, ev: string, extra?: Fields): void;
+  note(owner: string, what: string): void;
+}
+
+export function createDuties({ store, live, rules, federation, now, log }: DutyNeeds): Duties {
+  function legacyEvLocal(userId: string, event: { ev: string } & Fields): void {
+    let qid: number | null = null;
+    try {
+      qid = store.pushLegacyEv(userId, event);
+    } catch (error) {
+      log(`наследство: событие для ${userId} не сохранено: ${errorMessage(error)}`);
+    }
+    live.notifyEvent(userId, { ...event, type: 'legacy', qid });
+  }
+
+  function pushDuty(
+    owner: string,
+    record: LegacyRecord,
+    trustee: Trustee,
+    ev: string,
+    extra: Fields = {},
+  ): void {
+    const { userId } = trustee;
+    const duty = dutySnap(owner, record, trustee, store.getProfile(owner)?.displayName);
+    if (rules.isLocal(userId)) {
+      if (ev === 'removed') store.delDuty(userId, owner);
+      else store.putDuty(userId, owner, duty);
+      legacyEvLocal(userId, { ev, owner, duty, ...extra });
+      return;
+    }
+    const domain = rules.domainOf(userId);
+    const event = { to: userId, owner, ev, duty, ...extra };
+    if (domain) void federation.federationPost(domain, `${FEDERATION}legacy-evt`, event, { as: owner });
+  }
+
+  return {
+    legacyEvLocal,
+    pushDuty,
+    pushAccepted(owner, record, ev, extra) {
+      for (const trustee of record.trustees.filter(isAccepted)) pushDuty(owner, record, trustee, ev, extra);
+    },
+    note(owner, what) {
+      log(`наследство ${owner}: ${what}`);
+      try {
+        const kept: unknown = JSON.parse(store._meta(LOG_KEY) ?? '[]');
+        const entries = [...(Array.isArray(kept) ? kept : []), { owner, what, at: now() }];
+        store._meta(LOG_KEY, JSON.stringify(entries.slice(-LOG_KEPT)));
+      } catch {
+        // The log of the server has the line.
+      }
+    },
+  };
+}

@@ -1,0 +1,161 @@
+/** Carries out what an owner has settled, once the heir has stated the date of death. */
+
+import { errorMessage } from '@tarvesk/platform';
+import type { AccountEnd, RoomOutcome } from '../account-end/index.ts';
+import type { Services } from '../services.ts';
+import type { Store } from '../store/index.ts';
+import type { LegacyClock } from './clock.ts';
+import type { Duties } from './duties.ts';
+import { heirOfLg, legacyOf, procedureOf } from './record.ts';
+import type { LegacyAnswer, LegacyRecord } from './types.ts';
+
+export interface ExecuteNeeds {
+  store: Pick<
+    Store,
+    'getAccount' | 'hasAccount' | 'getDriveManifest' | 'setAdmin' | 'wallet' | 'credit' | 'debit'
+  >;
+  rules: Pick<Services['rules'], 'isLocal' | 'isAdminUser' | 'adminSet'>;
+  live: Pick<Services['live'], 'notifyEvent'>;
+  accountEnd: Pick<AccountEnd, 'handover' | 'close' | 'otherAdmins'>;
+  duties: Duties;
+  clock: LegacyClock;
+  save: (owner: string, record: LegacyRecord) => void;
+  now: () => number;
+}
+
+type WalletOutcome = { wallet: number } | { walletError: string };
+
+export interface LegacyExecutor {
+  /** Joins a hand-over that is running. */
+  execute(owner: string, diedOn: string): Promise<LegacyAnswer>;
+  /** Goes on after a crash, with the date that the heir gave. */
+  resume(owner: string): Promise<unknown>;
+}
+
+const OWNER_IS_BACK: LegacyAnswer = {
+  status: 409,
+  data: { error: 'Владелец на связи — процедура отменена' },
+};
+
+export function createExecutor(needs: ExecuteNeeds): LegacyExecutor {
+  const { store, rules, live, accountEnd, duties, clock, save, now } = needs;
+  const running = new Map<string, Promise<LegacyAnswer>>();
+
+  /** The record while the procedure may go on: the owner may come back until the last moment. */
+  function stillReady(owner: string): LegacyRecord | null {
+    const record = legacyOf(store.getAccount(owner));
+    if (!record || clock.cancelIfActive(owner, record)) return null;
+    return procedureOf(record).stage === 'ready' ? record : null;
+  }
+
+  function passWallet(owner: string, { give }: LegacyRecord, heir: string): WalletOutcome[] {
+    const { balance } = store.wallet(owner);
+    if (!give.wallet || !rules.isLocal(heir) || !store.hasAccount(heir) || balance <= 0) return [];
+    try {
+      // First the step that may be refused: nothing is changed then.
+      store.credit(heir, balance, { kind: 'legacy-in', from: owner });
+      store.debit(owner, balance, { kind: 'legacy-out', to: heir });
+      return [{ wallet: balance }];
+    } catch (error) {
+      return [{ walletError: errorMessage(error) }];
+    }
+  }
+
+  /** What became of the administrator's rights; null when they were none of the matter. */
+  function passAdmin(owner: string, { give, adminHeir, proc }: LegacyRecord): string | null {
+    if (!give.admin || !rules.isAdminUser(owner) || !adminHeir || !store.hasAccount(adminHeir)) return null;
+    const isVetoed = Boolean(proc?.adminVetoed);
+    if (!isVetoed) store.setAdmin(adminHeir, true);
+    store.setAdmin(owner, false);
+    return (isVetoed ? 'vetoed' : 'granted') + (rules.adminSet.has(owner) ? '+cfg' : '');
+  }
+
+  async function handOnRooms(
+    owner: string,
+    record: LegacyRecord,
+    heir: string,
+  ): Promise<RoomOutcome[] | null> {
+    const plan = {
+      wish: () => (record.give.rooms ? heir : undefined),
+      mayJoin: true,
+      stays: record.mode === 'memorial',
+    };
+    // Rooms elsewhere take time; those of this server change hands only while the owner stays silent.
+    await accountEnd.handover.leaveRemote(owner, record.remoteRooms, plan);
+    if (!stillReady(owner)) return null;
+    return accountEnd.handover.leaveLocal(owner, plan);
+  }
+
+  async function carryOut(owner: string, diedOn: string): Promise<LegacyAnswer> {
+    const begun = stillReady(owner);
+    const heir = begun && heirOfLg(begun);
+    if (!heir) return OWNER_IS_BACK;
+    save(owner, { ...begun, proc: { ...procedureOf(begun), executing: diedOn } });
+
+    const rooms = await handOnRooms(owner, begun, heir);
+    const record = rooms && stillReady(owner);
+    if (!record) return OWNER_IS_BACK;
+
+    const { mode, give, sealed } = record;
+    const { executing: _, ...proc } = procedureOf(record);
+    const witnesses = Object.keys(proc.confirms ?? {});
+    const done: LegacyRecord = { ...record, proc: { ...proc, stage: 'done', doneAt: now(), diedOn } };
+    const legacySealed = sealed && {
+      sealed,
+      heir,
+      driveManifest: give.archive ? store.getDriveManifest(owner) : null,
+    };
+    let wallet: WalletOutcome[] = [];
+    let adminNote: string | null = null;
+    accountEnd.close(
+      owner,
+      {
+        reason: 'legacy',
+        state: mode === 'memorial' ? 'memorial' : 'deleted',
+        heir,
+        witnesses,
+        diedOn,
+        ...(mode === 'delete' && { legacySealed }),
+      },
+      () => {
+        wallet = passWallet(owner, record, heir);
+        adminNote = passAdmin(owner, record);
+        save(owner, done);
+      },
+    );
+    announce(owner, done, adminNote, diedOn);
+    return { status: 200, data: { ok: true, rooms: [...rooms, ...wallet], adminNote, mode } };
+  }
+
+  function announce(owner: string, record: LegacyRecord, adminNote: string | null, diedOn: string): void {
+    const { adminHeir, mode, give } = record;
+    if (adminHeir && adminNote?.startsWith('granted')) {
+      live.notifyEvent(adminHeir, { type: 'account', event: 'admin-granted', at: now() });
+    }
+    duties.pushAccepted(owner, record, 'done', { adminNote });
+    if (give.admin) {
+      for (const admin of accountEnd.otherAdmins(owner).filter(rules.isLocal)) {
+        duties.legacyEvLocal(admin, { ev: 'admin-done', owner, adminHeir, adminNote });
+      }
+    }
+    duties.note(
+      owner,
+      `исполнено наследником ${heirOfLg(record)}, дата смерти ${diedOn}, режим ${mode}, админство: ${adminNote ?? '—'}`,
+    );
+  }
+
+  function execute(owner: string, diedOn: string): Promise<LegacyAnswer> {
+    const run = running.get(owner) ?? carryOut(owner, diedOn).finally(() => running.delete(owner));
+    running.set(owner, run);
+    return run;
+  }
+
+  return {
+    execute,
+    async resume(owner) {
+      const record = legacyOf(store.getAccount(owner));
+      const diedOn = record && procedureOf(record).executing;
+      if (diedOn) await execute(owner, diedOn);
+    },
+  };
+}

@@ -1,0 +1,68 @@
+/** The digital legacy: who is asked when an owner has been silent for long, and what then becomes of the account. */
+import type { AccountEnd } from '../account-end/index.ts';
+import { numberFromEnv } from '../config/sources.ts';
+import type { Services } from '../services.ts';
+import { createClock } from './clock.ts';
+import { createLegacySettings, type LegacySettings } from './configure.ts';
+import { createDuties } from './duties.ts';
+import { createExecutor } from './execute.ts';
+import { legacyOf, procedureOf } from './record.ts';
+import { createResponder } from './respond.ts';
+import { createTrusteeSide, type TrusteeSide } from './trustee.ts';
+import type { LegacyAnswer, LegacyRecord } from './types.ts';
+
+export type { LegacyAnswer } from './types.ts';
+
+const MONTH_MS = 30 * 86_400_000;
+
+type Needs = Pick<Services, 'store' | 'rules' | 'live' | 'federation' | 'delivery' | 'now' | 'log'> & {
+  readonly accountEnd: AccountEnd;
+};
+
+export interface Legacy extends LegacySettings, TrusteeSide {
+  /** Counts every owner's silence, and goes on where a crash interrupted a hand-over. */
+  runLegacy(): Promise<void>;
+  /** An administrator stops the hand-over of a colleague's rights, not the procedure. */
+  veto(owner: unknown, admin: string): LegacyAnswer;
+}
+
+export function createLegacy(needs: Needs): Legacy {
+  const { store, accountEnd, now } = needs;
+  const monthMs = numberFromEnv('TARVESK_LEGACY_MONTH_MS', MONTH_MS, 50);
+  const waitMs = numberFromEnv('TARVESK_LEGACY_WAIT_MS', MONTH_MS, 50);
+  const save = (owner: string, record: LegacyRecord | null): void => {
+    store._updateAccount(owner, { legacy: record && { ...record, updatedAt: now() } });
+  };
+
+  const duties = createDuties(needs);
+  const shared = { ...needs, duties, save };
+  const clock = createClock({ ...shared, monthMs, resume: (owner) => executor.resume(owner) });
+  const executor = createExecutor({ ...shared, clock });
+  const responder = createResponder({
+    ...shared,
+    clock,
+    waitMs,
+    otherAdmins: accountEnd.otherAdmins,
+    execute: executor.execute,
+  });
+
+  return {
+    ...createLegacySettings({ ...shared, monthMs }),
+    ...createTrusteeSide({ ...shared, responder }),
+    runLegacy: clock.runLegacy,
+
+    veto(target, admin) {
+      const refuse = (status: number, error: string) => ({ status, data: { error } });
+      const owner = typeof target === 'string' && needs.rules.isLocal(target) ? target : '';
+      const record = owner === admin ? null : legacyOf(store.getAccount(owner));
+      if (!record) return refuse(404, 'Нет такой процедуры');
+      const proc = procedureOf(record);
+      if (proc.stage !== 'waiting') return refuse(409, 'Отменить можно только в 30 дней ожидания');
+      const vetoed: LegacyRecord = { ...record, proc: { ...proc, adminVetoed: { by: admin, at: now() } } };
+      save(owner, vetoed);
+      duties.pushAccepted(owner, vetoed, 'update');
+      duties.note(owner, `админ ${admin} отменил передачу прав администратора`);
+      return { status: 200, data: { ok: true } };
+    },
+  };
+}

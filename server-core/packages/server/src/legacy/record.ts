@@ -1,0 +1,74 @@
+/** Reading and judging what an owner has settled, without changing it. */
+import type { AccountRecord } from '../store/index.ts';
+import type { DutySnapshot, LegacyRecord, Procedure, Trustee } from './types.ts';
+
+export const CONFIRMATIONS_NEEDED = 2;
+const USUAL_SILENCE_MONTHS = 3;
+
+export function legacyOf(account: Pick<AccountRecord, 'legacy'> | null): LegacyRecord | null {
+  const record = account?.legacy as Partial<LegacyRecord> | null | undefined;
+  return Array.isArray(record?.trustees) ? (record as LegacyRecord) : null;
+}
+
+export const procedureOf = (record: LegacyRecord): Procedure => record.proc ?? { stage: 'idle' };
+
+export const heirOfLg = ({ trustees }: LegacyRecord): string | null =>
+  trustees.find(({ role }) => role === 'heir')?.userId ?? null;
+
+export const isAccepted = ({ status }: Trustee): boolean => status === 'accepted';
+
+/** Only then the clock runs: two have agreed, and the heir is one of them. */
+export function legacyArmed({ trustees }: LegacyRecord): boolean {
+  const accepted = trustees.filter(isAccepted);
+  return accepted.length >= 2 && accepted.some(({ role }) => role === 'heir');
+}
+
+export const lastActiveOf = (record: LegacyRecord, lastSeen: number): number =>
+  Math.max(lastSeen, record.setAt || 0, procedureOf(record).restartAt ?? 0);
+
+export const silenceLimit = ({ silenceMonths }: LegacyRecord, monthMs: number): number =>
+  (silenceMonths || USUAL_SILENCE_MONTHS) * monthMs;
+
+export const localPart = (userId: string): string => userId.split(':')[0] ?? '';
+
+export function dutySnap(
+  owner: string,
+  record: LegacyRecord,
+  { userId, role, status }: Trustee,
+  displayName?: string,
+): DutySnapshot {
+  const proc = procedureOf(record);
+  return {
+    owner,
+    name: displayName || localPart(owner),
+    role,
+    status,
+    stage: proc.stage,
+    askedAt: proc.askedAt ?? null,
+    waitUntil: proc.waitUntil ?? null,
+    confirms: Object.keys(proc.confirms ?? {}).length,
+    needed: CONFIRMATIONS_NEEDED,
+    myAnswer: proc.answers?.[userId] ?? null,
+    silenceMonths: record.silenceMonths,
+    mode: record.mode,
+    diedOn: proc.diedOn ?? null,
+    doneAt: proc.doneAt ?? null,
+    adminVetoed: Boolean(proc.adminVetoed),
+    ...(role === 'heir' && { give: record.give, sealed: Boolean(record.sealed) }),
+  };
+}
+
+const DAY_MS = 86_400_000;
+
+/** Why a date of death can't be right; null when it may be. */
+export function validDiedOn(text: unknown, lastSeen: number, now: number): string | null {
+  if (typeof text !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(text))
+    return 'Укажите дату в формате ГГГГ-ММ-ДД';
+  const midnight = Date.parse(`${text}T00:00:00Z`);
+  // A day that a month does not have is read as one of the next month.
+  const exists = !Number.isNaN(midnight) && new Date(midnight).toISOString().startsWith(text);
+  if (!exists) return 'Нет такой даты';
+  if (midnight > now) return 'Дата не может быть в будущем';
+  if (lastSeen && midnight + DAY_MS <= lastSeen) return 'Дата раньше последней активности владельца';
+  return null;
+}

@@ -1,0 +1,180 @@
+/** What trustees answer to an owner's server. */
+import { errorMessage } from '@tarvesk/platform';
+import type { Services } from '../services.ts';
+import type { Store } from '../store/index.ts';
+import type { LegacyClock } from './clock.ts';
+import type { Duties } from './duties.ts';
+import { CONFIRMATIONS_NEEDED, isAccepted, legacyOf, procedureOf, validDiedOn } from './record.ts';
+import type { LegacyAnswer, LegacyRecord, Trustee } from './types.ts';
+
+/** How long the heir may correct the date of death. */
+const LEGACY_FIX_MS = 30 * 86_400_000;
+
+export interface RespondNeeds {
+  store: Pick<Store, 'getAccount' | 'getTombstone' | 'putTombstone' | 'getLastSeen' | 'getDriveManifest'>;
+  rules: Pick<Services['rules'], 'isLocal' | 'isAdminUser'>;
+  otherAdmins: (userId: string) => string[];
+  duties: Duties;
+  clock: LegacyClock;
+  save: (owner: string, record: LegacyRecord) => void;
+  execute: (owner: string, diedOn: string) => Promise<LegacyAnswer>;
+  waitMs: number;
+  now: () => number;
+}
+
+/** One answer of one trustee, whose role has been looked up. */
+interface Answer {
+  readonly owner: string;
+  readonly record: LegacyRecord;
+  readonly trustee: Trustee;
+  readonly diedOn: unknown;
+}
+
+type Action = (answer: Answer) => LegacyAnswer | Promise<LegacyAnswer>;
+
+export interface LegacyResponder {
+  legacyRespond(owner: string, from: string, action: string, diedOn?: unknown): Promise<LegacyAnswer>;
+  /** After a deletion the letter lies in the tombstone; null when there is none for this reader. */
+  legacySealedFromTomb(owner: string, from: string): LegacyAnswer | null;
+}
+
+const ok = (data: object = {}): LegacyAnswer => ({ status: 200, data: { ok: true, ...data } });
+const refuse = (status: number, error: string): LegacyAnswer => ({ status, data: { error } });
+
+const dateOf = (at: number): string => new Date(at).toISOString().slice(0, 10);
+
+export function createResponder(needs: RespondNeeds): LegacyResponder {
+  const { store, rules, otherAdmins, duties, clock, save, execute, waitMs, now } = needs;
+
+  const withTrustee = (record: LegacyRecord, changed: Trustee): LegacyRecord => ({
+    ...record,
+    trustees: record.trustees.map((trustee) => (trustee.userId === changed.userId ? changed : trustee)),
+  });
+
+  const agree =
+    (status: 'accepted' | 'declined'): Action =>
+    ({ owner, record, trustee }) => {
+      const answered: Trustee = { ...trustee, status, answeredAt: now() };
+      const updated = withTrustee(record, answered);
+      save(owner, updated);
+      duties.pushDuty(owner, updated, answered, status === 'accepted' ? 'accepted' : 'removed');
+      duties.legacyEvLocal(owner, { ev: `trustee-${status}`, trustee: trustee.userId });
+      return ok({ status });
+    };
+
+  const alive: Action = ({ owner, record, trustee: { userId } }) => {
+    const { stage } = procedureOf(record);
+    if (stage === 'idle' || stage === 'done') return ok({ noop: true });
+    clock.legacyCancel(owner, record, `alive:${userId}`);
+    duties.legacyEvLocal(owner, { ev: 'alive-by', trustee: userId });
+    return ok({ cancelled: true });
+  };
+
+  const unknown: Action = ({ owner, record, trustee }) => {
+    const proc = procedureOf(record);
+    if (proc.stage !== 'asked') return refuse(409, 'Сейчас вопроса нет');
+    const answers = { ...proc.answers, [trustee.userId]: 'unknown' as const };
+    const updated: LegacyRecord = { ...record, proc: { ...proc, answers } };
+    save(owner, updated);
+    duties.pushDuty(owner, updated, trustee, 'update');
+    return ok();
+  };
+
+  function startWait(owner: string, record: LegacyRecord, waitUntil: number): void {
+    duties.legacyEvLocal(owner, { ev: 'waiting', waitUntil });
+    duties.pushAccepted(owner, record, 'waiting');
+    if (record.give.admin && rules.isAdminUser(owner)) {
+      for (const admin of otherAdmins(owner).filter(rules.isLocal)) {
+        duties.legacyEvLocal(admin, { ev: 'admin-veto-open', owner, adminHeir: record.adminHeir, waitUntil });
+      }
+    }
+    duties.note(owner, 'два подтверждения — 30 дней ожидания');
+  }
+
+  const confirm: Action = ({ owner, record, trustee: { userId } }) => {
+    const proc = procedureOf(record);
+    if (proc.stage === 'idle') return refuse(409, 'Владелец на связи — подтверждать нечего');
+    if (proc.stage !== 'asked') return refuse(409, 'Подтверждение уже получено');
+    const confirms = { ...proc.confirms, [userId]: now() };
+    const answers = { ...proc.answers, [userId]: 'confirm' as const };
+    const enough = Object.keys(confirms).length >= CONFIRMATIONS_NEEDED;
+    const waitUntil = now() + waitMs;
+    const updated: LegacyRecord = {
+      ...record,
+      proc: { ...proc, confirms, answers, ...(enough && { stage: 'waiting', waitUntil }) },
+    };
+    save(owner, updated);
+    if (enough) startWait(owner, updated, waitUntil);
+    else duties.pushAccepted(owner, updated, 'update');
+    return ok({ stage: procedureOf(updated).stage, waitUntil: enough ? waitUntil : null });
+  };
+
+  const carryOut: Action = async ({ owner, record, trustee, diedOn }) => {
+    if (trustee.role !== 'heir') return refuse(403, 'Исполняет только наследник');
+    const { stage, waitUntil = 0 } = procedureOf(record);
+    if (stage === 'waiting') {
+      return refuse(409, `Идут 30 дней ожидания — исполнить можно после ${dateOf(waitUntil)}`);
+    }
+    if (stage !== 'ready') return refuse(409, 'Процедура не дошла до исполнения');
+    const wrong = validDiedOn(diedOn, store.getLastSeen(owner), now());
+    if (wrong) return refuse(400, wrong);
+    try {
+      return await execute(owner, String(diedOn));
+    } catch (error) {
+      return refuse(500, errorMessage(error));
+    }
+  };
+
+  const sealed: Action = ({ owner, record, trustee }) => {
+    if (trustee.role !== 'heir') return refuse(403, 'Только наследник');
+    const isDone = procedureOf(record).stage === 'done' || store.getTombstone(owner)?.reason === 'legacy';
+    if (!isDone) return refuse(409, 'Письмо откроется после исполнения');
+    const driveManifest = record.give.archive ? store.getDriveManifest(owner) : null;
+    return { status: 200, data: { sealed: record.sealed, driveManifest } };
+  };
+
+  const ACTIONS: Readonly<Record<string, Action>> = { alive, unknown, confirm, execute: carryOut, sealed };
+
+  function fixDiedOn(owner: string, from: string, diedOn: unknown): LegacyAnswer {
+    const tombstone = store.getTombstone(owner);
+    if (tombstone?.reason !== 'legacy' || tombstone.heir !== from) return refuse(403, 'Только наследник');
+    if (now() - tombstone.at > LEGACY_FIX_MS) {
+      return refuse(409, 'Прошло больше 30 дней — дату теперь меняет только администратор сервера');
+    }
+    const wrong = validDiedOn(diedOn, store.getLastSeen(owner), now());
+    if (wrong) return refuse(400, wrong);
+    store.putTombstone(owner, { ...tombstone, diedOn: String(diedOn) });
+    const record = legacyOf(store.getAccount(owner));
+    if (record) save(owner, { ...record, proc: { ...procedureOf(record), diedOn: String(diedOn) } });
+    return ok({ diedOn });
+  }
+
+  return {
+    async legacyRespond(owner, from, action, diedOn) {
+      if (!rules.isLocal(owner)) return refuse(400, 'Владелец не на этом сервере');
+      const record = legacyOf(store.getAccount(owner));
+      if (!record && !store.getTombstone(owner)) return refuse(404, 'Наследство не настроено');
+      if (action === 'fix-died-on') return fixDiedOn(owner, from, diedOn);
+
+      const trustee = record?.trustees.find(({ userId }) => userId === from);
+      if (!record || !trustee) return refuse(403, 'Вы не доверенное лицо этого человека');
+      if (action === 'accept' || action === 'decline') {
+        return agree(action === 'accept' ? 'accepted' : 'declined')({ owner, record, trustee, diedOn });
+      }
+      if (!isAccepted(trustee)) return refuse(409, 'Сначала примите роль доверенного лица');
+      const answer = Object.hasOwn(ACTIONS, action) ? ACTIONS[action] : undefined;
+      if (!answer) return refuse(400, 'Неизвестное действие');
+      // The hourly clock alone would let an owner who came back five minutes ago be declared dead.
+      const isBack = (action === 'confirm' || action === 'execute') && clock.cancelIfActive(owner, record);
+      const current = isBack ? legacyOf(store.getAccount(owner)) : record;
+      return answer({ owner, record: current ?? record, trustee, diedOn });
+    },
+
+    legacySealedFromTomb(owner, from) {
+      const { reason, heir, legacySealed } = store.getTombstone(owner) ?? {};
+      if (reason !== 'legacy' || heir !== from || !legacySealed) return null;
+      const { sealed = null, driveManifest = null } = legacySealed as Record<string, unknown>;
+      return { status: 200, data: { sealed, driveManifest } };
+    },
+  };
+}

@@ -1,0 +1,107 @@
+/** The trustee's side: duties that owners entrusted to users of this server, and answers on their way to the owner's server. */
+import { AppError } from '@tarvesk/platform';
+import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
+import type { Services } from '../services.ts';
+import type { Store } from '../store/index.ts';
+import { uidRe } from './configure.ts';
+import type { Duties } from './duties.ts';
+import type { LegacyResponder } from './respond.ts';
+import type { LegacyAnswer } from './types.ts';
+
+const ANSWER_TIMEOUT_MS = 20_000;
+/** A snapshot has about one kilobyte; a name may be longer. */
+const MAX_DUTY = 128 * 1024;
+const MAX_NOTE = 1000;
+/** Beyond it a server that invents owners would fill the disk. */
+const MAX_DUTIES_A_SERVER = 10_000;
+
+export interface TrusteeNeeds {
+  store: Pick<Store, 'putDuty' | 'delDuty' | 'listDuties' | 'hasDuty' | 'countDutiesFrom'>;
+  rules: Pick<Services['rules'], 'isLocal' | 'domainOf'>;
+  federation: Pick<Services['federation'], 'federationAsk' | 'fedFromOk'>;
+  delivery: Pick<Services['delivery'], 'recipientGone'>;
+  duties: Duties;
+  responder: LegacyResponder;
+}
+
+export interface TrusteeSide {
+  listDuties(userId: string): object[];
+  /** A local trustee answers an owner, wherever that one lives. */
+  answer(from: string, sent: Fields): Promise<LegacyAnswer>;
+  /** What another server, proven as `origin`, tells a trustee who lives here. */
+  receiveEvent(origin: string | null, body: Fields): LegacyAnswer;
+  /** What a trustee of another server answers an owner who lives here. */
+  receiveAnswer(origin: string | null, body: Fields): Promise<LegacyAnswer>;
+}
+
+const refuse = (status: number, error: string, code?: string): LegacyAnswer => ({
+  status,
+  data: code ? { error, code } : { error },
+});
+
+export function createTrusteeSide(needs: TrusteeNeeds): TrusteeSide {
+  const { store, rules, federation, delivery, duties, responder } = needs;
+
+  async function answerHere(
+    owner: string,
+    from: string,
+    action: string,
+    diedOn: unknown,
+  ): Promise<LegacyAnswer> {
+    const letter = action === 'sealed' ? responder.legacySealedFromTomb(owner, from) : null;
+    return letter ?? responder.legacyRespond(owner, from, action, diedOn);
+  }
+
+  return {
+    listDuties: store.listDuties,
+
+    async answer(from, { owner, action: sent, diedOn = null }) {
+      if (typeof owner !== 'string' || !uidRe.test(owner))
+        throw new AppError('Неверный владелец', { status: 400 });
+      const action = asText(sent);
+      if (rules.isLocal(owner)) return answerHere(owner, from, action, diedOn);
+      const path = `${FEDERATION}legacy-respond`;
+      const question = { owner, from, action, diedOn };
+      const reply = await federation.federationAsk(
+        rules.domainOf(owner) ?? '',
+        path,
+        question,
+        ANSWER_TIMEOUT_MS,
+      );
+      return reply
+        ? { status: reply.status, data: fieldsOf(reply.data) }
+        : refuse(502, 'Сервер владельца недоступен — попробуйте позже');
+    },
+
+    receiveEvent(origin, { to, owner, ev: sentEv, duty: sentDuty, adminNote, why }) {
+      if (typeof to !== 'string' || !rules.isLocal(to) || typeof owner !== 'string') {
+        return refuse(400, 'Не тот сервер');
+      }
+      if (!federation.fedFromOk(origin, owner)) return refuse(403, 'Владелец не с сервера-подписанта');
+      if (delivery.recipientGone(to)) return refuse(410, 'Нет такого пользователя', 'user-deleted');
+
+      const duty = { ...(isFields(sentDuty) && sentDuty), owner };
+      if (JSON.stringify(duty).length > MAX_DUTY) return refuse(413, 'Слишком большая запись');
+      const ev = asText(sentEv).slice(0, MAX_NOTE) || 'update';
+      if (ev === 'removed') store.delDuty(to, owner);
+      else if (store.hasDuty(to, owner) || store.countDutiesFrom(origin ?? '') < MAX_DUTIES_A_SERVER) {
+        store.putDuty(to, owner, duty);
+      } else return refuse(429, 'Слишком много записей от этого сервера');
+
+      duties.legacyEvLocal(to, {
+        ev,
+        owner,
+        duty,
+        ...(adminNote !== undefined && { adminNote: asText(adminNote).slice(0, MAX_NOTE) || null }),
+        ...(why !== undefined && { why: asText(why).slice(0, MAX_NOTE) }),
+      });
+      return { status: 200, data: { ok: true } };
+    },
+
+    async receiveAnswer(origin, { owner, from, action, diedOn }) {
+      if (typeof from !== 'string' || typeof owner !== 'string') return refuse(400, 'Неверный запрос');
+      if (!federation.fedFromOk(origin, from)) return refuse(403, 'Отправитель не с сервера-подписанта');
+      return answerHere(owner, from, asText(action), diedOn ?? null);
+    },
+  };
+}

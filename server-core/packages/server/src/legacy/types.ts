@@ -1,0 +1,93 @@
+/** What an owner has settled for the case of their death, and how far the procedure has come. */
+
+export type TrusteeStatus = 'pending' | 'accepted' | 'declined';
+
+export interface Trustee {
+  readonly userId: string;
+  readonly role: 'heir' | 'witness';
+  status: TrusteeStatus;
+  readonly invitedAt: number;
+  answeredAt: number | null;
+}
+
+/** What passes on. */
+export interface Give {
+  readonly rooms: boolean;
+  /** Only to an heir on this server. */
+  readonly wallet: boolean;
+  /** A server administrator's rights, to `adminHeir`. */
+  readonly admin: boolean;
+  /** The heir learns where the drive backup lies. */
+  readonly archive: boolean;
+}
+
+/** Written by the owner's client for one reader; a text like any other to the server. */
+export interface SealedLetter {
+  readonly blob: string;
+  readonly forUser: string;
+  readonly at: number;
+}
+
+export type Stage = 'idle' | 'asked' | 'waiting' | 'ready' | 'done';
+
+export interface Procedure {
+  readonly stage: Stage;
+  /** The days before the limit of silence of which the owner was told, with the time. */
+  readonly warned?: Readonly<Record<string, number>>;
+  /** When a procedure was last cancelled or settled anew: counts as activity of the owner. */
+  readonly restartAt?: number;
+  readonly askedAt?: number;
+  readonly confirms?: Readonly<Record<string, number>>;
+  readonly answers?: Readonly<Record<string, 'confirm' | 'unknown'>>;
+  readonly waitUntil?: number;
+  readonly readyAt?: number;
+  readonly adminVetoed?: { readonly by: string; readonly at: number };
+  /** The heir has given the date and the hand-over has begun: a crash must not end it halfway. */
+  readonly executing?: string;
+  readonly diedOn?: string;
+  readonly doneAt?: number;
+}
+
+export interface LegacyRecord {
+  readonly trustees: readonly Trustee[];
+  readonly silenceMonths: number;
+  readonly mode: 'memorial' | 'delete';
+  readonly give: Give;
+  readonly adminHeir: string | null;
+  /** Rooms on other servers, listed by the owner's client. */
+  readonly remoteRooms: readonly string[];
+  /** The clock rests until then. */
+  readonly awayUntil: number | null;
+  readonly sealed: SealedLetter | null;
+  readonly setAt: number;
+  readonly updatedAt?: number;
+  readonly proc?: Procedure;
+}
+
+/** What one trustee is shown, without the others. */
+export interface DutySnapshot {
+  readonly owner: string;
+  readonly name: string;
+  readonly role: Trustee['role'];
+  readonly status: TrusteeStatus;
+  readonly stage: Stage;
+  readonly askedAt: number | null;
+  readonly waitUntil: number | null;
+  readonly confirms: number;
+  readonly needed: number;
+  readonly myAnswer: 'confirm' | 'unknown' | null;
+  readonly silenceMonths: number;
+  readonly mode: LegacyRecord['mode'];
+  readonly diedOn: string | null;
+  readonly doneAt: number | null;
+  readonly adminVetoed: boolean;
+  /** These two only for the heir. */
+  readonly give?: Give;
+  readonly sealed?: boolean;
+}
+
+/** An answer that goes back unchanged, to the trustee's client or to the server that asked for it. */
+export interface LegacyAnswer {
+  readonly status: number;
+  readonly data: object;
+}

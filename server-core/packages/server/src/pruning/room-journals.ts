@@ -1,0 +1,99 @@
+/** Cuts back the journals of this server's rooms, and tells their people which posts went. */
+import { errorMessage } from '@tarvesk/platform';
+import type { RoomDispatcher } from '../room-ops/index.ts';
+import { keepSet, participantsOf, type RoomRecord, unpinGone } from '../rooms/index.ts';
+import type { Store } from '../store/index.ts';
+import type { Periods } from './periods.ts';
+
+/** What a long backlog loses in one pass. */
+const MAX_A_ROOM = 5000;
+const A_STEP = 500;
+const IDS_AN_EVENT = 500;
+
+export interface RoomJournalNeeds {
+  store: Pick<
+    Store,
+    '_tx' | 'getRoom' | 'saveRoom' | 'commentsPruneOlder' | 'pruneChannelPostsOlder' | 'logDel'
+  >;
+  rooms: Pick<RoomDispatcher, 'isRoomLocal' | 'notifyUser' | 'broadcastRoomSettings'>;
+  periods: Periods;
+  now: () => number;
+  log: (line: string) => void;
+}
+
+export interface RoomJournals {
+  /** Each step gives the number of posts that it deleted. */
+  pruneRoomJournals(roomIds: Iterable<string>): Generator<number>;
+}
+
+export function createRoomJournals(needs: RoomJournalNeeds): RoomJournals {
+  const { store, rooms, periods, now, log } = needs;
+
+  function* pruneComments(roomId: string, cutoff: number, ttl: string): Generator<number> {
+    let n = 0;
+    for (let last = A_STEP; last === A_STEP && n < MAX_A_ROOM; n += last) {
+      last = store.commentsPruneOlder(roomId, cutoff, A_STEP).length;
+      yield 0;
+    }
+    if (n) store.logDel('retention-room', { target: roomId, n, detail: `комментарии, срок комнаты ${ttl}` });
+  }
+
+  /** Deletes some posts and their marks together. The room is read anew: it may have changed since the last step. */
+  const prunePosts = (roomId: string, cutoff: number) =>
+    store._tx(() => {
+      const room = store.getRoom(roomId);
+      if (!room || !periods.explicitTtl(room.retention)) return { n: 0, msgIds: [], unmarked: false };
+      const keep = keepSet(room);
+      const posts = store.pruneChannelPostsOlder(roomId, cutoff, A_STEP + keep.size, keep);
+      const msgIds = posts.flatMap(({ msgId }) => msgId ?? []);
+      const unmarked = unpinGone(room, msgIds);
+      if (unmarked) store.saveRoom(room);
+      return { n: posts.length, msgIds, unmarked };
+    });
+
+  function tell(room: RoomRecord, before: number, msgIds: readonly string[]): void {
+    const people = participantsOf(room);
+    for (let at = 0; at < msgIds.length; at += IDS_AN_EVENT) {
+      const batch = msgIds.slice(at, at + IDS_AN_EVENT);
+      for (const userId of people) {
+        rooms.notifyUser(userId, { type: 'room-pruned', roomId: room.id, before, msgIds: batch });
+      }
+    }
+  }
+
+  function* pruneRoom(roomId: string): Generator<number> {
+    const ttl = periods.explicitTtl(store.getRoom(roomId)?.retention);
+    if (!ttl || !rooms.isRoomLocal(roomId)) return;
+    const cutoff = now() - periods.secondsOf(ttl) * 1000;
+    yield* pruneComments(roomId, cutoff, ttl);
+
+    const gone: string[] = [];
+    let n = 0;
+    let unmarked = false;
+    while (n < MAX_A_ROOM) {
+      const step = prunePosts(roomId, cutoff);
+      if (step.n === 0) break;
+      n += step.n;
+      gone.push(...step.msgIds);
+      unmarked ||= step.unmarked;
+      yield step.n;
+    }
+    const room = n > 0 && store.getRoom(roomId);
+    if (!room) return;
+    store.logDel('retention-room', { target: roomId, n, detail: `срок комнаты ${ttl}` });
+    if (unmarked) rooms.broadcastRoomSettings(room);
+    tell(room, cutoff, gone);
+  }
+
+  return {
+    *pruneRoomJournals(roomIds) {
+      for (const roomId of roomIds) {
+        try {
+          yield* pruneRoom(roomId);
+        } catch (error) {
+          log(`удаление старого в ${roomId}: ${errorMessage(error)}`);
+        }
+      }
+    },
+  };
+}

@@ -1,0 +1,197 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { type AccountEnd, createAccountEnd } from '../../src/account-end/index.ts';
+import { accountEndRoutes } from '../../src/http/account-end/index.ts';
+import { accountRoutes } from '../../src/http/accounts/index.ts';
+import { peopleRoutes } from '../../src/http/people/index.ts';
+import { makeRoom } from '../../src/rooms/index.ts';
+import { DOMAIN, PASSWORD, startFixture } from '../http/fixture.ts';
+
+const DAY = 86_400_000;
+const WEEK = 7 * DAY;
+
+let server: Awaited<ReturnType<typeof startFixture>>;
+/** Frames by user. */
+const frames: [string, Record<string, unknown>][] = [];
+const closed: string[] = [];
+const remoteOps: string[] = [];
+/** What happens while another server is asked about its room. */
+let meanwhile: () => unknown = () => {};
+
+before(async () => {
+  server = await startFixture(
+    (services) => [...accountRoutes(services), ...accountEndRoutes(services), ...peopleRoutes(services)],
+    {
+      cfg: { admins: ['root'] },
+      peer: (_domain, path, body) => {
+        const { op } = (body ?? {}) as { op?: string };
+        if (!path.endsWith('room-op') || !op) return null;
+        remoteOps.push(op);
+        meanwhile();
+        return { status: 200, data: op === 'get' ? { owner: 'x:far.test', members: [] } : { ok: true } };
+      },
+      replace: {
+        live: {
+          notifyEvent: (userId, frame) => void frames.push([userId, frame]),
+          closeDeadLogins: (userId) => void closed.push(userId),
+        },
+      },
+    },
+  );
+});
+after(() => server.close());
+
+const post = (path: string, token: string, body: object = {}) =>
+  server.request('POST', path, { token, body });
+const outcome = async (reply: ReturnType<typeof post>) => {
+  const { status, body } = await reply;
+  return body.code ? `${status} ${body.code}` : status;
+};
+
+function roomOf(owner: string, others: { admins?: string[]; members?: string[]; banned?: string[] } = {}) {
+  const room = makeRoom({
+    type: 'group',
+    name: 'room',
+    creator: owner,
+    domain: DOMAIN,
+    now: server.clock.now,
+  });
+  const members = [owner, ...(others.admins ?? []), ...(others.members ?? [])];
+  server.store.saveRoom({ ...room, ...others, members, admins: [owner, ...(others.admins ?? [])] });
+  return room.id;
+}
+
+test('a user leaves for good after a week, and nothing of the account comes back', async () => {
+  const { store, clock } = server;
+  const [ann, bob, eve, kim] = ['ann', 'bob', 'eve', 'kim'].map((name) => server.user(name)) as [
+    ReturnType<typeof server.user>,
+    ReturnType<typeof server.user>,
+    ReturnType<typeof server.user>,
+    ReturnType<typeof server.user>,
+  ];
+  store.putTombstone(kim.userId, { state: 'memorial' });
+  store.addPeer(bob.userId, ann.userId);
+  store.setProfile(ann.userId, { displayName: 'Ann', bio: 'here' });
+  server.pushWake.registerPush(ann.userId, 'phone', 'https://push.test/a');
+  store._walletApply(ann.userId, 5);
+  const wished = roomOf(ann.userId, { admins: [bob.userId], members: [eve.userId] });
+  const kept = roomOf(ann.userId, { members: [kim.userId, eve.userId] });
+  const empty = roomOf(ann.userId, { members: [eve.userId], banned: [eve.userId] });
+
+  for (const [secrets, expected] of [
+    [{ authKey: 'a'.repeat(64) }, '409 auth-v1'],
+    [{ password: 'wrong-password' }, 401],
+  ] as const) {
+    assert.equal(await outcome(post('account/delete', ann.token, secrets)), expected);
+  }
+  const plan = {
+    rooms: [
+      { roomId: wished, action: 'transfer', to: eve.userId },
+      { roomId: kept, action: 'delete' },
+    ],
+    remoteRooms: ['!abcd1234:far.test', 'no room'],
+  };
+  const asked = await post('account/delete', ann.token, { password: PASSWORD, ...plan });
+  const deleteAt = clock.now + WEEK;
+  assert.deepEqual(asked.body, {
+    ok: true,
+    deleteAt,
+    graceMs: WEEK,
+    warnings: [{ code: 'wallet', balance: 5 }],
+  });
+  const status = await server.request('GET', 'account/delete-status', { token: ann.token });
+  assert.deepEqual(status.body, { deleteAt, requestedAt: clock.now, graceMs: WEEK });
+
+  clock.now = deleteAt - 1;
+  await server.accountEnd.runAccountDeletions();
+  assert.equal(store.hasAccount(ann.userId), true, 'not a moment too early');
+  frames.length = 0;
+  clock.now = deleteAt;
+  await server.accountEnd.runAccountDeletions();
+
+  assert.deepEqual(remoteOps.splice(0), ['get', 'leave']);
+  assert.equal(store.getRoom(wished)?.owner, eve.userId);
+  assert.equal(store.getRoom(kept)?.owner, eve.userId, 'a memorial account inherits nothing');
+  assert.equal(store.getRoom(kept)?.members.includes(ann.userId), false);
+  assert.equal(store.getRoom(empty), null);
+  assert.deepEqual(
+    frames.filter(([, { type }]) => type === 'peer-gone'),
+    [[bob.userId, { type: 'peer-gone', userId: ann.userId, state: 'user-deleted', at: deleteAt }]],
+  );
+  assert.ok(closed.includes(ann.userId));
+  assert.equal(store._meta('push:endpoints')?.includes(ann.userId), false);
+  assert.equal(await outcome(post('account/delete-cancel', ann.token)), 401);
+  for (const [path, expected] of [
+    ['login', '410 user-deleted'],
+    ['register', '409 name-retired'],
+  ] as const) {
+    assert.equal(await outcome(post(path, '', { userId: ann.userId, password: PASSWORD })), expected);
+  }
+  const profile = await server.request('GET', `profile?userId=${ann.userId}`);
+  assert.deepEqual([profile.body.deleted, profile.body.displayName, profile.body.bio], [true, '', '']);
+  assert.deepEqual(store.halfErased(), []);
+});
+
+test('who comes back while rooms elsewhere are asked keeps account and rooms', async () => {
+  const { store, clock } = server;
+  const [{ userId, token }, heir] = [server.user('back'), server.user('heir')];
+  const room = roomOf(userId, { members: [heir.userId] });
+  assert.deepEqual((await post('account/delete-cancel', token)).body, { ok: true, cancelled: false });
+  await post('account/delete', token, { password: PASSWORD, remoteRooms: ['!abcd1234:far.test'] });
+  clock.now += WEEK;
+  meanwhile = () => server.accountEnd.cancel(userId);
+  await server.accountEnd.runAccountDeletions();
+  meanwhile = () => {};
+  assert.equal(store.getRoom(room)?.owner, userId);
+  assert.deepEqual([store.hasAccount(userId), store.getTombstone(userId)], [true, null]);
+});
+
+test('a deletion that a crash interrupted anywhere goes on to its end', async () => {
+  const { store } = server;
+  const [root, lost] = [server.user('root'), server.user('lost')];
+  for (let n = 0; n < 500; n++)
+    store.appendHistory(lost.userId, { envelope: { to: lost.userId, from: root.userId } });
+  store._updateAccount(lost.userId, {
+    deletion: { requestedAt: 1, at: server.clock.now + WEEK, remoteRooms: ['!abcd1234:far.test'] },
+  });
+  /** The same store as another process finds it after each crash. */
+  const reborn = (changed: Partial<typeof server.services> = {}): AccountEnd =>
+    createAccountEnd({ ...server.services, ...changed });
+
+  const never = { ...server.services.rooms, clientRoomOp: () => new Promise<never>(() => {}) };
+  void reborn({ rooms: never }).deleteNow(lost.userId, root.userId);
+  assert.equal(store.hasAccount(lost.userId), true);
+  assert.equal(
+    reborn().cancel(lost.userId),
+    false,
+    'the user cannot take back what an administrator decided',
+  );
+
+  const second = reborn();
+  second.stop();
+  await second.runAccountDeletions();
+  assert.equal(store.getTombstone(lost.userId)?.reason, 'admin');
+  assert.deepEqual(store.halfErased(), [lost.userId]);
+  assert.ok(store.historySince(lost.userId).length > 0);
+  await reborn().runAccountDeletions();
+  assert.deepEqual([store.halfErased(), store.historySince(lost.userId)], [[], []]);
+});
+
+test('an administrator removes users, but never the last administrator', async () => {
+  const [root, mate, user] = [server.user('root'), server.user('mate'), server.user('victim')];
+  server.store.setAdmin(mate.userId, true);
+  const remove = (by: { token: string }, userId: unknown) =>
+    outcome(post('admin/delete-user', by.token, { userId }));
+  assert.equal(await remove(user, user.userId), 403);
+  for (const [userId, expected] of [
+    ['x:far.test', 400],
+    [root.userId, 400],
+    [`nobody:${DOMAIN}`, 404],
+    [user.userId, 200],
+    [user.userId, 200],
+    [mate.userId, 200],
+  ] as const) {
+    assert.equal(await remove(root, userId), expected, userId);
+  }
+  assert.equal(await outcome(post('account/delete', root.token, { password: PASSWORD })), '409 last-admin');
+});

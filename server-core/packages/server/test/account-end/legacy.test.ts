@@ -1,0 +1,259 @@
+import assert from 'node:assert/strict';
+import { after, before, beforeEach, test } from 'node:test';
+import { accountEndRoutes } from '../../src/http/account-end/index.ts';
+import { makeRoom } from '../../src/rooms/index.ts';
+import { DOMAIN, startFixture } from '../http/fixture.ts';
+
+const DAY = 86_400_000;
+const MONTH = 30 * DAY;
+const FAR = 'witness:far.test';
+
+let server: Awaited<ReturnType<typeof startFixture>>;
+/** What the trustee on another server was told. */
+let posted: { ev?: string; duty?: Record<string, unknown> }[] = [];
+before(async () => {
+  server = await startFixture(accountEndRoutes, {
+    peer: (_domain, path, body) => {
+      if (path.endsWith('legacy-evt')) posted.push(body ?? {});
+      return path.endsWith('legacy-respond') ? null : { status: 200, data: { ok: true } };
+    },
+  });
+});
+beforeEach(() => {
+  posted = [];
+});
+after(() => server.close());
+
+const post = (path: string, token: string, body: object = {}) =>
+  server.request('POST', path, { token, body });
+const events = (userId: string) => server.store.drainLegacyEv(userId, 'test').map(({ ev }) => ev);
+const pass = async (time: number) => {
+  server.clock.now += time;
+  await server.legacy.runLegacy();
+};
+
+/** An owner with an heir here and a witness elsewhere, both of whom have accepted. */
+async function settle(name: string, settings: object = {}) {
+  const [owner, heir] = [server.user(name), server.user(`${name}-heir`)];
+  server.store.setLastSeen(owner.userId, server.clock.now);
+  const trustees = [{ userId: heir.userId, role: 'heir' }, { userId: FAR }];
+  const { status } = await post('legacy', owner.token, { trustees, ...settings });
+  assert.equal(status, 200);
+  await post('legacy/respond', heir.token, { owner: owner.userId, action: 'accept' });
+  const witness = (action: string) =>
+    server.legacy.receiveAnswer('far.test', { owner: owner.userId, from: FAR, action });
+  assert.equal((await witness('accept')).status, 200);
+  const answer = (action: string, fields: object = {}) =>
+    post('legacy/respond', heir.token, { owner: owner.userId, action, ...fields });
+  const stage = async () =>
+    (await server.request('GET', 'legacy', { token: owner.token })).body.legacy?.proc.stage;
+  return { owner, heir, witness, answer, stage };
+}
+
+/** Three months of silence, two confirmations and the wait. */
+async function untilReady(name: string, settings: object = {}) {
+  const all = await settle(name, settings);
+  await pass(3 * MONTH);
+  await all.answer('confirm');
+  await all.witness('confirm');
+  await pass(MONTH);
+  return all;
+}
+
+test('settings are refused whole', async () => {
+  const owner = server.user('refused');
+  const [a, b] = [server.user('a').userId, server.user('b').userId];
+  server.store.putTombstone(server.user('gone').userId);
+  const heir = { userId: a, role: 'heir' };
+  for (const [trustees, text] of [
+    [[heir, { userId: ` ${a} ` }], 'Одно и то же лицо указано дважды'],
+    [[heir, { userId: owner.userId }], 'Себя назначить нельзя'],
+    [[heir], 'Нужно 2 или 3 доверенных лица'],
+    [[heir, { userId: b, role: 'heir' }], 'Отметьте ровно одного наследника'],
+    [[heir, { userId: `gone:${DOMAIN}` }], `gone:${DOMAIN}: Пользователь удалил аккаунт`],
+  ] as const) {
+    const { status, body } = await post('legacy', owner.token, { trustees });
+    assert.deepEqual([status, body.error], [400, text]);
+  }
+  assert.equal((await server.request('GET', 'legacy', { token: owner.token })).body.legacy, null);
+  const { body } = await post('legacy', owner.token, {
+    trustees: [heir, { userId: b }],
+    silenceMonths: 4,
+    give: { admin: true },
+  });
+  assert.deepEqual([body.legacy.silenceMonths, body.legacy.give.admin, body.legacy.armed], [3, false, false]);
+});
+
+test('an owner who stays silent is warned, asked for, and becomes a memorial', async () => {
+  const { owner, heir, witness, answer, stage } = await settle('memorial', { give: { wallet: true } });
+  const { store, clock } = server;
+  const room = { ...makeRoom({ type: 'group', name: 'r', creator: owner.userId, domain: DOMAIN, now: 1 }) };
+  store.saveRoom(room);
+  store._walletApply(owner.userId, 7);
+  store.appendHistory(owner.userId, { envelope: { to: owner.userId, from: FAR } });
+  events(owner.userId);
+
+  await pass(2 * MONTH - 1);
+  assert.deepEqual(events(owner.userId), []);
+  await pass(25 * DAY);
+  assert.deepEqual(events(owner.userId), ['warn', 'warn', 'warn'], 'for 30, 14 and 7 days');
+  await pass(5 * DAY + 1);
+  assert.equal(await stage(), 'asked');
+  assert.deepEqual(posted.at(-1)?.ev, 'ask');
+
+  assert.deepEqual((await answer('confirm')).body, { ok: true, stage: 'asked', waitUntil: null });
+  await answer('confirm');
+  assert.equal(await stage(), 'asked', 'one trustee counts once');
+  await witness('confirm');
+  assert.equal(await stage(), 'waiting');
+  assert.equal((await answer('execute', { diedOn: '2026-02-01' })).status, 409);
+  await pass(MONTH);
+  assert.equal(await stage(), 'ready');
+
+  const today = new Date(clock.now).toISOString().slice(0, 10);
+  for (const [diedOn, text] of [
+    ['yesterday', 'Укажите дату в формате ГГГГ-ММ-ДД'],
+    ['2026-02-30', 'Нет такой даты'],
+    ['2026-13-01', 'Нет такой даты'],
+    ['2099-01-01', 'Дата не может быть в будущем'],
+    ['2025-12-30', 'Дата раньше последней активности владельца'],
+  ]) {
+    assert.equal((await answer('execute', { diedOn })).body.error, text);
+  }
+  const done = await answer('execute', { diedOn: today });
+  assert.deepEqual(done.body, {
+    ok: true,
+    rooms: [{ roomId: room.id, owner: heir.userId }, { wallet: 7 }],
+    adminNote: null,
+    mode: 'memorial',
+  });
+  assert.equal(store.getRoom(room.id)?.members.includes(owner.userId), true);
+  assert.equal(store.wallet(heir.userId).balance, 7);
+  assert.equal(server.delivery.recipientGone(owner.userId), 'user-memorial');
+  assert.equal(store.getToken(owner.token), null);
+  await server.accountEnd.eraseRests();
+  assert.deepEqual(store.historySince(owner.userId), []);
+  assert.equal(posted.at(-1)?.duty?.stage, 'done');
+
+  clock.now += 29 * DAY;
+  assert.equal((await answer('fix-died-on', { diedOn: '2026-01-15' })).body.diedOn, '2026-01-15');
+  assert.equal(store.getTombstone(owner.userId)?.diedOn, '2026-01-15');
+  clock.now += 2 * DAY;
+  assert.equal((await answer('fix-died-on', { diedOn: '2026-01-16' })).status, 409);
+});
+
+test('a sign of life ends everything, also in the last moment', async (t) => {
+  await t.test('before the second confirmation', async () => {
+    const { owner, answer, witness, stage } = await settle('early');
+    await pass(3 * MONTH);
+    await answer('confirm');
+    server.store.setLastSeen(owner.userId, ++server.clock.now);
+    assert.equal((await witness('confirm')).status, 409);
+    assert.equal(await stage(), 'idle');
+    assert.ok(events(owner.userId).includes('cancelled'));
+  });
+  await t.test('five minutes before the heir acts', async () => {
+    const { owner, answer } = await untilReady('late');
+    server.clock.now += DAY;
+    server.store.setLastSeen(owner.userId, server.clock.now - 300_000);
+    const diedOn = new Date(server.clock.now).toISOString().slice(0, 10);
+    assert.equal((await answer('execute', { diedOn })).status, 409);
+    assert.equal(server.store.getTombstone(owner.userId), null);
+  });
+  await t.test('by the word of a trustee', async () => {
+    const { witness, stage, owner } = await untilReady('alive');
+    assert.deepEqual((await witness('alive')).data, { ok: true, cancelled: true });
+    assert.equal(await stage(), 'idle');
+    assert.ok(events(owner.userId).includes('alive-by'));
+  });
+  await t.test('while away, nobody counts', async () => {
+    const { owner, stage } = await settle('away');
+    const until = server.clock.now + 6 * MONTH;
+    assert.deepEqual((await post('legacy/away', owner.token, { until })).body, {
+      ok: true,
+      awayUntil: until,
+    });
+    await pass(6 * MONTH - 1);
+    assert.equal(await stage(), 'idle');
+    await pass(3 * MONTH + 1);
+    assert.equal(await stage(), 'asked');
+  });
+});
+
+test('a deleted owner leaves the letter to the heir, and rights as the administrators allow', async () => {
+  const root = server.user('chief');
+  server.store.setAdmin(root.userId, true);
+  server.store.setAdmin(server.user('deleted').userId, true);
+  const settings = { mode: 'delete', give: { admin: true, archive: true } };
+  const { owner, heir, answer, witness } = await settle('deleted', settings);
+  const letter = { blob: 'sealed', forUser: heir.userId };
+  const wrong = await post('legacy/sealed', owner.token, { ...letter, forUser: FAR });
+  assert.equal(wrong.body.error, 'Письмо должно быть зашифровано на наследника');
+  assert.equal((await post('legacy/sealed', owner.token, letter)).status, 200);
+  server.store.putDriveManifest(owner.userId, { at: 'drive' });
+  const veto = (token: string) => post('admin/legacy-veto', token, { owner: owner.userId });
+  assert.equal((await veto(root.token)).status, 409);
+
+  await pass(3 * MONTH);
+  await answer('confirm');
+  await witness('confirm');
+  assert.ok(events(root.userId).includes('admin-veto-open'));
+  assert.deepEqual([(await veto(heir.token)).status, (await veto(owner.token)).status], [403, 404]);
+  assert.equal((await veto(root.token)).status, 200);
+  await pass(MONTH);
+  assert.equal((await answer('sealed')).status, 409);
+  const diedOn = new Date(server.clock.now).toISOString().slice(0, 10);
+  assert.equal((await answer('execute', { diedOn })).body.adminNote, 'vetoed');
+
+  assert.equal(server.store.hasAccount(owner.userId), false);
+  assert.equal(server.rules.isAdminUser(heir.userId), false);
+  const { body } = await answer('sealed');
+  assert.deepEqual([body.sealed.blob, body.driveManifest], ['sealed', { at: 'drive' }]);
+  assert.equal(
+    (await post('legacy/respond', root.token, { owner: owner.userId, action: 'sealed' })).status,
+    403,
+  );
+});
+
+test('a hand-over that a crash interrupted goes on with the date that the heir gave', async () => {
+  const { owner } = await untilReady('interrupted');
+  const record = server.store.getAccount(owner.userId)?.legacy as { proc: object };
+  const diedOn = new Date(server.clock.now).toISOString().slice(0, 10);
+  server.store._updateAccount(owner.userId, {
+    legacy: { ...record, proc: { ...record.proc, executing: diedOn } },
+  });
+  await server.legacy.runLegacy();
+  assert.equal(server.store.getTombstone(owner.userId)?.diedOn, diedOn);
+});
+
+test('duties from other servers are stored within bounds, and only for their own owners', async () => {
+  const trustee = server.user('trustee');
+  const owner = 'owner:far.test';
+  const receive = (origin: string, fields: object) =>
+    server.legacy.receiveEvent(origin, {
+      to: trustee.userId,
+      owner,
+      ev: 'invite',
+      duty: { role: 'heir' },
+      ...fields,
+    });
+  for (const [origin, fields, expected] of [
+    ['other.test', {}, 403],
+    ['far.test', { to: `nobody:${DOMAIN}` }, 410],
+    ['far.test', { to: FAR }, 400],
+    ['far.test', { duty: { name: 'x'.repeat(200_000) } }, 413],
+    ['far.test', {}, 200],
+  ] as const) {
+    assert.equal(receive(origin, fields).status, expected);
+  }
+  const duties = async () =>
+    (await server.request('GET', 'legacy/duties', { token: trustee.token })).body.duties;
+  assert.deepEqual(await duties(), [{ owner, role: 'heir', at: server.clock.now }]);
+  const silent = await post('legacy/respond', trustee.token, { owner, action: 'accept' });
+  assert.deepEqual(
+    [silent.status, silent.body.error],
+    [502, 'Сервер владельца недоступен — попробуйте позже'],
+  );
+  receive('far.test', { ev: 'removed' });
+  assert.deepEqual(await duties(), []);
+});
