@@ -100,7 +100,7 @@ test('only a direct notice changes the period of a chat', () => {
   read({ t: 'sync-sent', to: BORIS, inner: notice }, { from: ANNA });
   assert.deepEqual(notes, [
     [BORIS, { ttl: '1d', by: BORIS, at: 5 }],
-    [BORIS, { ttl: '1d', by: ANNA, at: 5 }],
+    [BORIS, { ttl: '1d', by: ANNA, at: 5, isOwn: true }],
   ]);
 });
 

@@ -1,5 +1,6 @@
 /** Every feature of the client. Their order does not matter. */
 import { accountFeatures } from './account/features.ts';
+import { accountEndFeatures } from './account-end/features.ts';
 import { chatsFeatures } from './chats/features.ts';
 import { deliveryFeatures } from './delivery/features.ts';
 import { devicesFeatures } from './devices/features.ts';
@@ -23,6 +24,7 @@ export const features = [
   ...netFeatures,
   ...serverFeatures,
   ...accountFeatures,
+  ...accountEndFeatures,
   ...devicesFeatures,
   ...epochFeatures,
   ...syncFeatures,

@@ -21,6 +21,7 @@ import type { Client } from './types/client.ts';
 import type { ClientOptions, DeviceInfo } from './types/host.ts';
 import type { ClientState } from './types/state.ts';
 
+export type { DeletionPlan, OpenedLetter, SealedLetterResult, TrusteeAction } from './account-end/types.ts';
 export { displayRoomName, looksLikeRoomId, parseJoinLink } from './links.ts';
 export type { AccountBackupFile, AccountSecret, LoginReply } from './types/api-account.ts';
 export type { Client } from './types/client.ts';

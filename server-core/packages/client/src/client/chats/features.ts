@@ -1,4 +1,5 @@
 /** The features of this folder. */
+import { autoDelete } from './auto-delete.ts';
 import { history } from './history.ts';
 
-export const chatsFeatures = [history] as const;
+export const chatsFeatures = [autoDelete, history] as const;

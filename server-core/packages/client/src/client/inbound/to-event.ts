@@ -135,7 +135,7 @@ export function toEvent(c: Needs): Pick<InboundApi, '_objToEvent'> {
     if (obj.t === 'att' && isDirect && c.mediaRefused?.(from, obj)) return readRefused(obj, from);
     const event = (READERS.get(obj.t) ?? readOther)(obj, from);
     if (isDirect && event.kind === 'sys' && event.sys === 'retention')
-      c._noteDmRetention?.(from, { ttl: event.ttl, by: event.by, at: event.at });
+      c._noteDmRetention(from, { ttl: event.ttl, by: event.by, at: event.at });
     return event;
   }
 

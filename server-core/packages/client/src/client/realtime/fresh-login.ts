@@ -68,7 +68,7 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
       arePurgesLoaded = true;
       // Before any catch-up, so that erased chats are not brought back.
       await c.loadPurges?.().catch(() => false);
-      await c.loadDmRetention?.().catch(() => false);
+      await c.loadDmRetention();
     }
     if (isDone || !c.position.isFreshLogin) return;
     isDone = true;

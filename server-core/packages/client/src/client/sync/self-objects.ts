@@ -95,7 +95,7 @@ export function noteSentRetention(c: Pick<Client, 'userId' | '_noteDmRetention'>
   if (!isFields(inner) || inner.t !== 'sys' || inner.sys !== 'retention') return;
   if (typeof to !== 'string' || !to || roomId) return;
   const by = textOr(inner.by, '') || c.userId;
-  c._noteDmRetention?.(to, { ttl: inner.ttl, by, at: numberOr(inner.at, null) });
+  c._noteDmRetention(to, { ttl: inner.ttl, by, at: numberOr(inner.at, null), isOwn: true });
 }
 
 type Needs = Pick<

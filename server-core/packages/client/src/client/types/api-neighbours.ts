@@ -43,13 +43,14 @@ interface AccountMembers {
 }
 
 interface ChatMembers {
-  _noteDmRetention(
-    peer: string | null,
-    notice: { ttl?: unknown; by?: string | null; at?: number | null },
-  ): void;
   isPurgedEvent(event: ClientEvent): boolean;
-  loadDmRetention(): Promise<boolean>;
   loadPurges(): Promise<boolean>;
+}
+
+interface DriveMembers {
+  /** Opens the account's drive backups. */
+  _driveKey(): Uint8Array;
+  driveForget(chunkIds: readonly string[]): Promise<unknown>;
 }
 
 interface WalletMembers {
@@ -57,5 +58,5 @@ interface WalletMembers {
 }
 
 export type NeighbourApi = Partial<
-  SharedKeyMembers & JournalMembers & AccountMembers & ChatMembers & WalletMembers
+  SharedKeyMembers & JournalMembers & AccountMembers & ChatMembers & DriveMembers & WalletMembers
 >;

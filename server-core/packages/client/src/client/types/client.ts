@@ -1,5 +1,7 @@
 /** The one client object: its fields and the members of every feature folder. Types only. */
 import type { AdminMembers } from '../account/admin.ts';
+import type { AccountEndMembers } from '../account-end/types.ts';
+import type { AutoDeleteMembers } from '../chats/auto-delete.ts';
 import type { Commits } from '../delivery/commit.ts';
 import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
 import type { MissingKeys } from '../epoch/waiting.ts';
@@ -55,6 +57,8 @@ export interface Client
     MediaMembers,
     RoomMembers,
     SiteSignInMembers,
+    AccountEndMembers,
+    AutoDeleteMembers,
     NeighbourApi {}
 
 /** Gets the client, returns its own members. Reaches other features through the client at call time only. */

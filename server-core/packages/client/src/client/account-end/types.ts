@@ -1,0 +1,66 @@
+/** How an account ends, and what its owner settles for the time after. */
+import type { Fields } from '@tarvesk/wire';
+import type { PasswordOptions } from '../types/api-account.ts';
+
+export interface RoomWish {
+  roomId: string;
+  /** A room goes only when nobody can inherit it. */
+  action: 'transfer' | 'auto' | 'delete';
+  /** The new owner. */
+  to?: string;
+}
+
+export interface DeletionPlan extends PasswordOptions {
+  rooms?: readonly RoomWish[];
+  /** Rooms on other homeservers, which yours does not know. */
+  remoteRooms?: readonly string[];
+}
+
+export type TrusteeAction =
+  'accept' | 'decline' | 'alive' | 'unknown' | 'confirm' | 'execute' | 'sealed' | 'fix-died-on';
+
+export interface SealedLetterResult {
+  at: number;
+  /** How many characters of the letter the heir will read; fewer than were given when it was too long. */
+  kept: number;
+  /** Whether the heir can open the drive backup with it. */
+  hasArchive: boolean;
+}
+
+export interface OpenedLetter {
+  /** Null: the owner left none. */
+  letter: string | null;
+  hasArchive: boolean;
+  from?: string;
+  at?: number | null;
+}
+
+/** Refusals are the homeserver's, as `RequestError`, with its text and often a code. */
+export interface AccountEndMembers {
+  /** The account is deleted after a time in which every device of the owner can take that back. */
+  requestAccountDeletion(password: string, plan?: DeletionPlan): Promise<Fields>;
+  cancelAccountDeletion(): Promise<Fields>;
+  accountDeletionStatus(): Promise<Fields>;
+  adminDeleteUser(userId: string): Promise<Fields>;
+
+  legacyGet(): Promise<Fields>;
+  /** `trustees`, `silenceMonths`, `mode`, `give`, `adminHeir` and `remoteRooms`. */
+  legacySet(settings?: Fields): Promise<Fields>;
+  legacyOff(): Promise<Fields>;
+  /** The owner's silence does not count until then; 0 ends that. */
+  legacyAway(until?: number): Promise<Fields>;
+  /** Writes to the heir a letter that nobody else can read. */
+  legacySeal(
+    heirId: string,
+    letter: string,
+    options?: { includeArchive?: boolean },
+  ): Promise<SealedLetterResult>;
+  legacyClearSeal(): Promise<Fields>;
+  /** What owners have entrusted to this user. */
+  legacyDuties(): Promise<Fields[]>;
+  /** `execute` and `fix-died-on` take `diedOn`, the day as "YYYY-MM-DD". */
+  legacyRespond(owner: string, action: TrusteeAction, extra?: { diedOn?: string }): Promise<Fields>;
+  legacyOpenSealed(owner: string): Promise<OpenedLetter>;
+  /** Stops the hand-over of administrator's rights, not the rest. */
+  adminLegacyVeto(owner: string): Promise<Fields>;
+}

@@ -1,0 +1,171 @@
+/** The auto-delete period that both sides of a direct chat share. The homeservers hold it, and delete by it themselves. */
+import { randomHex } from '@tarvesk/crypto';
+import { CLIENT, type Fields, isFields, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { messageOf } from '../../util/errors.ts';
+import type { Client } from '../types/client.ts';
+import type { DmRetention } from '../types/state.ts';
+
+export type RetentionResult =
+  | ({ ok: true; peer: string; msgId?: string } & DmRetention)
+  /** `denied`: the other side switched it on, and only they may change it. */
+  | { error: string; denied?: boolean };
+
+interface Expired {
+  msgIds?: readonly string[];
+  mediaIds?: readonly string[];
+  driveChunks?: readonly string[];
+}
+
+export interface RetentionNotice {
+  ttl?: unknown;
+  by?: string | null;
+  at?: number | null;
+  /** From another device of this user, and not from the peer. */
+  isOwn?: boolean;
+}
+
+export interface AutoDeleteMembers {
+  /** `ttl` is the name of a period; empty switches it off, after which either side may set it. */
+  setDmRetention(peer: string, ttl?: string): Promise<RetentionResult>;
+  getDmRetention(peer: string): DmRetention | null;
+  canSetDmRetention(peer: string): boolean;
+  /** Deletes what the host found to be past the period, here and at the peer's homeserver. */
+  expireMessages(peer: string, expired?: Expired): Promise<Fields>;
+  /** False when the homeserver gave no answer. */
+  loadDmRetention(): Promise<boolean>;
+  _noteDmRetention(peer: string | null, notice: RetentionNotice): void;
+}
+
+const CONVERSATION = `${CLIENT}conversation/`;
+const MAX_MESSAGES = 20_000;
+const MAX_MEDIA = 5000;
+const MAX_CHUNKS = 5000;
+
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | 'dmRetention'
+  | 'nowMs'
+  | 'commit'
+  | 'driveForget'
+  | '_emit'
+  | '_get'
+  | '_post'
+  | '_selfSync'
+  | '_sendWrapped'
+  | '_track'
+>;
+
+export function autoDelete(c: Needs): AutoDeleteMembers {
+  let loading: Promise<boolean> | undefined;
+
+  const held = (peer: string): DmRetention | null =>
+    (Object.hasOwn(c.dmRetention, peer) && c.dmRetention[peer]) || null;
+  const hold = (peer: string, record: DmRetention): void => {
+    c.dmRetention = { ...c.dmRetention, [peer]: record };
+  };
+  const isOwned = (record: DmRetention | null): boolean => Boolean(record?.ttl && record.owner === c.userId);
+
+  /** The screens of both sides say who set which period. */
+  async function tell(peer: string, { ttl, at }: DmRetention): Promise<string | undefined> {
+    const notice = { t: 'sys', sys: 'retention', ttl, by: c.userId, at } as const;
+    const sent = await c._sendWrapped(peer, { ...notice }).catch(() => null);
+    const msgId = sent?.msgId ?? randomHex(8);
+    await c._selfSync(peer, { ...notice, msgId }).catch(() => {});
+    return sent?.msgId;
+  }
+
+  async function load(): Promise<boolean> {
+    try {
+      const { retention } = await c._get(`${CLIENT}dm-retention`);
+      for (const entry of listOf(retention).filter(isFields)) {
+        const peer = nonEmpty(entry.peer);
+        const record = {
+          ttl: textOr(entry.ttl, ''),
+          owner: nonEmpty(entry.owner),
+          at: numberOr(entry.at, 0),
+        };
+        const { at = 0 } = (peer && held(peer)) || {};
+        // A time from the future is nobody's: it would keep the true record out for ever.
+        if (!peer || (at > record.at && at <= c.nowMs())) continue;
+        hold(peer, record);
+        try {
+          c._emit({ kind: 'retention-state', peer, ...record, _self: true });
+        } catch {
+          // The host reads the record when it shows the chat.
+        }
+      }
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  function loadDmRetention(): Promise<boolean> {
+    loading ??= load().finally(() => {
+      loading = undefined;
+    });
+    return loading;
+  }
+
+  /** A peer speaks for itself only, never over a period that this user owns, and not from the future. */
+  const isCredible = (peer: string, { by, at, isOwn }: RetentionNotice): boolean =>
+    isOwn || ((by || peer) === peer && !isOwned(held(peer)) && (at ?? 0) <= c.nowMs());
+
+  return {
+    loadDmRetention,
+    getDmRetention: held,
+
+    canSetDmRetention(peer) {
+      const record = held(peer);
+      return !record?.ttl || !record.owner || isOwned(record);
+    },
+
+    async setDmRetention(peer, ttl = '') {
+      if (!peer || peer === c.userId) return { error: 'нет пира' };
+      let reply: Fields;
+      try {
+        reply = await c._post(`${CONVERSATION}retention`, { peer, ttl });
+      } catch (error) {
+        const text = messageOf(error);
+        return { error: text, denied: /403|собеседник/i.test(text) };
+      }
+      const record = {
+        ttl: textOr(reply.ttl, ''),
+        owner: nonEmpty(reply.owner),
+        at: numberOr(reply.at, c.nowMs()),
+      };
+      hold(peer, record);
+      const msgId = await tell(peer, record);
+      c._track({});
+      await c.commit({ force: true }).catch(() => {});
+      return { ok: true, peer, ...record, ...(msgId && { msgId }) };
+    },
+
+    _noteDmRetention(peer, notice) {
+      if (!peer || peer === c.userId) return;
+      const { at } = notice;
+      if (at && at < (held(peer)?.at ?? 0)) return;
+      if (!isCredible(peer, notice)) {
+        void loadDmRetention();
+        return;
+      }
+      const ttl = textOr(notice.ttl, '');
+      hold(peer, { ttl, owner: ttl ? notice.by || peer : null, at: at || c.nowMs() });
+    },
+
+    async expireMessages(peer, { msgIds, mediaIds, driveChunks = [] } = {}) {
+      const ids = [...new Set(textsOf(msgIds))].slice(0, MAX_MESSAGES);
+      const media = [...new Set(textsOf(mediaIds))].slice(0, MAX_MEDIA);
+      if (!peer || peer === c.userId || ids.length + media.length === 0) return { ok: true, removed: 0 };
+      try {
+        const body = { peer, msgIds: ids, mediaIds: media, more: true };
+        const reply = await c._post(`${CONVERSATION}delete`, body);
+        if (driveChunks.length > 0) await c.driveForget?.(driveChunks.slice(0, MAX_CHUNKS)).catch(() => {});
+        return reply;
+      } catch (error) {
+        return { error: messageOf(error) };
+      }
+    },
+  };
+}

@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
+import { createServer } from '@tarvesk/server';
+import { freePort } from './ports.ts';
+
+const DAY = 86_400_000;
+const PASSWORD = 'correct horse';
+
+/** A homeserver whose clock the test turns. */
+async function homeserver(t: TestContext) {
+  const clock = { ahead: 0 };
+  const port = await freePort();
+  const server = await createServer({
+    domain: 'one.test',
+    ports: [port],
+    now: () => Date.now() + clock.ahead,
+    log: () => {},
+  });
+  t.after(() => {
+    server.closeAll();
+    return server.closed;
+  });
+  async function user(name: string) {
+    const userId = `${name}:one.test`;
+    const client = new TarveskClient({
+      name,
+      userId,
+      baseUrl: `http://127.0.0.1:${port}`,
+      deviceId: `${name}-1`,
+    });
+    await client.init();
+    await client.register(PASSWORD);
+    await client.publishDevice();
+    const events: ClientEvent[] = [];
+    await client.connectRealtime((event) => void events.push(event));
+    t.after(() => client.disconnectRealtime());
+    return { client, userId, events };
+  }
+  return { clock, server, user };
+}
+
+async function until<T>(what: string, found: () => T | undefined | false): Promise<T> {
+  for (const end = Date.now() + 10_000; Date.now() < end; ) {
+    const value = found();
+    if (value) return value;
+    await new Promise((next) => setTimeout(next, 10));
+  }
+  throw new Error(`no ${what}`);
+}
+
+test('an account is deleted a week after its user asked, and every device is signed out', async (t) => {
+  const { clock, server, user } = await homeserver(t);
+  const [anna, boris] = await Promise.all([user('anna'), user('boris')]);
+  await boris.client.send(anna.userId, 'hello');
+
+  await assert.rejects(anna.client.requestAccountDeletion('wrong password'), /Неверный пароль/);
+  await anna.client.requestAccountDeletion(PASSWORD);
+  assert.deepEqual(await anna.client.cancelAccountDeletion(), { ok: true, cancelled: true });
+  const { graceMs } = await anna.client.requestAccountDeletion(PASSWORD);
+  assert.equal(graceMs, 7 * DAY);
+  clock.ahead = 7 * DAY + 1000;
+  await server.runAccountDeletions();
+
+  const end = await until('sign-out', () => anna.events.find(({ kind }) => kind === 'session-revoked'));
+  assert.equal(end.kind === 'session-revoked' && end.reason, 'account-deleted');
+  const gone = await until('notice', () => boris.events.find(({ kind }) => kind === 'peer-gone'));
+  assert.equal(gone.kind === 'peer-gone' && gone.userId, anna.userId);
+  await assert.rejects(anna.client.login(PASSWORD), /Этот аккаунт удалён/);
+});
+
+test('a letter waits for the heir, and only the heir reads it', async (t) => {
+  const { clock, server, user } = await homeserver(t);
+  const [owner, heir, witness] = await Promise.all([user('owner'), user('heir'), user('witness')]);
+  const trustees = [
+    { userId: heir.userId, role: 'heir' },
+    { userId: witness.userId, role: 'witness' },
+  ];
+  await owner.client.legacySet({ trustees });
+  for (const { client } of [heir, witness]) {
+    assert.equal((await client.legacyDuties())[0]?.owner, owner.userId);
+    await client.legacyRespond(owner.userId, 'accept');
+  }
+  const long = '𝄞 Кто это читает, тот помнит. '.repeat(9000);
+  const { kept } = await owner.client.legacySeal(heir.userId, long);
+  assert.ok(kept > 1000 && kept < long.length, String(kept));
+  await owner.client.disconnectRealtime();
+  await until('end of the link', () => server.wss.clients.size === 2);
+
+  const later = async (days: number) => {
+    clock.ahead += days * DAY;
+    await server.runLegacy();
+  };
+  await later(91);
+  for (const { client } of [heir, witness]) await client.legacyRespond(owner.userId, 'confirm');
+  await assert.rejects(heir.client.legacyOpenSealed(owner.userId), /Письмо откроется после исполнения/);
+  await later(31);
+  const diedOn = new Date(Date.now() + clock.ahead).toISOString().slice(0, 10);
+  await heir.client.legacyRespond(owner.userId, 'execute', { diedOn });
+
+  const opened = await heir.client.legacyOpenSealed(owner.userId);
+  assert.equal(opened.letter, long.slice(0, kept));
+  assert.deepEqual([opened.from, opened.hasArchive], [owner.userId, false]);
+  await assert.rejects(witness.client.legacyOpenSealed(owner.userId), /Только наследник/);
+  await until('event', () => witness.events.some((event) => event.kind === 'legacy'));
+});
+
+test('one side of a chat sets its auto-delete period, and the other cannot loosen it', async (t) => {
+  const { clock, server, user } = await homeserver(t);
+  const [anna, boris] = await Promise.all([user('anna'), user('boris')]);
+  const set = await anna.client.setDmRetention(boris.userId, '1d');
+  assert.ok('ok' in set && set.owner === anna.userId);
+  await until('notice', () => boris.client.getDmRetention(anna.userId)?.ttl === '1d');
+  assert.equal(boris.client.canSetDmRetention(anna.userId), false);
+  const refused = await boris.client.setDmRetention(anna.userId, '');
+  assert.ok('error' in refused && refused.denied);
+
+  // A forged notice neither takes over the period nor blocks later changes.
+  const at = Date.now() + 100 * DAY;
+  await boris.client._sendWrapped(anna.userId, { t: 'sys', sys: 'retention', ttl: '', by: anna.userId, at });
+  await boris.client.send(anna.userId, 'after the forgery');
+  await until('text', () => anna.events.find((event) => event.kind === 'text'));
+  assert.deepEqual(anna.client.getDmRetention(boris.userId)?.ttl, '1d');
+
+  clock.ahead = 2 * DAY;
+  await server.pruneAll();
+  const ofChat = server.store
+    .historySince(anna.userId)
+    .filter(({ envelope }) => envelope?.sp || envelope?.from !== anna.userId);
+  assert.deepEqual(ofChat, []);
+  const off = await anna.client.setDmRetention(boris.userId);
+  assert.ok('ok' in off && off.owner === null);
+  await until('end of the period', () => boris.client.canSetDmRetention(anna.userId));
+
+  assert.deepEqual(await anna.client.expireMessages(anna.userId, { msgIds: ['x'] }), {
+    ok: true,
+    removed: 0,
+  });
+  const msg = await boris.client.send(anna.userId, 'short-lived');
+  const expired = await anna.client.expireMessages(boris.userId, { msgIds: [msg.msgId, msg.msgId] });
+  assert.ok(Number(expired.removed) >= 1, JSON.stringify(expired));
+});
