@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { TarveskClient } from '@tarvesk/client/inside';
+import { TarveskClient } from '@tarvesk/client/inside';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { RK_STRICT_AT } from '../src/client/repair/rekey.ts';
 import { PostOffice, refused, until } from './support/post-office.ts';
@@ -70,6 +70,37 @@ test('the side with the higher id asks for a new session with a signed signal', 
     ['hs'],
   );
   await assertTalking(office, low, high);
+});
+
+test('an unreadable message that the sender could not be asked for is asked for after a restart', async (t) => {
+  const { office, low, high } = await pair(t);
+  office.intercept = (path) => {
+    if (path === 'send') throw refused();
+    return undefined;
+  };
+  for (const client of [low, high]) {
+    const peer = client === low ? HIGH : LOW;
+    client._noteLost(peer, 'm1');
+    office.paths.length = 0;
+    client._maybeReestablish(peer, 'd1', null);
+    await until(() => office.paths.includes('send'));
+  }
+  office.intercept = () => undefined;
+
+  for (const client of [low, high]) {
+    const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(client.serializeState())));
+    office.connect(restarted, office.accounts.get(client.userId)?.feed.length);
+    restarted._endCatchup();
+    await until(() => restarted._takeLost(client === low ? HIGH : LOW).length === 0);
+  }
+  const asked = [...office.read(high), ...office.read(low)];
+  assert.deepEqual(
+    asked.map((event) => [event.kind, 'want' in event && event.want]),
+    [
+      ['hs', ['m1']],
+      ['rekey', ['m1']],
+    ],
+  );
 });
 
 test('two sides that start at once end with sessions that both can use', async () => {

@@ -27,7 +27,6 @@ type Needs = Parameters<typeof inboxPages>[0] &
     | '_isSeen'
     | '_log'
     | '_maybeAck'
-    | '_queueRead'
     | '_seenKey'
     | '_takeEdit'
     | '_takeRow'
@@ -84,7 +83,7 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
         takeQueued(item);
         if (++taken % ROWS_PER_TURN === 0) await keepPace();
       }
-      if (isWhole && c.position.isComplete(mark)) c._queueRead.set(kind, Number.POSITIVE_INFINITY);
+      if (isWhole) c.position.closeQueue(kind, mark);
     }
     return lists.every(({ isWhole }) => isWhole);
   }

@@ -36,11 +36,18 @@ export interface ReadingPosition {
   mark(): number;
   /** True when the inbox had everything since the mark. */
   closeGap(mark: number): boolean;
-  isComplete(mark: number): boolean;
   /** This device signed in to an account with a past, or to a new one. Without effect once it has a position. */
   signIn(account: 'new' | 'known'): void;
   /** The first connection starts at the head of the feed. */
   readonly isFreshLogin: boolean;
+  /** A live item of a queue has come. False: behind a cut, its id would acknowledge what never came. */
+  takeQueued(kind: QueueKind): boolean;
+  /** The homeserver has cut the live items of this queue off: newer ids count again after `closeQueue`. */
+  cutQueue(kind: QueueKind): void;
+  /** Just now: the inbox has to go on. */
+  isQueueCut(kind: QueueKind): boolean;
+  /** The inbox has brought the whole queue since the mark. */
+  closeQueue(kind: QueueKind, mark: number): void;
   /** A fresh login goes on from the head of the feed. The head is saved once the host has stored what comes with it. */
   startAt(head: number): void;
   /** The host has stored this, but for what lies above the ceiling. Returns the way back, should its write fail. */
@@ -55,6 +62,8 @@ export interface ReadingPosition {
 type Own = { -readonly [K in keyof PositionFields]: PositionFields[K] };
 type Needs = Pick<Client, '_ackMode' | 'deviceId'>;
 
+/** The homeserver sends no more of one queue at once, and an older one does not say when there is more. */
+const PUSH_MAX = 300;
 const NO_CEILING: Positions = { seq: Number.POSITIVE_INFINITY, q: {} };
 
 export function readingPosition(client: Client): PositionFields & { position: ReadingPosition } {
@@ -62,6 +71,8 @@ export function readingPosition(client: Client): PositionFields & { position: Re
   /** What the host has stored, also above an item that still waits: positions catch up once it is through. */
   let stored: Positions = { seq: 0, q: {} };
   let missed = 0;
+  /** Live items of each queue on this connection; infinite once the inbox has brought the whole queue. */
+  const liveItems = new Map<QueueKind, number>();
   /** Null: nobody has said yet, which counts as a fresh login. */
   let start: 'head' | 'position' | null = null;
 
@@ -79,9 +90,23 @@ export function readingPosition(client: Client): PositionFields & { position: Re
     },
     reconnect() {
       missed++;
+      liveItems.clear();
     },
+
+    takeQueued(kind) {
+      const count = (liveItems.get(kind) ?? 0) + 1;
+      liveItems.set(kind, count);
+      return count <= PUSH_MAX || !Number.isFinite(count);
+    },
+    cutQueue(kind) {
+      liveItems.set(kind, PUSH_MAX);
+    },
+    isQueueCut: (kind) => liveItems.get(kind) === PUSH_MAX,
+    closeQueue(kind, mark) {
+      if (mark === missed) liveItems.set(kind, Number.POSITIVE_INFINITY);
+    },
+
     mark: () => missed,
-    isComplete: (mark) => mark === missed,
     closeGap(mark) {
       if (mark !== missed) return false;
       c._cursorFrozen = false;

@@ -26,7 +26,6 @@ type Needs = Pick<
   | '_log'
   | '_markConnecting'
   | '_onEvent'
-  | '_queueRead'
   | '_reannounceDevice'
   | '_reconnectT'
   | '_rtStop'
@@ -54,7 +53,7 @@ type Needs = Pick<
 >;
 type ConnectApi = Pick<
   RealtimeApi,
-  'ws' | '_connGen' | '_cuN' | '_queueRead' | 'connectRealtime' | 'disconnectRealtime' | '_dropWs'
+  'ws' | '_connGen' | '_cuN' | 'connectRealtime' | 'disconnectRealtime' | '_dropWs'
 >;
 
 const ignore = (): void => {};
@@ -110,7 +109,6 @@ export function connecting(c: Needs): ConnectApi {
     void c.outbox.flush();
     c._startSafetyPoll();
     c._dropWs();
-    c._queueRead.clear();
     c.position.reconnect();
     if (c._cursorFrozen) c._kickDrain();
   }
@@ -119,7 +117,6 @@ export function connecting(c: Needs): ConnectApi {
     ws: null,
     _connGen: 0,
     _cuN: 0,
-    _queueRead: new Map(),
 
     async connectRealtime(onEvent) {
       const generation = ++c._connGen;

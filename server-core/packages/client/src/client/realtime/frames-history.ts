@@ -6,7 +6,6 @@ import { spentKeys } from '../delivery/spent-keys.ts';
 import { feedRows } from '../feed-rows.ts';
 import type { Client } from '../types/client.ts';
 import type { FrameTable } from './frames.ts';
-import { PUSH_MAX } from './frames-queue.ts';
 
 type Needs = Pick<
   Client,
@@ -16,7 +15,6 @@ type Needs = Pick<
   | '_cursorFrozen'
   | '_isSeen'
   | '_leaveToInbox'
-  | '_queueRead'
   | '_takeEdit'
   | '_takeRow'
   | 'commits'
@@ -52,7 +50,7 @@ export function historyFrames(c: Needs) {
 
     backlog({ more, queue }) {
       // Cut off: newer ids count again once the inbox has brought the whole queue.
-      if (typeof queue === 'string') c._queueRead.set(queue as QueueKind, PUSH_MAX);
+      if (typeof queue === 'string') c.position.cutQueue(queue as QueueKind);
       if (more) c._leaveToInbox();
     },
 

@@ -5,9 +5,6 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
 
-/** The homeserver sends no more of one queue at once, and an older one does not say when there is more. */
-export const PUSH_MAX = 300;
-
 type Needs = Pick<
   Client,
   | '_dlvEvent'
@@ -16,18 +13,15 @@ type Needs = Pick<
   | '_leaveToInbox'
   | '_legacyEvent'
   | '_loginEvent'
-  | '_queueRead'
   | '_trackQ'
+  | 'position'
 >;
 
 export function queueFrames(c: Needs) {
   /** Behind a queue that was cut off, a newer id would acknowledge what never came. */
   function register(kind: QueueKind, frame: Fields, p: unknown): void {
-    const read = (c._queueRead.get(kind) ?? 0) + 1;
-    c._queueRead.set(kind, read);
-    const isCutOff = read > PUSH_MAX && Number.isFinite(read);
-    c._trackQ(kind, isCutOff ? {} : frame, p);
-    if (read === PUSH_MAX) c._leaveToInbox();
+    c._trackQ(kind, c.position.takeQueued(kind) ? frame : {}, p);
+    if (c.position.isQueueCut(kind)) c._leaveToInbox();
   }
 
   const queued =

@@ -1,5 +1,6 @@
 /** The features of this folder. */
+
+import { sessionRepair } from './rebuild.ts';
 import { rekeySignals } from './rekey.ts';
-import { sessionRepair } from './sessions.ts';
 
 export const repairFeatures = [rekeySignals, sessionRepair] as const;

@@ -7,7 +7,7 @@ import type { Device } from '../types/api-devices.ts';
 import type { RepairApi } from '../types/api-repair.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
-import { dropPeerSessions, ping } from './sessions.ts';
+import { dropPeerSessions, ping } from './rebuild.ts';
 
 /** From then on every client signs: an unsigned signal is refused from everybody. */
 export const RK_STRICT_AT = Date.UTC(2026, 11, 1);

@@ -1,6 +1,5 @@
 /** Signing in to websites with this account, and the websites that its user has registered. */
-import { CLIENT } from '@tarvesk/wire';
-import { isRecord, type Json, list } from '../../util/read.ts';
+import { CLIENT, type Fields, isFields, listOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 
 export interface LoginAnswer {
@@ -15,23 +14,23 @@ export interface LoginAnswer {
 /** Failures are the homeserver's or the provider's own, as `RequestError`. */
 export interface SiteSignInMembers {
   /** The logins that wait for an answer: what `oauth-login` events told, for an app that was closed meanwhile. */
-  oauthPending(): Promise<Json[]>;
+  oauthPending(): Promise<Fields[]>;
   /** A login takes one answer. A wrong number ends it as well. */
-  oauthAnswer(provider: string, reqId: string, answer?: LoginAnswer): Promise<Json>;
+  oauthAnswer(provider: string, reqId: string, answer?: LoginAnswer): Promise<Fields>;
   /** Takes the login of a scanned page for this user, who then answers it like any other. */
-  oauthQr(provider: string, reqId: string, nonce: string): Promise<Json>;
+  oauthQr(provider: string, reqId: string, nonce: string): Promise<Fields>;
   /** "list", "create", "delete" or "rotate"; any other `op` changes a website. */
-  oauthSites(op?: string, args?: Json): Promise<Json>;
+  oauthSites(op?: string, args?: Fields): Promise<Fields>;
   /** "list" or "revoke": what the user has given to websites. */
-  oauthGrants(op?: string, args?: Json): Promise<Json>;
-  adminOauthSites(): Promise<Json[]>;
-  adminOauthBlock(clientId: string, blocked: boolean): Promise<Json>;
+  oauthGrants(op?: string, args?: Fields): Promise<Fields>;
+  adminOauthSites(): Promise<Fields[]>;
+  adminOauthBlock(clientId: string, blocked: boolean): Promise<Fields>;
 }
 
 const OAUTH = `${CLIENT}oauth/`;
 
 export const siteSignIn = (c: Pick<Client, '_get' | '_post'>): SiteSignInMembers => ({
-  oauthPending: async () => list((await c._get(`${OAUTH}pending`)).pending).filter(isRecord),
+  oauthPending: async () => listOf((await c._get(`${OAUTH}pending`)).pending).filter(isFields),
 
   oauthAnswer: (provider, reqId, { allow, choice, profile, remember } = {}) =>
     c._post(`${OAUTH}answer`, {
@@ -47,6 +46,6 @@ export const siteSignIn = (c: Pick<Client, '_get' | '_post'>): SiteSignInMembers
   oauthSites: (op = 'list', args = {}) => c._post(`${OAUTH}sites`, { ...args, op }),
   oauthGrants: (op = 'list', args = {}) => c._post(`${OAUTH}grants`, { ...args, op }),
 
-  adminOauthSites: async () => list((await c._get(`${CLIENT}admin/oauth-sites`)).sites).filter(isRecord),
+  adminOauthSites: async () => listOf((await c._get(`${CLIENT}admin/oauth-sites`)).sites).filter(isFields),
   adminOauthBlock: (client_id, blocked) => c._post(`${CLIENT}admin/oauth-block`, { client_id, blocked }),
 });

@@ -107,6 +107,15 @@ export const savedFields = {
     adopt: ownEntriesWin,
   }),
 
+  /** Sender to the ids of unreadable messages that it has not been asked for yet. */
+  lost: field<Map<string, Set<string>>, Record<string, string[]> | undefined>({
+    first: () => new Map(),
+    save: (lost) =>
+      lost.size > 0 ? Object.fromEntries(Array.from(lost, ([peer, ids]) => [peer, [...ids]])) : undefined,
+    load: (saved) => new Map(Object.entries(saved ?? {}).map(([peer, ids]) => [peer, new Set(ids)])),
+    adopt: ownEntriesWin,
+  }),
+
   channelKeys: field<ChannelKeys>({
     first: () => mergedKeys(),
     load: (saved) => mergedKeys(saved),
@@ -138,6 +147,7 @@ export const savedFields = {
       return saved.length > 0 ? saved : undefined;
     },
     load: (saved, first) => saved ?? first,
+    adopt: (own, older) => [...older, ...own],
   }),
 
   purged: field<Record<string, PurgeMark>>({ first: () => ({}), load: recordOr }),
@@ -156,6 +166,7 @@ export const MEMBER_NAMES = {
   keysMissing: '_keysMissing',
   keyWarnings: '_keyWarnings',
   devMan: '_devMan',
+  lost: '_lost',
   devices: '_devCache',
   peerIdk: '_peerIdk',
   unprovenKeys: '_unprovenKeys',

@@ -1,5 +1,4 @@
 /** The live link: socket, polls, heartbeat, reconnect and frames. */
-import type { QueueKind } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
 import type { EventSink } from './host.ts';
 
@@ -56,8 +55,6 @@ export interface RealtimeApi {
   _reconnectT?: Timer | null;
   /** Message and edit frames counted during catch-up. */
   _cuN: number;
-  /** Live items of each queue on this connection; infinite once the inbox has brought the whole queue. */
-  _queueRead: Map<QueueKind, number>;
 
   connectRealtime(onEvent: EventSink): Promise<LiveSocket | undefined>;
   disconnectRealtime(): void;

@@ -3,7 +3,6 @@ import type { Device } from './api-devices.ts';
 import type { ReceivedEnvelope } from './envelope.ts';
 
 export interface RepairApi {
-  _lost: Map<string, Set<string>>;
   _reest: Map<string, number>;
 
   _noteLost(peerId: string, msgId: string): void;

@@ -53,7 +53,6 @@ type Needs = SessionFields &
   >;
 type SessionRepairApi = Pick<
   RepairApi,
-  | '_lost'
   | '_reest'
   | '_noteLost'
   | '_takeLost'
@@ -87,7 +86,6 @@ export function sessionRepair(c: Needs): SessionRepairApi {
   }
 
   return {
-    _lost: new Map(),
     _reest: new Map(),
 
     _noteLost(peerId, msgId) {
@@ -131,6 +129,8 @@ export function sessionRepair(c: Needs): SessionRepairApi {
         repaired.add(peer);
         c._doReestablish(peer, deviceId);
       }
+      // Left over from when the sender could not be asked. Its sessions may be good again, so they stay.
+      for (const peer of c._lost.keys()) if (!repaired.has(peer)) rebuild(peer).catch(() => {});
     },
 
     async resetPeerSessions(peer) {
