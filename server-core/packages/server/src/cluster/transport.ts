@@ -1,6 +1,7 @@
 /** The signed channel between the nodes of a cluster: only listed nodes are heard, and only fresh messages. */
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Sign, ed25519Verify } from '@tarvesk/crypto/primitives';
+import { isNestedDeeper } from '@tarvesk/platform';
 import { CLUSTER_PATH, fieldsOf, parseJson } from '@tarvesk/wire';
 import type { NodeDialer } from './dialer.ts';
 import type { NodeVerdict } from './types.ts';
@@ -87,7 +88,8 @@ export function makeHttpTransport({
       dial(peer, CLUSTER_PATH, { body, timeoutMs: SEND_MS }).catch(() => {});
     },
     handleIncoming(rawBody) {
-      const envelope = parseJson(rawBody);
+      // An envelope is one flat object. Anybody can post here, and much nesting takes many times the room of its text.
+      const envelope = isNestedDeeper(rawBody, 1) ? undefined : parseJson(rawBody);
       if (envelope === undefined) return { ok: false, error: 'bad json' };
       const { from, body } = fieldsOf(envelope);
       const peer = typeof from === 'string' ? peers.get(from) : undefined;

@@ -128,6 +128,7 @@ test('the channel hears only fresh messages of known nodes', () => {
     const verdict = channel.handleIncoming(JSON.stringify(envelope));
     assert.equal(verdict.ok ? undefined : verdict.error, expected);
   }
-  assert.deepEqual(channel.handleIncoming('{'), { ok: false, error: 'bad json' });
+  for (const text of ['{', '[[]]'])
+    assert.deepEqual(channel.handleIncoming(text), { ok: false, error: 'bad json' });
   assert.deepEqual(heard, [['b', { t: 'x' }]]);
 });
