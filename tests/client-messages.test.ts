@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
-import { describe, type TestContext, test } from 'node:test';
+import { describe, test } from 'node:test';
 import { type ClientDevice, clientDevice, textsOf } from './client-device.ts';
-import { eventually, homeserverProcess } from './homeserver-process.ts';
-import { freePorts } from './ports.ts';
+import { eventually } from './homeserver-process.ts';
+import { homeservers } from './two-homeservers.ts';
 import { unreliableNetwork } from './unreliable-network.ts';
 
 const ALICE = 'alice:one.test';
@@ -22,24 +22,6 @@ const FIELDS =
   `edit ek from fromDevice handshake kind msgId payload redeliver rekey req rkSig roomId sched selfsync
   share sp toDevice type want`.split(/\s+/);
 const ODD = [null, 7, '', 'x', ALICE, [null], { id: {} }, true];
-
-async function homeservers(t: TestContext) {
-  const domains = ['one.test', 'two.test'];
-  const ports = await freePorts(domains.length);
-  const urls = ports.map((port) => `http://127.0.0.1:${port}`);
-  const resolver = Object.fromEntries(domains.map((domain, index) => [domain, urls[index]]));
-  const start = async (index: number) => {
-    const env = { TARVESK_RESOLVER: JSON.stringify(resolver) };
-    const server = homeserverProcess(t, domains[index] ?? '', env);
-    const port = ports[index] ?? 0;
-    await server.start(port);
-    const device = (userId: string, deviceId: string, more?: { isFirst: false; epochKeys?: false }) =>
-      clientDevice(t, { userId, deviceId, baseUrl: `http://127.0.0.1:${port}`, ...more });
-    return { ...server, port, device, restart: () => server.start(port) };
-  };
-  const [one, two] = await Promise.all([start(0), start(1)]);
-  return { one, two };
-}
 
 const shows = (device: ClientDevice, count: number): Promise<string[]> =>
   eventually(

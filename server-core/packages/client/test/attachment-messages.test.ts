@@ -124,7 +124,7 @@ test('a file for a group carries the section and the homeserver that holds it', 
   client._secFor = () => 'news';
   client._sendRoomInner = async (_room, inner, extra) => {
     sent.push(inner);
-    return { ...extra, delivered: true };
+    return { ...extra, roomId: ROOM, msgId: 'm', delivered: true };
   };
   await client.sendAttachment(ROOM, new Uint8Array(1), { reply: { id: 'quoted' } });
   assert.deepEqual([bodies[0]?.roomId, bodies[0]?.dd], [ROOM, 7]);

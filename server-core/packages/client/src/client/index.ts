@@ -11,6 +11,9 @@ import { attMediaKind, mediaKindWordRu } from './media/kind.ts';
 import { mediaTagBody } from './media/tag.ts';
 import { SHAPE_PART, V2_MIN } from './media/upload.ts';
 import { GONE_CODES, goneError } from './messages/peer-state.ts';
+import { secKeyRoom } from './rooms/keys/origin.ts';
+import { AK_RETRY_MS } from './rooms/shared-key/author-key.ts';
+import { gkSigMsg } from './rooms/shared-key/signed-object.ts';
 import { resolveBaseUrl } from './server/resolve.ts';
 import { parseLoginQr } from './site-sign-in/login-qr.ts';
 import { deserializeDevice, firstValues, restoreState } from './state/codec.ts';
@@ -53,6 +56,9 @@ export class TarveskClient {
   static readonly SHAPE_PART = SHAPE_PART;
   static readonly _mediaTagBody = mediaTagBody;
   static readonly parseLoginQr = parseLoginQr;
+  static readonly secKeyRoom = secKeyRoom;
+  static readonly _gkSigMsg = gkSigMsg;
+  static readonly AK_RETRY_MS = AK_RETRY_MS;
   static readonly _deserDevice = deserializeDevice;
 
   /** Fails as a whole on a state that lacks a key or holds a damaged one. */

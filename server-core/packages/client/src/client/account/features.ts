@@ -4,6 +4,19 @@ import { backupFile } from './backup-file.ts';
 import { keyBackup } from './key-backup.ts';
 import { login } from './login.ts';
 import { password } from './password.ts';
+import { privacy } from './privacy.ts';
+import { profile } from './profile.ts';
 import { recovery } from './recovery.ts';
+import { verification } from './verification.ts';
 
-export const accountFeatures = [admin, backupFile, keyBackup, login, password, recovery] as const;
+export const accountFeatures = [
+  admin,
+  backupFile,
+  keyBackup,
+  login,
+  password,
+  privacy,
+  profile,
+  recovery,
+  verification,
+] as const;

@@ -45,18 +45,8 @@ export function attachmentSending(c: Needs): Members {
     await c.assertMediaAllowed(peerId, { mime, voice, videoNote });
   }
 
-  async function viewOf(roomId: string): Promise<RoomView> {
-    if (!c.getRoom) throw new Error('This client has no rooms');
-    return c.getRoom(roomId);
-  }
-
-  async function sendToRoom(room: RoomView, inner: AttachmentInner, extra: object = {}): Promise<Fields> {
-    if (!c._sendRoomInner) throw new Error('This client has no rooms');
-    return c._sendRoomInner(room, inner, extra);
-  }
-
   function sectionOf(roomId: string, room: RoomView, options: object | null): { sec?: string } {
-    const sec = c._isGk?.(room) ? c._secFor?.(roomId, options) : null;
+    const sec = c._isGk(room) ? c._secFor?.(roomId, options) : null;
     return sec ? { sec } : {};
   }
 
@@ -86,12 +76,12 @@ export function attachmentSending(c: Needs): Members {
       ...(rt && { rt }),
       ...sectionOf(roomId, room, options),
     };
-    return sendToRoom(room, meta, { ...blob, meta });
+    return c._sendRoomInner(room, meta, { ...blob, meta });
   }
 
   return {
     async mediaGroupFor(peerId) {
-      return isRoomId(peerId) ? roomTag(peerId, await viewOf(peerId)) : dmTag(peerId, c.userId);
+      return isRoomId(peerId) ? roomTag(peerId, await c.getRoom(peerId)) : dmTag(peerId, c.userId);
     },
 
     async sendAttachment(peerId, bytes, options = {}) {
@@ -105,7 +95,7 @@ export function attachmentSending(c: Needs): Members {
 
     async sendUploadedAttachment(peerId, blob, size, options = {}) {
       if (isRoomId(peerId)) {
-        const room = await viewOf(peerId);
+        const room = await c.getRoom(peerId);
         const thumb = await previewFor(options, uncheckedRoomTag(peerId, room));
         return sendBlobToRoom(room, peerId, blob, size, { ...options, thumb });
       }
@@ -129,7 +119,7 @@ export function attachmentSending(c: Needs): Members {
     },
 
     async sendRoomAttachment(roomId, bytes, options = {}) {
-      const room = await viewOf(roomId);
+      const room = await c.getRoom(roomId);
       const group = roomTag(roomId, room);
       const thumb = await previewFor(options, group);
       const blob = await c.media.uploadFile(bytes, options, group);
@@ -141,9 +131,9 @@ export function attachmentSending(c: Needs): Members {
       // The forwarded file must outlive the chat it came from; `mediaKeep` reports failures by its result.
       void c.mediaKeep(blobIds(att));
       if (isRoomId(peerId)) {
-        const room = await viewOf(peerId);
+        const room = await c.getRoom(peerId);
         roomTag(peerId, room);
-        return sendToRoom(room, { ...inner, ...sectionOf(peerId, room, options) });
+        return c._sendRoomInner(room, { ...inner, ...sectionOf(peerId, room, options) });
       }
       if (peerId !== c.userId) await c.assertMediaAllowed(peerId, { ...inner });
       const { msgId, delivered, queued, stale } = await sendDirect(peerId, inner);

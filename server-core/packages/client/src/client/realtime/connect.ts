@@ -78,7 +78,7 @@ export function connecting(c: Needs): ConnectApi {
       c._startHeartbeat();
       c._setOnline(true);
       groupKeys?.stop();
-      groupKeys = after(GROUP_KEYS_MS, () => c.gkHealAll?.());
+      groupKeys = after(GROUP_KEYS_MS, () => c.gkHealAll());
     },
     message(data) {
       c._alive = true;
@@ -122,7 +122,7 @@ export function connecting(c: Needs): ConnectApi {
       const generation = ++c._connGen;
       c._rtStop = false;
       c._onEvent = onEvent;
-      c.getPrivacy?.().catch(ignore);
+      c.getPrivacy().catch(ignore);
       c._cuN = 0;
       await c._freshLoginInit();
       if (generation !== c._connGen) return undefined;

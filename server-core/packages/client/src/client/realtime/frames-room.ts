@@ -53,8 +53,8 @@ export function roomFrames(c: Needs) {
   };
 
   async function answerKeyRequest(roomId: string, from: string): Promise<void> {
-    if (from && (await c.grantKeysTo?.(roomId, from))) return;
-    if (from && c.isGkRoom?.(roomId)) await c.gkHeal?.(roomId);
+    if (from && (await c.grantKeysTo(roomId, from))) return;
+    if (from && c.isGkRoom(roomId)) await c.gkHeal(roomId);
     else await c.resyncChannelKeys(roomId);
   }
 

@@ -53,7 +53,7 @@ export function membership(c: Needs): MembershipMembers {
   async function changeKey(room: RoomView): Promise<void> {
     await attempt(async () => {
       if (room.type === 'channel') await c.rotateChannel(room.id);
-      else if (isSharedKeyGroup(room)) await c.rotateGk?.(room.id);
+      else if (isSharedKeyGroup(room)) await c.rotateGk(room.id);
     });
   }
 
@@ -89,7 +89,7 @@ export function membership(c: Needs): MembershipMembers {
     async invite(roomId, userId) {
       const room = await change('invite', { roomId, userId });
       if (isSharedKeyGroup(room)) {
-        const granted = await c.grantKeysTo?.(roomId, userId, room).catch(() => 0);
+        const granted = await c.grantKeysTo(roomId, userId, room).catch(() => 0);
         return { ...room, _keysGranted: granted ?? 0 };
       }
       if (room.type !== 'channel') return room;

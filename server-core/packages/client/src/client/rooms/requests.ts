@@ -89,7 +89,7 @@ export function roomRequests(c: Needs): RoomRequests {
     async kickMember(roomId, userId) {
       const room = await change('kick', { roomId, userId });
       // The removal stands; if this fails, the next sender opens the new epoch.
-      if (isSharedKeyGroup(room)) await c.rotateGk?.(roomId).catch(ignore);
+      if (isSharedKeyGroup(room)) await c.rotateGk(roomId).catch(ignore);
       return room;
     },
 

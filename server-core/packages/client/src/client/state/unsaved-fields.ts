@@ -11,7 +11,6 @@ export const unsavedFields = (options: ClientOptions): UnsavedFields => ({
   preKeys: null,
   deviceIdentity: null,
   devicePreKeys: null,
-  _akOk: new Map(),
   seen: [],
   _seenSet: new Set(),
   persistHook: null,

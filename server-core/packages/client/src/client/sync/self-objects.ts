@@ -136,11 +136,11 @@ export function selfObjects(c: Needs): Pick<SyncApi, '_decodeSelfObj'> {
     [
       'gk-keyreq',
       (obj) => {
-        c._onOwnKeyReq?.(obj).catch(() => {});
+        c._onOwnKeyReq(obj).catch(() => {});
         return { kind: 'gk-keyreq', _ignore: true };
       },
     ],
-    ['gk-key', (obj) => ({ kind: 'gk-key', ...(!c._onOwnKey?.(obj) && { _ignore: true }) })],
+    ['gk-key', (obj) => ({ kind: 'gk-key', ...(!c._onOwnKey(obj) && { _ignore: true }) })],
   ]);
 
   return {

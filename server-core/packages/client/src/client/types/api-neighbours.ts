@@ -2,33 +2,24 @@
  * What the client calls of areas that are still to come. This package does not provide these members yet: call them as
  * `c.member?.(...)` and go on without them.
  */
-import type { Fields } from '@tarvesk/wire';
 import type { RoomView } from '../rooms/room-view.ts';
+import type { RoomSendResult } from '../rooms/send.ts';
+import type { RoomKey } from '../rooms/shared-key/sending.ts';
 import type { ClientEvent } from './events.ts';
-import type { Inner } from './inner.ts';
-
-/** Groups with one key for everybody, and sends to rooms. */
-interface SharedKeyMembers {
-  _isGk(room: RoomView): boolean;
-  isGkRoom(roomId: string): boolean;
-  /** The epoch key to send with; the error says what the user can do when there is none. */
-  _gkKeyFor(room: RoomView): Promise<{ epoch: number; hex: string }>;
-  /** False: `_gkVerifyWhy` tells why. */
-  _gkVerify(roomId: string, epoch: number, obj: unknown, sender: string): Promise<boolean>;
-  _gkVerifyWhy: string;
-  _askOwnDevicesForKey(keyRoom: string): void;
-  _onOwnKey(obj: Fields): boolean;
-  _onOwnKeyReq(obj: Fields): Promise<void>;
-  gkHeal(roomId: string): Promise<unknown>;
-  gkHealAll(): Promise<void>;
-  grantKeysTo(roomId: string, userId: string, room?: RoomView): Promise<number>;
-  rotateGk(roomId: string, expect?: number): Promise<unknown>;
-  /** The common end of every send to a group; `extra` goes into the result. */
-  _sendRoomInner(room: RoomView, inner: Inner, extra?: object): Promise<Fields>;
-}
 
 interface JournalMembers {
+  postChannel(
+    roomId: string,
+    text: string,
+    preview?: unknown,
+    options?: { sec?: string; msgId?: string; reply?: unknown; fwd?: unknown } | null,
+  ): Promise<RoomSendResult>;
   _secRooms: Set<string>;
+  /** Raises when the user may not write into the section. */
+  _secAssertPost(room: RoomView, sec: string): void;
+  /** The key of a closed section. */
+  _secKeyFor(room: RoomView, sec: string): Promise<RoomKey>;
+  secHeal(roomId: string, room?: RoomView): Promise<unknown>;
   _handleChannelPost(roomId: string, post: unknown, onEvent: (event: ClientEvent) => unknown): Promise<void>;
   _noteSecRoom(room: RoomView): void;
   _secHealSoon(roomId: string): void;
@@ -36,10 +27,6 @@ interface JournalMembers {
   _secFor(roomId: string, options: object | null): string | null;
   _openComment(roomId: string, thread: unknown, row: unknown): Promise<ClientEvent | null>;
   ensureSecKeys(roomId: string, secId: string, force?: boolean): Promise<unknown>;
-}
-
-interface AccountMembers {
-  getPrivacy(): Promise<Fields>;
 }
 
 interface ChatMembers {
@@ -57,6 +44,4 @@ interface WalletMembers {
   tovelPubHex(): string;
 }
 
-export type NeighbourApi = Partial<
-  SharedKeyMembers & JournalMembers & AccountMembers & ChatMembers & DriveMembers & WalletMembers
->;
+export type NeighbourApi = Partial<JournalMembers & ChatMembers & DriveMembers & WalletMembers>;

@@ -1,5 +1,8 @@
 /** The one client object: its fields and the members of every feature folder. Types only. */
 import type { AdminMembers } from '../account/admin.ts';
+import type { PrivacyMembers } from '../account/privacy.ts';
+import type { ProfileMembers } from '../account/profile.ts';
+import type { VerificationMembers } from '../account/verification.ts';
 import type { AccountEndMembers } from '../account-end/types.ts';
 import type { AutoDeleteMembers } from '../chats/auto-delete.ts';
 import type { Commits } from '../delivery/commit.ts';
@@ -45,6 +48,9 @@ export interface Client
     ServerApi,
     AccountApi,
     AdminMembers,
+    PrivacyMembers,
+    ProfileMembers,
+    VerificationMembers,
     DevicesApi,
     EpochApi,
     SyncApi,

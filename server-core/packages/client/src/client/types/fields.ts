@@ -21,7 +21,6 @@ export interface UnsavedFields extends NativeDecryption {
   preKeys: PreKeys | null;
   deviceIdentity: DeviceIdentity | null;
   devicePreKeys: PreKeys | null;
-  _akOk: Map<string, unknown>;
   seen: string[];
   _seenSet: Set<string>;
   ek: EkStore;

@@ -41,7 +41,7 @@ interface SelfFields {
   'ek-mine': { keys: EpochKey[] };
   'ek-peer': { owner: string; keys: PeerKey[] };
   'ek-request': { owner: string; ids: string[] };
-  'gk-keyreq': { roomId: string; dev: string };
+  'gk-keyreq': { roomId: string; dev: string | null };
   'gk-key': { roomId: string; keys: Record<string, string> };
   'gk-lock': { roomId: string; rec: unknown };
   'app-lock': { at: number };

@@ -88,7 +88,7 @@ export function channelKeys(c: Needs): { members: ChannelKeyMembers; seen: SeenV
       }
       if (isAnyBad) {
         void c.requestChannelKeys(roomId);
-        c._askOwnDevicesForKey?.(roomId);
+        c._askOwnDevicesForKey(roomId);
       }
       return keys.of(roomId);
     },

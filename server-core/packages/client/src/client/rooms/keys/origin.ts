@@ -1,50 +1,86 @@
 /** Which keys may be sent under. The homeserver can store a wrap of its own making: it opens, but is nobody's. */
+import { canReadSec, secById } from '../../../room-rights/index.ts';
 import { inParallel } from '../../../util/in-parallel.ts';
 import type { Client } from '../../types/client.ts';
-import { epochOf, isSharedKeyGroup, type RoomView } from '../room-view.ts';
+import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
+import type { KeyStore } from './key-store.ts';
 
 const WORKERS = 8;
 
-export interface KeyOrigin {
-  /**
-   * The key that content for the room is sealed with now; null when none is held, or none of known origin. Sections name
-   * their key-room, their epoch and who may issue their keys.
-   */
-  sendingKey(
-    room: RoomView,
-    section?: { keyRoom: string; epoch: number; issuers: readonly string[] },
-  ): Promise<string | null>;
+interface KeyChoice {
+  /** A section with keys of its own. */
+  readonly sec?: string | null;
+  /** Absent: the one that the view tells. */
+  readonly epoch?: number;
 }
 
-/** The likely ones first. */
-const issuersOf = (room: RoomView): (string | null | undefined)[] => [
-  room.owner,
-  ...(room.admins ?? []),
-  ...(isSharedKeyGroup(room) ? (room.members ?? []) : []),
-];
+export interface KeyOrigin {
+  /**
+   * The key that content for the room or section is sealed with now: null when none is held, or none that somebody gave
+   * who may. Keys of older epochs are for reading only and need no such proof.
+   */
+  sendingKey(room: RoomView, choice?: KeyChoice): Promise<string | null>;
+  /** What may be handed on in one's own name: epochs to keys. */
+  shareableKeys(room: RoomView, sec?: string | null): Promise<[epoch: string, key: string][]>;
+}
 
-export const keyOrigin = (c: Pick<Client, 'userId' | 'rooms'>): KeyOrigin => ({
-  async sendingKey(
-    room,
-    { keyRoom, epoch, issuers } = {
-      keyRoom: room.id,
-      epoch: epochOf(room),
-      issuers: issuersOf(room).filter((user) => typeof user === 'string'),
-    },
-  ) {
-    const { keys } = c.rooms;
-    const key = keys.get(keyRoom, epoch);
-    const wrapper = key && keys.unprovenWrapper(keyRoom, epoch);
-    if (!key || wrapper === null) return key;
+/** A closed section's keys are filed under a name of their own. */
+export const secKeyRoom = (roomId: string, sec: string): string => `${roomId}/${sec}`;
+const keyRoomOf = (room: RoomView, sec: string | null): string => (sec ? secKeyRoom(room.id, sec) : room.id);
+const currentEpoch = (room: RoomView, sec: string | null): number =>
+  epochOf((sec ? secById(room, sec) : room) ?? {});
 
+function issuersOf(room: RoomView, sec: string | null): string[] {
+  const holders = keyHoldersOf(room);
+  if (sec) return holders.filter((user) => canReadSec(room, sec, user));
+  if (isSharedKeyGroup(room)) return holders;
+  return holders.filter((user) => user === room.owner || room.admins?.includes(user));
+}
+
+type Needs = Pick<Client, 'userId' | '_akOk' | 'rooms'>;
+
+export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
+  /** Whoever opens an epoch mostly writes in it at once, and large groups have many members to ask about. */
+  function likelyFirst(users: readonly string[], { owner, admins }: RoomView): string[] {
+    const authors = Array.from(c._akOk.keys(), (name) => name.slice(0, name.lastIndexOf('|')));
+    const likely = new Set([c.userId, owner, ...(admins ?? []), ...authors]);
+    return [
+      c.userId,
+      ...users.filter((user) => likely.has(user)),
+      ...users.filter((user) => !likely.has(user)),
+    ];
+  }
+
+  async function isAnyones(wrapper: string, users: readonly string[]): Promise<boolean> {
     let isFound = false;
-    await inParallel([...new Set([c.userId, ...issuers])], WORKERS, async (user) => {
-      if (isFound || !wrapper) return;
+    await inParallel(users, WORKERS, async (user) => {
+      if (isFound) return;
       // Whoever cannot be asked now may be found at the next try.
       const target = await c.rooms.wrapTarget(user).catch(() => null);
       isFound ||= target?.identityKey?.toLowerCase() === wrapper;
     });
-    keys.judge(keyRoom, epoch, isFound);
-    return isFound ? key : null;
-  },
-});
+    return isFound;
+  }
+
+  return {
+    async sendingKey(room, { sec = null, epoch = currentEpoch(room, sec) } = {}) {
+      const keyRoom = keyRoomOf(room, sec);
+      const wrapper = keys.unprovenWrapper(keyRoom, epoch);
+      if (wrapper !== null) {
+        const isProven = await isAnyones(wrapper, likelyFirst(issuersOf(room, sec), room));
+        keys.judge(keyRoom, epoch, isProven);
+        if (!isProven) return null;
+      }
+      return keys.get(keyRoom, epoch);
+    },
+
+    async shareableKeys(room, sec = null) {
+      const current = currentEpoch(room, sec);
+      const keyRoom = keyRoomOf(room, sec);
+      await c.rooms.sendingKey(room, { sec });
+      return Object.entries(keys.of(keyRoom)).filter(
+        ([epoch]) => Number(epoch) < current || keys.unprovenWrapper(keyRoom, Number(epoch)) === null,
+      );
+    },
+  };
+}

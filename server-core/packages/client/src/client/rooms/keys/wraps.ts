@@ -33,6 +33,8 @@ export interface OpenedWrap {
 
 export interface KeyWraps {
   wrapTarget(userId: string, bundle?: PublicBundle): Promise<WrapTarget>;
+  /** In the newest form that the user can open. */
+  wrapTo(target: WrapTarget, key: Uint8Array): Promise<string>;
   openWrap(wrapped: string): Promise<OpenedWrap>;
 }
 
@@ -92,12 +94,7 @@ export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
 
     _wrapKey: (pgpPublicKey, key) => pgpEncrypt(pgpPublicKey, bytesToHex(key)),
 
-    async _wrapFor(userId, key, bundle) {
-      const { identityKey, pgpPublicKey } = await c.rooms.wrapTarget(userId, bundle);
-      if (identityKey) return c._wrapKeyX1(identityKey, key);
-      if (pgpPublicKey) return c._wrapKey(pgpPublicKey, key);
-      throw new Error(NO_IDENTITY);
-    },
+    _wrapFor: async (userId, key, bundle) => c.rooms.wrapTo(await c.rooms.wrapTarget(userId, bundle), key),
 
     _unwrapKey: async (wrapped) => hexToBytes((await c.rooms.openWrap(wrapped)).key),
   };
@@ -116,6 +113,12 @@ export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
         await verify(userId, theirs);
         const isSigned = checked.get(userId) === digestOf(theirs);
         return { identityKey: isSigned ? nonEmpty(theirs.identityKey) : null, pgpPublicKey };
+      },
+
+      async wrapTo({ identityKey, pgpPublicKey }, key) {
+        if (identityKey) return c._wrapKeyX1(identityKey, key);
+        if (pgpPublicKey) return c._wrapKey(pgpPublicKey, key);
+        throw new Error(NO_IDENTITY);
       },
 
       async openWrap(wrapped) {

@@ -1,0 +1,68 @@
+/** Safety numbers: two users compare them by another way than this network, and trust the key from then on. */
+import { fingerprintOf } from '@tarvesk/crypto';
+import { textOr } from '@tarvesk/wire';
+import { KEY_CHANGED } from '../devices/key-pinning.ts';
+import { bundlePath } from '../net/paths.ts';
+import type { Client } from '../types/client.ts';
+
+export type SafetyNumber =
+  | { readonly userId: string; readonly fingerprint: string; readonly self: true }
+  /** `fingerprint`: of the key that the homeserver serves now. */
+  | { readonly userId: string; readonly fingerprint: string; readonly pinned: string | null };
+
+export interface VerificationMembers {
+  getSafetyNumber(userId: string): Promise<SafetyNumber>;
+  /** Call it once the user has compared the number shown before. Raises when the key has changed since. */
+  markVerified(userId: string): Promise<string>;
+  unverify(userId: string): void;
+  verificationStatus(
+    userId: string,
+  ): Promise<{ status: 'unverified' | 'verified' | 'changed'; fingerprint: string }>;
+}
+
+type Needs = Pick<
+  Client,
+  '_devCache' | '_get' | '_keyWarnings' | 'fingerprint' | 'getSafetyNumber' | 'pins' | 'userId' | 'verified'
+>;
+
+export function verification(c: Needs): VerificationMembers {
+  /** What the user has seen: the homeserver chooses the key that it serves next. */
+  const shown = new Map<string, string>();
+
+  async function servedFingerprint(userId: string): Promise<string> {
+    const root = textOr((await c._get(bundlePath(userId))).pgpPublicKey, '');
+    if (!root) throw new Error('Сервер не отдал ключ собеседника');
+    return fingerprintOf(root);
+  }
+
+  return {
+    async getSafetyNumber(userId) {
+      if (userId === c.userId) return { userId, fingerprint: c.fingerprint ?? '', self: true };
+      const fingerprint = await servedFingerprint(userId);
+      shown.set(userId, fingerprint);
+      return { userId, fingerprint, pinned: c.pins[userId] ?? null };
+    },
+
+    async markVerified(userId) {
+      const fingerprint = await servedFingerprint(userId);
+      if ((shown.get(userId) ?? fingerprint) !== fingerprint) throw new Error(KEY_CHANGED);
+      // The known devices were chosen by the key that was trusted before.
+      if (c.pins[userId] !== fingerprint) c._devCache.delete(userId);
+      delete c._keyWarnings[userId];
+      c.verified[userId] = fingerprint;
+      c.pins[userId] = fingerprint;
+      return fingerprint;
+    },
+
+    unverify(userId) {
+      delete c.verified[userId];
+    },
+
+    async verificationStatus(userId) {
+      const { fingerprint } = await c.getSafetyNumber(userId);
+      const confirmed = c.verified[userId];
+      if (!confirmed) return { status: 'unverified', fingerprint };
+      return { status: confirmed === fingerprint ? 'verified' : 'changed', fingerprint };
+    },
+  };
+}

@@ -1,0 +1,38 @@
+/** Messages to groups without a key of their own: one envelope for each device of every other participant. */
+import { randomHex } from '@tarvesk/crypto/bytes';
+import { attempt } from '../../util/attempt.ts';
+import { inParallel } from '../../util/in-parallel.ts';
+import type { Client } from '../types/client.ts';
+import type { Envelope } from '../types/envelope.ts';
+import type { Inner } from '../types/inner.ts';
+
+const WORKERS = 6;
+const DEVICES_MAX_AGE_MS = 60_000;
+
+export interface RoomFanOutMembers {
+  /** Writes `msgId` and `sts` into the object. Raises when nobody at all can be reached. */
+  _roomEnvelopes(roomId: string, recipients: readonly string[], inner: Inner): Promise<Envelope[]>;
+}
+
+type Needs = Pick<Client, '_ekEnsure' | '_envelopesFor' | 'nowMs'>;
+
+export const roomFanOut = (c: Needs): RoomFanOutMembers => ({
+  async _roomEnvelopes(roomId, recipients, inner) {
+    // Every recipient must get the same id and time.
+    inner.msgId ||= randomHex(8);
+    if (!('edit' in inner && inner.edit)) inner.sts ||= c.nowMs();
+    await attempt(() => c._ekEnsure());
+
+    const options = { devMaxAgeMs: DEVICES_MAX_AGE_MS };
+    const made = await inParallel(recipients, WORKERS, async (user) => {
+      // The others still get the message.
+      const sealed = await c._envelopesFor(user, inner, 'room-message', options).catch(() => null);
+      return (sealed?.envs ?? []).map((envelope) => ({ ...envelope, roomId }));
+    });
+    const envelopes = made.flat();
+    if (recipients.length > 0 && envelopes.length === 0) {
+      throw new Error('Не удалось зашифровать сообщение ни для одного участника');
+    }
+    return envelopes;
+  },
+});

@@ -1,0 +1,54 @@
+/** Invite links: what they lead to, and joining by them. */
+
+import { displayRoomName, looksLikeRoomId, parseJoinLink } from '../links.ts';
+import type { Client } from '../types/client.ts';
+import type { RoomView } from './room-view.ts';
+
+export interface RoomCard {
+  readonly id: string;
+  readonly type: string;
+  readonly name: string;
+  readonly description?: string;
+  readonly members?: number;
+  readonly privacy?: string;
+}
+
+export interface RoomLinkMembers {
+  /** Null: neither the homeserver nor the link tells anything about the room. */
+  previewByLink(link: string): Promise<RoomCard | null>;
+  joinByLink(link: string): Promise<RoomView>;
+}
+
+const domainOf = (id: string): string => /:([^~]*)/.exec(id)?.[1]?.trim() ?? '';
+
+export const roomLinks = (c: Pick<Client, 'userId' | 'getRoom' | 'join'>): RoomLinkMembers => ({
+  async previewByLink(link) {
+    const { roomId, name } = parseJoinLink(link);
+    const room = await c.getRoom(roomId).catch(() => null);
+    if (!room) return name ? { id: roomId, name, type: 'group' } : null;
+    const { id, type = 'group', description, subscribers, members, privacy } = room;
+    return {
+      id,
+      type,
+      name: displayRoomName(room),
+      description: typeof description === 'string' ? description : '',
+      members: (type === 'channel' ? subscribers : members)?.length ?? 0,
+      privacy,
+    };
+  },
+
+  async joinByLink(link) {
+    const { roomId } = parseJoinLink(link);
+    try {
+      const room = await c.join(roomId);
+      return looksLikeRoomId(room.name) ? { ...room, name: displayRoomName(room) } : room;
+    } catch (error) {
+      const [theirs, ours] = [domainOf(roomId), domainOf(c.userId)];
+      if (!theirs || !ours || theirs === ours) throw error;
+      throw new Error(
+        `Эта комната на сервере «${theirs}». Присоединяться пока можно только к комнатам своего сервера («${ours}»).`,
+        { cause: error },
+      );
+    }
+  },
+});

@@ -1,0 +1,140 @@
+/** Sends texts to rooms. The kind of room decides how they travel. */
+import { randomHex } from '@tarvesk/crypto/bytes';
+import { CLIENT, type Fields } from '@tarvesk/wire';
+import { mentionsRef } from '../../mentions.ts';
+import { fwdRef, replyRef } from '../messages/references.ts';
+import type { Client } from '../types/client.ts';
+import type { Inner, LinkPreviewCard, TextInner } from '../types/inner.ts';
+import { isSharedKeyGroup, type RoomView, recipientsOf } from './room-view.ts';
+
+export interface RoomSendOptions {
+  /** Empty: the main chat. Absent: the section that the host has open. */
+  readonly sec?: string | null;
+  readonly mentions?: readonly string[];
+  readonly fwd?: unknown;
+  /** A description of the quoted message. */
+  readonly reply?: unknown;
+  readonly silent?: boolean;
+}
+
+/** `delivered`: the room's homeserver has the message. */
+export type RoomSendResult = {
+  readonly roomId: string;
+  readonly msgId: string;
+  readonly recipients?: number;
+  readonly delivered?: true;
+  readonly queued?: false;
+  readonly gk?: true;
+  readonly sec?: string;
+} & Fields;
+
+export interface RoomSendMembers {
+  sendToRoom(
+    roomId: string,
+    text: string,
+    preview?: unknown,
+    options?: RoomSendOptions | null,
+  ): Promise<RoomSendResult>;
+  /** For repeated tries: receivers know the message again by its id. */
+  sendRoomWithId(
+    roomId: string,
+    msgId: string,
+    text: string,
+    preview?: unknown,
+    options?: RoomSendOptions | null,
+  ): Promise<RoomSendResult>;
+  /** The common end of every send to a group; `extra` goes into the result. */
+  _sendRoomInner(room: RoomView, inner: Inner, extra?: object): Promise<RoomSendResult>;
+}
+
+type Needs = Pick<
+  Client,
+  | '_postGk'
+  | '_post'
+  | '_roomEnvelopes'
+  | '_secFor'
+  | '_selfBroadcast'
+  | '_sendRoomInner'
+  | 'getRoom'
+  | 'nowMs'
+  | 'postChannel'
+  | 'userId'
+>;
+
+const SEND_PATH = `${CLIENT}rooms/send`;
+
+export function roomSending(c: Needs): RoomSendMembers {
+  /** The room's homeserver gives the sender's user nothing back: the other own devices learn of the message from here. */
+  const tellOwnDevices = (roomId: string, inner: Inner): Promise<void> =>
+    c._selfBroadcast({ t: 'sync-sent', roomId, inner }).catch(() => {});
+
+  async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
+    const envelopes = await c._roomEnvelopes(room.id, recipients, inner);
+    await c._post(SEND_PATH, { roomId: room.id, envelopes });
+  }
+
+  async function sendText(
+    roomId: string,
+    chosenId: string | null,
+    text: string,
+    preview: unknown,
+    options: RoomSendOptions | null,
+  ): Promise<RoomSendResult> {
+    const room = await c.getRoom(roomId);
+    const sec = c._secFor?.(roomId, options) ?? null;
+    const { mentions, fwd, reply, silent } = options ?? {};
+    if (room.type === 'channel') {
+      if (!c.postChannel) throw new Error('This client has no channel posts');
+      const more = { ...(sec && { sec }), ...(chosenId && { msgId: chosenId }), reply, fwd };
+      return c.postChannel(roomId, text, preview, more);
+    }
+
+    const isShared = isSharedKeyGroup(room);
+    const mn = mentionsRef(mentions);
+    const fw = fwdRef(fwd);
+    const rt = isShared ? replyRef(reply) : null;
+    const inner: TextInner = {
+      t: 'text',
+      body: text,
+      msgId: chosenId || randomHex(8),
+      ...(preview ? { preview: preview as LinkPreviewCard } : {}),
+      ...(isShared && sec && { sec }),
+      ...(mn && { mn }),
+      ...(fw && { fw }),
+      ...(isShared && silent && { silent }),
+      ...(rt && { rt }),
+    };
+    const { queued, ...result } = await c._sendRoomInner(room, inner);
+    if (isShared) return { ...result, queued };
+    const { delivered, ...sent } = result;
+    return chosenId ? { ...sent, delivered } : sent;
+  }
+
+  return {
+    sendToRoom: (roomId, text, preview, options = null) => sendText(roomId, null, text, preview, options),
+    sendRoomWithId: (roomId, msgId, text, preview, options = null) =>
+      sendText(roomId, msgId, text, preview, options),
+
+    async _sendRoomInner(room, inner, extra = {}) {
+      const recipients = recipientsOf(room, c.userId);
+      const msgId = inner.msgId || randomHex(8);
+      inner.msgId = msgId;
+      const isShared = isSharedKeyGroup(room);
+      if (isShared) {
+        inner.sts ||= c.nowMs();
+        await c._postGk(room, inner);
+      } else {
+        await sendToEach(room, inner, recipients);
+      }
+      await tellOwnDevices(room.id, inner);
+      const result = {
+        roomId: room.id,
+        msgId,
+        recipients: recipients.length,
+        delivered: true,
+        queued: false,
+      };
+      return { ...extra, ...result, ...(isShared && { gk: true }) } as RoomSendResult;
+    },
+  };
+}

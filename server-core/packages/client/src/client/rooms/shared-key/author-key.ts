@@ -1,0 +1,121 @@
+/** The key with which this device signs what it writes into rooms, and the check of what others have signed. */
+import { pgpSign, pgpVerify } from '@tarvesk/crypto';
+import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
+import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
+import { asText, isFields, nonEmpty } from '@tarvesk/wire';
+import { messageOf } from '../../../util/errors.ts';
+import type { Client } from '../../types/client.ts';
+import type { AuthorKey } from '../../types/state.ts';
+import { authorOf, certifiedText, isSignedBy } from './signed-object.ts';
+
+/** A certificate that did not hold is looked at again after this time. */
+export const AK_RETRY_MS = 60_000;
+/** The names hold texts from strangers. */
+const MAX_CHECKED = 10_000;
+
+export interface AuthorKeyMembers {
+  /** "user|author key" to whether the user's account has certified the key. */
+  _akOk: Map<string, true | { bad: true; at: number }>;
+  /** Why the last check failed; empty after a success. */
+  _gkVerifyWhy: string;
+
+  /** Made at the first signing. */
+  _authorKey(): Promise<AuthorKey & { pub: string }>;
+  /**
+   * Whether `sender`, whom the room's homeserver names, wrote the object. `epoch`: the one under which it was signed,
+   * `sigEp` for moved posts.
+   */
+  _gkVerify(roomId: string, epoch: number, object: unknown, sender: string): Promise<boolean>;
+}
+
+type Needs = Pick<
+  Client,
+  'userId' | 'identity' | '_ak' | '_akOk' | '_authorKey' | '_gkVerifyWhy' | 'fetchBundle'
+>;
+
+export function authorKeys(c: Needs): AuthorKeyMembers {
+  let making: Promise<AuthorKey> | null = null;
+
+  async function make(): Promise<AuthorKey> {
+    if (!c.identity) throw new Error('Нет ключей аккаунта');
+    const pair = ed25519Pair();
+    const pub = bytesToHex(pair.publicKey);
+    const cert = await pgpSign(c.identity.pgp.privateKey, certifiedText(c.userId, pub));
+    return { priv: bytesToHex(pair.privateKey), pub, cert };
+  }
+
+  const passportOf = async (userId: string): Promise<string | null> =>
+    userId === c.userId
+      ? (c.identity?.pgp.publicKey ?? null)
+      : nonEmpty((await c.fetchBundle(userId)).pgpPublicKey);
+
+  function remember(name: string, verdict: true | { bad: true; at: number }): void {
+    c._akOk.delete(name);
+    c._akOk.set(name, verdict);
+    const [oldest] = c._akOk.keys();
+    if (c._akOk.size > MAX_CHECKED && oldest !== undefined) c._akOk.delete(oldest);
+  }
+
+  /** Null when the user's account has certified the key, else why it counts as none. */
+  async function whyUncertified(sender: string, { pub, cert }: { pub: string; cert: string }) {
+    const refusal = `сертификат ключа автора не подписан паспортом ${sender}`;
+    if (!/^[0-9a-f]{64}$/i.test(pub)) return refusal;
+    const name = `${sender}|${pub}`;
+    const known = c._akOk.get(name);
+    if (known === true) return null;
+    if (known && Date.now() - known.at < AK_RETRY_MS) {
+      return 'сертификат ключа автора не сходится (повтор проверки через минуту)';
+    }
+
+    const isCertified = (passport: string): Promise<boolean> =>
+      pgpVerify(passport, certifiedText(sender, pub), cert).catch(() => false);
+    let passport: string | null;
+    try {
+      passport = await passportOf(sender);
+    } catch (error) {
+      return `паспорт автора не получен: ${messageOf(error)}`;
+    }
+    if (!passport) return 'паспорт автора не получен';
+    let isGood = await isCertified(passport);
+    if (!isGood && sender !== c.userId) {
+      const again = await passportOf(sender).catch(() => null);
+      isGood = again !== null && again !== passport && (await isCertified(again));
+    }
+    remember(name, isGood || { bad: true, at: Date.now() });
+    return isGood ? null : refusal;
+  }
+
+  async function whyNot(roomId: string, epoch: number, object: unknown, sender: string): Promise<string> {
+    const author = isFields(object) && object.s ? authorOf(object) : null;
+    if (!isFields(object) || !author) return 'нет ключа автора/подписи в сообщении';
+    if (object.from !== sender) return `автор внутри (${asText(object.from)}) ≠ отправитель (${sender})`;
+    const why = await whyUncertified(sender, author);
+    if (why) return why;
+    return isSignedBy(author.pub, roomId, epoch, object)
+      ? ''
+      : `подпись сообщения не сходится (эпоха ${epoch})`;
+  }
+
+  return {
+    _akOk: new Map(),
+    _gkVerifyWhy: '',
+
+    async _authorKey() {
+      if (!c._ak) {
+        making ??= make();
+        try {
+          c._ak = await making;
+        } finally {
+          making = null;
+        }
+      }
+      return { ...c._ak, pub: c._ak.pub ?? bytesToHex(ed25519Public(hexToBytes(c._ak.priv))) };
+    },
+
+    async _gkVerify(roomId, epoch, object, sender) {
+      const why = await whyNot(roomId, epoch, object, sender);
+      c._gkVerifyWhy = why;
+      return why === '';
+    },
+  };
+}

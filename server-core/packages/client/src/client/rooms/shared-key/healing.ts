@@ -1,0 +1,94 @@
+/** Brings a group's key to members who lack it, now and then and when they ask. */
+import { CLIENT, numberOr, textsOf, withQuery } from '@tarvesk/wire';
+import { isManager } from '../../../room-rights/index.ts';
+import { attempt } from '../../../util/attempt.ts';
+import { messageOf } from '../../../util/errors.ts';
+import type { Client } from '../../types/client.ts';
+import { epochOf, isSharedKeyGroup } from '../room-view.ts';
+import type { KeyIssueReport } from './issuing.ts';
+
+const HEAL_EVERY_MS = 600_000;
+
+export interface HealReport extends Partial<KeyIssueReport> {
+  notGk?: true;
+  /** This device lacks the key itself and has asked for it. */
+  noKey?: true;
+  allHave?: true;
+  members?: number;
+  /** Nobody had the key: this device has opened the next epoch. */
+  already?: true;
+}
+
+export interface HealingMembers {
+  /** `all`: also to those who have the key by the homeserver's word. */
+  gkHeal(roomId: string, options?: { all?: boolean }): Promise<HealReport>;
+  /** Every known group, each at most once in ten minutes. */
+  gkHealAll(): Promise<void>;
+}
+
+type Needs = Pick<
+  Client,
+  | '_get'
+  | '_gkIssueKey'
+  | '_gkRooms'
+  | '_log'
+  | '_secRooms'
+  | 'ensureChannelKeys'
+  | 'getRoom'
+  | 'gkHeal'
+  | 'requestChannelKeys'
+  | 'rooms'
+  | 'rotateGk'
+  | 'secHeal'
+  | 'userId'
+>;
+
+export function healing(c: Needs): HealingMembers {
+  const healedAt = new Map<string, number>();
+
+  function isDue(name: string): boolean {
+    if (Date.now() - (healedAt.get(name) ?? 0) < HEAL_EVERY_MS) return false;
+    healedAt.set(name, Date.now());
+    return true;
+  }
+
+  async function whoLacksKey(roomId: string): Promise<{ missing: string[]; total: number }> {
+    const { missing, total } = await c._get(withQuery(`${CLIENT}rooms/gk-missing`, { roomId }));
+    return { missing: textsOf(missing), total: numberOr(total, 0) };
+  }
+
+  return {
+    async gkHeal(roomId, { all = false } = {}) {
+      await c.ensureChannelKeys(roomId);
+      const room = await c.getRoom(roomId);
+      if (!isSharedKeyGroup(room)) return { notGk: true, granted: 0, total: 0, failed: [] };
+      const epoch = epochOf(room);
+      const key = await c.rooms.sendingKey(room);
+      if (key && all) return c._gkIssueKey(roomId, epoch, key);
+      if (key) {
+        const { missing, total } = await whoLacksKey(roomId);
+        if (missing.length > 0) return c._gkIssueKey(roomId, epoch, key, missing);
+        return { epoch, granted: 0, total: 0, failed: [], allHave: true, members: total };
+      }
+
+      // The device that opened this epoch ended before it gave the key to anybody: no request will ever be answered.
+      if (isManager(room, c.userId)) {
+        const { missing, total } = await whoLacksKey(roomId);
+        if (total > 0 && missing.length >= total) return c.rotateGk(roomId, epoch);
+      }
+      void c.requestChannelKeys(roomId);
+      return { noKey: true, epoch, granted: 0, total: 0, failed: [] };
+    },
+
+    async gkHealAll() {
+      for (const roomId of [...c._gkRooms].filter(isDue)) {
+        await c.gkHeal(roomId).catch((error: unknown) => {
+          c._log(`[gk] до-раздача ${roomId}: ${messageOf(error)}`);
+        });
+      }
+      for (const roomId of c._secRooms ?? []) {
+        if (isDue(`sec:${roomId}`)) await attempt(() => c.secHeal?.(roomId));
+      }
+    },
+  };
+}

@@ -1,0 +1,204 @@
+/** Gives the key of a shared-key group to its members: a new epoch to all, the held ones to a newcomer. */
+import { hexToBytes } from '@tarvesk/crypto/bytes';
+import { CLIENT, type Fields, listOf, numberOr } from '@tarvesk/wire';
+import { messageOf } from '../../../util/errors.ts';
+import { inParallel } from '../../../util/in-parallel.ts';
+import type { Client } from '../../types/client.ts';
+import { GRANT_PATH, type KeyGrant, openedEpoch, ROTATE_PATH } from '../keys/channel-rotation.ts';
+import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
+import type { HealReport } from './healing.ts';
+
+const WORKERS = 8;
+const BATCH = 500;
+const MAX_SURVEYED = 2000;
+const MAX_OLD_LISTED = 50;
+const DEVICES_MAX_AGE_MS = 60_000;
+
+export interface KeyIssueReport {
+  epoch: number;
+  total: number;
+  granted: number;
+  failed: { userId: string; why: string }[];
+}
+
+export type Rotation = { epoch: number; already: true } | KeyIssueReport;
+
+export interface Readiness {
+  total: number;
+  /** Every device of the user can read the group. */
+  ready: number;
+  partial: number;
+  old: number;
+  unknown: number;
+  oldUsers: string[];
+}
+
+export interface IssuingMembers {
+  /** With `expect` only the first of several participants opens the epoch. */
+  rotateGk(roomId: string, expect?: number): Promise<Rotation>;
+  /** Without a key a new one is made; without a list everybody gets it. */
+  _gkIssueKey(
+    roomId: string,
+    epoch: number,
+    key?: string,
+    onlyThese?: readonly string[],
+  ): Promise<KeyIssueReport>;
+  /** Gives the held keys to one participant; resolves with their number. */
+  grantKeysTo(roomId: string, userId: string, room?: RoomView): Promise<number>;
+  /** Who could read the group after its conversion. */
+  gkReadiness(roomId: string): Promise<Readiness>;
+  /** Turns the owner's group into one that shares a key. */
+  convertToGk(roomId: string): Promise<Rotation | (HealReport & { already: true })>;
+}
+
+type Needs = Pick<
+  Client,
+  | '_gkIssueKey'
+  | '_gkRooms'
+  | '_log'
+  | '_post'
+  | '_wrapFor'
+  | '_wrapKeyX1'
+  | 'deviceList'
+  | 'ensureChannelKeys'
+  | 'getRoom'
+  | 'gkHeal'
+  | 'requestChannelKeys'
+  | 'rooms'
+>;
+
+export function issuing(c: Needs): IssuingMembers {
+  /** The grant, or why there is none. */
+  async function grantFor(userId: string, epoch: number, key: string): Promise<KeyGrant | string> {
+    try {
+      const { identityKey } = await c.rooms.wrapTarget(userId);
+      if (!identityKey) return 'нет ключа личности';
+      return { userId, epoch, wrapped: c._wrapKeyX1(identityKey, hexToBytes(key)) };
+    } catch (error) {
+      return messageOf(error);
+    }
+  }
+
+  async function hasNewDevices(userId: string): Promise<'ready' | 'partial' | 'old' | 'unknown'> {
+    const devices = await c.deviceList(userId, { maxAgeMs: DEVICES_MAX_AGE_MS }).catch(() => []);
+    const capable = devices.filter(({ bundle }) => listOf(bundle.caps).includes('gk1')).length;
+    if (devices.length === 0) return 'unknown';
+    if (capable === devices.length) return 'ready';
+    return capable > 0 ? 'partial' : 'old';
+  }
+
+  return {
+    async rotateGk(roomId, expect) {
+      const reply = await c._post(ROTATE_PATH, { roomId, ...(expect !== undefined && { expect }) });
+      const epoch = openedEpoch(reply);
+      if (!reply.already) return c._gkIssueKey(roomId, epoch);
+      await c.ensureChannelKeys(roomId);
+      if (!c.rooms.keys.get(roomId, epoch)) void c.requestChannelKeys(roomId);
+      return { epoch, already: true };
+    },
+
+    async _gkIssueKey(roomId, epoch, key = c.rooms.keys.create(roomId, epoch), onlyThese) {
+      const holders = keyHoldersOf(await c.getRoom(roomId));
+      const wanted = onlyThese && new Set(onlyThese);
+      const users = wanted ? holders.filter((user) => wanted.has(user)) : holders;
+      const report: KeyIssueReport = { epoch, total: users.length, granted: 0, failed: [] };
+
+      function fail(userId: string, why: string): void {
+        report.failed.push({ userId, why });
+        c._log(`[gk] ключ ${roomId} эп.${epoch} → ${userId}: НЕ выдан — ${why || 'ошибка'}`);
+      }
+      async function give(grants: readonly KeyGrant[]): Promise<void> {
+        try {
+          const { stored } = await c._post(GRANT_PATH, { roomId, grants });
+          const taken = Math.min(numberOr(stored, grants.length), grants.length);
+          report.granted += taken;
+          for (const { userId } of grants.slice(taken)) fail(userId, 'сервер не принял');
+        } catch (error) {
+          for (const { userId } of grants) fail(userId, `сервер: ${messageOf(error)}`);
+        }
+      }
+
+      const pending: KeyGrant[] = [];
+      for (let at = 0; at < users.length; at += BATCH) {
+        const batch = users.slice(at, at + BATCH);
+        const made = await inParallel(batch, WORKERS, (user) => grantFor(user, epoch, key));
+        for (const [n, grant] of made.entries()) {
+          if (typeof grant === 'string') fail(batch[n] ?? '', grant);
+          else pending.push(grant);
+        }
+        if (pending.length >= BATCH) await give(pending.splice(0, BATCH));
+      }
+      if (pending.length > 0) await give(pending);
+
+      const { granted, total, failed } = report;
+      const missed = failed.length > 0 ? `, не выдан ${failed.length}` : '';
+      c._log(`[gk] ключ ${roomId} эп.${epoch}: выдан ${granted} из ${total}${missed}`);
+      return report;
+    },
+
+    async grantKeysTo(roomId, userId, room) {
+      const view = room ?? (await c.getRoom(roomId));
+      const log = (text: string): void => c._log(`[gk] ключ ${roomId} → ${userId}: ${text}`);
+      const hasKeys = view.type === 'channel' || isSharedKeyGroup(view);
+      if (!hasKeys || !keyHoldersOf(view).includes(userId)) return 0;
+
+      await c.ensureChannelKeys(roomId);
+      const target = await c.rooms.wrapTarget(userId).catch((error: unknown) => {
+        log(`нет ключа собеседника — ${messageOf(error)}`);
+        return null;
+      });
+      if (!target?.identityKey && !target?.pgpPublicKey) return 0;
+
+      const onlyCurrent = isSharedKeyGroup(view) && view.historyVisible === false;
+      const grants: KeyGrant[] = [];
+      for (const [name, key] of await c.rooms.shareableKeys(view)) {
+        const epoch = Number(name);
+        if (onlyCurrent && epoch !== epochOf(view)) continue;
+        try {
+          grants.push({ userId, epoch, wrapped: await c.rooms.wrapTo(target, hexToBytes(key)) });
+        } catch (error) {
+          log(`не зашифровать — ${messageOf(error)}`);
+        }
+      }
+      if (grants.length === 0) {
+        log('у меня нет ключа ни одной эпохи');
+        return 0;
+      }
+      try {
+        await c._post(GRANT_PATH, { roomId, grants });
+      } catch (error) {
+        log(`сервер: ${messageOf(error)}`);
+        throw error;
+      }
+      log(`выдан (эпохи ${grants.map(({ epoch }) => epoch).join(',')})`);
+      return grants.length;
+    },
+
+    async gkReadiness(roomId) {
+      const { owner, admins = [], members = [] } = await c.getRoom(roomId);
+      const users = [...new Set([owner, ...admins, ...members])]
+        .filter((user): user is string => Boolean(user))
+        .slice(0, MAX_SURVEYED);
+      const readiness: Readiness = {
+        total: users.length,
+        ready: 0,
+        partial: 0,
+        old: 0,
+        unknown: 0,
+        oldUsers: [],
+      };
+      const states = await inParallel(users, WORKERS, (user) => hasNewDevices(user));
+      for (const state of states) readiness[state]++;
+      readiness.oldUsers = users.filter((_, n) => states[n] === 'old').slice(0, MAX_OLD_LISTED);
+      return readiness;
+    },
+
+    async convertToGk(roomId) {
+      const reply: Fields = await c._post(`${CLIENT}rooms/gk-convert`, { roomId });
+      c._gkRooms.add(roomId);
+      const epoch = epochOf({ keyEpoch: reply.epoch });
+      if (!reply.already) return c._gkIssueKey(roomId, epoch);
+      return { epoch, already: true, ...(await c.gkHeal(roomId).catch(() => ({}))) };
+    },
+  };
+}

@@ -1,0 +1,73 @@
+/** Room keys between the devices of one account, which need no other participant for it. */
+import { type Fields, fieldsOf, isFields, nonEmpty, textOr } from '@tarvesk/wire';
+import { attempt } from '../../../util/attempt.ts';
+import type { Client } from '../../types/client.ts';
+
+const ASK_EVERY_MS = 20_000;
+const ANSWER_EVERY_MS = 15_000;
+
+/** `keyRoom` is a room id, or the name under which a closed section's keys are filed. */
+export interface OwnDeviceMembers {
+  _askOwnDevicesForKey(keyRoom: string): void;
+  _onOwnKeyReq(obj: Fields): Promise<void>;
+  /** True when a key was new. */
+  _onOwnKey(obj: Fields): boolean;
+}
+
+type Needs = Pick<
+  Client,
+  '_log' | '_selfBroadcast' | 'deviceId' | 'getRoom' | 'grantKeysTo' | 'rooms' | 'userId'
+>;
+
+export function ownDeviceKeys(c: Needs): OwnDeviceMembers {
+  const askedAt = new Map<string, number>();
+  const answeredAt = new Map<string, number>();
+
+  function isDue(times: Map<string, number>, keyRoom: string, everyMs: number): boolean {
+    if (Date.now() - (times.get(keyRoom) ?? 0) < everyMs) return false;
+    times.set(keyRoom, Date.now());
+    return true;
+  }
+
+  /** A key that the homeserver may have planted is not passed on: the other device would take it as proven. */
+  async function keysToShare(keyRoom: string): Promise<Record<string, string>> {
+    const [roomId = '', sec = null] = keyRoom.split('/');
+    const room = await c.getRoom(roomId).catch(() => null);
+    if (room) return Object.fromEntries(await c.rooms.shareableKeys(room, sec));
+    const proven = Object.entries(c.rooms.keys.of(keyRoom)).filter(
+      ([epoch]) => c.rooms.keys.unprovenWrapper(keyRoom, Number(epoch)) === null,
+    );
+    return Object.fromEntries(proven);
+  }
+
+  return {
+    _askOwnDevicesForKey(keyRoom) {
+      if (!isDue(askedAt, keyRoom, ASK_EVERY_MS)) return;
+      void attempt(() => c._selfBroadcast({ t: 'gk-keyreq', roomId: keyRoom, dev: c.deviceId }));
+    },
+
+    async _onOwnKeyReq({ roomId, dev }) {
+      const keyRoom = nonEmpty(roomId);
+      if (!keyRoom || dev === c.deviceId || Object.keys(c.rooms.keys.of(keyRoom)).length === 0) return;
+      if (!isDue(answeredAt, keyRoom, ANSWER_EVERY_MS)) return;
+      const keys = await keysToShare(keyRoom);
+      const count = Object.keys(keys).length;
+      if (count === 0) return;
+      await c._selfBroadcast({ t: 'gk-key', roomId: keyRoom, keys });
+      c._log(`[gk] ключ ${keyRoom} → своему устройству ${textOr(dev, '?')} (эпох ${count})`);
+      // Devices that the account will have later find it on the homeserver.
+      await attempt(() => c.grantKeysTo(keyRoom, c.userId));
+    },
+
+    _onOwnKey({ roomId, keys }) {
+      const keyRoom = nonEmpty(roomId);
+      if (!keyRoom || !isFields(keys)) return false;
+      const added = Object.entries(fieldsOf(keys)).filter(([epoch, key]) =>
+        c.rooms.keys.put(keyRoom, epoch, key),
+      );
+      if (added.length === 0) return false;
+      c._log(`[gk] ключ ${keyRoom}: получен от своего устройства (эпох ${added.length})`);
+      return true;
+    },
+  };
+}

@@ -1,0 +1,149 @@
+/** Writes into groups that share one key: sealed once for everybody, signed by the author. */
+import { encryptBlob } from '@tarvesk/crypto';
+import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { CLIENT, type Fields, nonEmpty } from '@tarvesk/wire';
+import { isManager, secById, secOpen } from '../../../room-rights/index.ts';
+import { attempt } from '../../../util/attempt.ts';
+import { statusOf } from '../../net/request-error.ts';
+import type { Client } from '../../types/client.ts';
+import { epochOf, isSharedKeyGroup, type RoomView } from '../room-view.ts';
+import { signObject } from './signed-object.ts';
+
+const POST_PATH = `${CLIENT}rooms/channel/post`;
+const RETRIES = 2;
+
+/** A key to seal with, and the epoch that readers look it up by. */
+export interface RoomKey {
+  readonly epoch: number;
+  readonly hex: string;
+}
+
+export interface SealedObject {
+  readonly epoch: number;
+  readonly ct: string;
+  readonly nonce: string;
+}
+
+export interface SharedKeySending {
+  /**
+   * Checks that this user may write there and gives the key for it. `sk` 1: the section has a key of its own. For an open
+   * section and the main chat it is the shared group's.
+   */
+  keyForPost(room: RoomView, sec: string | null): Promise<RoomKey & { sk: 0 | 1 }>;
+  /** Signs the object in the user's name and seals it. */
+  sealSigned(roomId: string, key: RoomKey, inner: object): Promise<SealedObject>;
+}
+
+export interface SharedKeySendingMembers {
+  _isGk(room: RoomView | null | undefined): boolean;
+  isGkRoom(roomId: string): boolean;
+  /** The key of the shared group; the error tells the user what to do when there is none. */
+  _gkKeyFor(room: RoomView): Promise<RoomKey>;
+  _postGk(room: RoomView, inner: object): Promise<Fields>;
+}
+
+export function sealObject(object: object, { epoch, hex }: RoomKey): SealedObject {
+  const { nonce, ciphertext } = encryptBlob(utf8(JSON.stringify(object)), hexToBytes(hex));
+  return { epoch, ct: bytesToHex(ciphertext), nonce: bytesToHex(nonce) };
+}
+
+/**
+ * Runs a post of sealed content. A 409 says that the room's keys or sections have changed meanwhile: it is sealed anew for
+ * the room as it is now.
+ */
+export async function postSealed<Result>(
+  c: Pick<Client, 'getRoom'>,
+  room: RoomView,
+  post: (room: RoomView) => Promise<Result>,
+): Promise<Result> {
+  let current = room;
+  for (let retries = 0; ; retries++) {
+    try {
+      return await post(current);
+    } catch (error) {
+      if (statusOf(error) !== 409 || retries >= RETRIES) throw error;
+      current = await c.getRoom(room.id);
+    }
+  }
+}
+
+type Needs = Pick<
+  Client,
+  | '_askOwnDevicesForKey'
+  | '_authorKey'
+  | '_gkKeyFor'
+  | '_gkRooms'
+  | '_post'
+  | '_secAssertPost'
+  | '_secKeyFor'
+  | 'ensureChannelKeys'
+  | 'getRoom'
+  | 'gkHeal'
+  | 'requestChannelKeys'
+  | 'rooms'
+  | 'rotateGk'
+  | 'userId'
+>;
+
+export function sharedKeySending(c: Needs): { members: SharedKeySendingMembers; sending: SharedKeySending } {
+  /** The room after its key was changed, by this device or by another participant who was faster. */
+  async function withFreshEpoch(room: RoomView): Promise<RoomView> {
+    if (!room.keyStale) return room;
+    try {
+      const { epoch } = await c.rotateGk(room.id, epochOf(room));
+      return { ...room, keyEpoch: epoch };
+    } catch {
+      // The removed member holds the key of the epoch that this view tells.
+      return c.getRoom(room.id).catch(() => room);
+    }
+  }
+
+  const members: SharedKeySendingMembers = {
+    _isGk: isSharedKeyGroup,
+    isGkRoom: (roomId) => c._gkRooms.has(roomId),
+
+    async _gkKeyFor(room) {
+      await c.ensureChannelKeys(room.id);
+      const current = await withFreshEpoch(room);
+      let hex = await c.rooms.sendingKey(current);
+      if (!hex) {
+        await c.ensureChannelKeys(room.id);
+        hex = await c.rooms.sendingKey(current);
+      }
+      if (hex) return { epoch: epochOf(current), hex };
+
+      void c.requestChannelKeys(room.id);
+      c._askOwnDevicesForKey(room.id);
+      // Perhaps nobody holds it: then a manager opens the next epoch.
+      if (isManager(current, c.userId)) void attempt(() => c.gkHeal(room.id));
+      const text = 'Ждём ключ группы от участников — попробуйте через минуту';
+      throw Object.assign(new Error(text), { code: 'gk-nokey' });
+    },
+
+    _postGk: (room, inner) =>
+      postSealed(c, room, async (current) => {
+        const { sec = null, msgId }: Fields = { ...inner };
+        const { sk, ...key } = await c.rooms.keyForPost(current, nonEmpty(sec));
+        const sealed = await c.rooms.sealSigned(current.id, key, inner);
+        return c._post(POST_PATH, { roomId: current.id, msgId, ...sealed, ...(sec ? { sec, sk } : {}) });
+      }),
+  };
+
+  return {
+    members,
+    sending: {
+      async keyForPost(room, sec) {
+        if (sec) c._secAssertPost?.(room, sec);
+        const hasOwnKey = sec !== null && secById(room, sec) !== null && !secOpen(room, sec);
+        if (!hasOwnKey) return { ...(await c._gkKeyFor(room)), sk: 0 };
+        if (!c._secKeyFor) throw new Error('This client has no sections');
+        return { ...(await c._secKeyFor(room, sec)), sk: 1 };
+      },
+
+      async sealSigned(roomId, key, inner) {
+        const author = { ...(await c._authorKey()), from: c.userId };
+        return sealObject(signObject(roomId, key.epoch, inner, author), key);
+      },
+    },
+  };
+}
