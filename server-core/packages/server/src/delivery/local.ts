@@ -35,7 +35,7 @@ export function createLocalDelivery(
     if (isBetweenPeople(envelope) && !roomId) store.addPeer(from, to);
     const held = store.heldCopies(to, envelope);
     // The recipient could not decrypt the first copy and asked for another.
-    if (held.repeat && !redeliver) return 'repeat';
+    if (held.full || (held.repeat && !redeliver)) return 'repeat';
     // A chat the user has wiped must not come back by a late retry.
     if (held.purged && !roomId) return 'dropped';
     const text = JSON.stringify(envelope);

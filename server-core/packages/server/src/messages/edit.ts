@@ -6,6 +6,8 @@ import { EDIT_WINDOW_MS } from '../notices/index.ts';
 import type { Services } from '../services.ts';
 import { isBarred } from './room-right.ts';
 
+/** One for each device of the members of the largest group whose messages are encrypted for each. */
+const MAX_ENVELOPES = 10_000;
 /** So many envelopes are delivered before other requests get their turn. */
 const SLICE = 50;
 
@@ -32,6 +34,7 @@ export function createEdit({
       if (!msgId || !Array.isArray(envelopes) || envelopes.length === 0) {
         throw new AppError('нужны msgId и envelopes', { status: 400 });
       }
+      if (envelopes.length > MAX_ENVELOPES) throw new AppError('слишком много конвертов', { status: 400 });
       if (!envelopes.every(isEnvelope)) throw new AppError('плохой конверт', { status: 400 });
 
       const original = store.messageMeta(msgId, userId);

@@ -4,14 +4,17 @@ import type { Delivery } from '../delivery/index.ts';
 import type { Federation } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { Rules } from '../rules.ts';
-import type { HistoryEntry, Store } from '../store/index.ts';
+import type { Store } from '../store/index.ts';
 import type { Notices } from './types.ts';
 
 /** How long after it was sent a message may still be edited. */
 export const EDIT_WINDOW_MS = 48 * 3_600_000;
 
 export interface EditsNeeds {
-  store: Pick<Store, 'copiesOf' | 'findMessage' | 'isPurged' | 'editMessage' | 'pushEdit'>;
+  store: Pick<
+    Store,
+    'hasMessageAnyDevice' | 'originalAt' | 'isKnownMessage' | 'isPurged' | 'editMessage' | 'pushEdit'
+  >;
   live: Pick<Live, 'notifyEvent'>;
   rules: Pick<Rules, 'isLocal' | 'domainOf'>;
   delivery: Pick<Delivery, 'recipientGone' | 'isBlockedBy'>;
@@ -28,21 +31,15 @@ export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'del
     (!roomId && delivery.isBlockedBy(to, from)) ||
     store.isPurged(to, msgId);
 
-  /** Senders choose message ids, so the edit must agree with the stored message on its author and its room. */
-  function isSameMessage(held: HistoryEntry, edit: Envelope, roomBound: boolean): boolean {
-    const author = held.envelope?.from;
-    if (author && edit.from && author !== edit.from) return false;
-    // Copies for the author's own devices carry no room.
-    const isOwnCopy = held.envelope?.kind === 'selfsync' && !roomBound;
-    return isOwnCopy || held.roomId === (edit.roomId || null);
-  }
-
-  function mayEdit(edit: Envelope, msgId: string, roomBound: boolean): boolean {
-    const isOriginal = (held: HistoryEntry) => isSameMessage(held, edit, roomBound);
-    const own = store.copiesOf(edit.to, msgId);
-    const original = own.length ? own.find(isOriginal) : store.findMessage(msgId, isOriginal);
-    if (!original) return own.length === 0 && !store.findMessage(msgId);
-    return edit.to === edit.from || now() - original.at <= EDIT_WINDOW_MS;
+  /**
+   * Senders choose message ids, so the edit must agree with the stored message on its author and its room. Copies for
+   * the author's own devices carry no room.
+   */
+  function mayEdit(edit: Envelope, msgId: string, isRoomBound: boolean): boolean {
+    const isHeld = store.hasMessageAnyDevice(edit.to, msgId);
+    const sentAt = store.originalAt(edit, { userId: isHeld ? edit.to : null, isRoomBound });
+    if (sentAt === null) return !isHeld && !store.isKnownMessage(msgId);
+    return edit.to === edit.from || now() - sentAt <= EDIT_WINDOW_MS;
   }
 
   const editLocal: Notices['editLocal'] = (envelope, { roomBound = false } = {}) => {

@@ -2,7 +2,9 @@
 import { textsOf } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import type { Live } from '../realtime/index.ts';
+import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
+import { createJoinedReceipts } from './joined-receipts.ts';
 import type { RouteAway } from './route.ts';
 import type { Notices } from './types.ts';
 
@@ -10,19 +12,26 @@ export interface ReceiptsInvitesNeeds {
   store: Pick<Store, '_together' | 'pushReceipt' | 'pushInvite'>;
   live: Pick<Live, 'notifyEvent'>;
   delivery: Pick<Delivery, 'recipientGone'>;
+  rules: Pick<Rules, 'isLocal' | 'domainOf'>;
   routeAway: RouteAway;
   now: () => number;
 }
 
-type Operations = Pick<Notices, 'deliverReceipt' | 'routeReceipt' | 'deliverInvite' | 'routeInvite'>;
+type Operations = Pick<
+  Notices,
+  'deliverReceipt' | 'routeReceipt' | 'receiptsSettled' | 'deliverInvite' | 'routeInvite'
+>;
 
 export function createReceiptsInvites({
   store,
   live,
   delivery,
+  rules,
   routeAway,
   now,
 }: ReceiptsInvitesNeeds): Operations {
+  const joined = createJoinedReceipts((receipt) => routeAway(receipt.to, 'receipt', receipt));
+
   const deliverReceipt: Notices['deliverReceipt'] = async ({ to, from, msgIds, status, at, dev }) => {
     if (delivery.recipientGone(String(to))) return;
     const record = {
@@ -45,8 +54,11 @@ export function createReceiptsInvites({
   return {
     deliverReceipt,
     async routeReceipt(receipt) {
-      if (!(await routeAway(String(receipt.to), 'receipt', receipt))) await deliverReceipt(receipt);
+      const to = String(receipt.to);
+      if (rules.isLocal(to)) await deliverReceipt({ ...receipt });
+      else await joined.send(String(rules.domainOf(to)), receipt);
     },
+    receiptsSettled: joined.settled,
     deliverInvite,
     async routeInvite(userId, room, by) {
       if (!(await routeAway(userId, 'invite', { userId, room, by }))) deliverInvite(userId, room);

@@ -1,6 +1,7 @@
 /** What travels between users beside messages. */
 import type { Envelope } from '@tarvesk/wire';
 import type { DeliveryResult } from '../delivery/index.ts';
+import type { Receipt } from './joined-receipts.ts';
 
 /** `gone`: nobody here holds the message. `affected`: how many users are told. */
 export type DeleteOutcome =
@@ -23,7 +24,9 @@ export interface PurgeOutcome {
  * erasing, fails when it could be none of these.
  */
 export interface Notices {
-  routeReceipt(receipt: Record<string, unknown>): Promise<void>;
+  routeReceipt(receipt: Receipt): Promise<void>;
+  /** Before the server closes: what still waits to go out must reach the outbox. */
+  receiptsSettled(): Promise<void>;
   deliverReceipt(receipt: Record<string, unknown>): Promise<void>;
   /** `by` is who invites: the user's own server asks whether the user lets him. */
   routeInvite(userId: string, room: object, by?: string): Promise<void>;

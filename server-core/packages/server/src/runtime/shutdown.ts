@@ -2,6 +2,7 @@
 import type { Server } from 'node:http';
 import { errorMessage } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
+import { within } from '../within.ts';
 import type { RunningJobs } from './jobs.ts';
 
 const LAST_ANSWERS_MS = 5000;
@@ -11,7 +12,7 @@ interface ShutdownNeeds {
   readonly jobs: RunningJobs;
   readonly hubs: readonly { close(): void }[];
   readonly http: { close(): void };
-  readonly services: Pick<Services, 'store' | 'storage' | 'delivered'>;
+  readonly services: Pick<Services, 'store' | 'storage' | 'delivered' | 'notices'>;
   /** What the process held for this homeserver. */
   readonly release: readonly (() => void)[];
   readonly log: (line: string) => void;
@@ -38,9 +39,10 @@ export function createShutdown({ servers, jobs, hubs, http, services, release, l
   // A server that found no free port has nothing to wait for, but its owner still uses the store.
   const asked = Promise.withResolvers<void>();
   const ended = servers.map((server) => new Promise((done) => server.once('close', done)));
-  const closed = Promise.all([asked.promise, ...ended]).then(() =>
-    each([persistDelivered, () => storage.close(), () => store.close(), ...release]),
-  );
+  const closed = Promise.all([asked.promise, ...ended]).then(async () => {
+    await within(LAST_ANSWERS_MS, services.notices.receiptsSettled());
+    each([persistDelivered, () => storage.close(), () => store.close(), ...release]);
+  });
 
   let closing = false;
   function closeAll(): void {

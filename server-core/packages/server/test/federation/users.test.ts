@@ -176,3 +176,18 @@ test('reads for other servers tell only about users of this one', async (t) => {
   const gaps = await read(`delivery-gaps?to=${ann}&msgIds=${Array.from({ length: 600 }, (_, i) => `m${i}`)}`);
   assert.equal(Object.keys((gaps as { gaps: object }).gaps).length, 500);
 });
+
+test('receipts that come together travel together, and none is lost', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  const far = await startHomeserver(t, network, 'far.test');
+  const ann = home.user('ann');
+  const bob = far.user('bob');
+  const ids = Array.from({ length: 1200 }, (_, n) => `m${n}`);
+  await Promise.all(
+    ids.map((id) => home.routeReceipt({ to: bob, from: ann, msgIds: [id], status: 'received', at: START })),
+  );
+  const told = far.framesOf(bob, 'receipt').flatMap(({ msgIds }) => msgIds as string[]);
+  assert.deepEqual(told.toSorted(), ids.toSorted());
+  assert.ok(far.received.filter((line) => line.includes('/receipt')).length <= 10);
+});

@@ -333,3 +333,14 @@ test('what a user’s own devices need', async () => {
   assert.equal((await call(ann, 'relay-ticket', { callId: 'ABCDEF01' })).status, 400);
   assert.equal((await ok(ann, 'contact/share')).deepLink, `tarvesk://dm/${ann.userId}`);
 });
+
+test('countless copies of one message make neither its edits nor its deletion slow', async () => {
+  const body = 'x'.repeat(200);
+  const send = (n: number) => ok(ann, 'send', { to: bob.userId, msgId: 'many', toDevice: `d${n}`, body });
+  for (let n = 0; n < 1000; n += 50) await Promise.all(Array.from({ length: 50 }, (_, at) => send(n + at)));
+  assert.ok(store.copiesOf(bob.userId, 'many').length <= 300);
+  const started = performance.now();
+  const envelopes = Array.from({ length: 1000 }, () => ({ to: bob.userId, toDevice: 'd1', body }));
+  await ok(ann, 'edit', { msgId: 'many', envelopes });
+  assert.ok(performance.now() - started < 3000, `${performance.now() - started} ms`);
+});

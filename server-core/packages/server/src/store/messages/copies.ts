@@ -18,7 +18,7 @@ export interface HistoryEntry {
 
 export const COPY = 'seq, at, roomId, msgId, toDevice, envelope';
 
-const IS_OWN_COPY = `(${member('envelope', 'kind')}) IS 'selfsync'`;
+export const IS_OWN_COPY = `(${member('envelope', 'kind')}) IS 'selfsync'`;
 
 /**
  * Copies of one message: whoever sends picks the message id, so an equal id alone proves nothing. Copies for the

@@ -3,7 +3,7 @@ import type { Row, SQLInputValue } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
 import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
-import { COPY, type HistoryEntry, SAME_MESSAGE, toEntry } from './copies.ts';
+import { COPY, type HistoryEntry, IS_OWN_COPY, SAME_MESSAGE, toEntry } from './copies.ts';
 import { SENDER } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
 
@@ -31,7 +31,12 @@ interface HeldCopies {
   readonly any: boolean;
   /** The user has deleted the message. */
   readonly purged: boolean;
+  /** The user holds so many copies under this id that no honest sender can have more to add. */
+  readonly full: boolean;
 }
+
+/** A copy for each device, and some that were sent again. */
+const MAX_COPIES = 300;
 
 interface MessageMeta {
   readonly at: number;
@@ -146,11 +151,11 @@ export function historyOps(core: StoreCore) {
 
     /** All that delivery must know about earlier copies, in one read. */
     heldCopies(userId: string, { msgId, from, toDevice, roomId, kind }: Envelope): HeldCopies {
-      if (!msgId) return { repeat: false, any: false, purged: false };
+      if (!msgId) return { repeat: false, any: false, purged: false, full: false };
       const rows = core
         ._p(
           `SELECT toDevice, roomId, ${SENDER} AS sender, 0 AS purged ${COPIES} AND userId = ?
-           UNION ALL SELECT NULL, NULL, NULL, 1 FROM purged WHERE userId = ? AND msgId = ?`,
+           UNION ALL SELECT NULL, NULL, NULL, 1 FROM purged WHERE userId = ? AND msgId = ? LIMIT ${MAX_COPIES}`,
         )
         .all(msgId, userId, userId, msgId);
       const inRoom = (row: Row) => kind === 'selfsync' || row.roomId === (roomId || null);
@@ -159,6 +164,7 @@ export function historyOps(core: StoreCore) {
         repeat: same.some((row) => row.toDevice === (toDevice || null)),
         any: same.length > 0,
         purged: rows.some((row) => row.purged),
+        full: rows.length >= MAX_COPIES,
       };
     },
 
@@ -196,6 +202,25 @@ export function historyOps(core: StoreCore) {
     /** The user's own copies under this id; they may be of different messages. */
     copiesOf: (userId: string, msgId: string): HistoryEntry[] =>
       core._p(`SELECT ${COPY} ${COPIES} AND userId = ? ORDER BY seq`).all(msgId, userId).map(toEntry),
+
+    /** When the message that `edit` replaces was sent; only among the copies of one user when that is named. */
+    originalAt(
+      { msgId, from, roomId }: Pick<Envelope, 'msgId' | 'from' | 'roomId'>,
+      { userId, isRoomBound }: { userId: string | null; isRoomBound: boolean },
+    ): number | null {
+      const ownCopy = isRoomBound ? 'FALSE' : IS_OWN_COPY;
+      const ofUser = userId === null ? '' : 'AND userId = ?';
+      const row = core
+        ._p(
+          `SELECT at ${COPIES} ${ofUser} AND ((${SENDER}) IS NULL OR ? IS NULL OR (${SENDER}) = ?)
+             AND (roomId IS ? OR ${ownCopy}) ORDER BY seq LIMIT 1`,
+        )
+        .get(msgId ?? null, ...(userId === null ? [] : [userId]), from || null, from || null, roomId || null);
+      return row ? num(row.at) : null;
+    },
+
+    isKnownMessage: (msgId: string): boolean =>
+      core._p(`SELECT 1 ${COPIES} LIMIT 1`).get(msgId) !== undefined,
 
     /** Of several messages with this id, the one by `author` is told of first. */
     messageMeta(msgId: string, author?: string): MessageMeta | null {
