@@ -2,31 +2,44 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { createServer } from '@tarvesk/server';
-import { freePort } from './ports.ts';
+import { eventually } from './homeserver-process.ts';
+import { freePorts } from './ports.ts';
 
 const DAY = 86_400_000;
 const PASSWORD = 'correct horse';
 
-/** A homeserver whose clock the test turns. */
-async function homeserver(t: TestContext) {
+/** Homeservers that know each other, with one clock that the test turns. */
+async function homeservers<Domain extends string>(t: TestContext, ...domains: Domain[]) {
   const clock = { ahead: 0 };
-  const port = await freePort();
-  const server = await createServer({
-    domain: 'one.test',
-    ports: [port],
-    now: () => Date.now() + clock.ahead,
-    log: () => {},
+  const ports = await freePorts(domains.length);
+  const resolver = Object.fromEntries(
+    domains.map((domain, index) => [domain, `http://127.0.0.1:${ports[index]}`]),
+  );
+  const servers = await Promise.all(
+    domains.map((domain, index) =>
+      createServer({
+        domain,
+        ports: [ports[index] ?? 0],
+        resolver,
+        federationAllowPrivate: true,
+        now: () => Date.now() + clock.ahead,
+        log: () => {},
+      }),
+    ),
+  );
+  t.after(async () => {
+    for (const server of servers) server.closeAll();
+    await Promise.all(servers.map(({ closed }) => closed));
   });
-  t.after(() => {
-    server.closeAll();
-    return server.closed;
-  });
-  async function user(name: string) {
-    const userId = `${name}:one.test`;
+  const [server] = servers;
+  assert.ok(server);
+
+  async function user(name: string, domain: string = server?.domain ?? '') {
+    const userId = `${name}:${domain}`;
     const client = new TarveskClient({
       name,
       userId,
-      baseUrl: `http://127.0.0.1:${port}`,
+      baseUrl: resolver[domain] ?? '',
       deviceId: `${name}-1`,
     });
     await client.init();
@@ -37,7 +50,7 @@ async function homeserver(t: TestContext) {
     t.after(() => client.disconnectRealtime());
     return { client, userId, events };
   }
-  return { clock, server, user };
+  return { clock, server, servers, user };
 }
 
 async function until<T>(what: string, found: () => T | undefined | false): Promise<T> {
@@ -50,14 +63,29 @@ async function until<T>(what: string, found: () => T | undefined | false): Promi
 }
 
 test('an account is deleted a week after its user asked, and every device is signed out', async (t) => {
-  const { clock, server, user } = await homeserver(t);
-  const [anna, boris] = await Promise.all([user('anna'), user('boris')]);
+  const { clock, server, servers, user } = await homeservers(t, 'one.test', 'two.test');
+  const [anna, boris, clara] = await Promise.all([user('anna'), user('boris'), user('clara', 'two.test')]);
   await boris.client.send(anna.userId, 'hello');
+  // Anna got this room from somebody of the other homeserver, where it goes on living.
+  const away = servers[1]?.store;
+  const roomId = '!0123456789abcdef:two.test';
+  const people = [anna.userId, clara.userId];
+  away?.saveRoom({
+    id: roomId,
+    type: 'group',
+    name: 'room',
+    creator: clara.userId,
+    owner: anna.userId,
+    admins: [anna.userId],
+    members: people,
+    subscribers: [],
+    createdAt: 1,
+  });
 
   await assert.rejects(anna.client.requestAccountDeletion('wrong password'), /Неверный пароль/);
   await anna.client.requestAccountDeletion(PASSWORD);
   assert.deepEqual(await anna.client.cancelAccountDeletion(), { ok: true, cancelled: true });
-  const { graceMs } = await anna.client.requestAccountDeletion(PASSWORD);
+  const { graceMs } = await anna.client.requestAccountDeletion(PASSWORD, { remoteRooms: [roomId] });
   assert.equal(graceMs, 7 * DAY);
   clock.ahead = 7 * DAY + 1000;
   await server.runAccountDeletions();
@@ -67,25 +95,32 @@ test('an account is deleted a week after its user asked, and every device is sig
   const gone = await until('notice', () => boris.events.find(({ kind }) => kind === 'peer-gone'));
   assert.equal(gone.kind === 'peer-gone' && gone.userId, anna.userId);
   await assert.rejects(anna.client.login(PASSWORD), /Этот аккаунт удалён/);
+  const room = away?.getRoom(roomId);
+  assert.deepEqual([room?.owner, room?.members], [clara.userId, [clara.userId]]);
 });
 
 test('a letter waits for the heir, and only the heir reads it', async (t) => {
-  const { clock, server, user } = await homeserver(t);
-  const [owner, heir, witness] = await Promise.all([user('owner'), user('heir'), user('witness')]);
+  const { clock, server, user } = await homeservers(t, 'one.test', 'two.test');
+  const [owner, heir, witness] = await Promise.all([
+    user('owner'),
+    user('heir'),
+    user('witness', 'two.test'),
+  ]);
   const trustees = [
     { userId: heir.userId, role: 'heir' },
     { userId: witness.userId, role: 'witness' },
   ];
   await owner.client.legacySet({ trustees });
   for (const { client } of [heir, witness]) {
-    assert.equal((await client.legacyDuties())[0]?.owner, owner.userId);
+    const duties = await eventually(client.legacyDuties, ({ length }) => length === 1);
+    assert.equal(duties[0]?.owner, owner.userId);
     await client.legacyRespond(owner.userId, 'accept');
   }
   const long = '𝄞 Кто это читает, тот помнит. '.repeat(9000);
   const { kept } = await owner.client.legacySeal(heir.userId, long);
   assert.ok(kept > 1000 && kept < long.length, String(kept));
   await owner.client.disconnectRealtime();
-  await until('end of the link', () => server.wss.clients.size === 2);
+  await until('end of the link', () => server.wss.clients.size === 1);
 
   const later = async (days: number) => {
     clock.ahead += days * DAY;
@@ -102,11 +137,13 @@ test('a letter waits for the heir, and only the heir reads it', async (t) => {
   assert.equal(opened.letter, long.slice(0, kept));
   assert.deepEqual([opened.from, opened.hasArchive], [owner.userId, false]);
   await assert.rejects(witness.client.legacyOpenSealed(owner.userId), /Только наследник/);
-  await until('event', () => witness.events.some((event) => event.kind === 'legacy'));
+  const told = () => witness.events.flatMap((event) => (event.kind === 'legacy' ? event.ev : []));
+  await until('end of the duty', () => told().includes('done'));
+  assert.deepEqual(told(), ['invite', 'accepted', 'ask', 'update', 'waiting', 'ready', 'done']);
 });
 
 test('one side of a chat sets its auto-delete period, and the other cannot loosen it', async (t) => {
-  const { clock, server, user } = await homeserver(t);
+  const { clock, server, user } = await homeservers(t, 'one.test');
   const [anna, boris] = await Promise.all([user('anna'), user('boris')]);
   const set = await anna.client.setDmRetention(boris.userId, '1d');
   assert.ok('ok' in set && set.owner === anna.userId);

@@ -5,20 +5,19 @@ const WORK_MS = 3;
 /** For each millisecond of work, how many are left to everything else. */
 const REST = 9;
 
-/** Adds up what the steps give; ends early once `isStopped` says so. */
+/** Tells what each step gives; ends early once `isStopped` says so. */
 export async function runPaced(
   steps: Iterable<number>,
+  note: (count: number) => void = () => {},
   isStopped: () => boolean = () => false,
-): Promise<number> {
-  let sum = 0;
+): Promise<void> {
   let began = performance.now();
   for (const count of steps) {
-    sum += count;
+    note(count);
     const worked = performance.now() - began;
     if (worked < WORK_MS) continue;
     await wait(worked * REST);
-    if (isStopped()) break;
+    if (isStopped()) return;
     began = performance.now();
   }
-  return sum;
 }

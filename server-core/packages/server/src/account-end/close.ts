@@ -49,7 +49,7 @@ export function createCloser(needs: CloseNeeds): AccountCloser {
   async function eraseAll(): Promise<void> {
     try {
       for (let left = store.halfErased(); left.length > 0 && !stopped; left = store.halfErased()) {
-        for (const userId of left) await runPaced(store.eraseRest(userId), () => stopped);
+        for (const userId of left) await runPaced(store.eraseRest(userId), undefined, () => stopped);
       }
     } catch (error) {
       if (!stopped) log(`остатки удалённых аккаунтов: ${errorMessage(error)}`);

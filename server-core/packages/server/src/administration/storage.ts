@@ -7,6 +7,7 @@ import { isValidRetention } from '../retention.ts';
 import type { AdministrationNeeds } from './needs.ts';
 
 const MIN_BYTES = 64 * 1024 * 1024;
+const PATIENCE_MS = 3000;
 
 const refuse = (text: string): never => {
   throw new AppError(text, { status: 400 });
@@ -55,7 +56,8 @@ export function createStorageAdministration({
       if (folder) storage.addPath(folder);
       if (limit) storage.setMaxBytes(limit);
 
-      const pruned = await pruning.pruneAll();
+      // A shorter maximum may leave much to delete: the administrator need not wait for all of it.
+      const pruned = await pruning.pruneSome(PATIENCE_MS);
       return { ...view(), pruned };
     },
   };

@@ -9,7 +9,7 @@ import type {
   PlacedPost,
   Store,
 } from '../store/index.ts';
-import { DM_RETENTION } from './attempt.ts';
+import { LATEST_COUNTS } from './attempt.ts';
 
 /**
  * What one user may have waiting before further requests are refused, so that a few of them cannot fill the disk while
@@ -41,9 +41,9 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
     }
   }
 
-  /** Newer settings of a chat make the waiting ones void. */
+  /** Delivered later, what waits would undo it. */
   function removeOvertaken(post: ChatSetting): void {
-    if (post.path === DM_RETENTION) store.removeOvertaken(post);
+    if (LATEST_COUNTS.has(post.path)) store.removeOvertaken(post);
   }
 
   return {

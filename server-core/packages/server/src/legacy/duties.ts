@@ -55,8 +55,9 @@ export function createDuties({ store, live, rules, federation, now, log }: DutyN
       return;
     }
     const domain = rules.domainOf(userId);
-    const event = { to: userId, owner, ev, duty, ...extra };
-    if (domain) void federation.federationPost(domain, `${FEDERATION}legacy-evt`, event, { as: owner });
+    // By sender and time the outbox knows which waiting events this one replaces.
+    const event = { ...extra, to: userId, from: owner, at: now(), owner, ev, duty };
+    if (domain) void federation.federationPost(domain, `${FEDERATION}legacy-evt`, event);
   }
 
   return {

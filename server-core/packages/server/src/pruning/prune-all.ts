@@ -4,6 +4,7 @@ import { runPaced } from '../pace.ts';
 import { keepSet } from '../rooms/index.ts';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
+import { within } from '../within.ts';
 import type { Periods } from './periods.ts';
 import type { RoomJournals } from './room-journals.ts';
 
@@ -19,6 +20,9 @@ interface PruneCounts {
   /** Posts in the journals of this server's rooms. */
   journal: number;
 }
+
+type Counted = Exclude<keyof PruneCounts, 'media'>;
+const NOTHING: PruneCounts = { history: 0, media: 0, groupMedia: 0, dmMedia: 0, journal: 0 };
 
 export interface PruneNeeds {
   store: Pick<
@@ -45,6 +49,8 @@ export interface PruneNeeds {
 export interface PruneAll {
   /** Joins a pass that is running. */
   pruneAll(): Promise<PruneCounts>;
+  /** Begins a pass and gives what it has removed by then; it goes on by itself. */
+  pruneSome(patienceMs: number): Promise<PruneCounts>;
   /** Ends a running pass at its next step, and begins no other. */
   stop(): void;
 }
@@ -53,6 +59,7 @@ export function createPruneAll(needs: PruneNeeds): PruneAll {
   const { store, storage, periods, journals, rules, now, log } = needs;
   let stopped = false;
   let running: Promise<PruneCounts> | undefined;
+  let counts = { ...NOTHING };
 
   function roomPeriod(roomId: string) {
     const room = store.getRoom(roomId);
@@ -76,59 +83,72 @@ export function createPruneAll(needs: PruneNeeds): PruneAll {
         .filter(([, seconds]) => Number.isFinite(seconds)),
     );
 
-  /** A step that fails must not keep the next from running. */
-  async function removed(steps: () => Iterable<number>): Promise<number> {
-    if (stopped) return 0;
+  /** One part that fails must not keep the next from running. */
+  async function remove(steps: () => Iterable<number>, count?: Counted): Promise<void> {
+    if (stopped) return;
     try {
-      return await runPaced(steps(), () => stopped);
+      await runPaced(
+        steps(),
+        (removed) => {
+          if (count) counts[count] += removed;
+        },
+        () => stopped,
+      );
     } catch (error) {
       if (!stopped) log(`удаление старого: ${errorMessage(error)}`);
-      return 0;
     }
   }
 
   async function pass(): Promise<PruneCounts> {
+    counts = { ...NOTHING };
     const rooms = timedRooms();
-    const history =
-      (await removed(() => store.pruneChats(periods.secondsOf))) +
-      (await removed(() => store.pruneRoomCopies(rooms, roomPeriod)));
-    if (history) {
+    await remove(() => store.pruneChats(periods.secondsOf), 'history');
+    await remove(() => store.pruneRoomCopies(rooms, roomPeriod), 'history');
+    if (counts.history) {
       store.logDel('retention-history', {
-        n: history,
+        n: counts.history,
         detail: 'автоудаление лички/комнаты, включённое явно',
       });
     }
 
-    await removed(() => store.pruneQueues());
-    await removed(() => store.prunePurged());
-    await removed(() => store.pruneFedPending());
-    await removed(() => store.pruneScheduled(FORGOTTEN_SENDS_MS));
+    await remove(() => store.pruneQueues());
+    await remove(() => store.prunePurged());
+    await remove(() => store.pruneFedPending());
+    await remove(() => store.pruneScheduled(FORGOTTEN_SENDS_MS));
 
-    const groupMedia = await removed(() =>
-      storage.pruneGroupMedia(({ room = '', at = 0 }) => {
-        const seconds = rooms.get(room);
-        // The record is read only for a file that seems due: the period may have changed since.
-        const isDue = seconds !== undefined && at < now() - seconds * 1000;
-        return (isDue && roomPeriod(room)?.seconds) || Number.POSITIVE_INFINITY;
-      }),
+    await remove(
+      () =>
+        storage.pruneGroupMedia(({ room = '', at = 0 }) => {
+          const seconds = rooms.get(room);
+          // The record is read only for a file that seems due: the period may have changed since.
+          const isDue = seconds !== undefined && at < now() - seconds * 1000;
+          return (isDue && roomPeriod(room)?.seconds) || Number.POSITIVE_INFINITY;
+        }),
+      'groupMedia',
     );
-    const dmMedia = await removed(() => storage.pruneDmMedia(dmMediaTtl));
-    if (groupMedia + dmMedia) {
+    await remove(() => storage.pruneDmMedia(dmMediaTtl), 'dmMedia');
+    const files = counts.groupMedia + counts.dmMedia;
+    if (files) {
       store.logDel('retention-media', {
-        n: groupMedia + dmMedia,
+        n: files,
         detail: 'файлы по явному сроку автоудаления',
       });
     }
-    const journal = await removed(() => journals.pruneRoomJournals(rooms.keys()));
-    return { history, media: 0, groupMedia, dmMedia, journal };
+    await remove(() => journals.pruneRoomJournals(rooms.keys()), 'journal');
+    return counts;
+  }
+
+  function pruneAll(): Promise<PruneCounts> {
+    running ??= pass().finally(() => {
+      running = undefined;
+    });
+    return running;
   }
 
   return {
-    pruneAll() {
-      running ??= pass().finally(() => {
-        running = undefined;
-      });
-      return running;
+    pruneAll,
+    async pruneSome(patienceMs) {
+      return { ...((await within(patienceMs, pruneAll())) ?? counts) };
     },
     stop() {
       stopped = true;
