@@ -42,6 +42,7 @@ export function createDelivery(options: DeliveryOptions): Delivery {
   return {
     ...gone,
     isBlockedBy: local.isBlockedBy,
+    isUnwelcome: local.isUnwelcome,
     deliverLocal: local.deliverLocal,
     ...createFate(options),
     ...createGaps(options, gone),

@@ -3,35 +3,40 @@
 import type { Envelope } from '@tarvesk/wire';
 import type { PushWake } from '../presence/index.ts';
 import type { Live } from '../realtime/index.ts';
+import type { RoomDispatcher } from '../room-ops/index.ts';
 import type { HistoryEntry, Store } from '../store/index.ts';
 import type { Gone } from './gone.ts';
 import { isServiceEnvelope } from './service-envelope.ts';
 import type { DeliveredCounter, Delivery } from './types.ts';
 
 export interface LocalDeliveryOptions {
+  mayPost: RoomDispatcher['mayPost'];
   store: Pick<Store, '_together' | 'getPrivacy' | 'addPeer' | 'heldCopies' | 'appendHistory'>;
   live: Pick<Live, 'notify'>;
   wakePush: PushWake['wakePush'];
   bumpDelivered: DeliveredCounter['bumpDelivered'];
 }
 
-type LocalDelivery = Pick<Delivery, 'isBlockedBy' | 'deliverLocal'>;
+type LocalDelivery = Pick<Delivery, 'isBlockedBy' | 'isUnwelcome' | 'deliverLocal'>;
 
 /** A "dropped" envelope counts as delivered, so that its sender learns nothing. */
 type Kept = 'repeat' | 'dropped' | { entry: HistoryEntry; text: string; isFirst: boolean };
 
 export function createLocalDelivery(
-  { store, live, wakePush, bumpDelivered }: LocalDeliveryOptions,
+  { store, live, wakePush, bumpDelivered, mayPost }: LocalDeliveryOptions,
   { recipientGone }: Pick<Gone, 'recipientGone'>,
 ): LocalDelivery {
   const isBlockedBy = (target: string, sender: string | null): boolean =>
     Boolean(sender) && sender !== target && includes(store.getPrivacy(target)?.blocked, sender);
 
+  const isUnwelcome: Delivery['isUnwelcome'] = ({ to, from, roomId }, byRoom = false) =>
+    isBlockedBy(to, from) && !(roomId && (byRoom || mayPost(roomId, from) === true));
+
   /** The whole decision and the new row; changes nothing but the store. */
-  function keep(envelope: Envelope): Kept {
+  function keep(envelope: Envelope, byRoom: boolean): Kept {
     const { to, from, roomId, redeliver } = envelope;
-    // A sender must not learn of the block; rooms have their own rules.
-    if (!roomId && isBlockedBy(to, from)) return 'dropped';
+    // A sender must not learn of the block.
+    if (isUnwelcome(envelope, byRoom)) return 'dropped';
     if (isBetweenPeople(envelope) && !roomId) store.addPeer(from, to);
     const held = store.heldCopies(to, envelope);
     // The recipient could not decrypt the first copy and asked for another.
@@ -58,10 +63,11 @@ export function createLocalDelivery(
 
   return {
     isBlockedBy,
-    async deliverLocal(envelope) {
+    isUnwelcome,
+    async deliverLocal(envelope, byRoom = false) {
       const outcome = await store._together(() => {
         const gone = recipientGone(envelope.to);
-        return gone ? { gone } : { kept: keep(envelope) };
+        return gone ? { gone } : { kept: keep(envelope, byRoom) };
       });
       if (outcome.gone) return { isNew: false, gone: outcome.gone };
       return { isNew: announce(envelope, outcome.kept) };

@@ -3,7 +3,7 @@ import { errorMessage } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import type { Presence } from '../presence/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
-import type { ScheduledSend, Store } from '../store/index.ts';
+import type { PeerWait, ScheduledSend, Store } from '../store/index.ts';
 import { within } from '../within.ts';
 import type { Delivery, ScheduledSends } from './types.ts';
 
@@ -14,8 +14,8 @@ const QUESTIONS_AT_ONCE = 20;
 const PASS_MS = 10_000;
 
 interface ScheduledSendsOptions {
-  store: Pick<Store, 'dueScheduled' | 'awaitedPeers' | 'bumpScheduled' | 'delScheduled'>;
-  delivery: Pick<Delivery, 'deliver' | 'dlvNotify'>;
+  store: Pick<Store, 'dueScheduled' | 'peerWaits' | 'bumpScheduled' | 'delScheduled'>;
+  delivery: Pick<Delivery, 'deliver' | 'dlvNotify' | 'isBlockedBy'>;
   peerOnline: Presence['peerOnline'];
   rooms: Pick<RoomDispatcher, 'mayPost'>;
   log: (line: string) => void;
@@ -63,28 +63,31 @@ export function createScheduledSends({
     return true;
   }
 
-  async function sendDue(onlinePeers: readonly string[]): Promise<void> {
+  async function sendDue(over: readonly PeerWait[]): Promise<void> {
     for (;;) {
       let taken = 0;
-      for (const record of store.dueScheduled(now(), PAGE, onlinePeers)) if (await send(record)) taken++;
+      for (const record of store.dueScheduled(now(), PAGE, over)) if (await send(record)) taken++;
       if (taken === 0) return;
     }
   }
 
-  async function awaitedPeersOnline(): Promise<string[]> {
-    const peers = store.awaitedPeers(now());
-    const online: string[] = [];
-    for (let at = 0; at < peers.length; at += QUESTIONS_AT_ONCE) {
-      const asked = peers.slice(at, at + QUESTIONS_AT_ONCE);
-      const answers = await Promise.all(asked.map((peer) => peerOnline(peer).catch(() => false)));
-      online.push(...asked.filter((_, index) => answers[index]));
-    }
-    return online;
+  /**
+   * A sender must not learn when somebody is here who hides it from him. Such a message goes out at once: it reaches the
+   * peer at the same moment either way, for it waits at the peer's homeserver.
+   */
+  async function isOver({ userId, peer }: PeerWait): Promise<boolean> {
+    return delivery.isBlockedBy(peer, userId) || (await peerOnline(peer).catch(() => false));
   }
 
   async function sendToOnline(): Promise<void> {
-    const onlinePeers = await awaitedPeersOnline();
-    if (onlinePeers.length > 0) await sendDue(onlinePeers);
+    const waits = store.peerWaits(now());
+    const over: PeerWait[] = [];
+    for (let at = 0; at < waits.length; at += QUESTIONS_AT_ONCE) {
+      const asked = waits.slice(at, at + QUESTIONS_AT_ONCE);
+      const answers = await Promise.all(asked.map(isOver));
+      over.push(...asked.filter((_, index) => answers[index]));
+    }
+    if (over.length > 0) await sendDue(over);
   }
 
   let asking: Promise<void> | undefined;

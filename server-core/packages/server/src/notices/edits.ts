@@ -17,7 +17,7 @@ export interface EditsNeeds {
   >;
   live: Pick<Live, 'notifyEvent'>;
   rules: Pick<Rules, 'isLocal' | 'domainOf'>;
-  delivery: Pick<Delivery, 'recipientGone' | 'isBlockedBy'>;
+  delivery: Pick<Delivery, 'recipientGone' | 'isUnwelcome'>;
   federationPost: Federation['federationPost'];
   now: () => number;
 }
@@ -26,10 +26,10 @@ export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'del
   const { store, live, rules, delivery, federationPost, now } = needs;
 
   /** An edit may arrive as a new copy, so whoever may not write may not edit either. */
-  const isUnwelcome = ({ to, from, msgId, roomId }: Envelope): boolean =>
-    delivery.recipientGone(to) !== null ||
-    (!roomId && delivery.isBlockedBy(to, from)) ||
-    store.isPurged(to, msgId);
+  const isUnwelcome = (edit: Envelope, byRoom: boolean): boolean =>
+    delivery.recipientGone(edit.to) !== null ||
+    delivery.isUnwelcome(edit, byRoom) ||
+    store.isPurged(edit.to, edit.msgId);
 
   /**
    * Senders choose message ids, so the edit must agree with the stored message on its author and its room. Copies for
@@ -44,7 +44,7 @@ export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'del
 
   const editLocal: Notices['editLocal'] = (envelope, { roomBound = false } = {}) => {
     const { to, msgId, toDevice } = envelope;
-    if (!msgId || isUnwelcome(envelope) || !mayEdit(envelope, msgId, roomBound)) return false;
+    if (!msgId || isUnwelcome(envelope, roomBound) || !mayEdit(envelope, msgId, roomBound)) return false;
     const roomId = envelope.roomId || null;
     const { seq } = store.editMessage(to, { roomId, envelope });
     const record = { msgId, roomId, envelope, seq };

@@ -17,10 +17,11 @@ export function createPresence({ store, live, rules, federation, now }: Presence
     ...local,
     ...createRoomPresence({ rules, local, remote: { refreshRemotePresence, wasOnline }, now }),
     refreshRemotePresence,
-    /** Here also for a local user who hides it from others: only the server itself acts on the answer. */
     async peerOnline(peer) {
       if (!peer) return false;
-      return rules.isLocal(peer) ? local.presenceOf(peer).online : isOnlineNow(peer);
+      if (!rules.isLocal(peer)) return isOnlineNow(peer);
+      const { online, hidden } = local.presenceView(peer);
+      return online || hidden === true;
     },
   };
 }

@@ -44,15 +44,19 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
   const remember = (userId: string, online: boolean) => _remotePres.set(userId, { online, at: now() });
 
   /** Null when the server gave no answer. */
-  async function ask(userId: string, timeoutMs: number): Promise<boolean | null> {
+  async function ask(
+    userId: string,
+    timeoutMs: number,
+  ): Promise<{ online: boolean; hidden: boolean } | null> {
     const reply = await federation.askHome(userId, 'presence', { timeoutMs });
-    return reply && isSuccess(reply.status) ? reply.data.online === true : null;
+    if (!reply || !isSuccess(reply.status)) return null;
+    return { online: reply.data.online === true, hidden: reply.data.hidden === true };
   }
 
   async function askEach(userIds: readonly string[]): Promise<void> {
     const questions = userIds.map(async (userId) => {
-      const online = await ask(userId, REQUEST_MS);
-      if (online !== null) remember(userId, online);
+      const answer = await ask(userId, REQUEST_MS);
+      if (answer) remember(userId, answer.online);
     });
     await Promise.all(questions);
   }
@@ -87,7 +91,8 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
   async function isOnlineNow(userId: string): Promise<boolean> {
     const known = schedPresenceCache.get(userId);
     if (known !== undefined) return known;
-    const online = (await ask(userId, PEER_REQUEST_MS)) ?? false;
+    const answer = await ask(userId, PEER_REQUEST_MS);
+    const online = answer !== null && (answer.online || answer.hidden);
     schedPresenceCache.set(userId, online);
     return online;
   }

@@ -25,6 +25,7 @@ export interface Presence {
   markPresenceClient(userId: string): void;
   /** Fills the cache for users of other servers; never throws. */
   refreshRemotePresence(userIds: readonly string[]): Promise<void>;
+  /** Whether a message that waits for the user may go out: always, for one who hides when he is here. */
   peerOnline(userId: string): Promise<boolean>;
   roomUsers(room: RoomParticipants): string[];
   /** From what is known now, without asking anybody. */

@@ -58,7 +58,12 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     ...replace.pushWake,
   };
   const { wakePush } = pushWake;
-  const delivery = createDelivery({ ...shared, wakePush, bumpDelivered: delivered.bumpDelivered });
+  const delivery = createDelivery({
+    ...shared,
+    wakePush,
+    bumpDelivered: delivered.bumpDelivered,
+    mayPost: (roomId, userId) => rooms.mayPost(roomId, userId),
+  });
   // Deleting a message asks its room who may, and a room's operations send notices.
   const rooms = {
     ...createRoomOps({

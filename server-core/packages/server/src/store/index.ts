@@ -60,7 +60,7 @@ export type { DmRetention, PeerRetention } from './messages/dm-retention.ts';
 export type { HistoryText } from './messages/history.ts';
 export type { HistoryPage } from './messages/history-pages.ts';
 export type { PurgeMark } from './messages/purge.ts';
-export type { ScheduledSend } from './messages/scheduled.ts';
+export type { PeerWait, ScheduledSend } from './messages/scheduled.ts';
 export type { ChannelPost, PostFields } from './rooms/channel-post.ts';
 export type { CommentRecord } from './rooms/comments.ts';
 export type { ReactionSummary } from './rooms/reactions.ts';

@@ -22,6 +22,12 @@ test('what each envelope to a user of this server leads to', async (t) => {
     ['no id again', { msgId: undefined }, true, 'stored woken'],
     ['a blocked sender', { msgId: 'm2', from: EVE }, true, ''],
     ['the same sender in a room', { msgId: 'm3', from: EVE, roomId: 'r' }, true, 'stored counted woken'],
+    [
+      'the same sender in a room that nobody vouches for',
+      { msgId: 'm3x', from: EVE, roomId: 'invented' },
+      true,
+      '',
+    ],
     ['a message of a wiped chat', { msgId: 'wiped', redeliver: true }, true, ''],
     ['key exchange', { msgId: 'm4', kind: 'ek-request', from: 'new:far' }, true, 'stored'],
     ['a copy for own devices', { msgId: 'm5', from: BOB }, true, 'stored'],

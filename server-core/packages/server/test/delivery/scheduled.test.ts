@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Envelope } from '@tarvesk/wire';
 import { createScheduledSends } from '../../src/delivery/index.ts';
+import type { PrivacySettings } from '../../src/store/index.ts';
 import { ANN, BOB, message, startLiveServer } from '../realtime/fixture.ts';
 
 async function startScheduling(t: Parameters<typeof startLiveServer>[0]) {
@@ -45,8 +46,7 @@ async function startScheduling(t: Parameters<typeof startLiveServer>[0]) {
 
 test('records go out at their time, or as soon as the peer is here, and only once', async (t) => {
   const home = await startScheduling(t);
-  const { clock, store } = home;
-  store.putPrivacy(BOB, { lastSeen: 'nobody' });
+  const { clock } = home;
   // More of them than one read returns, all ahead of the rest.
   for (let i = 0; i < 300; i++)
     home.schedule(`wait${i}`, { mode: 'online', peer: 'x:gone', at: clock.now + 1 }, {});
@@ -64,6 +64,19 @@ test('records go out at their time, or as soon as the peer is here, and only onc
   assert.equal(late.at(-1), 'later');
   clock.now += 30_000;
   assert.deepEqual(await home.drain(), ['nobody']);
+});
+
+test('nobody learns from a scheduled message when somebody is here who hides it', async (t) => {
+  const home = await startScheduling(t);
+  for (const [name, privacy] of [
+    ['hidden', { lastSeen: 'nobody' as const }],
+    ['blocked', { blocked: [ANN] }],
+  ] satisfies [string, PrivacySettings][]) {
+    home.store.putPrivacy(BOB, privacy);
+    home.schedule(name, { mode: 'online', peer: BOB, at: home.clock.now + 90_000 }, {});
+    await home.drain();
+    assert.equal(home.store.countScheduled(ANN), 0, name);
+  }
 });
 
 test('a lost recipient and a lost room stop only what was meant for them', async (t) => {

@@ -59,6 +59,7 @@ export async function startLiveServer(t: TestContext) {
     rules,
     live,
     wakePush,
+    mayPost: (roomId) => (roomId === 'invented' ? null : true),
     bumpDelivered: () => void counted.delivered++,
     federation,
     now,

@@ -47,10 +47,20 @@ test('those who wait for a peer do not hold up those who can go', () => {
   put('later', now + 1);
   const ids = (rows: { id: string }[]) => rows.map(({ id }) => id);
   assert.equal(store.dueScheduled(now).length, 200);
-  assert.deepEqual(store.awaitedPeers(now).sort(), [BOB, EVE]);
-  assert.deepEqual(ids(store.dueScheduled(now, 200, [BOB])), ['due', 'deadline', 'ready']);
+  assert.deepEqual(
+    store
+      .peerWaits(now)
+      .map(({ peer }) => peer)
+      .sort(),
+    [BOB, EVE],
+  );
+  assert.deepEqual(ids(store.dueScheduled(now, 200, [{ userId: ANN, peer: BOB }])), [
+    'due',
+    'deadline',
+    'ready',
+  ]);
   put('absurd', 1e30, BOB);
-  assert.equal(store.dueScheduled(now, 200, [BOB]).length, 4);
+  assert.equal(store.dueScheduled(now, 200, [{ userId: ANN, peer: BOB }]).length, 4);
 });
 
 test('forgotten sends leave, those still ahead stay', () => {

@@ -10,6 +10,7 @@ import {
   type RealtimeFrame,
   textsOf,
 } from '@tarvesk/wire';
+import { isBarred, NOT_IN_ROOM } from '../../messages/room-right.ts';
 import type { Services } from '../../services.ts';
 import { fedPost, Reply, type Route, refuse } from '../route.ts';
 
@@ -39,6 +40,7 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     const isForgedCopy = kind === 'selfsync' && isLocal(from);
     if (isForgedCopy || !fedFromOk(origin, from, roomId))
       return refuse(403, 'Отправитель не с сервера-подписанта');
+    if (isBarred(services.rooms, body, String(from))) return refuse(403, NOT_IN_ROOM);
     return body as Envelope;
   }
 
@@ -49,7 +51,8 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     const envelope = receive(await body(), fedOrigin);
     if (envelope instanceof Reply) return envelope;
     const { to, from, msgId, roomId } = envelope;
-    const { isNew, gone } = await services.delivery.deliverLocal(envelope);
+    const byRoom = Boolean(roomId) && fedFromOk(fedOrigin, null, roomId);
+    const { isNew, gone } = await services.delivery.deliverLocal(envelope, byRoom);
     if (gone) return goneReply(to, gone);
     if (isNew && !roomId && from && msgId) {
       void services.notices.routeReceipt({

@@ -49,6 +49,12 @@ const toScheduled = (row: Row): ScheduledSend => ({
   lastTry: num(row.lastTry),
 });
 
+/** A message of `userId` goes out when `peer` comes online. */
+export interface PeerWait {
+  readonly userId: string;
+  readonly peer: string;
+}
+
 export function scheduledOps(core: StoreCore) {
   return {
     /** Replacing keeps the record's age and tries. Null when the id belongs to somebody else. */
@@ -104,21 +110,17 @@ export function scheduledOps(core: StoreCore) {
       core._p('DELETE FROM scheduled WHERE id = ? AND userId = ?').run(id, userId).changes > 0,
 
     /**
-     * What is due, earliest first, with everything that waits for a peer. Given the peers that are online, only what
-     * may really go out now, so that those who wait fill no place.
+     * What is due, earliest first, with everything that waits for a peer. Given the waits that are over, only what may
+     * really go out now, so that the others fill no place.
      */
-    dueScheduled(
-      now = core.now(),
-      limit = 200,
-      onlinePeers: readonly string[] | null = null,
-    ): ScheduledSend[] {
-      const rows = onlinePeers
+    dueScheduled(now = core.now(), limit = 200, over: readonly PeerWait[] | null = null): ScheduledSend[] {
+      const rows = over
         ? core
             ._p(
               `SELECT * FROM scheduled WHERE (mode = 'time' AND at <= ?)
-                 OR (mode = 'online' AND (at <= ? OR peer IN (SELECT value FROM json_each(?)))) ORDER BY at LIMIT ${BOUND}`,
+                 OR (mode = 'online' AND (at <= ? OR userId || ' ' || peer IN (SELECT value FROM json_each(?)))) ORDER BY at LIMIT ${BOUND}`,
             )
-            .all(now, now, JSON.stringify(onlinePeers), limit)
+            .all(now, now, JSON.stringify(over.map(({ userId, peer }) => `${userId} ${peer}`)), limit)
         : core
             ._p(
               `SELECT * FROM scheduled WHERE (mode = 'time' AND at <= ?) OR mode = 'online' ORDER BY at LIMIT ${BOUND}`,
@@ -127,12 +129,12 @@ export function scheduledOps(core: StoreCore) {
       return rows.map(toScheduled);
     },
 
-    /** Whose coming online some message still waits for. */
-    awaitedPeers: (now = core.now()): string[] =>
+    /** Who waits for whose coming online. */
+    peerWaits: (now = core.now()): PeerWait[] =>
       core
-        ._p("SELECT DISTINCT peer FROM scheduled WHERE mode = 'online' AND at > ? AND peer <> ''")
+        ._p("SELECT DISTINCT userId, peer FROM scheduled WHERE mode = 'online' AND at > ? AND peer <> ''")
         .all(now)
-        .map((row) => text(row.peer)),
+        .map((row) => ({ userId: text(row.userId), peer: text(row.peer) })),
 
     countScheduled: (userId: string): number =>
       num(core._p('SELECT count(*) AS n FROM scheduled WHERE userId = ?').get(userId)?.n),
