@@ -166,7 +166,8 @@ describe('messages between real homeservers', { concurrency: true }, () => {
           verified,
           channelKeys,
           purged,
-          dmRetention,
+          // In the chat with himself he may set a period like anybody.
+          period: dmRetention[BOB],
           mediaPriv,
           token,
         });

@@ -11,7 +11,7 @@ import type { LeavePlan, RoomHandover, RoomOutcome } from './types.ts';
 const MAX_REMOTE_ROOMS = 500;
 
 export interface RoomHandoverNeeds {
-  store: Pick<Store, 'getRoom' | 'saveRoom' | 'roomsForUser' | 'roomsOwnedBy' | 'deleteRoom'>;
+  store: Pick<Store, 'getRoom' | 'saveRoom' | 'roomIdsOf' | 'roomsOwnedBy' | 'deleteRoom'>;
   rooms: {
     isRoomLocal(roomId: string): boolean;
     clientRoomOp(op: string, me: string, params: object): Promise<RoomOpResult>;
@@ -101,8 +101,7 @@ export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds):
 
   return {
     leaveLocal(userId, plan) {
-      const joined = store.roomsForUser(userId).map(({ id }) => id);
-      return each(new Set([...joined, ...store.roomsOwnedBy(userId)]), (roomId) =>
+      return each(new Set([...store.roomIdsOf(userId), ...store.roomsOwnedBy(userId)]), (roomId) =>
         leaveLocalRoom(userId, roomId, plan),
       );
     },
