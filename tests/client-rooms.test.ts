@@ -78,4 +78,71 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     const { epoch: last } = await owner.client._gkKeyFor(await owner.client.getRoom(id));
     for (const { client } of [ann, bob, laptop]) assert.equal(client.rooms.keys.get(id, last), null);
   });
+
+  test("a channel's key reaches readers through the server only while the channel is public", async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createChannel('Новости');
+    const serverKeys = async () => {
+      const query = new URLSearchParams({ roomId: id });
+      const reply = await owner.client._get(`/_tarvesk/client/v1/rooms/channel/secret?${query}`);
+      return Object.keys(reply.secrets as Json);
+    };
+    assert.equal((await owner.client.invite(id, bob.userId))._keysGranted, 1);
+    assert.deepEqual(await bob.client.ensureChannelKeys(id), owner.client.rooms.keys.of(id));
+    await owner.client.resyncChannelKeys(id);
+    assert.deepEqual(await serverKeys(), []);
+
+    // Nobody gives Ann a key: the homeserver has it.
+    await owner.client.setRoomSettings(id, { privacy: 'public' });
+    assert.partialDeepStrictEqual(await owner.client.resyncChannelKeys(id), { ok: true, granted: 1 });
+    assert.deepEqual(await serverKeys(), ['1']);
+    await ann.client.join(id);
+    assert.deepEqual(Object.keys(await ann.client.ensureChannelKeys(id)), ['1']);
+
+    // Private again: a key that the homeserver has not seen.
+    const closed = await owner.client.setRoomSettings(id, { privacy: 'private' });
+    assert.deepEqual([closed.privacy, await serverKeys()], ['private', []]);
+    await owner.client.banMember(id, ann.userId);
+    assert.deepEqual(Object.keys(await bob.client.ensureChannelKeys(id)), ['1', '2', '3']);
+    assert.deepEqual(Object.keys(await ann.client.ensureChannelKeys(id)), ['1']);
+    assert.deepEqual(await bob.client.resyncChannelKeys(id), { ok: false, reason: 'no-rights', granted: 0 });
+
+    // A manager who has lost the key opens a new epoch for everybody.
+    delete owner.client.channelKeys[id];
+    owner.client.ensureChannelKeys = async () => owner.client.rooms.keys.of(id);
+    assert.partialDeepStrictEqual(await owner.client.resyncChannelKeys(id), { rotated: true, granted: 1 });
+  });
+
+  test('an old-style group gets an envelope for each device, and becomes one with a shared key', async (t) => {
+    const { one, owner, ann, bob } = await people(t);
+    const laptop = await one.device(owner.userId, 'laptop', { isFirst: false });
+    const { id } = await owner.client.createGroup('Старая');
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+
+    const sent = await owner.client.sendToRoom(id, 'по-старому', null, { silent: true, sec: 'none' });
+    assert.deepEqual(Object.keys(sent).sort(), ['msgId', 'recipients', 'roomId']);
+    for (const person of [ann, bob, laptop]) {
+      await eventually(
+        async () => person.texts(),
+        (texts) => texts.includes('по-старому'),
+      );
+    }
+    const heard = bob.events.find(({ kind }) => kind === 'text');
+    assert.partialDeepStrictEqual(heard, {
+      from: owner.userId,
+      roomId: id,
+      msgId: sent.msgId,
+      silent: false,
+    });
+
+    assert.partialDeepStrictEqual(await owner.client.gkReadiness(id), { total: 3, ready: 3, oldUsers: [] });
+    assert.deepEqual(await owner.client.convertToGk(id), { epoch: 1, total: 3, granted: 3, failed: [] });
+    assert.partialDeepStrictEqual(await owner.client.convertToGk(id), {
+      already: true,
+      allHave: true,
+      members: 3,
+    });
+    await say(bob, id, 'по-новому');
+    for (const person of [owner, ann, laptop]) await readsAll(person, id, ['по-новому']);
+  });
 });
