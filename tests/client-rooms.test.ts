@@ -17,11 +17,20 @@ async function people(t: TestContext) {
   return { one, two, owner, ann, bob };
 }
 
+const journal = (roomId: string) => new URLSearchParams({ roomId, r: '1', limit: '1000' });
+
+function seededRandom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return state / 2 ** 32;
+  };
+}
+
 /** What a participant reads of the journal: "?" for posts whose key or author is not known to the device. */
 async function reads({ client }: ClientDevice, roomId: string): Promise<string[]> {
   await client.ensureChannelKeys(roomId);
-  const query = new URLSearchParams({ roomId, r: '1' });
-  const page = await client._get(`/_tarvesk/client/v1/rooms/channel/history?${query}`);
+  const page = await client._get(`/_tarvesk/client/v1/rooms/channel/history?${journal(roomId)}`);
   const texts: string[] = [];
   for (const { epoch, ct, nonce, from } of page.posts as Json[]) {
     const key = client.rooms.keys.get(roomId, Number(epoch));
@@ -144,5 +153,67 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     });
     await say(bob, id, 'по-новому');
     for (const person of [owner, ann, laptop]) await readsAll(person, id, ['по-новому']);
+  });
+
+  test('through joins, removals and restarts nobody who may read misses a post, and nobody else opens one', async (t) => {
+    const seed = Number(process.env.SEED) || Date.now();
+    t.diagnostic(`SEED=${seed}`);
+    const random = seededRandom(seed);
+    const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
+
+    const { two, owner, ann, bob } = await people(t);
+    const [cid, dan] = await Promise.all([
+      two.device('cid:two.test', 'phone'),
+      two.device('dan:two.test', 'phone'),
+    ]);
+    for (const { client } of [owner, ann, bob, cid, dan]) {
+      client._track({});
+      await client.commit({ force: true });
+    }
+    const { id } = await owner.client.createGroup('Жизнь', { gk: true });
+    const inside = new Set([owner]);
+    /** Who is out since which post: nothing later may open. */
+    const outSince = new Map<ClientDevice, number>();
+    const posts: string[] = [];
+
+    for (let step = 0; step < 30; step++) {
+      const guests = [ann, bob, cid, dan];
+      const members = guests.filter((person) => inside.has(person));
+      const person = pick(guests);
+      if (!inside.has(person)) {
+        await pick([owner, ...members]).client.invite(id, person.userId);
+        inside.add(person);
+        outSince.delete(person);
+      } else if (random() < 0.3) {
+        if (random() < 0.5) await person.client.leave(id);
+        else await owner.client[random() < 0.5 ? 'kickMember' : 'banMember'](id, person.userId);
+        await owner.client.unbanMember(id, person.userId).catch(() => {});
+        inside.delete(person);
+        outSince.set(person, posts.length);
+      } else if (random() < 0.2) {
+        person.kill();
+        await person.restart();
+      }
+      const writers = [...inside].filter(() => random() < 0.6);
+      const texts = writers.map(({ userId }) => `${step} ${userId}`);
+      await Promise.all(writers.map((writer, n) => say(writer, id, texts[n] ?? '')));
+      posts.push(...texts);
+    }
+
+    for (const person of inside) {
+      await eventually(
+        () => reads(person, id),
+        (read) => read.length === posts.length && !read.includes('?'),
+      );
+      assert.deepEqual((await reads(person, id)).sort(), [...posts].sort());
+    }
+    const page = await owner.client._get(`/_tarvesk/client/v1/rooms/channel/history?${journal(id)}`);
+    for (const [{ client, userId }, since] of outSince) {
+      const later = new Set(posts.slice(since));
+      for (const { msgId, epoch } of page.posts as Json[]) {
+        if (!later.has(String(msgId).slice(3))) continue;
+        assert.equal(client.rooms.keys.get(id, Number(epoch)), null, `${userId} opens ${msgId}`);
+      }
+    }
   });
 });

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
+import { decryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 
 const ROOM = '!r:x.org';
@@ -86,4 +87,78 @@ test('a key is wrapped only for an identity key that the user has signed', async
   const wrapped = await client._wrapFor(owner.userId, hexToBytes(KEY), unsigned);
   assert.equal(bytesToHex(await owner._unwrapKey(wrapped)), KEY);
   await assert.rejects(owner._unwrapKey('{"x1":2}'), /неизвестный формат обёртки/);
+});
+
+test('a key that the homeserver offers counts in public channels only', async () => {
+  for (const [view, expected] of [
+    [{ type: 'channel', privacy: 'public' }, { 1: KEY }],
+    [{ type: 'channel', privacy: 'private' }, {}],
+    [{ type: 'group', gk: true, privacy: 'public' }, {}],
+  ] as const) {
+    const client = await person('ann');
+    client._get = async (path) =>
+      path.includes('rooms/get') ? { id: ROOM, ...view } : { secrets: { 1: KEY } };
+    assert.deepEqual(await client.ensureChannelKeys(ROOM), expected, JSON.stringify(view));
+  }
+});
+
+test('a signed object is its author’s alone, in its room, epoch and place', async () => {
+  const [reader, author, other] = await Promise.all([person('ann'), person('author'), person('other')]);
+  introduce(reader, [author, other]);
+  const inner = {
+    t: 'text',
+    body: 'Привет "мир"\u2028',
+    10: 'x',
+    2: [1e21, -0.5],
+    msgId: 'm1',
+    none: undefined,
+  };
+  const sealed = await author.rooms.sealSigned(ROOM, { epoch: 3, hex: KEY }, inner);
+  const opened = decryptBlob(hexToBytes(KEY), hexToBytes(sealed.nonce), hexToBytes(sealed.ct));
+  const object = JSON.parse(new TextDecoder().decode(opened));
+  assert.deepEqual(Object.keys(object), ['2', '10', 't', 'body', 'msgId', 'from', 'a', 's']);
+
+  const by = author.userId;
+  for (const [name, room, epoch, changes, from, why] of [
+    ['as it was sent', ROOM, 3, {}, by, ''],
+    ['another room', '!s:x.org', 3, {}, by, 'подпись сообщения не сходится (эпоха 3)'],
+    ['another epoch', ROOM, 4, {}, by, 'подпись сообщения не сходится (эпоха 4)'],
+    ['another id', ROOM, 3, { msgId: 'm2' }, by, 'подпись сообщения не сходится (эпоха 3)'],
+    ['another sender', ROOM, 3, {}, other.userId, `автор внутри (${by}) ≠ отправитель (${other.userId})`],
+    [
+      'another name on it',
+      ROOM,
+      3,
+      { from: other.userId },
+      other.userId,
+      `сертификат ключа автора не подписан паспортом ${other.userId}`,
+    ],
+    ['no signature', ROOM, 3, { s: '' }, by, 'нет ключа автора/подписи в сообщении'],
+  ] as const) {
+    assert.equal(await reader._gkVerify(room, epoch, { ...object, ...changes }, from), why === '', name);
+    assert.equal(reader._gkVerifyWhy, why, name);
+  }
+
+  // Whose key cannot be asked for now is asked for again with the next message.
+  const late = await person('ann');
+  late.fetchBundle = async () => Promise.reject(new Error('нет связи'));
+  assert.equal(await late._gkVerify(ROOM, 3, object, by), false);
+  assert.equal(late._gkVerifyWhy, 'паспорт автора не получен: нет связи');
+  introduce(late, [author]);
+  assert.equal(await late._gkVerify(ROOM, 3, object, by), true);
+});
+
+test('what the user has compared is what becomes trusted', async () => {
+  const [client, friend, liar] = await Promise.all([person('ann'), person('friend'), person('liar')]);
+  let served = friend;
+  client._get = async () => ({ ...served.preKeys?.publicBundle });
+  const { fingerprint } = await client.getSafetyNumber(friend.userId);
+  assert.equal(fingerprint, friend.fingerprint);
+  served = liar;
+  await assert.rejects(client.markVerified(friend.userId), /Ключ собеседника сменился/);
+  assert.deepEqual([client.pins, client.verified], [{}, {}]);
+  served = friend;
+  assert.equal(await client.markVerified(friend.userId), friend.fingerprint);
+  served = liar;
+  assert.equal((await client.verificationStatus(friend.userId)).status, 'changed');
 });
