@@ -46,7 +46,7 @@ export function attachmentSending(c: Needs): Members {
   }
 
   function sectionOf(roomId: string, room: RoomView, options: object | null): { sec?: string } {
-    const sec = c._isGk(room) ? c._secFor?.(roomId, options) : null;
+    const sec = c._isGk(room) ? c._secFor(roomId, options) : null;
     return sec ? { sec } : {};
   }
 

@@ -31,7 +31,7 @@ const countOf = (frame: Fields): { count?: number } =>
   frame.count === undefined ? {} : { count: numberOr(frame.count, 0) };
 
 /** The room's own features repeat what failed when the room is opened. */
-const inBackground = (work: Promise<unknown> | undefined): void => void work?.catch(() => {});
+const inBackground = (work: Promise<unknown>): void => void work.catch(() => {});
 
 export function roomFrames(c: Needs) {
   const emits =
@@ -43,8 +43,7 @@ export function roomFrames(c: Needs) {
     const roomId = idOf(frame.roomId);
     const thread = idOf(frame.thread);
     const open = async () => {
-      await c.ensureChannelKeys(roomId);
-      const opened = await c._openComment?.(roomId, thread, frame.post);
+      const opened = await c._openComment(roomId, thread, frame.post);
       if (!opened) return;
       const more = { kind, ckind: opened.kind ?? '', roomId, thread, ...countOf(frame) };
       c._emit({ ...opened, ...more } as ClientEvent);
@@ -60,7 +59,7 @@ export function roomFrames(c: Needs) {
 
   async function fetchGrantedKeys(roomId: string, sec: string): Promise<void> {
     if (sec) {
-      await c.ensureSecKeys?.(roomId, sec, true);
+      await c.ensureSecKeys(roomId, sec, true);
       c._emit({ kind: 'gk-key', roomId, sec });
       return;
     }
@@ -71,12 +70,12 @@ export function roomFrames(c: Needs) {
 
   return {
     'channel-post': ({ roomId, post }) =>
-      inBackground(c._handleChannelPost?.(idOf(roomId), post, (event) => c._emit(event))),
+      inBackground(c._handleChannelPost(idOf(roomId), post, (event) => c._emit(event))),
 
     'channel-edit'(frame) {
       const roomId = idOf(frame.roomId);
       const emitEdit = (event: ClientEvent) => c._emit({ ...event, kind: 'edit', roomId } as ClientEvent);
-      inBackground(c._handleChannelPost?.(roomId, frame.post, emitEdit));
+      inBackground(c._handleChannelPost(roomId, frame.post, emitEdit));
     },
 
     'channel-comment': comment('comment'),
@@ -116,8 +115,8 @@ export function roomFrames(c: Needs) {
       const id = idOf(roomId);
       if (isFields(room) && room.id === id) {
         c.rooms.noteView(roomView(room));
-        c._noteSecRoom?.(roomView(room));
-        if (c._secRooms?.has(id)) c._secHealSoon?.(id);
+        c._noteSecRoom(roomView(room));
+        if (c._secRooms.has(id)) c._secHealSoon(id);
       }
       c._emit({ kind: 'room-settings', roomId: id, room });
     },

@@ -65,7 +65,7 @@ export function roomRequests(c: Needs): RoomRequests {
     c.rooms.noteView(room);
     if (room.gk === true) c._gkRooms.add(room.id);
     else c._gkRooms.delete(room.id);
-    c._noteSecRoom?.(room);
+    c._noteSecRoom(room);
   }
 
   return {

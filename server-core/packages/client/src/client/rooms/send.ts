@@ -81,10 +81,9 @@ export function roomSending(c: Needs): RoomSendMembers {
     options: RoomSendOptions | null,
   ): Promise<RoomSendResult> {
     const room = await c.getRoom(roomId);
-    const sec = c._secFor?.(roomId, options) ?? null;
+    const sec = c._secFor(roomId, options);
     const { mentions, fwd, reply, silent } = options ?? {};
     if (room.type === 'channel') {
-      if (!c.postChannel) throw new Error('This client has no channel posts');
       const more = { ...(sec && { sec }), ...(chosenId && { msgId: chosenId }), reply, fwd };
       return c.postChannel(roomId, text, preview, more);
     }

@@ -17,6 +17,12 @@ interface EventCommon {
   /** The sender's send time by the homeserver's clock. */
   sts?: number | null;
   error?: string;
+  /** On posts of channels and shared-key groups: the number in the room's journal. */
+  rseq?: number;
+  sec?: string | null;
+  /** The author's signature was checked. */
+  gk?: boolean;
+  editedAt?: number | null;
   /** Arrived during catch-up: the host stays quiet for it. */
   _catchup?: boolean;
   /** From one of the user's own devices. */
@@ -44,15 +50,10 @@ interface Forwarded {
 interface TextFields extends Forwarded {
   text: string;
   preview?: unknown;
-  editedAt?: number | null;
   silent?: boolean;
   reply?: unknown;
   mentions?: string[] | null;
   tl?: TimeLock | null;
-  /** On posts of channels and shared-key groups. */
-  rseq?: number;
-  sec?: string;
-  gk?: boolean;
 }
 
 interface CommentFields extends Partial<TextFields> {
@@ -136,8 +137,8 @@ interface EventFields {
   'ek-request': None;
   'ek-share': None;
   'gk-keyreq': None;
-  'gk-del': None;
-  'gk-hidden': None;
+  'gk-del': { del: true };
+  'gk-hidden': { hidden: true };
   'gk-other': None;
   dup: { _seq?: number };
 

@@ -86,8 +86,8 @@ export function healing(c: Needs): HealingMembers {
           c._log(`[gk] до-раздача ${roomId}: ${messageOf(error)}`);
         });
       }
-      for (const roomId of c._secRooms ?? []) {
-        if (isDue(`sec:${roomId}`)) await attempt(() => c.secHeal?.(roomId));
+      for (const roomId of c._secRooms) {
+        if (isDue(`sec:${roomId}`)) await attempt(() => c.secHeal(roomId));
       }
     },
   };

@@ -133,10 +133,9 @@ export function sharedKeySending(c: Needs): { members: SharedKeySendingMembers; 
     members,
     sending: {
       async keyForPost(room, sec) {
-        if (sec) c._secAssertPost?.(room, sec);
+        if (sec) c._secAssertPost(room, sec);
         const hasOwnKey = sec !== null && secById(room, sec) !== null && !secOpen(room, sec);
         if (!hasOwnKey) return { ...(await c._gkKeyFor(room)), sk: 0 };
-        if (!c._secKeyFor) throw new Error('This client has no sections');
         return { ...(await c._secKeyFor(room, sec)), sk: 1 };
       },
 

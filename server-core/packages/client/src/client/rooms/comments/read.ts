@@ -1,0 +1,95 @@
+/** Reads the comments on posts, and how many there are. */
+import { CLIENT, fieldsOf, isFields, listOf, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
+import { statusOf } from '../../net/request-error.ts';
+import type { Client } from '../../types/client.ts';
+import type { ClientEvent } from '../../types/events.ts';
+import { isKeyMissing } from '../journal/open.ts';
+import { limitOf, positionOf } from '../journal/page-limits.ts';
+
+const USUAL_PAGE = 100;
+const MAX_PAGE = 500;
+const MAX_THREADS = 500;
+
+/** `cid` orders the comments of a post. */
+export type OpenedComment = ClientEvent & { thread: string; cid: number };
+
+export interface CommentPage {
+  readonly items: OpenedComment[];
+  readonly more: boolean;
+  readonly count: number;
+  /** Whether the room has comments switched on. */
+  readonly comments: boolean;
+  readonly postGone: boolean;
+}
+
+export interface CommentCounts {
+  /** Post id to its number of comments; posts without any are left out. */
+  readonly counts: Record<string, number>;
+  readonly comments: boolean;
+  /** The homeserver knows no comments. */
+  readonly legacy?: true;
+}
+
+export interface CommentReadingMembers {
+  commentCounts(roomId: string, threads: readonly string[]): Promise<CommentCounts>;
+  /** Newer than `after`, or older than `before` (0: the newest), in the order of writing. */
+  getComments(
+    roomId: string,
+    thread: string,
+    options?: { after?: number | null; before?: number; limit?: number },
+  ): Promise<CommentPage>;
+  _openComment(roomId: string, thread: string, comment: unknown): Promise<OpenedComment | null>;
+}
+
+type Needs = Pick<
+  Client,
+  '_get' | '_openChannelPost0' | '_openComment' | '_post' | 'requestChannelKeys' | 'rooms'
+>;
+
+export const commentReading = (c: Needs): CommentReadingMembers => ({
+  async commentCounts(roomId, threads) {
+    try {
+      const body = { roomId, threads: threads.slice(0, MAX_THREADS) };
+      const { counts, comments } = await c._post(`${CLIENT}rooms/comments/counts`, body);
+      const numbers = Object.entries(fieldsOf(counts)).map(([id, count]) => [id, numberOr(count, 0)]);
+      return { counts: Object.fromEntries(numbers), comments: Boolean(comments) };
+    } catch (error) {
+      if (statusOf(error) !== 404) throw error;
+      return { counts: {}, comments: false, legacy: true };
+    }
+  },
+
+  async getComments(roomId, thread, { after = null, before = 0, limit = USUAL_PAGE } = {}) {
+    const range = after === null ? { before: positionOf(before) } : { after: positionOf(after) };
+    const query = { roomId, thread, limit: limitOf(limit, USUAL_PAGE, MAX_PAGE), ...range };
+    const page = await c._get(withQuery(`${CLIENT}rooms/comments`, query));
+    const rows = listOf(page.items).filter(isFields);
+    await c.rooms.loadKeysFor(roomId, rows);
+    const items: OpenedComment[] = [];
+    for (const row of rows) {
+      const opened = await c._openComment(roomId, thread, row);
+      if (opened) items.push(opened);
+    }
+    if (items.some(isKeyMissing)) void c.requestChannelKeys(roomId);
+    return {
+      items,
+      more: Boolean(page.more),
+      count: numberOr(page.count, 0),
+      comments: Boolean(page.comments),
+      postGone: Boolean(page.postGone),
+    };
+  },
+
+  async _openComment(roomId, thread, comment) {
+    if (!isFields(comment)) return null;
+    const { id, del, editedAt, sk } = comment;
+    const place = { roomId, thread, cid: numberOr(id, 0), at: numberOr(comment.at, null) };
+    const msgId = nonEmpty(comment.msgId);
+    if (del) return { kind: 'comment-del', ...place, msgId, del: true };
+
+    await c.rooms.loadKeysFor(roomId, [comment]);
+    const opened = await c._openChannelPost0(roomId, { ...comment, seq: 0, ...(!sk && { sec: null }) });
+    const edited = numberOr(editedAt, null);
+    return { ...opened, ...place, msgId: opened.msgId ?? msgId, ...(edited && { editedAt: edited }) };
+  },
+});

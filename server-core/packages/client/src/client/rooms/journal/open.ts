@@ -1,0 +1,145 @@
+/** Turns a journal post into an event. It never raises: what can't be opened or believed becomes an error event. */
+import { type Fields, fieldsOf, numberOr, textOr } from '@tarvesk/wire';
+import { mentionsRef } from '../../../mentions.ts';
+import { fwdOut } from '../../messages/references.ts';
+import type { Client } from '../../types/client.ts';
+import type { ClientEvent, EventOf } from '../../types/events.ts';
+import { openObject } from '../keys/opening.ts';
+import { closedSection, type JournalPost, readPost } from './post-record.ts';
+
+const NO_KEY = 'нет ключа эпохи';
+const NOT_OPENED = 'не расшифровать';
+const NOT_SIGNED = 'подпись автора не сходится';
+
+export const isKeyMissing = ({ error }: ClientEvent): boolean => error === NO_KEY;
+
+export interface PostOpeningMembers {
+  _openChannelPost(roomId: string, post: unknown): Promise<ClientEvent>;
+  /** The same without the stubs of deleted and hidden posts. Comments are opened here too. */
+  _openChannelPost0(roomId: string, post: unknown): Promise<ClientEvent>;
+  /** Reads a channel's text and looks at no signature. */
+  _decryptChannelPost(roomId: string, post: unknown): ClientEvent;
+}
+
+export interface PostKeys {
+  /** Loads the keys that this device lacks for these posts or comments. */
+  loadKeysFor(
+    roomId: string,
+    posts: readonly Fields[],
+    options?: { readonly force?: boolean },
+  ): Promise<void>;
+}
+
+type Needs = Pick<
+  Client,
+  | '_gkVerify'
+  | '_gkVerifyWhy'
+  | '_log'
+  | '_objToEvent'
+  | '_openChannelPost0'
+  | 'ensureChannelKeys'
+  | 'ensureSecKeys'
+  | 'isGkRoom'
+  | 'rooms'
+>;
+
+const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
+
+const readText = (object: Fields, { editedAt }: JournalPost) => ({
+  kind: 'text' as const,
+  text: textOr(object.body, ''),
+  preview: object.preview ?? null,
+  editedAt: editedAt ?? timeOf(object.editedAt),
+  mentions: mentionsRef(object.mn),
+});
+
+export function postOpening(c: Needs): { members: PostOpeningMembers; keys: PostKeys } {
+  function open({ keyRoom, epoch, nonce, ct }: JournalPost): Fields | string {
+    const key = c.rooms.keys.get(keyRoom, epoch);
+    return key ? (openObject(key, nonce, ct) ?? NOT_OPENED) : NO_KEY;
+  }
+
+  /** Null for an author whose word it is. */
+  async function whyForged(roomId: string, post: JournalPost, object: Fields): Promise<string | null> {
+    const { msgId, sigEp, epoch, from } = post;
+    // An old message under a new id would count as a new one of its author.
+    if (object.msgId && object.msgId !== msgId) return `id внутри (${textOr(object.msgId, '')}) другой`;
+    if (!object.a && !c.isGkRoom(roomId)) return null;
+    return (await c._gkVerify(roomId, sigEp ?? epoch, object, from)) ? null : c._gkVerifyWhy || '?';
+  }
+
+  function signedEvent(roomId: string, post: JournalPost, object: Fields): ClientEvent {
+    const { from, msgId, seq, at, sec, editedAt } = post;
+    const event = c._objToEvent(object, { from, roomId, msgId });
+    const isMessage = event.kind === 'text' || event.kind === 'attachment' || event.kind === 'gift';
+    if (!isMessage || event._ignore) return { kind: 'gk-other', from, roomId, seq, msgId, _ignore: true };
+    return { ...event, seq, at, editedAt: editedAt ?? event.editedAt ?? null, gk: true, sec };
+  }
+
+  function plainEvent(roomId: string, post: JournalPost, object: Fields): EventOf<'text'> {
+    const { from, msgId, seq, at, sec } = post;
+    return {
+      ...readText(object, post),
+      ...{ from, roomId, seq, at, msgId, sec },
+      ...(object.rt ? { reply: object.rt } : {}),
+      ...fwdOut(object.fw),
+    };
+  }
+
+  const members: PostOpeningMembers = {
+    async _openChannelPost(roomId, value) {
+      const { del, hidden, rseq } = fieldsOf(value);
+      const { from, msgId, seq, at } = readPost(roomId, value);
+      const number = numberOr(rseq, 0);
+      const place = { roomId, seq, at, rseq: number, _ignore: true };
+      if (del) return { kind: 'gk-del', from, msgId, del: true, ...place };
+      if (hidden) return { kind: 'gk-hidden', hidden: true, ...place };
+      const event = await c._openChannelPost0(roomId, value);
+      return number ? { ...event, rseq: number } : event;
+    },
+
+    async _openChannelPost0(roomId, value) {
+      const post = readPost(roomId, value);
+      const { from, msgId, seq, at, sec } = post;
+      const failed = (error: string): ClientEvent => ({
+        ...{ from, roomId, seq, at, sec },
+        ...(msgId && { msgId }),
+        error,
+      });
+
+      const object = open(post);
+      if (typeof object === 'string') return failed(object);
+      const why = await whyForged(roomId, post, object);
+      if (why) {
+        c._log(`[gk] подпись автора не сходится: ${roomId} ${from} ${msgId}: ${why}`);
+        return failed(NOT_SIGNED);
+      }
+      return object.a ? signedEvent(roomId, post, object) : plainEvent(roomId, post, object);
+    },
+
+    _decryptChannelPost(roomId, value) {
+      const post = readPost(roomId, value);
+      const { from, msgId, seq, at } = post;
+      const object = open(post);
+      if (typeof object === 'string') return { from, roomId, seq, at, error: object };
+      return { ...readText(object, post), from, roomId, seq, at, msgId };
+    },
+  };
+
+  return {
+    members,
+    keys: {
+      async loadKeysFor(roomId, posts, { force = false } = {}) {
+        const lacking = posts.filter((post) => {
+          const { keyRoom, epoch, ct } = readPost(roomId, post);
+          return ct !== '' && c.rooms.keys.get(keyRoom, epoch) === null;
+        });
+        const sections = new Set(lacking.map(closedSection));
+        const loads = Array.from(sections, (sec) =>
+          sec ? c.ensureSecKeys(roomId, sec, force) : c.ensureChannelKeys(roomId),
+        );
+        await Promise.all(loads);
+      },
+    },
+  };
+}

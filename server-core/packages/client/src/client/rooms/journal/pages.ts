@@ -1,0 +1,152 @@
+/** Reads a room's journal in pages: by server position, or by the room's own numbers, which have no holes. */
+import {
+  CLIENT,
+  type Fields,
+  fieldsOf,
+  isFields,
+  listOf,
+  nonEmpty,
+  numberOr,
+  withQuery,
+} from '@tarvesk/wire';
+import type { Client } from '../../types/client.ts';
+import type { ClientEvent } from '../../types/events.ts';
+import { isKeyMissing } from './open.ts';
+import { limitOf, positionOf } from './page-limits.ts';
+
+const USUAL_PAGE = 150;
+const MAX_PAGE = 1000;
+const USUAL_NUMBERS = 2000;
+const MAX_NUMBERS = 5000;
+const MAX_ROOMS = 500;
+
+/** Opened posts in the order of the journal. */
+export type PostList = ClientEvent[] & {
+  more?: boolean;
+  /** From where a newer page goes on; filtered posts are passed. */
+  next?: number;
+  /** From where an older page goes on. */
+  prev?: number;
+  /** The homeserver has no backward pages. */
+  legacy?: true;
+};
+
+interface JournalBounds {
+  readonly more: boolean;
+  readonly headR: number;
+  /** The oldest number that is still there for this reader. */
+  readonly minR: number;
+  /** The homeserver does not number posts. */
+  readonly legacy?: true;
+}
+
+export type JournalPage = JournalBounds & { readonly posts: ClientEvent[] };
+export type JournalNumbers = JournalBounds & {
+  readonly items: { rseq: number; msgId: string | null; del: boolean; hidden: boolean }[];
+};
+
+export interface JournalPageMembers {
+  getChannelHistory(roomId: string, since?: number, options?: { limit?: number }): Promise<PostList>;
+  /** The page that ends before this position; 0: the newest. */
+  getChannelHistoryBefore(roomId: string, before?: number, limit?: number): Promise<PostList>;
+  /** After a number, or before one (0: the newest posts). Deleted and hidden posts keep their places. */
+  getJournal(
+    roomId: string,
+    options?: { afterR?: number | null; beforeR?: number; limit?: number },
+  ): Promise<JournalPage>;
+  /** What a host compares with the posts that it holds. */
+  getJournalIds(
+    roomId: string,
+    options?: { afterR?: number; limit?: number; sinceAt?: number },
+  ): Promise<JournalNumbers>;
+  /** The last number of each room on the own homeserver; empty when that cannot be told. */
+  journalHeads(roomIds: readonly string[]): Promise<Record<string, number>>;
+  _openChannelPage(roomId: string, posts: unknown, more?: unknown, next?: unknown): Promise<PostList>;
+}
+
+type Needs = Pick<
+  Client,
+  | '_get'
+  | '_openChannelPage'
+  | '_openChannelPost'
+  | '_post'
+  | 'getChannelHistory'
+  | 'requestChannelKeys'
+  | 'rooms'
+>;
+
+const LEGACY = { legacy: true, more: false, headR: 0, minR: 0 } as const;
+
+const boundsOf = ({ more, headR, minR }: Fields): JournalBounds => ({
+  more: Boolean(more),
+  headR: numberOr(headR, 0),
+  minR: numberOr(minR, 0),
+});
+
+export function journalPages(c: Needs): JournalPageMembers {
+  const ask = (roomId: string, query: Fields): Promise<Fields> =>
+    c._get(withQuery(`${CLIENT}rooms/channel/history`, { roomId, ...query }));
+
+  return {
+    async getChannelHistory(roomId, since = 0, { limit = 0 } = {}) {
+      const count = positionOf(limit);
+      const page = await ask(roomId, { since: positionOf(since), ...(count > 0 && { limit: count }) });
+      return c._openChannelPage(roomId, page.posts, page.more, page.next);
+    },
+
+    async getChannelHistoryBefore(roomId, before = 0, limit = USUAL_PAGE) {
+      const from = positionOf(before);
+      const page = await ask(roomId, { before: from, limit: limitOf(limit, USUAL_PAGE, MAX_PAGE) });
+      if (!page.back) {
+        const all: PostList = from > 0 ? [] : await c.getChannelHistory(roomId, 0);
+        return Object.assign(all, { more: false, prev: 0, legacy: true as const });
+      }
+      const posts = await c._openChannelPage(roomId, page.posts, page.more, page.next);
+      return Object.assign(posts, { more: Boolean(page.more), prev: numberOr(page.prev, 0) });
+    },
+
+    async getJournal(roomId, { afterR = null, beforeR = 0, limit = USUAL_PAGE } = {}) {
+      const range = afterR === null ? { beforeR: positionOf(beforeR) } : { afterR: positionOf(afterR) };
+      const page = await ask(roomId, { r: 1, ...range, limit: limitOf(limit, USUAL_PAGE, MAX_PAGE) });
+      if (!page.r) return { ...LEGACY, posts: [] };
+      return { posts: await c._openChannelPage(roomId, page.posts), ...boundsOf(page) };
+    },
+
+    async getJournalIds(roomId, { afterR = 0, limit = USUAL_NUMBERS, sinceAt = 0 } = {}) {
+      const at = positionOf(sinceAt);
+      const page = await ask(roomId, {
+        r: 1,
+        ids: 1,
+        afterR: positionOf(afterR),
+        limit: limitOf(limit, USUAL_NUMBERS, MAX_NUMBERS),
+        ...(at > 0 && { sinceAt: at }),
+      });
+      if (!page.r || !Array.isArray(page.ids)) return { ...LEGACY, items: [] };
+      const items = page.ids.filter(isFields).map(({ r, id, d, h }) => ({
+        rseq: numberOr(r, 0),
+        msgId: nonEmpty(id),
+        del: Boolean(d),
+        hidden: Boolean(h),
+      }));
+      return { items, ...boundsOf(page) };
+    },
+
+    async journalHeads(roomIds) {
+      const body = { roomIds: roomIds.slice(0, MAX_ROOMS) };
+      const { heads } = await c._post(`${CLIENT}rooms/channel/heads`, body).catch((): Fields => ({}));
+      return Object.fromEntries(Object.entries(fieldsOf(heads)).map(([id, head]) => [id, numberOr(head, 0)]));
+    },
+
+    async _openChannelPage(roomId, posts, more, next) {
+      const rows = listOf(posts).filter(isFields);
+      await c.rooms.loadKeysFor(roomId, rows, { force: true });
+      const opened: PostList = [];
+      for (const post of rows) opened.push(await c._openChannelPost(roomId, post));
+      if (opened.some(isKeyMissing)) void c.requestChannelKeys(roomId);
+      if (more) opened.more = true;
+      const position = numberOr(next, null);
+      if (position !== null) opened.next = position;
+      return opened;
+    },
+  };
+}

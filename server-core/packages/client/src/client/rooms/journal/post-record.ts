@@ -1,0 +1,41 @@
+/** A post or comment as the room's home server keeps it, read from its replies and frames. */
+import { type Fields, fieldsOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { secKeyRoom } from '../keys/origin.ts';
+
+export interface JournalPost {
+  readonly from: string;
+  readonly msgId: string | null;
+  readonly seq: number;
+  readonly at: number | null;
+  readonly epoch: number;
+  readonly ct: string;
+  readonly nonce: string;
+  /** The server's label. One inside the ciphertext does not count: a moved post keeps its text. */
+  readonly sec: string | null;
+  /** Under which the key is filed: the section's own when it is sealed with that. */
+  readonly keyRoom: string;
+  /** The epoch of the author's signature, where a move has changed the post's own. */
+  readonly sigEp: number | null;
+  readonly editedAt: number | null;
+}
+
+/** The closed section whose key seals the post. */
+export const closedSection = ({ sec, sk }: Fields): string | null => (sk ? nonEmpty(sec) : null);
+
+export function readPost(roomId: string, value: unknown): JournalPost {
+  const post = fieldsOf(value);
+  const closed = closedSection(post);
+  return {
+    from: textOr(post.from, ''),
+    msgId: nonEmpty(post.msgId),
+    seq: numberOr(post.seq, 0),
+    at: numberOr(post.at, null),
+    epoch: numberOr(post.epoch, 0),
+    ct: textOr(post.ct, ''),
+    nonce: textOr(post.nonce, ''),
+    sec: nonEmpty(post.sec),
+    keyRoom: closed ? secKeyRoom(roomId, closed) : roomId,
+    sigEp: numberOr(post.sigEp, null),
+    editedAt: numberOr(post.editedAt, null),
+  };
+}

@@ -1,0 +1,96 @@
+/** Writes texts into a channel: one ciphertext for all readers. */
+import { randomHex } from '@tarvesk/crypto/bytes';
+import { CLIENT } from '@tarvesk/wire';
+import { isManager, secById, secOpen } from '../../../room-rights/index.ts';
+import { attempt } from '../../../util/attempt.ts';
+import { fwdRef, replyRef } from '../../messages/references.ts';
+import type { Client } from '../../types/client.ts';
+import { rootKey } from '../keys/opening.ts';
+import { isPublicChannel, type RoomView } from '../room-view.ts';
+import type { RoomSendResult } from '../send.ts';
+import { postSealed, type RoomKey, sealObject } from '../shared-key/sending.ts';
+
+export const NO_CHANNEL_KEY = 'Нет ключа этого канала — попросите администратора выдать доступ заново';
+
+export interface ChannelPostMembers {
+  postChannel(
+    roomId: string,
+    text: string,
+    preview?: unknown,
+    options?: { sec?: string | null; msgId?: string; reply?: unknown; fwd?: unknown } | null,
+  ): Promise<RoomSendResult>;
+}
+
+type Needs = Pick<
+  Client,
+  | '_gkKeyFor'
+  | '_grantEpochToAll'
+  | '_post'
+  | '_secAssertPost'
+  | '_secKeyFor'
+  | '_setChannelSecret'
+  | 'ensureChannelKeys'
+  | 'getRoom'
+  | 'rooms'
+  | 'rotateChannel'
+  | 'userId'
+>;
+
+export function channelPosting(c: Needs): ChannelPostMembers {
+  async function heldKey(room: RoomView): Promise<RoomKey> {
+    const key = await rootKey(c, room);
+    if (!key) throw new Error(NO_CHANNEL_KEY);
+    return key;
+  }
+
+  async function keyToPostWith(room: RoomView): Promise<RoomKey> {
+    const key = await rootKey(c, room);
+    if (key) return key;
+    if (!isManager(room, c.userId)) throw new Error(NO_CHANNEL_KEY);
+    const { epoch } = await c.rotateChannel(room.id);
+    const hex = c.rooms.keys.get(room.id, epoch);
+    if (!hex) throw new Error('Не удалось перевыпустить ключ канала');
+    return { epoch, hex };
+  }
+
+  /** Whoever joined since the last post can read this one at once. */
+  async function handOut(room: RoomView, { epoch, hex }: RoomKey): Promise<void> {
+    if (isPublicChannel(room)) await attempt(() => c._setChannelSecret(room.id, epoch, hex));
+    await attempt(() => c._grantEpochToAll(room.id, room, epoch, hex));
+  }
+
+  return {
+    async postChannel(roomId, text, preview, options) {
+      const { sec, msgId = randomHex(8), reply, fwd } = options ?? {};
+      const rt = replyRef(reply);
+      const fw = fwdRef(fwd);
+      const inner = {
+        t: 'text',
+        body: text,
+        msgId,
+        ...(sec && { sec }),
+        ...(preview ? { preview } : {}),
+        ...(rt && { rt }),
+        ...(fw && { fw }),
+      };
+      const post = (key: RoomKey, more?: object) =>
+        c._post(`${CLIENT}rooms/channel/post`, { roomId, msgId, ...sealObject(inner, key), ...more });
+
+      // The view comes first: it tells whether the homeserver may know the keys.
+      const room = await c.getRoom(roomId);
+      if (!sec) {
+        const key = await keyToPostWith(room);
+        await handOut(room, key);
+        await post(key);
+        return { roomId, msgId };
+      }
+      await postSealed(c, room, async (current) => {
+        c._secAssertPost(current, sec);
+        const isClosed = secById(current, sec) !== null && !secOpen(current, sec);
+        const key = isClosed ? await c._secKeyFor(current, sec) : await heldKey(current);
+        return post(key, { sec, sk: isClosed ? 1 : 0 });
+      });
+      return { roomId, msgId, sec };
+    },
+  };
+}

@@ -1,0 +1,74 @@
+/** Reactions on posts. Each reply has the post's reactions after the change. */
+import { CLIENT, type Fields, fieldsOf, withQuery } from '@tarvesk/wire';
+import { canReadSec } from '../../../room-rights/index.ts';
+import { sleep } from '../../../util/timers.ts';
+import { mayPassLater } from '../../net/outbox.ts';
+import { codeOf } from '../../net/request-error.ts';
+import type { Client } from '../../types/client.ts';
+import { codedError } from '../coded-error.ts';
+import { type RoomView, roomView } from '../room-view.ts';
+
+const RECORD_TRIES = 3;
+const RETRY_MS = 1000;
+
+export interface ReactionMembers {
+  /** Sets the own reaction, or takes it back. */
+  reactChannel(roomId: string, msgId: string, emoji: string): Promise<Fields>;
+  /** Pays the author. The code "paid-not-recorded" says that the money has moved and the post does not show it. */
+  reactPaidChannel(roomId: string, msgId: string, amount: number, author?: string | null): Promise<Fields>;
+  channelReactions(roomId: string): Promise<Fields>;
+  setRoomReactions(roomId: string, options: Fields): Promise<RoomView>;
+}
+
+type Needs = Pick<Client, '_get' | '_post' | 'getRoom' | 'sendTovels' | 'userId'>;
+
+export function journalReactions(c: Needs): ReactionMembers {
+  const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
+
+  /** What the room would refuse must be known before the money moves. */
+  async function assertPaidAllowed(roomId: string): Promise<void> {
+    const room = await c.getRoom(roomId);
+    if (!room.paidReactionsEnabled) throw new Error('Платные реакции в этом канале отключены');
+    if (!canReadSec(room, null, c.userId)) throw new Error('Вы не участник');
+  }
+
+  async function record(body: Fields): Promise<Fields> {
+    for (let tries = 1; ; tries++) {
+      try {
+        return await post('channel/react-paid', body);
+      } catch (error) {
+        // After a time-out it may have been recorded, and would count twice.
+        if (!mayPassLater(error) || codeOf(error) === 'timeout' || tries === RECORD_TRIES) throw error;
+        await sleep(RETRY_MS);
+      }
+    }
+  }
+
+  return {
+    reactChannel: (roomId, msgId, emoji) => post('channel/react', { roomId, msgId, emoji }),
+
+    async reactPaidChannel(roomId, msgId, paid, author) {
+      const amount = Math.floor(Number(paid));
+      if (!(amount > 0)) throw new Error('Некорректная сумма');
+      const body = { roomId, msgId, amount };
+      if (!author || author === c.userId) return post('channel/react-paid', body);
+
+      await assertPaidAllowed(roomId);
+      if (!c.sendTovels) throw new Error('This client has no wallet');
+      await c.sendTovels(author, amount);
+      return record(body).catch(() => {
+        throw codedError(
+          'paid-not-recorded',
+          'Перевод выполнен, но реакция не записана. Не платите повторно',
+        );
+      });
+    },
+
+    async channelReactions(roomId) {
+      return fieldsOf((await c._get(withQuery(`${CLIENT}rooms/channel/reactions`, { roomId }))).reactions);
+    },
+
+    setRoomReactions: async (roomId, options) =>
+      roomView(await post('reactions/settings', { roomId, ...options })),
+  };
+}

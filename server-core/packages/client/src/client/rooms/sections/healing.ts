@@ -1,0 +1,85 @@
+/** Brings the keys of closed sections to readers who were let in while nobody gave them any. */
+import { canReadSec, isManager, secList, secOpen } from '../../../room-rights/index.ts';
+import { after, type Timer } from '../../../util/timers.ts';
+import type { Client } from '../../types/client.ts';
+import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
+import type { SectionKeyReport } from './keys.ts';
+
+const HEAL_AFTER_MS = 4000;
+
+export type SectionHeal = { sec: string } & (SectionKeyReport | { epoch: number; already: true });
+
+export interface SectionHealingMembers {
+  /** Rooms with sections that have, or had, keys of their own. */
+  _secRooms: Set<string>;
+  _noteSecRoom(room: RoomView): void;
+  secHeal(roomId: string, room?: RoomView): Promise<SectionHeal[]>;
+  /** A while later, so that not every reader's device does the same at once. */
+  _secHealSoon(roomId: string): void;
+}
+
+type Needs = Pick<
+  Client,
+  | '_secIssueKey'
+  | '_secOp'
+  | '_secRooms'
+  | 'ensureSecKeys'
+  | 'getRoom'
+  | 'rooms'
+  | 'secHeal'
+  | 'secRotate'
+  | 'userId'
+>;
+
+/** Older posts of a section that was opened again stay under its own keys. */
+const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
+  !secOpen(room, section.id) || epochOf(section) >= 2;
+
+export function sectionHealing(c: Needs): SectionHealingMembers {
+  const waiting = new Map<string, Timer>();
+
+  async function heal(room: RoomView, section: SectionView): Promise<SectionHeal | null> {
+    const sec = section.id;
+    const epoch = epochOf(section);
+    await c.ensureSecKeys(room.id, sec);
+    const key = await c.rooms.sendingKey(room, { sec });
+    if (key) return { sec, ...(await c._secIssueKey(room.id, sec, epoch, key)) };
+
+    // The device that opened this epoch ended before it gave the key to anybody: it will never arrive.
+    if (!isManager(room, c.userId)) return null;
+    const { holders } = await c._secOp(room.id, 'sec-missing', { id: sec });
+    return holders === 0 ? { sec, ...(await c.secRotate(room.id, sec, epoch)) } : null;
+  }
+
+  return {
+    _secRooms: new Set(),
+
+    _noteSecRoom(room) {
+      if (secList(room).some((section) => hasOwnKeys(room, section))) c._secRooms.add(room.id);
+      else c._secRooms.delete(room.id);
+    },
+
+    async secHeal(roomId, room) {
+      const view = room ?? (await c.getRoom(roomId));
+      const healed: SectionHeal[] = [];
+      for (const section of secList(view)) {
+        // A stale key is changed by whoever writes next.
+        const isDue =
+          hasOwnKeys(view, section) && !section.keyStale && canReadSec(view, section.id, c.userId);
+        const result = isDue && (await heal(view, section).catch(() => null));
+        if (result) healed.push(result);
+      }
+      return healed;
+    },
+
+    _secHealSoon(roomId) {
+      waiting.get(roomId)?.stop();
+      const delay = HEAL_AFTER_MS + Math.floor(Math.random() * HEAL_AFTER_MS);
+      const timer = after(delay, () => {
+        waiting.delete(roomId);
+        return c.secHeal(roomId);
+      });
+      waiting.set(roomId, timer);
+    },
+  };
+}

@@ -1,0 +1,180 @@
+/** The keys of closed sections: which one to write with, where they come from, and who is given them. */
+import { hexToBytes } from '@tarvesk/crypto/bytes';
+import { CLIENT, type Fields, fieldsOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { secById } from '../../../room-rights/index.ts';
+import { attempt } from '../../../util/attempt.ts';
+import { messageOf } from '../../../util/errors.ts';
+import { inParallel } from '../../../util/in-parallel.ts';
+import { statusOf } from '../../net/request-error.ts';
+import type { Client } from '../../types/client.ts';
+import { codedError } from '../coded-error.ts';
+import { type KeyGrant, openedEpoch } from '../keys/channel-rotation.ts';
+import type { EpochKeys } from '../keys/key-store.ts';
+import { secKeyRoom } from '../keys/origin.ts';
+import { epochOf, type RoomView } from '../room-view.ts';
+import type { RoomKey } from '../shared-key/sending.ts';
+
+const LOAD_EVERY_MS = 4000;
+const BATCH = 400;
+const WORKERS = 8;
+
+export interface SectionKeyReport {
+  epoch: number;
+  /** Readers who lacked the key. */
+  total: number;
+  /** Wrapped keys that the homeserver took: a reader gets one for each epoch. */
+  granted: number;
+  /** Without a user: a whole request failed. */
+  failed: { userId?: string; why: string }[];
+}
+
+export interface SectionKeyMembers {
+  _secOp(roomId: string, op: string, fields?: Fields): Promise<Fields>;
+  /** What a closed section is written with now. */
+  _secKeyFor(room: RoomView, sec: string): Promise<RoomKey>;
+  /** All keys of the section that this user can have; asks at most every 4 s unless forced. Never fails. */
+  ensureSecKeys(roomId: string, sec: string, force?: boolean): Promise<EpochKeys>;
+  /** With `expect` only the first of several readers opens the epoch. */
+  secRotate(
+    roomId: string,
+    sec: string,
+    expect?: number,
+  ): Promise<{ epoch: number; already: true } | SectionKeyReport>;
+  /** Gives every held key to the readers who lack this epoch's. Without a key a new one is made. */
+  _secIssueKey(roomId: string, sec: string, epoch: number, key?: string): Promise<SectionKeyReport>;
+}
+
+type Needs = Pick<
+  Client,
+  | '_askOwnDevicesForKey'
+  | '_log'
+  | '_post'
+  | '_secIssueKey'
+  | '_secOp'
+  | 'ensureSecKeys'
+  | 'getRoom'
+  | 'rooms'
+  | 'secHeal'
+  | 'secRotate'
+>;
+
+export function sectionKeys(c: Needs): SectionKeyMembers {
+  /** Key room to its last load. */
+  const loads = new Map<string, { at: number; done: Promise<void> }>();
+
+  async function load(roomId: string, sec: string): Promise<void> {
+    const keyRoom = secKeyRoom(roomId, sec);
+    const { keys } = await c._secOp(roomId, 'sec-keys', { id: sec }).catch((): Fields => ({}));
+    for (const [epoch, wrapped] of Object.entries(fieldsOf(keys))) {
+      if (!c.rooms.keys.lacks(keyRoom, epoch)) continue;
+      try {
+        const { key, by } = await c.rooms.openWrap(textOr(wrapped, ''));
+        c.rooms.keys.put(keyRoom, epoch, key, by);
+      } catch (error) {
+        c._log(`[sec] ключ ${keyRoom} эп.${epoch}: не открыть — ${messageOf(error)}`);
+      }
+    }
+  }
+
+  /** The epoch to write in, after a lost reader was cut off: by this device or by a reader who was faster. */
+  async function sendingEpoch(room: RoomView, sec: string): Promise<number> {
+    const section = secById(room, sec);
+    if (!section) throw codedError('sec-gone', 'Подпапка удалена');
+    if (!section.keyStale) return epochOf(section);
+    try {
+      return (await c.secRotate(room.id, sec, epochOf(section))).epoch;
+    } catch (error) {
+      // The homeserver lets ordinary readers change the key only as long as it is due.
+      const fresh = statusOf(error) === 403 && secById(await c.getRoom(room.id), sec);
+      if (!fresh || fresh.keyStale) throw error;
+      return epochOf(fresh);
+    }
+  }
+
+  async function grantsFor(userId: string, keys: readonly [string, string][]): Promise<KeyGrant[]> {
+    const target = await c.rooms.wrapTarget(userId).catch(() => null);
+    if (!target?.identityKey) return [];
+    const grants: KeyGrant[] = [];
+    for (const [epoch, key] of keys) {
+      const wrapped = await c.rooms.wrapTo(target, hexToBytes(key)).catch(() => null);
+      if (wrapped) grants.push({ userId, epoch: Number(epoch), wrapped });
+    }
+    return grants;
+  }
+
+  return {
+    _secOp: (roomId, op, fields = {}) => c._post(`${CLIENT}rooms/sec`, { op, roomId, ...fields }),
+
+    async _secKeyFor(room, sec) {
+      const epoch = await sendingEpoch(room, sec);
+      let hex = await c.rooms.sendingKey(room, { sec, epoch });
+      if (!hex) {
+        await c.ensureSecKeys(room.id, sec, true);
+        hex = await c.rooms.sendingKey(room, { sec, epoch });
+      }
+      if (hex) return { epoch, hex };
+
+      c._askOwnDevicesForKey(secKeyRoom(room.id, sec));
+      // Perhaps nobody holds it: then a manager opens the next epoch.
+      void attempt(() => c.secHeal(room.id));
+      throw codedError('sec-nokey', 'Ждём ключ подпапки от участников — попробуйте через минуту');
+    },
+
+    async ensureSecKeys(roomId, sec, force = false) {
+      const keyRoom = secKeyRoom(roomId, sec);
+      let last = loads.get(keyRoom);
+      if (force || !last || Date.now() - last.at >= LOAD_EVERY_MS) {
+        last = { at: Date.now(), done: load(roomId, sec) };
+        loads.set(keyRoom, last);
+      }
+      await last.done;
+      return c.rooms.keys.of(keyRoom);
+    },
+
+    async secRotate(roomId, sec, expect) {
+      const reply = await c._secOp(roomId, 'sec-rotate', {
+        id: sec,
+        ...(expect !== undefined && { expect }),
+      });
+      const epoch = openedEpoch(reply);
+      if (!reply.already) return c._secIssueKey(roomId, sec, epoch);
+      await c.ensureSecKeys(roomId, sec, true);
+      return { epoch, already: true };
+    },
+
+    async _secIssueKey(roomId, sec, epoch, key) {
+      const keyRoom = secKeyRoom(roomId, sec);
+      if (!key) c.rooms.keys.create(keyRoom, epoch);
+      const missing = textsOf((await c._secOp(roomId, 'sec-missing', { id: sec })).missing);
+      // Whoever is let in later reads the section from its beginning.
+      const held = Object.entries(c.rooms.keys.of(keyRoom)).filter(([name]) => Number(name) <= epoch);
+      const report: SectionKeyReport = { epoch, total: missing.length, granted: 0, failed: [] };
+
+      async function give(grants: readonly KeyGrant[]): Promise<void> {
+        try {
+          const { stored } = await c._secOp(roomId, 'sec-grant', { id: sec, grants });
+          report.granted += numberOr(stored, 0);
+        } catch (error) {
+          report.failed.push({ why: messageOf(error) });
+        }
+      }
+
+      const pending: KeyGrant[] = [];
+      for (let at = 0; at < missing.length; at += BATCH) {
+        const users = missing.slice(at, at + BATCH);
+        const made = await inParallel(users, WORKERS, (user) => grantsFor(user, held));
+        for (const [n, grants] of made.entries()) {
+          if (grants.length > 0) pending.push(...grants);
+          else report.failed.push({ userId: users[n], why: 'нет ключа личности' });
+        }
+        while (pending.length >= BATCH) await give(pending.splice(0, BATCH));
+      }
+      if (pending.length > 0) await give(pending);
+
+      const { granted, total, failed } = report;
+      const missed = failed.length > 0 ? `, не выдан ${failed.length}` : '';
+      c._log(`[sec] ключ ${keyRoom} эп.${epoch}: выдан ${granted} обёрток ${total} допущенным${missed}`);
+      return report;
+    },
+  };
+}

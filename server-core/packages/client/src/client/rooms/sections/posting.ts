@@ -1,0 +1,39 @@
+/** Into which section a message goes, and whether this user may write there. */
+import { asText } from '@tarvesk/wire';
+import { canReadSec, secById, secPostAllowed } from '../../../room-rights/index.ts';
+import type { Client } from '../../types/client.ts';
+import { codedError } from '../coded-error.ts';
+import type { RoomView } from '../room-view.ts';
+
+export interface SectionPostingMembers {
+  /** The section that the host has open: sends without a choice of their own go there. Empty: the main chat. */
+  setSendSection(roomId: string, sec: string | null): void;
+  /** Options that name a section decide, also with an empty one, which is the main chat. */
+  _secFor(roomId: string, options: object | null | undefined): string | null;
+  /** Raises when this user may not write into the section. The room's own rules are the caller's to look at. */
+  _secAssertPost(room: RoomView, sec: string): void;
+}
+
+export function sectionPosting({ userId }: Pick<Client, 'userId'>): SectionPostingMembers {
+  const chosen = new Map<string, string>();
+
+  return {
+    setSendSection(roomId, sec) {
+      if (sec) chosen.set(roomId, String(sec));
+      else chosen.delete(roomId);
+    },
+
+    _secFor: (roomId, options) =>
+      options && 'sec' in options ? asText(options.sec) || null : (chosen.get(roomId) ?? null),
+
+    _secAssertPost(room, sec) {
+      if (!room.sectionsOn || !secById(room, sec)) {
+        throw codedError('sec-gone', 'Подпапка не найдена (удалена или подпапки выключены)');
+      }
+      if (!canReadSec(room, sec, userId)) throw codedError('sec-denied', 'Нет доступа к подпапке');
+      if (secPostAllowed(room, sec, userId) === false) {
+        throw codedError('sec-owners', 'В этой подпапке пишут только её владельцы');
+      }
+    },
+  };
+}
