@@ -1,5 +1,6 @@
 /** Frames of groups and channels: some are events at once, others need a room key first. */
 import { type Fields, isFields, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
 import { messageOf } from '../../util/errors.ts';
 import { roomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
@@ -52,6 +53,8 @@ export function roomFrames(c: Needs) {
   };
 
   async function answerKeyRequest(roomId: string, from: string): Promise<void> {
+    // Who lacks the key of a closed section can only ask for the room's.
+    if (from && c._secRooms.has(roomId)) await attempt(() => c.rooms.grantSectionKeys(roomId, from));
     if (from && (await c.grantKeysTo(roomId, from))) return;
     if (from && c.isGkRoom(roomId)) await c.gkHeal(roomId);
     else await c.resyncChannelKeys(roomId);

@@ -35,6 +35,7 @@ function rooms(c: Client): RoomMembers & { rooms: Rooms } {
   const loading = channelKeys(c);
   const sharedKey = sharedKeySending(c);
   const opening = postOpening(c);
+  const sections = sectionKeys(c);
   const keys = keyStore(c);
   return {
     ...roomRequests(c),
@@ -58,7 +59,7 @@ function rooms(c: Client): RoomMembers & { rooms: Rooms } {
     ...commentWriting(c),
     ...commentReading(c),
     ...sectionPosting(c),
-    ...sectionKeys(c),
+    ...sections.members,
     ...sectionHealing(c),
     ...sectionNames(c),
     ...sectionManaging(c),
@@ -70,6 +71,7 @@ function rooms(c: Client): RoomMembers & { rooms: Rooms } {
       ...loading.seen,
       ...sharedKey.sending,
       ...opening.keys,
+      ...sections.grants,
     },
   };
 }

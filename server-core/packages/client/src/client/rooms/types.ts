@@ -18,7 +18,7 @@ import type { LockMembers } from './lock.ts';
 import type { MembershipMembers } from './membership.ts';
 import type { RoomRequests } from './requests.ts';
 import type { SectionHealingMembers } from './sections/healing.ts';
-import type { SectionKeyMembers } from './sections/keys.ts';
+import type { SectionGrants, SectionKeyMembers } from './sections/keys.ts';
 import type { SectionManagingMembers } from './sections/manage.ts';
 import type { SectionNameMembers } from './sections/names.ts';
 import type { SectionPostingMembers } from './sections/posting.ts';
@@ -57,6 +57,6 @@ export interface RoomMembers
     SectionManagingMembers,
     LockMembers {}
 
-export interface Rooms extends KeyWraps, KeyOrigin, SeenViews, SharedKeySending, PostKeys {
+export interface Rooms extends KeyWraps, KeyOrigin, SeenViews, SharedKeySending, PostKeys, SectionGrants {
   readonly keys: KeyStore;
 }

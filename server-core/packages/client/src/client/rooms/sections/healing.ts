@@ -2,10 +2,12 @@
 import { canReadSec, isManager, secList, secOpen } from '../../../room-rights/index.ts';
 import { after, type Timer } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
+import { secKeyRoom } from '../keys/origin.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
 import type { SectionKeyReport } from './keys.ts';
 
 const HEAL_AFTER_MS = 4000;
+const HAND_OUT_MS = 5000;
 
 export type SectionHeal = { sec: string } & (SectionKeyReport | { epoch: number; already: true });
 
@@ -37,6 +39,8 @@ const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
 
 export function sectionHealing(c: Needs): SectionHealingMembers {
   const waiting = new Map<string, Timer>();
+  /** Sections whose key may be lost. */
+  const watched = new Set<string>();
 
   async function heal(room: RoomView, section: SectionView): Promise<SectionHeal | null> {
     const sec = section.id;
@@ -45,10 +49,23 @@ export function sectionHealing(c: Needs): SectionHealingMembers {
     const key = await c.rooms.sendingKey(room, { sec });
     if (key) return { sec, ...(await c._secIssueKey(room.id, sec, epoch, key)) };
 
-    // The device that opened this epoch ended before it gave the key to anybody: it will never arrive.
-    if (!isManager(room, c.userId)) return null;
-    const { holders } = await c._secOp(room.id, 'sec-missing', { id: sec });
-    return holders === 0 ? { sec, ...(await c.secRotate(room.id, sec, epoch)) } : null;
+    if (!isManager(room, c.userId) || !(await isLost(room.id, sec))) return null;
+    return { sec, ...(await c.secRotate(room.id, sec, epoch)) };
+  }
+
+  /** Whether the device that opened the epoch has ended before it gave the key to anybody: it will never arrive. */
+  async function isLost(roomId: string, sec: string): Promise<boolean> {
+    const hasNoHolder = async () => (await c._secOp(roomId, 'sec-missing', { id: sec })).holders === 0;
+    const keyRoom = secKeyRoom(roomId, sec);
+    if (watched.has(keyRoom) || !(await hasNoHolder())) return false;
+    watched.add(keyRoom);
+    try {
+      // That device may be just about to hand it out.
+      await new Promise((resolve) => after(HAND_OUT_MS, () => resolve(null)));
+      return await hasNoHolder();
+    } finally {
+      watched.delete(keyRoom);
+    }
   }
 
   return {

@@ -1,7 +1,7 @@
 /** The keys of closed sections: which one to write with, where they come from, and who is given them. */
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, fieldsOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
-import { secById } from '../../../room-rights/index.ts';
+import { canReadSec, secById, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
 import { inParallel } from '../../../util/in-parallel.ts';
@@ -44,6 +44,11 @@ export interface SectionKeyMembers {
   _secIssueKey(roomId: string, sec: string, epoch: number, key?: string): Promise<SectionKeyReport>;
 }
 
+export interface SectionGrants {
+  /** Gives the user every held key of the sections that they may read. */
+  grantSectionKeys(roomId: string, userId: string): Promise<void>;
+}
+
 type Needs = Pick<
   Client,
   | '_askOwnDevicesForKey'
@@ -56,9 +61,10 @@ type Needs = Pick<
   | 'rooms'
   | 'secHeal'
   | 'secRotate'
+  | 'userId'
 >;
 
-export function sectionKeys(c: Needs): SectionKeyMembers {
+export function sectionKeys(c: Needs): { members: SectionKeyMembers; grants: SectionGrants } {
   /** Key room to its last load. */
   const loads = new Map<string, { at: number; done: Promise<void> }>();
 
@@ -102,7 +108,7 @@ export function sectionKeys(c: Needs): SectionKeyMembers {
     return grants;
   }
 
-  return {
+  const members: SectionKeyMembers = {
     _secOp: (roomId, op, fields = {}) => c._post(`${CLIENT}rooms/sec`, { op, roomId, ...fields }),
 
     async _secKeyFor(room, sec) {
@@ -175,6 +181,20 @@ export function sectionKeys(c: Needs): SectionKeyMembers {
       const missed = failed.length > 0 ? `, не выдан ${failed.length}` : '';
       c._log(`[sec] ключ ${keyRoom} эп.${epoch}: выдан ${granted} обёрток ${total} допущенным${missed}`);
       return report;
+    },
+  };
+
+  return {
+    members,
+    grants: {
+      async grantSectionKeys(roomId, userId) {
+        const room = await c.getRoom(roomId);
+        for (const { id } of secList(room)) {
+          if (!canReadSec(room, id, userId) || !canReadSec(room, id, c.userId)) continue;
+          const grants = await grantsFor(userId, await c.rooms.shareableKeys(room, id));
+          if (grants.length > 0) await c._secOp(roomId, 'sec-grant', { id, grants });
+        }
+      },
     },
   };
 }

@@ -1,0 +1,192 @@
+/** Posts, comments and sections of the client library, between people of two homeservers. */
+import assert from 'node:assert/strict';
+import { describe, type TestContext, test } from 'node:test';
+import type { ClientEvent } from '@tarvesk/client/inside';
+import type { ClientDevice } from './client-device.ts';
+import { eventually } from './homeserver-process.ts';
+import { homeservers } from './two-homeservers.ts';
+
+async function people(t: TestContext) {
+  const { one, two } = await homeservers(t);
+  const [owner, ann, bob] = await Promise.all([
+    one.device('owner:one.test', 'phone'),
+    one.device('ann:one.test', 'phone'),
+    two.device('bob:two.test', 'phone'),
+  ]);
+  return { one, two, owner, ann, bob };
+}
+
+/** What a page shows, in its order: texts, errors in brackets, and the kinds of everything else. */
+const shown = (events: readonly ClientEvent[]): string[] =>
+  events.map((event) =>
+    event.error ? `(${event.error})` : event.kind === 'text' ? event.text : `${event.kind}`,
+  );
+
+const reads = async ({ client }: ClientDevice, roomId: string): Promise<string[]> =>
+  shown((await client.getJournal(roomId)).posts);
+
+const readsAll = (person: ClientDevice, roomId: string, texts: readonly string[]) =>
+  eventually(
+    () => reads(person, roomId),
+    (read) => read.join() === texts.join(),
+  );
+
+/** As hosts do it: the same message again until the room has taken it. */
+const say = ({ client }: ClientDevice, roomId: string, text: string, options = {}) =>
+  eventually(
+    () => client.sendRoomWithId(roomId, `id ${text}`, text, null, options).catch(() => null),
+    (result) => result,
+  );
+
+const hears = (person: ClientDevice, wanted: object) =>
+  eventually(
+    async () => person.events.find((event) => matches(event, wanted)),
+    (event) => event,
+  );
+
+function matches(event: object, wanted: object): boolean {
+  try {
+    assert.partialDeepStrictEqual(event, wanted);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+describe('the journals of rooms on two homeservers', { concurrency: true }, () => {
+  test('a channel: live posts, pages without holes, reactions and comments', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createChannel('Новости');
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+
+    const { msgId: first } = await owner.client.sendToRoom(id, 'раз', null, {
+      reply: { id: 'x', text: 'что?' },
+    });
+    await hears(bob, {
+      kind: 'text',
+      roomId: id,
+      from: owner.userId,
+      text: 'раз',
+      rseq: 1,
+      reply: { id: 'x' },
+    });
+    const { msgId: gone } = await owner.client.postChannel(id, 'два');
+    await owner.client.postChannel(id, 'три');
+    await owner.client._post('/_tarvesk/client/v1/messages/delete', { msgId: gone, roomId: id });
+    await readsAll(bob, id, ['раз', 'gk-del', 'три']);
+    assert.partialDeepStrictEqual(await bob.client.getJournal(id, { afterR: 1, limit: 1 }), {
+      posts: [{ msgId: gone, rseq: 2, _ignore: true }],
+      more: true,
+      headR: 3,
+      minR: 1,
+    });
+    assert.partialDeepStrictEqual(await bob.client.getJournalIds(id), {
+      items: [{ rseq: 1, msgId: first }, { rseq: 2, msgId: gone, del: true }, { rseq: 3 }],
+    });
+    const newest = await bob.client.getChannelHistoryBefore(id, 0, 1);
+    assert.deepEqual([shown(newest), newest.more], [['три'], true]);
+    assert.deepEqual(shown(await bob.client.getChannelHistoryBefore(id, newest.prev)), ['раз']);
+    assert.deepEqual(shown(await bob.client.getChannelHistory(id)), ['раз', 'три']);
+    assert.deepEqual(await ann.client.journalHeads([id, '!no:one.test']), { [id]: 3 });
+
+    assert.partialDeepStrictEqual(await bob.client.reactChannel(id, first, '🔥'), { counts: { '🔥': 1 } });
+    await hears(owner, { kind: 'channel-reaction', msgId: first, counts: { '🔥': 1 } });
+    assert.partialDeepStrictEqual(await ann.client.channelReactions(id), { [first]: { total: 1, mine: [] } });
+  });
+
+  test('comments: signed by their authors, edited, deleted and counted', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createChannel('Обсуждения');
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    const { msgId: thread } = await owner.client.postChannel(id, 'пост');
+    await assert.rejects(bob.client.postComment(id, thread, 'рано'), { status: 403, code: 'comments-off' });
+    await owner.client.setRoomSettings(id, { comments: true });
+
+    const { msgId } = await bob.client.postComment(id, thread, 'первый', { mentions: [ann.userId] });
+    assert.equal(typeof msgId, 'string');
+    const repeated = await bob.client.postComment(id, thread, 'первый', { msgId: String(msgId) });
+    assert.partialDeepStrictEqual(repeated, { dup: true, count: 1 });
+    await hears(ann, {
+      kind: 'comment',
+      ckind: 'text',
+      thread,
+      text: 'первый',
+      mentions: [ann.userId],
+      count: 1,
+    });
+
+    const bytes = new TextEncoder().encode('файл');
+    const sent = await ann.client.postCommentAttachment(id, thread, bytes, { filename: 'a.txt' });
+    await owner.client.postComment(id, thread, 'лишний');
+    await bob.client.editComment(id, String(msgId), 'исправлен');
+    await hears(owner, { kind: 'comment-edit', msgId, text: 'исправлен' });
+    await ann.client.deleteComment(id, String(sent.msgId));
+    await hears(owner, { kind: 'comment-del', msgId: sent.msgId, count: 2 });
+
+    const page = await ann.client.getComments(id, thread);
+    assert.deepEqual(shown(page.items), ['исправлен', 'comment-del', 'лишний']);
+    assert.partialDeepStrictEqual(page, { more: false, count: 2, comments: true, postGone: false });
+    const { cid } = page.items[0] ?? {};
+    const rest = await bob.client.getComments(id, thread, { after: cid, limit: 1 });
+    assert.deepEqual([shown(rest.items), rest.more], [['comment-del'], true]);
+    assert.deepEqual(await bob.client.commentCounts(id, [thread, 'other']), {
+      counts: { [thread]: 2 },
+      comments: true,
+    });
+  });
+
+  test('a closed section: only its readers hold its keys, whoever comes and goes', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Дом', { gk: true });
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await owner.client.setSectionsOn(id, true);
+    const rule = { minRole: 'admin' as const, allow: [bob.userId] };
+    const { id: created } = await owner.client.secCreate(id, { name: 'Совет', icon: '🗝', rule });
+    const sec = String(created);
+    const keysOf = ({ client }: ClientDevice) => Object.keys(client.rooms.keys.of(`${id}/${sec}`));
+    assert.deepEqual(keysOf(owner), ['2']);
+
+    await say(owner, id, 'всем');
+    await say(bob, id, 'тайна', { sec });
+    await readsAll(owner, id, ['всем', 'тайна']);
+    await readsAll(ann, id, ['всем', 'gk-hidden']);
+    assert.partialDeepStrictEqual(await ann.client.sectionsOf(id), [{ id: sec, name: 'Совет' }]);
+    await assert.rejects(ann.client.sendToRoom(id, 'можно?', null, { sec }), { code: 'sec-denied' });
+
+    // A comment there, sealed at first with the key that everybody holds.
+    await owner.client.secUpdate(id, sec, { comments: true });
+    assert.partialDeepStrictEqual(await owner.client.postComment(id, 'id тайна', 'согласен'), { count: 1 });
+    assert.deepEqual(shown((await bob.client.getComments(id, 'id тайна')).items), ['согласен']);
+
+    // Ann is let in and reads from the beginning.
+    await owner.client.secUpdate(id, sec, { rule: { ...rule, allow: [ann.userId, bob.userId] } });
+    await readsAll(ann, id, ['всем', 'тайна']);
+
+    // Bob is shut out by his removal: the two others write at once, and one of them changes the key.
+    await bob.client.leave(id);
+    ann.client.setSendSection(id, sec);
+    await Promise.all([say(owner, id, 'раз', { sec }), say(ann, id, 'два')]);
+    for (const person of [owner, ann]) {
+      const read = await reads(person, id);
+      assert.deepEqual(read.toSorted(), ['всем', 'два', 'раз', 'тайна']);
+    }
+    assert.deepEqual(keysOf(bob), ['2']);
+
+    // A message of Ann's goes to the main chat with her signature.
+    const { posts } = await owner.client.getJournal(id);
+    const moved = posts.find((event) => event.kind === 'text' && event.text === 'два');
+    await owner.client.moveToSection(id, 'id два', moved?.seq ?? 0, null);
+    await owner.client.invite(id, bob.userId);
+    await eventually(
+      () => bob.client.getJournal(id),
+      ({ posts }) =>
+        posts.some((event) => matches(event, { text: 'два', from: ann.userId, gk: true, sec: null })),
+    );
+
+    assert.partialDeepStrictEqual(await owner.client.secDeleteAll(id), { deleted: [sec], posts: 2 });
+    await eventually(
+      () => reads(ann, id),
+      (read) => read.toSorted().join() === 'gk-del,gk-del,всем,два',
+    );
+  });
+});
