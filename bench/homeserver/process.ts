@@ -8,7 +8,7 @@ import { newToken, Store } from '@tarvesk/server';
 import { freePort } from '../../tests/ports.ts';
 
 export const DOMAIN = 'bench.test';
-const HOMESERVER = new URL('../../server-core/packages/server/src/server.ts', import.meta.url).pathname;
+const HOMESERVER = new URL('../../server-core/packages/server/src/main.js', import.meta.url).pathname;
 
 export interface Program {
   readonly port: number;

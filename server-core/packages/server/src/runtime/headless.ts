@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { errorMessage } from '@tarvesk/platform';
 import { checkSettings, loadConfig, settingsFileProblem } from '../config/index.ts';
 import type { HomeserverHandle } from '../server.ts';
-import { startCheckpoints } from '../store/index.ts';
+import { startCheckpointsWhenBusy } from '../store/index.ts';
 import { portList } from './listeners.ts';
 import type { Overrides } from './settings.ts';
 
@@ -52,7 +52,7 @@ export async function runHeadless(
     fail(`ни один порт не открылся (заняты или запрещены): ${ports}`);
   }
 
-  const checkpoints = startCheckpoints(server.store, console.error);
+  const checkpoints = startCheckpointsWhenBusy(server.store, console.error);
   const stop = () => {
     server.closeAll();
     void Promise.allSettled([server.closed, checkpoints.stop()]).then(() => process.exit(0));

@@ -1,7 +1,7 @@
 /** Keeps the slow part of SQLite's work, checkpoints with their waits for the disk, off the road of the messages. */
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage, every } from '@tarvesk/platform';
 import type { Store } from '../index.ts';
 
 /**
@@ -31,6 +31,44 @@ export function startCheckpoints(
     async stop() {
       worker.postMessage('stop');
       await ended;
+      leaveUntil(SQLITE_DEFAULT_PAGES);
+    },
+  };
+}
+
+const LOOK_MS = 1000;
+/** New messages and posts in that time that make the thread worth the 20 MB that it holds. */
+const BUSY = 50;
+const QUIET_LOOKS = 300;
+
+/** As `startCheckpoints`, but only while there is much to write: alone, the store does it well enough. */
+export function startCheckpointsWhenBusy(
+  store: Pick<Store, 'dbPath' | '_once' | 'seq'>,
+  log: (line: string) => void,
+): Checkpoints {
+  let running: Checkpoints | null = null;
+  let quiet = 0;
+  let { seq } = store;
+  const job = every(
+    'checkpoints',
+    LOOK_MS,
+    async () => {
+      const isBusy = store.seq - seq >= BUSY;
+      seq = store.seq;
+      quiet = isBusy ? 0 : quiet + 1;
+      if (isBusy) running ??= startCheckpoints(store, log);
+      else if (running && quiet >= QUIET_LOOKS) {
+        const { stop } = running;
+        running = null;
+        await stop();
+      }
+    },
+    { log },
+  );
+  return {
+    async stop() {
+      job.stop();
+      await running?.stop();
     },
   };
 }

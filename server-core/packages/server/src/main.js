@@ -1,0 +1,16 @@
+/** `npm start`: the headless homeserver. Plain JavaScript, so that nothing has to be compiled before the cache is there. */
+import { enableCompileCache, flushCompileCache } from 'node:module';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+// Once all sources are kept there compiled, the compiler is not loaded any more; it would hold 30 MB for good.
+const cache = join(homedir(), '.cache', 'tarvesk');
+enableCompileCache(cache);
+// For the threads.
+process.env.NODE_COMPILE_CACHE ??= cache;
+const [{ createServer }, { runHeadless }] = await Promise.all([
+  import('./server.ts'),
+  import('./runtime/headless.ts'),
+]);
+await runHeadless(createServer);
+flushCompileCache();
