@@ -6,6 +6,7 @@ const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
   'catch-up': () => import('./catch-up.ts'),
   markup: () => import('./markup.ts'),
   attachments: () => import('./attachments.ts'),
+  'member-removal': () => import('./member-removal.ts'),
   messages: () => import('./homeserver/messages.ts'),
   retention: () => import('./homeserver/retention.ts'),
   rooms: () => import('./homeserver/rooms.ts'),

@@ -88,6 +88,19 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     for (const { client } of [ann, bob, laptop]) assert.equal(client.rooms.keys.get(id, last), null);
   });
 
+  test('an epoch that nobody has the key of is followed by the next one', async (t) => {
+    const { owner, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Двое', { gk: true });
+    await owner.client.invite(id, bob.userId);
+    // The device that opened the epoch ended before it made the key.
+    await owner.client._post('/_tarvesk/client/v1/rooms/channel/rotate', { roomId: id });
+    await assert.rejects(bob.client.sendToRoom(id, 'рано'), { code: 'gk-nokey' });
+    assert.partialDeepStrictEqual(await bob.client.gkHeal(id), { noKey: true, epoch: 2 });
+    await say(bob, id, 'пора');
+    await readsAll(owner, id, ['пора']);
+    assert.deepEqual(Object.keys(bob.client.rooms.keys.of(id)), ['1', '3']);
+  });
+
   test("a channel's key reaches readers through the server only while the channel is public", async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createChannel('Новости');
@@ -105,7 +118,10 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     await owner.client.setRoomSettings(id, { privacy: 'public' });
     assert.partialDeepStrictEqual(await owner.client.resyncChannelKeys(id), { ok: true, granted: 1 });
     assert.deepEqual(await serverKeys(), ['1']);
-    await ann.client.join(id);
+    const link = String((await owner.client.roomShare(id)).link);
+    const card = { id, type: 'channel', name: 'Новости', description: '', members: 1, privacy: 'public' };
+    assert.deepEqual(await ann.client.previewByLink(link), card);
+    await ann.client.joinByLink(link);
     assert.deepEqual(Object.keys(await ann.client.ensureChannelKeys(id)), ['1']);
 
     // Private again: a key that the homeserver has not seen.

@@ -162,3 +162,19 @@ test('what the user has compared is what becomes trusted', async () => {
   served = liar;
   assert.equal((await client.verificationStatus(friend.userId)).status, 'changed');
 });
+
+test('a message that could be sealed for nobody is not reported as sent', async () => {
+  const client = await person('ann');
+  const room = { id: ROOM, type: 'group', members: [client.userId, 'gone:y.org', 'bob:y.org'] };
+  const reached: string[] = [];
+  client._post = async (_path, body) => ({ body });
+  client._envelopesFor = async (to, { msgId = '', sts }, type) => {
+    if (!reached.includes(to)) throw new Error('no answer');
+    assert.ok(msgId && sts);
+    return { msgId, envs: [{ type, to, msgId, from: client.userId }] };
+  };
+  await assert.rejects(client._sendRoomInner(room, { t: 'text', body: 'a' }), /ни для одного участника/);
+  reached.push('bob:y.org');
+  const sent = await client._sendRoomInner(room, { t: 'text', body: 'a' }, { meta: 1 });
+  assert.partialDeepStrictEqual(sent, { meta: 1, recipients: 2, delivered: true, queued: false });
+});

@@ -4,7 +4,6 @@ import {
   ekOpen,
   ekSeal,
   fingerprintOf,
-  hasSignedIdentity,
   pgpDecrypt,
   pgpEncrypt,
   verifyPreKeyBundle,
@@ -50,16 +49,11 @@ type Needs = Pick<Client, 'userId' | 'identity' | 'fetchBundle' | '_wrapKeyX1' |
 const isBox = (value: unknown): value is EkBox =>
   isFields(value) && [value.eph, value.nonce, value.ct].every((part) => typeof part === 'string');
 
-const digestOf = (bundle: PublicBundle): string =>
-  fingerprintOf(
-    [
-      bundle.pgpPublicKey,
-      bundle.identityKey,
-      bundle.identityKeySignature,
-      bundle.signedPreKey,
-      bundle.signedPreKeySignature,
-    ].join('|'),
-  );
+const digestOf = (bundle: PublicBundle): string => {
+  const { pgpPublicKey, identityKey, identityKeySignature, signedPreKey, signedPreKeySignature } = bundle;
+  const parts = [pgpPublicKey, identityKey, identityKeySignature, signedPreKey, signedPreKeySignature];
+  return fingerprintOf(JSON.stringify(parts));
+};
 
 export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
   /** User id to the last bundle whose signatures held: a re-keyed room asks for the same ones again. */
@@ -74,8 +68,7 @@ export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
     const digest = digestOf(bundle);
     if (checked.get(userId) === digest) return;
     await verifyPreKeyBundle(bundle);
-    // An unsigned identity key may be the homeserver's own.
-    if (bundle.identityKey && (await hasSignedIdentity(bundle))) checked.set(userId, digest);
+    checked.set(userId, digest);
   }
 
   async function openBox(wrapped: string): Promise<OpenedWrap> {
@@ -111,8 +104,9 @@ export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
         const pgpPublicKey = nonEmpty(theirs.pgpPublicKey);
         if (!pgpPublicKey) return { identityKey: null, pgpPublicKey };
         await verify(userId, theirs);
-        const isSigned = checked.get(userId) === digestOf(theirs);
-        return { identityKey: isSigned ? nonEmpty(theirs.identityKey) : null, pgpPublicKey };
+        // An unsigned identity key may be the homeserver's own.
+        const identityKey = theirs.identityKeySignature ? nonEmpty(theirs.identityKey) : null;
+        return { identityKey, pgpPublicKey };
       },
 
       async wrapTo({ identityKey, pgpPublicKey }, key) {

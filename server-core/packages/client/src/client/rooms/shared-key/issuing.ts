@@ -1,6 +1,8 @@
 /** Gives the key of a shared-key group to its members: a new epoch to all, the held ones to a newcomer. */
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, listOf, numberOr } from '@tarvesk/wire';
+import { isManager } from '../../../room-rights/index.ts';
+import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
 import { inParallel } from '../../../util/in-parallel.ts';
 import type { Client } from '../../types/client.ts';
@@ -65,6 +67,7 @@ type Needs = Pick<
   | 'gkHeal'
   | 'requestChannelKeys'
   | 'rooms'
+  | 'userId'
 >;
 
 export function issuing(c: Needs): IssuingMembers {
@@ -160,6 +163,10 @@ export function issuing(c: Needs): IssuingMembers {
           log(`не зашифровать — ${messageOf(error)}`);
         }
       }
+      // Whoever asks wants the current key first. If nobody has it, a manager opens the next epoch.
+      const hasCurrent = grants.some(({ epoch }) => epoch === epochOf(view));
+      if (isSharedKeyGroup(view) && !hasCurrent && isManager(view, c.userId))
+        void attempt(() => c.gkHeal(roomId));
       if (grants.length === 0) {
         log('у меня нет ключа ни одной эпохи');
         return 0;

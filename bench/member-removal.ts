@@ -1,0 +1,88 @@
+/** Removing a member from a large group: everybody who stays gets a new key, against checking and sealing alone. */
+import { TarveskClient } from '@tarvesk/client/inside';
+import { ekSeal, type PublicBundle, verifyPreKeyBundle } from '@tarvesk/crypto';
+import { addUsers, DOMAIN, startHomeserver, temporaryFolder, withStore } from './homeserver/process.ts';
+import { type BenchRow, median } from './row.ts';
+
+const MEMBERS = 1000;
+const ROUNDS = 5;
+const ROOM = `!0123456789abcdef:${DOMAIN}`;
+
+async function timed(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+/** One identity stands for everybody: what it costs to check and to seal for is the same. */
+function prepareGroup(folder: string, bundle: PublicBundle) {
+  return withStore(folder, (store) => {
+    const users = addUsers(store, MEMBERS);
+    const ids = users.map(({ userId }) => userId);
+    store._tx(() => {
+      for (const userId of ids) store.putUser(userId, { ...bundle, userId });
+    });
+    const owner = users[0];
+    if (!owner) throw new Error('no accounts');
+    store.createRoom({
+      id: ROOM,
+      type: 'group',
+      name: 'bench',
+      gk: true,
+      keyEpoch: 1,
+      creator: owner.userId,
+      owner: owner.userId,
+      admins: [owner.userId],
+      members: ids,
+      subscribers: [],
+      createdAt: 1,
+    });
+    return { owner, ids };
+  });
+}
+
+export async function run(): Promise<BenchRow[]> {
+  const { folder, remove } = temporaryFolder();
+  const client = new TarveskClient({ name: 'owner', userId: `user0:${DOMAIN}`, baseUrl: '' });
+  await client.init();
+  const { identity, preKeys } = client;
+  if (!identity || !preKeys) throw new Error('no keys');
+  const { publicBundle } = preKeys;
+  const { owner, ids } = prepareGroup(folder, publicBundle);
+  const homeserver = await startHomeserver(folder);
+  client.baseUrl = `http://127.0.0.1:${homeserver.port}`;
+  client.token = owner.token;
+
+  const { priv, pub } = identity.identityKey;
+  const sealAll = async (): Promise<void> => {
+    for (let n = 0; n < MEMBERS; n++) ekSeal(priv, pub, publicBundle.identityKey, { k: 'ab'.repeat(32) });
+  };
+  const checkAll = async (): Promise<void> => {
+    for (let n = 0; n < MEMBERS; n++) await verifyPreKeyBundle(publicBundle);
+  };
+
+  const leavers = ids.slice(1, ROUNDS + 2);
+  const removeNext = () => timed(() => client.kickMember(ROOM, leavers.pop() ?? ''));
+  const first = await removeNext();
+  const firstFloor = await timed(async () => {
+    await checkAll();
+    await sealAll();
+  });
+  const later: number[] = [];
+  const floors: number[] = [];
+  while (leavers.length > 0) {
+    later.push(await removeNext());
+    floors.push(await timed(sealAll));
+  }
+  await homeserver.stop();
+  remove();
+
+  const row = (name: string, value: number, floor: number): BenchRow => ({
+    name: `removing one of ${MEMBERS} members, ${name}`,
+    unit: 'ms',
+    value,
+    floor,
+    ratio: value / floor,
+  });
+  return [row('the first time', first, firstFloor), row('the next times', median(later), median(floors))];
+}
