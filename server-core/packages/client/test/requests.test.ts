@@ -3,6 +3,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
+import { enterSession } from '../src/client/account/login.ts';
 
 type Reply = Parameters<RequestListener>[1];
 
@@ -95,6 +96,9 @@ test('a lost session is reported once, and only to a client that had one', async
   await assert.rejects(client._get('/signed-out'));
   await assert.rejects(client._get('/signed-out'));
   assert.deepEqual(events, ['session-revoked']);
+  enterSession(client, { token: 'bb' }, 'known');
+  await assert.rejects(client._get('/signed-out'));
+  assert.equal(events.length, 2, 'and so is the next one');
 });
 
 test('only a clock that is minutes off is corrected', async () => {

@@ -12,6 +12,7 @@ const LOGIN = `${CLIENT}login`;
 type Needs = Pick<
   Client,
   | 'position'
+  | '_authLost'
   | 'userId'
   | 'token'
   | 'isAdmin'
@@ -38,13 +39,14 @@ export function assertPasswordMayTravel(options: PasswordOptions | undefined): v
 
 /** Takes over the session that a reply opens. A success without a token comes from something else on the way. */
 export function enterSession(
-  c: Pick<Client, 'token' | 'isAdmin' | 'position'>,
+  c: Pick<Client, 'token' | 'isAdmin' | 'position' | '_authLost'>,
   reply: Fields,
   account: 'new' | 'known',
 ): void {
   const token = textOr(reply.token, '');
   if (!token) throw new Error('Сервер не выдал сессию');
   c.token = token;
+  c._authLost = false;
   c.isAdmin = reply.isAdmin === true;
   c.position.signIn(account);
 }
