@@ -51,11 +51,16 @@ async function backlog(t: TestContext, texts: number) {
     },
     saveState: () => {},
   };
-  boris._markConnecting();
-  boris._leaveToInbox();
+  function connect(): void {
+    boris._markConnecting();
+    // What the homeserver pushes by itself; the inbox has the rest.
+    for (let i = 0; i < 300; i++) push(boris, { type: 'message', ...row(i) });
+    push(boris, { type: 'backlog', more: true });
+  }
 
   const readable = () => [...shown.values()].filter((text) => text !== 'error').length;
   async function pass(ms: number, isDone: () => boolean): Promise<void> {
+    if (boris._caughtUp === undefined) connect();
     for (let left = ms; left > 0 && !isDone(); left -= 250) {
       t.mock.timers.tick(250);
       for (let turns = 0; turns < 60; turns++) await setImmediate();
@@ -63,6 +68,15 @@ async function backlog(t: TestContext, texts: number) {
   }
   return { office, anna, tablet, boris, feed, row, shown, readable, faults, pass };
 }
+
+test('many first texts of a new contact are shown in their order', async (t) => {
+  const { shown, readable, pass } = await backlog(t, 500);
+  await pass(60_000, () => readable() === 500);
+  assert.deepEqual(
+    [...shown.values()],
+    Array.from({ length: 500 }, (_, i) => `${i}`),
+  );
+});
 
 test('a device list that fails for some seconds costs none of many texts', async (t) => {
   const { office, shown, readable, faults, pass } = await backlog(t, 1400);

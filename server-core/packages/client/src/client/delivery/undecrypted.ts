@@ -45,6 +45,8 @@ const usesEpochKeys = ({ ek, kind }: ReceivedEnvelope): boolean => Boolean(ek) |
 
 export function undecrypted(c: Needs): UndecryptedApi {
   let isRetrying = false;
+  /** A share opened on the way: what stands before it may open now too, and comes first. */
+  let mustRestart = false;
 
   const register = ({ seq, queue }: Pick<Undecrypted, 'seq' | 'queue'>, p?: unknown): void =>
     c._track({ seq, qkind: queue?.[0], qid: queue?.[1], p });
@@ -97,6 +99,7 @@ export function undecrypted(c: Needs): UndecryptedApi {
   }
 
   function retryAll(): void {
+    mustRestart = false;
     let attempts = ATTEMPTS_PER_TICK;
     for (const [key, entry] of [...c._undec]) {
       const { env, extra } = entry;
@@ -118,6 +121,7 @@ export function undecrypted(c: Needs): UndecryptedApi {
       if (!event.error) open(entry, event);
       else if (usesEpochKeys(env)) waitForKey(entry);
       else giveUp(entry, event);
+      if (mustRestart) return;
     }
   }
 
@@ -153,11 +157,11 @@ export function undecrypted(c: Needs): UndecryptedApi {
     },
 
     _retryUndecrypt() {
-      // A share that opens asks for another pass, but this one is already on its way.
+      mustRestart = true;
       if (isRetrying) return;
       isRetrying = true;
       try {
-        retryAll();
+        while (mustRestart) retryAll();
       } finally {
         isRetrying = false;
       }

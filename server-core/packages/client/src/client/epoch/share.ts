@@ -93,8 +93,9 @@ export function sharing(c: Needs): ShareApi {
     if (!mayRun(fetchedAt, key, FETCH_EVERY_MS, c._ekNow())) return;
     try {
       await fetchSenderKey(c, from, fromDevice);
-      c._retryUndecrypt();
+      // The saved ones are older.
       c._ekRetryPending(from);
+      c._retryUndecrypt();
     } catch {
       // The next envelope of this sender asks again.
     }
@@ -156,12 +157,12 @@ export function sharing(c: Needs): ShareApi {
 
       // How long a key is held is for this account to say, not for the peer.
       const keys = listOf(opened.keys).filter(ekKeyOk);
-      c._ekAddPeer(
+      const added = c._ekAddPeer(
         from,
         keys.map(({ id, key, createdAt }) => ({ id, key, createdAt })),
       );
       // At once, or newer texts would overtake those that waited.
-      c._retryUndecrypt();
+      if (added > 0) c._retryUndecrypt();
       return { kind: 'ek-share', from, msgId, _ignore: true };
     },
   };
