@@ -198,6 +198,7 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
       const person = pick(guests);
       if (!inside.has(person)) {
         await pick([owner, ...members]).client.invite(id, person.userId);
+        if (random() < 0.4) await owner.client.setRoomRole(id, person.userId, 'admin');
         inside.add(person);
         outSince.delete(person);
       } else if (random() < 0.3) {

@@ -31,4 +31,7 @@ export function repeat(ms: number, job: Job, { keepAlive = false }: TimerOptions
   return { stop: () => clearInterval(handle) };
 }
 
+/** A wait that a program may end in the middle of. */
+export const pause = (ms: number): Promise<void> => new Promise((resolve) => after(ms, resolve));
+
 export const sleep = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));

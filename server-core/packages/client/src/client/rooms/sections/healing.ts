@@ -1,6 +1,6 @@
 /** Brings the keys of closed sections to readers who were let in while nobody gave them any. */
 import { canReadSec, isManager, secList, secOpen } from '../../../room-rights/index.ts';
-import { after, type Timer } from '../../../util/timers.ts';
+import { after, pause, type Timer } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { secKeyRoom } from '../keys/origin.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
@@ -61,7 +61,7 @@ export function sectionHealing(c: Needs): SectionHealingMembers {
     watched.add(keyRoom);
     try {
       // That device may be just about to hand it out.
-      await new Promise((resolve) => after(HAND_OUT_MS, () => resolve(null)));
+      await pause(HAND_OUT_MS);
       return await hasNoHolder();
     } finally {
       watched.delete(keyRoom);

@@ -82,6 +82,14 @@ export function issuing(c: Needs): IssuingMembers {
     }
   }
 
+  /** The own grant comes first: it tells other managers that the epoch's key exists and is on its way. */
+  async function handOutNewKey(roomId: string, epoch: number): Promise<KeyIssueReport> {
+    const key = c.rooms.keys.create(roomId, epoch);
+    const own = await grantFor(c.userId, epoch, key);
+    await attempt(() => c._post(GRANT_PATH, { roomId, grants: [own] }));
+    return c._gkIssueKey(roomId, epoch, key);
+  }
+
   async function hasNewDevices(userId: string): Promise<'ready' | 'partial' | 'old' | 'unknown'> {
     const devices = await c.deviceList(userId, { maxAgeMs: DEVICES_MAX_AGE_MS }).catch(() => []);
     const capable = devices.filter(({ bundle }) => listOf(bundle.caps).includes('gk1')).length;
@@ -94,7 +102,7 @@ export function issuing(c: Needs): IssuingMembers {
     async rotateGk(roomId, expect) {
       const reply = await c._post(ROTATE_PATH, { roomId, ...(expect !== undefined && { expect }) });
       const epoch = openedEpoch(reply);
-      if (!reply.already) return c._gkIssueKey(roomId, epoch);
+      if (!reply.already) return handOutNewKey(roomId, epoch);
       await c.ensureChannelKeys(roomId);
       if (!c.rooms.keys.get(roomId, epoch)) void c.requestChannelKeys(roomId);
       return { epoch, already: true };
@@ -204,7 +212,7 @@ export function issuing(c: Needs): IssuingMembers {
       const reply: Fields = await c._post(`${CLIENT}rooms/gk-convert`, { roomId });
       c._gkRooms.add(roomId);
       const epoch = epochOf({ keyEpoch: reply.epoch });
-      if (!reply.already) return c._gkIssueKey(roomId, epoch);
+      if (!reply.already) return handOutNewKey(roomId, epoch);
       return { epoch, already: true, ...(await c.gkHeal(roomId).catch(() => ({}))) };
     },
   };
