@@ -16,7 +16,9 @@ import {
 const MAX_POSTS = 1000;
 const MAX_NUMBERS = 5000;
 
-const atLeast0 = (value: unknown): number => Math.max(0, Number(asText(value)) || 0);
+/** Never infinite, which the store would take for no bound at all. */
+const atLeast0 = (value: unknown): number =>
+  Math.min(Number.MAX_SAFE_INTEGER, Math.max(0, Number(asText(value)) || 0));
 
 /** 0, or no number, asks for the usual size. */
 const sizeOf = (limit: unknown, usual: number, max: number): number =>
