@@ -10,14 +10,15 @@ export const journalDelete = (
 ): Record<string, RoomOperation> => {
   const { store, events } = needs;
   return {
-    'channel-delete': change(({ room, me, params, after }) => {
+    'channel-delete': change(({ room, me, isPart, params, after }) => {
       const msgId = asText(params.msgId);
       const found = store.getChannelPost(room.id, msgId);
       if (!found) return refuse(404, 'Сообщение не найдено');
       const { from, sec } = found.post;
-      const mayDelete =
-        from === me || canModerate(room, me) || (sec !== undefined && isSecOwner(room, sec, me));
-      if (!mayDelete) return refuse(403, 'Нет прав удалять это сообщение');
+      // Sections keep the names of owners who left or were banned.
+      const ownsSection = isPart && isSecOwner(room, sec, me);
+      if (from !== me && !canModerate(room, me) && !ownsSection)
+        return refuse(403, 'Нет прав удалять это сообщение');
 
       store.deleteChannelPost(room.id, msgId);
       if (unpinGone(room, [msgId])) {

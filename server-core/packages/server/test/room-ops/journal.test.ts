@@ -107,7 +107,21 @@ test('readers see only their sections, and a number for everything else', async 
   assert.deepEqual(bob.heard(), ['channel-post']);
   assert.deepEqual(await numbers(bob), ['hidden', 'after']);
   assert.equal((await bob.run('channel-history', { r: 1 })).minR, 6);
+  for (const since of ['0', '-1', 'Infinity', 'x']) {
+    const { posts } = await bob.run('channel-history', { since });
+    assert.ok(!ids(posts).includes('main'), `since ${since}`);
+  }
   assert.equal(stored().keyEpoch, 1);
+});
+
+test('an owner of a section deletes posts there until he is out of the room', async (t) => {
+  const { ann, members, change } = await startRoom(t, [BOB], { type: 'group' });
+  const [bob] = members;
+  change({ sectionsOn: true, sections: [section('s', { owners: [BOB], write: 'all' })] });
+  for (const msgId of ['m1', 'm2']) await ann.post(msgId, { sec: 's' });
+  assert.equal((await bob.run('channel-delete', { msgId: 'm1' })).ok, true);
+  await ann.run('ban', { userId: BOB });
+  assert.equal(await bob.run('channel-delete', { msgId: 'm2' }), '403 Нет прав удалять это сообщение');
 });
 
 test('large posts come in pages that fit into memory, and none is missing', async (t) => {
