@@ -1,5 +1,5 @@
 /** Who reads the closed sections, and which of them need a new key because somebody no longer does. */
-import { secOpen, sectionAdmits } from '@tarvesk/client/room-rights';
+import { ruleOpen, secById, secChain, secOpen, sectionAdmits } from '@tarvesk/client/room-rights';
 import type { RoomRecord } from '../rooms/index.ts';
 import type { SectionRecord } from './types.ts';
 
@@ -18,17 +18,26 @@ export const closedSecs = (room: RoomRecord): SectionRecord[] =>
 
 export type ClosedReaders = ReadonlyMap<string, ReadonlySet<string>>;
 
-export const closedReadersSnapshot = (room: RoomRecord): ClosedReaders =>
-  new Map(closedSecs(room).map(({ id }) => [id, new Set(readersOf(room, id))]));
+/** Looks only at those who have a role or are listed: a large group may have many closed sections. */
+export function closedReadersSnapshot(room: RoomRecord): ClosedReaders {
+  const participants = new Set(readersOf(room, null));
+  const ranked = [room.owner, ...room.admins, ...(room.moderators ?? [])];
+  return new Map(
+    closedSecs(room).map(({ id }) => {
+      const admits = sectionAdmits(room, id);
+      const listed = secChain(room, id).find(({ rule }) => !ruleOpen(rule))?.rule?.allow ?? [];
+      const readers = [...ranked, ...listed].filter((user) => participants.has(user) && admits(user));
+      return [id, new Set(readers)];
+    }),
+  );
+}
 
 /** Marks the sections that closed or lost a reader since the snapshot; false when no mark is new. */
 export function markStaleAfter(room: RoomRecord, before: ClosedReaders): boolean {
   let marked = false;
-  for (const section of closedSecs(room)) {
-    if (section.keyStale) continue;
-    const now = new Set(readersOf(room, section.id));
-    const earlier = before.get(section.id);
-    if (earlier?.isSubsetOf(now)) continue;
+  for (const [id, readers] of closedReadersSnapshot(room)) {
+    const section = secById<SectionRecord>(room, id);
+    if (!section || section.keyStale || before.get(id)?.isSubsetOf(readers)) continue;
     section.keyStale = true;
     marked = true;
   }
