@@ -1,4 +1,5 @@
 /** Room events for users of other homeservers: one request for each, a few at a time to every server. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 
@@ -44,7 +45,6 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
   }
 
   async function run(domain: string, lane: Lane): Promise<void> {
-    lane.running++;
     for (let told = next(lane); told; told = next(lane)) {
       const { to, event } = told;
       const { ev, bytes, durable } = event;
@@ -58,6 +58,16 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
     if (lane.running === 0 && lane.queuedBytes === 0) lanes.delete(domain);
   }
 
+  const starting: { domain: string; lane: Lane }[] = [];
+  /** A room may have people on a thousand servers: between the first requests to two of them everybody else is served. */
+  async function startAll(): Promise<void> {
+    for (let [next] = starting; next; [next] = starting) {
+      void run(next.domain, next.lane);
+      await nextTurn();
+      starting.shift();
+    }
+  }
+
   /** Nobody waits, and failures concern nobody. */
   return (domain: string, users: readonly string[], event: AwayEvent): void => {
     const lane = lanes.get(domain) ?? { waiting: [], waitingBytes: 0, running: 0, queuedBytes: 0 };
@@ -65,6 +75,11 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
     if (!event.durable && lane.waitingBytes + event.bytes > MAX_WAITING_BYTES) return;
     lane.waiting.push({ ...event, users: [...users] });
     lane.waitingBytes += event.bytes;
-    for (let free = Math.min(AT_ONCE - lane.running, users.length); free > 0; free--) void run(domain, lane);
+    const isIdle = starting.length === 0;
+    for (let free = Math.min(AT_ONCE - lane.running, users.length); free > 0; free--) {
+      lane.running++;
+      starting.push({ domain, lane });
+    }
+    if (isIdle && starting.length > 0) void startAll();
   };
 }

@@ -27,6 +27,20 @@ test('a large room tells a slow server of everything, a few requests at a time',
   assert.equal(most, 8);
 });
 
+test('a room with people on a thousand servers leaves time to others', async () => {
+  let told = 0;
+  const send = createAwayEvents({
+    federationPost: async () => {
+      told++;
+      return { ok: true };
+    },
+  });
+  for (let n = 0; n < 1000; n++) send(`s${n}.test`, [`u:s${n}.test`], { ev: {}, bytes: 1, durable: false });
+  await new Promise((resolve) => setImmediate(resolve));
+  assert.ok(told < 10);
+  await until(() => told === 1000);
+});
+
 test('a silent server costs a bounded part of the outbox, and still gets what must arrive', async () => {
   const options: FederationPostOptions[] = [];
   let answer: FederationResult = { ok: false, queued: true };
