@@ -19,7 +19,7 @@ export interface RoomRegistry {
 interface RegistryNeeds {
   cfg: Pick<Config, 'registryUrl'>;
   rules: Pick<Rules, 'domain'>;
-  store: Pick<Store, 'getRoom' | 'allRooms'>;
+  store: Pick<Store, 'getRoom' | 'publicRoomIds'>;
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request'>;
   now: () => number;
@@ -42,7 +42,8 @@ export function createRoomRegistry(needs: RegistryNeeds): RoomRegistry {
     const { name, description, type } = room;
     const published = makeGroupRecord(identity, {
       roomId,
-      domain: rules.domain,
+      // As it stands in the room's id, which the registry compares.
+      domain: rules.domain.toLowerCase(),
       name,
       description,
       members: participantsOf(room).length,
@@ -78,8 +79,7 @@ export function createRoomRegistry(needs: RegistryNeeds): RoomRegistry {
     registryPublishRoom,
     async registrySyncAll() {
       if (!cfg.registryUrl) return;
-      const ids = store.allRooms().flatMap(({ id, privacy }) => (privacy === 'public' ? id : []));
-      for (const id of ids) await registryPublishRoom({ id });
+      for (const id of store.publicRoomIds()) await registryPublishRoom({ id });
     },
   };
 }

@@ -1,5 +1,6 @@
 /** The keys of channels and shared-key groups: wrapped for each participant, in epochs. */
 import { asText, isFields } from '@tarvesk/wire';
+import { isUserId } from '../accounts/index.ts';
 import { publicView } from '../room-view.ts';
 import { canManage, isBanned, participantsOf, type RoomRecord, takesPart } from '../rooms/index.ts';
 import type { Store } from '../store/index.ts';
@@ -17,11 +18,14 @@ const MAX_GRANTS = 1000;
 const MAX_MISSING = 5000;
 const MAX_WRAPPED = 16 * 1024;
 const MAX_KEY_HEX = 1024;
-const MAX_EPOCH_TEXT = 20;
 
 const NOT_IN = refuse(403, 'Вы не участник');
 const isPublicChannel = ({ type, privacy }: RoomRecord): boolean =>
   type === 'channel' && privacy === 'public';
+
+/** Epochs open one by one. Keys of made-up ones would only swell what their receivers have to fetch. */
+const isOpened = (epoch: string, current: number): boolean =>
+  /^[1-9]\d{0,14}$/.test(epoch) && Number(epoch) <= current;
 
 interface AcceptedGrant {
   readonly userId: string;
@@ -32,6 +36,7 @@ interface AcceptedGrant {
 /** The grants that can be used; the rest is passed over, as one bad entry must not hold up the others. */
 export function readGrants(
   grants: unknown,
+  currentEpoch: number,
   mayReceive: (userId: string) => boolean,
   max = MAX_GRANTS,
 ): AcceptedGrant[] {
@@ -41,11 +46,11 @@ export function readGrants(
     const { userId, wrapped } = grant;
     const epoch = asText(grant.epoch);
     const isUsable =
-      typeof userId === 'string' &&
+      isUserId(userId) &&
       typeof wrapped === 'string' &&
       wrapped !== '' &&
       wrapped.length <= MAX_WRAPPED &&
-      epoch.length <= MAX_EPOCH_TEXT;
+      isOpened(epoch, currentEpoch);
     return isUsable && mayReceive(userId) ? { userId, epoch, wrapped } : [];
   });
 }
@@ -85,7 +90,7 @@ export const roomKeys = ({
     const secrets = isFields(params.secrets) ? Object.entries(params.secrets).slice(0, MAX_GRANTS) : [];
     for (const [epoch, value] of secrets) {
       const keyHex = asText(value);
-      const isUsable = keyHex !== '' && keyHex.length <= MAX_KEY_HEX && epoch.length <= MAX_EPOCH_TEXT;
+      const isUsable = keyHex !== '' && keyHex.length <= MAX_KEY_HEX && isOpened(epoch, room.keyEpoch || 1);
       if (isUsable) store.setChannelSecret(room.id, epoch, keyHex);
     }
     return ok({ ok: true, stored: true });
@@ -95,7 +100,7 @@ export const roomKeys = ({
     const { room, me, params, after } = context;
     if (!mayGrant(context)) return refuse(403, 'Раздавать ключи канала может владелец или админ');
     const mayReceive = (userId: string) => canManage(room, me) || takesPart(room, userId);
-    const grants = readGrants(params.grants, mayReceive);
+    const grants = readGrants(params.grants, room.keyEpoch || 1, mayReceive);
     const receivers = storeGrants(store, room.id, grants).filter((user) => user !== me);
     if (room.gk) {
       after(() => events.notifyUsers(receivers, { type: 'channel-keys-granted', roomId: room.id }));

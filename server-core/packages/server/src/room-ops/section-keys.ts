@@ -44,9 +44,9 @@ export const sectionKeyOps = ({
 
   'sec-grant': change((context) => {
     const { room, me, params, after } = context;
-    const { section, keyRoom } = openSection(context);
+    const { section, epoch, keyRoom } = openSection(context);
     const readers = new Set(readersOf(room, section.id));
-    const grants = readGrants(params.grants, (user) => readers.has(user), MAX_GRANTS);
+    const grants = readGrants(params.grants, epoch, (user) => readers.has(user), MAX_GRANTS);
     const receivers = storeGrants(store, keyRoom, grants).filter((user) => user !== me);
     const event = { type: 'channel-keys-granted' as const, roomId: room.id, sec: section.id };
     after(() => events.notifyUsers(receivers, event));

@@ -2,14 +2,14 @@
 import type { Store } from '../store/index.ts';
 
 export function dropPrivateChannelSecrets(
-  store: Pick<Store, 'allRooms' | 'clearChannelSecrets'>,
+  store: Pick<Store, 'roomsWithSecrets' | 'getRoom' | 'clearChannelSecrets'>,
   print: (line: string) => void,
 ): void {
   try {
     const removed = store
-      .allRooms()
-      .filter(({ type, privacy }) => type === 'channel' && privacy !== 'public')
-      .reduce((sum, { id }) => sum + store.clearChannelSecrets(id), 0);
+      .roomsWithSecrets()
+      .filter((id) => (store.getRoom(id)?.privacy ?? 'private') !== 'public')
+      .reduce((sum, id) => sum + store.clearChannelSecrets(id), 0);
     if (removed > 0) print(`[homeserver] ключи частных каналов удалены с сервера: ${removed}`);
   } catch {
     // The next start tries again.

@@ -23,6 +23,8 @@ test('two members who see a stale key at once end up with one new epoch', async 
   assert.deepEqual(await cid.run('channel-keys'), { keys: { 2: `for ${CID}` } });
   assert.deepEqual(await cid.run('gk-missing'), { epoch: 2, total: 3, missing: [ann.userId] });
   assert.equal((await ann.run('channel-grant', { grants: Array(1500).fill(grants[0]) })).stored, 1000);
+  const madeUp = [0, 3, 1.5, '2x', null].map((epoch) => ({ userId: CID, epoch, wrapped: 'w' }));
+  assert.equal((await ann.run('channel-grant', { grants: madeUp })).stored, 0);
 });
 
 test('the server holds the key of a public channel only, and a group takes a shared key once', async (t) => {

@@ -44,7 +44,7 @@ test('no read on the way of a message walks a large table', () => {
   store.deleteMessage('m');
   store.deleteConversation(ANN, 'p', ['m'], [1]);
   store.deleteConversation(ANN, 'p', ['m'], null, { strict: true });
-  store.roomsForUser(ANN);
+  store.roomIdsOf(ANN);
   store.channelHead('r');
   store.channelPageR('r', { afterR: 1, sinceAt: 1 });
   store.channelPageR('r', {});

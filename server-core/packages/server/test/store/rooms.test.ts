@@ -29,14 +29,12 @@ afterEach(() => {
 test('a room is found by its members and subscribers as last saved', () => {
   const room = { id: ROOM, type: 'group' as const, members: ['a:x', 'b:x'], subscribers: ['b:x', 'c:x'] };
   store.createRoom(room);
-  for (const user of ['a:x', 'b:x', 'c:x']) assert.deepEqual(store.roomsForUser(user), [room]);
+  for (const user of ['a:x', 'b:x', 'c:x']) assert.deepEqual(store.roomIdsOf(user), [ROOM]);
   store.saveRoom({ ...room, members: ['a:x'], subscribers: [] });
-  assert.deepEqual(store.roomsForUser('b:x'), []);
+  assert.deepEqual(store.roomIdsOf('b:x'), []);
 
   store._p('UPDATE rooms SET data = ? WHERE id = ?').run('{broken', ROOM);
   assert.equal(store.getRoom(ROOM), null);
-  assert.deepEqual(store.roomsForUser('a:x'), []);
-  assert.deepEqual(store.allRooms(), []);
 });
 
 test('room keys are kept for each user and epoch', () => {
@@ -49,6 +47,11 @@ test('room keys are kept for each user and epoch', () => {
   assert.deepEqual(store.channelKeyHolders(`${ROOM}/s1`, 2), ['a:x']);
   assert.deepEqual(store.getChannelKeys(ROOM, 'a:x'), {});
   assert.equal(store.deleteChannelKeysRoom(`${ROOM}/s1`), 2);
+
+  const wrapped = 'w'.repeat(2 ** 20);
+  for (let epoch = 1; epoch <= 20; epoch++) store.grantChannelKeys(ROOM, 'a:x', [{ epoch, wrapped }]);
+  const newest = Object.keys(store.getChannelKeys(ROOM, 'a:x'));
+  assert.deepEqual([newest.length, newest[0], newest.at(-1)], [16, '5', '20']);
 
   store.setChannelSecret(ROOM, 1, 'ab');
   assert.deepEqual(store.getChannelSecrets(ROOM), { 1: 'ab' });
@@ -190,7 +193,7 @@ test('the reads that rooms live from use an index', () => {
   store.getChannelPost(ROOM, 'm1');
   store.commentsPage(ROOM, 'm1');
   store.commentCounts(ROOM, ['m1']);
-  store.roomsForUser('a:x');
+  store.roomIdsOf('a:x');
   const reads = store.database.preparedTexts().filter((sql) => sql.startsWith('SELECT') && !atStart.has(sql));
   assert.ok(reads.length >= 8);
   for (const sql of reads) {

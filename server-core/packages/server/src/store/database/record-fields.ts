@@ -3,6 +3,7 @@ import { member } from '../messages/envelope-fields.ts';
 
 /** In a room's record. */
 export const ROOM_OWNER = member('data', 'owner');
+export const ROOM_PRIVACY = member('data', 'privacy');
 export const ROOM_PERIOD = member('data', 'retention');
 
 /** In an account's record. */

@@ -2,7 +2,7 @@
 import type { Database } from '@tarvesk/platform';
 import { CHAT_PEER, member, SENDER } from '../messages/envelope-fields.ts';
 import { POST_HEAD } from '../rooms/channel-post.ts';
-import { DELETION_DUE, DUTY_DOMAIN, LEGACY, ROOM_OWNER, ROOM_PERIOD } from './record-fields.ts';
+import { DELETION_DUE, DUTY_DOMAIN, LEGACY, ROOM_OWNER, ROOM_PERIOD, ROOM_PRIVACY } from './record-fields.ts';
 
 /** The website that an object of the sign-in provider belongs to. */
 export const OAUTH_CLIENT = member('data', 'client_id');
@@ -116,6 +116,7 @@ const INDEXES: Record<string, string> = {
   idx_acc_deletion: `ON accounts ((${DELETION_DUE})) WHERE (${DELETION_DUE}) > 0`,
   idx_acc_legacy: `ON accounts (userId) WHERE (${LEGACY}) IS NOT NULL`,
   idx_rooms_timed: `ON rooms ((${ROOM_PERIOD})) WHERE (${ROOM_PERIOD}) > ''`,
+  idx_rooms_public: `ON rooms (id) WHERE (${ROOM_PRIVACY}) = 'public'`,
   idx_cm_old: 'ON comments (roomId, at) WHERE del = 0',
   idx_rooms_owner: `ON rooms ((${ROOM_OWNER}))`,
   idx_duty_domain: `ON legacy_duties ((${DUTY_DOMAIN}))`,

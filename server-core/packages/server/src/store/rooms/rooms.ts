@@ -1,7 +1,8 @@
 /** The rooms that live on this server, the index of who is in them, and the room keys held for their members. */
 import type { RoomRecord } from '../../rooms/index.ts';
 import { num, orNull, readJson, type StoreCore } from '../database/core.ts';
-import { ROOM_OWNER, ROOM_PERIOD } from '../database/record-fields.ts';
+import { bytesOf, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
+import { ROOM_OWNER, ROOM_PERIOD, ROOM_PRIVACY } from '../database/record-fields.ts';
 
 export interface KeyGrant {
   epoch: string | number;
@@ -36,8 +37,23 @@ export const roomOps = (core: StoreCore) => {
     return room;
   }
 
-  const readRooms = (rows: readonly { data?: unknown }[]): RoomRecord[] =>
-    rows.flatMap(({ data }) => readJson<RoomRecord | null>(String(data), null) ?? []);
+  const firstColumn = (sql: string, ...values: string[]): string[] =>
+    core
+      ._p(sql)
+      .all(...values)
+      .map((row) => String(Object.values(row)[0]));
+
+  /** Where there are more keys than an answer can carry, those of the newest epochs. */
+  const keysByEpoch = (select: string, ...values: string[]): Record<string, string> =>
+    Object.fromEntries(
+      readWithin(
+        core._p(`${select} ORDER BY CAST(epoch AS INTEGER) DESC`),
+        values,
+        ROOM_PAGE_BYTES,
+        ({ wrapped }) => bytesOf(wrapped),
+        ({ epoch, wrapped }) => [String(epoch), String(wrapped ?? '')],
+      ),
+    );
 
   return {
     _saveRoom,
@@ -48,28 +64,11 @@ export const roomOps = (core: StoreCore) => {
 
     countRooms: (): number => num(core._p('SELECT count(*) AS n FROM rooms').get()?.n),
 
-    allRooms: (): RoomRecord[] => readRooms(core._p('SELECT data FROM rooms').all()),
-
-    roomsForUser: (userId: string): RoomRecord[] =>
-      readRooms(
-        core
-          ._p(
-            'SELECT rooms.data FROM room_members JOIN rooms ON rooms.id = room_members.roomId WHERE userId = ?',
-          )
-          .all(userId),
-      ),
-
-    /** For callers that take one room at a time: their pictures together may be larger than the memory. */
-    roomIdsOf: (userId: string): string[] =>
-      core
-        ._p('SELECT roomId FROM room_members WHERE userId = ?')
-        .all(userId)
-        .map((row) => String(row.roomId)),
-    roomsOwnedBy: (userId: string): string[] =>
-      core
-        ._p(`SELECT id FROM rooms WHERE (${ROOM_OWNER}) = ?`)
-        .all(userId)
-        .map((row) => String(row.id)),
+    // Callers take one room at a time: the pictures of many may be larger than the memory.
+    publicRoomIds: () => firstColumn(`SELECT id FROM rooms WHERE (${ROOM_PRIVACY}) = 'public'`),
+    roomIdsOf: (userId: string) => firstColumn('SELECT roomId FROM room_members WHERE userId = ?', userId),
+    roomsOwnedBy: (userId: string) => firstColumn(`SELECT id FROM rooms WHERE (${ROOM_OWNER}) = ?`, userId),
+    roomsWithSecrets: () => firstColumn('SELECT DISTINCT roomId FROM channel_secrets'),
 
     /** The rooms that delete by age, with the names of their periods. */
     timedRooms: (): { id: string; retention: string }[] =>
@@ -90,19 +89,11 @@ export const roomOps = (core: StoreCore) => {
       });
     },
 
-    channelKeyHolders: (keyRoom: string, epoch: string | number): string[] =>
-      core
-        ._p('SELECT userId FROM channel_keys WHERE roomId = ? AND epoch = ?')
-        .all(keyRoom, String(epoch))
-        .map((row) => String(row.userId)),
+    channelKeyHolders: (keyRoom: string, epoch: string | number) =>
+      firstColumn('SELECT userId FROM channel_keys WHERE roomId = ? AND epoch = ?', keyRoom, String(epoch)),
 
     getChannelKeys: (keyRoom: string, userId: string): Record<string, string> =>
-      Object.fromEntries(
-        core
-          ._p('SELECT epoch, wrapped FROM channel_keys WHERE roomId = ? AND userId = ?')
-          .all(keyRoom, userId)
-          .map((row) => [String(row.epoch), String(row.wrapped ?? '')]),
-      ),
+      keysByEpoch('SELECT epoch, wrapped FROM channel_keys WHERE roomId = ? AND userId = ?', keyRoom, userId),
 
     deleteChannelKeysRoom: (keyRoom: string): number =>
       num(core._p('DELETE FROM channel_keys WHERE roomId = ?').run(keyRoom).changes),
@@ -115,12 +106,7 @@ export const roomOps = (core: StoreCore) => {
     },
 
     getChannelSecrets: (roomId: string): Record<string, string> =>
-      Object.fromEntries(
-        core
-          ._p('SELECT epoch, keyHex FROM channel_secrets WHERE roomId = ?')
-          .all(roomId)
-          .map((row) => [String(row.epoch), String(row.keyHex)]),
-      ),
+      keysByEpoch('SELECT epoch, keyHex AS wrapped FROM channel_secrets WHERE roomId = ?', roomId),
 
     clearChannelSecrets: (roomId: string): number =>
       num(core._p('DELETE FROM channel_secrets WHERE roomId = ?').run(roomId).changes),
