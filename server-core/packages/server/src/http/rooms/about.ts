@@ -1,7 +1,7 @@
 /** A room's profile, the link into it, and whom its messages reach. */
 import { asText, fieldsOf, nonEmpty } from '@tarvesk/wire';
 import { displayRoomName } from '../../room-view.ts';
-import type { RoomRecord } from '../../rooms/index.ts';
+import { type RoomRecord, splitJoin } from '../../rooms/index.ts';
 import type { Services } from '../../services.ts';
 import { get, post, type Route, refuse } from '../route.ts';
 import { toReply } from './operations.ts';
@@ -35,7 +35,8 @@ export const aboutRoutes = ({ rooms, store, cfg }: Pick<Services, 'rooms' | 'sto
       if (!room) return refuse(404, 'Комната не найдена');
       const token = await joinToken(me, roomId);
       const name = displayRoomName(room);
-      const jid = token ? `${roomId}~${token}` : roomId;
+      const plainId = splitJoin(roomId).roomId;
+      const jid = token ? `${plainId}~${token}` : plainId;
       // Cut in the middle of a character, a name could not be encoded.
       const shown = encodeURIComponent(name.slice(0, MAX_LINK_NAME).toWellFormed());
       return {
