@@ -2,7 +2,16 @@
 import { FEDERATION, isFields, withQuery } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import { type CallerLimit, createCallerLimit } from './caller-limit.ts';
-import type { Federation } from './types.ts';
+import type { Federation, PeerAnswer } from './types.ts';
+
+/**
+ * A peer's answer as far as it may go on to a client; null when it may not. On 401 the client would end its session with
+ * this server, which only repeats the answer.
+ */
+export const forClients = (answer: PeerAnswer | null): PeerAnswer | null =>
+  answer && (answer.status === 200 || (answer.status >= 400 && answer.status <= 599 && answer.status !== 401))
+    ? answer
+    : null;
 
 export const createAskHome =
   (
@@ -14,6 +23,6 @@ export const createAskHome =
     const domain = domainOf(userId);
     if (!domain) return null;
     const ask = () => federationGet(domain, withQuery(FEDERATION + route, query), timeoutMs);
-    const answer = await (stranger ? limited(stranger, ask) : ask());
+    const answer = forClients(await (stranger ? limited(stranger, ask) : ask()));
     return answer && isFields(answer.data) ? { status: answer.status, data: answer.data } : null;
   };

@@ -6,7 +6,7 @@ import type { Delivery } from '../delivery/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import { within } from '../within.ts';
-import { createAskHome } from './ask-home.ts';
+import { createAskHome, forClients } from './ask-home.ts';
 import { type Attempt, SEND } from './attempt.ts';
 import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAddress } from './peer-address.ts';
@@ -116,10 +116,8 @@ export function createSending(needs: SendingNeeds): Sending {
     federationPost,
     async federationAsk(domain, path, body, timeoutMs, as) {
       try {
-        return await attempt.post(domain, path, attempt.sign(domain, path, body, as), {
-          timeoutMs,
-          maxBytes: ASKED_BYTES,
-        });
+        const signed = attempt.sign(domain, path, body, as);
+        return forClients(await attempt.post(domain, path, signed, { timeoutMs, maxBytes: ASKED_BYTES }));
       } catch {
         return null;
       }

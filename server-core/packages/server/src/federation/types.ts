@@ -69,7 +69,7 @@ export interface Federation extends MediaPush, MediaReceive, MediaPull {
     body: object,
     options?: FederationPostOptions,
   ): Promise<FederationResult>;
-  /** One signed attempt whose answer the caller uses itself; null when none came. */
+  /** One signed attempt whose answer may go on to a client; null when none came that may. */
   federationAsk(
     domain: string,
     path: string,
@@ -79,7 +79,7 @@ export interface Federation extends MediaPush, MediaReceive, MediaPull {
   ): Promise<PeerAnswer | null>;
   /** A guarded GET of a JSON document on another homeserver; null when no answer came. */
   federationGet(domain: string, pathAndQuery: string, timeoutMs: number): Promise<PeerAnswer | null>;
-  /** Asks a user's own homeserver; null when it gave no answer, or one that is no JSON object. */
+  /** Asks a user's own homeserver; null when it gave no JSON object that may go on to a client. */
   askHome(
     userId: string,
     route: string,

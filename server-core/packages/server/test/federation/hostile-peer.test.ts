@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
+import { createServer } from 'node:http';
 import { test } from 'node:test';
-import { createNetwork, START, startHomeserver } from './homeserver.ts';
+import { listen } from '../../../../../tests/ports.ts';
+import { createNetwork, FED, START, startHomeserver } from './homeserver.ts';
 
 /** "evil.test" signs everything correctly, and lies in every field that it controls. */
 test('a peer that signs correctly and lies changes nothing that is not its own', async (t) => {
@@ -78,6 +80,27 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   assert.equal((await evil.postSigned('home.test', 'send', { ...post, roomId: own })).status, 200);
   await home.deliverLocal({ ...post, roomId: room });
   assert.deepEqual(home.heldBy(ann).at(-1)?.roomId, room);
+});
+
+test('no answer of a peer signs our clients out', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  let status = 0;
+  const evil = createServer((_request, response) => {
+    response.writeHead(status).end('{"error":"Нужен токен"}');
+  });
+  t.after(() => evil.close());
+  network.resolver['evil.test'] = `http://127.0.0.1:${await listen(evil)}`;
+  for (const [answer, passed] of [
+    [401, undefined],
+    [999, undefined],
+    [403, 403],
+  ]) {
+    status = Number(answer);
+    const asked = await home.askHome('eve:evil.test', 'devices', { timeoutMs: 1000 });
+    const posted = await home.federationAsk('evil.test', `${FED}legacy-respond`, {}, 1000);
+    assert.deepEqual([asked?.status, posted?.status], [passed, passed]);
+  }
 });
 
 test('notices for a user who does not exist are answered as ever, and leave nothing behind', async (t) => {
