@@ -24,6 +24,8 @@ export interface Peer {
 
 const FRESH_SEC = 120;
 const SEND_MS = 6000;
+/** What can be read but not written out again would end every later exchange of journals. */
+const MAX_DEPTH = 100;
 
 const signedText = (from: unknown, ts: unknown, body: string): Uint8Array => utf8(`${from}\n${ts}\n${body}`);
 const nowInSeconds = (): number => Math.floor(Date.now() / 1000);
@@ -95,7 +97,7 @@ export function makeHttpTransport({
       const peer = typeof from === 'string' ? peers.get(from) : undefined;
       if (!peer || typeof from !== 'string') return { ok: false, error: 'unknown peer' };
       if (!verifyEnvelope(envelope, peer.pub, seconds())) return { ok: false, error: 'bad sig' };
-      const message = parseJson(String(body));
+      const message = isNestedDeeper(String(body), MAX_DEPTH) ? undefined : parseJson(String(body));
       if (message === undefined) return { ok: false, error: 'bad body' };
       handler(from, message);
       return { ok: true, from };
