@@ -1,8 +1,8 @@
 /** Builds a homeserver and opens it to the network; run directly, it is the headless homeserver. */
-import { lookup, resolve4 } from 'node:dns/promises';
+import { resolve4 } from 'node:dns/promises';
 import type { Server } from 'node:http';
 import { join } from 'node:path';
-import { createHttpClient, isMain } from '@tarvesk/platform';
+import { createHostLookup, createHttpClient, isMain } from '@tarvesk/platform';
 import { ensureOwnCert } from '@tarvesk/transport/tls-cert';
 import {
   type AdminCfg,
@@ -79,12 +79,6 @@ function useOwnTlsPair(folder: string): () => void {
   };
 }
 
-const resolves = (name: string): Promise<boolean> =>
-  lookup(name, { family: 4 }).then(
-    () => true,
-    () => false,
-  );
-
 /** Completes once the ports are open; fails, with nothing left open, when the server cannot be built. */
 export async function createServer(overrides: Overrides = {}): Promise<HomeserverHandle> {
   const cfg = mergeConfig(overrides);
@@ -108,7 +102,12 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     const stranger = store.someAccount();
     if (stranger !== null && !rules.isLocal(stranger))
       log(`⚠ в базе аккаунты другого домена (${stranger}): войти на ${domain} они не смогут`);
-    const fleet = createUdpFleet({ domain, settings: () => udpSettings(admin.adminCfg), resolves, now });
+    const fleet = createUdpFleet({
+      domain,
+      settings: () => udpSettings(admin.adminCfg),
+      lookup: createHostLookup(),
+      now,
+    });
     void fleet.udpAutoHost();
     const storage = new StorageManager({
       paths: mediaFolders(cfg, admin.adminCfg.storagePaths),

@@ -1,7 +1,7 @@
 /** The UDP call nodes that announce themselves here, and the list of them that clients get. */
 import { randomBytes } from 'node:crypto';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { AppError, BoundedMap } from '@tarvesk/platform';
+import { AppError, BoundedMap, type HostLookup } from '@tarvesk/platform';
 
 /** What the administrator has set for calls over UDP. */
 export interface UdpSettings {
@@ -61,12 +61,11 @@ const listedPort = (value: unknown, otherwise: number): number =>
 interface UdpFleetOptions {
   readonly domain: string;
   readonly settings: () => UdpSettings;
-  /** Whether the name has an IPv4 address. */
-  readonly resolves: (name: string) => Promise<boolean>;
+  readonly lookup: HostLookup;
   readonly now: () => number;
 }
 
-export function createUdpFleet({ domain, settings, resolves, now }: UdpFleetOptions) {
+export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOptions) {
   const udpNodes = new BoundedMap<string, UdpNode>({ max: MAX_NODES });
   let autoHost: string | null = null;
   let lookedUpAt = 0;
@@ -82,7 +81,8 @@ export function createUdpFleet({ domain, settings, resolves, now }: UdpFleetOpti
     if (autoHost && now() - lookedUpAt < AUTO_HOST_TTL) return autoHost;
     lookedUpAt = now();
     const own = `udp.${domain}`;
-    autoHost = (await resolves(own)) ? own : domain;
+    const found = await lookup(own).catch(() => []);
+    autoHost = found.some(({ family }) => family === 4) ? own : domain;
     return autoHost;
   }
 

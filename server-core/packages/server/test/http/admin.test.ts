@@ -30,7 +30,7 @@ function routes(services: TestServices) {
   fleet = createUdpFleet({
     domain: DOMAIN,
     settings: () => settings.adminCfg.udp as NonNullable<typeof settings.adminCfg.udp>,
-    resolves: async () => true,
+    lookup: async () => [{ address: '10.0.0.1', family: 4 }],
     now: services.now,
   });
   return adminRoutes(
