@@ -1,14 +1,18 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
 import { AppError, errorMessage } from '@tarvesk/platform';
-import { asText, fieldsOf, textsOf } from '@tarvesk/wire';
+import { asText, fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { PendingDeletion, Store } from '../store/index.ts';
+import { within } from '../within.ts';
 import type { Admins } from './admins.ts';
 import type { AccountCloser } from './close.ts';
+import { readRemoteRooms } from './rooms.ts';
 import type { AccountDeletion, EndResult, RoomHandover, RoomOutcome } from './types.ts';
 
 const MAX_ROOMS = 500;
 const MAX_ID = 200;
+/** Servers that the user names may take hours over their rooms; the next account does not wait for that. */
+const PATIENCE_MS = 30_000;
 const ACTIONS = ['transfer', 'delete'] as const;
 
 export interface DeletionNeeds {
@@ -28,7 +32,7 @@ export interface DeletionNeeds {
 
 type RoomPlan = Required<Pick<PendingDeletion, 'rooms' | 'remoteRooms'>>;
 
-/** What the owner's client sent; rooms of other servers are unknown here, so the client lists them. */
+/** What the owner's client sent. */
 function readPlan(sent: { rooms?: unknown; remoteRooms?: unknown }): RoomPlan {
   const choices = Array.isArray(sent.rooms) ? sent.rooms.slice(0, MAX_ROOMS).map(fieldsOf) : [];
   return {
@@ -41,9 +45,7 @@ function readPlan(sent: { rooms?: unknown; remoteRooms?: unknown }): RoomPlan {
           }
         : [],
     ),
-    remoteRooms: textsOf(sent.remoteRooms)
-      .filter((id) => id.startsWith('!'))
-      .slice(0, MAX_ROOMS),
+    remoteRooms: readRemoteRooms(sent.remoteRooms),
   };
 }
 
@@ -53,25 +55,27 @@ export function createDeletion(needs: DeletionNeeds): AccountDeletion {
 
   const pendingOf = (userId: string) => store.getAccount(userId)?.deletion ?? null;
 
-  async function handOnRooms(userId: string, isWanted: () => boolean): Promise<RoomOutcome[]> {
+  /** A request taken back, or made anew for later, must not be carried out; nor may an ended account end again. */
+  function isWanted(userId: string): boolean {
+    if (store.getTombstone(userId)) return false;
+    const { byAdmin, at = Number.POSITIVE_INFINITY } = pendingOf(userId) ?? {};
+    return byAdmin || at <= now() || !store.getAccount(userId);
+  }
+
+  async function handOnRooms(userId: string): Promise<RoomOutcome[]> {
     const { rooms = [], remoteRooms = [] } = pendingOf(userId) ?? {};
     const chosen = new Map(rooms.map((choice) => [choice.roomId, choice]));
     // This takes time; the rooms of this server change hands only when the user has not come back meanwhile.
     const left = await handover.leaveRemote(userId, remoteRooms, { wish: (id) => chosen.get(id)?.to });
-    if (!isWanted()) return left;
+    if (!isWanted(userId)) return left;
     const wish = (id: string) => (chosen.get(id)?.action === 'transfer' ? chosen.get(id)?.to : undefined);
     return [...(await handover.leaveLocal(userId, { wish })), ...left];
   }
 
   async function perform(userId: string): Promise<EndResult> {
+    const outcomes = isWanted(userId) ? await handOnRooms(userId) : [];
     if (store.getTombstone(userId)) return { ok: true, already: true };
-    // A request taken back, or made anew for later, must not be carried out.
-    const isWanted = () => {
-      const account = store.getAccount(userId);
-      return !account || (account.deletion?.at ?? Number.POSITIVE_INFINITY) <= now();
-    };
-    const outcomes = isWanted() ? await handOnRooms(userId, isWanted) : [];
-    if (!isWanted()) return { ok: false, cancelled: true };
+    if (!isWanted(userId)) return { ok: false, cancelled: true };
     const deletion = pendingOf(userId);
     const reason = deletion && !deletion.byAdmin ? 'self' : 'admin';
     const at = closer.close(userId, { reason, state: 'deleted' });
@@ -143,7 +147,7 @@ export function createDeletion(needs: DeletionNeeds): AccountDeletion {
       if (admins.isLastAdmin(userId)) {
         throw refuse('Это последний администратор сервера — его удалить нельзя', 409, 'last-admin');
       }
-      // Written first, so that a crash ends it at the next start.
+      // Written first, so that a crash only delays it.
       const at = now();
       store._updateAccount(userId, {
         deletion: { requestedAt: at, ...account?.deletion, at, byAdmin: true },
@@ -156,12 +160,9 @@ export function createDeletion(needs: DeletionNeeds): AccountDeletion {
 
     async runAccountDeletions() {
       for (const userId of store.dueDeletions(now())) {
-        try {
-          await performAccountDeletion(userId);
-        } catch (error) {
-          // The request stays, and the next run tries again.
-          log(`удаление аккаунта ${userId}: ${errorMessage(error)}`);
-        }
+        // The request stays, and the next run tries again.
+        const report = (error: unknown) => log(`удаление аккаунта ${userId}: ${errorMessage(error)}`);
+        await within(PATIENCE_MS, performAccountDeletion(userId).catch(report));
       }
       await closer.eraseRests();
     },

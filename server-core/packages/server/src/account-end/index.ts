@@ -9,6 +9,7 @@ import { createRoomHandover, type RoomHandoverNeeds } from './rooms.ts';
 import type { AccountDeletion, RoomHandover } from './types.ts';
 
 export type { EndedAs } from './close.ts';
+export { readRemoteRooms } from './rooms.ts';
 export type * from './types.ts';
 
 const DAY_MS = 86_400_000;

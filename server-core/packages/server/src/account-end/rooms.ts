@@ -9,6 +9,14 @@ import type { LeavePlan, RoomHandover, RoomOutcome } from './types.ts';
 
 /** Each costs up to three requests to another server. */
 const MAX_REMOTE_ROOMS = 500;
+/** No room has a longer id. */
+const MAX_ROOM_ID = 300;
+
+/** The rooms on other servers, which only the user's client knows. */
+export const readRemoteRooms = (sent: unknown): string[] =>
+  textsOf(sent)
+    .filter((id) => id.startsWith('!') && id.length <= MAX_ROOM_ID)
+    .slice(0, MAX_REMOTE_ROOMS);
 
 export interface RoomHandoverNeeds {
   store: Pick<Store, 'getRoom' | 'saveRoom' | 'roomIdsOf' | 'roomsOwnedBy' | 'deleteRoom'>;
@@ -107,8 +115,8 @@ export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds):
     },
 
     leaveRemote(userId, roomIds, plan) {
-      const remote = roomIds.filter((id) => id.startsWith('!') && !rooms.isRoomLocal(id));
-      return each(remote.slice(0, MAX_REMOTE_ROOMS), (roomId) => leaveRemoteRoom(userId, roomId, plan));
+      const remote = readRemoteRooms(roomIds).filter((id) => !rooms.isRoomLocal(id));
+      return each(remote, (roomId) => leaveRemoteRoom(userId, roomId, plan));
     },
   };
 }

@@ -2,11 +2,14 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage } from '@tarvesk/platform';
 import type { Store } from '../store/index.ts';
+import { within } from '../within.ts';
 import type { Duties } from './duties.ts';
 import { lastActiveOf, legacyArmed, legacyOf, procedureOf, silenceLimit } from './record.ts';
 import type { LegacyRecord } from './types.ts';
 
 const LEGACY_WARN_DAYS = [30, 14, 7, 1];
+/** A hand-over may wait for other servers; the next owner's clock does not. */
+const PATIENCE_MS = 30_000;
 
 export interface ClockNeeds {
   store: Pick<Store, 'getAccount' | 'getTombstone' | 'getLastSeen' | 'legacyOwners'>;
@@ -40,7 +43,9 @@ export function createClock({ store, duties, save, resume, monthMs, now, log }: 
   function cancelIfActive(owner: string, record: LegacyRecord): boolean {
     const { stage, askedAt = 0 } = procedureOf(record);
     if (stage === 'idle' || stage === 'done') return false;
-    if (lastActiveOf(record, store.getLastSeen(owner)) <= askedAt) return false;
+    // A clock that ran ahead counted too much silence, and no later activity would seem to follow its question.
+    const isAhead = askedAt > now();
+    if (!isAhead && lastActiveOf(record, store.getLastSeen(owner)) <= askedAt) return false;
     legacyCancel(owner, record, 'owner-active');
     return true;
   }
@@ -94,11 +99,8 @@ export function createClock({ store, duties, save, resume, monthMs, now, log }: 
     cancelIfActive,
     async runLegacy() {
       for (const owner of store.legacyOwners()) {
-        try {
-          await tick(owner);
-        } catch (error) {
-          log(`наследство ${owner}: ${errorMessage(error)}`);
-        }
+        const report = (error: unknown) => log(`наследство ${owner}: ${errorMessage(error)}`);
+        await within(PATIENCE_MS, tick(owner).catch(report));
         await nextTurn();
       }
     },

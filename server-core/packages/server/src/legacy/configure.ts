@@ -1,17 +1,17 @@
 /** What owners settle, change and see of their digital legacy. */
 import { AppError } from '@tarvesk/platform';
-import { asText, type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
+import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
+import { readRemoteRooms } from '../account-end/index.ts';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import type { Duties } from './duties.ts';
 import { heirOfLg, lastActiveOf, legacyArmed, legacyOf, silenceLimit } from './record.ts';
 import type { LegacyRecord, Trustee } from './types.ts';
 
-/** Loose on purpose: trustees may live on servers with other rules for names. */
-export const uidRe = /^[^\s:]+:\S+$/;
+/** Loose on purpose: trustees may live on servers with other rules for names, though not with longer ones. */
+export const uidRe = /^(?=.{3,318}$)[^\s:]+:\S+$/;
 
 const SILENCE_MONTHS = [3, 6, 12];
-const MAX_REMOTE_ROOMS = 500;
 const MAX_LETTER = 409_600;
 const MAX_AWAY_MS = 2 * 365 * 86_400_000;
 
@@ -115,9 +115,7 @@ export function createLegacySettings(needs: ConfigureNeeds): LegacySettings {
         archive: give.archive === true,
       },
       adminHeir: givesAdmin ? readAdminHeir(owner, sent.adminHeir, heir) : null,
-      remoteRooms: textsOf(sent.remoteRooms)
-        .filter((id) => id.startsWith('!'))
-        .slice(0, MAX_REMOTE_ROOMS),
+      remoteRooms: readRemoteRooms(sent.remoteRooms),
       awayUntil: old?.awayUntil ?? null,
       // A letter for another reader could not be opened by the new heir.
       sealed: old?.sealed?.forUser === heir ? old.sealed : null,

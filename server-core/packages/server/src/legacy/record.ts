@@ -1,9 +1,12 @@
 /** Reading and judging what an owner has settled, without changing it. */
+import { asText } from '@tarvesk/wire';
 import type { AccountRecord } from '../store/index.ts';
 import type { DutySnapshot, LegacyRecord, Procedure, Trustee } from './types.ts';
 
 export const CONFIRMATIONS_NEEDED = 2;
 const USUAL_SILENCE_MONTHS = 3;
+/** It goes to people who did not ask for it. */
+const MAX_NAME = 200;
 
 export function legacyOf(account: Pick<AccountRecord, 'legacy'> | null): LegacyRecord | null {
   const record = account?.legacy as Partial<LegacyRecord> | null | undefined;
@@ -35,12 +38,12 @@ export function dutySnap(
   owner: string,
   record: LegacyRecord,
   { userId, role, status }: Trustee,
-  displayName?: string,
+  displayName?: unknown,
 ): DutySnapshot {
   const proc = procedureOf(record);
   return {
     owner,
-    name: displayName || localPart(owner),
+    name: asText(displayName).slice(0, MAX_NAME) || localPart(owner),
     role,
     status,
     stage: proc.stage,

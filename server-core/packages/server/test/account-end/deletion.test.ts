@@ -89,7 +89,7 @@ test('a user leaves for good after a week, and nothing of the account comes back
       { roomId: wished, action: 'transfer', to: eve.userId },
       { roomId: kept, action: 'delete' },
     ],
-    remoteRooms: ['!abcd1234:far.test', 'no room'],
+    remoteRooms: ['!abcd1234:far.test', 'no room', `!${'x'.repeat(1000)}:far.test`],
   };
   const asked = await post('account/delete', ann.token, { password: PASSWORD, ...plan });
   const deleteAt = clock.now + WEEK;
@@ -144,6 +144,31 @@ test('who comes back while rooms elsewhere are asked keeps account and rooms', a
   meanwhile = () => {};
   assert.equal(store.getRoom(room)?.owner, userId);
   assert.deepEqual([store.hasAccount(userId), store.getTombstone(userId)], [true, null]);
+});
+
+test('an account that ends otherwise while rooms elsewhere are asked ends once', async () => {
+  const { store } = server;
+  const { userId } = server.user('twice');
+  const remoteRooms = ['!abcd1234:far.test'];
+  store._updateAccount(userId, { deletion: { requestedAt: 1, at: 1, remoteRooms } });
+  meanwhile = () => server.accountEnd.close(userId, { reason: 'legacy', state: 'deleted', heir: 'heir' });
+  await server.accountEnd.runAccountDeletions();
+  meanwhile = () => {};
+  assert.equal(store.getTombstone(userId)?.heir, 'heir');
+});
+
+test('a server that takes for ever over its rooms holds up only those who leave it', async (t) => {
+  const { store, services } = server;
+  const [slow, next] = [server.user('slow').userId, server.user('next').userId];
+  store._updateAccount(slow, { deletion: { requestedAt: 1, at: 1, remoteRooms: ['!abcd1234:far.test'] } });
+  store._updateAccount(next, { deletion: { requestedAt: 1, at: 2 } });
+  const rooms = { ...services.rooms, clientRoomOp: () => new Promise<never>(() => {}) };
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  void createAccountEnd({ ...services, rooms }).runAccountDeletions();
+  t.mock.timers.tick(30_000);
+  for (let turn = 0; turn < 10; turn++) await new Promise((done) => setImmediate(done));
+  assert.deepEqual([store.getTombstone(slow), store.getTombstone(next)?.reason], [null, 'self']);
+  server.accountEnd.cancel(slow);
 });
 
 test('a deletion that a crash interrupted anywhere goes on to its end', async () => {

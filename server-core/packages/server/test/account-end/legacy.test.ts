@@ -69,6 +69,7 @@ test('settings are refused whole', async () => {
     [[heir, { userId: ` ${a} ` }], 'Одно и то же лицо указано дважды'],
     [[heir, { userId: owner.userId }], 'Себя назначить нельзя'],
     [[heir], 'Нужно 2 или 3 доверенных лица'],
+    [[heir, { userId: `${'x'.repeat(1000)}:far.test` }], 'Нужно 2 или 3 доверенных лица'],
     [[heir, { userId: b, role: 'heir' }], 'Отметьте ровно одного наследника'],
     [[heir, { userId: `gone:${DOMAIN}` }], `gone:${DOMAIN}: Пользователь удалил аккаунт`],
   ] as const) {
@@ -177,6 +178,13 @@ test('a sign of life ends everything, also in the last moment', async (t) => {
     assert.equal(await stage(), 'idle');
     await pass(3 * MONTH + 1);
     assert.equal(await stage(), 'asked');
+  });
+  await t.test('when only the clock ran ahead', async () => {
+    const { stage } = await settle('ahead');
+    await pass(4 * MONTH);
+    assert.equal(await stage(), 'asked');
+    await pass(-4 * MONTH);
+    assert.equal(await stage(), 'idle');
   });
 });
 
