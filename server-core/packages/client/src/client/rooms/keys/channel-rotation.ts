@@ -97,11 +97,9 @@ export function channelRotation(c: Needs): ChannelRotationMembers {
 
     async resyncChannelKeys(roomId) {
       const room = await c.getRoom(roomId).catch(() => null);
-      const refusal =
-        (!room && 'no-room') ||
-        (room?.type !== 'channel' && 'not-channel') ||
-        (!isManager(room, c.userId) && 'no-rights');
-      if (!room || refusal) return { ok: false, reason: refusal || 'no-room', granted: 0 };
+      if (!room) return { ok: false, reason: 'no-room', granted: 0 };
+      if (room.type !== 'channel') return { ok: false, reason: 'not-channel', granted: 0 };
+      if (!isManager(room, c.userId)) return { ok: false, reason: 'no-rights', granted: 0 };
 
       await c.ensureChannelKeys(roomId);
       const epoch = epochOf(room);
