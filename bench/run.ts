@@ -5,6 +5,7 @@ const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
   crypto: () => import('./crypto.ts'),
   'catch-up': () => import('./catch-up.ts'),
   markup: () => import('./markup.ts'),
+  'journal-page': () => import('./journal-page.ts'),
   attachments: () => import('./attachments.ts'),
   'member-removal': () => import('./member-removal.ts'),
   messages: () => import('./homeserver/messages.ts'),

@@ -1,0 +1,112 @@
+/** Opening a page of a group's journal, against decrypting the same posts and checking their signatures. */
+import { TarveskClient } from '@tarvesk/client/inside';
+import { decryptBlob } from '@tarvesk/crypto';
+import { hexToBytes } from '@tarvesk/crypto/bytes';
+import { ed25519Verify } from '@tarvesk/crypto/primitives';
+import { addUsers, DOMAIN, startHomeserver, temporaryFolder, withStore } from './homeserver/process.ts';
+import { type BenchRow, median } from './row.ts';
+
+const POSTS = 1000;
+const ROUNDS = 15;
+const WARM_UP = 3;
+const ROOM = `!0123456789abcdef:${DOMAIN}`;
+const TEXT = 'Обычное сообщение средней длины, каких в переписке большинство.';
+
+async function seal(client: TarveskClient) {
+  const hex = client.rooms.keys.create(ROOM, 1);
+  const posts = [];
+  for (let n = 0; n < POSTS; n++) {
+    const msgId = `m${n}`;
+    const inner = { t: 'text', body: TEXT, msgId, sts: 1_700_000_000_000 + n };
+    const sealed = await client.rooms.sealSigned(ROOM, { epoch: 1, hex }, inner);
+    posts.push({ msgId, from: client.userId, ...sealed });
+  }
+  return posts;
+}
+
+type Posts = Awaited<ReturnType<typeof seal>>;
+
+/** The texts that were signed are made beforehand: only the check itself counts. */
+function bareWork(client: TarveskClient, posts: Posts): () => void {
+  const key = hexToBytes(client.rooms.keys.get(ROOM, 1) ?? '');
+  const sealed = posts.map(({ nonce, ct }) => {
+    const [n, c] = [hexToBytes(nonce), hexToBytes(ct)];
+    const object = JSON.parse(new TextDecoder().decode(decryptBlob(key, n, c)));
+    const message = TarveskClient._gkSigMsg(ROOM, 1, object);
+    return { nonce: n, ct: c, message, pub: hexToBytes(object.a.pub), signature: hexToBytes(object.s) };
+  });
+  return () => {
+    for (const { nonce, ct, pub, message, signature } of sealed) {
+      decryptBlob(key, nonce, ct);
+      if (!ed25519Verify(pub, message, signature)) throw new Error('not signed');
+    }
+  };
+}
+
+function prepareRoom(folder: string, posts: Posts): string {
+  return withStore(folder, (store) => {
+    const [owner] = addUsers(store, 1);
+    if (!owner) throw new Error('no account');
+    const { userId } = owner;
+    const people = { creator: userId, owner: userId, admins: [userId], members: [userId], subscribers: [] };
+    store.createRoom({
+      id: ROOM,
+      type: 'group',
+      name: 'bench',
+      gk: true,
+      keyEpoch: 1,
+      createdAt: 1,
+      ...people,
+    });
+    store._tx(() => {
+      for (const post of posts) store.appendChannelPost(ROOM, post);
+    });
+    return owner.token;
+  });
+}
+
+export async function run(): Promise<BenchRow[]> {
+  const { folder, remove } = temporaryFolder();
+  const client = new TarveskClient({ name: 'user0', userId: `user0:${DOMAIN}`, baseUrl: '' });
+  await client.init();
+  const posts = await seal(client);
+  client.token = prepareRoom(folder, posts);
+  const homeserver = await startHomeserver(folder);
+  client.baseUrl = `http://127.0.0.1:${homeserver.port}`;
+  const bare = bareWork(client, posts);
+
+  const times = { whole: [] as number[], opening: [] as number[], bare: [] as number[] };
+  const { posts: fetched } = await client._get(
+    `/_tarvesk/client/v1/rooms/channel/history?roomId=${encodeURIComponent(ROOM)}&r=1&limit=${POSTS}`,
+  );
+  for (let round = -WARM_UP; round < ROUNDS; round++) {
+    const start = performance.now();
+    const page = await client.getJournal(ROOM, { limit: POSTS });
+    const loaded = performance.now();
+    const opened = await client._openChannelPage(ROOM, fetched);
+    const done = performance.now();
+    bare();
+    const end = performance.now();
+    if (![page.posts, opened].every((list) => list.length === POSTS && list.every(({ gk }) => gk))) {
+      throw new Error('posts are missing');
+    }
+    if (round < 0) continue;
+    times.whole.push(loaded - start);
+    times.opening.push(done - loaded);
+    times.bare.push(end - done);
+  }
+  await homeserver.stop();
+  remove();
+
+  const rate = (ms: readonly number[]): number => (POSTS / median(ms)) * 1000;
+  const floor = rate(times.bare);
+  const row = (name: string, value: number, aim?: string): BenchRow => ({
+    name: `a page of ${POSTS} posts, ${name}`,
+    unit: 'posts/s',
+    value,
+    floor,
+    ratio: value / floor,
+    ...(aim && { aim }),
+  });
+  return [row('opened', rate(times.opening), '>= 0.8'), row('fetched and opened', rate(times.whole))];
+}
