@@ -61,7 +61,6 @@ type Needs = Pick<
   | '_post'
   | '_sealComment'
   | '_secKeyFor'
-  | 'ensureChannelKeys'
   | 'getRoom'
   | 'media'
   | 'nowMs'

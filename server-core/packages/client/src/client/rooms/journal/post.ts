@@ -29,7 +29,6 @@ type Needs = Pick<
   | '_secAssertPost'
   | '_secKeyFor'
   | '_setChannelSecret'
-  | 'ensureChannelKeys'
   | 'getRoom'
   | 'rooms'
   | 'rotateChannel'

@@ -3,7 +3,7 @@ import { decryptBlob } from '@tarvesk/crypto';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
-import { epochOf, isSharedKeyGroup, type RoomView } from '../room-view.ts';
+import { isSharedKeyGroup, type RoomView } from '../room-view.ts';
 import type { RoomKey } from '../shared-key/sending.ts';
 
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
@@ -20,15 +20,5 @@ export function openObject(key: string, nonce: string, ct: string): Fields | nul
 }
 
 /** For content that everybody in the room may read; null when this device can have no such key. */
-export async function rootKey(
-  c: Pick<Client, '_gkKeyFor' | 'ensureChannelKeys' | 'rooms'>,
-  room: RoomView,
-): Promise<RoomKey | null> {
-  if (isSharedKeyGroup(room)) return c._gkKeyFor(room);
-  let hex = await c.rooms.sendingKey(room);
-  if (!hex) {
-    await c.ensureChannelKeys(room.id);
-    hex = await c.rooms.sendingKey(room);
-  }
-  return hex ? { epoch: epochOf(room), hex } : null;
-}
+export const rootKey = (c: Pick<Client, '_gkKeyFor' | 'rooms'>, room: RoomView): Promise<RoomKey | null> =>
+  isSharedKeyGroup(room) ? c._gkKeyFor(room) : c.rooms.writingKey(room);

@@ -3,6 +3,7 @@ import { canReadSec, secById } from '../../../room-rights/index.ts';
 import { inParallel } from '../../../util/in-parallel.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
+import type { RoomKey } from '../shared-key/sending.ts';
 import type { KeyStore } from './key-store.ts';
 
 const WORKERS = 8;
@@ -20,6 +21,8 @@ export interface KeyOrigin {
    * who may. Keys of older epochs are for reading only and need no such proof.
    */
   sendingKey(room: RoomView, choice?: KeyChoice): Promise<string | null>;
+  /** The same with its epoch, loaded when it is not held. A newer one than the view tells counts. */
+  writingKey(room: RoomView, choice?: KeyChoice): Promise<RoomKey | null>;
   /** What may be handed on in one's own name: epochs to keys. */
   shareableKeys(room: RoomView, sec?: string | null): Promise<[epoch: string, key: string][]>;
 }
@@ -37,7 +40,7 @@ function issuersOf(room: RoomView, sec: string | null): string[] {
   return holders.filter((user) => user === room.owner || room.admins?.includes(user));
 }
 
-type Needs = Pick<Client, 'userId' | '_akOk' | 'rooms'>;
+type Needs = Pick<Client, 'userId' | '_akOk' | 'ensureChannelKeys' | 'ensureSecKeys' | 'rooms'>;
 
 export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
   /** Whoever opens an epoch mostly writes in it at once, and large groups have many members to ask about. */
@@ -62,7 +65,28 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
     return isFound;
   }
 
+  /** A homeserver that hides a change of keys would have texts sealed for those whom the change shut out. */
+  async function newestKey(room: RoomView, sec: string | null, told: number): Promise<RoomKey | null> {
+    const keyRoom = keyRoomOf(room, sec);
+    const newer = Object.keys(keys.of(keyRoom)).filter(
+      (epoch) => Number(epoch) > told && !keys.lacks(keyRoom, epoch),
+    );
+    for (const epoch of [...newer.map(Number).reverse(), told]) {
+      const hex = await c.rooms.sendingKey(room, { sec, epoch });
+      if (hex) return { epoch, hex };
+    }
+    return null;
+  }
+
   return {
+    async writingKey(room, { sec = null, epoch = currentEpoch(room, sec) } = {}) {
+      const held = await newestKey(room, sec, epoch);
+      if (held) return held;
+      if (sec) await c.ensureSecKeys(room.id, sec, true);
+      else await c.ensureChannelKeys(room.id);
+      return newestKey(room, sec, epoch);
+    },
+
     async sendingKey(room, { sec = null, epoch = currentEpoch(room, sec) } = {}) {
       const keyRoom = keyRoomOf(room, sec);
       const wrapper = keys.unprovenWrapper(keyRoom, epoch);

@@ -113,12 +113,8 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; grants: Sec
 
     async _secKeyFor(room, sec) {
       const epoch = await sendingEpoch(room, sec);
-      let hex = await c.rooms.sendingKey(room, { sec, epoch });
-      if (!hex) {
-        await c.ensureSecKeys(room.id, sec, true);
-        hex = await c.rooms.sendingKey(room, { sec, epoch });
-      }
-      if (hex) return { epoch, hex };
+      const key = await c.rooms.writingKey(room, { sec, epoch });
+      if (key) return key;
 
       c._askOwnDevicesForKey(secKeyRoom(room.id, sec));
       // Perhaps nobody holds it: then a manager opens the next epoch.

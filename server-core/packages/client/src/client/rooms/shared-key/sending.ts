@@ -76,7 +76,6 @@ type Needs = Pick<
   | '_post'
   | '_secAssertPost'
   | '_secKeyFor'
-  | 'ensureChannelKeys'
   | 'getRoom'
   | 'gkHeal'
   | 'requestChannelKeys'
@@ -103,14 +102,9 @@ export function sharedKeySending(c: Needs): { members: SharedKeySendingMembers; 
     isGkRoom: (roomId) => c._gkRooms.has(roomId),
 
     async _gkKeyFor(room) {
-      await c.ensureChannelKeys(room.id);
       const current = await withFreshEpoch(room);
-      let hex = await c.rooms.sendingKey(current);
-      if (!hex) {
-        await c.ensureChannelKeys(room.id);
-        hex = await c.rooms.sendingKey(current);
-      }
-      if (hex) return { epoch: epochOf(current), hex };
+      const key = await c.rooms.writingKey(current);
+      if (key) return key;
 
       void c.requestChannelKeys(room.id);
       c._askOwnDevicesForKey(room.id);

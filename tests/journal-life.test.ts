@@ -1,0 +1,182 @@
+/** The whole life of a room's journal, made of random changes: nobody who may read misses a post, nobody else opens one. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ClientEvent } from '@tarvesk/client/inside';
+import type { ClientDevice } from './client-device.ts';
+import { eventually, type Json } from './homeserver-process.ts';
+import { homeservers } from './two-homeservers.ts';
+
+const STEPS = 40;
+const PAGE = 7;
+
+function seededRandom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return state / 2 ** 32;
+  };
+}
+
+/** A host stores a device as soon as it is signed in. */
+async function signedIn(start: Promise<ClientDevice>): Promise<ClientDevice> {
+  const device = await start;
+  device.client._track({});
+  await device.client.commit({ force: true });
+  return device;
+}
+
+interface Person {
+  readonly userId: string;
+  readonly devices: ClientDevice[];
+  isInside: boolean;
+  isModerator: boolean;
+  /** The number of posts when the person lost the main chat or the closed section; null while it is readable. */
+  shutOut: { main: number | null; closed: number | null };
+}
+
+interface Post {
+  readonly id: string;
+  readonly isClosed: boolean;
+}
+
+const shownAs = (event: ClientEvent): string | null => {
+  if (event.kind === 'gk-hidden') return null;
+  return event.error ? `${event.msgId}: ${event.error}` : (event.msgId ?? '?');
+};
+
+async function readWhole({ client }: ClientDevice, roomId: string): Promise<string[]> {
+  const read: string[] = [];
+  for (let afterR = 0; ; ) {
+    const { posts, more } = await client.getJournal(roomId, { afterR, limit: PAGE });
+    read.push(...posts.map(shownAs).filter((text) => text !== null));
+    afterR = posts.at(-1)?.rseq ?? afterR;
+    if (!more) return read;
+  }
+}
+
+test('a room of many devices through joins, removals, changed roles and restarts', async (t) => {
+  const seed = Number(process.env.SEED) || Date.now();
+  t.diagnostic(`SEED=${seed}`);
+  const random = seededRandom(seed);
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
+
+  const { one, two } = await homeservers(t);
+  const person = async (home: typeof one, userId: string): Promise<Person> => ({
+    userId,
+    devices: [await signedIn(home.device(userId, 'phone'))],
+    isInside: false,
+    isModerator: false,
+    shutOut: { main: 0, closed: 0 },
+  });
+  const owner = await person(one, 'owner:one.test');
+  const guests = await Promise.all([
+    person(one, 'ann:one.test'),
+    person(two, 'bob:two.test'),
+    person(two, 'cid:two.test'),
+  ]);
+  const people = [owner, ...guests];
+  const phoneOf = ({ devices }: Person) => (devices[0] as ClientDevice).client;
+  const manager = phoneOf(owner);
+
+  const { id: room } = await manager.createGroup('Жизнь', { gk: true });
+  await manager.setSectionsOn(room, true);
+  const rule = { minRole: 'moderator' as const };
+  const section = String((await manager.secCreate(room, { name: 'Совет', rule })).id);
+  Object.assign(owner, { isInside: true, isModerator: true, shutOut: { main: null, closed: null } });
+  const posts: Post[] = [];
+
+  function note(who: Person, isInside: boolean, isModerator: boolean): void {
+    const { main, closed } = who.shutOut;
+    who.shutOut = {
+      main: isInside ? null : (main ?? posts.length),
+      closed: isInside && isModerator ? null : (closed ?? posts.length),
+    };
+    Object.assign(who, { isInside, isModerator });
+  }
+
+  const changes: (() => Promise<void>)[] = [
+    async function joins() {
+      const who = pick(guests);
+      if (who.isInside) return;
+      const inviters = people.filter(({ isInside }) => isInside);
+      await phoneOf(pick(inviters)).invite(room, who.userId);
+      note(who, true, false);
+    },
+    async function goes() {
+      const who = pick(guests);
+      if (!who.isInside) return;
+      if (random() < 0.5) await phoneOf(who).leave(room);
+      else await manager.kickMember(room, who.userId);
+      note(who, false, false);
+    },
+    async function changesRole() {
+      const who = pick(guests);
+      if (!who.isInside) return;
+      await manager.setRoomRole(room, who.userId, who.isModerator ? 'member' : 'moderator');
+      note(who, true, !who.isModerator);
+    },
+    async function restarts() {
+      const device = pick(pick(guests).devices);
+      device.kill();
+      await device.restart();
+    },
+    async function getsSecondDevice() {
+      const who = pick(guests);
+      if (who.devices.length > 1) return;
+      const home = who.userId.endsWith('one.test') ? one : two;
+      who.devices.push(await signedIn(home.device(who.userId, 'tablet', { isFirst: false })));
+    },
+  ];
+
+  async function write(who: Person, step: number): Promise<void> {
+    const isClosed = who.isModerator && random() < 0.5;
+    const id = `${step} ${who.userId}`;
+    const { client } = pick(who.devices);
+    const options = { sec: isClosed ? section : null };
+    // As hosts do it: the same message again until the room has taken it.
+    await eventually(
+      () => client.sendRoomWithId(room, id, id, null, options).catch(() => null),
+      (result) => result,
+    );
+    posts.push({ id, isClosed });
+  }
+
+  for (let step = 0; step < STEPS; step++) {
+    await pick(changes)();
+    const writers = people.filter(({ isInside }) => isInside && random() < 0.6);
+    await Promise.all(writers.map((who) => write(who, step)));
+  }
+
+  for (const { userId, devices, isInside, isModerator } of people) {
+    const expected = posts.filter(({ isClosed }) => isModerator || !isClosed).map(({ id }) => id);
+    for (const device of isInside ? devices : []) {
+      const read = await eventually(
+        () => readWhole(device, room),
+        (ids) => ids.toSorted().join() === expected.toSorted().join(),
+      );
+      assert.equal(read.length, expected.length, userId);
+      // What was shown while it came in, was shown once.
+      const live = device.events.filter((event) => event.roomId === room && event.rseq);
+      assert.equal(new Set(live.map(({ rseq }) => rseq)).size, live.length, userId);
+    }
+  }
+
+  const query = new URLSearchParams({ roomId: room, r: '1', limit: '1000' });
+  const stored = (await manager._get(`/_tarvesk/client/v1/rooms/channel/history?${query}`)).posts as Json[];
+  const recordOf = new Map(stored.map((record) => [String(record.msgId), record]));
+  assert.equal(recordOf.size, posts.length);
+  let refused = 0;
+  for (const { userId, devices, shutOut } of people) {
+    for (const [n, { id, isClosed }] of posts.entries()) {
+      const since = isClosed ? shutOut.closed : shutOut.main;
+      if (since === null || n < since) continue;
+      for (const { client } of devices) {
+        // As if the homeserver let the ciphertext slip.
+        const opened = await client._openChannelPost(room, recordOf.get(id));
+        assert.ok(opened.error, `${userId} opens ${id}`);
+        refused++;
+      }
+    }
+  }
+  t.diagnostic(`${posts.length} posts; ${refused} times a device could not open what it may not read`);
+});
