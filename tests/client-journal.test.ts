@@ -189,4 +189,26 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
       (read) => read.toSorted().join() === 'gk-del,gk-del,всем,два',
     );
   });
+
+  test('a device that dies between opening an epoch and handing out its key holds nobody up for long', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Дом', { gk: true });
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await owner.client.setSectionsOn(id, true);
+    const rule = { minRole: 'admin' as const, allow: [ann.userId, bob.userId] };
+    const sec = String((await owner.client.secCreate(id, { name: 'Совет', rule })).id);
+
+    await owner.client._post('/_tarvesk/client/v1/rooms/channel/rotate', { roomId: id });
+    await owner.client._secOp(id, 'sec-rotate', { id: sec });
+    await Promise.all([say(bob, id, 'всем'), owner.client.secHeal(id)]);
+    await say(ann, id, 'нам', { sec });
+    for (const person of [owner, ann, bob])
+      await eventually(
+        () => reads(person, id),
+        (read) => read.toSorted().join() === 'всем,нам',
+      );
+    // One new epoch each, however many devices have asked.
+    const { keyEpoch, sections } = await owner.client.getRoom(id);
+    assert.deepEqual([keyEpoch, sections?.[0]?.keyEpoch], [3, 4]);
+  });
 });

@@ -1,13 +1,13 @@
 /** Brings the keys of closed sections to readers who were let in while nobody gave them any. */
 import { canReadSec, isManager, secList, secOpen } from '../../../room-rights/index.ts';
-import { after, pause, type Timer } from '../../../util/timers.ts';
+import { after, type Timer } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
+import { lostKeyWatch } from '../keys/lost-key.ts';
 import { secKeyRoom } from '../keys/origin.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
 import type { SectionKeyReport } from './keys.ts';
 
 const HEAL_AFTER_MS = 4000;
-const HAND_OUT_MS = 5000;
 
 export type SectionHeal = { sec: string } & (SectionKeyReport | { epoch: number; already: true });
 
@@ -39,8 +39,7 @@ const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
 
 export function sectionHealing(c: Needs): SectionHealingMembers {
   const waiting = new Map<string, Timer>();
-  /** Sections whose key may be lost. */
-  const watched = new Set<string>();
+  const isLost = lostKeyWatch();
 
   async function heal(room: RoomView, section: SectionView): Promise<SectionHeal | null> {
     const sec = section.id;
@@ -49,23 +48,10 @@ export function sectionHealing(c: Needs): SectionHealingMembers {
     const key = await c.rooms.sendingKey(room, { sec });
     if (key) return { sec, ...(await c._secIssueKey(room.id, sec, epoch, key)) };
 
-    if (!isManager(room, c.userId) || !(await isLost(room.id, sec))) return null;
+    if (!isManager(room, c.userId)) return null;
+    const hasNoHolder = async () => (await c._secOp(room.id, 'sec-missing', { id: sec })).holders === 0;
+    if (!(await isLost(secKeyRoom(room.id, sec), hasNoHolder))) return null;
     return { sec, ...(await c.secRotate(room.id, sec, epoch)) };
-  }
-
-  /** Whether the device that opened the epoch has ended before it gave the key to anybody: it will never arrive. */
-  async function isLost(roomId: string, sec: string): Promise<boolean> {
-    const hasNoHolder = async () => (await c._secOp(roomId, 'sec-missing', { id: sec })).holders === 0;
-    const keyRoom = secKeyRoom(roomId, sec);
-    if (watched.has(keyRoom) || !(await hasNoHolder())) return false;
-    watched.add(keyRoom);
-    try {
-      // That device may be just about to hand it out.
-      await pause(HAND_OUT_MS);
-      return await hasNoHolder();
-    } finally {
-      watched.delete(keyRoom);
-    }
   }
 
   return {

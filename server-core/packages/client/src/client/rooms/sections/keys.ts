@@ -46,7 +46,7 @@ export interface SectionKeyMembers {
 
 export interface SectionGrants {
   /** Gives the user every held key of the sections that they may read. */
-  grantSectionKeys(roomId: string, userId: string): Promise<void>;
+  grantSectionKeys(room: RoomView, userId: string): Promise<void>;
 }
 
 type Needs = Pick<
@@ -183,12 +183,11 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; grants: Sec
   return {
     members,
     grants: {
-      async grantSectionKeys(roomId, userId) {
-        const room = await c.getRoom(roomId);
+      async grantSectionKeys(room, userId) {
         for (const { id } of secList(room)) {
           if (!canReadSec(room, id, userId) || !canReadSec(room, id, c.userId)) continue;
           const grants = await grantsFor(userId, await c.rooms.shareableKeys(room, id));
-          if (grants.length > 0) await c._secOp(roomId, 'sec-grant', { id, grants });
+          if (grants.length > 0) await c._secOp(room.id, 'sec-grant', { id, grants });
         }
       },
     },

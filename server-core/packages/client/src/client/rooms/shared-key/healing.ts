@@ -3,13 +3,12 @@ import { CLIENT, numberOr, textsOf, withQuery } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
-import { pause } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
+import { lostKeyWatch } from '../keys/lost-key.ts';
 import { epochOf, isSharedKeyGroup } from '../room-view.ts';
 import type { KeyIssueReport } from './issuing.ts';
 
 const HEAL_EVERY_MS = 600_000;
-const HAND_OUT_MS = 2000;
 
 export interface HealReport extends Partial<KeyIssueReport> {
   notGk?: true;
@@ -46,9 +45,8 @@ type Needs = Pick<
 >;
 
 export function healing(c: Needs): HealingMembers {
+  const isLost = lostKeyWatch();
   const healedAt = new Map<string, number>();
-  /** Groups whose key may be lost. */
-  const watched = new Set<string>();
 
   function isDue(name: string): boolean {
     if (Date.now() - (healedAt.get(name) ?? 0) < HEAL_EVERY_MS) return false;
@@ -59,23 +57,6 @@ export function healing(c: Needs): HealingMembers {
   async function whoLacksKey(roomId: string): Promise<{ missing: string[]; total: number }> {
     const { missing, total } = await c._get(withQuery(`${CLIENT}rooms/gk-missing`, { roomId }));
     return { missing: textsOf(missing), total: numberOr(total, 0) };
-  }
-
-  /** Whether the device that opened the epoch ended before it gave the key to anybody: no request will be answered. */
-  async function isLost(roomId: string): Promise<boolean> {
-    const hasNoHolder = async (): Promise<boolean> => {
-      const { missing, total } = await whoLacksKey(roomId);
-      return total > 0 && missing.length >= total;
-    };
-    if (watched.has(roomId) || !(await hasNoHolder())) return false;
-    watched.add(roomId);
-    try {
-      // That device may be just about to store its own grant.
-      await pause(HAND_OUT_MS);
-      return await hasNoHolder();
-    } finally {
-      watched.delete(roomId);
-    }
   }
 
   return {
@@ -92,8 +73,12 @@ export function healing(c: Needs): HealingMembers {
         return { epoch, granted: 0, total: 0, failed: [], allHave: true, members: total };
       }
 
-      if (isManager(room, c.userId) && (await isLost(roomId))) return c.rotateGk(roomId, epoch);
       void c.requestChannelKeys(roomId);
+      const hasNoHolder = async () => {
+        const { missing, total } = await whoLacksKey(roomId);
+        return total > 0 && missing.length >= total;
+      };
+      if (isManager(room, c.userId) && (await isLost(roomId, hasNoHolder))) return c.rotateGk(roomId, epoch);
       return { noKey: true, epoch, granted: 0, total: 0, failed: [] };
     },
 
