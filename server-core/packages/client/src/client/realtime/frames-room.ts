@@ -2,7 +2,7 @@
 import { type Fields, isFields, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { messageOf } from '../../util/errors.ts';
-import { epochOf, roomView } from '../rooms/room-view.ts';
+import { roomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
@@ -58,9 +58,7 @@ export function roomFrames(c: Needs) {
     if (room) {
       // Who lacks the key of a closed section can only ask for the room's.
       if (c._secRooms.has(roomId)) await attempt(() => c.rooms.grantSectionKeys(room, from));
-      const granted = await c.grantKeysTo(roomId, from, room);
-      // Old keys don't help who lacks the current one.
-      if (granted > 0 && c.rooms.keys.get(roomId, epochOf(room))) return;
+      if (await c.grantKeysTo(roomId, from, room)) return;
     }
     if (from && c.isGkRoom(roomId)) await c.gkHeal(roomId);
     else await c.resyncChannelKeys(roomId);

@@ -1,7 +1,7 @@
 /** A device that opens an epoch may end before it has given the key to anybody: such a key will never arrive. */
 import { pause } from '../../../util/timers.ts';
 
-const HAND_OUT_MS = 5000;
+const HAND_OUT_MS = 2000;
 
 /** Tells after a while whether still nobody holds the key; at once for a key that is being watched already. */
 export function lostKeyWatch(): (keyRoom: string, hasNoHolder: () => Promise<boolean>) => Promise<boolean> {

@@ -146,7 +146,12 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; grants: Sec
 
     async _secIssueKey(roomId, sec, epoch, key) {
       const keyRoom = secKeyRoom(roomId, sec);
-      if (!key) c.rooms.keys.create(keyRoom, epoch);
+      if (!key) {
+        // The own grant comes first: it tells managers that the key exists and is on its way.
+        const made = c.rooms.keys.create(keyRoom, epoch);
+        const grants = await grantsFor(c.userId, [[String(epoch), made]]);
+        await attempt(() => c._secOp(roomId, 'sec-grant', { id: sec, grants }));
+      }
       const missing = textsOf((await c._secOp(roomId, 'sec-missing', { id: sec })).missing);
       // Whoever is let in later reads the section from its beginning.
       const held = Object.entries(c.rooms.keys.of(keyRoom)).filter(([name]) => Number(name) <= epoch);
