@@ -6,7 +6,9 @@ import { isIP, type LookupFunction } from 'node:net';
 import { Readable, type Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { AppError, errorMessage } from './app-error.ts';
+import { createHeldBytes, type HeldPart } from './held-bytes.ts';
 import { createHostLookup } from './host-lookup.ts';
+import { Pieces } from './pieces.ts';
 import { isPublicAddress } from './public-address.ts';
 
 const IDLE_SOCKET_MS = 30_000;
@@ -15,11 +17,17 @@ const REFUSAL_BYTES = 64 * 1024;
 /** What a large file must gain in each minute; a server that drips holds a connection and a file open. */
 const MIN_PROGRESS = { bytes: 16 * 1024, everyMs: 60_000 };
 
+/** What the replies still on their way may take up in memory, of one server and of all. */
+const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
+/** Smaller replies are not worth counting. */
+const NOTABLE_BYTES = 64 * 1024;
+
 export type HostLookup = (host: string) => Promise<LookupAddress[]>;
 
 export interface HttpClientOptions {
   lookup?: HostLookup;
   allowPrivate?: boolean;
+  held?: typeof HELD;
 }
 
 export interface HttpRequest {
@@ -74,7 +82,9 @@ const replyTooLarge = () => new AppError('Слишком большой отве
 export function createHttpClient({
   lookup = createHostLookup(),
   allowPrivate: privateByDefault = false,
+  held = HELD,
 }: HttpClientOptions = {}): HttpClient {
+  const replies = createHeldBytes(held);
   // Separate pools: a connection made by a request that may reach private addresses must not serve another.
   const guarded = agents(connectionLookup(lookup, false));
   const unguarded = agents(connectionLookup(lookup, true));
@@ -95,7 +105,8 @@ export function createHttpClient({
     options.sink?.on('error', (error) => deadline.abort(asAppError(error)));
     try {
       const response = await answerTo(options, deadline.signal);
-      return await readReply(response, options, deadline.signal);
+      const hold = () => replies.hold(webUrl(options.url).host, () => response.destroy(replyTooLarge()));
+      return await readReply(response, options, deadline.signal, hold);
     } catch (error) {
       throw deadline.signal.aborted ? deadline.signal.reason : asAppError(error);
     } finally {
@@ -210,6 +221,7 @@ async function readReply(
   response: IncomingMessage,
   { maxBytes, truncate = false, sink }: HttpRequest,
   signal: AbortSignal,
+  hold: () => HeldPart,
 ): Promise<HttpReply> {
   const { statusCode: status = 0, headers } = response;
   const toSink = sink !== undefined && isSuccess(status);
@@ -218,21 +230,32 @@ async function readReply(
     await pipeline(limited(response, limit), sink, { signal });
     return { status, headers, body: Buffer.alloc(0) };
   }
-  return { status, headers, body: await wholeBody(response, limit, truncate) };
+  return { status, headers, body: await wholeBody(response, limit, truncate, hold) };
 }
 
 /** Plain events: for the many short replies of other servers an iterator costs more than the reading. */
-function wholeBody(response: IncomingMessage, maxBytes: number, truncate: boolean): Promise<Buffer> {
+function wholeBody(
+  response: IncomingMessage,
+  maxBytes: number,
+  truncate: boolean,
+  hold: () => HeldPart,
+): Promise<Buffer> {
   return new Promise((resolve, reject) => {
-    const chunks: Buffer[] = [];
+    const pieces = new Pieces();
     let length = 0;
+    let held: HeldPart | undefined;
+    response.once('close', () => held?.end());
     response.once('error', reject);
-    response.once('end', () => resolve(Buffer.concat(chunks)));
+    response.once('end', () => resolve(pieces.whole()));
     response.on('data', (chunk: Buffer) => {
-      chunks.push(chunk);
+      pieces.add(chunk);
       length += chunk.length;
+      if (length > NOTABLE_BYTES) {
+        held ??= hold();
+        held.set(length);
+      }
       if (length <= maxBytes) return;
-      if (truncate) resolve(Buffer.concat(chunks).subarray(0, maxBytes));
+      if (truncate) resolve(pieces.whole().subarray(0, maxBytes));
       response.destroy(replyTooLarge());
     });
     const declared = Number(response.headers['content-length']);

@@ -2,6 +2,7 @@
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { finished } from 'node:stream';
 import { AppError } from './app-error.ts';
+import { Pieces } from './pieces.ts';
 
 /**
  * Fails with status 413 and the given text as soon as the body is known to be longer than `limit` bytes. `onGrown` hears
@@ -14,11 +15,11 @@ export function readBody(
   onGrown?: (bytes: number) => void,
 ): Promise<Buffer> {
   return new Promise((resolve, reject) => {
-    const chunks: Buffer[] = [];
+    const pieces = new Pieces();
     let length = 0;
 
     function refuse(): void {
-      chunks.length = 0;
+      pieces.clear();
       reject(new AppError(tooLargeText, { status: 413 }));
       // The rest is read and dropped: a client that is still sending would otherwise never see the reply.
       req.off('data', take);
@@ -29,14 +30,14 @@ export function readBody(
       length += chunk.length;
       if (length > limit) refuse();
       else {
-        chunks.push(chunk);
+        pieces.add(chunk);
         onGrown?.(length);
       }
     }
 
     finished(req, { writable: false }, (error) => {
       if (error) reject(new AppError('Запрос оборван', { status: 400, cause: error }));
-      else resolve(Buffer.concat(chunks));
+      else resolve(pieces.whole());
     });
     if (Number(req.headers['content-length']) > limit) refuse();
     else req.on('data', take);

@@ -5,6 +5,8 @@ import { connect } from 'node:net';
 import { PassThrough, Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { after, before, test } from 'node:test';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { AppError, createHttpClient, readBody, sendJson } from '@tarvesk/platform';
 import { listen } from '../../../../tests/ports.ts';
 
@@ -36,6 +38,7 @@ const routes: Record<string, (req: IncomingMessage, res: ServerResponse) => unkn
     const timer = setInterval(() => res.write('x'.repeat(400)), 1);
   },
   '/large': (_, res) => res.end('x'.repeat(LIMIT + 1)),
+  '/half': (_, res) => res.write(Buffer.alloc(200_000)),
   '/missing': (_, res) => res.writeHead(404).end('no such file'),
 };
 
@@ -113,6 +116,39 @@ for (const [path, code, timeoutMs] of [
       code,
     }));
 }
+
+test('servers that send much and never end do not fill the memory', async () => {
+  const bounded = createHttpClient({ allowPrivate: true, held: { perOwner: 500_000, total: 1e6 } });
+  const request = { url: `${base}/half`, maxBytes: 1e6, timeoutMs: 1000 };
+  const codes = await Promise.all(
+    Array.from({ length: 4 }, () => bounded.request(request).catch(({ code }: AppError) => code)),
+  );
+  assert.deepEqual(codes.toSorted(), ['REPLY_TOO_LARGE', 'REPLY_TOO_LARGE', 'TIMEOUT', 'TIMEOUT']);
+  bounded.close();
+});
+
+test('a body cut into single bytes takes little more memory than a whole one', async () => {
+  setFlagsFromString('--expose-gc');
+  const collectGarbage = runInNewContext('gc') as () => void;
+  const LENGTH = 300_000;
+  const held = Promise.withResolvers<number>();
+  const reader = createServer((req) => {
+    collectGarbage();
+    const before = process.memoryUsage().heapUsed;
+    void readBody(req, LENGTH, '', (length) => {
+      if (length < LENGTH) return;
+      collectGarbage();
+      held.resolve(process.memoryUsage().heapUsed - before);
+    }).catch(() => {});
+  });
+  const socket = connect(await listen(reader), '127.0.0.1');
+  socket.write('POST / HTTP/1.1\r\nhost: x\r\ntransfer-encoding: chunked\r\n\r\n');
+  socket.write('1\r\nx\r\n'.repeat(LENGTH));
+  const bytes = await held.promise;
+  assert.ok(bytes < 20 * LENGTH, `${bytes} bytes`);
+  socket.destroy();
+  reader.close();
+});
 
 test('the time limit covers a name look-up that never answers', () => {
   const waiting = createHttpClient({ lookup: () => new Promise(() => {}) });
