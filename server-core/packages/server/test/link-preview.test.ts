@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { createServer, type ServerResponse } from 'node:http';
 import { after, before, test } from 'node:test';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { crc32, deflateSync } from 'node:zlib';
 import { createHttpClient, type HttpClient } from '@tarvesk/platform';
 import jpeg from 'jpeg-js';
@@ -243,6 +245,27 @@ test('thumbnails are made beside the event loop, and of no picture that is too l
   assert.ok(small && 'data' in small && small.tw === 30);
   const grey = jpeg.decode(Buffer.from(small.data, 'base64')).data[0] ?? 0;
   assert.ok(Math.abs(grey - 127) < 3);
+});
+
+test('a thread that cannot start costs one thumbnail, not all that follow', async () => {
+  const safeThumb = createThumbs(true);
+  const uncloneable = (() => {}) as unknown as number;
+  await assert.rejects(safeThumb(plainPng(2, 2, [0, 0, 0, 255]), uncloneable));
+  assert.ok(await safeThumb(plainPng(2, 2, [0, 0, 0, 255])));
+});
+
+test('remembered cards do not keep their pages in memory', async () => {
+  setFlagsFromString('--expose-gc');
+  const collectGarbage = runInNewContext('gc') as () => void;
+  const body = Buffer.from(`<title>A title of some length</title>${'<p>text</p>'.repeat(40_000)}`);
+  const headers = { 'content-type': 'text/html' };
+  const { buildPreview } = previews({ request: async () => ({ status: 200, headers, body }) });
+  collectGarbage();
+  const before = process.memoryUsage().heapUsed;
+  for (let n = 0; n < 50; n++) await buildPreview(`http://site.example/${n}`);
+  collectGarbage();
+  const held = process.memoryUsage().heapUsed - before;
+  assert.ok(held < 10 * body.length, `${held} bytes`);
 });
 
 const RED = [255, 0, 0, 255];

@@ -1,4 +1,5 @@
 /** What a client puts into its encrypted message beside a link. */
+import { type PageMeta, parseHtmlMeta } from '@tarvesk/client/link-preview';
 import type { ImageKind } from './image-header.ts';
 import type { Thumb, ThumbResult } from './thumb.ts';
 
@@ -28,3 +29,7 @@ export function imageOf(thumb: ThumbResult): { image?: CardImage } {
 }
 
 export const withoutWww = (host: string): string => host.replace(/^www\./, '');
+
+/** What a page says of itself. The texts are copies: as parts of the page they would keep all of it in memory. */
+export const readPage = (body: Buffer, url: string): PageMeta | undefined =>
+  structuredClone(parseHtmlMeta(body.toString('utf8'), url));

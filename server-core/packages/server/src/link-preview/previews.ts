@@ -1,8 +1,8 @@
 /** Makes the card of a link that a user is about to send, and remembers it for a while. */
-import { parseHtmlMeta } from '@tarvesk/client/link-preview';
+import type { PageMeta } from '@tarvesk/client/link-preview';
 import { BoundedMap, type HttpClient } from '@tarvesk/platform';
-import { imageOf, type LinkPreviewCard } from './card.ts';
-import { createFetchLimited, type Fetched, reasonOf, TOTAL_MS } from './fetch-limited.ts';
+import { imageOf, type LinkPreviewCard, readPage } from './card.ts';
+import { createFetchLimited, reasonOf, TOTAL_MS } from './fetch-limited.ts';
 import { sniffImage } from './image-header.ts';
 import { pictureCard } from './picture-card.ts';
 import { createThumbs } from './thumb.ts';
@@ -59,10 +59,8 @@ export function createLinkPreviews({
   });
   const asked = new BoundedMap<string, number[]>({ max: RATE_USERS, ttlMs: RATE_MS, now });
 
-  async function pageCard({ url, body }: Fetched, deadline: number): Promise<LinkPreviewCard | null> {
-    const meta = parseHtmlMeta(body.toString('utf8', 0, MAX_HTML), url);
-    if (!meta) return null;
-    const { imageUrl, ...card } = meta;
+  /** Without the page itself: it would stay in memory until a slow picture has come. */
+  async function withPicture({ imageUrl, ...card }: PageMeta, deadline: number): Promise<LinkPreviewCard> {
     if (!imageUrl || !codecsOk || now() >= deadline) return card;
     const image = await fetchLimited(imageUrl, { maxBytes: MAX_IMG, accept: 'image/*', deadline })
       .then((picture) => safeThumb(picture.body))
@@ -77,11 +75,14 @@ export function createLinkPreviews({
       accept: 'text/html,image/*;q=0.9,*/*;q=0.5',
       deadline,
     });
-    const type = fetched.ctype.split(';')[0]?.trim() ?? '';
-    if (type.startsWith('image/') || (!type.includes('html') && sniffImage(fetched.body))) {
+    const { url, body, ctype } = fetched;
+    const type = ctype.split(';')[0]?.trim() ?? '';
+    if (type.startsWith('image/') || (!type.includes('html') && sniffImage(body))) {
       return pictureCard(fetched, safeThumb);
     }
-    return type.includes('html') || type.includes('xml') ? pageCard(fetched, deadline) : null;
+    if (!type.includes('html') && !type.includes('xml')) return null;
+    const page = readPage(body.subarray(0, MAX_HTML), url);
+    return page ? withPicture(page, deadline) : null;
   }
 
   return {

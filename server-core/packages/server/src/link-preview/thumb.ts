@@ -43,7 +43,8 @@ export function createThumbs(codecsOk: boolean): SafeThumb {
     if ((size && size.width * size.height > MAX_PIXELS) || waiting >= MAX_WAITING) return undefined;
     waiting++;
     const thumb = last.then(() => decodeAside({ bytes, kind, maxSide }));
-    last = thumb;
+    // A thread that the system refuses must not end the row for all that follow.
+    last = thumb.catch(() => {});
     return thumb.finally(() => waiting--);
   };
 }

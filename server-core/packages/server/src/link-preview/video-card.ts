@@ -1,7 +1,6 @@
 /** The card of a link to a video: its page alone tells robots little, so the service's own description is asked too. */
-import { parseHtmlMeta } from '@tarvesk/client/link-preview';
 import { fieldsOf } from '@tarvesk/wire';
-import { type CardImage, imageOf, type LinkPreviewCard, withoutWww } from './card.ts';
+import { type CardImage, imageOf, type LinkPreviewCard, readPage, withoutWww } from './card.ts';
 import type { FetchLimited } from './fetch-limited.ts';
 import type { SafeThumb } from './thumb.ts';
 
@@ -69,7 +68,7 @@ export function createVideoCards({ fetchLimited, safeThumb, codecsOk, maxImageBy
       deadline: Math.min(deadline, now() + PAGE_MS),
     });
     const isVideoSite = withoutWww(new URL(url).hostname).endsWith(withoutWww(HOSTS.web));
-    return isVideoSite ? parseHtmlMeta(body.toString('utf8'), url) : undefined;
+    return isVideoSite ? readPage(body, url) : undefined;
   }
 
   /** Either source may fail; a video without both keeps its bare name. */

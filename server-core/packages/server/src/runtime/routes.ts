@@ -58,7 +58,10 @@ export function homeserverRoutes({
     rooms: roomRoutes(services),
     media: mediaRoutes(services),
     wallet: walletRoutes(services),
-    linkPreview: linkPreviewRoutes(services, createLinkPreviews({ ...services, http })),
+    linkPreview: linkPreviewRoutes(
+      services,
+      createLinkPreviews({ ...services, http, productUrl: services.cfg.inviteBase }),
+    ),
     federation: federationRoutes(services),
     cluster: clusterRoutes(cluster),
     admin: adminRoutes(administration),
