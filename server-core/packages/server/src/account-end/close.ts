@@ -80,7 +80,8 @@ export function createCloser(needs: CloseNeeds): AccountCloser {
       store._tx(() => {
         inherit?.();
         store.endAccount(userId, { memorial });
-        if (memorial) store._updateAccount(userId, { deletion: null });
+        // Counted among the administrators, it would let the last living one step down.
+        if (memorial) store._updateAccount(userId, { deletion: null, isAdmin: false });
         store.putTombstone(userId, { ...ended, at });
         if (!memorial) store.logDel('account-delete', { userId, n: 1, detail: reason });
       });

@@ -15,6 +15,7 @@ export interface DutyNeeds {
   live: Pick<Services['live'], 'notifyEvent'>;
   rules: Pick<Services['rules'], 'isLocal' | 'domainOf'>;
   federation: Pick<Services['federation'], 'federationPost'>;
+  delivery: Pick<Services['delivery'], 'recipientGone'>;
   now: () => number;
   log: (line: string) => void;
 }
@@ -28,8 +29,11 @@ export interface Duties {
   note(owner: string, what: string): void;
 }
 
-export function createDuties({ store, live, rules, federation, now, log }: DutyNeeds): Duties {
+export function createDuties(needs: DutyNeeds): Duties {
+  const { store, live, rules, federation, delivery, now, log } = needs;
+
   function legacyEvLocal(userId: string, event: { ev: string } & Fields): void {
+    if (delivery.recipientGone(userId)) return;
     let qid: number | null = null;
     try {
       qid = store.pushLegacyEv(userId, event);
@@ -49,6 +53,8 @@ export function createDuties({ store, live, rules, federation, now, log }: DutyN
     const { userId } = trustee;
     const duty = dutySnap(owner, record, trustee, store.getProfile(owner)?.displayName);
     if (rules.isLocal(userId)) {
+      // Of a trustee who has left nothing may come back.
+      if (delivery.recipientGone(userId)) return;
       if (ev === 'removed') store.delDuty(userId, owner);
       else store.putDuty(userId, owner, duty);
       legacyEvLocal(userId, { ev, owner, duty, ...extra });

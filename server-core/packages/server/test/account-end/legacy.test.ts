@@ -223,6 +223,22 @@ test('a deleted owner leaves the letter to the heir, and rights as the administr
   );
 });
 
+test('whoever has left gets no duties, and a memorial account administers nothing', async () => {
+  const { owner, answer } = await untilReady('chairman');
+  const { store, clock, accountEnd } = server;
+  store.setAdmin(owner.userId, true);
+  const diedOn = new Date(clock.now).toISOString().slice(0, 10);
+  assert.equal((await answer('execute', { diedOn })).status, 200);
+  assert.equal(store.listAdmins().includes(owner.userId), false);
+
+  const other = await settle('survivor');
+  accountEnd.close(other.heir.userId, { reason: 'admin', state: 'deleted' });
+  await other.witness('accept');
+  await pass(3 * MONTH);
+  assert.deepEqual(store.listDuties(other.heir.userId), []);
+  assert.deepEqual(events(other.heir.userId), []);
+});
+
 test('a hand-over that a crash interrupted goes on with the date that the heir gave', async () => {
   const { owner } = await untilReady('interrupted');
   const record = server.store.getAccount(owner.userId)?.legacy as { proc: object };
