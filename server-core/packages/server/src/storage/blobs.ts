@@ -19,6 +19,8 @@ export interface MediaMeta {
 export type Blobs = ReturnType<typeof blobOps>;
 
 const STAGED_RE = /^([\w-]+)\.(\d+)\.new$/;
+/** Nobody else's file has such a name: an operator may name a folder that holds other things too. */
+const INCOMING_RE = /^[0-9a-f]+\.in$/;
 
 export const blobOps = (core: StorageCore, space: Space) => {
   const stagedFile = (id: string, { path, at }: MediaIndexEntry): string =>
@@ -130,8 +132,8 @@ export const blobOps = (core: StorageCore, space: Space) => {
     recoverFolder(path: string): void {
       const incoming = incomingFolder(path);
       for (const name of readdirSync(incoming)) {
-        if (name.endsWith('.part')) continue;
-        const [, id = '', at] = STAGED_RE.exec(name) ?? [];
+        const [staged, id = '', at] = STAGED_RE.exec(name) ?? [];
+        if (!staged && !INCOMING_RE.test(name)) continue;
         const entry = core.index.get(id);
         const named = entry && entry.path === path && isLocalEntry(entry) && entry.at === Number(at);
         if (named) renameSync(join(incoming, name), blobFile(id, entry));

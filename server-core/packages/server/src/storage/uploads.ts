@@ -21,6 +21,8 @@ interface Upload {
   lastAppend: Promise<unknown>;
 }
 
+const PART_RE = /^(?:[0-9a-f]{32}-)?[0-9a-f]+\.part$/i;
+
 const noData = (cause?: unknown) => new AppError('Нет данных загрузки', { cause });
 
 const hashOf = (text: string): string => bytesToHex(sha256(utf8(text)));
@@ -178,7 +180,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     expireUploads(): void {
       const folder = partFolder();
       for (const name of readdirSync(folder)) {
-        if (!name.endsWith('.part')) continue;
+        if (!PART_RE.test(name)) continue;
         const file = join(folder, name);
         const { mtimeMs, size, blocks } = statSync(file);
         if (mtimeMs < core.now() - DAY_MS) drop(file);

@@ -217,6 +217,18 @@ test('a crash while a blob is replaced leaves the old one or the new one whole',
   }
 });
 
+test('a folder that holds other things too loses none of them', () => {
+  const foreign = ['diploma.doc', 'film.part', 'notes.new'];
+  mkdirSync(join(root, 'a', 'tmp'), { recursive: true });
+  for (const name of foreign) {
+    writeFileSync(join(root, 'a', 'tmp', name), 'x');
+    utimesSync(join(root, 'a', 'tmp', name), 0, 0);
+  }
+  clock = Date.now();
+  open();
+  assert.deepEqual(unfinished().sort(), foreign);
+});
+
 test('a blob that cannot be indexed is not reported as stored, and an unreadable index ends the start', () => {
   const storage = open();
   storage.putRaw('m1', bytes('old'));
