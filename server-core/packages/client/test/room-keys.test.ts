@@ -4,28 +4,14 @@ import { test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { decryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
+import { introduce, person } from './support/people.ts';
 
 const ROOM = '!r:x.org';
 const KEY = 'ab'.repeat(32);
 const OTHER = 'cd'.repeat(32);
 
-async function person(name: string): Promise<TarveskClient> {
-  const client = new TarveskClient({ name, userId: `${name}:x.org`, baseUrl: 'http://localhost:1' });
-  await client.init();
-  return client;
-}
-
 const identityKeyOf = ({ identity }: TarveskClient): string =>
   bytesToHex(identity?.identityKey.pub ?? new Uint8Array());
-
-/** The client meets the others by their bundles. */
-function introduce(client: TarveskClient, others: readonly TarveskClient[]): void {
-  client.fetchBundle = async (userId) => {
-    const bundle = others.find((other) => other.userId === userId)?.preKeys?.publicBundle;
-    if (!bundle) throw new Error(`nobody knows ${userId}`);
-    return bundle;
-  };
-}
 
 test('only whole keys enter, and a held one stays, also in a state that was stored before', async () => {
   const client = await person('ann');

@@ -1,0 +1,170 @@
+/** The journal of a room on one device: what it believes of a homeserver's pages, and what it asks for. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ClientEvent, TarveskClient } from '@tarvesk/client/inside';
+import type { Fields } from '@tarvesk/wire';
+import { introduce, person } from './support/people.ts';
+
+const ROOM = '!r:x.org';
+const KEY = 'ab'.repeat(32);
+const OTHER = 'cd'.repeat(32);
+
+async function authorAndReader() {
+  const [author, reader] = await Promise.all([person('author'), person('reader')]);
+  introduce(reader, [author]);
+  reader._gkRooms.add(ROOM);
+  reader.rooms.keys.put(ROOM, '3', KEY);
+  const post = async (inner: object, epoch = 3): Promise<Fields> => {
+    const sealed = await author.rooms.sealSigned(ROOM, { epoch, hex: KEY }, { msgId: 'm1', ...inner });
+    return { msgId: 'm1', from: author.userId, seq: 5, at: 7, rseq: 1, ...sealed };
+  };
+  return { author, reader, post };
+}
+
+/** Answers every request and remembers it. */
+function answer(client: TarveskClient, reply: (path: string) => Fields): string[] {
+  const asked: string[] = [];
+  client._get = async (path) => {
+    asked.push(decodeURIComponent(path.split('/v1/')[1] ?? ''));
+    return reply(path);
+  };
+  client._post = async (path, body) => {
+    asked.push(`${path.split('/v1/')[1]} ${JSON.stringify(body)}`);
+    return reply(path);
+  };
+  return asked;
+}
+
+test('a homeserver passes nothing off as a message of somebody else, or as a new one', async () => {
+  const { author, reader, post } = await authorAndReader();
+  answer(reader, () => ({}));
+  const sent = await post({ t: 'text', body: 'привет', sec: 'a' });
+  const forged = 'подпись автора не сходится';
+  for (const [name, record, expected] of [
+    [
+      'as it was sent',
+      sent,
+      { kind: 'text', text: 'привет', gk: true, from: author.userId, rseq: 1, sec: null },
+    ],
+    ['in the section that the server tells', { ...sent, sec: 's1' }, { text: 'привет', sec: 's1' }],
+    ['under a new id', { ...sent, msgId: 'm2' }, { error: forged }],
+    ['without an id', { ...sent, msgId: null }, { error: forged }],
+    ['in the name of the reader', { ...sent, from: reader.userId }, { error: forged }],
+    [
+      'moved, with the epoch of its signature',
+      { ...(await post({ t: 'text', body: 'x' }, 2)), epoch: 3, sigEp: 2 },
+      { text: 'x' },
+    ],
+    ['moved, without it', { ...(await post({ t: 'text', body: 'x' }, 2)), epoch: 3 }, { error: forged }],
+    [
+      'no message',
+      await post({ t: 'sys', sys: 'retention', ttl: '1d' }),
+      { kind: 'gk-other', _ignore: true },
+    ],
+    ['damaged', { ...sent, ct: 'zz' }, { error: 'не расшифровать' }],
+    ['another epoch', { ...sent, epoch: 4 }, { error: 'нет ключа эпохи' }],
+    ['an epoch that is none', { ...sent, epoch: '__proto__' }, { error: 'нет ключа эпохи' }],
+    [
+      'deleted',
+      { msgId: 'm1', del: 1, rseq: 1, seq: 5, at: 7 },
+      { kind: 'gk-del', msgId: 'm1', _ignore: true },
+    ],
+    ['hidden', { hidden: 1, rseq: 1, seq: 5, at: 7 }, { kind: 'gk-hidden', rseq: 1, _ignore: true }],
+    ['nothing at all', null, { error: 'нет ключа эпохи' }],
+  ] as const) {
+    assert.partialDeepStrictEqual(await reader._openChannelPost(ROOM, record), expected, name);
+  }
+});
+
+test('a homeserver that hides a change of keys does not get the old key used', async () => {
+  const { author, reader } = await authorAndReader();
+  answer(reader, () => ({}));
+  const room = {
+    id: ROOM,
+    type: 'group',
+    gk: true,
+    owner: author.userId,
+    members: [reader.userId],
+    keyEpoch: 3,
+  };
+  const identityKey = reader.preKeys?.publicBundle.identityKey ?? '';
+  const take = async (from: TarveskClient, epoch: string) => {
+    const { key, by } = await reader.rooms.openWrap(from._wrapKeyX1(identityKey, Buffer.from(OTHER, 'hex')));
+    reader.rooms.keys.put(ROOM, epoch, key, by);
+  };
+  // A newer key of its own making changes nothing.
+  await take(await person('stranger'), '9');
+  assert.deepEqual(await reader._gkKeyFor(room), { epoch: 3, hex: KEY });
+  await take(author, '4');
+  assert.deepEqual(await reader._gkKeyFor(room), { epoch: 4, hex: OTHER });
+});
+
+test('a live post waits for its key, and is shown once', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_800_000_000_000 });
+  for (const [name, arrivesAfter, expected] of [
+    ['in time', 1, { text: 'привет' }],
+    ['never', 9, { error: 'нет ключа эпохи' }],
+  ] as const) {
+    const { reader, post } = await authorAndReader();
+    const asked = answer(reader, () => ({}));
+    const record = { ...(await post({ t: 'text', body: 'привет' }, 4)) };
+    const shown: ClientEvent[] = [];
+    const settled = () => new Promise((resolve) => setImmediate(resolve));
+    await reader._handleChannelPost(ROOM, record, (event) => shown.push(event));
+    for (let tries = 1; tries <= 4; tries++) {
+      if (tries === arrivesAfter) reader.rooms.keys.put(ROOM, '4', KEY);
+      t.mock.timers.tick(1500);
+      for (let turn = 0; turn < 5; turn++) await settled();
+    }
+    assert.equal(shown.length, 1, name);
+    assert.partialDeepStrictEqual(shown[0], expected, name);
+    assert.equal(asked.filter((line) => line.includes('request-keys')).length, 1, name);
+  }
+});
+
+test('pages are asked for in whole numbers, and a homeserver without them is told apart', async () => {
+  const { reader } = await authorAndReader();
+  const asked = answer(reader, () => ({}));
+  const history = `rooms/channel/history?roomId=${ROOM}`;
+  for (const [ask, query, legacy] of [
+    [() => reader.getJournal(ROOM, { limit: 5000 }), `${history}&r=1&beforeR=0&limit=1000`, true],
+    [() => reader.getJournal(ROOM, { afterR: -4, limit: 0 }), `${history}&r=1&afterR=0&limit=150`, true],
+    [
+      () => reader.getJournalIds(ROOM, { sinceAt: 2.7 }),
+      `${history}&r=1&ids=1&afterR=0&limit=2000&sinceAt=2`,
+      true,
+    ],
+    [() => reader.getChannelHistoryBefore(ROOM, 500, Number.NaN), `${history}&before=500&limit=150`, true],
+    [() => reader.getChannelHistory(ROOM), `${history}&since=0`, false],
+    [
+      () => reader.getComments(ROOM, 'm1', { limit: 900 }),
+      `rooms/comments?roomId=${ROOM}&thread=m1&limit=500&before=0`,
+      false,
+    ],
+  ] as const) {
+    asked.length = 0;
+    const page: object = await ask();
+    assert.deepEqual([asked[0], 'legacy' in page], [query, legacy]);
+  }
+});
+
+test('a paid reaction moves money only when the room takes it, and never twice', async () => {
+  const { author, reader } = await authorAndReader();
+  const room = { id: ROOM, type: 'channel', subscribers: [reader.userId], paidReactionsEnabled: true };
+  const paid: unknown[] = [];
+  reader.sendTovels = async (...transfer) => paid.push(transfer);
+  const react = (amount: number) => reader.reactPaidChannel(ROOM, 'm1', amount, author.userId);
+
+  answer(reader, () => ({ ...room, paidReactionsEnabled: false }));
+  await assert.rejects(react(2), /отключены/);
+  await assert.rejects(react(0.5), /Некорректная сумма/);
+  assert.deepEqual(paid, []);
+
+  const asked = answer(reader, (path) => {
+    if (path.includes('react-paid')) throw Object.assign(new Error('закрыто'), { status: 403 });
+    return room;
+  });
+  await assert.rejects(react(2.7), { code: 'paid-not-recorded' });
+  assert.deepEqual(paid, [[author.userId, 2]]);
+  assert.ok(asked.at(-1)?.endsWith('"amount":2}'));
+});
