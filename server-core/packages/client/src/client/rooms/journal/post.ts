@@ -3,6 +3,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT } from '@tarvesk/wire';
 import { isManager, secById, secOpen } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
+import { pause } from '../../../util/timers.ts';
 import { fwdRef, replyRef } from '../../messages/references.ts';
 import type { Client } from '../../types/client.ts';
 import { rootKey } from '../keys/opening.ts';
@@ -11,6 +12,8 @@ import type { RoomSendResult } from '../send.ts';
 import { postSealed, type RoomKey, sealObject } from '../shared-key/sending.ts';
 
 export const NO_CHANNEL_KEY = 'Нет ключа этого канала — попросите администратора выдать доступ заново';
+
+const HAND_OUT_MS = 2000;
 
 export interface ChannelPostMembers {
   postChannel(
@@ -24,7 +27,7 @@ export interface ChannelPostMembers {
 type Needs = Pick<
   Client,
   | '_gkKeyFor'
-  | '_grantEpochToAll'
+  | '_grantEpochToNew'
   | '_post'
   | '_secAssertPost'
   | '_secKeyFor'
@@ -36,6 +39,9 @@ type Needs = Pick<
 >;
 
 export function channelPosting(c: Needs): ChannelPostMembers {
+  /** Room id to the grants that are on their way. */
+  const handingOut = new Map<string, Promise<unknown>>();
+
   async function heldKey(room: RoomView): Promise<RoomKey> {
     const key = await rootKey(c, room);
     if (!key) throw new Error(NO_CHANNEL_KEY);
@@ -55,7 +61,12 @@ export function channelPosting(c: Needs): ChannelPostMembers {
   /** Whoever joined since the last post can read this one at once. */
   async function handOut(room: RoomView, { epoch, hex }: RoomKey): Promise<void> {
     if (isPublicChannel(room)) await attempt(() => c._setChannelSecret(room.id, epoch, hex));
-    await attempt(() => c._grantEpochToAll(room.id, room, epoch, hex));
+    const granting =
+      handingOut.get(room.id) ??
+      attempt(() => c._grantEpochToNew(room.id, room, epoch, hex)).then(() => handingOut.delete(room.id));
+    handingOut.set(room.id, granting);
+    // Many readers, or a homeserver that does not answer, must not hold up the post.
+    await Promise.race([granting, pause(HAND_OUT_MS)]);
   }
 
   return {

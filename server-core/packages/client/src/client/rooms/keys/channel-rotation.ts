@@ -27,6 +27,8 @@ export interface ResyncResult {
 export interface ChannelRotationMembers {
   /** Gives the key to everybody else in the room; resolves with the number of grants. */
   _grantEpochToAll(roomId: string, room: RoomView, epoch: number, key: string): Promise<number>;
+  /** The same without those who have it from this device already. */
+  _grantEpochToNew(roomId: string, room: RoomView, epoch: number, key: string): Promise<number>;
   rotateChannel(roomId: string): Promise<{ epoch: number; granted: number }>;
   /** Gives the current key to everybody again, for those who missed it. */
   resyncChannelKeys(roomId: string): Promise<ResyncResult>;
@@ -56,6 +58,11 @@ type Needs = Pick<
 >;
 
 export function channelRotation(c: Needs): ChannelRotationMembers {
+  /** Room and epoch to the users who have its key from this device. */
+  const given = new Map<string, Set<string>>();
+
+  const othersIn = (room: RoomView): string[] => keyHoldersOf(room).filter((user) => user !== c.userId);
+
   /** Whoever cannot be reached now asks for the key later. */
   async function grant(
     roomId: string,
@@ -72,6 +79,8 @@ export function channelRotation(c: Needs): ChannelRotationMembers {
     for (let at = 0; at < grants.length; at += MAX_GRANTS) {
       await c._post(GRANT_PATH, { roomId, grants: grants.slice(at, at + MAX_GRANTS) });
     }
+    const name = `${roomId} ${epoch}`;
+    given.set(name, new Set([...(given.get(name) ?? []), ...grants.map(({ userId }) => userId)]));
     return grants;
   }
 
@@ -82,8 +91,13 @@ export function channelRotation(c: Needs): ChannelRotationMembers {
 
   return {
     async _grantEpochToAll(roomId, room, epoch, key) {
-      const others = keyHoldersOf(room).filter((user) => user !== c.userId);
-      return (await grant(roomId, others, epoch, key)).length;
+      return (await grant(roomId, othersIn(room), epoch, key)).length;
+    },
+
+    async _grantEpochToNew(roomId, room, epoch, key) {
+      const known = given.get(`${roomId} ${epoch}`);
+      const newcomers = othersIn(room).filter((user) => !known?.has(user));
+      return (await grant(roomId, newcomers, epoch, key)).length;
     },
 
     async rotateChannel(roomId) {
