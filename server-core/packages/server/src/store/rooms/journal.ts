@@ -113,20 +113,18 @@ export const journalOps = (core: StoreCore) => {
       return true;
     },
 
-    /** Looks for them in the index alone, and loads no ciphertext. */
+    /** The database finds them in the index and writes the stubs itself: a section may hold very many posts. */
     deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): number =>
-      core._tx(() => {
-        if (!sections.length) return 0;
-        const rows = core
+      num(
+        core
           ._p(
-            `SELECT seq, at, json_remove(data, '$.ct') AS data, rseq FROM channel_posts WHERE seq IN (
-              SELECT seq FROM channel_posts WHERE roomId = ? AND rseq > 0
+            `UPDATE channel_posts SET data = json_patch('{}', json_object(
+                'msgId', data ->> '$.msgId', 'from', data ->> '$.from', 'del', 1, 'delAt', ?,
+                'seq', seq, 'at', at, 'rseq', rseq))
+              WHERE seq IN (SELECT seq FROM channel_posts WHERE roomId = ? AND rseq > 0
                 AND CAST(${POST_HEAD} ->> 2 AS TEXT) IN (SELECT CAST(value AS TEXT) FROM json_each(?)))`,
           )
-          .all(roomId, JSON.stringify(sections.map(String)));
-        const live = rows.map(readPost).filter((post) => !post.del);
-        for (const post of live) write(post.seq, _tombstone(post));
-        return live.length;
-      }),
+          .run(core.now(), roomId, JSON.stringify(sections.map(String))).changes,
+      ),
   };
 };
