@@ -67,22 +67,24 @@ export function createSites({ store, rules, tables, issuer, now, log }: SiteNeed
     return { ok: true, ...view, client_secret: secret, issuer };
   }
 
-  const operations: Record<string, (user: string, body: Fields) => object> = {
-    list: (user) => ({ sites: sites.list(user).map((site) => sitePublic(site.id, site)), issuer }),
-    create,
-    delete(user, body) {
-      const { id } = ownSite(user, body.client_id);
-      sites.remove(id);
-      store.oauthDelOfClient('rtok', id);
-      return { ok: true };
-    },
-    rotate(user, body) {
-      const { id, site } = ownSite(user, body.client_id);
-      const secret = rnd(32);
-      sites.change(id, site, { secretHash: sha(secret) });
-      return { ok: true, client_id: id, client_secret: secret };
-    },
-  };
+  const list = (user: string): object => ({
+    sites: sites.list(user).map((site) => sitePublic(site.id, site)),
+    issuer,
+  });
+
+  function remove(user: string, body: Fields): object {
+    const { id } = ownSite(user, body.client_id);
+    sites.remove(id);
+    store.oauthDelOfClient('rtok', id);
+    return { ok: true };
+  }
+
+  function renewSecret(user: string, body: Fields): object {
+    const { id, site } = ownSite(user, body.client_id);
+    const secret = rnd(32);
+    sites.change(id, site, { secretHash: sha(secret) });
+    return { ok: true, client_id: id, client_secret: secret };
+  }
 
   /** A logo can be replaced, not removed. */
   function update(user: string, body: Fields): object {
@@ -93,7 +95,17 @@ export function createSites({ store, rules, tables, issuer, now, log }: SiteNeed
   }
 
   return function sitesOp(user: string, body: Fields): object {
-    const name = String(body.op ?? 'list');
-    return (Object.hasOwn(operations, name) && operations[name]?.(user, body)) || update(user, body);
+    switch (body.op ?? 'list') {
+      case 'list':
+        return list(user);
+      case 'create':
+        return create(user, body);
+      case 'delete':
+        return remove(user, body);
+      case 'rotate':
+        return renewSecret(user, body);
+      default:
+        return update(user, body);
+    }
   };
 }
