@@ -23,6 +23,8 @@ export class StorageCore {
   readonly index: Map<string, MediaIndexEntry>;
   /** Bytes of the local files in each folder: a pass over all of them would stop everything else. */
   readonly usage = new Map<string, number>();
+  /** How many local files also live on the drive fleet. */
+  cachedCopies = 0;
 
   /** Brings a file back from the drive fleet. */
   cold?: { fetch(descriptor: ColdDescriptor): Promise<Uint8Array | null | undefined> };
@@ -44,6 +46,7 @@ export class StorageCore {
   #count(entry: MediaIndexEntry, sign: 1 | -1): void {
     if (!isLocalEntry(entry)) return;
     this.usage.set(entry.path, (this.usage.get(entry.path) ?? 0) + sign * entry.bytes);
+    if (entry.cold) this.cachedCopies += sign;
   }
 
   /** Puts an entry in the place of another, or of none; without one the id is forgotten. */

@@ -2,6 +2,7 @@
 import { rmSync } from 'node:fs';
 import { AppError } from '@tarvesk/platform';
 import { blobFile, isLocalEntry, limitOf, type StorageCore } from './core.ts';
+import type { MediaIndexEntry } from './media-index.ts';
 
 const STORAGE_FULL =
   'Хранилище сервера заполнено — файл не принят (старые файлы переезжают на Tarvesk-Drive, попробуйте позже)';
@@ -16,6 +17,9 @@ export const refusalOf = (error: unknown): unknown =>
   error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'EDQUOT')
     ? storageFull()
     : error;
+
+const isCachedCopy = (entry: MediaIndexEntry): boolean => entry.cold !== undefined && isLocalEntry(entry);
+const readAt = ({ la, at }: MediaIndexEntry): number => la ?? at;
 
 /** An unfinished file: a hole in it takes no room. */
 interface Reserved {
@@ -39,19 +43,37 @@ export const spaceOps = (core: StorageCore) => {
     return others.reduce((least, folder) => (folder[1] < least[1] ? folder : least), first)[0];
   }
 
+  let oldestLast: { id: string; readAt: number }[] = [];
+
+  /**
+   * Oldest access first. Each piece of an upload may ask, so all files are looked through only when the last list is used
+   * up; what came to the drive fleet since then waits for the next.
+   */
+  function* cachedCopies(): Generator<[id: string, entry: MediaIndexEntry]> {
+    while (core.cachedCopies > 0) {
+      if (oldestLast.length === 0) {
+        oldestLast = [...core.index]
+          .filter(([, entry]) => isCachedCopy(entry))
+          .map(([id, entry]) => ({ id, readAt: readAt(entry) }))
+          .sort((a, b) => b.readAt - a.readAt);
+      }
+      const oldest = oldestLast.pop();
+      if (!oldest) return;
+      const entry = core.index.get(oldest.id);
+      if (entry && isCachedCopy(entry) && readAt(entry) === oldest.readAt) yield [oldest.id, entry];
+    }
+  }
+
   /** Whether `incoming` bytes fit, after dropping as many cached copies as that takes, oldest access first. */
   function _evictUntilFits(incoming: number): boolean {
     const fits = () => totalBytes() + incoming <= core.maxBytes;
     if (fits()) return true;
 
-    const cached = [...core.index]
-      .filter(([, entry]) => entry.cold && isLocalEntry(entry))
-      .sort(([, a], [, b]) => (a.la ?? a.at) - (b.la ?? b.at));
     const dropped: string[] = [];
-    for (const [id, entry] of cached) {
-      if (fits()) break;
+    for (const [id, entry] of cachedCopies()) {
       core.update(id, entry, { local: false });
       dropped.push(blobFile(id, entry));
+      if (fits()) break;
     }
     if (dropped.length) core.media.commitLater();
     for (const file of dropped) deleteFile(file);

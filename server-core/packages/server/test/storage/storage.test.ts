@@ -119,6 +119,25 @@ test('only cached copies make room, the longest unread first', () => {
   assert.deepEqual([usedBytes, count, coldBytes, coldCount, cachedCount], [30, 4, 20, 2, 1]);
 });
 
+test('a cached copy that is read again is spared as long as there are others', () => {
+  const storage = open({ maxBytes: 40 });
+  for (const id of ['a', 'b', 'c', 'd']) {
+    clock++;
+    storage.putRaw(id, bytes('x'.repeat(10)));
+    storage.markCold(id, descriptor(10));
+  }
+  const dropped = () => ['a', 'b', 'c', 'd'].filter((id) => !storage.isLocal(id));
+  storage.putRaw('first', bytes('y'.repeat(10)));
+  assert.deepEqual(dropped(), ['a']);
+  clock++;
+  storage.touch('b');
+  storage.putRaw('second', bytes('y'.repeat(10)));
+  assert.deepEqual(dropped(), ['a', 'c']);
+  storage.putRaw('third', bytes('y'.repeat(20)));
+  assert.deepEqual(dropped(), ['a', 'b', 'c', 'd']);
+  assert.throws(() => storage.putRaw('fourth', bytes('y')), FULL);
+});
+
 test('parts in any order become one blob', async () => {
   const storage = open({ paths: [join(root, 'a'), join(root, 'b')] });
   storage.putRaw('first', bytes('x'));
