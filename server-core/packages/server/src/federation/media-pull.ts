@@ -8,7 +8,9 @@ import type { PeerAddress } from './peer-address.ts';
 
 /** The origin may first have to bring the file back from the drive. */
 const ANSWER_MS = 120_000;
-const MAX_PULLS = 100;
+const MAX_PULLS = 200;
+/** A server that sends next to nothing keeps a file coming for days, and one user may ask it for many. */
+const MAX_PULLS_OF_USER = 20;
 
 /** Without room for a copy here the file is only handed on, from its beginning to its end. */
 export type PulledMedia =
@@ -17,7 +19,7 @@ export type PulledMedia =
 
 export interface MediaPull {
   /** Null when the origin has no such file or does not answer. Reading need not wait until all of it is here. */
-  pullFederatedMedia(id: string, origin: string): Promise<PulledMedia | null>;
+  pullFederatedMedia(id: string, origin: string, userId: string): Promise<PulledMedia | null>;
 }
 
 interface PullNeeds {
@@ -38,7 +40,7 @@ function tagsOf(headers: IncomingHttpHeaders) {
 
 export function createMediaPull({ storage, peers, log }: PullNeeds): MediaPull {
   /** A file on its way here has many readers, but comes once. Undefined for one that finds no room. */
-  const pulls = new Map<string, Promise<Incoming | null | undefined>>();
+  const pulls = new Map<string, { userId: string; incoming: Promise<Incoming | null | undefined> }>();
 
   async function ask(id: string, origin: string) {
     const path = withQuery(`${FEDERATION}media`, { id });
@@ -62,32 +64,37 @@ export function createMediaPull({ storage, peers, log }: PullNeeds): MediaPull {
       return undefined;
     }
     try {
-      return await storage.receive(id, body, { ...tags, ...(length !== undefined && { length }) });
+      return await storage.receive(id, body, {
+        ...tags,
+        ...(length !== undefined && { length }),
+        keepsStored: true,
+      });
     } catch (error) {
       body.destroy();
       throw error;
     }
   }
 
-  function pullOnce(id: string, origin: string): Promise<Incoming | null | undefined> {
+  function pullOnce(id: string, origin: string, userId: string): Promise<Incoming | null | undefined> {
     const key = `${origin} ${id}`;
     const running = pulls.get(key);
-    if (running) return running;
-    if (pulls.size >= MAX_PULLS) {
+    if (running) return running.incoming;
+    const own = [...pulls.values()].filter((pull) => pull.userId === userId);
+    if (pulls.size >= MAX_PULLS || own.length >= MAX_PULLS_OF_USER) {
       throw new AppError('Слишком много файлов загружается с других серверов', { status: 503 });
     }
-    const started = receive(id, origin);
-    pulls.set(key, started);
-    void started
-      .then((incoming) => incoming?.stored)
+    const incoming = receive(id, origin);
+    pulls.set(key, { userId, incoming });
+    void incoming
+      .then((file) => file?.stored)
       .catch((error) => log(`[federation] ⚠ медиа с ${origin}: ${errorMessage(error)}`))
       .finally(() => pulls.delete(key));
-    return started;
+    return incoming;
   }
 
   return {
-    async pullFederatedMedia(id, origin) {
-      const pull = pullOnce(id, origin);
+    async pullFederatedMedia(id, origin, userId) {
+      const pull = pullOnce(id, origin, userId);
       try {
         const incoming = await pull;
         if (incoming) return { reader: await incoming.open() };

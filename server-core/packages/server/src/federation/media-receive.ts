@@ -54,12 +54,15 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds): MediaReceive
     },
 
     async appendCopy(from, id, piece, total) {
+      const copy = copies.get(id);
       try {
         await storage.appendChunk(id, piece, owner(from));
       } catch (error) {
-        // Its sender starts again from the beginning, and what is here may be what fills the disk.
-        storage.abortUpload(id, owner(from));
-        copies.delete(id);
+        // What is here may be what fills the disk. Its sender may have begun again long before this piece broke off.
+        if (copies.get(id) === copy) {
+          storage.abortUpload(id, owner(from));
+          copies.delete(id);
+        }
         throw error;
       }
       const progress = {

@@ -19,6 +19,8 @@ export interface Incoming {
 interface ReceiveOptions extends MediaMeta {
   /** The length that the sender has announced; another one is refused. */
   length?: number;
+  /** A blob that came by another way meanwhile stays: it may have been kept, or moved to the drive. */
+  keepsStored?: boolean;
 }
 
 async function* onePiece(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
@@ -32,7 +34,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     options: ReceiveOptions = {},
   ): Promise<Incoming> {
     blobs.checkId(id);
-    const { length, ...meta } = options;
+    const { length, keepsStored = false, ...meta } = options;
     const path = space._pickPath();
     const file = blobs.newIncomingFile(path);
     const growth = new Growth();
@@ -59,6 +61,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     async function store(): Promise<string> {
       try {
         const bytes = await writeAll();
+        if (keepsStored && core.index.has(id)) return id;
         blobs.requireRoom(bytes, 'Хранилище сервера заполнено');
         return blobs.adoptFile(id, file, path, bytes, meta);
       } catch (error) {
@@ -76,7 +79,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       async open() {
         // Without an announced length only the end tells it.
         if (length === undefined) await stored;
-        const arrived = blobFile(id, { path });
+        const arrived = blobFile(id, core.index.get(id) ?? { path });
         const reading = await openFile(file).catch(() => openFile(arrived));
         const { nonce = '', mime = '' } = meta;
         return readerOf({

@@ -76,7 +76,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       }
       upload.written.add(offset, end);
     } catch (error) {
-      if (sizeOf(upload.file) === 0) drop(upload.file);
+      if (uploads.get(upload.file) === upload && sizeOf(upload.file) === 0) drop(upload.file);
       throw refusalOf(error);
     } finally {
       await part.close();

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { createServer } from 'node:http';
+import { readdirSync } from 'node:fs';
+import { createServer, type ServerResponse } from 'node:http';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { listen } from '../../../../../tests/ports.ts';
 import { newToken } from '../../src/accounts/index.ts';
@@ -19,8 +21,13 @@ async function twoServers(t: TestContext): Promise<[Network, Homeserver, Homeser
 }
 
 /** A download by a user of the server. */
-async function download({ resolver }: Network, server: Homeserver, query: string, range?: string) {
-  const userId = server.user(`reader${randomBytes(4).toString('hex')}`);
+async function download(
+  { resolver }: Network,
+  server: Homeserver,
+  query: string,
+  range?: string,
+  userId = server.user(`reader${randomBytes(4).toString('hex')}`),
+) {
   const token = newToken();
   server.store.putToken(token, userId);
   const headers = { authorization: `Bearer ${token}`, ...(range && { range }) };
@@ -102,6 +109,30 @@ test('a copy is refused when it is not whole, does not fit, or another server wr
   assert.equal(await step(one, 'fin', 'id=..%2Fab'), 413);
 });
 
+test('a piece that breaks off late leaves the copy that its sender has begun again', async (t) => {
+  const [network, one, two] = await twoServers(t);
+  const base = network.resolver['two.test'];
+  function step(name: string, query: string, body?: BodyInit, signal?: AbortSignal): Promise<Response> {
+    const path = `${FED}media-recv-${name}?${query}`;
+    const headers = { 'x-tarvesk-fed': one.signFedHeader('two.test', path) };
+    return fetch(base + path, { method: 'POST', headers, body, signal, duplex: 'half' } as RequestInit);
+  }
+  await step('init', 'id=ab&total=4');
+  const cut = new AbortController();
+  const stalled = new ReadableStream({ start: (stream) => stream.enqueue(Buffer.from('ab')) });
+  const broken = step('chunk', 'id=ab', stalled, cut.signal).catch(() => {});
+  await until(() => two.storage.tmpSize('ab', 'server one.test') === 2);
+
+  await step('init', 'id=ab&total=4');
+  await step('chunk', 'id=ab', 'abcd');
+  cut.abort();
+  await broken;
+  // The receiver hears of the end in a later turn than its sender.
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  assert.equal((await step('fin', 'id=ab')).status, 200);
+  assert.equal(two.storage.getRaw('ab')?.buffer.toString(), 'abcd');
+});
+
 test('a file is fetched from its origin once and read while it comes, from any position', async (t) => {
   const network = createNetwork();
   const two = await startHomeserver(t, network, 'two.test');
@@ -128,6 +159,39 @@ test('a file is fetched from its origin once and read while it comes, from any p
   assert.ok((await bytesOf(whole)).equals(file));
   await until(() => two.storage.has('film'));
   assert.deepEqual([two.storage.metaOf('film')?.dm, requests], [DM, 1]);
+});
+
+test('a server that never ends its files costs one user the others, and changes no file that is here', async (t) => {
+  const network = createNetwork();
+  const two = await startHomeserver(t, network, 'two.test');
+  const replies: ServerResponse[] = [];
+  const endless = createServer((_req, res) => {
+    res.writeHead(200, { 'content-length': 4 }).write('ab');
+    replies.push(res);
+  });
+  network.resolver['endless.test'] = `http://127.0.0.1:${await listen(endless)}`;
+  t.after(() => {
+    endless.close();
+    endless.closeAllConnections();
+  });
+  const eve = two.user('eve');
+  const fetchFile = (n: number, userId?: string) =>
+    download(network, two, `id=film${n}&origin=endless.test`, 'bytes=0-1', userId);
+  const statuses = await Promise.all(
+    Array.from({ length: 21 }, async (_, n) => (await fetchFile(n, eve)).status),
+  );
+  assert.deepEqual(
+    statuses.filter((status) => status !== 206),
+    [503],
+  );
+  assert.equal((await fetchFile(99)).status, 206);
+
+  for (let n = 0; n < 21; n++) two.storage.putRaw(`film${n}`, Buffer.from('sent'), { dm: DM });
+  for (let n = 0; n < 21; n++) two.storage.keep(`film${n}`);
+  for (const reply of replies) reply.end('cd');
+  await until(() => two.storage.has('film99'));
+  await until(() => !readdirSync(join(two.storage.paths[0] ?? '', 'tmp')).length);
+  assert.deepEqual([two.storage.metaOf('film0')?.keep, two.storage.metaOf('film0')?.dm], [true, DM]);
 });
 
 test('without room for a copy the file still reaches its reader; a broken or missing one leaves nothing', async (t) => {

@@ -26,7 +26,7 @@ export function federatedMediaRoutes(services: Needs): Route[] {
 
     fedGet('media', async ({ query, res }) => {
       const id = query.get('id') ?? '';
-      const source = await openMedia(services, id, null);
+      const source = await openMedia(services, id, { userId: '', origin: null });
       const meta = storage.metaOf(id);
       if (!source || !meta) return refuse(404, 'нет медиа');
       const days = media.groupDaysFor(meta);

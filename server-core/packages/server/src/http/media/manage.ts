@@ -13,9 +13,9 @@ type Needs = Pick<Services, 'rules' | 'storage' | 'media' | 'federation' | 'noti
 export function manageRoutes(services: Needs): Route[] {
   const { rules, storage, federation, notices } = services;
 
-  async function copy(id: string, origin: string | null): Promise<object> {
+  async function copy(id: string, userId: string, origin: string | null): Promise<object> {
     const mediaId = newMediaId();
-    const source = await openMedia(services, id, origin);
+    const source = await openMedia(services, id, { userId, origin });
     if (!source) return refuse(404, 'Медиа не найдено');
     const { bytes, nonce, mime } = source;
     try {
@@ -42,9 +42,11 @@ export function manageRoutes(services: Needs): Route[] {
       return { ok: true, removed: Array.isArray(mediaIds) ? removed : removed > 0 };
     }),
 
-    post('media/copy', 'user', async ({ body }) => {
+    post('media/copy', 'user', async ({ userId, body }) => {
       const { id, origin } = await body();
-      return nonEmpty(id) ? refusedAsFull(copy(asText(id), nonEmpty(origin))) : refuse(400, 'Нужен id');
+      return nonEmpty(id)
+        ? refusedAsFull(copy(asText(id), userId, nonEmpty(origin)))
+        : refuse(400, 'Нужен id');
     }),
 
     /** Never fetches anything itself: a copy may be on its way here. */

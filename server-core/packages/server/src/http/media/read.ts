@@ -65,8 +65,8 @@ async function* asJson({ nonce, mime, pieces }: MediaSource): AsyncGenerator<str
 
 export function readRoutes(services: SourceNeeds): Route[] {
   async function withMedia(request: RouteRequest, send: (source: MediaSource) => Promise<void>) {
-    const { query } = request;
-    const source = await openMedia(services, query.get('id') ?? '', query.get('origin'));
+    const { query, userId } = request;
+    const source = await openMedia(services, query.get('id') ?? '', { userId, origin: query.get('origin') });
     if (!source) return NOT_FOUND;
     try {
       await send(source);

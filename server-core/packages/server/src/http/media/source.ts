@@ -37,17 +37,23 @@ const sourceOf = (reader: MediaReader): MediaSource => ({
   close: () => reader.close(),
 });
 
+/** Who asks, and the homeserver that they name as the file's origin. */
+interface Asker {
+  readonly userId: string;
+  readonly origin: string | null;
+}
+
 /** Null when neither has the file. Fails when it is on the drive fleet and can't be brought back. */
 export async function openMedia(
   { rules, storage, media, federation }: SourceNeeds,
   id: string,
-  origin: string | null,
+  { userId, origin }: Asker,
 ): Promise<MediaSource | null> {
   await media.hotMedia(id);
   const local = await storage.openBlob(id);
   if (local) return sourceOf(local);
   if (!id || !origin || rules.isOurDomain(origin)) return null;
-  const pulled = await federation.pullFederatedMedia(id, origin);
+  const pulled = await federation.pullFederatedMedia(id, origin, userId);
   if (!pulled) return null;
   if ('reader' in pulled) return sourceOf(pulled.reader);
   const { passing, bytes, nonce } = pulled;
