@@ -13,6 +13,7 @@ import {
   loadAdminSettings,
   servedDomains,
   udpSettings,
+  usableFolders,
 } from './administration/index.ts';
 import { type ClusterManager, createClusterManager } from './cluster/index.ts';
 import type { Config } from './config/index.ts';
@@ -110,7 +111,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     });
     void fleet.udpAutoHost();
     const storage = new StorageManager({
-      paths: mediaFolders(cfg, admin.adminCfg.storagePaths),
+      paths: mediaFolders(cfg, usableFolders(admin.adminCfg.storagePaths, log)),
       maxBytes: cfg.storageMaxBytes,
       now,
     });

@@ -71,6 +71,7 @@ test('the saved settings of the administrator come before the configuration, and
       domains: ['One.test', 'also.test'],
       historyRetention: '1mo',
       storageMaxBytes: 70_000_000,
+      storagePaths: [join(folder, 'added'), join(ENTRY, 'disk that is gone')],
     }),
   );
   first.server.closeAll();
@@ -83,6 +84,7 @@ test('the saved settings of the administrator come before the configuration, and
     ['one.test', ['one.test', 'also.test'], '1mo'],
   );
   assert.equal(second.server.storage.maxBytes, 70_000_000);
+  assert.deepEqual(second.server.storage.paths, [join(folder, 'media'), join(folder, 'added')]);
   second.server.store._meta('admin:cfg', '{"udp":');
   second.server.closeAll();
   await second.server.closed;

@@ -11,6 +11,7 @@ import { createUdpAdministration } from './udp.ts';
 import { createUpdates } from './updates.ts';
 
 export * from './settings.ts';
+export { usableFolders } from './storage.ts';
 
 export function createAdministration(needs: AdministrationNeeds) {
   const { cluster, live, now, rules, store, version } = needs;

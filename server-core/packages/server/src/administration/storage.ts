@@ -2,7 +2,7 @@
 import { accessSync, constants, mkdirSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { AppError, errorMessage } from '@tarvesk/platform';
-import { asText, type Fields } from '@tarvesk/wire';
+import { asText, type Fields, textsOf } from '@tarvesk/wire';
 import { isValidRetention } from '../retention.ts';
 import type { AdministrationNeeds } from './needs.ts';
 
@@ -19,15 +19,25 @@ function usableFolder(value: unknown): string {
   return resolve(path);
 }
 
-function makeFolder(path: string): void {
+/** Why files can't be kept there; null when they can. */
+function folderProblem(path: string): string | null {
   try {
     mkdirSync(path, { recursive: true });
     // The emptiest folder takes the next file: one that can't be written to would refuse them all.
     accessSync(path, constants.R_OK | constants.W_OK | constants.X_OK);
+    return null;
   } catch (error) {
-    refuse(`Не удалось создать каталог: ${errorMessage(error)}`);
+    return errorMessage(error);
   }
 }
+
+/** The saved folders that are there: a server starts without a disk that is missing, and finds its files once it is back. */
+export const usableFolders = (saved: readonly unknown[] = [], log: (line: string) => void): string[] =>
+  textsOf(saved).filter((path) => {
+    const problem = folderProblem(path);
+    if (problem) log(`⚠ каталог медиа ${path} недоступен: ${problem}`);
+    return !problem;
+  });
 
 export function createStorageAdministration({
   cfg,
@@ -45,7 +55,8 @@ export function createStorageAdministration({
       const folder = addPath ? usableFolder(addPath) : '';
       const limit = maxBytes ? Math.floor(Number(maxBytes)) : 0;
       if (maxBytes && !(limit >= MIN_BYTES && Number.isSafeInteger(limit))) refuse('Лимит не меньше 64 МБ');
-      if (folder) makeFolder(folder);
+      const problem = folder && folderProblem(folder);
+      if (problem) refuse(`Не удалось создать каталог: ${problem}`);
 
       settings.change((draft) => {
         if (isValidRetention(retention)) draft.historyRetention = retention;

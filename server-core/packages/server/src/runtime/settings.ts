@@ -34,12 +34,7 @@ export function readVersion(): string {
 
 export const dataFolder = (cfg: Config): string => (cfg.storePath ? dirname(cfg.storePath) : './data');
 
-export function mediaFolders(cfg: Config, added: readonly unknown[] = []): string[] {
+export function mediaFolders(cfg: Config, added: readonly string[]): string[] {
   const configured = cfg.storagePaths ?? [join(dataFolder(cfg), 'media')];
-  return [
-    ...new Set([
-      ...configured,
-      ...added.filter((path): path is string => typeof path === 'string' && path !== ''),
-    ]),
-  ];
+  return [...new Set([...configured, ...added])];
 }
