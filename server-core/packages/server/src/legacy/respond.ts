@@ -5,7 +5,7 @@ import type { Store } from '../store/index.ts';
 import type { LegacyClock } from './clock.ts';
 import type { Duties } from './duties.ts';
 import { CONFIRMATIONS_NEEDED, isAccepted, legacyOf, procedureOf, validDiedOn } from './record.ts';
-import type { LegacyAnswer, LegacyRecord, Trustee } from './types.ts';
+import type { LegacyAnswer, LegacyRecord, Procedure, Trustee } from './types.ts';
 
 /** How long the heir may correct the date of death. */
 const LEGACY_FIX_MS = 30 * 86_400_000;
@@ -51,11 +51,21 @@ export function createResponder(needs: RespondNeeds): LegacyResponder {
     trustees: record.trustees.map((trustee) => (trustee.userId === changed.userId ? changed : trustee)),
   });
 
+  /** While the question stands, whoever takes a confirmation back no longer counts. */
+  function withdrawn(proc: Procedure, userId: string): Procedure {
+    const { [userId]: _, ...confirms } = proc.confirms ?? {};
+    return proc.stage === 'asked' ? { ...proc, confirms } : proc;
+  }
+
   const agree =
     (status: 'accepted' | 'declined'): Action =>
     ({ owner, record, trustee }) => {
       const answered: Trustee = { ...trustee, status, answeredAt: now() };
-      const updated = withTrustee(record, answered);
+      const proc = procedureOf(record);
+      const updated: LegacyRecord = {
+        ...withTrustee(record, answered),
+        proc: status === 'declined' ? withdrawn(proc, trustee.userId) : proc,
+      };
       save(owner, updated);
       duties.pushDuty(owner, updated, answered, status === 'accepted' ? 'accepted' : 'removed');
       duties.legacyEvLocal(owner, { ev: `trustee-${status}`, trustee: trustee.userId });
@@ -74,7 +84,10 @@ export function createResponder(needs: RespondNeeds): LegacyResponder {
     const proc = procedureOf(record);
     if (proc.stage !== 'asked') return refuse(409, 'Сейчас вопроса нет');
     const answers = { ...proc.answers, [trustee.userId]: 'unknown' as const };
-    const updated: LegacyRecord = { ...record, proc: { ...proc, answers } };
+    const updated: LegacyRecord = {
+      ...record,
+      proc: { ...withdrawn(proc, trustee.userId), answers },
+    };
     save(owner, updated);
     duties.pushDuty(owner, updated, trustee, 'update');
     return ok();

@@ -105,6 +105,13 @@ test('an owner who stays silent is warned, asked for, and becomes a memorial', a
   assert.deepEqual((await answer('confirm')).body, { ok: true, stage: 'asked', waitUntil: null });
   await answer('confirm');
   assert.equal(await stage(), 'asked', 'one trustee counts once');
+  await answer('unknown');
+  await witness('confirm');
+  assert.equal(await stage(), 'asked', 'who takes it back does not count');
+  await witness('decline');
+  await witness('accept');
+  await answer('confirm');
+  assert.equal(await stage(), 'asked', 'neither does who has left');
   await witness('confirm');
   assert.equal(await stage(), 'waiting');
   assert.equal((await answer('execute', { diedOn: '2026-02-01' })).status, 409);
