@@ -42,7 +42,8 @@ interface SelfFields {
   'ek-peer': { owner: string; keys: PeerKey[] };
   'ek-request': { owner: string; ids: string[] };
   'gk-keyreq': { roomId: string; dev: string | null };
-  'gk-key': { roomId: string; keys: Record<string, string> };
+  /** `by`: epoch to the identity key that wrapped its key, where that one is still to be proven. */
+  'gk-key': { roomId: string; keys: Record<string, string>; by?: Record<string, string> };
   'gk-lock': { roomId: string; rec: unknown };
   'app-lock': { at: number };
   'call-taken': { peer: string; callId: string; how: 'answer' | 'decline' };

@@ -14,10 +14,7 @@ export interface OwnDeviceMembers {
   _onOwnKey(obj: Fields): boolean;
 }
 
-type Needs = Pick<
-  Client,
-  '_log' | '_selfBroadcast' | 'deviceId' | 'getRoom' | 'grantKeysTo' | 'rooms' | 'userId'
->;
+type Needs = Pick<Client, '_log' | '_selfBroadcast' | 'deviceId' | 'grantKeysTo' | 'rooms' | 'userId'>;
 
 export function ownDeviceKeys(c: Needs): OwnDeviceMembers {
   const askedAt = new Map<string, number>();
@@ -29,15 +26,10 @@ export function ownDeviceKeys(c: Needs): OwnDeviceMembers {
     return true;
   }
 
-  /** A key that the homeserver may have planted is not passed on: the other device would take it as proven. */
-  async function keysToShare(keyRoom: string): Promise<Record<string, string>> {
-    const [roomId = '', sec = null] = keyRoom.split('/');
-    const room = await c.getRoom(roomId).catch(() => null);
-    if (room) return Object.fromEntries(await c.rooms.shareableKeys(room, sec));
-    const proven = Object.entries(c.rooms.keys.of(keyRoom)).filter(
-      ([epoch]) => c.rooms.keys.unprovenWrapper(keyRoom, Number(epoch)) === null,
-    );
-    return Object.fromEntries(proven);
+  /** Who wrapped the keys that the homeserver may have planted: the other device must not take them as proven. */
+  function wrappersOf(keyRoom: string, epochs: readonly string[]): Record<string, string> {
+    const wrappers = epochs.map((epoch) => [epoch, c.rooms.keys.unprovenWrapper(keyRoom, Number(epoch))]);
+    return Object.fromEntries(wrappers.filter(([, wrapper]) => wrapper !== null));
   }
 
   return {
@@ -48,22 +40,22 @@ export function ownDeviceKeys(c: Needs): OwnDeviceMembers {
 
     async _onOwnKeyReq({ roomId, dev }) {
       const keyRoom = nonEmpty(roomId);
-      if (!keyRoom || dev === c.deviceId || Object.keys(c.rooms.keys.of(keyRoom)).length === 0) return;
-      if (!isDue(answeredAt, keyRoom, ANSWER_EVERY_MS)) return;
-      const keys = await keysToShare(keyRoom);
-      const count = Object.keys(keys).length;
-      if (count === 0) return;
-      await c._selfBroadcast({ t: 'gk-key', roomId: keyRoom, keys });
-      c._log(`[gk] ключ ${keyRoom} → своему устройству ${textOr(dev, '?')} (эпох ${count})`);
+      if (!keyRoom || dev === c.deviceId) return;
+      const keys = { ...c.rooms.keys.of(keyRoom) };
+      const epochs = Object.keys(keys);
+      if (epochs.length === 0 || !isDue(answeredAt, keyRoom, ANSWER_EVERY_MS)) return;
+      await c._selfBroadcast({ t: 'gk-key', roomId: keyRoom, keys, by: wrappersOf(keyRoom, epochs) });
+      c._log(`[gk] ключ ${keyRoom} → своему устройству ${textOr(dev, '?')} (эпох ${epochs.length})`);
       // Devices that the account will have later find it on the homeserver.
       await attempt(() => c.grantKeysTo(keyRoom, c.userId));
     },
 
-    _onOwnKey({ roomId, keys }) {
+    _onOwnKey({ roomId, keys, by }) {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || !isFields(keys)) return false;
-      const added = Object.entries(fieldsOf(keys)).filter(([epoch, key]) =>
-        c.rooms.keys.put(keyRoom, epoch, key),
+      const wrappers = new Map(Object.entries(fieldsOf(by)));
+      const added = Object.entries(keys).filter(([epoch, key]) =>
+        c.rooms.keys.put(keyRoom, epoch, key, textOr(wrappers.get(epoch), undefined)),
       );
       if (added.length === 0) return false;
       c._log(`[gk] ключ ${keyRoom}: получен от своего устройства (эпох ${added.length})`);
