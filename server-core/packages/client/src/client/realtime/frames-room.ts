@@ -10,7 +10,6 @@ import type { FrameTable } from './frames.ts';
 type Needs = Pick<
   Client,
   | '_emit'
-  | '_gkRooms'
   | '_handleChannelPost'
   | '_log'
   | '_noteSecRoom'
@@ -70,7 +69,8 @@ export function roomFrames(c: Needs) {
       c._emit({ kind: 'gk-key', roomId, sec });
       return;
     }
-    c._gkRooms.add(roomId);
+    // The view tells whether it is a group, and a frame about a made-up room leaves nothing behind.
+    if (!c.isGkRoom(roomId)) await c.getRoom(roomId);
     await c.ensureChannelKeys(roomId);
     c._emit({ kind: 'gk-key', roomId });
   }

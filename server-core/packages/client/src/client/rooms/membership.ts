@@ -3,7 +3,7 @@ import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
-import { GRANT_PATH, type KeyGrant } from './keys/channel-rotation.ts';
+import { GRANT_PATH } from './keys/channel-rotation.ts';
 import { epochOf, isSharedKeyGroup, type RoomView, roomView } from './room-view.ts';
 
 /** The room after an invitation, with the number of keys that the invited user was given. */
@@ -23,10 +23,9 @@ export interface MembershipMembers {
 type Needs = Pick<
   Client,
   | '_gkRooms'
+  | '_groups'
   | '_post'
   | '_wrapFor'
-  | 'ensureChannelKeys'
-  | 'fetchBundle'
   | 'grantKeysTo'
   | 'largeGroups'
   | 'rooms'
@@ -57,23 +56,10 @@ export function membership(c: Needs): MembershipMembers {
     });
   }
 
-  /** A new reader of a channel gets its whole history. */
-  async function grantHistory(roomId: string, userId: string): Promise<number> {
-    const keys = Object.entries(await c.ensureChannelKeys(roomId));
-    const bundle = await c.fetchBundle(userId).catch(() => null);
-    if (!bundle) return 0;
-    const grants: KeyGrant[] = [];
-    for (const [epoch, key] of keys) {
-      const wrapped = await c._wrapFor(userId, hexToBytes(key), bundle).catch(() => null);
-      if (wrapped) grants.push({ userId, epoch: Number(epoch), wrapped });
-    }
-    if (grants.length > 0) await attempt(() => c._post(GRANT_PATH, { roomId, grants }));
-    return grants.length;
-  }
-
   return {
     async createGroup(name, { gk = c.largeGroups === true } = {}) {
       const room = await change('create', { type: 'group', name, gk: Boolean(gk) });
+      c._groups.add(room.id);
       if (!isSharedKeyGroup(room)) return room;
       c._gkRooms.add(room.id);
       await makeFirstKey(room);
@@ -88,12 +74,9 @@ export function membership(c: Needs): MembershipMembers {
 
     async invite(roomId, userId) {
       const room = await change('invite', { roomId, userId });
-      if (isSharedKeyGroup(room)) {
-        const granted = await c.grantKeysTo(roomId, userId, room).catch(() => 0);
-        return { ...room, _keysGranted: granted ?? 0 };
-      }
-      if (room.type !== 'channel') return room;
-      return { ...room, _keysGranted: await grantHistory(roomId, userId) };
+      if (room.type !== 'channel' && !isSharedKeyGroup(room)) return room;
+      // Whoever gets no key now asks for it later.
+      return { ...room, _keysGranted: await c.grantKeysTo(roomId, userId, room).catch(() => 0) };
     },
 
     async banMember(roomId, userId) {

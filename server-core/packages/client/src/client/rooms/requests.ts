@@ -72,8 +72,8 @@ export function roomRequests(c: Needs): RoomRequests {
     async getRoom(roomId) {
       const room = roomView(await get('rooms/get', { roomId }));
       // What is meant for one room must not be sealed for the readers of another.
-      if (room.id && room.id !== roomId.split('~', 1)[0]) throw new Error('Сервер прислал другую комнату');
-      if (room.id) note(room);
+      if (room.id !== roomId.split('~', 1)[0]) throw new Error('Сервер прислал другую комнату');
+      note(room);
       return room;
     },
     async listRooms() {

@@ -134,6 +134,13 @@ export const savedFields = {
     save: (rooms) => [...rooms],
     load: (saved) => new Set(listOr(saved, [])),
   }),
+  /** Rooms that were seen to be groups: none of them ever becomes a channel. */
+  groups: field<Set<string>, string[] | undefined>({
+    first: () => new Set(),
+    save: (rooms) => (rooms.size > 0 ? [...rooms] : undefined),
+    load: (saved) => new Set(listOr(saved, [])),
+    adopt: (own, older) => new Set([...older, ...own]),
+  }),
   authorKey: field<AuthorKey | null>({
     first: () => null,
     load: (saved) => (saved?.priv && saved.cert ? saved : null),
@@ -171,6 +178,7 @@ export const MEMBER_NAMES = {
   peerIdk: '_peerIdk',
   unprovenKeys: '_unprovenKeys',
   gkRooms: '_gkRooms',
+  groups: '_groups',
   authorKey: '_ak',
 } as const;
 

@@ -33,6 +33,7 @@ export interface PostKeys {
 type Needs = Pick<
   Client,
   | '_gkVerify'
+  | '_groups'
   | '_gkVerifyWhy'
   | '_log'
   | '_objToEvent'
@@ -64,7 +65,7 @@ export function postOpening(c: Needs): { members: PostOpeningMembers; keys: Post
     const { msgId, sigEp, epoch, from } = post;
     // An old message under a new id would count as a new one of its author.
     if (object.msgId && object.msgId !== msgId) return `id внутри (${textOr(object.msgId, '')}) другой`;
-    if (!object.a && !c.isGkRoom(roomId)) return null;
+    if (!object.a && !c._groups.has(roomId) && !c.isGkRoom(roomId)) return null;
     return (await c._gkVerify(roomId, sigEp ?? epoch, object, from)) ? null : c._gkVerifyWhy || '?';
   }
 

@@ -4,7 +4,7 @@ import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
 import type { Client } from '../../types/client.ts';
 import { isPublicChannel, type RoomView } from '../room-view.ts';
-import type { EpochKeys } from './key-store.ts';
+import { type EpochKeys, FROM_SERVER } from './key-store.ts';
 
 const REQUEST_EVERY_MS = 8000;
 
@@ -23,7 +23,7 @@ export interface ChannelKeyMembers {
 }
 
 export interface SeenViews {
-  /** Remembers of a room's view what the loading of keys depends on. */
+  /** Remembers of a room's view what its keys depend on. Raises when the homeserver passes a group off as a channel. */
   noteView(room: RoomView): void;
 }
 
@@ -32,6 +32,7 @@ type Needs = Pick<
   | '_askOwnDevicesForKey'
   | '_get'
   | '_gkRooms'
+  | '_groups'
   | '_keyErr'
   | '_keyReq'
   | '_log'
@@ -80,7 +81,8 @@ export function channelKeys(c: Needs): { members: ChannelKeyMembers; seen: SeenV
         ask('keys', roomId),
       ]);
       if (isPublic)
-        for (const [epoch, key] of Object.entries(fieldsOf(secrets))) keys.put(roomId, epoch, key);
+        for (const [epoch, key] of Object.entries(fieldsOf(secrets)))
+          keys.put(roomId, epoch, key, FROM_SERVER);
 
       let isAnyBad = false;
       for (const [epoch, wrapped] of Object.entries(fieldsOf(granted.keys))) {
@@ -106,7 +108,12 @@ export function channelKeys(c: Needs): { members: ChannelKeyMembers; seen: SeenV
   return {
     members,
     seen: {
-      noteView: (room) => void publicChannels.set(room.id, isPublicChannel(room)),
+      noteView(room) {
+        if (room.type === 'group') c._groups.add(room.id);
+        // It would be given the keys of a public channel, and need no signatures.
+        else if (c._groups.has(room.id)) throw new Error('Сервер выдаёт группу за канал');
+        publicChannels.set(room.id, isPublicChannel(room));
+      },
     },
   };
 }

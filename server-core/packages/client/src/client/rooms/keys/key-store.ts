@@ -7,6 +7,9 @@ import type { ChannelKeys } from '../../types/state.ts';
 /** Epoch in decimal to the key as 64 hex digits. */
 export type EpochKeys = Readonly<Record<string, string>>;
 
+/** Stands for the wrapper of a key that the homeserver holds itself. Only a public channel is written under it. */
+export const FROM_SERVER = 'server';
+
 export interface KeyStore {
   /** All keys of a room or section; empty when there are none. */
   of(keyRoom: string): EpochKeys;
@@ -18,7 +21,10 @@ export interface KeyStore {
    * under the key until that is known to be an issuer's.
    */
   put(keyRoom: string, epoch: string, key: unknown, wrappedBy?: string): boolean;
-  /** Makes the key of an epoch that this device has just opened, and has the host save it at once. */
+  /**
+   * Makes the key of an epoch that this device has just opened, and has the host save it at once. Raises when there is one:
+   * a homeserver that names an old epoch would have its texts lost.
+   */
   create(keyRoom: string, epoch: number): string;
   /** The identity key that wrapped it; null for keys that need no proof any more. */
   unprovenWrapper(keyRoom: string, epoch: number): string | null;
@@ -74,11 +80,9 @@ export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | '_tra
     },
 
     create(keyRoom, epoch) {
+      if (keysOf(keyRoom)[epoch]) throw new Error(`Ключ эпохи ${epoch} уже есть`);
       const key = randomHex(32);
-      const name = nameOf(keyRoom, epoch);
       keysOf(keyRoom)[epoch] = key;
-      refused.delete(name);
-      c._unprovenKeys.delete(name);
       // Nobody else has the key yet: a crash now would leave an epoch that no one can read.
       c._track({});
       void attempt(() => c.commit({ force: true }));

@@ -2,9 +2,9 @@
 import { canReadSec, secById } from '../../../room-rights/index.ts';
 import { inParallel } from '../../../util/in-parallel.ts';
 import type { Client } from '../../types/client.ts';
-import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
+import { epochOf, isPublicChannel, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
 import type { RoomKey } from '../shared-key/sending.ts';
-import type { KeyStore } from './key-store.ts';
+import { FROM_SERVER, type KeyStore } from './key-store.ts';
 
 const WORKERS = 8;
 
@@ -68,10 +68,11 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
   /** A homeserver that hides a change of keys would have texts sealed for those whom the change shut out. */
   async function newestKey(room: RoomView, sec: string | null, told: number): Promise<RoomKey | null> {
     const keyRoom = keyRoomOf(room, sec);
-    const newer = Object.keys(keys.of(keyRoom)).filter(
-      (epoch) => Number(epoch) > told && !keys.lacks(keyRoom, epoch),
-    );
-    for (const epoch of [...newer.map(Number).reverse(), told]) {
+    const isIssued = (epoch: number): boolean =>
+      !keys.lacks(keyRoom, String(epoch)) && keys.unprovenWrapper(keyRoom, epoch) !== FROM_SERVER;
+    const held = Object.keys(keys.of(keyRoom)).map(Number);
+    const newer = held.filter((epoch) => epoch > told && isIssued(epoch));
+    for (const epoch of [...newer.reverse(), told]) {
       const hex = await c.rooms.sendingKey(room, { sec, epoch });
       if (hex) return { epoch, hex };
     }
@@ -90,8 +91,9 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
     async sendingKey(room, { sec = null, epoch = currentEpoch(room, sec) } = {}) {
       const keyRoom = keyRoomOf(room, sec);
       const wrapper = keys.unprovenWrapper(keyRoom, epoch);
-      if (wrapper !== null) {
-        const isProven = await isAnyones(wrapper, likelyFirst(issuersOf(room, sec), room));
+      if (wrapper !== null && !(wrapper === FROM_SERVER && isPublicChannel(room))) {
+        const isProven =
+          wrapper !== FROM_SERVER && (await isAnyones(wrapper, likelyFirst(issuersOf(room, sec), room)));
         keys.judge(keyRoom, epoch, isProven);
         if (!isProven) return null;
       }
@@ -101,10 +103,13 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
     async shareableKeys(room, sec = null) {
       const current = currentEpoch(room, sec);
       const keyRoom = keyRoomOf(room, sec);
-      await c.rooms.sendingKey(room, { sec });
-      return Object.entries(keys.of(keyRoom)).filter(
-        ([epoch]) => Number(epoch) < current || keys.unprovenWrapper(keyRoom, Number(epoch)) === null,
-      );
+      const isUsed = (await c.rooms.sendingKey(room, { sec })) !== null;
+      return Object.entries(keys.of(keyRoom)).filter(([name]) => {
+        const epoch = Number(name);
+        return (
+          epoch < current || (epoch === current ? isUsed : keys.unprovenWrapper(keyRoom, epoch) === null)
+        );
+      });
     },
   };
 }
