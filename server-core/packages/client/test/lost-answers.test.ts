@@ -63,34 +63,46 @@ test('without any answer about the devices of a peer nothing goes out by a pairw
   assert.ok(office.posted.findLast(({ to }) => to === BORIS)?.ek);
 });
 
-test('the copy for the own other devices is repeated until it is taken, also after a restart', async (t) => {
-  const office = new PostOffice();
-  const phone = await office.device(ANNA, { deviceId: 'phone' });
-  const tablet = await office.device(ANNA, { deviceId: 'tablet' });
-  await office.device(BORIS);
-  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
-  office.intercept = (path, { selfsync }) => {
-    if (path === 'send' && selfsync) throw refused();
-    return undefined;
-  };
-  office.read(tablet);
-  await phone.sendTextWithId(BORIS, 'm1', 'раз');
-  await phone.sendTextWithId(BORIS, 'm2', 'два');
-  await pass(t, 20_000);
-  const copies = () => office.read(tablet).filter(({ kind }) => kind === 'sync-sent');
-  assert.equal(copies().length, 0);
+for (const [name, answer] of [
+  ['fails', null],
+  ['only says that the homeserver could not store it', { ok: true, delivered: false, queued: false }],
+] as const) {
+  test(`the copy for the own other devices is repeated when its request ${name}, also after a crash`, async (t) => {
+    const office = new PostOffice();
+    const phone = await office.device(ANNA, { deviceId: 'phone' });
+    const tablet = await office.device(ANNA, { deviceId: 'tablet' });
+    await office.device(BORIS);
+    t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+    office.intercept = (path, { selfsync }) => {
+      if (path !== 'send' || !selfsync) return undefined;
+      if (answer) return answer;
+      throw refused();
+    };
+    office.read(tablet);
+    let stored = saved(phone);
+    phone.persistHook = () => {
+      stored = saved(phone);
+    };
+    await phone.sendTextWithId(BORIS, 'm1', 'раз');
+    await phone.sendTextWithId(BORIS, 'm2', 'два');
+    const atCrash = stored;
+    await pass(t, 20_000);
+    const copies = () => office.read(tablet).filter(({ kind }) => kind === 'sync-sent');
+    assert.equal(copies().length, 0);
 
-  const started = restart(office, phone);
-  office.intercept = () => undefined;
-  await started.connectRealtime(() => {});
-  started.disconnectRealtime();
-  await pass(t, 1000);
-  assert.deepEqual(
-    copies().map(({ msgId }) => msgId),
-    ['m1', 'm2'],
-  );
-  assert.equal(saved(started).unsent, undefined);
-});
+    const started = TarveskClient.fromState(atCrash);
+    office.connect(started);
+    office.intercept = () => undefined;
+    await started.connectRealtime(() => {});
+    started.disconnectRealtime();
+    await pass(t, 1000);
+    assert.deepEqual(
+      copies().map(({ msgId }) => msgId),
+      ['m1', 'm2'],
+    );
+    assert.equal(saved(started).unsent, undefined);
+  });
+}
 
 test('the copy for one device that failed is repeated, and a refused one is not', async (t) => {
   const office = new PostOffice();

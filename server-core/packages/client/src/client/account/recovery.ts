@@ -37,7 +37,11 @@ export function recovery(c: Client): RecoveryApi {
         if (attempt < BACKUP_TRIES) await sleep(RETRY_MS * attempt);
       }
     }
-    c.outbox.add({ path: KEY_BACKUP, body: credentials, ...('password' in credentials && { secret: true }) });
+    await c.outbox.add({
+      path: KEY_BACKUP,
+      body: credentials,
+      ...('password' in credentials && { secret: true }),
+    });
     return false;
   }
 

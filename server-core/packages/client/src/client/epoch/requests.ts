@@ -2,7 +2,7 @@
 import { ekDeriveFor, randomHex } from '@tarvesk/crypto';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
-import { SEND_PATH } from '../net/paths.ts';
+import { postEnvelope } from '../net/post-envelope.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
@@ -95,7 +95,7 @@ export function keyRequests(c: Needs): RequestsApi {
           req,
         };
         // Repeated by the next envelope that lacks the key, and while any waits for it.
-        await c._post(SEND_PATH, request).catch(() => askedAt.delete(key));
+        await postEnvelope(c, request).catch(() => askedAt.delete(key));
       }
       await fromOwn;
     },

@@ -1,7 +1,7 @@
 /** Hands own keys to the devices of peers, each derived for that peer, and takes in those of peers. */
 import { ekDeriveFor, ekOpen, ekSeal, hasSignedIdentity, randomHex } from '@tarvesk/crypto';
 import { isFields, listOf } from '@tarvesk/wire';
-import { SEND_PATH } from '../net/paths.ts';
+import { postEnvelope } from '../net/post-envelope.ts';
 import type { Device } from '../types/api-devices.ts';
 import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
@@ -66,7 +66,7 @@ export function sharing(c: Needs): ShareApi {
     if (!(await hasSignedIdentity(bundle))) return false;
     const share = ekSeal(own.priv, own.pub, bundle.identityKey, { owner: c.userId, keys });
     try {
-      await c._post(SEND_PATH, {
+      await postEnvelope(c, {
         type: 'message',
         kind: 'ek-share',
         msgId: `ek${randomHex(6)}`,

@@ -3,6 +3,7 @@ import { isGoneCode } from '@tarvesk/wire';
 import { messageOf } from '../../util/errors.ts';
 import { mayPassLater } from '../net/outbox.ts';
 import { SEND_PATH } from '../net/paths.ts';
+import { postEnvelope } from '../net/post-envelope.ts';
 import { codeOf, RequestError, statusOf } from '../net/request-error.ts';
 import type { MessagesApi, SendOptions, SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
@@ -52,7 +53,7 @@ export function sending(c: Needs): SendApi {
     const failed: Envelope[] = [];
     for (const envelope of envs) {
       try {
-        const reply = await c._post(SEND_PATH, envelope);
+        const reply = await postEnvelope(c, envelope);
         if (reply.delivered) result.delivered = true;
         if (reply.queued) result.queued = true;
         if (reply.stale) result.stale = true;
@@ -92,7 +93,7 @@ export function sending(c: Needs): SendApi {
       if (result.delivered || result.queued) {
         delete result.reason;
         // Nobody else repeats these: to the sender the message is gone.
-        if (!PASSING.has(obj.t)) for (const body of failed) c.outbox.add({ path: SEND_PATH, body });
+        if (!PASSING.has(obj.t)) await c.outbox.add(...failed.map((body) => ({ path: SEND_PATH, body })));
       }
       if (envs.length === 0 && peerId !== c.userId && obj.t !== 'hs') {
         await explainSilence(peerId, result).catch(() => {});

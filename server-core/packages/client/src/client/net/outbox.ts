@@ -1,12 +1,16 @@
 /** Requests that must reach the homeserver although they failed: saved with the state, and repeated until answered. */
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
+import { SEND_PATH } from './paths.ts';
+import { postEnvelope } from './post-envelope.ts';
 import { statusOf } from './request-error.ts';
 
 const FIRST_RETRY_MS = 5000;
 const LAST_RETRY_MS = 600_000;
 /** Each is left over from an operation whose other requests went through, so few ever wait. */
 const MAX = 1000;
+/** A sender does not wait longer for the host's storage. */
+const STORING_MS = 5000;
 
 export interface UnsentRequest {
   path: string;
@@ -16,7 +20,8 @@ export interface UnsentRequest {
 }
 
 export interface Outbox {
-  add(request: UnsentRequest): void;
+  /** Returns once the host has stored them, or has not for a while: until then its end would lose them. */
+  add(...requests: UnsentRequest[]): Promise<void>;
   /** Tries at once what waits, for example after a connect. */
   flush(): Promise<void>;
 }
@@ -27,7 +32,7 @@ export function mayPassLater(error: unknown): boolean {
   return status === undefined || status === 408 || status === 429 || status >= 500;
 }
 
-type Needs = Pick<Client, '_authLost' | '_log' | '_post' | '_rtStop' | '_track' | 'unsent'>;
+type Needs = Pick<Client, '_authLost' | '_log' | '_post' | '_rtStop' | '_track' | 'commit' | 'unsent'>;
 
 export function outbox(c: Needs): { outbox: Outbox } {
   let timer: Timer | null = null;
@@ -37,7 +42,8 @@ export function outbox(c: Needs): { outbox: Outbox } {
   /** False when it has to be tried again. */
   async function post(request: UnsentRequest): Promise<boolean> {
     try {
-      await c._post(request.path, request.body);
+      const { path, body } = request;
+      await (path === SEND_PATH ? postEnvelope(c, body) : c._post(path, body));
     } catch (error) {
       if (c._authLost || mayPassLater(error)) return false;
     }
@@ -63,11 +69,19 @@ export function outbox(c: Needs): { outbox: Outbox } {
   }
 
   const outbox: Outbox = {
-    add(request) {
-      if (c.unsent.length >= MAX) c._log(`[sync] неотправленных запросов больше ${MAX}, старейший отброшен`);
-      c.unsent = [...c.unsent, request].slice(-MAX);
-      c._track({});
+    async add(...requests) {
+      if (requests.length === 0) return;
+      const { length } = c.unsent;
+      if (length + requests.length > MAX)
+        c._log(`[sync] неотправленных запросов больше ${MAX}, старейшие отброшены`);
+      c.unsent = [...c.unsent, ...requests].slice(-MAX);
       retryLater();
+      const { promise, resolve } = Promise.withResolvers<void>();
+      c._track({ stored: resolve });
+      void c.commit({ force: true });
+      const limit = after(STORING_MS, resolve);
+      await promise;
+      limit.stop();
     },
 
     flush() {

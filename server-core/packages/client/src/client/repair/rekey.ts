@@ -2,7 +2,7 @@
 import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
 import { textOr } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
-import { SEND_PATH } from '../net/paths.ts';
+import { postEnvelope } from '../net/post-envelope.ts';
 import type { Device } from '../types/api-devices.ts';
 import type { RepairApi } from '../types/api-repair.ts';
 import type { Client } from '../types/client.ts';
@@ -69,7 +69,7 @@ export function rekeySignals(c: Needs): RekeyApi {
       };
       const copies = devices.map(({ deviceId }) => ({ ...signal, toDevice: deviceId }));
       const posts = await Promise.allSettled(
-        (copies.length > 0 ? copies : [signal]).map((copy) => c._post(SEND_PATH, copy)),
+        (copies.length > 0 ? copies : [signal]).map((copy) => postEnvelope(c, copy)),
       );
       return posts.some(({ status }) => status === 'fulfilled');
     },

@@ -4,6 +4,7 @@ import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { mayPassLater } from '../net/outbox.ts';
 import { SEND_PATH } from '../net/paths.ts';
+import { postEnvelope } from '../net/post-envelope.ts';
 import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
@@ -52,10 +53,10 @@ export const selfChannel = (c: Needs): ChannelApi => ({
       ...c._spOf(extra?.sp),
     };
     try {
-      await c._post(SEND_PATH, envelope);
+      await postEnvelope(c, envelope);
     } catch (error) {
       // Nobody else has the user's own texts. Other changes are done, and their copies are a courtesy.
-      if (TEXTS.has(obj.t) && mayPassLater(error)) c.outbox.add({ path: SEND_PATH, body: envelope });
+      if (TEXTS.has(obj.t) && mayPassLater(error)) await c.outbox.add({ path: SEND_PATH, body: envelope });
     }
   },
 

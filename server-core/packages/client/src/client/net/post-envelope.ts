@@ -1,0 +1,12 @@
+/** Hands one envelope to the own homeserver. */
+import type { Fields } from '@tarvesk/wire';
+import type { Client } from '../types/client.ts';
+import { SEND_PATH } from './paths.ts';
+import { RequestError } from './request-error.ts';
+
+/** It answers also when it could neither deliver nor keep the envelope, for example with a full disk: a failure here. */
+export async function postEnvelope(c: Pick<Client, '_post'>, envelope: object): Promise<Fields> {
+  const reply = await c._post(SEND_PATH, envelope);
+  if (reply.delivered !== false || reply.queued || reply.gone) return reply;
+  throw Object.assign(new RequestError('Сервер не смог сохранить сообщение'), { code: 'not-stored' });
+}
