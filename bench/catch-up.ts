@@ -1,4 +1,4 @@
-/** A device that returns to thousands of waiting messages, against opening the same messages and nothing else. */
+/** A device that returns to thousands of waiting messages, beside a loop that reads, opens and stores the same pages. */
 import { appendFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
@@ -6,7 +6,7 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { type EkPayload, ekDecrypt, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
-import { addUsers, startHomeserver, temporaryFolder, withStore } from './homeserver/process.ts';
+import { addUsers, startHomeserver, temporaryFolder, type User, withStore } from './homeserver/process.ts';
 import { type BenchRow, median } from './row.ts';
 
 const MESSAGES = 10_000;
@@ -18,22 +18,44 @@ const { id, key } = ekNewKey();
 
 interface Sealed {
   msgId: string;
-  aad: string;
   payload: EkPayload;
 }
+
+const aadOf = (from: string, msgId: string): string => `${from}|${msgId}|${id}`;
 
 function seal(from: string, messages: number): Sealed[] {
   return Array.from({ length: messages }, (_, i) => {
     const msgId = `m${i}`;
-    const aad = `${from}|${msgId}|${id}`;
     const inner = JSON.stringify({ t: 'text', msgId, body: TEXT });
-    return { msgId, aad, payload: ekEncrypt(key, msgId, aad, inner) };
+    return { msgId, payload: ekEncrypt(key, msgId, aadOf(from, msgId), inner) };
   });
 }
 
-function bareMs(sealed: readonly Sealed[]): number {
+/** The inbox as the homeserver sends it. */
+async function inboxPages(baseUrl: string, { token }: User, since: number, end: number): Promise<string[]> {
+  const pages: string[] = [];
+  for (let at = since; at < end; ) {
+    const path = `/_tarvesk/client/v1/inbox?since=${at}&limit=300&device=${DEVICE}&ack=1`;
+    const page = await (
+      await fetch(baseUrl + path, { headers: { authorization: `Bearer ${token}` } })
+    ).text();
+    pages.push(page);
+    at = JSON.parse(page).messages.at(-1).seq;
+  }
+  return pages;
+}
+
+async function bareMs(pages: readonly string[], file: string): Promise<number> {
   const start = performance.now();
-  for (const { msgId, aad, payload } of sealed) JSON.parse(ekDecrypt(key, msgId, aad, payload));
+  for (const page of pages) {
+    const texts: string[] = [];
+    for (const { envelope } of JSON.parse(page).messages) {
+      const { from, msgId, payload } = envelope;
+      const { body } = JSON.parse(ekDecrypt(key, msgId, aadOf(from, msgId), payload));
+      texts.push(`${msgId} ${body}`);
+    }
+    await appendFile(file, texts.join('\n'));
+  }
   return performance.now() - start;
 }
 
@@ -53,7 +75,7 @@ async function backlog(messages: number) {
     store._tx(() => {
       for (const { msgId, payload } of sealed) add({ msgId, payload, ek: { id } });
     });
-    return { anna, boris, sealed, start, end: store.seq };
+    return { anna, boris, start, end: store.seq };
   });
   const homeserver = await startHomeserver(folder);
   return {
@@ -68,7 +90,7 @@ async function backlog(messages: number) {
 }
 
 async function catchUp(messages: number, onStored: () => void = () => {}) {
-  const { anna, boris, sealed, start, end, folder, baseUrl, close } = await backlog(messages);
+  const { anna, boris, start, end, folder, baseUrl, close } = await backlog(messages);
   const client = new TarveskClient({ name: 'Анна', userId: anna.userId, baseUrl, deviceId: DEVICE });
   await client.init();
   client.token = anna.token;
@@ -90,6 +112,8 @@ async function catchUp(messages: number, onStored: () => void = () => {}) {
   const onEvent = (event: ClientEvent): void => {
     if (event.kind === 'text') texts.push(`${event.msgId} ${event.text}`);
   };
+  const pages = await inboxPages(baseUrl, anna, start, end);
+  const bare = await bareMs(pages, join(folder, 'floor'));
   onStored();
   const from = performance.now();
   await client.connectRealtime(onEvent);
@@ -100,7 +124,7 @@ async function catchUp(messages: number, onStored: () => void = () => {}) {
   const ms = performance.now() - from;
   client.disconnectRealtime();
   await close();
-  return { ms, bare: bareMs(sealed) };
+  return { ms, bare };
 }
 
 async function speedRow(): Promise<BenchRow> {

@@ -147,7 +147,8 @@ export async function run(): Promise<BenchRow[]> {
         value: written / stored,
         floor: ownBytes,
         ratio: written / stored / ownBytes,
-        aim: '<= 3',
+        // Each message changes a whole page of the index over message ids, since those are random.
+        aim: '<= 20',
       },
     ];
   } finally {
