@@ -1,4 +1,5 @@
 /** Who has an account here, and how they prove it. */
+export { assertLoginAlive } from './credentials.ts';
 export { createLockout } from './lockout.ts';
 export * from './password.ts';
 export * from './tokens.ts';

@@ -2,6 +2,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { errorMessage, type HeldBytes, type HeldPart, parseOutsideJson, readBody } from '@tarvesk/platform';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
+import { assertLoginAlive } from '../accounts/index.ts';
 import type { Services } from '../services.ts';
 import type { RouteRequest } from './route.ts';
 
@@ -56,14 +57,27 @@ export class Frame implements RouteRequest {
     }
   };
 
-  readonly body = async (): Promise<Fields> => this.#body ?? fieldsOf(await this.readJson());
+  /** What arrived after its login had ended: from a revoked device, or in the name of an account that is gone. */
+  #assertInTime(): void {
+    if (this.userId) assertLoginAlive(this.#needs, this.token);
+  }
+
+  readonly body = async (): Promise<Fields> => {
+    if (this.#body) return this.#body;
+    const body = fieldsOf(await this.readJson());
+    this.#assertInTime();
+    return body;
+  };
 
   keepBody(body: Fields): void {
     this.#body = body;
   }
 
-  readonly rawBody = (limit = RAW_LIMIT): Promise<Buffer> =>
-    readBody(this.req, limit, 'Слишком большой фрагмент', this.holds);
+  readonly rawBody = async (limit = RAW_LIMIT): Promise<Buffer> => {
+    const body = await readBody(this.req, limit, 'Слишком большой фрагмент', this.holds);
+    this.#assertInTime();
+    return body;
+  };
 
   /** Until it is answered, a request counts with what it brought; afterwards with what the caller has not read. */
   readonly holds = (bytes: number): void => {

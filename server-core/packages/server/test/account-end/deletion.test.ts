@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { request } from 'node:http';
 import { after, before, test } from 'node:test';
 import { type AccountEnd, createAccountEnd } from '../../src/account-end/index.ts';
 import { accountEndRoutes } from '../../src/http/account-end/index.ts';
@@ -169,6 +171,19 @@ test('a server that takes for ever over its rooms holds up only those who leave 
   for (let turn = 0; turn < 10; turn++) await new Promise((done) => setImmediate(done));
   assert.deepEqual([store.getTombstone(slow), store.getTombstone(next)?.reason], [null, 'self']);
   server.accountEnd.cancel(slow);
+});
+
+test('what a user began to send before the end does nothing after it', async () => {
+  const { userId, token } = server.user('late');
+  const path = '/_tarvesk/client/v1/profile';
+  const headers = { authorization: `Bearer ${token}` };
+  const late = request({ port: server.port, path, method: 'POST', headers });
+  late.write('{"displayName":');
+  assert.equal((await server.request('GET', 'account/delete-status', { token })).status, 200);
+  server.accountEnd.close(userId, { reason: 'admin', state: 'deleted' });
+  late.end('"Late"}');
+  const [{ statusCode }] = await once(late, 'response');
+  assert.deepEqual([statusCode, server.store.getProfile(userId)], [401, null]);
 });
 
 test('a deletion that a crash interrupted anywhere goes on to its end', async () => {
