@@ -20,3 +20,4 @@ export * from './ratchet/wire.ts';
 export * from './sealed-box.ts';
 export * from './sealed-json.ts';
 export * from './session-setup.ts';
+export * from './signed-document.ts';

@@ -1,9 +1,11 @@
 /**
  * Settings of a build. A bundler defines these names, or a host sets them as globals before it loads the library.
- * Both default to nothing, since they name the services of one network.
+ * They default to nothing where they name the services of one network.
  */
 declare const TARVESK_BANK_BASE: unknown;
 declare const TARVESK_HTTPS_ONLY_HOSTS: unknown;
+declare const TARVESK_BOOTSTRAP_DNS_NAME: unknown;
+declare const TARVESK_DOH_RESOLVERS: unknown;
 
 /** Base address of the wallet service. */
 export const BANK_BASE = typeof TARVESK_BANK_BASE === 'string' ? TARVESK_BANK_BASE : '';
@@ -11,3 +13,14 @@ export const BANK_BASE = typeof TARVESK_BANK_BASE === 'string' ? TARVESK_BANK_BA
 /** Domains, separated by commas, that are reached over TLS only, so that nobody on the way can read the token. */
 export const HTTPS_ONLY_HOSTS: readonly string[] =
   typeof TARVESK_HTTPS_ONLY_HOSTS === 'string' ? TARVESK_HTTPS_ONLY_HOSTS.split(',').filter(Boolean) : [];
+
+/** The DNS record that announces new addresses of the network's services. */
+export const BOOTSTRAP_DNS_NAME =
+  typeof TARVESK_BOOTSTRAP_DNS_NAME === 'string' ? TARVESK_BOOTSTRAP_DNS_NAME : '';
+
+/** Public resolvers that answer in JSON over HTTPS, separated by commas. */
+export const DOH_RESOLVERS: readonly string[] = (
+  typeof TARVESK_DOH_RESOLVERS === 'string'
+    ? TARVESK_DOH_RESOLVERS
+    : 'https://cloudflare-dns.com/dns-query,https://dns.google/resolve'
+).split(',');

@@ -1,5 +1,6 @@
 /** Builds a link's card with the host's own HTTP fetch, for hosts that do not ask their homeserver. */
 import { bytesToB64 } from '../util/base64.ts';
+import { readWhile } from '../util/read-while.ts';
 import { firstUrl, isOutsideLink } from './first-url.ts';
 import { parseHtmlMeta } from './page-meta.ts';
 
@@ -66,15 +67,6 @@ async function open(fetchImpl: Fetch, address: string, headers: Record<string, s
     url = requireOutside(new URL(response.headers.get('location') ?? '', answered).href);
   }
   throw new Error('too many redirects');
-}
-
-/** Reads until `take` has had enough, then closes the connection. */
-async function readWhile(response: Response, take: (chunk: Uint8Array) => boolean): Promise<void> {
-  if (!response.body) {
-    take(new Uint8Array(await response.arrayBuffer()));
-    return;
-  }
-  for await (const chunk of response.body) if (!take(chunk)) break;
 }
 
 async function pageText(response: Response): Promise<string> {

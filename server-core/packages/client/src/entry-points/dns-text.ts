@@ -1,0 +1,45 @@
+/** The document as the text of a DNS record. */
+import { utf8 } from '@tarvesk/crypto/bytes';
+import { type Fields, isFields, listOf, parseJson, textOr } from '@tarvesk/wire';
+import { bytesToB64 } from '../util/base64.ts';
+
+/** What one string of a record holds. */
+const MAX_PIECE = 255;
+const TXT = 16;
+
+export const bytesToB64u = (bytes: Uint8Array): string =>
+  bytesToB64(bytes).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '');
+
+export function b64uToBytes(text: string): Uint8Array {
+  const digits = text.replace(/=+$/, '').replaceAll('-', '+').replaceAll('_', '/');
+  if (!/^[A-Za-z0-9+/]*$/.test(digits) || digits.length % 4 === 1) throw new Error('base64');
+  return Uint8Array.from(atob(digits), (character) => character.charCodeAt(0));
+}
+
+export function encodeTxt(doc: object): { text: string; parts: string[] } {
+  const text = bytesToB64u(utf8(JSON.stringify(doc)));
+  return { text, parts: text.match(new RegExp(`.{1,${MAX_PIECE}}`, 'g')) ?? [] };
+}
+
+/** Null for whatever is no document. */
+export function decodeTxt(text: unknown): Fields | null {
+  try {
+    const bytes = b64uToBytes(textOr(text, '').replace(/\s+/g, ''));
+    const doc = parseJson(new TextDecoder().decode(bytes));
+    return isFields(doc) ? doc : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The first document among the answers of a resolver. */
+export function parseDohTxt(answer: unknown): Fields | null {
+  for (const record of listOf(isFields(answer) && answer.Answer)) {
+    if (!isFields(record) || (record.type !== TXT && record.type !== 'TXT')) continue;
+    const data = textOr(record.data, '');
+    const pieces = Array.from(data.matchAll(/"([^"]*)"/g), ([, piece]) => piece);
+    const doc = decodeTxt(pieces.length > 0 ? pieces.join('') : data);
+    if (doc) return doc;
+  }
+  return null;
+}

@@ -1,0 +1,108 @@
+/** Looks for the document in several places at once: some may be blocked, and the slow ones must not hold up the others. */
+import { parseJson } from '@tarvesk/wire';
+import { BOOTSTRAP_DNS_NAME, DOH_RESOLVERS } from '../client/build.ts';
+import { readWhile } from '../util/read-while.ts';
+import { after } from '../util/timers.ts';
+import { parseDohTxt } from './dns-text.ts';
+import { type BootstrapDoc, isBootstrap, verifyBootstrap } from './document.ts';
+
+export interface BootstrapSource {
+  readonly kind: 'doh' | 'https';
+  readonly url: string;
+}
+
+export interface FoundBootstrap {
+  readonly doc: BootstrapDoc;
+  /** The address that it came from. */
+  readonly source: string;
+  /** Seconds by which the source's clock is ahead of the device's. */
+  readonly skew: number | null;
+}
+
+export interface BootstrapSearch {
+  readonly fetch?: (url: string, options: RequestInit) => Promise<Response>;
+  readonly sources: readonly BootstrapSource[];
+  /** The maintainers' keys, hex. */
+  readonly pubs: string | readonly string[];
+  /** The time of issue of the last accepted document: an older one is a replay. */
+  readonly prevAt?: number;
+  readonly staggerMs?: number;
+  readonly timeoutMs?: number;
+  readonly now?: () => number;
+}
+
+const ACCEPT = {
+  doh: { accept: 'application/dns-json' },
+  https: { 'cache-control': 'no-cache' },
+} as const;
+const MAX_BYTES = 65_536;
+/** Smaller differences are the network's delay. */
+const MIN_SKEW = 60;
+
+/** Resolvers first: they don't depend on the network's own domains. */
+export const bootstrapSources = (
+  bases: readonly string[] = [],
+  name: string = BOOTSTRAP_DNS_NAME,
+): BootstrapSource[] => [
+  ...DOH_RESOLVERS.map((resolver) => ({
+    kind: 'doh' as const,
+    url: `${resolver}?name=${encodeURIComponent(name)}&type=TXT`,
+  })),
+  ...bases
+    .map((base) => String(base ?? '').replace(/\/+$/, ''))
+    .filter(Boolean)
+    .map((base) => ({ kind: 'https' as const, url: `${base}/api/bootstrap.json` })),
+];
+
+export function clockSkew(dateHeader: string | null | undefined, nowMs: number): number | null {
+  const date = Date.parse(dateHeader ?? '');
+  return Number.isNaN(date) ? null : Math.round((date - nowMs) / 1000);
+}
+
+async function readText(response: Response): Promise<string> {
+  const decoder = new TextDecoder();
+  let text = '';
+  let length = 0;
+  await readWhile(response, (chunk) => {
+    length += chunk.length;
+    text += decoder.decode(chunk, { stream: true });
+    return length <= MAX_BYTES;
+  });
+  if (length > MAX_BYTES) throw new Error('too long');
+  return text + decoder.decode();
+}
+
+async function ask({ kind, url }: BootstrapSource, search: BootstrapSearch): Promise<FoundBootstrap | null> {
+  const { fetch = globalThis.fetch, pubs, prevAt = 0, timeoutMs = 8000, now = Date.now } = search;
+  const response = await fetch(url, { headers: ACCEPT[kind], signal: AbortSignal.timeout(timeoutMs) });
+  if (!response.ok) return null;
+  const answer = parseJson(await readText(response));
+  const doc = kind === 'doh' ? parseDohTxt(answer) : answer;
+  const skew = clockSkew(response.headers.get('date'), now());
+  // A device whose clock is wrong would refuse every document.
+  const correction = skew !== null && Math.abs(skew) > MIN_SKEW ? skew : 0;
+  const { ok } = verifyBootstrap(doc, pubs, { now: now() / 1000 + correction, prevAt });
+  return ok && isBootstrap(doc) ? { doc, source: url, skew } : null;
+}
+
+/** The first valid document; null when no source has one. Never fails. */
+export function fetchBootstrap(search: BootstrapSearch): Promise<FoundBootstrap | null> {
+  const { sources, staggerMs = 800 } = search;
+  return new Promise((resolve) => {
+    let unanswered = sources.length;
+    if (unanswered === 0) resolve(null);
+    const attempts = sources.map((source, place) =>
+      after(
+        place * staggerMs,
+        async () => {
+          const found = await ask(source, search).catch(() => null);
+          unanswered--;
+          if (!found && unanswered > 0) return;
+          for (const attempt of attempts) attempt.stop();
+          resolve(found);
+        },
+        { keepAlive: true },
+      ),
+    );
+  });
+}
