@@ -43,6 +43,7 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
   let shown: ClientEvent[] = [];
   let state: ClientState | null = null;
   let stored: ClientEvent[] = [];
+  let isOver = false;
 
   async function run(started: TarveskClient): Promise<void> {
     client = started;
@@ -64,12 +65,17 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
       await (isFirst ? started.register(PASSWORD) : started.login(PASSWORD));
       await started.publishDevice();
     }
+    // A connection that is opened now would keep the process from ending.
+    if (isOver) throw new Error('the scenario is over');
     await started.connectRealtime((event) => {
       if (isAlive()) shown.push(event);
     });
   }
 
-  t.after(() => client.disconnectRealtime());
+  t.after(() => {
+    isOver = true;
+    client.disconnectRealtime();
+  });
   await run(client);
 
   return {

@@ -9,6 +9,7 @@ import { inboundFeatures } from './inbound/features.ts';
 import { mediaFeatures } from './media/features.ts';
 import { messagesFeatures } from './messages/features.ts';
 import { netFeatures } from './net/features.ts';
+import { purgeFeatures } from './purge/features.ts';
 import { realtimeFeatures } from './realtime/features.ts';
 import { repairFeatures } from './repair/features.ts';
 import { roomsFeatures } from './rooms/features.ts';
@@ -30,6 +31,7 @@ export const features = [
   ...syncFeatures,
   ...messagesFeatures,
   ...chatsFeatures,
+  ...purgeFeatures,
   ...inboundFeatures,
   ...repairFeatures,
   ...deliveryFeatures,

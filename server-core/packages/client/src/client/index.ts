@@ -2,6 +2,7 @@
 import { BLOB_SEG } from '@tarvesk/crypto';
 import { openBackupBlob } from './account/backup-file.ts';
 import { cleanChatBg } from './chats/background-record.ts';
+import { devProgress } from './chats/delivery-progress.ts';
 import { devManText } from './devices/manifest.ts';
 import { EK_KEEP_MS } from './epoch/keyring.ts';
 import { EK_ACTIVE_MS, EK_ROTATE_MS } from './epoch/rotation.ts';
@@ -49,6 +50,7 @@ export class TarveskClient {
   static readonly goneError = goneError;
   static readonly cleanArchive = cleanArchive;
   static readonly cleanChatBg = cleanChatBg;
+  static readonly devProgress = devProgress;
   static readonly attMediaKind = attMediaKind;
   static readonly mediaKindWordRu = mediaKindWordRu;
   static readonly V2_MIN = V2_MIN;

@@ -1,6 +1,7 @@
 /** The auto-delete period that both sides of a direct chat share. The homeservers hold it, and delete by it themselves. */
 import { randomHex } from '@tarvesk/crypto';
-import { CLIENT, type Fields, isFields, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { CLIENT, type Fields, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { cleanIds } from '../../util/clean-ids.ts';
 import { messageOf } from '../../util/errors.ts';
 import type { Client } from '../types/client.ts';
 import type { DmRetention } from '../types/state.ts';
@@ -155,8 +156,8 @@ export function autoDelete(c: Needs): AutoDeleteMembers {
     },
 
     async expireMessages(peer, { msgIds, mediaIds, driveChunks = [] } = {}) {
-      const ids = [...new Set(textsOf(msgIds))].slice(0, MAX_MESSAGES);
-      const media = [...new Set(textsOf(mediaIds))].slice(0, MAX_MEDIA);
+      const ids = cleanIds(msgIds, MAX_MESSAGES);
+      const media = cleanIds(mediaIds, MAX_MEDIA);
       if (!peer || peer === c.userId || ids.length + media.length === 0) return { ok: true, removed: 0 };
       try {
         const body = { peer, msgIds: ids, mediaIds: media, more: true };

@@ -1,7 +1,7 @@
 /** The one accepted shape of a personal chat background, whoever made it. */
 import { type Fields, isFields, textOr } from '@tarvesk/wire';
 
-type ChatBackground =
+export type ChatBackground =
   | { type: 'none' }
   | { type: 'preset'; id: string }
   | { type: 'img'; ref: string; dim: number; media: BackgroundMedia };

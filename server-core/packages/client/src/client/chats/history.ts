@@ -32,7 +32,7 @@ export function history(c: Needs): HistoryApi {
 
   function decode(row: FeedRow, quiet: boolean): HistoryRow {
     const event = { ...open(row, quiet), at: row.at };
-    return c.isPurgedEvent?.(event) ? { ...event, _ignore: true } : event;
+    return c.isPurgedEvent(event) ? { ...event, _ignore: true } : event;
   }
 
   return {

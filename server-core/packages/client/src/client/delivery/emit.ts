@@ -52,7 +52,7 @@ export function emitting(c: Needs): Pick<DeliveryApi, '_emit' | '_ingest'> {
   return {
     _emit(event) {
       if (!event || !c._onEvent || event._ignore) return null;
-      if (c.isPurgedEvent?.(event)) {
+      if (c.isPurgedEvent(event)) {
         logPurged(event);
         return null;
       }

@@ -3,6 +3,7 @@ import type { Client } from '../types/client.ts';
 import { callShaping } from './call-shaping.ts';
 import { downloads } from './download.ts';
 import { mediaKeeping } from './keeping.ts';
+import { mediaPresence } from './presence.ts';
 import { mediaPrivacy } from './privacy.ts';
 import { attachmentSending } from './send.ts';
 import type { Media, MediaMembers } from './types.ts';
@@ -22,4 +23,4 @@ function attachments(c: Client): MediaMembers & { media: Media } {
   };
 }
 
-export const mediaFeatures = [attachments] as const;
+export const mediaFeatures = [attachments, mediaPresence] as const;

@@ -95,6 +95,31 @@ export function forwardedRecord(
   };
 }
 
+const present = (value: unknown): boolean => (value ?? null) !== null;
+
+/** The attachment for a device that could not read it the first time: without previews, which may be gone. */
+export function resentRecord(att: AttachmentRecord, ownDomain: string): AttachmentInner {
+  const { mediaId, key, nonce, filename, mime, size, dur, wave } = att;
+  const { albumId, albumCount, albumIdx, caption, w, h } = att;
+  const optional = Object.entries({ albumId, albumCount, albumIdx, caption, w, h });
+  return {
+    t: 'att',
+    mediaId,
+    key,
+    nonce,
+    filename,
+    mime,
+    size,
+    voice: Boolean(att.voice),
+    origin: att._origin || att.origin || ownDomain,
+    ...(att.enc === 2 && { enc: 2 }),
+    ...(isNumber(dur) && { dur }),
+    ...(att.voice && Array.isArray(wave) && { wave }),
+    ...(att.videoNote && { videoNote: true }),
+    ...Object.fromEntries(optional.filter(([, value]) => present(value))),
+  };
+}
+
 /** The blobs that an attachment names: the file, and its preview when it has one. */
 export function blobIds({ mediaId, thumb }: AttachmentRecord): unknown[] {
   return [mediaId, isFields(thumb) ? thumb.mediaId : null];

@@ -1,8 +1,20 @@
 /** The features of this folder. */
+import { editing } from './editing.ts';
 import { fanOut } from './fan-out.ts';
+import { marking } from './marking.ts';
 import { peerStates } from './peer-state.ts';
 import { receipts } from './receipts.ts';
+import { resending } from './resending.ts';
 import { sending } from './send.ts';
 import { sessions } from './sessions.ts';
 
-export const messagesFeatures = [fanOut, peerStates, sending, sessions, receipts] as const;
+export const messagesFeatures = [
+  fanOut,
+  peerStates,
+  sending,
+  sessions,
+  receipts,
+  resending,
+  marking,
+  editing,
+] as const;

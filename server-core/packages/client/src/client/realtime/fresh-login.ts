@@ -67,7 +67,7 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
     if (!arePurgesLoaded) {
       arePurgesLoaded = true;
       // Before any catch-up, so that erased chats are not brought back.
-      await c.loadPurges?.().catch(() => false);
+      await c.loadPurges();
       await c.loadDmRetention();
     }
     if (isDone || !c.position.isFreshLogin) return;

@@ -157,7 +157,12 @@ export const savedFields = {
     adopt: (own, older) => [...older, ...own],
   }),
 
-  purged: field<Record<string, PurgeMark>>({ first: () => ({}), load: recordOr }),
+  /** Peer to the mark of the direct chat that was erased with it. */
+  purged: field<Map<string, PurgeMark>, Record<string, PurgeMark>>({
+    first: () => new Map(),
+    save: Object.fromEntries,
+    load: (saved) => new Map(Object.entries(saved ?? {})),
+  }),
   dmRetention: field<Record<string, DmRetention>>({ first: () => ({}), load: recordOr }),
   mediaPriv: field<MediaPrivacy | null>({ first: () => null, load: recordOr }),
   favChunks: field<string[]>({ first: () => [], load: listOr }),

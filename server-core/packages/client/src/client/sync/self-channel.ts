@@ -7,7 +7,6 @@ import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
-import type { Envelope } from '../types/envelope.ts';
 
 const TEXTS: ReadonlySet<string> = new Set(['sync-sent', 'sync-edit']);
 
@@ -17,6 +16,7 @@ type Needs = Pick<
   | 'deviceId'
   | 'identity'
   | '_selfKeyCache'
+  | '_selfEnvelope'
   | '_selfKey'
   | '_spOf'
   | '_selfBroadcast'
@@ -25,7 +25,7 @@ type Needs = Pick<
   | '_post'
   | 'outbox'
 >;
-type ChannelApi = Pick<SyncApi, '_selfKey' | '_spOf' | '_selfBroadcast' | '_selfSync'>;
+type ChannelApi = Pick<SyncApi, '_selfKey' | '_spOf' | '_selfEnvelope' | '_selfBroadcast' | '_selfSync'>;
 
 export const selfChannel = (c: Needs): ChannelApi => ({
   _selfKey() {
@@ -38,11 +38,11 @@ export const selfChannel = (c: Needs): ChannelApi => ({
 
   _spOf: (peer) => (peer && peer !== c.userId ? { sp: peer } : null),
 
-  async _selfBroadcast(obj, extra) {
+  _selfEnvelope(obj, extra) {
     // Under keys that stand in for the account's, no other device could open it.
     const key = c.deviceId && !c._keysMissing && c._selfKey();
-    if (!c.deviceId || !key) return;
-    const envelope: Envelope = {
+    if (!c.deviceId || !key) return null;
+    return {
       type: 'message',
       kind: 'selfsync',
       msgId: extra?.msgId || obj.msgId || randomHex(8),
@@ -52,6 +52,11 @@ export const selfChannel = (c: Needs): ChannelApi => ({
       selfsync: sealJSON(key, obj),
       ...c._spOf(extra?.sp),
     };
+  },
+
+  async _selfBroadcast(obj, extra) {
+    const envelope = c._selfEnvelope(obj, extra);
+    if (!envelope) return;
     try {
       await postEnvelope(c, envelope);
     } catch (error) {

@@ -54,12 +54,12 @@ export interface MessagesApi {
   _targetsFor(userId: string, maxAgeMs?: number): Promise<SendTarget[]>;
   _ensureAddrSession(userId: string, deviceId: string | null, bundle: SendTarget['bundle']): Promise<void>;
   _encryptForAddr(addr: string, plaintext: string): Pick<Envelope, 'type' | 'payload' | 'handshake'>;
-  /** Writes `msgId` and `sts` into the object. */
+  /** Writes `msgId` and `sts` into the object. `unstamped`: no `sts`, since nobody knows yet when it will be sent. */
   _envelopesFor(
     peerId: string,
     obj: Inner,
     outerType: OuterType,
-    options?: { devMaxAgeMs?: number } | null,
+    options?: { devMaxAgeMs?: number; unstamped?: boolean } | null,
   ): Promise<{ msgId: string; envs: Envelope[] }>;
   _sendWrapped(
     peerId: string,

@@ -2,13 +2,6 @@
  * What the client calls of areas that are still to come. This package does not provide these members yet: call them as
  * `c.member?.(...)` and go on without them.
  */
-import type { ClientEvent } from './events.ts';
-
-interface ChatMembers {
-  isPurgedEvent(event: ClientEvent): boolean;
-  loadPurges(): Promise<boolean>;
-}
-
 interface DriveMembers {
   /** Opens the account's drive backups. */
   _driveKey(): Uint8Array;
@@ -17,7 +10,8 @@ interface DriveMembers {
 
 interface WalletMembers {
   tovelPubHex(): string;
+  /** Resolves with the new balance; a failure raises, and then nothing was transferred. */
   sendTovels(to: string, amount: number): Promise<unknown>;
 }
 
-export type NeighbourApi = Partial<ChatMembers & DriveMembers & WalletMembers>;
+export type NeighbourApi = Partial<DriveMembers & WalletMembers>;

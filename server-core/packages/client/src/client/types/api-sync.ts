@@ -1,6 +1,6 @@
 /** What own devices share under the account's self key. */
 import type { Fields } from '@tarvesk/wire';
-import type { ReceivedEnvelope } from './envelope.ts';
+import type { Envelope, ReceivedEnvelope } from './envelope.ts';
 import type { ClientEvent } from './events.ts';
 import type { Inner } from './inner.ts';
 import type { SelfObject } from './self-object.ts';
@@ -16,6 +16,8 @@ export interface SyncApi {
 
   _selfKey(): Uint8Array | null;
   _spOf(peer: string | null | undefined): { sp: string } | null;
+  /** Null when there are no other own devices to read it. */
+  _selfEnvelope(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Envelope | null;
   /** Never fails. Copies of texts are repeated until the homeserver has them, other changes are not. */
   _selfBroadcast(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Promise<void>;
   _selfSync(peerId: string, inner: Inner): Promise<void>;

@@ -4,12 +4,25 @@ import type { PrivacyMembers } from '../account/privacy.ts';
 import type { ProfileMembers } from '../account/profile.ts';
 import type { VerificationMembers } from '../account/verification.ts';
 import type { AccountEndMembers } from '../account-end/types.ts';
+import type { ArchiveMembers } from '../chats/archive.ts';
 import type { AutoDeleteMembers } from '../chats/auto-delete.ts';
+import type { BackgroundMembers } from '../chats/backgrounds.ts';
+import type { DeliveryReportMembers } from '../chats/delivery-progress.ts';
+import type { LinkCardMembers } from '../chats/link-cards.ts';
+import type { ScheduledMembers } from '../chats/scheduled.ts';
+import type { TimeLockMembers } from '../chats/time-lock.ts';
 import type { Commits } from '../delivery/commit.ts';
 import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
 import type { MissingKeys } from '../epoch/waiting.ts';
+import type { MediaPresenceMembers } from '../media/presence.ts';
 import type { Media, MediaMembers } from '../media/types.ts';
+import type { EditingMembers } from '../messages/editing.ts';
+import type { MarkingMembers } from '../messages/marking.ts';
+import type { ResendingMembers } from '../messages/resending.ts';
 import type { Outbox } from '../net/outbox.ts';
+import type { ErasingMembers } from '../purge/erasing.ts';
+import type { LeftoverMembers } from '../purge/leftovers.ts';
+import type { PurgeMarkMembers } from '../purge/marks.ts';
 import type { RoomMembers, Rooms } from '../rooms/types.ts';
 import type { SiteSignInMembers } from '../site-sign-in/site-sign-in.ts';
 import type { AccountApi } from './api-account.ts';
@@ -65,6 +78,19 @@ export interface Client
     SiteSignInMembers,
     AccountEndMembers,
     AutoDeleteMembers,
+    ArchiveMembers,
+    BackgroundMembers,
+    DeliveryReportMembers,
+    LinkCardMembers,
+    ScheduledMembers,
+    TimeLockMembers,
+    MediaPresenceMembers,
+    EditingMembers,
+    MarkingMembers,
+    ResendingMembers,
+    PurgeMarkMembers,
+    ErasingMembers,
+    LeftoverMembers,
     NeighbourApi {}
 
 /** Gets the client, returns its own members. Reaches other features through the client at call time only. */

@@ -1,0 +1,189 @@
+/**
+ * The account archive: the host's own message records, sealed, on the homeserver. A new device rebuilds its chats from it;
+ * the homeserver does not learn with whom the user talks.
+ */
+import { openJSON, sealJSON } from '@tarvesk/crypto';
+import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
+import {
+  asText,
+  CLIENT,
+  type Fields,
+  isFields,
+  listOf,
+  nonEmpty,
+  numberOr,
+  textOr,
+  withQuery,
+} from '@tarvesk/wire';
+import type { Client } from '../types/client.ts';
+
+interface ArchiveRecord {
+  readonly chat: string;
+  readonly msgId: string;
+  /** When the message was written, ms. */
+  readonly at: number;
+  /** A higher one replaces the stored record. */
+  readonly ver?: number;
+  /** The host's own message object. */
+  readonly rec: unknown;
+}
+
+interface Position {
+  readonly msgId: string;
+  readonly at: number;
+  readonly useq: number;
+}
+
+export interface ArchivedMessage extends Position {
+  readonly del?: undefined;
+  readonly chat: string;
+  readonly ver: number;
+  readonly rec: unknown;
+}
+
+interface ArchivedDeletion extends Position {
+  readonly del: true;
+  /** Equals `archiveTag` of the chat. */
+  readonly tag: string | null;
+}
+
+export interface ArchiveMembers {
+  /** The name under which the homeserver files a chat; null without the account's keys. */
+  archiveTag(chatId: string): string | null;
+  /** Returns how many records were new. An archive that is full raises an error with the code "archive-full". */
+  archivePut(items: readonly ArchiveRecord[]): Promise<number>;
+  /** Without ids the whole chat. A record that was forgotten never comes back. */
+  archiveForget(chatId: string, msgIds?: readonly string[] | null): Promise<number>;
+  /** What has changed since a position. Store `next`, and ask on from there while `more`; a new device starts at 0. */
+  archiveChanges(
+    after?: number,
+    limit?: number,
+  ): Promise<{ items: (ArchivedMessage | ArchivedDeletion)[]; head: number; more: boolean; next: number }>;
+  /** One chat, newest first, before a time. */
+  archivePage(
+    chatId: string,
+    before?: number,
+    limit?: number,
+  ): Promise<{ items: ArchivedMessage[]; more: boolean }>;
+  archiveStats(): Promise<Fields | null>;
+  _archOpen(row: unknown): ArchivedMessage | ArchivedDeletion | null;
+}
+
+const ARCHIVE = `${CLIENT}archive/`;
+const BATCH = 200;
+const MAX_BLOB = 262_144;
+/** Homeservers refuse requests of more than 25 MiB. */
+const MAX_REQUEST = 16 * 2 ** 20;
+
+/** The homeserver takes no other characters. */
+const entryId = (msgId: unknown): string =>
+  asText(msgId)
+    .slice(0, 128)
+    .replace(/[^A-Za-z0-9_.:!@-]/g, '_');
+
+const whole = (value: unknown, least: number): number => Math.max(least, Math.floor(Number(value) || 0));
+
+const pageSize = (limit: unknown, most: number, usual: number): number =>
+  Math.min(most, Math.max(1, Math.floor(numberOr(limit, usual))));
+
+type Needs = Pick<Client, 'archiveTag' | '_archOpen' | '_get' | '_keysMissing' | '_post' | '_selfKey'>;
+
+export function archive(c: Needs): ArchiveMembers {
+  const ask = (path: string, query: Fields): Promise<Fields> => c._get(withQuery(ARCHIVE + path, query));
+  const openAll = (rows: unknown[]) => rows.map(c._archOpen).filter((entry) => entry !== null);
+
+  function seal(key: Uint8Array, { chat, msgId, at, ver, rec }: ArchiveRecord) {
+    const tag = chat && msgId && rec ? c.archiveTag(chat) : null;
+    if (!tag) return null;
+    try {
+      const blob = sealJSON(key, { chat, rec });
+      if (blob.length > MAX_BLOB) return null;
+      return { chat: tag, msgId: entryId(msgId), at: whole(at, 0), ver: whole(ver, 1), blob };
+    } catch {
+      // A record that is no JSON must not keep the others out.
+      return null;
+    }
+  }
+
+  async function put(items: readonly object[]): Promise<number> {
+    if (items.length === 0) return 0;
+    return numberOr((await c._post(`${ARCHIVE}put`, { items })).stored, 0);
+  }
+
+  return {
+    archiveTag(chatId) {
+      const key = c._selfKey();
+      if (!key) return null;
+      const name = utf8(`tarvesk-archive-chat-v1:${chatId}`);
+      return bytesToHex(sha256(concatBytes(key, name))).slice(0, 32);
+    },
+
+    async archivePut(items) {
+      // Under keys that stand in for the account's, no other device could open it.
+      const key = c._keysMissing ? null : c._selfKey();
+      if (!key) return 0;
+      let stored = 0;
+      for (let start = 0; start < listOf(items).length; start += BATCH) {
+        let batch: object[] = [];
+        let size = 0;
+        for (const item of items.slice(start, start + BATCH)) {
+          const sealed = seal(key, item);
+          if (!sealed) continue;
+          if (size + sealed.blob.length > MAX_REQUEST) {
+            stored += await put(batch);
+            [batch, size] = [[], 0];
+          }
+          batch.push(sealed);
+          size += sealed.blob.length;
+        }
+        stored += await put(batch);
+      }
+      return stored;
+    },
+
+    async archiveForget(chatId, msgIds = null) {
+      const chat = c.archiveTag(chatId);
+      if (!chat || msgIds?.length === 0) return 0;
+      const body = { chat, ...(msgIds && { msgIds: msgIds.map(entryId) }) };
+      return numberOr((await c._post(`${ARCHIVE}forget`, body)).forgotten, 0);
+    },
+
+    async archiveChanges(after = 0, limit = 500) {
+      const since = Math.max(0, numberOr(after, 0));
+      const reply = await ask('changes', { after: since, limit: pageSize(limit, 2000, 500) });
+      const rows = listOf(reply.items).filter(isFields);
+      // Rows that this device cannot open count too, or it would ask for them for ever.
+      const next = rows.reduce((highest, { useq }) => Math.max(highest, numberOr(useq, 0)), since);
+      return { items: openAll(rows), head: numberOr(reply.head, 0), more: Boolean(reply.more), next };
+    },
+
+    async archivePage(chatId, before = 0, limit = 100) {
+      const chat = c.archiveTag(chatId);
+      if (!chat) return { items: [], more: false };
+      const bound = Math.max(0, numberOr(before, 0));
+      const { items, more } = await ask('page', { chat, before: bound, limit: pageSize(limit, 1000, 100) });
+      return { items: openAll(listOf(items)).filter((entry) => !entry.del), more: Boolean(more) };
+    },
+
+    archiveStats: () => c._get(`${ARCHIVE}stats`).catch(() => null),
+
+    _archOpen(row) {
+      if (!isFields(row)) return null;
+      const position = {
+        msgId: textOr(row.msgId, ''),
+        at: numberOr(row.at, 0),
+        useq: numberOr(row.useq, 0),
+      };
+      if (row.del) return { del: true, ...position, tag: nonEmpty(row.chat) };
+      const key = c._selfKey();
+      try {
+        const opened = key && openJSON(key, textOr(row.blob, ''));
+        if (!isFields(opened) || !opened.rec || typeof opened.chat !== 'string') return null;
+        return { chat: opened.chat, rec: opened.rec, ver: numberOr(row.ver, 1), ...position };
+      } catch {
+        return null;
+      }
+    },
+  };
+}

@@ -1,0 +1,140 @@
+/** Chat backgrounds: a user's own on all devices, and those that a room shows to everybody. */
+import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
+import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
+import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
+import { isSharedKeyGroup, type RoomView } from '../rooms/room-view.ts';
+import type { RoomKey } from '../rooms/shared-key/sending.ts';
+import type { Client } from '../types/client.ts';
+import type { AttachmentRecord } from '../types/inner.ts';
+import { type ChatBackground, cleanChatBg } from './background-record.ts';
+
+export interface BackgroundMembers {
+  /**
+   * `scope`: a chat id, or "global" for all chats. `imgBytes`: the JPEG of a new picture. The host stores the result, the
+   * other own devices get a "chat-bg" event.
+   */
+  setChatBg(
+    scope: string,
+    bg: unknown,
+    imgBytes?: Uint8Array | null,
+  ): Promise<{ bg: ChatBackground | null; at: number }>;
+  fetchChatBgImage(bg: unknown): Promise<Uint8Array | null>;
+  /** For everybody in the room; null removes it. */
+  setRoomBg(roomId: string, bg: unknown, imgBytes?: Uint8Array | null): Promise<RoomView>;
+  /** The key of the room's picture in hex; null when this device cannot have it. */
+  roomBgKey(room: RoomView, bg?: unknown): Promise<string | null>;
+  fetchRoomBgImage(room: RoomView, bg?: unknown): Promise<Uint8Array | null>;
+}
+
+const MIME = 'image/jpeg';
+
+type Needs = Pick<
+  Client,
+  | 'ensureChannelKeys'
+  | 'fetchAttachment'
+  | 'getRoom'
+  | 'roomBgKey'
+  | 'rooms'
+  | 'setRoomProfile'
+  | 'uploadBlob'
+  | 'userId'
+  | '_commentKey'
+  | '_noteSecRoom'
+  | '_selfBroadcast'
+>;
+
+export function backgrounds(c: Needs): BackgroundMembers {
+  /** Null: a group without a key of its own. */
+  const roomKey = async (room: RoomView): Promise<RoomKey | null> =>
+    room.type === 'channel' || isSharedKeyGroup(room) ? c._commentKey(room) : null;
+
+  async function uploadForRoom(room: RoomView, bytes: Uint8Array): Promise<Fields> {
+    const wrapping = await roomKey(room);
+    const { mediaId, key, nonce } = await c.uploadBlob(bytes, MIME);
+    // Participants of other homeservers fetch it from here.
+    const origin = c.userId.slice(c.userId.indexOf(':') + 1);
+    const media = { mediaId, nonce, mime: MIME, size: bytes.length, origin };
+    if (!wrapping) return { ...media, key };
+    const sealed = encryptBlob(hexToBytes(key), hexToBytes(wrapping.hex));
+    const ek = {
+      epoch: wrapping.epoch,
+      ct: bytesToHex(sealed.ciphertext),
+      nonce: bytesToHex(sealed.nonce),
+    };
+    return { ...media, ek };
+  }
+
+  const download = (media: Fields): Promise<Uint8Array> =>
+    c.fetchAttachment({
+      ...media,
+      _origin: nonEmpty(media.origin),
+      filename: 'bg.jpg',
+    } as unknown as AttachmentRecord);
+
+  const pictureOf = (background: unknown): Fields | null => {
+    const { type, media } = fieldsOf(background);
+    return type === 'img' && isFields(media) ? media : null;
+  };
+
+  async function heldKey(room: RoomView, epoch: number): Promise<string | null> {
+    await c.ensureChannelKeys(room.id);
+    const held = c.rooms.keys.get(room.id, epoch);
+    return held ?? (await roomKey(room).catch(() => null))?.hex ?? null;
+  }
+
+  return {
+    async setChatBg(scope, bg, imgBytes) {
+      const wanted: Fields = { ...fieldsOf(bg) };
+      if (wanted.type === 'img' && !wanted.media && imgBytes) {
+        const blob = await c.uploadBlob(imgBytes, MIME);
+        wanted.media = { ...blob, mime: MIME, size: imgBytes.length };
+      }
+      const chosen = { bg: cleanChatBg(wanted), at: Date.now() };
+      await c._selfBroadcast({ t: 'chat-bg', scope: String(scope || ''), ...chosen });
+      return chosen;
+    },
+
+    async fetchChatBgImage(bg) {
+      const { media } = fieldsOf(bg);
+      return isFields(media) ? download(media) : null;
+    },
+
+    async setRoomBg(roomId, bg, imgBytes) {
+      const room = await c.getRoom(roomId);
+      const { type, id, dim, media } = fieldsOf(bg);
+      let background: Fields | null = type ? { type: 'preset', id } : null;
+      if (type === 'img') {
+        const picture = media || (imgBytes && (await uploadForRoom(room, imgBytes)));
+        if (!picture) throw new Error('Нет картинки фона');
+        background = { type: 'img', dim: numberOr(dim, 0), media: picture };
+      }
+      const view = await c.setRoomProfile(roomId, { bg: background });
+      await attempt(() => c._noteSecRoom(view));
+      return view;
+    },
+
+    async roomBgKey(room, bg = null) {
+      const media = pictureOf(bg ?? room.bg);
+      if (!media) return null;
+      if (media.key) return nonEmpty(media.key);
+      if (!isFields(media.ek)) return null;
+      const { epoch, ct, nonce } = media.ek;
+      try {
+        const key = await heldKey(room, Number(epoch));
+        if (!key) return null;
+        return bytesToHex(
+          decryptBlob(hexToBytes(key), hexToBytes(textOr(nonce, '')), hexToBytes(textOr(ct, ''))),
+        );
+      } catch {
+        return null;
+      }
+    },
+
+    async fetchRoomBgImage(room, bg = null) {
+      const media = pictureOf(bg ?? room.bg);
+      const key = media && (await c.roomBgKey(room, bg));
+      return key ? download({ ...media, key }) : null;
+    },
+  };
+}

@@ -1,0 +1,148 @@
+/** Texts that the homeserver sends later, sealed now: at a time, or when the peer comes online. */
+import { openJSON, sealJSON } from '@tarvesk/crypto';
+import { CLIENT, type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { replyRef } from '../messages/references.ts';
+import type { Client } from '../types/client.ts';
+import type { Envelope } from '../types/envelope.ts';
+import type { Inner, LinkPreviewCard, TextInner } from '../types/inner.ts';
+
+export type ScheduleMode = 'time' | 'online';
+
+interface ScheduleOptions {
+  /** When to send, ms. In mode "online": when at the latest. */
+  readonly at?: number | null;
+  readonly mode?: ScheduleMode;
+  readonly silent?: boolean;
+  readonly preview?: unknown;
+  readonly msgId?: string | null;
+  /** Replaces the user's scheduled text with this id. */
+  readonly id?: string | null;
+  /** A description of the quoted message. */
+  readonly reply?: unknown;
+}
+
+interface ScheduledText {
+  readonly id: string;
+  readonly at: number;
+  readonly mode: string;
+  readonly peer: string | null;
+  readonly roomId: string | null;
+  readonly msgId: string | null;
+  readonly createdAt: number;
+  /** Empty when this device cannot open it. */
+  readonly text: string;
+  readonly silent: boolean;
+}
+
+export interface ScheduledMembers {
+  scheduleText(
+    peerId: string,
+    text: string,
+    options?: ScheduleOptions,
+  ): Promise<{ id: string; msgId: string; at: number; mode: string }>;
+  listScheduled(): Promise<ScheduledText[]>;
+  cancelScheduled(id: string): Promise<boolean>;
+}
+
+type SealNeeds = Pick<Client, '_envelopesFor' | '_selfEnvelope' | '_spOf'>;
+
+/** What the homeserver holds for one message: the peer's envelopes, and the copy for the own devices. */
+export async function heldEnvelopes(
+  c: SealNeeds,
+  peerId: string,
+  inner: Inner,
+  unstamped = false,
+): Promise<{ msgId: string; envelopes: Envelope[] }> {
+  const { msgId, envs } = await c._envelopesFor(peerId, inner, 'message', { unstamped });
+  if (envs.length === 0) throw new Error('не удалось зашифровать (нет устройств собеседника)');
+  const own = c._selfEnvelope(
+    { t: 'sync-sent', to: peerId, sched: true, inner },
+    { ...c._spOf(peerId), msgId },
+  );
+  return { msgId, envelopes: own ? [...envs, { ...own, sched: 1 }] : envs };
+}
+
+/** Nobody knows when these are opened: their keys outlive the others. */
+export function holdKeys(
+  c: Pick<Client, 'userId' | '_ekHold' | '_track'>,
+  peerId: string,
+  envelopes: readonly Envelope[],
+  at: number,
+): void {
+  for (const id of new Set(envelopes.map(({ ek }) => ek?.id))) if (id) c._ekHold(c.userId, id, at, peerId);
+  c._track({});
+}
+
+type Needs = SealNeeds & Pick<Client, 'userId' | '_ekHold' | '_get' | '_post' | '_selfKey' | '_track'>;
+
+export function scheduledTexts(c: Needs): ScheduledMembers {
+  function openNote(sealed: unknown): Fields {
+    const key = c._selfKey();
+    try {
+      return key ? fieldsOf(openJSON(key, textOr(sealed, ''))) : {};
+    } catch {
+      // Sealed before the account's keys changed.
+      return {};
+    }
+  }
+
+  return {
+    async scheduleText(peerId, text, options = {}) {
+      const { at, mode = 'time', silent = false, preview, msgId: chosen, id, reply } = options;
+      const when = Number(at) || 0;
+      const isTimed = mode === 'time';
+      if (isTimed && when <= Date.now()) throw new Error('время отправки должно быть в будущем');
+      const rt = replyRef(reply);
+      const inner: TextInner = {
+        t: 'text',
+        body: text,
+        ...(preview ? { preview: preview as LinkPreviewCard } : {}),
+        ...(silent && { silent }),
+        ...(chosen && { msgId: chosen }),
+        ...(rt && { rt }),
+        ...(isTimed && { sts: when }),
+      };
+      // The time of writing would put it among messages that are weeks old by then.
+      const { msgId, envelopes } = await heldEnvelopes(c, peerId, inner, !isTimed);
+      const key = c._selfKey();
+      const note = { kind: 'text', text, peer: peerId, at: when, mode, silent, msgId };
+      const held = await c._post(`${CLIENT}schedule`, {
+        ...(id && { id }),
+        at: when,
+        mode,
+        peer: peerId,
+        msgId,
+        envelopes,
+        selfBlob: key ? sealJSON(key, note) : '',
+      });
+      const sendAt = numberOr(held.at, when);
+      holdKeys(c, peerId, envelopes, sendAt);
+      return { id: textOr(held.id, ''), msgId, at: sendAt, mode: textOr(held.mode, mode) };
+    },
+
+    async listScheduled() {
+      const { items } = await c._get(`${CLIENT}scheduled`);
+      return listOf(items)
+        .filter(isFields)
+        .map((item) => {
+          const note = openNote(item.selfBlob);
+          return {
+            id: textOr(item.id, ''),
+            at: numberOr(item.at, 0),
+            mode: textOr(item.mode, 'time'),
+            peer: nonEmpty(item.peer),
+            roomId: nonEmpty(item.roomId),
+            msgId: nonEmpty(item.msgId),
+            createdAt: numberOr(item.createdAt, 0),
+            text: textOr(note.text, ''),
+            silent: Boolean(note.silent),
+          };
+        });
+    },
+
+    async cancelScheduled(id) {
+      const { ok } = await c._post(`${CLIENT}schedule/cancel`, { id });
+      return Boolean(ok);
+    },
+  };
+}

@@ -1,0 +1,87 @@
+/** Messages that nobody can open before their time: until then the text lies sealed at the sender's homeserver. */
+import { randomHex } from '@tarvesk/crypto/bytes';
+import { CLIENT, textOr } from '@tarvesk/wire';
+import { DAY_MS } from '../../util/timers.ts';
+import { goneError } from '../messages/peer-state.ts';
+import { notSent } from '../messages/send.ts';
+import type { Client } from '../types/client.ts';
+import type { Inner, LinkPreviewCard, TextInner } from '../types/inner.ts';
+import { heldEnvelopes, holdKeys } from './scheduled.ts';
+
+export interface TimeLockMembers {
+  /** The peer sees at once that a message waits, and its text at `unlockAt` by the homeserver's clock. */
+  sealTimeLock(
+    peerId: string,
+    text: string,
+    unlockAt: number,
+    options?: { preview?: unknown } | null,
+  ): Promise<{ msgId: string; unlockAt: number; createdAt: number; schedId: string }>;
+  /** The text stays sealed for good. What the peer sees of it goes by `deleteMessage`. */
+  cancelTimeLock(msgId: string): Promise<boolean>;
+}
+
+const SOONEST_MS = 30_000;
+const LATEST_MS = 15 * 365 * DAY_MS;
+
+const scheduleId = (msgId: string): string => `tl_${msgId}`;
+
+type Needs = Pick<
+  Client,
+  | 'cancelScheduled'
+  | 'nowMs'
+  | 'userId'
+  | '_ekHold'
+  | '_envelopesFor'
+  | '_post'
+  | '_selfEnvelope'
+  | '_selfSync'
+  | '_sendWrapped'
+  | '_spOf'
+  | '_track'
+>;
+
+export function timeLocks(c: Needs): TimeLockMembers {
+  async function sendStub(peerId: string, stub: TextInner): Promise<void> {
+    const result = await c._sendWrapped(peerId, stub);
+    if (result.gone) throw goneError(result);
+    if (!result.delivered && !result.queued) throw notSent(result);
+    await c._selfSync(peerId, stub).catch(() => {});
+  }
+
+  return {
+    async sealTimeLock(peerId, text, unlockAt, options = null) {
+      const when = Number(unlockAt) || 0;
+      const wait = when - Date.now();
+      if (wait <= SOONEST_MS) throw new Error('дата открытия должна быть в будущем');
+      if (wait > LATEST_MS) throw new Error('максимальный срок — 15 лет');
+
+      const msgId = randomHex(8);
+      const createdAt = c.nowMs();
+      await sendStub(peerId, { t: 'text', body: '', msgId, tl: { u: when, c: createdAt } });
+
+      const preview = options?.preview as LinkPreviewCard | undefined;
+      const opening: Inner = { t: 'tl-open', ref: msgId, body: text, ...(preview && { preview }) };
+      const { envelopes } = await heldEnvelopes(c, peerId, opening);
+      const held = await c._post(`${CLIENT}schedule`, {
+        id: scheduleId(msgId),
+        at: when,
+        mode: 'time',
+        peer: peerId,
+        msgId,
+        timelock: 1,
+        envelopes,
+        selfBlob: '',
+      });
+      holdKeys(c, peerId, envelopes, when);
+      return { msgId, unlockAt: when, createdAt, schedId: textOr(held.id, '') || scheduleId(msgId) };
+    },
+
+    async cancelTimeLock(msgId) {
+      try {
+        return await c.cancelScheduled(scheduleId(msgId));
+      } catch {
+        return false;
+      }
+    },
+  };
+}

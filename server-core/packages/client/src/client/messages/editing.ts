@@ -1,0 +1,178 @@
+/** Changes the text of a sent message for everyone. Homeservers say who may, and until when. */
+import { CLIENT } from '@tarvesk/wire';
+import { secById, secOpen } from '../../room-rights/index.ts';
+import { rootKey } from '../rooms/keys/opening.ts';
+import { isSharedKeyGroup, type RoomView, recipientsOf } from '../rooms/room-view.ts';
+import { postSealed, type RoomKey, sealObject } from '../rooms/shared-key/sending.ts';
+import type { Client } from '../types/client.ts';
+import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
+
+interface EditOptions {
+  /** The section that the message stands in. */
+  readonly sec?: string | null;
+}
+
+interface Edited {
+  readonly msgId: string;
+  readonly editedAt: number;
+}
+
+type EditRoom = (
+  roomId: string,
+  msgId: string,
+  newText: string,
+  preview?: unknown,
+  options?: EditOptions | null,
+) => Promise<Edited & { roomId: string }>;
+
+export interface EditingMembers {
+  editText(peerId: string, msgId: string, newText: string, preview?: unknown): Promise<Edited>;
+  editRoom: EditRoom;
+  editChannel: EditRoom;
+  /** For the host's own chat object, whatever sort of chat it is. */
+  editMessage(
+    chat: { id: string; kind?: string; type?: string },
+    msgId: string,
+    newText: string,
+    preview?: unknown,
+    options?: EditOptions | null,
+  ): Promise<Edited>;
+}
+
+/** One new form of a message. */
+interface Edit extends Edited {
+  readonly body: string;
+  readonly preview: LinkPreviewCard | null;
+  readonly sec: string | null;
+}
+
+function newEdit(msgId: string, text: unknown, preview: unknown, options?: EditOptions | null): Edit {
+  const sec = options?.sec ? String(options.sec) : null;
+  const card = (preview || null) as LinkPreviewCard | null;
+  return { msgId, body: String(text), editedAt: Date.now(), preview: card, sec };
+}
+
+/** No time of sending: the message keeps its place. */
+const directObject = ({ msgId, body, editedAt, preview }: Edit): TextInner => ({
+  t: 'text',
+  body,
+  msgId,
+  edit: true,
+  editedAt,
+  ...(preview && { preview }),
+});
+
+const postObject = ({ msgId, body, editedAt, preview, sec }: Edit): TextInner => ({
+  t: 'text',
+  body,
+  msgId,
+  editedAt,
+  ...(preview && { preview }),
+  ...(sec && { sec }),
+});
+
+const ownCopy = ({ msgId, body, editedAt, preview, sec }: Edit) => ({
+  msgId,
+  body,
+  editedAt,
+  preview,
+  ...(sec && { sec }),
+});
+
+type Needs = Pick<
+  Client,
+  | 'deviceId'
+  | 'editChannel'
+  | 'editRoom'
+  | 'editText'
+  | 'getRoom'
+  | 'rooms'
+  | 'userId'
+  | '_envelopesFor'
+  | '_gkKeyFor'
+  | '_post'
+  | '_roomEnvelopes'
+  | '_secKeyFor'
+  | '_selfBroadcast'
+  | '_spOf'
+  | '_targetsFor'
+>;
+
+export function editing(c: Needs): EditingMembers {
+  const postDirect = (msgId: string, envelopes: readonly object[]) =>
+    c._post(`${CLIENT}edit`, { msgId, envelopes });
+
+  const tellOwnDevices = (roomId: string, edit: Edit): Promise<void> =>
+    c._selfBroadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) }).catch(() => {});
+
+  /** In Favourites there may be nobody to tell but this device. */
+  async function hasReaders(peerId: string): Promise<boolean> {
+    if (peerId !== c.userId) return true;
+    return (await c._targetsFor(peerId)).some(({ deviceId }) => deviceId !== c.deviceId);
+  }
+
+  async function keyFor(room: RoomView, sec: string | null): Promise<RoomKey & { sk: 0 | 1 }> {
+    const isClosed = sec !== null && secById(room, sec) !== null && !secOpen(room, sec);
+    if (isClosed) return { ...(await c._secKeyFor(room, sec)), sk: 1 };
+    const key = await rootKey(c, room);
+    if (!key) throw new Error('Нет ключа этого канала');
+    return { ...key, sk: 0 };
+  }
+
+  /** Replaces a post of the room's journal. */
+  const replacePost = (room: RoomView, edit: Edit): Promise<unknown> =>
+    postSealed(c, room, async (current) => {
+      const { msgId, editedAt, sec } = edit;
+      const { sk, ...key } = await keyFor(current, sec);
+      const object = postObject(edit);
+      const sealed = isSharedKeyGroup(current)
+        ? await c.rooms.sealSigned(room.id, key, object)
+        : sealObject(object, key);
+      return c._post(`${CLIENT}rooms/edit`, {
+        roomId: room.id,
+        msgId,
+        ...sealed,
+        editedAt,
+        ...(sec && { sk }),
+      });
+    });
+
+  async function editPairwise(room: RoomView, edit: Edit): Promise<void> {
+    const recipients = recipientsOf(room, c.userId);
+    await postDirect(edit.msgId, await c._roomEnvelopes(room.id, recipients, directObject(edit)));
+  }
+
+  return {
+    async editText(peerId, msgId, newText, preview) {
+      const edit = newEdit(msgId, newText, preview);
+      if (await hasReaders(peerId)) {
+        const { envs } = await c._envelopesFor(peerId, directObject(edit), 'message');
+        await postDirect(msgId, envs);
+      }
+      const copy = { t: 'sync-edit', to: peerId, inner: ownCopy(edit) } as const;
+      await c._selfBroadcast(copy, c._spOf(peerId)).catch(() => {});
+      return { msgId, editedAt: edit.editedAt };
+    },
+
+    async editRoom(roomId, msgId, newText, preview, options) {
+      const room = await c.getRoom(roomId);
+      if (room.type === 'channel') return c.editChannel(roomId, msgId, newText, preview, options);
+      const edit = newEdit(msgId, newText, preview, options);
+      await (isSharedKeyGroup(room) ? replacePost(room, edit) : editPairwise(room, edit));
+      await tellOwnDevices(roomId, edit);
+      return { roomId, msgId, editedAt: edit.editedAt };
+    },
+
+    async editChannel(roomId, msgId, newText, preview, options) {
+      const edit = newEdit(msgId, newText, preview, options);
+      // The own devices take part in the channel and get the new post like everybody.
+      await replacePost(await c.getRoom(roomId), edit);
+      return { roomId, msgId, editedAt: edit.editedAt };
+    },
+
+    editMessage: (chat, msgId, newText, preview, options) =>
+      chat.kind === 'dm' || chat.type === 'dm'
+        ? c.editText(chat.id, msgId, newText, preview)
+        : c.editRoom(chat.id, msgId, newText, preview, options),
+  };
+}

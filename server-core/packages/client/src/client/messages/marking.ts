@@ -1,0 +1,58 @@
+/** Pins and reactions in direct chats, and deletions for everyone. */
+import { CLIENT, type Fields } from '@tarvesk/wire';
+import { isRoomId } from '../links.ts';
+import type { SendResult } from '../types/api-messages.ts';
+import type { Client } from '../types/client.ts';
+
+export interface MarkingMembers {
+  /** `from`: the author of the pinned message. */
+  pinDirect(
+    peerId: string,
+    targetMsgId: string,
+    options?: { unpin?: boolean; from?: string | null },
+  ): Promise<SendResult & { at: number }>;
+  reactDirect(peerId: string, targetMsgId: string, emoji: string, on: boolean): Promise<SendResult>;
+  /** Transfers whole tovels to the peer; resolves with the wallet's answer. */
+  reactPaidDirect(peerId: string, targetMsgId: string, amount: number): Promise<unknown>;
+  /** For everyone. `peer` may be the room's id. */
+  deleteMessage(msgId: string, peer?: string | null, roomId?: string | null): Promise<Fields>;
+  /** Deletes a file from the homeserver, when its message is deleted. */
+  deleteMedia(mediaId: string): Promise<Fields>;
+}
+
+type Needs = Pick<Client, 'sendTovels' | '_post' | '_selfBroadcast' | '_sendWrapped' | '_spOf'>;
+
+export const marking = (c: Needs): MarkingMembers => ({
+  async pinDirect(peerId, targetMsgId, { unpin = false, from = null } = {}) {
+    const pin = { target: targetMsgId, on: !unpin, from, at: Date.now() };
+    const result = await c._sendWrapped(peerId, { t: 'pin', ...pin });
+    await c._selfBroadcast({ t: 'sync-pin', to: peerId, inner: pin }, c._spOf(peerId)).catch(() => {});
+    return { ...result, at: pin.at };
+  },
+
+  reactDirect: (peerId, target, emoji, on) =>
+    c._sendWrapped(peerId, { t: 'reaction', target, emoji, on: Boolean(on) }),
+
+  async reactPaidDirect(peerId, target, amount) {
+    const paid = Math.floor(Number(amount));
+    if (!(paid > 0)) throw new Error('bad amount');
+    if (!c.sendTovels) throw new Error('This client has no wallet');
+    const transfer = await c.sendTovels(peerId, paid);
+    // The money has moved: a reaction that does not arrive must not look like a failed payment.
+    await c._sendWrapped(peerId, { t: 'reaction', target, paid }).catch(() => {});
+    return transfer;
+  },
+
+  deleteMessage(msgId, peer = null, roomId = null) {
+    const isPeer = Boolean(peer) && !isRoomId(peer);
+    // Posts of rooms lie in the room's journal, where only its id finds them.
+    const room = roomId || (isPeer ? null : peer);
+    return c._post(`${CLIENT}messages/delete`, {
+      msgId,
+      ...(isPeer && { peer }),
+      ...(room && { roomId: room }),
+    });
+  },
+
+  deleteMedia: (mediaId) => c._post(`${CLIENT}media/delete`, { mediaId }),
+});

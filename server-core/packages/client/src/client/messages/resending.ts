@@ -1,0 +1,121 @@
+/** Sends messages again to whoever could not read them, under their old ids: the host of a device that has them drops the repeat. */
+import { CLIENT } from '@tarvesk/wire';
+import { mentionsRef } from '../../mentions.ts';
+import { resentRecord } from '../media/record.ts';
+import type { SendResult } from '../types/api-messages.ts';
+import type { Client } from '../types/client.ts';
+import type { AttachmentRecord, Inner, LinkPreviewCard, TextInner } from '../types/inner.ts';
+import { replyRef } from './references.ts';
+
+interface ResendOptions {
+  /** When it was sent first, ms: it keeps its place in the chat. */
+  readonly sts?: number;
+}
+
+interface DirectOptions extends ResendOptions {
+  /** Also for devices whose homeserver has stored a copy: they could not read it. */
+  readonly redeliver?: boolean;
+}
+
+interface RoomTextOptions extends ResendOptions {
+  readonly preview?: unknown;
+  readonly reply?: unknown;
+  readonly mentions?: readonly string[];
+}
+
+interface ResentToRoom {
+  /** Number of envelopes. */
+  readonly sent: number;
+  readonly msgId?: string;
+}
+
+export interface ResendingMembers {
+  resendText(
+    peerId: string,
+    msgId: string,
+    body: string,
+    preview?: unknown,
+    options?: DirectOptions | null,
+  ): Promise<SendResult>;
+  /** Null: the attachment names no file. */
+  resendAtt(
+    peerId: string,
+    msgId: string,
+    att: AttachmentRecord,
+    options?: DirectOptions | null,
+  ): Promise<SendResult | null>;
+  /** To the one member who asked for it. */
+  resendRoomText(
+    roomId: string,
+    peerId: string,
+    msgId: string,
+    body: string,
+    options?: RoomTextOptions | null,
+  ): Promise<ResentToRoom>;
+  resendRoomAtt(
+    roomId: string,
+    peerId: string,
+    msgId: string,
+    att: AttachmentRecord,
+    options?: ResendOptions | null,
+  ): Promise<ResentToRoom>;
+  _attResendMeta(msgId: string, att: AttachmentRecord | null, options?: ResendOptions | null): Inner | null;
+  _resendRoomInner(roomId: string, peerId: string, inner: Inner): Promise<ResentToRoom>;
+}
+
+const sentAt = (options: ResendOptions | null): { sts?: number } =>
+  Number(options?.sts) > 0 ? { sts: Number(options?.sts) } : {};
+
+const card = (preview: unknown): { preview?: LinkPreviewCard } =>
+  preview ? { preview: preview as LinkPreviewCard } : {};
+
+type Needs = Pick<
+  Client,
+  'userId' | '_attResendMeta' | '_envelopesFor' | '_post' | '_resendRoomInner' | '_sendWrapped'
+>;
+
+export const resending = (c: Needs): ResendingMembers => ({
+  _attResendMeta(msgId, att, options = null) {
+    if (!att?.mediaId) return null;
+    return { ...resentRecord(att, c.userId.slice(c.userId.indexOf(':') + 1)), msgId, ...sentAt(options) };
+  },
+
+  resendText(peerId, msgId, body, preview, options = null) {
+    const inner: TextInner = { t: 'text', body: String(body), msgId, ...card(preview), ...sentAt(options) };
+    return c._sendWrapped(peerId, inner, 'message', options);
+  },
+
+  async resendAtt(peerId, msgId, att, options = null) {
+    const inner = c._attResendMeta(msgId, att, options);
+    return inner && c._sendWrapped(peerId, inner, 'message', options);
+  },
+
+  async _resendRoomInner(roomId, peerId, inner) {
+    if (!roomId || !peerId || peerId === c.userId) return { sent: 0 };
+    const { msgId, envs } = await c._envelopesFor(peerId, inner, 'room-message');
+    if (envs.length === 0) return { sent: 0 };
+    const envelopes = envs.map((envelope) => ({ ...envelope, roomId, redeliver: true }));
+    await c._post(`${CLIENT}rooms/send`, { roomId, envelopes });
+    return { sent: envelopes.length, msgId };
+  },
+
+  resendRoomText(roomId, peerId, msgId, body, options = null) {
+    const rt = replyRef(options?.reply);
+    const mn = mentionsRef(options?.mentions);
+    const inner: TextInner = {
+      t: 'text',
+      body: String(body),
+      msgId,
+      ...card(options?.preview),
+      ...(rt && { rt }),
+      ...(mn && { mn }),
+      ...sentAt(options),
+    };
+    return c._resendRoomInner(roomId, peerId, inner);
+  },
+
+  async resendRoomAtt(roomId, peerId, msgId, att, options = null) {
+    const inner = c._attResendMeta(msgId, att, options);
+    return inner ? c._resendRoomInner(roomId, peerId, inner) : { sent: 0 };
+  },
+});

@@ -1,0 +1,139 @@
+/** Erases a direct chat on all sides, and takes part when another device or the peer does. */
+import { CLIENT, type Fields, numberOr } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
+import { cleanIds } from '../../util/clean-ids.ts';
+import { messageOf } from '../../util/errors.ts';
+import type { Client } from '../types/client.ts';
+import type { EventOf } from '../types/events.ts';
+import { isBefore } from './marks.ts';
+
+/** What the host knows of a chat, for both sides to delete. */
+interface KnownMedia {
+  readonly mediaIds?: readonly string[];
+  readonly driveChunks?: readonly string[];
+}
+interface KnownChat extends KnownMedia {
+  readonly msgIds?: readonly string[];
+}
+
+type ConvPurge = Partial<Pick<EventOf<'conv-purge'>, 'peer' | 'msgIds' | 'seq' | 'at'>>;
+
+export interface ErasingMembers {
+  /** Erases the chat for both sides and all devices. The answer has `error` when the homeserver did not do it. */
+  wipeConversation(peerId: string, known?: KnownChat): Promise<Fields>;
+  /**
+   * For every "conv-purge" event. `known` lists the media of what the host deletes: never those of messages that were
+   * written after the chat was erased.
+   */
+  applyPurge(event: ConvPurge, known?: KnownMedia | null): Promise<void>;
+  /** The plain request: it leaves no mark on this device. */
+  deleteConversation(peerId: string | null, msgIds: readonly string[], everyone?: boolean): Promise<Fields>;
+  /**
+   * Forgets what of the chat waits to be opened. `purge`: only what was written before it, since a device that slept
+   * for months finds newer messages in the same catch-up.
+   */
+  _purgeLocalState(peer: string, purge?: ConvPurge | null): void;
+}
+
+export const DELETE_PATH = `${CLIENT}conversation/delete`;
+const MAX_MESSAGES = 20_000;
+const MAX_MEDIA = 5000;
+const MAX_CHUNKS = 5000;
+
+type Needs = Pick<
+  Client,
+  | 'driveForget'
+  | 'ek'
+  | 'nowMs'
+  | 'scanPurgeLeftovers'
+  | 'userId'
+  | '_clearUndecrypt'
+  | '_lost'
+  | '_post'
+  | '_purgeLocalState'
+  | '_setPurgeMark'
+  | '_track'
+  | '_undec'
+>;
+
+export function erasing(c: Needs): ErasingMembers {
+  let scans = Promise.resolve();
+
+  /** One chat after another: a new login may bring the marks of many. */
+  function scanLater(peer: string): void {
+    scans = scans.then(() => attempt(() => c.scanPurgeLeftovers(peer)));
+  }
+
+  async function request(body: object): Promise<Fields> {
+    try {
+      return await c._post(DELETE_PATH, body);
+    } catch (error) {
+      return { error: messageOf(error) };
+    }
+  }
+
+  async function forgetChunks(ids: readonly string[] | undefined): Promise<void> {
+    const chunks = cleanIds(ids, MAX_CHUNKS);
+    if (chunks.length > 0) await attempt(() => c.driveForget?.(chunks));
+  }
+
+  return {
+    async wipeConversation(peerId, { msgIds, mediaIds, driveChunks } = {}) {
+      if (!peerId || peerId === c.userId) return { error: 'нет пира' };
+      c._purgeLocalState(peerId);
+      const reply = await request({
+        peer: peerId,
+        msgIds: cleanIds(msgIds, MAX_MESSAGES),
+        mediaIds: cleanIds(mediaIds, MAX_MEDIA),
+        everyone: true,
+        v: 2,
+      });
+      c._setPurgeMark(peerId, numberOr(reply.seq, 0), numberOr(reply.at, 0) || c.nowMs());
+      await forgetChunks(driveChunks);
+      scanLater(peerId);
+      return reply;
+    },
+
+    async applyPurge(event, known) {
+      const { peer, seq, at } = event;
+      if (!peer) return;
+      const mark = { seq: seq || 0, at: at || c.nowMs() };
+      c._purgeLocalState(peer, { ...event, ...mark });
+      c._setPurgeMark(peer, mark.seq, mark.at);
+      await forgetChunks(known?.driveChunks);
+      const mediaIds = cleanIds(known?.mediaIds, MAX_MEDIA);
+      if (mediaIds.length > 0) await request({ peer, msgIds: [], mediaIds, more: true });
+      scanLater(peer);
+    },
+
+    deleteConversation: (peerId, msgIds, everyone = false) =>
+      request({
+        peer: peerId || null,
+        msgIds: Array.isArray(msgIds) ? msgIds : [],
+        everyone: Boolean(everyone),
+      }),
+
+    _purgeLocalState(peer, purge = null) {
+      const isErased = (seq: number, time: number | null): boolean => {
+        if (!purge) return true;
+        const mark = { seq: purge.seq ?? 0, at: purge.at ?? 0 };
+        return (seq > 0 || Boolean(time)) && isBefore(mark, seq, time ?? 0);
+      };
+
+      for (const { env, seq, srvAt, queue } of [...c._undec.values()]) {
+        if (env.roomId || (env.from !== peer && env.sp !== peer) || !isErased(seq, srvAt)) continue;
+        c._clearUndecrypt(env.msgId ?? '', env.from);
+        c._track({ seq, qkind: queue?.[0], qid: queue?.[1] });
+      }
+      c.ek.pending = c.ek.pending.filter(
+        ({ env, seq, srvAt }) =>
+          env.roomId || (env.from !== peer && env.to !== peer) || !isErased(seq, srvAt),
+      );
+
+      const lost = c._lost.get(peer);
+      if (purge) for (const msgId of purge.msgIds ?? []) lost?.delete(msgId);
+      if (!purge || lost?.size === 0) c._lost.delete(peer);
+      c._track({});
+    },
+  };
+}

@@ -1,0 +1,152 @@
+/** Finds what the homeserver could not match to an erased chat: old copies for own devices tell their chat inside. */
+import { openJSON } from '@tarvesk/crypto';
+import { fieldsOf, isFields, listOf, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
+import { after } from '../../util/timers.ts';
+import { feedRows } from '../feed-rows.ts';
+import { blobIds } from '../media/record.ts';
+import { HISTORY_PATH } from '../net/paths.ts';
+import type { Client } from '../types/client.ts';
+import type { FeedRow } from '../types/envelope.ts';
+import type { AttachmentRecord } from '../types/inner.ts';
+import { DELETE_PATH } from './erasing.ts';
+import { isBefore } from './marks.ts';
+
+const FLUSH_AT = 500;
+const PAUSE_MS = 60;
+
+/** A scan of a long history must not keep the host's process from ending. */
+const pause = (): Promise<void> => new Promise((resolve) => after(PAUSE_MS, resolve));
+
+interface ScanOptions {
+  readonly pageLimit?: number;
+  readonly maxPages?: number;
+  /** Only rows stored before this time, ms, whenever the chat was erased. */
+  readonly olderThan?: number;
+}
+
+export interface LeftoverMembers {
+  scanPurgeLeftovers(
+    peer: string,
+    options?: ScanOptions,
+  ): Promise<{ removed: number; pages: number } | { skipped: true }>;
+  /** Undecoded rows below a position, newest first; 0: from the newest. */
+  _historyRawBefore(beforeSeq: number, limit?: number): Promise<FeedRow[]>;
+}
+
+interface Leftovers {
+  seqs: number[];
+  mediaIds: string[];
+  chunks: string[];
+}
+
+const nothing = (): Leftovers => ({ seqs: [], mediaIds: [], chunks: [] });
+
+function filesOf(inner: AttachmentRecord): Pick<Leftovers, 'mediaIds' | 'chunks'> {
+  const { chunks } = fieldsOf(inner.drive);
+  const ids = (values: unknown[]): string[] => values.map(nonEmpty).filter((id) => id !== null);
+  return { mediaIds: ids(blobIds(inner)), chunks: ids(listOf(chunks).map((chunk) => fieldsOf(chunk).id)) };
+}
+
+type Needs = Pick<
+  Client,
+  | 'deviceId'
+  | 'driveForget'
+  | 'purged'
+  | 'userId'
+  | '_get'
+  | '_historyRawBefore'
+  | '_post'
+  | '_purgeScan'
+  | '_selfKey'
+>;
+
+export function leftovers(c: Needs): LeftoverMembers {
+  /** The object of an own copy that belongs to the chat; null for any other row. */
+  function ownCopy({ envelope }: FeedRow, peer: string, key: Uint8Array): unknown {
+    const { selfsync, from, sp } = envelope;
+    if (!selfsync || from !== c.userId || (sp && sp !== peer)) return null;
+    try {
+      const copy = openJSON(key, selfsync);
+      return isFields(copy) && !copy.roomId && (copy.to || copy.peer) === peer ? copy : null;
+    } catch {
+      return null;
+    }
+  }
+
+  function collect(rows: readonly FeedRow[], peer: string, key: Uint8Array | null, found: Leftovers): void {
+    for (const row of rows) {
+      const { envelope, seq } = row;
+      if (envelope.roomId) continue;
+      if (envelope.from === peer && envelope.to === c.userId) {
+        found.seqs.push(seq);
+        continue;
+      }
+      const copy = key && ownCopy(row, peer, key);
+      if (!copy) continue;
+      found.seqs.push(seq);
+      const { inner } = fieldsOf(copy);
+      if (!isFields(inner) || inner.t !== 'att') continue;
+      const { mediaIds, chunks } = filesOf(inner as unknown as AttachmentRecord);
+      found.mediaIds.push(...mediaIds);
+      found.chunks.push(...chunks);
+    }
+  }
+
+  /** Returns how many rows went. What fails is found again by the next scan. */
+  async function remove(peer: string, { seqs, mediaIds, chunks }: Leftovers): Promise<number> {
+    let removed = 0;
+    if (seqs.length + mediaIds.length > 0) {
+      const body = { peer, msgIds: [], seqs, mediaIds, more: true };
+      const reply = await c._post(DELETE_PATH, body).catch(() => null);
+      removed = numberOr(reply?.removed, 0);
+    }
+    if (chunks.length > 0) await attempt(() => c.driveForget?.(chunks));
+    return removed;
+  }
+
+  async function scan(peer: string, { pageLimit = 200, maxPages = 5000, olderThan = 0 }: ScanOptions) {
+    const key = c._selfKey();
+    // The chat may have gone on since it was erased.
+    const mark = olderThan ? undefined : c.purged.get(peer);
+    const isOld = ({ seq, at }: FeedRow): boolean =>
+      olderThan ? (at ?? 0) < olderThan : !mark || isBefore(mark, seq, at ?? 0);
+
+    let before = mark?.seq ? mark.seq + 1 : 0;
+    let [removed, pages] = [0, 0];
+    let found = nothing();
+    while (pages < maxPages) {
+      const rows = await c._historyRawBefore(before, pageLimit).catch(() => []);
+      if (rows.length === 0) break;
+      pages++;
+      collect(rows.filter(isOld), peer, key, found);
+      if (Math.max(found.seqs.length, found.mediaIds.length) >= FLUSH_AT) {
+        removed += await remove(peer, found);
+        found = nothing();
+      }
+      const positions = rows.map(({ seq }) => seq).filter((seq) => seq > 0);
+      before = positions.length > 0 ? Math.min(...positions) : 0;
+      if (before <= 1) break;
+      await pause();
+    }
+    return { removed: removed + (await remove(peer, found)), pages };
+  }
+
+  return {
+    async scanPurgeLeftovers(peer, options = {}) {
+      if (!peer || c._purgeScan.has(peer)) return { skipped: true };
+      c._purgeScan.add(peer);
+      try {
+        return await scan(peer, options);
+      } finally {
+        c._purgeScan.delete(peer);
+      }
+    },
+
+    async _historyRawBefore(beforeSeq, limit = 200) {
+      const before = beforeSeq > 0 ? Math.max(1, Math.floor(beforeSeq)) : Number.MAX_SAFE_INTEGER;
+      const { messages } = await c._get(withQuery(HISTORY_PATH, { before, limit, device: c.deviceId }));
+      return feedRows(messages);
+    },
+  };
+}

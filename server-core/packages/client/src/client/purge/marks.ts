@@ -1,0 +1,94 @@
+/** The mark that an erased chat leaves: everything up to it stays away, whatever brings it back. */
+import { CLIENT, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
+import { retentionMs } from '../../retention-keys.ts';
+import { attempt } from '../../util/attempt.ts';
+import type { Client } from '../types/client.ts';
+import type { ClientEvent } from '../types/events.ts';
+import type { PurgeMark } from '../types/state.ts';
+
+export interface PurgeMarkMembers {
+  /** Whether the event belongs to a chat that was erased after it. */
+  isPurgedEvent(event: ClientEvent): boolean;
+  /**
+   * Whether a message may stay in, or come back into, the host's storage: false when its chat was erased after it, or when
+   * it is past the chat's auto-delete period. `ts`: when it was sent, ms.
+   */
+  isRestorable(threadId: string, ts: number | null, seq?: number, isRoom?: boolean): boolean;
+  /** Takes over the homeserver's marks and tells the host of those that are new here. False: no answer. */
+  loadPurges(): Promise<boolean>;
+  _setPurgeMark(peer: string, seq: number, at: number): void;
+}
+
+/** Marks only grow. */
+export const merged = (mark: PurgeMark | undefined, seq: number, at: number): PurgeMark => ({
+  seq: Math.max(mark?.seq ?? 0, seq),
+  at: Math.max(mark?.at ?? 0, at),
+});
+
+/** Times are of different clocks: they count only where a position is missing. */
+export const isBefore = (mark: PurgeMark, seq: number, time: number): boolean =>
+  seq > 0 && mark.seq > 0 ? seq <= mark.seq : time <= mark.at;
+
+const OWN_COPIES: ReadonlySet<unknown> = new Set(['sync-sent', 'draft', 'sync-read', 'sync-edit']);
+
+/** The other side of the direct chat: own copies name it themselves. */
+const chatOf = (event: ClientEvent): string | null =>
+  OWN_COPIES.has(event.kind) ? nonEmpty('peer' in event && event.peer) : nonEmpty(event.from);
+
+type Needs = Pick<
+  Client,
+  'userId' | 'purged' | 'dmRetention' | 'nowMs' | 'commit' | '_emit' | '_get' | '_purgeLocalState' | '_track'
+>;
+
+export const purgeMarks = (c: Needs): PurgeMarkMembers => ({
+  isPurgedEvent(event) {
+    if (!event || event.roomId || c.purged.size === 0) return false;
+    const peer = chatOf(event);
+    const mark = peer && peer !== c.userId && c.purged.get(peer);
+    if (!mark) return false;
+    const seq = event.seq ?? 0;
+    // A mark without a position is from a deletion that the homeserver did not confirm: it still has the rows.
+    if (seq > 0) return seq <= mark.seq;
+    const time = event.sts || event.at || 0;
+    return time > 0 && time <= mark.at;
+  },
+
+  isRestorable(threadId, ts, seq = 0, isRoom = false) {
+    if (!threadId || isRoom || threadId === c.userId) return true;
+    const mark = c.purged.get(threadId);
+    if (mark && isBefore(mark, seq, ts || 0)) return false;
+    const period = Object.hasOwn(c.dmRetention, threadId) ? c.dmRetention[threadId]?.ttl : '';
+    const keptMs = period ? retentionMs(period) : null;
+    return !keptMs || !ts || c.nowMs() - ts < keptMs;
+  },
+
+  async loadPurges() {
+    let entries: unknown[];
+    try {
+      entries = listOf((await c._get(`${CLIENT}purges`)).purges);
+    } catch {
+      return false;
+    }
+    for (const entry of entries.filter(isFields)) {
+      const peer = nonEmpty(entry.peer);
+      if (!peer) continue;
+      const [seq, at] = [numberOr(entry.seq, 0), numberOr(entry.at, 0)];
+      const known = c.purged.get(peer);
+      c.purged.set(peer, merged(known, seq, at));
+      if (seq <= (known?.seq ?? 0) && at <= (known?.at ?? 0)) continue;
+      // The homeserver's notice of it may have expired before this device came back.
+      const nothing = { msgIds: [], mediaIds: [] };
+      c._purgeLocalState(peer, { seq, at, ...nothing });
+      const event = { kind: 'conv-purge', peer, at, seq, self: true, fromMark: true, ...nothing } as const;
+      c._track({ p: c._emit(event) });
+    }
+    return true;
+  },
+
+  _setPurgeMark(peer, seq, at) {
+    c.purged.set(peer, merged(c.purged.get(peer), seq, at));
+    c._track({});
+    // Not waited for: the host's own storing may be what called this.
+    void attempt(() => c.commit({ force: true }));
+  },
+});

@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
+import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
+import { PostOffice, refused, until } from './support/post-office.ts';
+
+const ANNA = 'anna:x.org';
+const BORIS = 'boris:y.org';
+const DAY = 86_400_000;
+
+const text = (more: object): ClientEvent => ({ kind: 'text', from: BORIS, text: '', ...more });
+
+test('a mark hides what was written before it, by position where there is one and else by time', () => {
+  const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x.test:1' });
+  client.purged.set(BORIS, { seq: 500, at: 1000 });
+  client.purged.set('unconfirmed:y.org', { seq: 0, at: 1000 });
+  const cases: [ClientEvent, boolean][] = [
+    [text({ seq: 500, sts: 2000 }), true],
+    [text({ seq: 501, sts: 10 }), false],
+    [text({ sts: 1000 }), true],
+    [text({ sts: 1001 }), false],
+    [text({ seq: 5, roomId: '!r:x.org' }), false],
+    [text({ from: 'carol:x.org', seq: 5 }), false],
+    [text({ from: 'unconfirmed:y.org', seq: 5, sts: 10 }), false],
+    [text({ from: 'unconfirmed:y.org', sts: 10 }), true],
+    [{ kind: 'sync-read', peer: BORIS, from: ANNA, seq: 5 }, true],
+    [{ kind: 'conv-purge', peer: BORIS, msgIds: [], mediaIds: [], self: true, seq: 500 }, false],
+  ];
+  for (const [event, isHidden] of cases) {
+    assert.equal(client.isPurgedEvent(event), isHidden, JSON.stringify(event));
+  }
+
+  const now = client.nowMs();
+  client.dmRetention = { 'carol:x.org': { ttl: '1d', owner: null, at: 0 } };
+  for (const [thread, ts, seq, mayStay] of [
+    [BORIS, 2000, 500, false],
+    [BORIS, 10, 501, true],
+    [BORIS, 1000, 0, false],
+    ['carol:x.org', now - 2 * DAY, 7, false],
+    ['carol:x.org', now - DAY / 2, 7, true],
+    [ANNA, 1, 1, true],
+  ] as const) {
+    assert.equal(client.isRestorable(thread, ts, seq), mayStay, `${thread} ${ts} ${seq}`);
+  }
+  assert.equal(client.isRestorable(BORIS, 10, 5, true), true);
+});
+
+test("the homeserver's marks are told once", async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  office.intercept = (path) =>
+    path === 'purges' ? { purges: [{ peer: BORIS, seq: 900, at: 5 }, { seq: 1 }] } : undefined;
+  anna.purged.set(BORIS, { seq: 800, at: 9 });
+  for (const _ of [1, 2]) assert.equal(await anna.loadPurges(), true);
+  assert.deepEqual(anna.purged.get(BORIS), { seq: 900, at: 9 });
+  assert.deepEqual(
+    office.events.get(anna)?.map((event) => [event.kind, event.seq, 'fromMark' in event]),
+    [['conv-purge', 900, true]],
+  );
+  assert.deepEqual(anna.serializeState().purged, { [BORIS]: { seq: 900, at: 9 } });
+});
+
+test('what waits for its key is forgotten with the chat, unless it was written later', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const wait = (msgId: string, seq: number) => {
+    const env: ReceivedEnvelope = { type: 'message', from: BORIS, to: ANNA, msgId, ek: { id: '00000000' } };
+    anna._bufferUndecrypt(`${msgId} soon`, { ...env, msgId: `${msgId} soon` }, null, seq, seq);
+    anna._ekPend(env, seq, seq);
+  };
+  const waiting = () => [...anna._undec.values(), ...anna.ek.pending].map(({ env }) => env.msgId);
+  wait('old', 5);
+  wait('new', 6);
+  anna._noteLost(BORIS, 'old');
+  anna._noteLost(BORIS, 'new');
+  office.intercept = (path) => (path === 'history' ? { messages: [] } : undefined);
+  await anna.applyPurge({ peer: BORIS, seq: 5, at: 5, msgIds: ['old'] });
+  assert.deepEqual(waiting(), ['new soon', 'new']);
+  assert.deepEqual([...(anna._lost.get(BORIS) ?? [])], ['new']);
+
+  await anna.wipeConversation(BORIS);
+  assert.deepEqual(waiting(), []);
+  assert.equal(anna._lost.has(BORIS), false);
+});
+
+test('a deletion that the homeserver did not take is reported, and takes no later rows', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const deleted: unknown[] = [];
+  office.intercept = (path, { seqs }) => {
+    if (path === 'conversation/delete' && !seqs) throw refused(503);
+    if (path === 'conversation/delete') deleted.push(seqs);
+    if (path !== 'history') return undefined;
+    const envelope = { from: BORIS, to: ANNA };
+    const later = Date.now() + DAY;
+    return {
+      messages: [
+        { seq: 2, at: later, envelope },
+        { seq: 1, at: 1, envelope },
+      ],
+    };
+  };
+  assert.deepEqual(await anna.wipeConversation(ANNA), { error: 'нет пира' });
+  assert.match(String((await anna.wipeConversation(BORIS)).error), /503/);
+  assert.equal(anna.purged.get(BORIS)?.seq, 0);
+  await until(() => deleted.length > 0);
+  assert.deepEqual(deleted, [[1]]);
+});

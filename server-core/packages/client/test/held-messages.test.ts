@@ -1,0 +1,133 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { TarveskClient } from '@tarvesk/client/inside';
+import { type Fields, fieldsOf, listOf } from '@tarvesk/wire';
+import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
+import { PostOffice, refused } from './support/post-office.ts';
+
+const ANNA = 'anna:x.org';
+const BORIS = 'boris:y.org';
+const DAY = 86_400_000;
+
+async function holding() {
+  const office = new PostOffice();
+  const held: Fields[] = [];
+  office.intercept = (path, body) => {
+    if (path !== 'schedule') return undefined;
+    held.push(body);
+    return { ok: true, id: body.id ?? 'id', at: body.at || Date.now() + 400 * DAY, mode: body.mode };
+  };
+  const [anna, boris] = [await office.device(ANNA), await office.device(BORIS)];
+  /** What the homeserver does when the time has come. */
+  const release = ({ envelopes }: Fields) => {
+    for (const envelope of listOf(envelopes) as ReceivedEnvelope[]) {
+      office.accounts.get(envelope.to)?.feed.push({ ...envelope, from: ANNA });
+    }
+  };
+  return { office, held, anna, boris, release };
+}
+
+test('a time lock opens after years, on both sides', async (t) => {
+  const { office, held, anna, boris, release } = await holding();
+  const unlockAt = Date.now() + 14 * 365 * DAY;
+  for (const [at, why] of [
+    [Date.now() + 20_000, 'дата открытия должна быть в будущем'],
+    [Date.now() + 16 * 365 * DAY, 'максимальный срок — 15 лет'],
+  ] as const) {
+    await assert.rejects(anna.sealTimeLock(BORIS, 'нет', at), { message: why });
+  }
+  const { msgId } = await anna.sealTimeLock(BORIS, 'потом', unlockAt);
+  await boris.deviceList(ANNA);
+  const [stub] = office.read(boris);
+  assert.ok(stub?.kind === 'text' && stub.tl?.u === unlockAt && stub.text === '' && stub.msgId === msgId);
+
+  // Enough rotations to push every ordinary key out, here and there.
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  for (let i = 0; i < 100; i++) {
+    t.mock.timers.tick(50 * DAY);
+    await anna.send(BORIS, `${i}`);
+    office.read(boris);
+  }
+  const state = structuredClone(anna.serializeState());
+  const again = TarveskClient.fromState(state);
+  assert.ok(state.ek.mine.length < 90);
+  const [request] = held;
+  assert.deepEqual([request?.id, request?.timelock], [`tl_${msgId}`, 1]);
+  release(fieldsOf(request));
+  const [opening] = office.read(boris);
+  assert.deepEqual(opening?.kind === 'tl-open' && [opening.ref, opening.text, opening.msgId === msgId], [
+    msgId,
+    'потом',
+    false,
+  ]);
+  const own = listOf(request?.envelopes).at(-1) as ReceivedEnvelope;
+  const copy = again._decodeEnvelope({ ...own, from: ANNA });
+  assert.ok(copy.kind === 'sync-sent' && copy.sched && copy.inner?.body === 'потом');
+});
+
+test('what goes out when the peer comes online has the time at which it goes out', async () => {
+  const { office, held, anna, boris, release } = await holding();
+  const past = anna.scheduleText(BORIS, 'вчера', { at: Date.now() - 1 });
+  await assert.rejects(past, { message: 'время отправки должно быть в будущем' });
+  const { at } = await anna.scheduleText(BORIS, 'как придёшь', { mode: 'online' });
+  assert.ok(at > Date.now() + 399 * DAY);
+  assert.deepEqual([held.length, held[0]?.at], [1, 0]);
+  await boris.deviceList(ANNA);
+  release(fieldsOf(held[0]));
+  const [text] = office.read(boris);
+  assert.ok(text?.kind === 'text' && text.text === 'как придёшь' && text.sts === null);
+});
+
+test('a full request of large records goes in parts, and records that are too large stay out', async () => {
+  const { office, anna } = await holding();
+  const sizes: number[] = [];
+  office.intercept = (path, { items }) => {
+    if (path !== 'archive/put') return undefined;
+    sizes.push(listOf(items).length);
+    return { stored: listOf(items).length };
+  };
+  const item = (length: number, n = 0) => ({ chat: BORIS, msgId: `${n}`, at: n, rec: 'x'.repeat(length) });
+  assert.equal(await anna.archivePut(Array.from({ length: 450 }, (_, n) => item(1, n))), 450);
+  const large = Array.from({ length: 150 }, (_, n) => item(110_000, n));
+  assert.equal(await anna.archivePut([item(300_000), ...large]), 150);
+  assert.deepEqual(sizes.slice(0, 3), [200, 200, 50]);
+  assert.equal(sizes.length, 5);
+});
+
+test('a homeserver without link cards is asked once', async () => {
+  const { office, anna } = await holding();
+  office.intercept = (path) => {
+    if (path === 'link-preview') throw refused(office.paths.length > 2 ? 404 : 429);
+    return undefined;
+  };
+  office.paths.length = 0;
+  for (let i = 0; i < 5; i++) assert.equal(await anna.linkPreview('https://a.test'), null);
+  assert.equal(office.paths.length, 3);
+});
+
+test('the progress of a delivery says only what the report knows', () => {
+  const report = { v: 2, devices: ['a', 'b'], gaps: { m: [] }, acked: { m: ['a'] }, legacy: ['b'] };
+  const devList = { a: { label: 'Phone', kind: 'phone' } };
+  for (const [given, expected] of [
+    [report, { total: 2, done: 1, gap: [], legacy: 1, complete: true, confirmed: true }],
+    [
+      { ...report, legacy: [] },
+      { total: 2, done: 1, gap: [], legacy: 0, complete: false, confirmed: true },
+    ],
+    [
+      { devices: ['a', 'b'], gaps: { m: ['b'] } },
+      { total: 2, done: 1, gap: ['b'], legacy: 0, complete: false, confirmed: false },
+    ],
+    [
+      { ...report, purged: ['m'] },
+      { total: 2, done: 2, gap: [], legacy: 0, complete: true, purged: true },
+    ],
+    [{ ...report, gaps: {} }, null],
+  ] as const) {
+    assert.deepEqual(TarveskClient.devProgress(given, 'm'), expected);
+  }
+  assert.deepEqual(TarveskClient.devProgress({ ...report, devList }, 'm')?.list, [
+    { label: 'Phone', sub: '', kind: 'phone', state: 'ok' },
+    { label: '—', sub: '', kind: 'computer', state: 'legacy' },
+  ]);
+});

@@ -1,0 +1,94 @@
+/** A chat is deleted on all sides, and goes on: what was written before stays away, what is written afterwards stays. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ClientEvent } from '@tarvesk/client/inside';
+import { type ClientDevice, textsOf } from './client-device.ts';
+import { eventually } from './homeserver-process.ts';
+import { homeservers } from './two-homeservers.ts';
+
+const ALICE = 'alice:one.test';
+const BOB = 'bob:two.test';
+const peerOf = ({ userId }: ClientDevice): string => (userId === ALICE ? BOB : ALICE);
+
+const purgesOf = ({ events }: ClientDevice) => events.filter((event) => event.kind === 'conv-purge');
+
+/** As hosts do it: a deleted chat takes what was written before it, in whatever order the events came. */
+async function handlePurges(device: ClientDevice): Promise<void> {
+  const { client } = device;
+  for (const purge of await eventually(
+    async () => purgesOf(device),
+    ({ length }) => length,
+  ))
+    await client.applyPurge(purge);
+  await client.scanPurgeLeftovers(peerOf(device));
+}
+
+const sentAt = (event: ClientEvent): number =>
+  (event.kind === 'sync-sent' && Number(event.inner?.sts)) || event.sts || event.at || 0;
+
+const thread = (device: ClientDevice): string[] =>
+  textsOf(
+    device.events.filter((event) =>
+      device.client.isRestorable(peerOf(device), sentAt(event), event.seq, Boolean(event.roomId)),
+    ),
+  ).sort();
+
+async function history(device: ClientDevice): Promise<string[]> {
+  const { rows } = await device.client.getHistoryPage({ peer: peerOf(device), limit: 200 });
+  return textsOf(rows).sort();
+}
+
+test('deleted everywhere, also on a device that slept, and nothing that was written later', async (t) => {
+  const { one, two } = await homeservers(t);
+  const [a1, bob] = await Promise.all([one.device(ALICE, 'a1'), two.device(BOB, 'b1')]);
+  const sleeping = await one.device(ALICE, 'a2', { isFirst: false });
+
+  for (const i of [1, 2, 3]) {
+    await a1.say(BOB, `old ${i} of alice`);
+    await bob.say(ALICE, `old ${i} of bob`);
+  }
+  await eventually(
+    async () => sleeping.texts(),
+    ({ length }) => length === 6,
+  );
+  await sleeping.client.commit({ force: true });
+  sleeping.kill();
+  await bob.say(ALICE, 'old, and never seen by the sleeping device');
+
+  // The peer's homeserver is down when the chat is deleted, and when it goes on.
+  await eventually(
+    async () => a1.texts(),
+    ({ length }) => length === 4,
+  );
+  await two.kill();
+  const reply = await a1.client.wipeConversation(BOB);
+  assert.equal(reply.error, undefined);
+  await a1.say(BOB, 'new 1 of alice');
+  await two.restart();
+  await one.drainOutbox();
+  await handlePurges(bob);
+  await bob.say(ALICE, 'new 1 of bob');
+  await a1.say(BOB, 'new 2 of alice');
+
+  await sleeping.restart();
+  await handlePurges(sleeping);
+  const fresh = await one.device(ALICE, 'a3', { isFirst: false });
+  await handlePurges(fresh);
+
+  const all = ['new 1 of alice', 'new 1 of bob', 'new 2 of alice'];
+  const [ofAlice, ofBob] = [all.filter((text) => text.endsWith('alice')), ['new 1 of bob']];
+  for (const [device, texts] of [
+    [a1, ofBob],
+    [sleeping, all],
+    [bob, ofAlice],
+  ] as const) {
+    const shown = await eventually(
+      async () => thread(device),
+      ({ length }) => length >= texts.length,
+    );
+    assert.deepEqual(shown, texts, device.client.deviceId ?? '');
+  }
+  for (const device of [a1, sleeping, fresh, bob]) {
+    assert.deepEqual(await history(device), all, device.client.deviceId ?? '');
+  }
+});
