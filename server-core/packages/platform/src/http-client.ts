@@ -6,6 +6,7 @@ import { isIP, type LookupFunction } from 'node:net';
 import { Readable, type Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { AppError, errorMessage } from './app-error.ts';
+import { refuseCrumbs } from './crumbs.ts';
 import { createHeldBytes, type HeldPart } from './held-bytes.ts';
 import { createHostLookup } from './host-lookup.ts';
 import { Pieces } from './pieces.ts';
@@ -204,7 +205,10 @@ function send(
   const agent = secure ? pool['https:'] : pool['http:'];
   return new Promise((resolve, reject) => {
     const request = start(url, { method, headers, signal, agent });
-    request.once('response', resolve);
+    request.once('response', (response) => {
+      refuseCrumbs(response);
+      resolve(response);
+    });
     if (options.idleMs) request.setTimeout(options.idleMs, () => request.destroy(timedOut()));
     request.on('error', (error) => {
       // The server closed an idle connection just as it was taken. Only a read is safe to send again.

@@ -1,6 +1,7 @@
 export * from './app-error.ts';
 export * from './atomic-file.ts';
 export * from './bounded-map.ts';
+export * from './crumbs.ts';
 export * from './every.ts';
 export * from './held-bytes.ts';
 export { createHostLookup } from './host-lookup.ts';

@@ -10,7 +10,7 @@ import { runInNewContext } from 'node:vm';
 import { AppError, createHttpClient, readBody, sendJson } from '@tarvesk/platform';
 import { listen } from '../../../../tests/ports.ts';
 
-const LIMIT = 1000;
+const LIMIT = 1200;
 const limits = { timeoutMs: 5000, maxBytes: LIMIT };
 const client = createHttpClient({ allowPrivate: true });
 const used = new WeakSet<object>();
@@ -36,6 +36,9 @@ const routes: Record<string, (req: IncomingMessage, res: ServerResponse) => unkn
   '/endless': (_, res) => {
     res.on('close', () => clearInterval(timer));
     const timer = setInterval(() => res.write('x'.repeat(400)), 1);
+  },
+  '/crumbs': (_, res) => {
+    for (let n = 0; n < 1100; n++) res.write('x');
   },
   '/large': (_, res) => res.end('x'.repeat(LIMIT + 1)),
   '/half': (_, res) => res.write(Buffer.alloc(200_000)),
@@ -109,6 +112,7 @@ for (const [path, code, timeoutMs] of [
   ['/stalled', 'TIMEOUT', 30],
   ['/endless', 'REPLY_TOO_LARGE', 5000],
   ['/large', 'REPLY_TOO_LARGE', 5000],
+  ['/crumbs', 'CRUMBS', 5000],
 ] as const) {
   test(`${path} ends with ${code}`, () =>
     assert.rejects(client.request({ url: base + path, maxBytes: LIMIT, timeoutMs }), {

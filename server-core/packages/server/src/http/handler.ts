@@ -1,7 +1,7 @@
 /** The one request handler: makes the frame, passes the federation gate, finds the route, writes its answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { AppError, createHeldBytes, errorMessage, sendJson } from '@tarvesk/platform';
+import { AppError, createHeldBytes, errorMessage, refuseCrumbs, sendJson } from '@tarvesk/platform';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { Frame } from './frame.ts';
@@ -55,6 +55,7 @@ export function createHandler(services: Needs, routes: readonly Route[], held = 
   }
 
   return async (req: IncomingMessage, res: ServerResponse): Promise<void> => {
+    refuseCrumbs(req);
     // A busy server may read the next request before it has noted that its last answer is out over TLS.
     if (res.socket === null) await nextTurn();
     // Slow requests sent ahead would all be answered at once, and the replies kept until the caller reads them.

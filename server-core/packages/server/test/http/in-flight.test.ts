@@ -17,6 +17,10 @@ for (const [name, request] of [
     'don’t finish',
     `POST /upload HTTP/1.1\r\nhost: x\r\ncontent-length: ${20 * MB}\r\n\r\n${'y'.repeat(16 * MB)}`,
   ],
+  [
+    'cut their bodies into single bytes',
+    `POST /upload HTTP/1.1\r\nhost: x\r\ntransfer-encoding: chunked\r\n\r\n${'1\r\ny\r\n'.repeat(2000)}`,
+  ],
   ['don’t read', 'GET /large HTTP/1.1\r\nhost: x\r\n\r\n'],
 ] as const) {
   test(`callers that ${name} cost the server a bounded room`, async (t) => {
