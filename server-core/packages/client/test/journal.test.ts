@@ -2,6 +2,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ClientEvent, TarveskClient } from '@tarvesk/client/inside';
+import { encryptBlob } from '@tarvesk/crypto';
+import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import type { Fields } from '@tarvesk/wire';
 import { introduce, person } from './support/people.ts';
 
@@ -74,6 +76,16 @@ test('a homeserver passes nothing off as a message of somebody else, or as a new
   ] as const) {
     assert.partialDeepStrictEqual(await reader._openChannelPost(ROOM, record), expected, name);
   }
+});
+
+test('a text of a channel, which nobody signs, is not shown as a comment', async () => {
+  const { author, reader } = await authorAndReader();
+  reader._gkRooms.delete(ROOM);
+  const { nonce, ciphertext } = encryptBlob(utf8(JSON.stringify({ t: 'text', body: 'x' })), hexToBytes(KEY));
+  const post = { from: author.userId, epoch: 3, ct: bytesToHex(ciphertext), nonce: bytesToHex(nonce) };
+  assert.partialDeepStrictEqual(await reader._openChannelPost(ROOM, post), { text: 'x' });
+  const comment = await reader._openComment(ROOM, 'm1', { ...post, id: 1, from: reader.userId });
+  assert.partialDeepStrictEqual(comment, { error: 'подпись автора не сходится' });
 });
 
 test('a homeserver that hides a change of keys does not get the old key used', async () => {

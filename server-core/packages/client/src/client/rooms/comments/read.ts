@@ -3,7 +3,7 @@ import { CLIENT, fieldsOf, isFields, listOf, nonEmpty, numberOr, withQuery } fro
 import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
-import { isKeyMissing } from '../journal/open.ts';
+import { isKeyMissing, NOT_SIGNED } from '../journal/open.ts';
 import { limitOf, positionOf } from '../journal/page-limits.ts';
 
 const USUAL_PAGE = 100;
@@ -89,6 +89,10 @@ export const commentReading = (c: Needs): CommentReadingMembers => ({
 
     await c.rooms.loadKeysFor(roomId, [comment]);
     const opened = await c._openChannelPost0(roomId, { ...comment, seq: 0, ...(!sk && { sec: null }) });
+    // A channel's posts are not signed: the homeserver could show one of them as anybody's comment.
+    if (opened.kind === 'text' && !opened.gk) {
+      return { from: opened.from, ...place, msgId, error: NOT_SIGNED };
+    }
     const edited = numberOr(editedAt, null);
     return { ...opened, ...place, msgId: opened.msgId ?? msgId, ...(edited && { editedAt: edited }) };
   },

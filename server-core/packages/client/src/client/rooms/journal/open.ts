@@ -9,7 +9,7 @@ import { closedSection, type JournalPost, readPost } from './post-record.ts';
 
 const NO_KEY = 'нет ключа эпохи';
 const NOT_OPENED = 'не расшифровать';
-const NOT_SIGNED = 'подпись автора не сходится';
+export const NOT_SIGNED = 'подпись автора не сходится';
 
 export const isKeyMissing = ({ error }: ClientEvent): boolean => error === NO_KEY;
 
