@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { makeRoom } from '../../src/rooms/index.ts';
 import { Store } from '../../src/store/index.ts';
 
 const ROOT = fileURLToPath(new URL('../../../../../', import.meta.url));
@@ -26,9 +27,11 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   add(live, 'kept');
   live.pushEdit('ann:x', { msgId: 'kept' });
   live.appendChannelPost('room', { msgId: 'p1' });
+  const group = live.createRoom(makeRoom({ type: 'group', creator: 'ann:x', domain: 'x', gk: true, now: 1 }));
   const input = backup.replace('/var/lib/tarvesk', folder);
   execFileSync(process.execPath, { cwd: copy, input, stdio: ['pipe', 'ignore', 'inherit'] });
   const seen = add(live, 'lost');
+  live.saveRoom({ ...group, keyEpoch: 2 });
 
   const seenEdit = live.pushEdit('ann:x', { msgId: 'lost' });
   const seenPost = live.appendChannelPost('room', { msgId: 'p2' });
@@ -42,4 +45,7 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   assert.equal(restored.historySince('ann:x', seen.seq).length, 1);
   assert.ok(restored.pushEdit('ann:x', { msgId: 'new' }) > seenEdit);
   assert.ok(Number(restored.appendChannelPost('room', { msgId: 'p3' }).rseq) > Number(seenPost.rseq));
+  // Under an epoch whose key devices hold already, a new key would never reach them.
+  const { keyEpoch, keyStale } = restored.getRoom(group.id) ?? {};
+  assert.deepEqual([Number(keyEpoch) > 2, keyStale], [true, true]);
 });

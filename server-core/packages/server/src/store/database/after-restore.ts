@@ -1,11 +1,35 @@
 /** Numbers on after the restore of a backup, above all that devices have seen since it was made. */
-import { num, type StoreCore } from './core.ts';
+import type { RoomRecord } from '../../rooms/index.ts';
+import { secOpen } from '../../sections/index.ts';
+import { num, readJson, type StoreCore } from './core.ts';
 
 /**
  * Clients read a missing number of a room as a lost post, so a room leaves out no more than it may have had between the
  * backup and its restore.
  */
 const SKIPPED_POSTS = 100_000;
+
+/** More than a room can have had between the backup and its restore. */
+const SKIPPED_EPOCHS = 100_000;
+
+/**
+ * Devices keep the first key that they get for an epoch: with another one under the same number they would open nothing.
+ * Whoever writes next makes the key of the next epoch.
+ */
+function skipEpochs(room: RoomRecord): RoomRecord {
+  const after = (epoch = 1): number => epoch + SKIPPED_EPOCHS;
+  return {
+    ...room,
+    ...(room.keyEpoch && { keyEpoch: after(room.keyEpoch), keyStale: Boolean(room.gk) }),
+    ...(room.sections && {
+      sections: room.sections.map((section) => ({
+        ...section,
+        keyEpoch: after(section.keyEpoch),
+        keyStale: !secOpen(room, section.id),
+      })),
+    }),
+  };
+}
 
 /** Devices would otherwise take new messages and events for old ones and never show them. Harmless when repeated. */
 export function renumberAfterRestore(core: StoreCore): void {
@@ -31,5 +55,16 @@ export function renumberAfterRestore(core: StoreCore): void {
          ON CONFLICT (k) DO UPDATE SET v = excluded.v`,
       )
       .run(SKIPPED_POSTS);
+
+    const read = core._p('SELECT data FROM rooms WHERE id = ?');
+    const write = core._p('UPDATE rooms SET data = ? WHERE id = ?');
+    const ids = core
+      ._p('SELECT id FROM rooms')
+      .all()
+      .map((row) => String(row.id));
+    for (const id of ids) {
+      const room = readJson<RoomRecord | null>(read.get(id)?.data, null);
+      if (room) write.run(JSON.stringify(skipEpochs(room)), id);
+    }
   });
 }
