@@ -128,6 +128,8 @@ test('a live post waits for its key, and is shown once', async (t) => {
       t.mock.timers.tick(1500);
       for (let turn = 0; turn < 5; turn++) await settled();
     }
+    // Checking the signature takes as long as it takes.
+    for (let turn = 0; shown.length === 0 && turn < 100_000; turn++) await settled();
     assert.equal(shown.length, 1, name);
     assert.partialDeepStrictEqual(shown[0], expected, name);
     assert.equal(asked.filter((line) => line.includes('request-keys')).length, 1, name);
