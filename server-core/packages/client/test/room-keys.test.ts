@@ -75,6 +75,21 @@ test('a key is wrapped only for an identity key that the user has signed', async
   await assert.rejects(owner._unwrapKey('{"x1":2}'), /неизвестный формат обёртки/);
 });
 
+test('a room that changes its key again soon asks for nobody’s identity again, unless that changed', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'] });
+  const [client, friend, renewed] = await Promise.all([person('ann'), person('friend'), person('friend')]);
+  const identityNow = async () => (await client.rooms.recentTarget(friend.userId)).identityKey;
+  introduce(client, [friend]);
+  assert.equal(await identityNow(), identityKeyOf(friend));
+  introduce(client, [renewed]);
+  assert.equal(await identityNow(), identityKeyOf(friend));
+  client.pins[friend.userId] = renewed.fingerprint ?? '';
+  assert.equal(await identityNow(), identityKeyOf(renewed));
+  introduce(client, [friend]);
+  t.mock.timers.tick(600_000);
+  assert.equal(await identityNow(), identityKeyOf(friend));
+});
+
 test('a key that the homeserver offers counts in public channels only', async () => {
   for (const [view, expected] of [
     [{ type: 'channel', privacy: 'public' }, { 1: KEY }],

@@ -15,6 +15,7 @@ import type { Identity, PublicBundle } from '../../types/keys.ts';
 
 const UNKNOWN_FORMAT = 'неизвестный формат обёртки';
 const NO_IDENTITY = 'нет ключа личности';
+const RECENT_MS = 600_000;
 
 /** What a wrap for a user may be sealed to: only keys that the user's pinned root has signed. */
 export interface WrapTarget {
@@ -32,6 +33,11 @@ export interface OpenedWrap {
 
 export interface KeyWraps {
   wrapTarget(userId: string, bundle?: PublicBundle): Promise<WrapTarget>;
+  /**
+   * The same, up to ten minutes old: for a key that goes to a whole room. Whoever has new keys since then cannot open the
+   * wrap, and gets a fresh one by asking for it.
+   */
+  recentTarget(userId: string): Promise<WrapTarget>;
   /** In the newest form that the user can open. */
   wrapTo(target: WrapTarget, key: Uint8Array): Promise<string>;
   openWrap(wrapped: string): Promise<OpenedWrap>;
@@ -44,7 +50,10 @@ export interface WrapMembers {
   _unwrapKey(wrapped: string): Promise<Uint8Array>;
 }
 
-type Needs = Pick<Client, 'userId' | 'identity' | 'fetchBundle' | '_wrapKeyX1' | '_wrapKey' | 'rooms'>;
+type Needs = Pick<
+  Client,
+  'userId' | 'identity' | 'pins' | 'fetchBundle' | '_wrapKeyX1' | '_wrapKey' | 'rooms'
+>;
 
 const isBox = (value: unknown): value is EkBox =>
   isFields(value) && [value.eph, value.nonce, value.ct].every((part) => typeof part === 'string');
@@ -56,19 +65,12 @@ const digestOf = (bundle: PublicBundle): string => {
 };
 
 export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
-  /** User id to the last bundle whose signatures held: a re-keyed room asks for the same ones again. */
-  const checked = new Map<string, string>();
+  /** User id to the last bundle whose signatures held: a re-keyed room needs the same ones again. */
+  const known = new Map<string, { digest: string; at: number; pin?: string; target: WrapTarget }>();
 
   function ownIdentity(): Identity {
     if (!c.identity) throw new Error('Нет ключей аккаунта');
     return c.identity;
-  }
-
-  async function verify(userId: string, bundle: PublicBundle): Promise<void> {
-    const digest = digestOf(bundle);
-    if (checked.get(userId) === digest) return;
-    await verifyPreKeyBundle(bundle);
-    checked.set(userId, digest);
   }
 
   async function openBox(wrapped: string): Promise<OpenedWrap> {
@@ -103,10 +105,19 @@ export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
         const theirs = bundle ?? (await c.fetchBundle(userId));
         const pgpPublicKey = nonEmpty(theirs.pgpPublicKey);
         if (!pgpPublicKey) return { identityKey: null, pgpPublicKey };
-        await verify(userId, theirs);
+        const digest = digestOf(theirs);
+        if (known.get(userId)?.digest !== digest) await verifyPreKeyBundle(theirs);
         // An unsigned identity key may be the homeserver's own.
         const identityKey = theirs.identityKeySignature ? nonEmpty(theirs.identityKey) : null;
-        return { identityKey, pgpPublicKey };
+        const target = { identityKey, pgpPublicKey };
+        known.set(userId, { digest, at: Date.now(), pin: c.pins[userId], target });
+        return target;
+      },
+
+      async recentTarget(userId) {
+        const last = known.get(userId);
+        const isRecent = last && Date.now() - last.at < RECENT_MS && last.pin === c.pins[userId];
+        return isRecent ? last.target : c.rooms.wrapTarget(userId);
       },
 
       async wrapTo({ identityKey, pgpPublicKey }, key) {

@@ -74,7 +74,7 @@ export function issuing(c: Needs): IssuingMembers {
   /** The grant, or why there is none. */
   async function grantFor(userId: string, epoch: number, key: string): Promise<KeyGrant | string> {
     try {
-      const { identityKey } = await c.rooms.wrapTarget(userId);
+      const { identityKey } = await c.rooms.recentTarget(userId);
       if (!identityKey) return 'нет ключа личности';
       return { userId, epoch, wrapped: c._wrapKeyX1(identityKey, hexToBytes(key)) };
     } catch (error) {
