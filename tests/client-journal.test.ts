@@ -1,7 +1,7 @@
 /** Posts, comments and sections of the client library, between people of two homeservers. */
 import assert from 'node:assert/strict';
 import { describe, type TestContext, test } from 'node:test';
-import type { ClientEvent } from '@tarvesk/client/inside';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import type { ClientDevice } from './client-device.ts';
 import { eventually } from './homeserver-process.ts';
 import { homeservers } from './two-homeservers.ts';
@@ -210,5 +210,30 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     // One new epoch each, however many devices have asked.
     const { keyEpoch, sections } = await owner.client.getRoom(id);
     assert.deepEqual([keyEpoch, sections?.[0]?.keyEpoch], [3, 4]);
+  });
+
+  test("a group's password: known to the own devices, reset by the owner", async (t) => {
+    const { one, owner, ann } = await people(t);
+    const laptop = await one.device(ann.userId, 'laptop', { isFirst: false });
+    const { id } = await owner.client.createGroup('Дом');
+    await owner.client.invite(id, ann.userId);
+    await assert.rejects(ann.client.lockRequestReset(id), { status: 400 });
+    await owner.client.setRoomSettings(id, { pwLock: true });
+
+    const rec = TarveskClient.groupLockRecord('слово');
+    await ann.client.syncGroupLock(id, rec);
+    await hears(laptop, { kind: 'gk-lock', data: { roomId: id, rec } });
+    assert.ok(TarveskClient.groupLockCheck('слово', rec));
+    await laptop.client.syncAppLock();
+    await hears(ann, { kind: 'app-lock' });
+
+    await ann.client.lockRequestReset(id, true);
+    await hears(owner, { kind: 'group-lock-req', roomId: id, from: ann.userId, appPw: true });
+    await owner.client.lockResetMember(id, ann.userId);
+    await hears(ann, { kind: 'group-lock-reset', roomId: id, by: owner.userId, seq: 1 });
+    assert.partialDeepStrictEqual(await ann.client.getRoom(id), {
+      lockReset: { [ann.userId]: 1 },
+      lockReqs: [],
+    });
   });
 });

@@ -29,7 +29,7 @@ interface Person {
   readonly userId: string;
   readonly devices: ClientDevice[];
   isInside: boolean;
-  isModerator: boolean;
+  isRanked: boolean;
   /** The number of posts when the person lost the main chat or the closed section; null while it is readable. */
   shutOut: { main: number | null; closed: number | null };
 }
@@ -54,129 +54,149 @@ async function readWhole({ client }: ClientDevice, roomId: string): Promise<stri
   }
 }
 
-test('a room of many devices through joins, removals, changed roles and restarts', async (t) => {
-  const seed = Number(process.env.SEED) || Date.now();
-  t.diagnostic(`SEED=${seed}`);
-  const random = seededRandom(seed);
-  const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
+/** `rank`: who reads the closed section. In a channel the same people write. */
+const KINDS = {
+  group: { rank: 'moderator', onlyRankWrites: false },
+  channel: { rank: 'admin', onlyRankWrites: true },
+} as const;
 
-  const { one, two } = await homeservers(t);
-  const person = async (home: typeof one, userId: string): Promise<Person> => ({
-    userId,
-    devices: [await signedIn(home.device(userId, 'phone'))],
-    isInside: false,
-    isModerator: false,
-    shutOut: { main: 0, closed: 0 },
-  });
-  const owner = await person(one, 'owner:one.test');
-  const guests = await Promise.all([
-    person(one, 'ann:one.test'),
-    person(two, 'bob:two.test'),
-    person(two, 'cid:two.test'),
-  ]);
-  const people = [owner, ...guests];
-  const phoneOf = ({ devices }: Person) => (devices[0] as ClientDevice).client;
-  const manager = phoneOf(owner);
+for (const [kind, { rank, onlyRankWrites }] of Object.entries(KINDS))
+  test(`a ${kind} of many devices through joins, removals, changed roles and restarts`, async (t) => {
+    const seed = Number(process.env.SEED) || Date.now();
+    t.diagnostic(`SEED=${seed}`);
+    const random = seededRandom(seed);
+    const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
 
-  const { id: room } = await manager.createGroup('Жизнь', { gk: true });
-  await manager.setSectionsOn(room, true);
-  const rule = { minRole: 'moderator' as const };
-  const section = String((await manager.secCreate(room, { name: 'Совет', rule })).id);
-  Object.assign(owner, { isInside: true, isModerator: true, shutOut: { main: null, closed: null } });
-  const posts: Post[] = [];
+    const { one, two } = await homeservers(t);
+    const person = async (home: typeof one, userId: string): Promise<Person> => ({
+      userId,
+      devices: [await signedIn(home.device(userId, 'phone'))],
+      isInside: false,
+      isRanked: false,
+      shutOut: { main: 0, closed: 0 },
+    });
+    const owner = await person(one, 'owner:one.test');
+    const guests = await Promise.all([
+      person(one, 'ann:one.test'),
+      person(two, 'bob:two.test'),
+      person(two, 'cid:two.test'),
+    ]);
+    const people = [owner, ...guests];
+    const phoneOf = ({ devices }: Person) => (devices[0] as ClientDevice).client;
+    const manager = phoneOf(owner);
 
-  function note(who: Person, isInside: boolean, isModerator: boolean): void {
-    const { main, closed } = who.shutOut;
-    who.shutOut = {
-      main: isInside ? null : (main ?? posts.length),
-      closed: isInside && isModerator ? null : (closed ?? posts.length),
-    };
-    Object.assign(who, { isInside, isModerator });
-  }
+    const { id: room } =
+      kind === 'group'
+        ? await manager.createGroup('Жизнь', { gk: true })
+        : await manager.createChannel('Жизнь');
+    await manager.setSectionsOn(room, true);
+    const rule = { minRole: rank };
+    const section = String((await manager.secCreate(room, { name: 'Совет', rule })).id);
+    Object.assign(owner, { isInside: true, isRanked: true, shutOut: { main: null, closed: null } });
+    const posts: Post[] = [];
 
-  const changes: (() => Promise<void>)[] = [
-    async function joins() {
-      const who = pick(guests);
-      if (who.isInside) return;
-      const inviters = people.filter(({ isInside }) => isInside);
-      await phoneOf(pick(inviters)).invite(room, who.userId);
-      note(who, true, false);
-    },
-    async function goes() {
-      const who = pick(guests);
-      if (!who.isInside) return;
-      if (random() < 0.5) await phoneOf(who).leave(room);
-      else await manager.kickMember(room, who.userId);
-      note(who, false, false);
-    },
-    async function changesRole() {
-      const who = pick(guests);
-      if (!who.isInside) return;
-      await manager.setRoomRole(room, who.userId, who.isModerator ? 'member' : 'moderator');
-      note(who, true, !who.isModerator);
-    },
-    async function restarts() {
-      const device = pick(pick(guests).devices);
-      device.kill();
-      await device.restart();
-    },
-    async function getsSecondDevice() {
-      const who = pick(guests);
-      if (who.devices.length > 1) return;
-      const home = who.userId.endsWith('one.test') ? one : two;
-      who.devices.push(await signedIn(home.device(who.userId, 'tablet', { isFirst: false })));
-    },
-  ];
-
-  async function write(who: Person, step: number): Promise<void> {
-    const isClosed = who.isModerator && random() < 0.5;
-    const id = `${step} ${who.userId}`;
-    const { client } = pick(who.devices);
-    const options = { sec: isClosed ? section : null };
-    // As hosts do it: the same message again until the room has taken it.
-    await eventually(
-      () => client.sendRoomWithId(room, id, id, null, options).catch(() => null),
-      (result) => result,
-    );
-    posts.push({ id, isClosed });
-  }
-
-  for (let step = 0; step < STEPS; step++) {
-    await pick(changes)();
-    const writers = people.filter(({ isInside }) => isInside && random() < 0.6);
-    await Promise.all(writers.map((who) => write(who, step)));
-  }
-
-  for (const { userId, devices, isInside, isModerator } of people) {
-    const expected = posts.filter(({ isClosed }) => isModerator || !isClosed).map(({ id }) => id);
-    for (const device of isInside ? devices : []) {
-      const read = await eventually(
-        () => readWhole(device, room),
-        (ids) => ids.toSorted().join() === expected.toSorted().join(),
-      );
-      assert.equal(read.length, expected.length, userId);
-      // What was shown while it came in, was shown once.
-      const live = device.events.filter((event) => event.roomId === room && event.rseq);
-      assert.equal(new Set(live.map(({ rseq }) => rseq)).size, live.length, userId);
+    function note(who: Person, isInside: boolean, isRanked: boolean): void {
+      const { main, closed } = who.shutOut;
+      who.shutOut = {
+        main: isInside ? null : (main ?? posts.length),
+        closed: isInside && isRanked ? null : (closed ?? posts.length),
+      };
+      Object.assign(who, { isInside, isRanked });
     }
-  }
 
-  const query = new URLSearchParams({ roomId: room, r: '1', limit: '1000' });
-  const stored = (await manager._get(`/_tarvesk/client/v1/rooms/channel/history?${query}`)).posts as Json[];
-  const recordOf = new Map(stored.map((record) => [String(record.msgId), record]));
-  assert.equal(recordOf.size, posts.length);
-  let refused = 0;
-  for (const { userId, devices, shutOut } of people) {
-    for (const [n, { id, isClosed }] of posts.entries()) {
-      const since = isClosed ? shutOut.closed : shutOut.main;
-      if (since === null || n < since) continue;
-      for (const { client } of devices) {
-        // As if the homeserver let the ciphertext slip.
-        const opened = await client._openChannelPost(room, recordOf.get(id));
-        assert.ok(opened.error, `${userId} opens ${id}`);
-        refused++;
+    const changes: (() => Promise<void>)[] = [
+      async function joins() {
+        const who = pick(guests);
+        if (who.isInside) return;
+        const inviters = people.filter(({ isInside, isRanked }) => isInside && (isRanked || !onlyRankWrites));
+        await phoneOf(pick(inviters)).invite(room, who.userId);
+        note(who, true, false);
+      },
+      async function goes() {
+        const who = pick(guests);
+        if (!who.isInside) return;
+        if (kind === 'channel') {
+          // Only a ban changes a channel's key.
+          await manager.banMember(room, who.userId);
+          await manager.unbanMember(room, who.userId);
+        } else if (random() < 0.5) await phoneOf(who).leave(room);
+        else await manager.kickMember(room, who.userId);
+        note(who, false, false);
+      },
+      async function changesRole() {
+        const who = pick(guests);
+        if (!who.isInside) return;
+        await manager.setRoomRole(room, who.userId, who.isRanked ? 'member' : rank);
+        note(who, true, !who.isRanked);
+      },
+      async function opensOrCloses() {
+        const privacy = random() < 0.5 ? 'public' : 'private';
+        if (kind === 'channel') await manager.setRoomSettings(room, { privacy });
+      },
+      async function restarts() {
+        const device = pick(pick(guests).devices);
+        device.kill();
+        await device.restart();
+      },
+      async function getsSecondDevice() {
+        const who = pick(guests);
+        if (who.devices.length > 1) return;
+        const home = who.userId.endsWith('one.test') ? one : two;
+        who.devices.push(await signedIn(home.device(who.userId, 'tablet', { isFirst: false })));
+      },
+    ];
+
+    async function write(who: Person, step: number): Promise<void> {
+      const isClosed = who.isRanked && random() < 0.5;
+      const id = `${step} ${who.userId}`;
+      const { client } = pick(who.devices);
+      const options = { sec: isClosed ? section : null };
+      // As hosts do it: the same message again until the room has taken it.
+      await eventually(
+        () => client.sendRoomWithId(room, id, id, null, options).catch(() => null),
+        (result) => result,
+      );
+      posts.push({ id, isClosed });
+    }
+
+    for (let step = 0; step < STEPS; step++) {
+      await pick(changes)();
+      const writers = people.filter(
+        ({ isInside, isRanked }) => isInside && (isRanked || !onlyRankWrites) && random() < 0.6,
+      );
+      await Promise.all(writers.map((who) => write(who, step)));
+    }
+
+    for (const { userId, devices, isInside, isRanked } of people) {
+      const expected = posts.filter(({ isClosed }) => isRanked || !isClosed).map(({ id }) => id);
+      for (const device of isInside ? devices : []) {
+        const read = await eventually(
+          () => readWhole(device, room),
+          (ids) => ids.toSorted().join() === expected.toSorted().join(),
+        );
+        assert.equal(read.length, expected.length, userId);
+        // What was shown while it came in, was shown once.
+        const live = device.events.filter((event) => event.roomId === room && event.rseq);
+        assert.equal(new Set(live.map(({ rseq }) => rseq)).size, live.length, userId);
       }
     }
-  }
-  t.diagnostic(`${posts.length} posts; ${refused} times a device could not open what it may not read`);
-});
+
+    const query = new URLSearchParams({ roomId: room, r: '1', limit: '1000' });
+    const stored = (await manager._get(`/_tarvesk/client/v1/rooms/channel/history?${query}`)).posts as Json[];
+    const recordOf = new Map(stored.map((record) => [String(record.msgId), record]));
+    assert.equal(recordOf.size, posts.length);
+    let refused = 0;
+    for (const { userId, devices, shutOut } of people) {
+      for (const [n, { id, isClosed }] of posts.entries()) {
+        const since = isClosed ? shutOut.closed : shutOut.main;
+        if (since === null || n < since) continue;
+        for (const { client } of devices) {
+          // As if the homeserver let the ciphertext slip.
+          const opened = await client._openChannelPost(room, recordOf.get(id));
+          assert.ok(opened.error, `${userId} opens ${id}`);
+          refused++;
+        }
+      }
+    }
+    t.diagnostic(`${posts.length} posts; ${refused} times a device could not open what it may not read`);
+  });

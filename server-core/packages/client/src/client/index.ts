@@ -1,5 +1,5 @@
 /** `TarveskClient`: one account on one device, composed of the features of the folders beside this file. */
-import { BLOB_SEG } from '@tarvesk/crypto';
+import { BLOB_SEG, groupLockCheck, groupLockRecord } from '@tarvesk/crypto';
 import { openBackupBlob } from './account/backup-file.ts';
 import { cleanChatBg } from './chats/background-record.ts';
 import { devProgress } from './chats/delivery-progress.ts';
@@ -59,6 +59,8 @@ export class TarveskClient {
   static readonly _mediaTagBody = mediaTagBody;
   static readonly parseLoginQr = parseLoginQr;
   static readonly secKeyRoom = secKeyRoom;
+  static readonly groupLockRecord = groupLockRecord;
+  static readonly groupLockCheck = groupLockCheck;
   static readonly _gkSigMsg = gkSigMsg;
   static readonly AK_RETRY_MS = AK_RETRY_MS;
   static readonly _deserDevice = deserializeDevice;
