@@ -15,6 +15,8 @@ export interface AwayEvent {
   /** The size of the event's text. */
   readonly bytes: number;
   readonly durable: boolean;
+  /** What the event tells the present state of: an older one that still waits needs no telling. */
+  readonly stateOf?: string | undefined;
 }
 
 interface Waiting extends AwayEvent {
@@ -42,6 +44,13 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
       lane.waitingBytes -= event.bytes;
     }
     return { to, event };
+  }
+
+  /** Of a large room that changes often, the views alone would keep its posts waiting for hours. */
+  function forgetOlder({ waiting }: Lane, stateOf: string): number {
+    const at = waiting.findIndex((event) => event.stateOf === stateOf);
+    const [older] = at < 0 ? [] : waiting.splice(at, 1);
+    return older?.bytes ?? 0;
   }
 
   async function run(domain: string, lane: Lane): Promise<void> {
@@ -72,6 +81,7 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
   return (domain: string, users: readonly string[], event: AwayEvent): void => {
     const lane = lanes.get(domain) ?? { waiting: [], waitingBytes: 0, running: 0, queuedBytes: 0 };
     lanes.set(domain, lane);
+    if (event.stateOf !== undefined) lane.waitingBytes -= forgetOlder(lane, event.stateOf);
     if (!event.durable && lane.waitingBytes + event.bytes > MAX_WAITING_BYTES) return;
     lane.waiting.push({ ...event, users: [...users] });
     lane.waitingBytes += event.bytes;

@@ -22,6 +22,11 @@ interface EventNeeds {
   federation: Pick<Federation, 'federationPost'>;
 }
 
+function stateOf(event: RealtimeFrame): string | undefined {
+  if (event.type === 'room-settings') return event.roomId;
+  return event.type === 'channel-reaction' ? JSON.stringify([event.roomId, event.msgId]) : undefined;
+}
+
 export function createRoomEvents({ rules, live, federation }: EventNeeds): RoomEvents {
   const sendAway = createAwayEvents(federation);
 
@@ -41,7 +46,7 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds): RoomE
       else away.set(domain, [userId]);
     }
     if (away.size > 0) {
-      const sent = { ev: event, bytes: JSON.stringify(event).length, durable };
+      const sent = { ev: event, bytes: JSON.stringify(event).length, durable, stateOf: stateOf(event) };
       for (const [domain, users] of away) sendAway(domain, users, sent);
     }
     return here;

@@ -41,6 +41,28 @@ test('a room with people on a thousand servers leaves time to others', async () 
   await until(() => told === 1000);
 });
 
+test('a post waits for the last view of a room that keeps changing, not for those before it', async () => {
+  const told: string[] = [];
+  const send = createAwayEvents({
+    async federationPost(_domain, _path, body) {
+      await new Promise((resolve) => setImmediate(resolve));
+      const { to, ev } = body as { to: string; ev: { n: string } };
+      told.push(`${ev.n} ${to}`);
+      return { ok: true };
+    },
+  });
+  const users = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
+  const tell = (n: string, stateOf?: string) =>
+    send('far.test', users, { ev: { n }, bytes: MIB, durable: false, stateOf });
+  for (let n = 0; n < 100; n++) tell(`view ${n}`, 'room');
+  tell('other', 'other room');
+  tell('post');
+  const of = (n: string) => told.filter((line) => line.startsWith(n)).length;
+  await until(() => of('post') === users.length);
+  assert.deepEqual([of('view 99'), of('other')], [users.length, users.length]);
+  assert.ok(told.length < 200, `${told.length} requests`);
+});
+
 test('a silent server costs a bounded part of the outbox, and still gets what must arrive', async () => {
   const options: FederationPostOptions[] = [];
   let answer: FederationResult = { ok: false, queued: true };
