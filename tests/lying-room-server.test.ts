@@ -86,3 +86,22 @@ test('no lie about a group opens what its members write', async (t) => {
     );
   }
 });
+
+test('nobody writes under the key that a member took along, also when it cannot be changed now', async (t) => {
+  const { one } = await homeservers(t);
+  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+  const [owner, bob] = await Promise.all([
+    one.device('owner:one.test', 'phone'),
+    one.device('bob:one.test', 'phone'),
+  ]);
+  const { id } = await owner.client.createGroup('Двое', { gk: true });
+  await owner.client.invite(id, bob.userId);
+  await bob.client.leave(id);
+  owner.client.baseUrl = liar.baseUrl;
+  liar.lie = (route, reply) => {
+    if (route === 'rooms/get') return { ...reply, keyStale: true };
+    return route === 'rooms/channel/rotate' ? { ok: false } : reply;
+  };
+  await assert.rejects(owner.client.sendToRoom(id, 'тайна'), /не назвал эпоху/);
+  assert.ok(!liar.requests.some(({ route }) => route === 'rooms/channel/post'));
+});

@@ -11,6 +11,7 @@ import { signObject } from './signed-object.ts';
 
 const POST_PATH = `${CLIENT}rooms/channel/post`;
 const RETRIES = 2;
+const ROTATION_TRIES = 3;
 
 /** A key to seal with, and the epoch that readers look it up by. */
 export interface RoomKey {
@@ -86,14 +87,17 @@ type Needs = Pick<
 
 export function sharedKeySending(c: Needs): { members: SharedKeySendingMembers; sending: SharedKeySending } {
   /** The room after its key was changed, by this device or by another participant who was faster. */
-  async function withFreshEpoch(room: RoomView): Promise<RoomView> {
+  async function withFreshEpoch(room: RoomView, tries = ROTATION_TRIES): Promise<RoomView> {
     if (!room.keyStale) return room;
     try {
       const { epoch } = await c.rotateGk(room.id, epochOf(room));
       return { ...room, keyEpoch: epoch };
-    } catch {
-      // The removed member holds the key of the epoch that this view tells.
-      return c.getRoom(room.id).catch(() => room);
+    } catch (error) {
+      const fresh = await c.getRoom(room.id);
+      // The removed member holds the key of a stale epoch. Perhaps one more has left since it was changed.
+      const isDueAgain = fresh.keyStale && epochOf(fresh) > epochOf(room) && tries > 1;
+      if (fresh.keyStale && !isDueAgain) throw error;
+      return withFreshEpoch(fresh, tries - 1);
     }
   }
 
