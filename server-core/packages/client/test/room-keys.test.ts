@@ -103,6 +103,17 @@ test('a key that the homeserver offers counts in public channels only', async ()
   }
 });
 
+test('a group stays a group, also after a restart', async () => {
+  const client = await person('ann');
+  const show = (to: TarveskClient, view: object) => {
+    to._get = async () => ({ id: ROOM, ...view });
+    return to.getRoom(ROOM);
+  };
+  await show(client, { type: 'group' });
+  const restored = TarveskClient.fromState(JSON.parse(JSON.stringify(client.serializeState())));
+  await assert.rejects(show(restored, { type: 'channel', privacy: 'public' }), /группу за канал/);
+});
+
 test('a signed object is its author’s alone, in its room, epoch and place', async () => {
   const [reader, author, other] = await Promise.all([person('ann'), person('author'), person('other')]);
   introduce(reader, [author, other]);

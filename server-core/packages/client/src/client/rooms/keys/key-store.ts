@@ -62,7 +62,8 @@ export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | '_tra
   }
 
   return {
-    of: keysOf,
+    // Frames may name rooms that do not exist: asking leaves nothing in the saved state.
+    of: (keyRoom) => c.channelKeys[keyRoom] ?? {},
     get: (keyRoom, epoch) => c.channelKeys[keyRoom]?.[epoch] ?? null,
     lacks: (keyRoom, epoch) => !c.channelKeys[keyRoom]?.[epoch] || refused.has(nameOf(keyRoom, epoch)),
 
@@ -80,7 +81,7 @@ export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | '_tra
     },
 
     create(keyRoom, epoch) {
-      if (keysOf(keyRoom)[epoch]) throw new Error(`Ключ эпохи ${epoch} уже есть`);
+      if (c.channelKeys[keyRoom]?.[epoch]) throw new Error(`Ключ эпохи ${epoch} уже есть`);
       const key = randomHex(32);
       keysOf(keyRoom)[epoch] = key;
       // Nobody else has the key yet: a crash now would leave an epoch that no one can read.
