@@ -105,3 +105,24 @@ test('nobody writes under the key that a member took along, also when it cannot 
   await assert.rejects(owner.client.sendToRoom(id, 'тайна'), /не назвал эпоху/);
   assert.ok(!liar.requests.some(({ route }) => route === 'rooms/channel/post'));
 });
+
+test('a channel whose key could not be changed after a ban gets a new one before the next post', async (t) => {
+  const { one } = await homeservers(t);
+  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+  const [owner, bob] = await Promise.all([
+    one.device('owner:one.test', 'phone'),
+    one.device('bob:one.test', 'phone'),
+  ]);
+  const { id } = await owner.client.createChannel('Новости');
+  await owner.client.invite(id, bob.userId);
+  owner.client.baseUrl = liar.baseUrl;
+  liar.lie = (route, reply) => (route === 'rooms/channel/rotate' ? {} : reply);
+  await owner.client.banMember(id, bob.userId);
+  await assert.rejects(owner.client.postChannel(id, 'тайна'));
+  assert.ok(!liar.requests.some(({ route }) => route === 'rooms/channel/post'));
+
+  liar.lie = (_route, reply) => reply;
+  await owner.client.postChannel(id, 'без Боба');
+  const post = liar.requests.find(({ route }) => route === 'rooms/channel/post');
+  assert.ok(Number(JSON.parse(post?.body ?? '{}').epoch) > 1);
+});

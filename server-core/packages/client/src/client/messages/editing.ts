@@ -1,7 +1,6 @@
 /** Changes the text of a sent message for everyone. Homeservers say who may, and until when. */
 import { CLIENT } from '@tarvesk/wire';
 import { secById, secOpen } from '../../room-rights/index.ts';
-import { rootKey } from '../rooms/keys/opening.ts';
 import { isSharedKeyGroup, type RoomView, recipientsOf } from '../rooms/room-view.ts';
 import { postSealed, type RoomKey, sealObject } from '../rooms/shared-key/sending.ts';
 import type { Client } from '../types/client.ts';
@@ -89,7 +88,6 @@ type Needs = Pick<
   | 'rooms'
   | 'userId'
   | '_envelopesFor'
-  | '_gkKeyFor'
   | '_post'
   | '_roomEnvelopes'
   | '_secKeyFor'
@@ -114,7 +112,7 @@ export function editing(c: Needs): EditingMembers {
   async function keyFor(room: RoomView, sec: string | null): Promise<RoomKey & { sk: 0 | 1 }> {
     const isClosed = sec !== null && secById(room, sec) !== null && !secOpen(room, sec);
     if (isClosed) return { ...(await c._secKeyFor(room, sec)), sk: 1 };
-    const key = await rootKey(c, room);
+    const key = await c.rooms.rootKey(room);
     if (!key) throw new Error('Нет ключа этого канала');
     return { ...key, sk: 0 };
   }

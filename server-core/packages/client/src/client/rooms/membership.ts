@@ -25,6 +25,7 @@ type Needs = Pick<
   | '_gkRooms'
   | '_groups'
   | '_post'
+  | '_staleChannels'
   | '_wrapFor'
   | 'grantKeysTo'
   | 'largeGroups'
@@ -48,8 +49,9 @@ export function membership(c: Needs): MembershipMembers {
     });
   }
 
-  /** Cuts off who was removed. If it fails, the room stays as it is and the next sender or manager does it. */
+  /** Cuts off who was removed. If it fails, it is done before the next message: in a group by anybody, else by this device. */
   async function changeKey(room: RoomView): Promise<void> {
+    if (room.type === 'channel') c._staleChannels.add(room.id);
     await attempt(async () => {
       if (room.type === 'channel') await c.rotateChannel(room.id);
       else if (isSharedKeyGroup(room)) await c.rotateGk(room.id);

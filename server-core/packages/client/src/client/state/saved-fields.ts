@@ -141,6 +141,13 @@ export const savedFields = {
     load: (saved) => new Set(listOr(saved, [])),
     adopt: (own, older) => new Set([...older, ...own]),
   }),
+  /** Channels from which somebody was shut out while the key could not be changed yet. */
+  staleChannels: field<Set<string>, string[] | undefined>({
+    first: () => new Set(),
+    save: (rooms) => (rooms.size > 0 ? [...rooms] : undefined),
+    load: (saved) => new Set(listOr(saved, [])),
+    adopt: (own, older) => new Set([...older, ...own]),
+  }),
   authorKey: field<AuthorKey | null>({
     first: () => null,
     load: (saved) => (saved?.priv && saved.cert ? saved : null),
@@ -184,6 +191,7 @@ export const MEMBER_NAMES = {
   unprovenKeys: '_unprovenKeys',
   gkRooms: '_gkRooms',
   groups: '_groups',
+  staleChannels: '_staleChannels',
   authorKey: '_ak',
 } as const;
 

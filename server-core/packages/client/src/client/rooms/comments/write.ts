@@ -12,7 +12,6 @@ import type { Client } from '../../types/client.ts';
 import type { AttachmentInner } from '../../types/inner.ts';
 import { codedError } from '../coded-error.ts';
 import { NO_CHANNEL_KEY } from '../journal/post.ts';
-import { rootKey } from '../keys/opening.ts';
 import type { RoomView } from '../room-view.ts';
 import type { RoomKey, SealedObject } from '../shared-key/sending.ts';
 
@@ -57,7 +56,6 @@ type Needs = Pick<
   Client,
   | '_commentKey'
   | '_commentSend'
-  | '_gkKeyFor'
   | '_post'
   | '_sealComment'
   | '_secKeyFor'
@@ -88,7 +86,7 @@ function textComment(text: string, times: object, { preview, reply, mentions }: 
 export function commentWriting(c: Needs): CommentWritingMembers {
   return {
     async _commentKey(room) {
-      const key = await rootKey(c, room);
+      const key = await c.rooms.rootKey(room);
       if (key) return key;
       void c.requestChannelKeys(room.id);
       throw codedError('no-key', NO_CHANNEL_KEY);

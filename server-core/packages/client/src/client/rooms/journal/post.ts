@@ -6,7 +6,6 @@ import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
 import { fwdRef, replyRef } from '../../messages/references.ts';
 import type { Client } from '../../types/client.ts';
-import { rootKey } from '../keys/opening.ts';
 import { isPublicChannel, type RoomView } from '../room-view.ts';
 import type { RoomSendResult } from '../send.ts';
 import { postSealed, type RoomKey, sealObject } from '../shared-key/sending.ts';
@@ -26,7 +25,6 @@ export interface ChannelPostMembers {
 
 type Needs = Pick<
   Client,
-  | '_gkKeyFor'
   | '_grantEpochToNew'
   | '_post'
   | '_secAssertPost'
@@ -43,13 +41,13 @@ export function channelPosting(c: Needs): ChannelPostMembers {
   const handingOut = new Map<string, Promise<unknown>>();
 
   async function heldKey(room: RoomView): Promise<RoomKey> {
-    const key = await rootKey(c, room);
+    const key = await c.rooms.rootKey(room);
     if (!key) throw new Error(NO_CHANNEL_KEY);
     return key;
   }
 
   async function keyToPostWith(room: RoomView): Promise<RoomKey> {
-    const key = await rootKey(c, room);
+    const key = await c.rooms.rootKey(room);
     if (key) return key;
     if (!isManager(room, c.userId)) throw new Error(NO_CHANNEL_KEY);
     const { epoch } = await c.rotateChannel(room.id);

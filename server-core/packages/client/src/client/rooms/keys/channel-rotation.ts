@@ -49,6 +49,7 @@ type Needs = Pick<
   | '_grantEpochToAll'
   | '_post'
   | '_setChannelSecret'
+  | '_staleChannels'
   | '_wrapFor'
   | 'ensureChannelKeys'
   | 'getRoom'
@@ -103,6 +104,7 @@ export function channelRotation(c: Needs): ChannelRotationMembers {
     async rotateChannel(roomId) {
       const epoch = openedEpoch(await c._post(ROTATE_PATH, { roomId }));
       const key = c.rooms.keys.create(roomId, epoch);
+      c._staleChannels.delete(roomId);
       const room = await c.getRoom(roomId);
       await offer(room, epoch, key);
       const grants = await grant(roomId, [...new Set([...keyHoldersOf(room), c.userId])], epoch, key);

@@ -1,10 +1,7 @@
-/** Opens what was sealed with a room's key, and finds the key that everybody in the room holds now. */
+/** Opens what was sealed with a room's key. */
 import { decryptBlob } from '@tarvesk/crypto';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields } from '@tarvesk/wire';
-import type { Client } from '../../types/client.ts';
-import { isSharedKeyGroup, type RoomView } from '../room-view.ts';
-import type { RoomKey } from '../shared-key/sending.ts';
 
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
@@ -18,7 +15,3 @@ export function openObject(key: string, nonce: string, ct: string): Fields | nul
     return null;
   }
 }
-
-/** For content that everybody in the room may read; null when this device can have no such key. */
-export const rootKey = (c: Pick<Client, '_gkKeyFor' | 'rooms'>, room: RoomView): Promise<RoomKey | null> =>
-  isSharedKeyGroup(room) ? c._gkKeyFor(room) : c.rooms.writingKey(room);

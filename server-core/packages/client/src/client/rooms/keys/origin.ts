@@ -1,5 +1,5 @@
 /** Which keys may be sent under. The homeserver can store a wrap of its own making: it opens, but is nobody's. */
-import { canReadSec, secById } from '../../../room-rights/index.ts';
+import { canReadSec, isManager, secById } from '../../../room-rights/index.ts';
 import { inParallel } from '../../../util/in-parallel.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isPublicChannel, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
@@ -23,6 +23,8 @@ export interface KeyOrigin {
   sendingKey(room: RoomView, choice?: KeyChoice): Promise<string | null>;
   /** The same with its epoch, loaded when it is not held. A newer one than the view tells counts. */
   writingKey(room: RoomView, choice?: KeyChoice): Promise<RoomKey | null>;
+  /** For content that everybody in the room may read; null when this device can have no such key. */
+  rootKey(room: RoomView): Promise<RoomKey | null>;
   /** What may be handed on in one's own name: epochs to keys. */
   shareableKeys(room: RoomView, sec?: string | null): Promise<[epoch: string, key: string][]>;
 }
@@ -40,7 +42,17 @@ function issuersOf(room: RoomView, sec: string | null): string[] {
   return holders.filter((user) => user === room.owner || room.admins?.includes(user));
 }
 
-type Needs = Pick<Client, 'userId' | '_akOk' | 'ensureChannelKeys' | 'ensureSecKeys' | 'rooms'>;
+type Needs = Pick<
+  Client,
+  | 'userId'
+  | '_akOk'
+  | 'ensureChannelKeys'
+  | 'ensureSecKeys'
+  | 'rooms'
+  | '_gkKeyFor'
+  | '_staleChannels'
+  | 'rotateChannel'
+>;
 
 export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
   /** Whoever opens an epoch mostly writes in it at once, and large groups have many members to ask about. */
@@ -98,6 +110,12 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
         if (!isProven) return null;
       }
       return keys.get(keyRoom, epoch);
+    },
+
+    async rootKey(room) {
+      if (isSharedKeyGroup(room)) return c._gkKeyFor(room);
+      if (c._staleChannels.has(room.id) && isManager(room, c.userId)) await c.rotateChannel(room.id);
+      return c.rooms.writingKey(room);
     },
 
     async shareableKeys(room, sec = null) {

@@ -5,7 +5,7 @@ import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
 import type { Client } from '../../types/client.ts';
 import { readPost } from '../journal/post-record.ts';
-import { openObject, rootKey } from '../keys/opening.ts';
+import { openObject } from '../keys/opening.ts';
 import { type RoomView, roomView } from '../room-view.ts';
 import { sealObject } from '../shared-key/sending.ts';
 
@@ -39,7 +39,6 @@ type Needs = Pick<
   Client,
   | '_encSecMeta'
   | '_get'
-  | '_gkKeyFor'
   | '_log'
   | '_noteSecRoom'
   | '_secKeyFor'
@@ -128,7 +127,7 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
       const room = await c.getRoom(roomId);
       const { post, object } = await openPost(roomId, msgId, seq);
       const toClosed = sec !== null && isClosed(room, sec);
-      const key = toClosed ? await c._secKeyFor(room, sec) : await rootKey(c, room);
+      const key = toClosed ? await c._secKeyFor(room, sec) : await c.rooms.rootKey(room);
       if (!key) throw new Error('Нет ключа подпапки');
       // Nobody can sign in the author's name: readers check the signature by the epoch that it was made for.
       const sigEp = object.a ? (post.sigEp ?? post.epoch) : null;

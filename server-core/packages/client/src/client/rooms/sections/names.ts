@@ -2,7 +2,7 @@
 import { asText, fieldsOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { secList } from '../../../room-rights/index.ts';
 import type { Client } from '../../types/client.ts';
-import { openObject, rootKey } from '../keys/opening.ts';
+import { openObject } from '../keys/opening.ts';
 import type { RoomView, SectionView } from '../room-view.ts';
 import { type RoomKey, type SealedObject, sealObject } from '../shared-key/sending.ts';
 
@@ -24,10 +24,7 @@ export interface SectionNameMembers {
   sectionsOf(roomId: string, room?: RoomView): Promise<(SectionView & { name: string | null })[]>;
 }
 
-type Needs = Pick<
-  Client,
-  '_gkKeyFor' | '_rootKeyNow' | 'ensureChannelKeys' | 'getRoom' | 'rooms' | 'secMeta' | 'secName'
->;
+type Needs = Pick<Client, '_rootKeyNow' | 'ensureChannelKeys' | 'getRoom' | 'rooms' | 'secMeta' | 'secName'>;
 
 export function sectionNames(c: Needs): SectionNameMembers {
   /** Ciphertext to what it says. */
@@ -35,7 +32,7 @@ export function sectionNames(c: Needs): SectionNameMembers {
 
   return {
     async _rootKeyNow(room) {
-      const key = await rootKey(c, room);
+      const key = await c.rooms.rootKey(room);
       if (!key) throw new Error('Нет ключа канала — имя подпапки не зашифровать');
       return key;
     },
