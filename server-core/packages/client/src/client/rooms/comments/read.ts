@@ -4,6 +4,7 @@ import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
 import { isKeyMissing, NOT_SIGNED } from '../journal/open.ts';
+import { openPage } from '../journal/open-page.ts';
 import { limitOf, positionOf } from '../journal/page-limits.ts';
 
 const USUAL_PAGE = 100;
@@ -65,11 +66,8 @@ export const commentReading = (c: Needs): CommentReadingMembers => ({
     const page = await c._get(withQuery(`${CLIENT}rooms/comments`, query));
     const rows = listOf(page.items).filter(isFields);
     await c.rooms.loadKeysFor(roomId, rows);
-    const items: OpenedComment[] = [];
-    for (const row of rows) {
-      const opened = await c._openComment(roomId, thread, row);
-      if (opened) items.push(opened);
-    }
+    const opened = await openPage(rows, (row) => c._openComment(roomId, thread, row));
+    const items = opened.filter((comment) => comment !== null);
     if (items.some(isKeyMissing)) void c.requestChannelKeys(roomId);
     return {
       items,

@@ -12,6 +12,7 @@ import {
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
 import { isKeyMissing } from './open.ts';
+import { openPage } from './open-page.ts';
 import { limitOf, positionOf } from './page-limits.ts';
 
 const USUAL_PAGE = 150;
@@ -140,8 +141,7 @@ export function journalPages(c: Needs): JournalPageMembers {
     async _openChannelPage(roomId, posts, more, next) {
       const rows = listOf(posts).filter(isFields);
       await c.rooms.loadKeysFor(roomId, rows, { force: true });
-      const opened: PostList = [];
-      for (const post of rows) opened.push(await c._openChannelPost(roomId, post));
+      const opened: PostList = await openPage(rows, (post) => c._openChannelPost(roomId, post));
       if (opened.some(isKeyMissing)) void c.requestChannelKeys(roomId);
       if (more) opened.more = true;
       const position = numberOr(next, null);
