@@ -1,8 +1,8 @@
 /** Opening a page of a group's journal, against decrypting the same posts and checking their signatures. */
 import { TarveskClient } from '@tarvesk/client/inside';
 import { decryptBlob } from '@tarvesk/crypto';
-import { hexToBytes } from '@tarvesk/crypto/bytes';
-import { ed25519Verify } from '@tarvesk/crypto/primitives';
+import { hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { ed25519Verify, sha256 } from '@tarvesk/crypto/primitives';
 import { addUsers, DOMAIN, startHomeserver, temporaryFolder, withStore } from './homeserver/process.ts';
 import { type BenchRow, median } from './row.ts';
 
@@ -26,18 +26,21 @@ async function seal(client: TarveskClient) {
 
 type Posts = Awaited<ReturnType<typeof seal>>;
 
-/** The texts that were signed are made beforehand: only the check itself counts. */
+/** The texts that were signed are made beforehand: only hashing them and the check itself count. */
 function bareWork(client: TarveskClient, posts: Posts): () => void {
   const key = hexToBytes(client.rooms.keys.get(ROOM, 1) ?? '');
   const sealed = posts.map(({ nonce, ct }) => {
     const [n, c] = [hexToBytes(nonce), hexToBytes(ct)];
     const object = JSON.parse(new TextDecoder().decode(decryptBlob(key, n, c)));
+    const { s, ...rest } = object;
+    const signed = utf8(JSON.stringify(rest));
     const message = TarveskClient._gkSigMsg(ROOM, 1, object);
-    return { nonce: n, ct: c, message, pub: hexToBytes(object.a.pub), signature: hexToBytes(object.s) };
+    return { nonce: n, ct: c, signed, message, pub: hexToBytes(object.a.pub), signature: hexToBytes(s) };
   });
   return () => {
-    for (const { nonce, ct, pub, message, signature } of sealed) {
+    for (const { nonce, ct, pub, signed, message, signature } of sealed) {
       decryptBlob(key, nonce, ct);
+      sha256(signed);
       if (!ed25519Verify(pub, message, signature)) throw new Error('not signed');
     }
   };

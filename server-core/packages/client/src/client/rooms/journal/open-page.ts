@@ -2,7 +2,7 @@
 import { nextTurn } from '@tarvesk/crypto';
 import type { Fields } from '@tarvesk/wire';
 
-const ROWS_PER_TURN = 20;
+const ROWS_PER_TURN = 50;
 
 export async function openPage<Opened>(
   rows: readonly Fields[],

@@ -89,14 +89,17 @@ export function postOpening(c: Needs): { members: PostOpeningMembers; keys: Post
 
   const members: PostOpeningMembers = {
     async _openChannelPost(roomId, value) {
-      const { del, hidden, rseq } = fieldsOf(value);
-      const { from, msgId, seq, at } = readPost(roomId, value);
-      const number = numberOr(rseq, 0);
-      const place = { roomId, seq, at, rseq: number, _ignore: true };
-      if (del) return { kind: 'gk-del', from, msgId, del: true, ...place };
-      if (hidden) return { kind: 'gk-hidden', hidden: true, ...place };
+      const { del, hidden, rseq: number } = fieldsOf(value);
+      const rseq = numberOr(number, 0);
+      if (del || hidden) {
+        const { from, msgId, seq, at } = readPost(roomId, value);
+        const place = { roomId, seq, at, rseq, _ignore: true };
+        if (del) return { kind: 'gk-del', from, msgId, del: true, ...place };
+        return { kind: 'gk-hidden', hidden: true, ...place };
+      }
       const event = await c._openChannelPost0(roomId, value);
-      return number ? { ...event, rseq: number } : event;
+      if (rseq) event.rseq = rseq;
+      return event;
     },
 
     async _openChannelPost0(roomId, value) {
