@@ -37,6 +37,33 @@ test('a room is found by its members and subscribers as last saved', () => {
   assert.equal(store.getRoom(ROOM), null);
 });
 
+test('a room reads as last committed, whatever its readers do with it', async () => {
+  const named = (name: string) => ({
+    id: ROOM,
+    type: 'group' as const,
+    name,
+    members: ['a:x'],
+    subscribers: [],
+  });
+  const seen = () => [store.getRoom(ROOM)?.name, store.getRoom(ROOM)?.members];
+  store.createRoom(named('first'));
+  const settle = () => new Promise((resolve) => setImmediate(resolve));
+  await settle();
+  store.getRoom(ROOM)?.members.push('b:x');
+  assert.deepEqual(seen(), ['first', ['a:x']]);
+  assert.throws(() =>
+    store._tx(() => {
+      store.saveRoom(named('never'));
+      assert.equal(seen()[0], 'never');
+      throw new Error('taken back');
+    }),
+  );
+  assert.equal(seen()[0], 'first');
+  await settle();
+  store.saveRoom(named('second'));
+  assert.equal(seen()[0], 'second');
+});
+
 test('room keys are kept for each user and epoch', () => {
   store.grantChannelKeys(`${ROOM}/s1`, 'a:x', [
     { epoch: 1, wrapped: 'w1' },

@@ -1,8 +1,9 @@
 /** The rooms that live on this server, the index of who is in them, and the room keys held for their members. */
 import type { RoomRecord } from '../../rooms/index.ts';
-import { num, orNull, readJson, type StoreCore } from '../database/core.ts';
+import { num, orNull, type StoreCore } from '../database/core.ts';
 import { bytesOf, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
 import { ROOM_OWNER, ROOM_PERIOD, ROOM_PRIVACY } from '../database/record-fields.ts';
+import { createKnownRooms } from './known-rooms.ts';
 
 export interface KeyGrant {
   epoch: string | number;
@@ -16,8 +17,7 @@ const usersOf = (room: StoredRoom | null): ReadonlySet<string> =>
   new Set([...(room?.members ?? []), ...(room?.subscribers ?? [])].filter(Boolean));
 
 export const roomOps = (core: StoreCore) => {
-  const getRoom = (roomId: string): RoomRecord | null =>
-    readJson(core._p('SELECT data FROM rooms WHERE id = ?').get(roomId)?.data, null);
+  const getRoom = createKnownRooms(core);
 
   /** Of the index only what changed is written: a channel may have many thousand readers, of whom one comes or goes. */
   function _saveRoom<T extends StoredRoom>(room: T): T {
