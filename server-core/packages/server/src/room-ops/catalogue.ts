@@ -3,7 +3,7 @@
 import type { HttpClient } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, listOf, parseJson, textsOf } from '@tarvesk/wire';
 import { publicView } from '../room-view.ts';
-import { makeRoom, type RoomView, takesPart } from '../rooms/index.ts';
+import { makeRoom, type RoomView } from '../rooms/index.ts';
 import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 
 const MAX_NAME = 1000;
@@ -45,9 +45,10 @@ export const createRoomCatalogue = ({ cfg, rules, store, http, now }: Needs): Ro
   },
 
   journalHeads(me, roomIds) {
-    const rooms = textsOf(roomIds, MAX_HEADS).flatMap((id) => store.getRoom(id) ?? []);
-    const ours = rooms.filter((room) => takesPart(room, me));
-    return Object.fromEntries(ours.map(({ id }) => [id, store.channelHead(id)]));
+    // Devices ask often, and of many rooms at once: their records stay unread. An owner may have left the member list.
+    const ours = new Set([...store.roomIdsOf(me), ...store.roomsOwnedBy(me)]);
+    const asked = textsOf(roomIds, MAX_HEADS).filter((id) => ours.has(id));
+    return Object.fromEntries(asked.map((id) => [id, store.channelHead(id)]));
   },
 
   async searchRooms(query) {
