@@ -1,6 +1,7 @@
 /** A reply with a list that may be larger than the memory: its items are read and written out in portions. */
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type RouteRequest, WRITTEN } from '../route.ts';
 
 export const PORTION_BYTES = 1024 * 1024;
@@ -20,6 +21,14 @@ function* replyText(name: string, items: Iterable<string>, fields: object): Gene
   yield `${text}]${rest === '}' ? rest : `,${rest}`}`;
 }
 
+/** A fast reader takes every portion at once: without a pause others would be served only after the last. */
+async function* withPauses(portions: Iterable<string>): AsyncGenerator<string> {
+  for (const portion of portions) {
+    yield portion;
+    await nextTurn();
+  }
+}
+
 /** `items` are JSON texts. */
 export async function writeList(
   { res }: Pick<RouteRequest, 'res'>,
@@ -29,7 +38,7 @@ export async function writeList(
 ): Promise<typeof WRITTEN> {
   res.setHeader('content-type', 'application/json');
   // One portion ahead: the usual sixteen could fill the memory.
-  await pipeline(Readable.from(replyText(name, items, fields), { highWaterMark: 1 }), res);
+  await pipeline(Readable.from(withPauses(replyText(name, items, fields)), { highWaterMark: 1 }), res);
   return WRITTEN;
 }
 
