@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as sleep, setImmediate as turn } from 'node:timers/promises';
 import { encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, randomBytes } from '@tarvesk/crypto/bytes';
 import { CallPace } from '../src/client/media/call-pace.ts';
@@ -100,6 +101,36 @@ test('lost and silent connections are tried again, a refusal ends the upload and
   await assert.rejects(client.uploadBlobChunked(bytes, 'image/png', { onProgress }), { status: 403 });
   assert.equal(percents.at(-1), 99);
   assert.equal(server.uploads.size, 0);
+});
+
+test('a slow link only takes longer', async (t) => {
+  const server = await mediaServer(t);
+  const { client } = server;
+  client._reqTimeoutMs = () => 150;
+  const bytes = fileOf(5 * MIB);
+  server.hold = (request) => (request === 'chunk 262144' ? sleep(200) : undefined);
+  const blob = await client.uploadBlobChunked(bytes, 'image/png');
+
+  // As a file that is still on its way to the homeserver: one range after another.
+  let road: Promise<unknown> = Promise.resolve();
+  server.log.length = 0;
+  server.hold = (request) => {
+    if (request.startsWith('raw bytes')) road = road.then(() => sleep(50));
+    return road;
+  };
+  same(await client.fetchAttachmentProgress({ ...blob, size: bytes.length }), bytes);
+  assert.equal(new Set(server.log).size, server.log.length);
+});
+
+test('a silent connection ends a large download in minutes, not hours', async (t) => {
+  const server = await mediaServer(t);
+  server.fault = () => 'stalls';
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const att = { mediaId: 'film', key: '', nonce: '', size: 300 * MIB };
+  const ended = assert.rejects(server.client.fetchAttachmentProgress(att), { code: 'timeout' });
+  while (server.log.length === 0) await turn();
+  t.mock.timers.tick(150_000);
+  await ended;
 });
 
 test('cancelling ends a transfer', async (t) => {

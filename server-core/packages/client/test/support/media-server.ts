@@ -23,6 +23,8 @@ export async function mediaServer(t: TestContext) {
     bodies,
     takesOffsets: true,
     fault: (_request: string): Fault | undefined => undefined,
+    /** Holds back the answer, or the body of a file. */
+    hold: (_request: string): Promise<unknown> | undefined => undefined,
   };
 
   function store(bytes: Buffer): object {
@@ -68,12 +70,20 @@ export async function mediaServer(t: TestContext) {
     get: (_, query) => ({ ciphertext: blobs.get(query.get('id') ?? '')?.toString('hex') }),
   };
 
-  function sendRaw(req: IncomingMessage, res: ServerResponse, query: URLSearchParams): void {
+  async function sendRaw(
+    req: IncomingMessage,
+    res: ServerResponse,
+    query: URLSearchParams,
+    held: unknown,
+  ): Promise<void> {
     const blob = blobs.get(query.get('id') ?? '');
     if (!blob) return void res.writeHead(404).end('{}');
     const [, first, last] = /^bytes=(\d+)-(\d+)$/.exec(req.headers.range ?? '') ?? [];
     const bytes = first ? blob.subarray(Number(first), Number(last) + 1) : blob;
-    res.writeHead(first ? 206 : 200, { 'content-length': bytes.length, 'accept-ranges': 'bytes' }).end(bytes);
+    res.writeHead(first ? 206 : 200, { 'content-length': bytes.length, 'accept-ranges': 'bytes' });
+    res.flushHeaders();
+    await held;
+    res.end(bytes);
   }
 
   const http = createServer(async (req, res) => {
@@ -91,7 +101,9 @@ export async function mediaServer(t: TestContext) {
     if (fault === 'stalls') return;
     if (fault === 'breaks off') return void res.destroy();
     if (fault) return void res.writeHead(fault).end('{}');
-    if (route === 'raw') return sendRaw(req, res, url.searchParams);
+    const held = server.hold(request);
+    if (route === 'raw') return sendRaw(req, res, url.searchParams, held);
+    await held;
     try {
       res.end(JSON.stringify(routes[route]?.(body, url.searchParams) ?? {}));
     } catch (status) {

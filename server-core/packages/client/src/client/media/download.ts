@@ -19,12 +19,14 @@ import { readJson } from '../net/body.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import { readingPath } from './keeping.ts';
-import { OversizedFile, rawFetch, readBody } from './raw.ts';
+import { OversizedFile, type Pulse, rawFetch, readBody } from './raw.ts';
 import { sizeOf } from './record.ts';
 import type { MediaMembers, TransferOptions } from './types.ts';
 
 const STREAMED_MAX = 4 * 1024 * 1024;
 const CONNECTIONS = 6;
+/** How long homeservers wait for the one where a file lies. */
+const ORIGIN_MS = 120_000;
 
 const cancelled = (): Error => Object.assign(new Error('Скачивание отменено'), { cancelled: true });
 
@@ -69,7 +71,8 @@ export function downloads(c: Needs): Members {
   function getRaw(att: AttachmentRecord, { range, cat, behind = 0 }: RawOptions = {}): Promise<Response> {
     const headers = { ...c._headers(), ...(range && { range: `bytes=${range.join('-')}` }) };
     const fx = c._fx(cat ?? trafficCatOfAtt(att));
-    return rawFetch(fx, c.mediaRawUrl(att), { headers }, c._reqTimeoutMs(behind));
+    const stallMs = Math.min(c._reqTimeoutMs(behind), c._reqTimeoutMs() + ORIGIN_MS);
+    return rawFetch(fx, c.mediaRawUrl(att), { headers }, stallMs);
   }
 
   /** The host's own decryption is faster; when it fails the built-in one follows. */
@@ -110,6 +113,7 @@ export function downloads(c: Needs): Members {
       parts.reduce((sum, { len }) => sum + len, 0),
       options,
     );
+    const pulse: Pulse = { at: 0 };
     let got = 0;
 
     async function fetchPart(part: Part): Promise<void> {
@@ -119,7 +123,7 @@ export function downloads(c: Needs): Members {
         response.body?.cancel().catch(() => {});
         throw Object.assign(new Error(`range: ${response.status}`), { fatal: response.status !== 0 });
       }
-      const bytes = await readBody(response, { stallMs: c._reqTimeoutMs(), limit: len });
+      const bytes = await readBody(response, { stallMs: c._reqTimeoutMs(), pulse, limit: len });
       if (bytes.length !== len) throw new Error('range: не тот размер');
       await keep(bytes, part);
     }

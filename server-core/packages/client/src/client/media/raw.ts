@@ -20,9 +20,19 @@ export async function rawFetch(
   }
 }
 
+/**
+ * When bytes came last on any of a file's connections. A file on its way between homeservers comes in order, and while one
+ * connection brings its next bytes the others have to wait.
+ */
+export interface Pulse {
+  at: number;
+}
+
 export interface ReadOptions {
   /** The longest silence between two pieces. */
   readonly stallMs: number;
+  /** Shared by the connections of one file. */
+  readonly pulse?: Pulse;
   /** The most bytes that make sense; the sender of an attachment may have stored any number. */
   readonly limit: number;
   /** Called before each piece is read; ends the reading by throwing. */
@@ -38,7 +48,8 @@ export class OversizedFile extends Error {
 
 /** Reads a whole body. Whatever ends the reading early also ends the connection. */
 export async function readBody(response: Response, options: ReadOptions): Promise<Uint8Array> {
-  const { stallMs, limit, check, onBytes } = options;
+  const { stallMs, pulse = { at: 0 }, limit, check, onBytes } = options;
+  const patience = (): number => pulse.at + stallMs - performance.now();
   const reader = response.body?.getReader();
   if (!reader) return new Uint8Array();
   const pieces: Uint8Array[] = [];
@@ -47,7 +58,8 @@ export async function readBody(response: Response, options: ReadOptions): Promis
     if (Number(response.headers.get('content-length')) > limit) throw new OversizedFile();
     for (;;) {
       check?.();
-      const { done, value } = await within(reader.read(), stallMs);
+      const { done, value } = await within(reader.read(), stallMs, patience);
+      pulse.at = performance.now();
       if (done) return join(pieces, received);
       received += value.length;
       if (received > limit) throw new OversizedFile();

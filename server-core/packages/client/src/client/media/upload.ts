@@ -1,6 +1,6 @@
 /** Uploads a file sealed on this device: small ones in one request, large ones in parts, slowly during a call. */
 import { bytesToHex, randomHex } from '@tarvesk/crypto/bytes';
-import { CLIENT, type Fields, textOr, withQuery } from '@tarvesk/wire';
+import { CLIENT, textOr, withQuery } from '@tarvesk/wire';
 import { type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfMime } from '../../traffic/metered-fetch.ts';
@@ -68,22 +68,22 @@ export function uploads(c: Needs): UploadMembers {
   /** Whether the homeserver takes parts in any order; unknown before the first one. */
   let takesOffsets: boolean | undefined;
 
-  async function postRaw(path: string, bytes: Uint8Array, cat: TrafficCat): Promise<Fields> {
+  async function postRaw(path: string, bytes: Uint8Array, cat: TrafficCat, timeoutMs: number) {
     const options = {
       method: 'POST',
       headers: { ...c._headers(), 'content-type': 'application/octet-stream' },
       body: bytes as Uint8Array<ArrayBuffer>,
     };
-    const response = await rawFetch(c._fx(cat), c.baseUrl + path, options, c._reqTimeoutMs(bytes.length));
+    const response = await rawFetch(c._fx(cat), c.baseUrl + path, options, timeoutMs);
     const reply = await readJson(response, c._reqTimeoutMs());
     if (!response.ok) throw refusal(path, response.status, reply);
-    return reply;
   }
 
-  async function postPart(upload: Upload, part: Part, mode: 'at' | null = 'at'): Promise<void> {
+  async function postPart(upload: Upload, part: Part, mode: 'at' | null = 'at', attempt = 0): Promise<void> {
     const { uploadId, file, cat } = upload;
     const path = withQuery(`${MEDIA}/chunk`, { uploadId, off: part.off, mode });
-    await postRaw(path, await file.partOf(part), cat);
+    // Several parts share a link that may have become slow: each attempt gets more time than the last.
+    await postRaw(path, await file.partOf(part), cat, c._reqTimeoutMs(part.len) * (attempt + 1));
   }
 
   /** A repeated part would be appended twice, so nothing is repeated here. */
@@ -108,8 +108,8 @@ export function uploads(c: Needs): UploadMembers {
     return true;
   }
 
-  const persist = (upload: Upload) => (part: Part) =>
-    postPart(upload, part).catch((error) => {
+  const persist = (upload: Upload) => (part: Part, attempt: number) =>
+    postPart(upload, part, 'at', attempt).catch((error) => {
       throw markRefused(error);
     });
 

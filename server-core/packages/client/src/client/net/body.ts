@@ -1,11 +1,18 @@
 /** Reads a reply's JSON body under an idle time-out: one stalled body would hold up whatever waits for it. */
 import { type Fields, fieldsOf, parseJson } from '@tarvesk/wire';
-import { after } from '../../util/timers.ts';
+import { after, type Timer } from '../../util/timers.ts';
 import { timeoutError } from './request-error.ts';
 
-export const within = <T>(promise: Promise<T>, ms: number): Promise<T> =>
+/** `moreMs` is asked when the time is up: how much longer there is reason to wait. */
+export const within = <T>(promise: Promise<T>, ms: number, moreMs = (): number => 0): Promise<T> =>
   new Promise((resolve, reject) => {
-    const timer = after(ms, () => reject(timeoutError(ms)));
+    const wait = (time: number): Timer =>
+      after(time, () => {
+        const more = moreMs();
+        if (more > 0) timer = wait(more);
+        else reject(timeoutError(ms));
+      });
+    let timer = wait(ms);
     promise.then(resolve, reject).finally(() => timer.stop());
   });
 
