@@ -86,6 +86,10 @@ test('tools of a chat', async (t) => {
     assert.deepEqual(await alice.client.federateMedia(meta.mediaId, 'two.test'), { ok: true, started: true });
     assert.equal(await bob.client.ensureMedia(attachment, { delayMs: 20 }), true);
     assert.deepEqual(await alice.client.federateMedia(meta.mediaId, 'one.test'), { ok: true, local: true });
+    await eventually(
+      () => alice.client.pushStatus(meta.mediaId),
+      ({ ok }) => ok,
+    );
     assert.equal((await alice.client.pushStatus('none')).unknown, true);
 
     await alice.client.resendText(BOB, msgId, 'text', null, { sts, redeliver: true });

@@ -26,7 +26,7 @@ const triesFor = (size: number): number =>
 
 export const mediaPresence = (c: Pick<Client, 'mediaHead' | '_get' | '_post'>): MediaPresenceMembers => ({
   federateMedia: (mediaId, toDomain) => c._post(`${CLIENT}media/federate`, { mediaId, toDomain }),
-  pushStatus: (mediaId) => c._get(withQuery(`${CLIENT}media/push-status`, { id: mediaId })),
+  pushStatus: (mediaId) => c._get(withQuery(`${CLIENT}media/push-status`, { mediaId })),
   mediaHead: (att) => c._get(readingPath('head', att)).catch(() => ({ present: false })),
 
   async ensureMedia(att, { delayMs = 1000 } = {}) {
