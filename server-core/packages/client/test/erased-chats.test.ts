@@ -60,6 +60,18 @@ test("the homeserver's marks are told once", async () => {
   assert.deepEqual(anna.serializeState().purged, { [BORIS]: { seq: 900, at: 9 } });
 });
 
+test('a device whose question for the marks fails asks again when it connects next', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  let asked = 0;
+  office.intercept = (path) => {
+    if (path === 'purges' && ++asked === 1) throw refused(503);
+    return { purges: [{ peer: BORIS, seq: 7, at: 7 }] };
+  };
+  for (const _ of [1, 2, 3]) await anna._freshLoginInit();
+  assert.deepEqual([asked, anna.purged.get(BORIS)?.seq], [2, 7]);
+});
+
 test('what waits for its key is forgotten with the chat, unless it was written later', async () => {
   const office = new PostOffice();
   const anna = await office.device(ANNA);

@@ -26,7 +26,7 @@ type Needs = Pick<
 
 export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
   let isDone = false;
-  let arePurgesLoaded = false;
+  let areErasuresKnown = false;
   let running: Promise<void> | null = null;
 
   /** `ack=1` leaves the device's queues alone: what waits there is for the live link. */
@@ -64,11 +64,10 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
   }
 
   async function init(): Promise<void> {
-    if (!arePurgesLoaded) {
-      arePurgesLoaded = true;
-      // Before any catch-up, so that erased chats are not brought back.
-      await c.loadPurges();
-      await c.loadDmRetention();
+    if (!areErasuresKnown) {
+      // Before any catch-up, so that erased chats are not brought back. Without an answer the next connect asks again.
+      const marks = await c.loadPurges();
+      areErasuresKnown = (await c.loadDmRetention()) && marks;
     }
     if (isDone || !c.position.isFreshLogin) return;
     isDone = true;
