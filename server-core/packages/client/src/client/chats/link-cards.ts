@@ -19,7 +19,7 @@ export function linkCards(c: Pick<Client, '_get'>): LinkCardMembers {
         const { preview } = await c._get(withQuery(`${CLIENT}link-preview`, { url: url ?? '' }), 'app');
         return isFields(preview) ? preview : null;
       } catch (error) {
-        isUnknownRoute = statusOf(error) === 404;
+        isUnknownRoute ||= statusOf(error) === 404;
         return null;
       }
     },
