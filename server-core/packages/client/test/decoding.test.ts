@@ -45,6 +45,26 @@ test('no member of an envelope makes the decoder fail or speak for somebody else
   }
 });
 
+test('an attachment of somebody else does not pass for an entry of Favourites', async () => {
+  const att = {
+    t: 'att',
+    mediaId: 'm',
+    key: 'k',
+    nonce: 'n',
+    favOwn: true,
+    drive: { chunks: [{ id: '../x' }] },
+  } as const;
+  for (const sender of [boris, anna]) {
+    await sender._sendWrapped(ANNA, { ...att, msgId: `of ${sender.userId}` });
+    const [event] = office.read(anna);
+    assert.ok(event?.kind === 'attachment');
+    assert.deepEqual(
+      ['favOwn' in event.attachment, 'drive' in event.attachment],
+      Array(2).fill(sender === anna),
+    );
+  }
+});
+
 test('encrypted objects with tags of own devices or of the homeserver stay without effect', async () => {
   for (const [t, kind] of [
     ['sync-sent', undefined],

@@ -28,6 +28,9 @@ const readText: Reader = (obj) => ({
   ...fwdOut(obj.fw),
 });
 
+/** Notes about entries of one's own Favourites. From others they would keep the user from making a copy of the file. */
+const withoutOwnNotes = ({ favOwn, favSrc, drive, driveMiss, driveTries, ...att }: Fields): Fields => att;
+
 const readAttachment: Reader = (obj, from) => ({
   kind: 'attachment',
   attachment: {
@@ -133,7 +136,8 @@ export function toEvent(c: Needs): Pick<InboundApi, '_objToEvent'> {
       return from === c.userId ? ownChange(obj, ownReader) : { kind: 'foreign-self', _ignore: true };
     }
     if (obj.t === 'att' && isDirect && c.mediaRefused?.(from, obj)) return readRefused(obj, from);
-    const event = (READERS.get(obj.t) ?? readOther)(obj, from);
+    const said = obj.t === 'att' && from !== c.userId ? withoutOwnNotes(obj) : obj;
+    const event = (READERS.get(obj.t) ?? readOther)(said, from);
     if (isDirect && event.kind === 'sys' && event.sys === 'retention')
       c._noteDmRetention(from, { ttl: event.ttl, by: event.by, at: event.at });
     return event;
