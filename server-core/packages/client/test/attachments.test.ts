@@ -120,6 +120,10 @@ test('a slow link only takes longer', async (t) => {
   };
   same(await client.fetchAttachmentProgress({ ...blob, size: bytes.length }), bytes);
   assert.equal(new Set(server.log).size, server.log.length);
+
+  client._reqTimeoutMs = (size = 0) => 150 + size / 8192;
+  server.hold = () => sleep(250);
+  assert.ok(await client.copyMedia({ ...blob, size: bytes.length }));
 });
 
 test('a silent connection ends a large download in minutes, not hours', async (t) => {

@@ -2,9 +2,12 @@
 import { CLIENT, type Fields, isFields, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
+import { sizeOf } from './record.ts';
 import type { MediaMembers } from './types.ts';
 
 const MEDIA = `${CLIENT}media`;
+/** Waits about five minutes for a copy: the file may have to come from another homeserver first. */
+const MAX_MOVED = 2_400_000;
 
 /** The path of a reading route; only a received record knows another homeserver. */
 export const readingPath = (route: string, { mediaId, _origin }: AttachmentRecord): string =>
@@ -17,9 +20,14 @@ type Members = Pick<
 >;
 
 export function mediaKeeping(c: Needs): Members {
-  async function copyBlob(mediaId: string, from: string | null | undefined): Promise<string | null> {
+  async function copyBlob(
+    mediaId: string,
+    from: string | null | undefined,
+    size = 0,
+  ): Promise<string | null> {
     const isOther = from && from !== c.userId.slice(c.userId.indexOf(':') + 1);
-    const reply = await c._post(`${MEDIA}/copy`, { id: mediaId, ...(isOther && { origin: from }) });
+    const body = { id: mediaId, ...(isOther && { origin: from }) };
+    const reply = await c._post(`${MEDIA}/copy`, body, true, undefined, Math.min(size, MAX_MOVED));
     return nonEmpty(reply.mediaId);
   }
 
@@ -66,7 +74,7 @@ export function mediaKeeping(c: Needs): Members {
       const { _origin, origin, driveMiss, driveTries, thumb, ...kept } = att;
       const from = _origin || origin;
       try {
-        const mediaId = await copyBlob(att.mediaId, from);
+        const mediaId = await copyBlob(att.mediaId, from, sizeOf(att) ?? 0);
         if (!mediaId) return null;
         const preview = await copyPreview(thumb, from);
         return { ...kept, mediaId, favOwn: true, favSrc: att.mediaId, ...(preview && { thumb: preview }) };

@@ -49,10 +49,11 @@ export function requests(c: Needs): RequestApi {
   }
 
   return {
-    _post(path, payload, auth = true, cat) {
+    _post(path, payload, auth = true, cat, moved = 0) {
       const body = JSON.stringify(payload);
       const headers = auth ? c._headers() : JSON_TYPE;
-      return send({ path, options: { method: 'POST', headers, body }, auth, cat, bytes: body.length });
+      const bytes = body.length + moved;
+      return send({ path, options: { method: 'POST', headers, body }, auth, cat, bytes });
     },
 
     _get: (path, cat) => send({ path, options: { headers: c._headers() }, auth: true, cat }),

@@ -12,8 +12,11 @@ export interface NetApi {
   _srvSkewMs?: number;
   _authLost?: boolean;
 
-  /** `auth` false sends no token, and a 401 is then no lost session. Raises `RequestError`. */
-  _post(path: string, payload: object, auth?: boolean, cat?: TrafficCat): Promise<Fields>;
+  /**
+   * `auth` false sends no token, and a 401 is then no lost session. `moved`: bytes that the homeserver has to bring or to
+   * copy before it answers. Raises `RequestError`.
+   */
+  _post(path: string, payload: object, auth?: boolean, cat?: TrafficCat, moved?: number): Promise<Fields>;
   _get(path: string, cat?: TrafficCat): Promise<Fields>;
   _headers(): Record<string, string>;
   _fx(cat?: TrafficCat): CountingFetch;
