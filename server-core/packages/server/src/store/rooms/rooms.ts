@@ -13,8 +13,15 @@ export interface KeyGrant {
 /** What the store itself reads of a room. */
 type StoredRoom = Pick<RoomRecord, 'id'> & Partial<Pick<RoomRecord, 'members' | 'subscribers'>>;
 
-const usersOf = (room: StoredRoom | null): ReadonlySet<string> =>
-  new Set([...(room?.members ?? []), ...(room?.subscribers ?? [])].filter(Boolean));
+/** What stands in either list between their common beginning and their common end. */
+function changedIn(before: readonly string[] = [], after: readonly string[] = []): string[] {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  return [...before.slice(start, before.length - end), ...after.slice(start, after.length - end)];
+}
 
 export const roomOps = (core: StoreCore) => {
   const getRoom = createKnownRooms(core);
@@ -24,15 +31,21 @@ export const roomOps = (core: StoreCore) => {
     core._tx(() => {
       const before = getRoom(room.id);
       if (!before) core._p('DELETE FROM room_members WHERE roomId = ?').run(room.id);
-      const indexed = usersOf(before);
-      const users = usersOf(room);
       core
         ._p('REPLACE INTO rooms (id, data, updatedAt) VALUES (?, ?, ?)')
         .run(room.id, JSON.stringify(room), core.now());
+      const { members = [], subscribers = [] } = room;
+      const changed = [
+        ...changedIn(before?.members, members),
+        ...changedIn(before?.subscribers, subscribers),
+      ];
+      if (changed.length === 0) return;
+      const users = new Set([...members, ...subscribers]);
       const remove = core._p('DELETE FROM room_members WHERE userId = ? AND roomId = ?');
-      for (const userId of indexed) if (!users.has(userId)) remove.run(userId, room.id);
       const insert = core._p('INSERT OR IGNORE INTO room_members (userId, roomId) VALUES (?, ?)');
-      for (const userId of users) if (!indexed.has(userId)) insert.run(userId, room.id);
+      for (const userId of new Set(changed)) {
+        if (userId) (users.has(userId) ? insert : remove).run(userId, room.id);
+      }
     });
     return room;
   }
