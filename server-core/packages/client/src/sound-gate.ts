@@ -33,7 +33,8 @@ export function createSoundGate({
 
   function shouldRing({ force = false }: { readonly force?: boolean } = {}): boolean {
     const at = now();
-    const rested = state.lastMsgAt !== 0 && at - state.lastMsgAt > resetMs;
+    // A clock that was put back would leave the device silent until the old time comes again.
+    const rested = state.lastMsgAt !== 0 && Math.abs(at - state.lastMsgAt) > resetMs;
     const { step, quietUntil } = rested ? AT_REST : state;
     const rings = force || at >= quietUntil;
     state = rings

@@ -65,6 +65,8 @@ test('many messages ring seldom, a mention always, and a silence starts anew', (
     [211, false, true, 331],
     [331, false, true, 451],
     [451.001, false, true, 466.001],
+    // The device's clock was put back.
+    [100, false, true, 115],
   ] as const) {
     now = second * 1000;
     assert.equal(gate.shouldRing({ force }), rings, `at ${second} s`);
