@@ -133,6 +133,8 @@ test('a file for a group carries the section and the homeserver that holds it', 
 
   client.getRoom = async () => ({ id: ROOM, type: 'channel' });
   await assert.rejects(client.mediaGroupFor(ROOM), /Вложения в каналах/);
+  await assert.rejects(client.sendUploadedAttachment(ROOM, blob, 1), /Вложения в каналах/);
+  assert.equal(sent.length, 1);
 });
 
 test('a copy for Favourites has its own file and its own preview, or no preview', async (t) => {

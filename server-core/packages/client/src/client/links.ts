@@ -8,6 +8,9 @@ export const looksLikeRoomId = (value: unknown): boolean =>
 export const isRoomId = (id: unknown): boolean =>
   typeof id === 'string' && id.startsWith('!') && id.includes(':');
 
+/** The domain of a user's homeserver. */
+export const homeOf = (userId: string): string => userId.slice(userId.indexOf(':') + 1);
+
 export function displayRoomName(room: { name?: unknown; type?: unknown } | null | undefined): string {
   const name = typeof room?.name === 'string' ? room.name.trim() : '';
   if (name && !looksLikeRoomId(name)) return name;

@@ -1,7 +1,7 @@
 /** Sends files into chats: the upload first, then a message that names the file. */
 import type { Fields } from '@tarvesk/wire';
 import { isGoneCode } from '@tarvesk/wire';
-import { isRoomId } from '../links.ts';
+import { homeOf, isRoomId } from '../links.ts';
 import { goneError } from '../messages/peer-state.ts';
 import { replyRef } from '../messages/references.ts';
 import type { RoomView } from '../rooms/room-view.ts';
@@ -9,10 +9,8 @@ import type { SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentInner } from '../types/inner.ts';
 import { attachmentRecord, blobIds, chosenId, forwardedRecord } from './record.ts';
-import { dmTag, roomTag, uncheckedRoomTag } from './tag.ts';
+import { dmTag, roomTag } from './tag.ts';
 import type { AttachmentOptions, MediaGroup, MediaMembers, Preview, UploadedBlob } from './types.ts';
-
-const domainOf = (userId: string): string => userId.slice(userId.indexOf(':') + 1);
 
 type Needs = Pick<
   Client,
@@ -72,7 +70,7 @@ export function attachmentSending(c: Needs): Members {
     const meta: AttachmentInner = {
       ...attachmentRecord(blob, size, options),
       ...chosenId(options),
-      origin: domainOf(c.userId),
+      origin: homeOf(c.userId),
       ...(rt && { rt }),
       ...sectionOf(roomId, room, options),
     };
@@ -96,7 +94,7 @@ export function attachmentSending(c: Needs): Members {
     async sendUploadedAttachment(peerId, blob, size, options = {}) {
       if (isRoomId(peerId)) {
         const room = await c.getRoom(peerId);
-        const thumb = await previewFor(options, uncheckedRoomTag(peerId, room));
+        const thumb = await previewFor(options, roomTag(peerId, room));
         return sendBlobToRoom(room, peerId, blob, size, { ...options, thumb });
       }
       await assertWelcome(peerId, options);
@@ -127,7 +125,7 @@ export function attachmentSending(c: Needs): Members {
     },
 
     async forwardAttachment(peerId, att, options = null) {
-      const inner = forwardedRecord(att, domainOf(c.userId), options);
+      const inner = forwardedRecord(att, homeOf(c.userId), options);
       // The forwarded file must outlive the chat it came from; `mediaKeep` reports failures by its result.
       void c.mediaKeep(blobIds(att));
       if (isRoomId(peerId)) {
