@@ -3,6 +3,7 @@ import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
+import { homeOf } from '../links.ts';
 import { isSharedKeyGroup, type RoomView } from '../rooms/room-view.ts';
 import type { RoomKey } from '../rooms/shared-key/sending.ts';
 import type { Client } from '../types/client.ts';
@@ -53,8 +54,7 @@ export function backgrounds(c: Needs): BackgroundMembers {
     const wrapping = await roomKey(room);
     const { mediaId, key, nonce } = await c.uploadBlob(bytes, MIME);
     // Participants of other homeservers fetch it from here.
-    const origin = c.userId.slice(c.userId.indexOf(':') + 1);
-    const media = { mediaId, nonce, mime: MIME, size: bytes.length, origin };
+    const media = { mediaId, nonce, mime: MIME, size: bytes.length, origin: homeOf(c.userId) };
     if (!wrapping) return { ...media, key };
     const sealed = encryptBlob(hexToBytes(key), hexToBytes(wrapping.hex));
     const ek = {

@@ -2,6 +2,7 @@
 import { cutOr, type Fields, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { mentionsRef } from '../../mentions.ts';
 import { otherKind } from '../event-kinds.ts';
+import { homeOf } from '../links.ts';
 import { attMediaKind } from '../media/kind.ts';
 import { fwdOut, giftAnimOk, pinOut, tlMeta } from '../messages/references.ts';
 import { noteSentRetention, SELF_ONLY_T } from '../sync/self-objects.ts';
@@ -38,7 +39,7 @@ const readAttachment: Reader = (obj, from) => ({
     mediaId: textOr(obj.mediaId, ''),
     key: textOr(obj.key, ''),
     nonce: textOr(obj.nonce, ''),
-    _origin: nonEmpty(obj.origin) ?? nonEmpty(from.slice(from.indexOf(':') + 1)),
+    _origin: nonEmpty(obj.origin) ?? nonEmpty(homeOf(from)),
   },
   sts: timeOf(obj.sts),
   silent: Boolean(obj.silent),

@@ -1,5 +1,6 @@
 /** Where a file lies, whether it is still there, and how it outlives the chat it came from. */
 import { CLIENT, type Fields, isFields, nonEmpty, withQuery } from '@tarvesk/wire';
+import { homeOf } from '../links.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import { sizeOf } from './record.ts';
@@ -25,7 +26,7 @@ export function mediaKeeping(c: Needs): Members {
     from: string | null | undefined,
     size = 0,
   ): Promise<string | null> {
-    const isOther = from && from !== c.userId.slice(c.userId.indexOf(':') + 1);
+    const isOther = from && from !== homeOf(c.userId);
     const body = { id: mediaId, ...(isOther && { origin: from }) };
     const reply = await c._post(`${MEDIA}/copy`, body, true, undefined, Math.min(size, MAX_MOVED));
     return nonEmpty(reply.mediaId);

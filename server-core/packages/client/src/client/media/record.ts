@@ -64,14 +64,9 @@ export function attachmentRecord(blob: UploadedBlob, size: number, options: Reco
 export const chosenId = ({ msgId }: AttachmentOptions): { msgId?: string } =>
   msgId ? { msgId: String(msgId).slice(0, MAX_ID) } : {};
 
-/** A received attachment as a message of one's own, without what belonged to the old one. */
-export function forwardedRecord(
-  att: AttachmentRecord,
-  ownDomain: string,
-  options: ForwardOptions | null,
-): AttachmentInner {
-  const { mediaId, key, nonce, filename, mime, size, thumb, tiny, w, h, caption, albumId } = att;
-  const fw = fwdRef(options?.fwd);
+/** What a message of one's own says of a received file: where it is, and how it opens. */
+function fileOf(att: AttachmentRecord, ownDomain: string): AttachmentInner {
+  const { mediaId, key, nonce, filename, mime, size, enc } = att;
   return {
     t: 'att',
     mediaId,
@@ -82,12 +77,25 @@ export function forwardedRecord(
     size,
     voice: Boolean(att.voice),
     origin: att._origin || att.origin || ownDomain,
+    ...(enc === 2 && { enc }),
+  };
+}
+
+/** A received attachment as a message of one's own, without what belonged to the old one. */
+export function forwardedRecord(
+  att: AttachmentRecord,
+  ownDomain: string,
+  options: ForwardOptions | null,
+): AttachmentInner {
+  const { thumb, tiny, w, h, caption, albumId } = att;
+  const fw = fwdRef(options?.fwd);
+  return {
+    ...fileOf(att, ownDomain),
     ...(fw && { fw }),
     ...(caption && { caption: String(caption).slice(0, MAX_CAPTION) }),
     ...(albumId && { albumId: String(albumId).slice(0, MAX_ID) }),
     ...(albumId && att.albumCount && { albumCount: att.albumCount }),
     ...(albumId && (att.albumIdx ?? null) !== null && { albumIdx: att.albumIdx }),
-    ...(att.enc === 2 && { enc: 2 }),
     ...(thumb ? { thumb } : {}),
     ...(tiny ? { tiny } : {}),
     ...(w && { w, h }),
@@ -99,20 +107,10 @@ const present = (value: unknown): boolean => (value ?? null) !== null;
 
 /** The attachment for a device that could not read it the first time: without previews, which may be gone. */
 export function resentRecord(att: AttachmentRecord, ownDomain: string): AttachmentInner {
-  const { mediaId, key, nonce, filename, mime, size, dur, wave } = att;
-  const { albumId, albumCount, albumIdx, caption, w, h } = att;
+  const { dur, wave, albumId, albumCount, albumIdx, caption, w, h } = att;
   const optional = Object.entries({ albumId, albumCount, albumIdx, caption, w, h });
   return {
-    t: 'att',
-    mediaId,
-    key,
-    nonce,
-    filename,
-    mime,
-    size,
-    voice: Boolean(att.voice),
-    origin: att._origin || att.origin || ownDomain,
-    ...(att.enc === 2 && { enc: 2 }),
+    ...fileOf(att, ownDomain),
     ...(isNumber(dur) && { dur }),
     ...(att.voice && Array.isArray(wave) && { wave }),
     ...(att.videoNote && { videoNote: true }),

@@ -1,6 +1,7 @@
 /** Sends messages again to whoever could not read them, under their old ids: the host of a device that has them drops the repeat. */
 import { CLIENT } from '@tarvesk/wire';
 import { mentionsRef } from '../../mentions.ts';
+import { homeOf } from '../links.ts';
 import { resentRecord } from '../media/record.ts';
 import type { SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
@@ -77,7 +78,7 @@ type Needs = Pick<
 export const resending = (c: Needs): ResendingMembers => ({
   _attResendMeta(msgId, att, options = null) {
     if (!att?.mediaId) return null;
-    return { ...resentRecord(att, c.userId.slice(c.userId.indexOf(':') + 1)), msgId, ...sentAt(options) };
+    return { ...resentRecord(att, homeOf(c.userId)), msgId, ...sentAt(options) };
   },
 
   resendText(peerId, msgId, body, preview, options = null) {

@@ -3,6 +3,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, nonEmpty } from '@tarvesk/wire';
 import { mentionsRef } from '../../../mentions.ts';
 import { secById, secOpen } from '../../../room-rights/index.ts';
+import { homeOf } from '../../links.ts';
 import { attachmentRecord, chosenId } from '../../media/record.ts';
 import { uncheckedRoomTag } from '../../media/tag.ts';
 import type { AttachmentOptions } from '../../media/types.ts';
@@ -132,7 +133,7 @@ export function commentWriting(c: Needs): CommentWritingMembers {
       const attachment: AttachmentInner = {
         ...attachmentRecord(blob, bytes.length, { ...options, thumb }),
         // Participants of other homeservers fetch the file from the author's.
-        origin: c.userId.slice(c.userId.indexOf(':') + 1),
+        origin: homeOf(c.userId),
         msgId,
         sts: c.nowMs(),
         ...(rt && { rt }),
