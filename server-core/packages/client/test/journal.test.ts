@@ -78,6 +78,22 @@ test('a homeserver passes nothing off as a message of somebody else, or as a new
   }
 });
 
+test('a message whose signature would be lost on the way is not moved', async () => {
+  const { author, reader, post } = await authorAndReader();
+  const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 3, members: [author.userId, reader.userId] };
+  const sent = await post({ t: 'text', body: 'привет' });
+  for (const [sigEp, moves] of [
+    [null, 1],
+    [2, 0],
+  ] as const) {
+    const asked = answer(reader, (path) =>
+      path.includes('rooms/get') ? room : { posts: [{ ...sent, sigEp }] },
+    );
+    await reader.moveToSection(ROOM, 'm1', 5, null).catch(() => {});
+    assert.equal(asked.filter((line) => line.includes('channel-move')).length, moves, `${sigEp}`);
+  }
+});
+
 test('a text of a channel, which nobody signs, is not shown as a comment', async () => {
   const { author, reader } = await authorAndReader();
   reader._gkRooms.delete(ROOM);

@@ -4,10 +4,12 @@ import { canReadSec, type SectionRule, secById, secOpen } from '../../../room-ri
 import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
 import type { Client } from '../../types/client.ts';
+import { NOT_SIGNED } from '../journal/open.ts';
 import { readPost } from '../journal/post-record.ts';
 import { openObject } from '../keys/opening.ts';
 import { type RoomView, roomView } from '../room-view.ts';
 import { sealObject } from '../shared-key/sending.ts';
+import { authorOf, isSignedBy } from '../shared-key/signed-object.ts';
 
 type Writers = 'owners' | 'all';
 
@@ -77,7 +79,11 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
     if (!object) throw new Error('Нет ключа, чтобы перенести это сообщение');
     // A homeserver that answers with another text would have it shown to other readers.
     if (object.msgId && object.msgId !== msgId) throw new Error('Сообщение не найдено');
-    return { post, object };
+    const author = authorOf(object);
+    // Nobody can sign in the author's name: readers check the signature by the epoch that it was made for.
+    const sigEp = author && (post.sigEp ?? post.epoch);
+    if (author && !isSignedBy(author.pub, roomId, sigEp ?? 0, object)) throw new Error(NOT_SIGNED);
+    return { object, sigEp };
   }
 
   return {
@@ -125,12 +131,10 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
 
     async moveToSection(roomId, msgId, seq, sec) {
       const room = await c.getRoom(roomId);
-      const { post, object } = await openPost(roomId, msgId, seq);
+      const { object, sigEp } = await openPost(roomId, msgId, seq);
       const toClosed = sec !== null && isClosed(room, sec);
       const key = toClosed ? await c._secKeyFor(room, sec) : await c.rooms.rootKey(room);
       if (!key) throw new Error('Нет ключа подпапки');
-      // Nobody can sign in the author's name: readers check the signature by the epoch that it was made for.
-      const sigEp = object.a ? (post.sigEp ?? post.epoch) : null;
       return c._secOp(roomId, 'channel-move', {
         msgId,
         sec,
