@@ -4,7 +4,7 @@ import { TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
 
 const BORIS = 'boris:y.org';
-const NEWEST = '999999999';
+const NEWEST = String(Number.MAX_SAFE_INTEGER);
 
 function reader(reply: Fields) {
   const options = { name: 'Анна', userId: 'anna:x.org', baseUrl: 'http://x', deviceId: 'd 1' };

@@ -7,9 +7,10 @@ import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 
 /** Above every position: from the newest row. */
-const NEWEST = 999_999_999;
+const NEWEST = Number.MAX_SAFE_INTEGER;
 
-const below = (position: number): number => (position > 0 ? Math.max(1, Math.floor(position)) : NEWEST);
+export const below = (position: number): number =>
+  position > 0 ? Math.max(1, Math.floor(position)) : NEWEST;
 
 /** Always names `before`: an older homeserver ignores the other points and would send the whole feed. */
 function pageParameters(query: HistoryPageQuery, deviceId: string | null): Fields {

@@ -3,6 +3,7 @@ import { openJSON } from '@tarvesk/crypto';
 import { fieldsOf, isFields, listOf, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { after } from '../../util/timers.ts';
+import { below } from '../chats/history.ts';
 import { feedRows } from '../feed-rows.ts';
 import { blobIds } from '../media/record.ts';
 import { HISTORY_PATH } from '../net/paths.ts';
@@ -144,8 +145,8 @@ export function leftovers(c: Needs): LeftoverMembers {
     },
 
     async _historyRawBefore(beforeSeq, limit = 200) {
-      const before = beforeSeq > 0 ? Math.max(1, Math.floor(beforeSeq)) : Number.MAX_SAFE_INTEGER;
-      const { messages } = await c._get(withQuery(HISTORY_PATH, { before, limit, device: c.deviceId }));
+      const query = { before: below(beforeSeq), limit, device: c.deviceId };
+      const { messages } = await c._get(withQuery(HISTORY_PATH, query));
       return feedRows(messages);
     },
   };
