@@ -12,9 +12,11 @@ const PAGE = 10;
 const QUESTIONS_AT_ONCE = 20;
 /** A pass does not wait longer for other servers to tell who is online. */
 const PASS_MS = 10_000;
+/** About a day of passes: by then no full disk is the reason. */
+const MAX_TRIES = 4000;
 
 interface ScheduledSendsOptions {
-  store: Pick<Store, 'dueScheduled' | 'peerWaits' | 'bumpScheduled' | 'delScheduled'>;
+  store: Pick<Store, 'dueScheduled' | 'peerWaits' | 'bumpScheduled' | 'endScheduled'>;
   delivery: Pick<Delivery, 'deliver' | 'dlvNotify' | 'isBlockedBy'>;
   peerOnline: Presence['peerOnline'];
   rooms: Pick<RoomDispatcher, 'mayPost'>;
@@ -30,8 +32,12 @@ export function createScheduledSends({
   log,
   now,
 }: ScheduledSendsOptions): ScheduledSends {
-  async function deliverAll({ userId, envelopes }: ScheduledSend): Promise<void> {
+  const underway = new Set<string>();
+
+  /** False when some envelope is neither stored nor waits for another server. */
+  async function deliverAll({ userId, envelopes }: ScheduledSend): Promise<boolean> {
     const gone = new Set<string>();
+    let isSafe = true;
     for (const stored of envelopes) {
       const envelope: Envelope = { ...stored, from: stored.from || userId };
       const { to, from, roomId } = envelope;
@@ -40,33 +46,40 @@ export function createScheduledSends({
         // The sender may have been removed from the room since.
         if (roomId && rooms.mayPost(roomId, from) === false) continue;
         const result = await delivery.deliver(envelope);
+        if (!result.delivered && !result.queued && !result.gone) isSafe = false;
         if (!result.gone) continue;
         gone.add(to);
         delivery.dlvNotify(envelope, 'gone', result.gone);
       } catch (error) {
         log(`отложенная отправка: ${errorMessage(error)}`);
+        isSafe = false;
       }
     }
+    return isSafe;
   }
 
-  /** False when the record could not be taken out of the store. */
+  /** Sent twice, a message is shown once: recipients know its id. False when the store took no note of the try. */
   async function send(record: ScheduledSend): Promise<boolean> {
+    const { id, tries } = record;
+    if (underway.has(id)) return false;
+    underway.add(id);
     try {
-      store.bumpScheduled(record.id);
-      // Removed first: sending twice is worse than not sending, and the owner sees that it has left the list.
-      if (!store.delScheduled(record.id, record.userId)) return true;
+      if (!store.bumpScheduled(id)) return true;
+      if ((await deliverAll(record)) || tries >= MAX_TRIES) store.endScheduled(id);
+      return true;
     } catch (error) {
       log(`отложенная отправка: ${errorMessage(error)}`);
       return false;
+    } finally {
+      underway.delete(id);
     }
-    await deliverAll(record);
-    return true;
   }
 
   async function sendDue(over: readonly PeerWait[]): Promise<void> {
+    const began = now();
     for (;;) {
       let taken = 0;
-      for (const record of store.dueScheduled(now(), PAGE, over)) if (await send(record)) taken++;
+      for (const record of store.dueScheduled(began, PAGE, over)) if (await send(record)) taken++;
       if (taken === 0) return;
     }
   }

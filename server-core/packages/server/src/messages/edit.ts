@@ -20,12 +20,14 @@ export function createEdit({
   now,
   log,
 }: Pick<Services, 'store' | 'rooms' | 'notices' | 'now' | 'log'>) {
-  async function passOn(edit: Envelope): Promise<void> {
+  async function passOn(edit: Envelope): Promise<boolean> {
     try {
       await notices.deliverEdit(edit);
+      return true;
     } catch (error) {
       // The other recipients still get theirs.
       log(`правка: ${errorMessage(error)}`);
+      return false;
     }
   }
 
@@ -46,12 +48,15 @@ export function createEdit({
         throw new AppError('Окно редактирования (48ч) истекло', { status: 403 });
       }
 
+      let lost = 0;
       for (const [index, envelope] of envelopes.entries()) {
         if (index % SLICE === SLICE - 1) await nextTurn();
         // Silent, like every refusal on the recipient's side.
         if (isBarred(rooms, envelope, userId)) continue;
-        await passOn({ ...envelope, from: userId, msgId, edit: true });
+        if (!(await passOn({ ...envelope, from: userId, msgId, edit: true }))) lost++;
       }
+      // Sent again, it changes nothing where it has arrived.
+      if (lost > 0) throw new AppError('Правка сохранена не для всех, повторите позже', { status: 503 });
     },
   };
 }

@@ -5,6 +5,7 @@ import type { Federation } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
+import { assertNotLost } from './route.ts';
 import type { Notices } from './types.ts';
 
 /** How long after it was sent a message may still be edited. */
@@ -63,7 +64,9 @@ export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'del
       }
       const domain = rules.domainOf(envelope.to);
       if (!domain) return { delivered: false };
-      const { ok, ...result } = await federationPost(domain, `${FEDERATION}edit`, envelope);
+      const sent = await federationPost(domain, `${FEDERATION}edit`, envelope);
+      assertNotLost(sent);
+      const { ok, ...result } = sent;
       return { ...result, delivered: ok };
     },
   };

@@ -36,6 +36,7 @@ export interface Notices {
   deliverDeletion(userId: string, msgId: string, roomId: string | null): void;
   /** A deletion notice from another server; false when that server has no say over the user's copy. */
   acceptDeletion(userId: string, msgId: string, roomId: string | null, server: string): boolean;
+  /** Fails when the edit is neither stored nor waits for another server. */
   deliverEdit(envelope: Envelope): Promise<DeliveryResult> | DeliveryResult;
   /** `roomBound` is set when only the room's home server vouches for the author. */
   editLocal(envelope: Envelope, options?: { roomBound?: boolean }): boolean;

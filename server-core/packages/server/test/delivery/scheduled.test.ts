@@ -94,6 +94,32 @@ test('a lost recipient and a lost room stop only what was meant for them', async
   assert.deepEqual(fates, [['dlv', 'nobody:here', 'a', 'no-such-user']]);
 });
 
+test('what the disk refused, or a crash cut short, goes out in a later pass', async (t) => {
+  const home = await startScheduling(t);
+  const { store, clock } = home;
+  home.schedule('m', {}, { toDevice: 'a' }, { toDevice: 'b' });
+  const { appendHistory } = store;
+  store.appendHistory = (userId, copy) => {
+    if (copy.envelope.toDevice === 'b') throw new Error('the disk is full');
+    return appendHistory(userId, copy);
+  };
+  assert.deepEqual(await home.drain(), ['m']);
+  assert.deepEqual([store.listScheduled(ANN), store.delScheduled('m', ANN)], [[], false]);
+  Object.assign(store, { appendHistory });
+  clock.now += 1;
+  assert.deepEqual(await home.drain(), ['m']);
+  assert.equal(store.countScheduled(ANN), 0);
+  assert.deepEqual(
+    store.historySince(BOB).map(({ toDevice }) => toDevice),
+    ['a', 'b'],
+  );
+
+  home.schedule('cut', {}, {});
+  store.bumpScheduled('cut');
+  clock.now += 1;
+  assert.deepEqual(await home.drain(), ['cut']);
+});
+
 test('what is cancelled while an earlier message is on its way is not sent', async (t) => {
   const home = await startScheduling(t);
   home.elsewhere.send = async () => {

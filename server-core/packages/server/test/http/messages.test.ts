@@ -334,6 +334,17 @@ test('what a user’s own devices need', async () => {
   assert.equal((await ok(ann, 'contact/share')).deepLink, `tarvesk://dm/${ann.userId}`);
 });
 
+test('an edit that the disk refuses is not called done', async (t) => {
+  await ok(ann, 'send', { to: bob.userId, msgId: `full-${count}`, ct: 'old' });
+  const edit = { msgId: `full-${count}`, envelopes: [{ to: bob.userId, ct: 'new' }] };
+  const { mock } = t.mock.method(store, 'pushEdit', () => {
+    throw new Error('the disk is full');
+  });
+  assert.equal((await call(ann, 'edit', edit)).status, 503);
+  mock.restore();
+  await ok(ann, 'edit', edit);
+});
+
 test('countless copies of one message make neither its edits nor its deletion slow', async () => {
   const body = 'x'.repeat(200);
   const send = (n: number) => ok(ann, 'send', { to: bob.userId, msgId: 'many', toDevice: `d${n}`, body });

@@ -27,6 +27,8 @@ type ScheduledItem = Omit<ScheduledSend, 'userId' | 'envelopes' | 'tries' | 'las
 type NewScheduled = Pick<ScheduledSend, 'id' | 'userId' | 'at'> &
   Partial<Omit<ScheduledSend, 'mode' | 'tries' | 'lastTry'>> & { mode?: string };
 
+/** The mode of a record that is on its way: its owner no longer sees it. One that a crash left so goes out again. */
+const SENDING = 'sending';
 const ITEM = 'id, at, mode, peer, roomId, msgId, selfBlob, createdAt';
 const text = (value: Row[string] | undefined): string => textOrNull(value) ?? '';
 
@@ -97,8 +99,9 @@ export function scheduledOps(core: StoreCore) {
     /** Time-locked messages, whose ids begin with "tl_", are not for the list. */
     listScheduled: (userId: string): ScheduledItem[] =>
       core
-        ._p(`SELECT ${ITEM} FROM scheduled WHERE userId = ? AND substr(id, 1, 3) <> 'tl_' ORDER BY at`)
-        .all(userId)
+        ._p(`SELECT ${ITEM} FROM scheduled WHERE userId = ? AND mode <> ? AND substr(id, 1, 3) <> 'tl_'
+          ORDER BY at`)
+        .all(userId, SENDING)
         .map(toItem),
 
     getScheduled(id: string): ScheduledSend | null {
@@ -106,21 +109,24 @@ export function scheduledOps(core: StoreCore) {
       return row ? toScheduled(row) : null;
     },
 
+    /** False when there is no such record of the user, or it is on its way already. */
     delScheduled: (id: string, userId: string): boolean =>
-      core._p('DELETE FROM scheduled WHERE id = ? AND userId = ?').run(id, userId).changes > 0,
+      core._p('DELETE FROM scheduled WHERE id = ? AND userId = ? AND mode <> ?').run(id, userId, SENDING)
+        .changes > 0,
 
     /**
      * What is due, earliest first, with everything that waits for a peer. Given the waits that are over, only what may
-     * really go out now, so that the others fill no place.
+     * really go out now, so that the others fill no place. A try that ended halfway is due again.
      */
     dueScheduled(now = core.now(), limit = 200, over: readonly PeerWait[] | null = null): ScheduledSend[] {
       const rows = over
         ? core
             ._p(
               `SELECT * FROM scheduled WHERE (mode = 'time' AND at <= ?)
+                 OR (mode = '${SENDING}' AND lastTry < ?)
                  OR (mode = 'online' AND (at <= ? OR userId || ' ' || peer IN (SELECT value FROM json_each(?)))) ORDER BY at LIMIT ${BOUND}`,
             )
-            .all(now, now, JSON.stringify(over.map(({ userId, peer }) => `${userId} ${peer}`)), limit)
+            .all(now, now, now, JSON.stringify(over.map(({ userId, peer }) => `${userId} ${peer}`)), limit)
         : core
             ._p(
               `SELECT * FROM scheduled WHERE (mode = 'time' AND at <= ?) OR mode = 'online' ORDER BY at LIMIT ${BOUND}`,
@@ -139,8 +145,15 @@ export function scheduledOps(core: StoreCore) {
     countScheduled: (userId: string): number =>
       num(core._p('SELECT count(*) AS n FROM scheduled WHERE userId = ?').get(userId)?.n),
 
-    bumpScheduled(id: string): void {
-      core._p('UPDATE scheduled SET tries = tries + 1, lastTry = ? WHERE id = ?').run(core.now(), id);
+    /** Begins a try; false when the record is gone. From now on nobody can cancel it. */
+    bumpScheduled: (id: string): boolean =>
+      core
+        ._p('UPDATE scheduled SET mode = ?, tries = tries + 1, lastTry = ? WHERE id = ?')
+        .run(SENDING, core.now(), id).changes > 0,
+
+    /** Ends a try. What its owner has stored under the same id meanwhile stays. */
+    endScheduled(id: string): void {
+      core._p('DELETE FROM scheduled WHERE id = ? AND mode = ?').run(id, SENDING);
     },
 
     /** Forgotten sends; one whose time is still ahead stays, however old it is. */
