@@ -11,7 +11,7 @@ import type { RouteAway } from './route.ts';
 import type { Notices } from './types.ts';
 
 export interface DeletionNeeds {
-  store: Pick<Store, 'findMessage' | 'deleteMessage' | 'pushDeletion' | 'copiesOf' | 'markPurged'>;
+  store: Pick<Store, '_tx' | 'findMessage' | 'deleteMessage' | 'pushDeletion' | 'copiesOf' | 'markPurged'>;
   live: Pick<Live, 'notifyEvent'>;
   delivery: Pick<Delivery, 'recipientGone'>;
   rules: Pick<Rules, 'domain' | 'domainOf' | 'isLocal'>;
@@ -46,11 +46,15 @@ export function createDeletion({
     }
   }
 
-  const deliverDeletion: Notices['deliverDeletion'] = (userId, msgId, roomId) => {
-    if (delivery.recipientGone(userId)) return;
+  /** Stores the notice, and gives what tells the open devices of it. */
+  function keepDeletion(userId: string, msgId: string, roomId: string | null): () => void {
+    if (delivery.recipientGone(userId)) return () => {};
     const qid = store.pushDeletion(userId, { msgId, roomId });
-    live.notifyEvent(userId, { type: 'delete', msgId, roomId, qid });
-  };
+    return () => live.notifyEvent(userId, { type: 'delete', msgId, roomId, qid });
+  }
+
+  const deliverDeletion: Notices['deliverDeletion'] = (userId, msgId, roomId) =>
+    keepDeletion(userId, msgId, roomId)();
 
   const routeDeletion: Notices['routeDeletion'] = async (userId, msgId, roomId, as) => {
     const options = as === undefined ? { verify: true } : { verify: true, as };
@@ -72,21 +76,26 @@ export function createDeletion({
     return room !== null && roomDomainOf(room, rules.domain) === server;
   }
 
-  /** Gives who was told. Devices may go by the id alone, so whoever keeps an earlier message with it is not. */
-  function tell(
-    msgId: string,
-    { seq, roomId, envelope }: HistoryEntry,
-    holders: readonly string[],
-  ): string[] {
-    if (roomId) unpin(roomId, msgId);
+  /** Gives who is told. Devices may go by the id alone, so whoever keeps an earlier message with it is not. */
+  function remove(msgId: string, message: HistoryEntry): string[] {
+    const { seq, roomId, envelope } = message;
     const parties = partiesOf(envelope);
-    const concerned = new Set([...holders, ...(roomId ? parties.slice(0, 1) : parties)]);
-    const told = [...concerned].filter(
-      (userId) => !store.copiesOf(userId, msgId).some((left) => left.seq < seq),
-    );
+    // Together: a message that is gone here while its devices keep it could not be deleted any more.
+    const { told, announce } = store._tx(() => {
+      const holders = store.deleteMessage(msgId, message);
+      const concerned = new Set([...holders, ...(roomId ? parties.slice(0, 1) : parties)]);
+      const told = [...concerned].filter(
+        (userId) => !store.copiesOf(userId, msgId).some((left) => left.seq < seq),
+      );
+      const here = told.filter(rules.isLocal);
+      return { told, announce: here.map((userId) => keepDeletion(userId, msgId, roomId)) };
+    });
+    for (const tellDevices of announce) tellDevices();
+    if (roomId) unpin(roomId, msgId);
     // Other servers believe the home of the room, of the author or of the chat partner.
     const speaker = roomId ? undefined : parties.find(rules.isLocal);
-    for (const userId of told) void routeDeletion(userId, msgId, roomId, speaker);
+    const elsewhere = told.filter((userId) => !rules.isLocal(userId));
+    for (const userId of elsewhere) void routeDeletion(userId, msgId, roomId, speaker);
     return told;
   }
 
@@ -109,8 +118,7 @@ export function createDeletion({
       if (!message) return store.findMessage(msgId) ? { ok: false, code: 403 } : { ok: true, gone: true };
       const told = new Set<string>();
       for (; message; message = next()) {
-        const holders = store.deleteMessage(msgId, message);
-        for (const userId of tell(msgId, message, holders)) told.add(userId);
+        for (const userId of remove(msgId, message)) told.add(userId);
       }
       return { ok: true, affected: told.size };
     },

@@ -73,6 +73,19 @@ test('a message deleted on one side goes on the other, and its author is told', 
   assert.ok(home.store.isPurged(ann, 'm'));
 });
 
+test('a deletion of which the disk refuses to keep a notice deletes nothing', async (t) => {
+  const { home, ann } = await twoServers(t);
+  const message = { from: ann, to: home.user('dan'), msgId: 'm' };
+  await home.deliverLocal(message);
+  const { mock } = t.mock.method(home.store, 'pushDeletion', () => {
+    throw new Error('the disk is full');
+  });
+  assert.throws(() => home.performDelete('m', ann), /disk/);
+  assert.deepEqual(home.heldBy(message.to), [message]);
+  mock.restore();
+  assert.deepEqual(home.performDelete('m', ann), { ok: true, affected: 2 });
+});
+
 test('a room post goes by its author or a moderator, with no copy of another message', async (t) => {
   const { home, ann } = await twoServers(t);
   const dan = home.user('dan');
