@@ -5,7 +5,7 @@ export { RETENTIONS };
 export const RETENTION_NAMES: readonly string[] = Object.keys(RETENTIONS);
 
 /** The seconds of a period such as "45d", "6h" or "15m". */
-export const customRetentionSeconds = (name: unknown): number | null =>
+const customRetentionSeconds = (name: unknown): number | null =>
   customRetention(String(name || ''))?.seconds ?? null;
 
 function knownSeconds(name: unknown): number | null {

@@ -1,3 +1,4 @@
+/** Looks into lists and maps that others wrote. */
 export const listed = (list: readonly string[] | null | undefined, id: string | null | undefined): boolean =>
   Boolean(id) && Array.isArray(list) && list.includes(id);
 

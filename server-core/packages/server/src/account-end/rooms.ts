@@ -37,7 +37,7 @@ interface Participants {
 }
 
 /** Who inherits a room: the wished one if they take part in it, else who stands highest in it. */
-export function heirOfRoom(
+function heirOfRoom(
   room: Participants,
   leaving: string,
   wish: string | undefined,

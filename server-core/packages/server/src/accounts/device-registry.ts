@@ -1,11 +1,9 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
 import { AppError } from '@tarvesk/platform';
-import { fieldsOf } from '@tarvesk/wire';
+import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
-import type { DeviceInfo } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
 
-const INFO_FIELDS = ['kind', 'os', 'model', 'host', 'app', 'ver'] as const;
 const MAX_INFO_TEXT = 80;
 
 interface Publication {
@@ -18,7 +16,7 @@ interface Publication {
 function readInfo(sent: unknown): DeviceInfo | undefined {
   const fields = fieldsOf(sent);
   const info: DeviceInfo = {};
-  for (const field of INFO_FIELDS) {
+  for (const field of DEVICE_INFO_FIELDS) {
     const value = fields[field];
     if (value != null) info[field] = String(value).slice(0, MAX_INFO_TEXT);
   }

@@ -41,7 +41,7 @@ export function signEnvelope(
   return { from: selfId, ts, body, sig };
 }
 
-export function verifyEnvelope(envelope: unknown, pubHex: string, nowSec = nowInSeconds()): boolean {
+function verifyEnvelope(envelope: unknown, pubHex: string, nowSec = nowInSeconds()): boolean {
   const { from, ts, body, sig } = fieldsOf(envelope);
   if (!from || typeof sig !== 'string' || typeof body !== 'string') return false;
   if (!(Math.abs(nowSec - (Number(ts) || 0)) <= FRESH_SEC)) return false;

@@ -9,7 +9,7 @@ import { fedHash } from './signing.ts';
 import type { Federation, PeerAnswer } from './types.ts';
 
 export const SEND = `${FEDERATION}send`;
-export const DM_RETENTION = `${FEDERATION}dm-retention`;
+const DM_RETENTION = `${FEDERATION}dm-retention`;
 /** Requests that tell how something stands now: a newer one makes those that wait void. */
 export const LATEST_COUNTS: ReadonlySet<string> = new Set([DM_RETENTION, `${FEDERATION}legacy-evt`]);
 /** A silent peer must not hold up what waits behind a request. */

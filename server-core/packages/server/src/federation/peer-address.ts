@@ -1,4 +1,5 @@
 /** Where another homeserver is reached. A domain comes from a user id, so only public addresses are tried. */
+
 import {
   AppError,
   BoundedMap,
@@ -10,12 +11,13 @@ import {
   isSuccess,
   parseOutsideJson,
 } from '@tarvesk/platform';
+import { CLIENT } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Store } from '../store/index.ts';
 import type { PeerAnswer } from './types.ts';
 
 const DEFAULT_PORTS = [443, 8801, 80, 993, 995, 587, 465, 143, 110, 25];
-const PROBE = '/_tarvesk/client/v1/config';
+const PROBE = `${CLIENT}config`;
 const PROBE_TIMEOUT_MS = 3000;
 /** More than the largest profile or list of devices; who expects more says so. */
 const ANSWER_BYTES = 2 * 1024 * 1024;

@@ -1,6 +1,6 @@
 /** The long-term keys of other homeservers: learned from them, remembered, and never taken over a weaker road. */
 import { BoundedMap, isSuccess } from '@tarvesk/platform';
-import { type Fields, fieldsOf } from '@tarvesk/wire';
+import { DISCOVERY_PATH, type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
@@ -11,7 +11,6 @@ import type { Federation } from './types.ts';
 const HOUR_MS = 3_600_000;
 const MINUTE_MS = 60_000;
 const MAX_PEERS = 10_000;
-const DISCOVERY = '/.well-known/tarvesk/server';
 
 interface ServerDocument {
   names: unknown[];
@@ -48,7 +47,7 @@ export function createPeerKeys({ cfg, rules, store, peers, ownKeys, limited, now
   async function readDocument(domain: string, timeoutMs: number): Promise<ServerDocument | null> {
     try {
       const secure = (await peers.resolveBaseUrl(domain)).startsWith('https:');
-      const { status, data } = await peers.exchange(domain, { path: DISCOVERY, timeoutMs });
+      const { status, data } = await peers.exchange(domain, { path: DISCOVERY_PATH, timeoutMs });
       if (!isSuccess(status)) return null;
       const document = fieldsOf(data);
       const further = Array.isArray(document.domains) ? document.domains : [];

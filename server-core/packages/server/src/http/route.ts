@@ -1,6 +1,6 @@
 /** A route is data: a method, a path, who may call it, and what answers. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { FEDERATION, type Fields } from '@tarvesk/wire';
+import { CLIENT, FEDERATION, type Fields } from '@tarvesk/wire';
 
 export interface RouteRequest {
   /** The caller proven by the bearer token; empty on open routes. */
@@ -57,8 +57,6 @@ export interface Route {
   /** Routes of one group prove the caller before method and path are looked at. */
   readonly group?: boolean;
 }
-
-const CLIENT = '/_tarvesk/client/v1/';
 
 /** A path without a leading slash lies under the client API. */
 const clientPath = (path: string): string => (path.startsWith('/') ? path : CLIENT + path);

@@ -32,7 +32,7 @@ export const lastActiveOf = (record: LegacyRecord, lastSeen: number): number =>
 export const silenceLimit = ({ silenceMonths }: LegacyRecord, monthMs: number): number =>
   (silenceMonths || USUAL_SILENCE_MONTHS) * monthMs;
 
-export const localPart = (userId: string): string => userId.split(':')[0] ?? '';
+const localPart = (userId: string): string => userId.split(':')[0] ?? '';
 
 export function dutySnap(
   owner: string,

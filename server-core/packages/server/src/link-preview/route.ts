@@ -1,3 +1,4 @@
+/** The card of a link, for the client that shows it. */
 import { get, type Route, refuse } from '../http/route.ts';
 import type { Services } from '../services.ts';
 import type { LinkPreviews } from './previews.ts';

@@ -3,7 +3,7 @@ import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { createHeldBytes } from '@tarvesk/platform';
-import { fieldsOf, parseJson } from '@tarvesk/wire';
+import { fieldsOf, LIVE_PATH, parseJson, RELAY_PATH } from '@tarvesk/wire';
 import { type RawData, type Server, WebSocket, WebSocketServer } from 'ws';
 import { tokHash } from '../accounts/index.ts';
 import type { Presence, PushWake } from '../presence/index.ts';
@@ -14,8 +14,6 @@ import { createConnectPush } from './connect-push.ts';
 import type { LiveSockets } from './live.ts';
 import type { WaitingStore } from './waiting.ts';
 
-const CLIENT_PATH = '/_tarvesk/ws';
-const RELAY_PATH = '/_tarvesk/relay';
 const MAX_MESSAGE_BYTES = 64 * 1024;
 /** The only message a client has to send is a ping; longer ones merely show that it is alive. */
 const MAX_PING_BYTES = 256;
@@ -160,7 +158,7 @@ export function createClientHub({
 
   function handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     const url = URL.parse(request.url ?? '', 'http://localhost');
-    if (url?.pathname === CLIENT_PATH) accept(request, socket, head, url.searchParams);
+    if (url?.pathname === LIVE_PATH) accept(request, socket, head, url.searchParams);
     else if (url?.pathname === RELAY_PATH) relay.handleUpgrade(request, socket, head);
     else socket.destroy();
   }

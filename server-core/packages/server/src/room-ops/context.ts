@@ -9,7 +9,7 @@ import type { Presence } from '../presence/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
-import type { Store } from '../store/index.ts';
+import type { RoomStore, Store } from '../store/index.ts';
 import type { RoomEvents } from './events.ts';
 import type { RoomFanout } from './fanout.ts';
 import type { RoomRegistry } from './registry.ts';
@@ -58,7 +58,11 @@ export const change = (run: RoomChange['run']): RoomOperation => ({ kind: 'chang
 /** What operations may use; each names the few that it needs. */
 export interface RoomOpNeeds {
   readonly cfg: Config;
-  readonly store: Store;
+  readonly store: RoomStore &
+    Pick<
+      Store,
+      '_together' | 'seq' | 'getPrivacy' | 'getUser' | 'isPeer' | 'logDel' | 'pushDeletion' | 'pushKeyReq'
+    >;
   readonly rules: Rules;
   readonly live: Pick<Live, 'notifyEvent' | 'isOpen'>;
   readonly presence: Pick<Presence, 'roomOnlineCountFresh' | 'presenceView'>;

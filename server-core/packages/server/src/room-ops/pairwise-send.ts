@@ -40,9 +40,11 @@ export const pairwiseSend = ({
       isFields(value) && typeof value.to === 'string' && participants.has(value.to);
     const addressed = envelopes.filter(isForParticipant);
     // Only what is stored, handed over or safely waiting may be called sent.
-    await inParallel(addressed, AT_ONCE, (envelope) =>
-      delivery.deliver({ ...envelope, type: envelope.type || 'room-message', from: me, roomId: room.id }),
-    );
+    await inParallel(addressed, AT_ONCE, async (envelope) => {
+      const type = envelope.type || 'room-message';
+      const sent = await delivery.deliver({ ...envelope, type, from: me, roomId: room.id });
+      if (!sent.delivered && !sent.queued && !sent.gone) throw new Error('Сообщение сохранено не для всех');
+    });
     return ok({ ok: true, fanout: addressed.length });
   }),
 });

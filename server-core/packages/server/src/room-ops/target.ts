@@ -1,3 +1,4 @@
+/** Reads whom an operation is about. */
 import { isUserId } from '../accounts/index.ts';
 import { Refusal, refuse } from './context.ts';
 

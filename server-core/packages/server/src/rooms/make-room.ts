@@ -1,3 +1,4 @@
+/** The record of a new room, with what its kind starts with. */
 import { DEFAULT_PERMS } from '@tarvesk/client/room-rights';
 import { AppError } from '@tarvesk/platform';
 import { newRoomId } from './room-id.ts';
@@ -7,8 +8,8 @@ import type { RoomRecord, RoomType } from './types.ts';
 export const DEFAULT_REACTIONS: readonly string[] = ['👍', '❤️', '🔥', '🎉', '😁', '😢', '👏', '🙏'];
 export const MAX_REACTIONS = 11;
 
-export const MEDIA_DRIVE_DAYS: readonly number[] = [1, 2, 3, 4, 5, 6, 7];
-export const MEDIA_DRIVE_DEFAULT = 7;
+const MEDIA_DRIVE_DAYS: readonly number[] = [1, 2, 3, 4, 5, 6, 7];
+const MEDIA_DRIVE_DEFAULT = 7;
 
 /** A room may only choose fewer days than the default. */
 export function mediaDriveDaysOf(value: unknown): number {

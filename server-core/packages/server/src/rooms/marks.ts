@@ -5,7 +5,7 @@ import { canManage } from './roles.ts';
 import type { KeepEntry, PinEntry, RoomRecord } from './types.ts';
 
 export const PIN_MAX = 50;
-export const KEEP_MAX = 500;
+const KEEP_MAX = 500;
 const MSG_ID_MAX = 128;
 const AUTHOR_MAX = 199;
 

@@ -4,7 +4,7 @@ import { AppError } from '@tarvesk/platform';
 import { withEntry } from './maps.ts';
 import type { RoomRecord } from './types.ts';
 
-export const SEC_OFF_MAX = 200;
+const SEC_OFF_MAX = 200;
 const SECTION_ID_MAX = 64;
 
 export const secOffOf = (room: RoomRecord, user: string): string[] => entryOf(room.secOff, user) ?? [];

@@ -1,3 +1,4 @@
+/** Which reactions a room allows. */
 import { AppError } from '@tarvesk/platform';
 import { type Fields, textsOf } from '@tarvesk/wire';
 import { DEFAULT_REACTIONS, MAX_REACTIONS } from './make-room.ts';
@@ -6,7 +7,7 @@ import type { RoomRecord } from './types.ts';
 
 const EMOJIS_MAX = 64;
 /** In UTF-16 units; the longest joined emoji need about half of it. */
-export const EMOJI_LENGTH_MAX = 64;
+const EMOJI_LENGTH_MAX = 64;
 
 export const isReaction = (value: unknown): value is string =>
   typeof value === 'string' && value !== '' && value.length <= EMOJI_LENGTH_MAX;

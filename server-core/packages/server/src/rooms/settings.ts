@@ -8,7 +8,7 @@ import { withEntry } from './maps.ts';
 import { canManage, participantsOf } from './roles.ts';
 import type { Perms, RoomRecord } from './types.ts';
 
-export const SLOWMODE_ALLOWED: readonly number[] = [0, 5, 10, 30, 60, 300, 900, 3600];
+const SLOWMODE_ALLOWED: readonly number[] = [0, 5, 10, 30, 60, 300, 900, 3600];
 
 /** Comments need a journal. */
 const commentsSupported = sectionsSupported;

@@ -7,7 +7,7 @@ const CT_MAX = 4096;
 const NONCE_MAX = 128;
 const USER_ID = { min: 3, max: 299 };
 const ALLOW_MAX = 500;
-export const SEC_OWNERS_MAX = 50;
+const SEC_OWNERS_MAX = 50;
 
 const usersFrom = (list: unknown, max: number): string[] => {
   const users = Array.isArray(list) ? list.filter((user) => typeof user === 'string') : [];

@@ -7,13 +7,13 @@ import type { RoomRecord } from '../rooms/index.ts';
 import { cleanMeta, cleanOwners, cleanRule } from './clean.ts';
 import type { SectionRecord } from './types.ts';
 
-export const SEC_MAX = 100;
+const SEC_MAX = 100;
 
 const NO_SECTION = 'Подпапка не найдена';
 const NO_PARENT = 'Родительская подпапка не найдена';
 const TOO_DEEP = `Вложенность — не больше ${SEC_DEPTH} уровней`;
 
-export const newSecId = (): string => `s${randomHex(6)}`;
+const newSecId = (): string => `s${randomHex(6)}`;
 
 /** A closed section's wrapped keys are stored as if this were a room. */
 export const secKeyRoom = (roomId: string, sectionId: string): string => `${roomId}/${sectionId}`;

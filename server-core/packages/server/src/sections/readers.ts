@@ -13,7 +13,7 @@ export function readersOf(room: RoomRecord, id: string | null | undefined): stri
   return [...candidates].filter((user) => user && !banned.has(user) && admits(user));
 }
 
-export const closedSecs = (room: RoomRecord): SectionRecord[] =>
+const closedSecs = (room: RoomRecord): SectionRecord[] =>
   (room.sections ?? []).filter(({ id }) => !secOpen(room, id));
 
 export type ClosedReaders = ReadonlyMap<string, ReadonlySet<string>>;

@@ -1,6 +1,6 @@
 /** Which media ids may name a file, and which retention tags an uploader may set. */
 
-export const SAFE_ID_RE = /^[A-Za-z0-9_-]{1,128}$/;
+const SAFE_ID_RE = /^[A-Za-z0-9_-]{1,128}$/;
 /** Wider than a user id of this server: a peer's ids may have capitals and a port. */
 export const USER_RE = /^[A-Za-z0-9._-]{1,64}:[A-Za-z0-9.-]{1,253}(?::\d{1,5})?$/;
 const ROOM_RE = /^![A-Za-z0-9]{4,64}:[A-Za-z0-9.-]{1,253}$/;

@@ -35,7 +35,7 @@ export type {
   PendingDeletion,
 } from './accounts/account-record.ts';
 export type { Tombstone } from './accounts/afterlife.ts';
-export type { DeviceInfo, DeviceRecord } from './accounts/devices.ts';
+export type { DeviceRecord } from './accounts/devices.ts';
 export type { DriveMirror, DrivePin } from './accounts/drive-pointers.ts';
 export type { TokenRecord } from './accounts/sessions.ts';
 export { tokHash } from './accounts/token-hash.ts';

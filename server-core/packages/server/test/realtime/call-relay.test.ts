@@ -7,17 +7,18 @@ import { type LiveServer, startLiveServer } from './fixture.ts';
 
 const CALL = '0123456789abcdef';
 
-/** Joins as soon as the socket is open; the relay gives no answer to that. */
-async function leg({ origin, tickets }: LiveServer, join?: unknown): Promise<WebSocket> {
+/** Joins as soon as the socket is open; the relay gives no answer to that, but may close it at once. */
+async function leg({ origin, tickets }: LiveServer, join?: unknown) {
   const socket = new WebSocket(`${origin}/_tarvesk/relay`);
+  const closed = new Promise((resolve) => socket.once('close', resolve));
   await once(socket, 'open');
   const usual = { callId: CALL, ticket: tickets.relayTicket(CALL) };
   if (join !== null)
     socket.send(Buffer.from(typeof join === 'string' ? join : JSON.stringify(join ?? usual)));
-  return socket;
+  return Object.assign(socket, { closed });
 }
 
-async function joined(home: LiveServer): Promise<WebSocket> {
+async function joined(home: LiveServer) {
   const socket = await leg(home);
   socket.ping();
   await once(socket, 'pong');
@@ -30,7 +31,7 @@ test('up to four legs hear each other, and nobody else', async (t) => {
   const legs = [await joined(home), await joined(home), await joined(home), await joined(home)];
   const fifth = await leg(home);
   fifth.send('uninvited');
-  await once(fifth, 'close');
+  await fifth.closed;
 
   const [speaker, ...listeners] = legs;
   const heard = Promise.all(listeners.map((listener) => once(listener, 'message')));
@@ -42,7 +43,7 @@ test('up to four legs hear each other, and nobody else', async (t) => {
   for (const socket of legs) Object.assign(socket, { _autoPong: false });
   home.relay.heartbeat();
   home.relay.heartbeat();
-  await Promise.all(legs.map((socket) => once(socket, 'close')));
+  await Promise.all(legs.map(({ closed }) => closed));
   assert.equal(home.relay.busy(), false);
 });
 
@@ -55,7 +56,7 @@ test('a leg that does not join properly is closed', async (t) => {
     { callId: CALL, ticket: '0'.repeat(32) },
     null,
   ]) {
-    await once(await leg(home, join), 'close');
+    await (await leg(home, join)).closed;
   }
 });
 

@@ -1,3 +1,4 @@
+/** Changing the password. */
 import { createPasswordChange, type PasswordChangeNeeds } from '../../accounts/password-change.ts';
 import { post, Reply, type Route } from '../route.ts';
 

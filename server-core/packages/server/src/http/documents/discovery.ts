@@ -1,4 +1,5 @@
 /** The discovery document: who this server is, and the keys by which others know it. */
+import { DISCOVERY_PATH } from '@tarvesk/wire';
 import { publicKeys, type ServerIdentity } from '../../identity.ts';
 import type { Services } from '../../services.ts';
 import { any, type Route } from '../route.ts';
@@ -10,7 +11,7 @@ export const discoveryRoutes = (
   { cfg, rules: { domains } }: Pick<Services, 'cfg' | 'rules'>,
   identity: ServerIdentity,
 ): Route[] => [
-  any('/.well-known/tarvesk/server', 'open', ({ reqDomain }) => ({
+  any(DISCOVERY_PATH, 'open', ({ reqDomain }) => ({
     'm.server': reqDomain,
     base_url: baseAddressOf(cfg.resolver, reqDomain),
     keys: publicKeys(identity),

@@ -1,5 +1,7 @@
 /** Where standalone UDP call nodes report that they live. */
+
 import type { Fields } from '@tarvesk/wire';
+import { UDP_ANNOUNCE_PATH } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { UDP_NODE_TTL, type UdpFleet } from '../../udp-fleet.ts';
 import { post, type Route } from '../route.ts';
@@ -8,7 +10,7 @@ export const udpAnnounceRoutes = (
   { rules: { clientIp } }: Pick<Services, 'rules'>,
   fleet: Pick<UdpFleet, 'announce'>,
 ): Route[] => [
-  post('/_tarvesk/udp/announce', 'open', async ({ req, body }) => {
+  post(UDP_ANNOUNCE_PATH, 'open', async ({ req, body }) => {
     // An unreadable body counts as an empty one, which the token check refuses.
     const fields = await body().catch((): Fields => ({}));
     fleet.announce(fields, clientIp(req));

@@ -1,15 +1,8 @@
 /** The devices a user has published, and the logins that end with them. */
-import type { Row } from '@tarvesk/platform';
-import { num, orNull, readJson, type StoreCore, textOrNull, toJson } from '../database/core.ts';
 
-export interface DeviceInfo {
-  kind?: string;
-  os?: string;
-  model?: string;
-  host?: string;
-  app?: string;
-  ver?: string;
-}
+import type { Row } from '@tarvesk/platform';
+import type { DeviceInfo } from '@tarvesk/wire';
+import { num, orNull, readJson, type StoreCore, textOrNull, toJson } from '../database/core.ts';
 
 export interface DeviceRecord {
   deviceId: string;
