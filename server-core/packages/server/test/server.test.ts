@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { connect } from 'node:net';
+import { connect, createServer as listenTcp } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -10,7 +10,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createServer } from '@tarvesk/server';
 import { ensureOwnCert } from '@tarvesk/transport/tls-cert';
 import { WebSocket } from 'ws';
-import { freePort } from '../../../../tests/ports.ts';
+import { freePort, listen } from '../../../../tests/ports.ts';
 
 const ENTRY = new URL('../src/server.ts', import.meta.url).pathname;
 
@@ -20,7 +20,7 @@ function dataFolder(t: TestContext): string {
   return folder;
 }
 
-async function start(t: TestContext, folder: string, domain = 'one.test') {
+async function start(t: TestContext, folder: string, domain = 'one.test', settings: object = {}) {
   const lines: string[] = [];
   const port = await freePort();
   const server = await createServer({
@@ -28,6 +28,7 @@ async function start(t: TestContext, folder: string, domain = 'one.test') {
     ports: [port],
     storePath: join(folder, 'store.json'),
     log: (line) => lines.push(line),
+    ...settings,
   });
   t.after(async () => {
     server.closeAll();
@@ -189,6 +190,28 @@ test('without a port the store stays open until the end, and throw-away servers 
     server.closeAll();
     await server.closed;
   }
+});
+
+test('what another homeserver has not taken when this one ends goes out after the next start', async (t) => {
+  const silent = listenTcp((socket) => void socket.on('error', () => {}).resume());
+  const peerPort = await listen(silent);
+  t.after(() => void silent.close());
+  const folder = dataFolder(t);
+  const resolver = { 'far.test': `http://127.0.0.1:${peerPort}` };
+  const { server, json } = await start(t, folder, 'one.test', { resolver, federationAllowPrivate: true });
+  let token = '';
+  const post = async (path: string, body: object) => {
+    const headers = { authorization: `Bearer ${token}` };
+    const init = { method: 'POST', headers, body: JSON.stringify(body) };
+    return (await json(`/_tarvesk/client/v1/${path}`, init)).body;
+  };
+  token = String((await post('register', { userId: 'ann:one.test', authKey: 'ab'.repeat(32) })).token);
+  const { id: roomId } = await post('rooms/create', { type: 'group', name: 'g' });
+  assert.equal((await post('rooms/invite', { roomId, userId: 'bob:far.test' })).id, roomId);
+  server.closeAll();
+  await server.closed;
+  const again = await start(t, folder);
+  assert.deepEqual(again.server.store.outboxDomains(), ['far.test']);
 });
 
 test('a request that never arrives whole does not keep a closed server', async (t) => {

@@ -1,4 +1,5 @@
 /** Sending to other homeservers: straight, else into the outbox. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { errorMessage } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
@@ -36,7 +37,13 @@ interface SendingNeeds {
 
 type Sending = Pick<
   Federation,
-  'federationPost' | 'federationAsk' | 'federationGet' | 'askHome' | 'federateSend' | 'fedOldestQueued'
+  | 'federationPost'
+  | 'postsSettled'
+  | 'federationAsk'
+  | 'federationGet'
+  | 'askHome'
+  | 'federateSend'
+  | 'fedOldestQueued'
 >;
 
 export function createSending(needs: SendingNeeds): Sending {
@@ -85,7 +92,7 @@ export function createSending(needs: SendingNeeds): Sending {
     };
   }
 
-  const federationPost: Federation['federationPost'] = async (domain, path, body, options = {}) => {
+  async function post(...[domain, path, body, options = {}]: Parameters<Federation['federationPost']>) {
     const { queue = true, verify = false, as } = options;
     try {
       const signed = attempt.sign(domain, path, verify ? { ...body, _vid: randomHex(12) } : body, as);
@@ -102,6 +109,14 @@ export function createSending(needs: SendingNeeds): Sending {
       log(`[federation] ⚠ ${path} → ${domain}: ${errorMessage(error)}`);
       return { ok: false };
     }
+  }
+
+  /** Notices go out after their users have been answered: nobody else knows of them yet. */
+  const posting = new Set<Promise<FederationResult>>();
+  const federationPost: Federation['federationPost'] = (...request) => {
+    const result = post(...request);
+    posting.add(result);
+    return result.finally(() => posting.delete(result));
   };
 
   const federationGet: Federation['federationGet'] = async (domain, path, timeoutMs) => {
@@ -114,6 +129,9 @@ export function createSending(needs: SendingNeeds): Sending {
 
   return {
     federationPost,
+    async postsSettled() {
+      for (; posting.size > 0; await nextTurn()) await Promise.all(posting);
+    },
     async federationAsk(domain, path, body, timeoutMs, as) {
       try {
         const signed = attempt.sign(domain, path, body, as);

@@ -69,6 +69,8 @@ export interface Federation extends MediaPush, MediaReceive, MediaPull {
     body: object,
     options?: FederationPostOptions,
   ): Promise<FederationResult>;
+  /** Resolves once everything that was posted has been handed over, waits safely, or is lost for good. */
+  postsSettled(): Promise<void>;
   /** One signed attempt whose answer may go on to a client; null when none came that may. */
   federationAsk(
     domain: string,

@@ -12,7 +12,7 @@ interface ShutdownNeeds {
   readonly jobs: RunningJobs;
   readonly hubs: readonly { close(): void }[];
   readonly http: { close(): void };
-  readonly services: Pick<Services, 'store' | 'storage' | 'delivered' | 'notices'>;
+  readonly services: Pick<Services, 'store' | 'storage' | 'delivered' | 'notices' | 'federation'>;
   /** What the process held for this homeserver. */
   readonly release: readonly (() => void)[];
   readonly log: (line: string) => void;
@@ -40,7 +40,9 @@ export function createShutdown({ servers, jobs, hubs, http, services, release, l
   const asked = Promise.withResolvers<void>();
   const ended = servers.map((server) => new Promise((done) => server.once('close', done)));
   const closed = Promise.all([asked.promise, ...ended]).then(async () => {
-    await within(LAST_ANSWERS_MS, services.notices.receiptsSettled());
+    // What other homeservers have not taken by now goes into the outbox, for which the store must still be open.
+    const notices = services.notices.receiptsSettled().then(services.federation.postsSettled);
+    await within(LAST_ANSWERS_MS, notices);
     each([persistDelivered, () => storage.close(), () => store.close(), ...release]);
   });
 
