@@ -135,6 +135,22 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     });
   });
 
+  test('readers of a channel can comment when the admin who made its key is none any more', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createChannel('Новости');
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await owner.client.setRoomSettings(id, { comments: true });
+    await owner.client.setRoomRole(id, ann.userId, 'admin');
+    const { msgId } = await owner.client.postChannel(id, 'новость');
+    await ann.client.rotateChannel(id);
+    await owner.client.setRoomRole(id, ann.userId, 'member');
+    await eventually(
+      () => bob.client.postComment(id, msgId, 'ясно').catch(() => null),
+      (reply) => reply,
+    );
+    assert.equal((await owner.client.getRoom(id)).keyEpoch, 3);
+  });
+
   test('a closed section: only its readers hold its keys, whoever comes and goes', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Дом', { gk: true });

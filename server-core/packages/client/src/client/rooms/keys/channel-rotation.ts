@@ -4,10 +4,12 @@ import { CLIENT, type Fields, numberOr } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { inParallel } from '../../../util/in-parallel.ts';
+import { pause } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isPublicChannel, keyHoldersOf, type RoomView } from '../room-view.ts';
 
 const WORKERS = 8;
+const HAND_OUT_MS = 2000;
 /** The homeserver takes no more from one request. */
 const MAX_GRANTS = 1000;
 
@@ -30,6 +32,8 @@ export interface ChannelRotationMembers {
   /** The same without those who have it from this device already. */
   _grantEpochToNew(roomId: string, room: RoomView, epoch: number, key: string): Promise<number>;
   rotateChannel(roomId: string): Promise<{ epoch: number; granted: number }>;
+  /** Opens a new epoch when no manager can vouch for the current key any more, as after its issuer's departure. */
+  _replaceLostKey(roomId: string): Promise<void>;
   /** Gives the current key to everybody again, for those who missed it. */
   resyncChannelKeys(roomId: string): Promise<ResyncResult>;
 }
@@ -61,6 +65,8 @@ type Needs = Pick<
 export function channelRotation(c: Needs): ChannelRotationMembers {
   /** Room and epoch to the users who have its key from this device. */
   const given = new Map<string, Set<string>>();
+
+  const replacing = new Set<string>();
 
   const othersIn = (room: RoomView): string[] => keyHoldersOf(room).filter((user) => user !== c.userId);
 
@@ -107,8 +113,35 @@ export function channelRotation(c: Needs): ChannelRotationMembers {
       c._staleChannels.delete(roomId);
       const room = await c.getRoom(roomId);
       await offer(room, epoch, key);
-      const grants = await grant(roomId, [...new Set([...keyHoldersOf(room), c.userId])], epoch, key);
+      const holders = [...new Set([...keyHoldersOf(room), c.userId])];
+      // Managers first: one who lacks the key when others ask for it would open one more epoch.
+      const grants = [
+        ...(await grant(
+          roomId,
+          holders.filter((user) => isManager(room, user)),
+          epoch,
+          key,
+        )),
+        ...(await grant(
+          roomId,
+          holders.filter((user) => !isManager(room, user)),
+          epoch,
+          key,
+        )),
+      ];
       return { epoch, granted: grants.filter(({ userId }) => userId !== c.userId).length };
+    },
+
+    async _replaceLostKey(roomId) {
+      if (replacing.has(roomId)) return;
+      replacing.add(roomId);
+      try {
+        // Another manager may be just about to hand it out, or to replace it.
+        await pause(HAND_OUT_MS * (1 + Math.random()));
+        if (!(await c.rooms.writingKey(await c.getRoom(roomId)))) await c.rotateChannel(roomId);
+      } finally {
+        replacing.delete(roomId);
+      }
     },
 
     async resyncChannelKeys(roomId) {

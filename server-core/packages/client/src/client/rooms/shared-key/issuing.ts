@@ -59,6 +59,7 @@ type Needs = Pick<
   | '_gkRooms'
   | '_log'
   | '_post'
+  | '_replaceLostKey'
   | '_wrapFor'
   | '_wrapKeyX1'
   | 'deviceList'
@@ -173,8 +174,9 @@ export function issuing(c: Needs): IssuingMembers {
       }
       // Whoever asks wants the current key first. If nobody has it, a manager opens the next epoch.
       const hasCurrent = grants.some(({ epoch }) => epoch === epochOf(view));
-      if (isSharedKeyGroup(view) && !hasCurrent && isManager(view, c.userId))
-        void attempt(() => c.gkHeal(roomId));
+      if (!hasCurrent && isManager(view, c.userId)) {
+        void attempt(() => (isSharedKeyGroup(view) ? c.gkHeal(roomId) : c._replaceLostKey(roomId)));
+      }
       if (grants.length === 0) {
         log('у меня нет ключа ни одной эпохи');
         return 0;
