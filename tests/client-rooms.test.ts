@@ -101,6 +101,23 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     assert.deepEqual(Object.keys(bob.client.rooms.keys.of(id)), ['1', '3']);
   });
 
+  test('a group goes on while the homeserver of the admin who changed its key is down', async (t) => {
+    const { two, owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Трое', { gk: true });
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await owner.client.setRoomRole(id, bob.userId, 'admin');
+    owner.client._track({});
+    await owner.client.commit({ force: true });
+    await bob.client.rotateGk(id);
+    await two.kill();
+    await say(ann, id, 'без Боба');
+    // A device that has never heard of Bob's keys opens the next epoch.
+    owner.kill();
+    await owner.restart();
+    await say(owner, id, 'и дальше');
+    for (const person of [owner, ann]) await readsAll(person, id, ['без Боба', 'и дальше']);
+  });
+
   test("a channel's key reaches readers through the server only while the channel is public", async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createChannel('Новости');

@@ -4,12 +4,11 @@ import { CLIENT, type Fields, numberOr } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { inParallel } from '../../../util/in-parallel.ts';
-import { pause } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isPublicChannel, keyHoldersOf, type RoomView } from '../room-view.ts';
+import { lostKeyWatch } from './lost-key.ts';
 
 const WORKERS = 8;
-const HAND_OUT_MS = 2000;
 /** The homeserver takes no more from one request. */
 const MAX_GRANTS = 1000;
 
@@ -66,7 +65,7 @@ export function channelRotation(c: Needs): ChannelRotationMembers {
   /** Room and epoch to the users who have its key from this device. */
   const given = new Map<string, Set<string>>();
 
-  const replacing = new Set<string>();
+  const isLost = lostKeyWatch();
 
   const othersIn = (room: RoomView): string[] => keyHoldersOf(room).filter((user) => user !== c.userId);
 
@@ -133,15 +132,8 @@ export function channelRotation(c: Needs): ChannelRotationMembers {
     },
 
     async _replaceLostKey(roomId) {
-      if (replacing.has(roomId)) return;
-      replacing.add(roomId);
-      try {
-        // Another manager may be just about to hand it out, or to replace it.
-        await pause(HAND_OUT_MS * (1 + Math.random()));
-        if (!(await c.rooms.writingKey(await c.getRoom(roomId)))) await c.rotateChannel(roomId);
-      } finally {
-        replacing.delete(roomId);
-      }
+      const isUseless = async () => !(await c.rooms.writingKey(await c.getRoom(roomId)));
+      if (await isLost(roomId, isUseless)) await c.rotateChannel(roomId);
     },
 
     async resyncChannelKeys(roomId) {

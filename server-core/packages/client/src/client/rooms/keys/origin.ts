@@ -25,6 +25,8 @@ export interface KeyOrigin {
   writingKey(room: RoomView, choice?: KeyChoice): Promise<RoomKey | null>;
   /** For content that everybody in the room may read; null when this device can have no such key. */
   rootKey(room: RoomView): Promise<RoomKey | null>;
+  /** Whether the current key is held and yet of no use for writing: whoever gave it has gone, or cannot be asked about. */
+  isUnproven(room: RoomView, sec?: string | null): Promise<boolean>;
   /** What may be handed on in one's own name: epochs to keys. */
   shareableKeys(room: RoomView, sec?: string | null): Promise<[epoch: string, key: string][]>;
 }
@@ -70,8 +72,8 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
     let isFound = false;
     await inParallel(users, WORKERS, async (user) => {
       if (isFound) return;
-      // Whoever cannot be asked now may be found at the next try.
-      const target = await c.rooms.wrapTarget(user).catch(() => null);
+      // Whoever cannot be asked about now is known from before, or may be found at the next try.
+      const target = await c.rooms.wrapTarget(user).catch(() => c.rooms.lastTarget(user));
       isFound ||= target?.identityKey?.toLowerCase() === wrapper;
     });
     return isFound;
@@ -117,6 +119,10 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
       if (c._staleChannels.has(room.id) && isManager(room, c.userId)) await c.rotateChannel(room.id);
       return c.rooms.writingKey(room);
     },
+
+    isUnproven: async (room, sec = null) =>
+      keys.get(keyRoomOf(room, sec), currentEpoch(room, sec)) !== null &&
+      (await c.rooms.writingKey(room, { sec })) === null,
 
     async shareableKeys(room, sec = null) {
       const current = currentEpoch(room, sec);

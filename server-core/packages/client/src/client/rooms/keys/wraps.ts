@@ -38,6 +38,8 @@ export interface KeyWraps {
    * wrap, and gets a fresh one by asking for it.
    */
   recentTarget(userId: string): Promise<WrapTarget>;
+  /** What was found at the last time; null when the user was never asked about. */
+  lastTarget(userId: string): WrapTarget | null;
   /** In the newest form that the user can open. */
   wrapTo(target: WrapTarget, key: Uint8Array): Promise<string>;
   openWrap(wrapped: string): Promise<OpenedWrap>;
@@ -113,6 +115,8 @@ export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
         known.set(userId, { digest, at: Date.now(), pin: c.pins[userId], target });
         return target;
       },
+
+      lastTarget: (userId) => known.get(userId)?.target ?? null,
 
       async recentTarget(userId) {
         const last = known.get(userId);

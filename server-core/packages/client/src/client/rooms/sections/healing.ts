@@ -49,8 +49,10 @@ export function sectionHealing(c: Needs): SectionHealingMembers {
     if (key) return { sec, ...(await c._secIssueKey(room.id, sec, epoch, key)) };
 
     if (!isManager(room, c.userId)) return null;
-    const hasNoHolder = async () => (await c._secOp(room.id, 'sec-missing', { id: sec })).holders === 0;
-    if (!(await isLost(secKeyRoom(room.id, sec), hasNoHolder))) return null;
+    const isUseless = async () =>
+      (await c.rooms.isUnproven(room, sec)) ||
+      (await c._secOp(room.id, 'sec-missing', { id: sec })).holders === 0;
+    if (!(await isLost(secKeyRoom(room.id, sec), isUseless))) return null;
     return { sec, ...(await c.secRotate(room.id, sec, epoch)) };
   }
 

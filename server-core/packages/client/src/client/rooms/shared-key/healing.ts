@@ -74,11 +74,12 @@ export function healing(c: Needs): HealingMembers {
       }
 
       void c.requestChannelKeys(roomId);
-      const hasNoHolder = async () => {
+      const isUseless = async () => {
+        if (await c.rooms.isUnproven(room)) return true;
         const { missing, total } = await whoLacksKey(roomId);
         return total > 0 && missing.length >= total;
       };
-      if (isManager(room, c.userId) && (await isLost(roomId, hasNoHolder))) return c.rotateGk(roomId, epoch);
+      if (isManager(room, c.userId) && (await isLost(roomId, isUseless))) return c.rotateGk(roomId, epoch);
       return { noKey: true, epoch, granted: 0, total: 0, failed: [] };
     },
 
