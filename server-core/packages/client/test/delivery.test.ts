@@ -249,11 +249,36 @@ test('what the homeserver calls cut off is read to its end, however little has c
   assert.equal(events.filter(({ kind }) => kind === 'edit').length, 4);
 });
 
+test('what was given up is not tried again when the homeserver repeats it', async (t) => {
+  const { client, events, acks, message, pass } = device(t);
+  const tries: unknown[] = [];
+  const decode = client._decodeEnvelope;
+  client._decodeEnvelope = (env, ...more) => {
+    tries.push(env.msgId);
+    return decode(env, ...more);
+  };
+  message(1, envelope('m1'));
+  await pass(6000);
+  message(2, envelope('m2'));
+  await pass(4000);
+  const before = tries.filter((id) => id === 'm1').length;
+  message(1, envelope('m1'));
+  await pass(12_000);
+  assert.deepEqual(
+    events.flatMap(({ error, msgId }) => (error ? [msgId] : [])),
+    ['m1', 'm2'],
+  );
+  assert.equal(tries.filter((id) => id === 'm1').length, before);
+  assert.deepEqual(acks.at(-1), [2, {}]);
+});
+
 test('signals of a backlog become one for each peer, with everything that was asked for', async (t) => {
   const { client, events, pass } = device(t);
   client._markConnecting();
   const signal = (kind: 'hs' | 'rekey', from: string, want: string[]) =>
     client._ingest({ kind, from, fromDevice: 'b1', want });
+  const answered: unknown[] = [];
+  client._onRekeyRequest = async (peer, want) => void answered.push([peer, want?.length]);
   const many = Array.from({ length: 150 }, (_, i) => `m${i}`);
   signal('hs', BORIS, many.slice(0, 90));
   signal('rekey', BORIS, many.slice(60));
@@ -269,4 +294,8 @@ test('signals of a backlog become one for each peer, with everything that was as
       ['rekey', BORIS, 50],
     ],
   );
+  assert.deepEqual(answered, [
+    [BORIS, 100],
+    [BORIS, 50],
+  ]);
 });

@@ -63,7 +63,10 @@ test('the side with the higher id asks for a new session with a signed signal', 
 
   const [signal] = office.read(low);
   assert.ok(signal?.kind === 'rekey');
+  low._emit(signal);
+  // A host that answers as well changes nothing.
   await low._onRekeyRequest(HIGH, signal.want);
+  await until(() => resends(office, low).length > 0);
   assert.deepEqual(resends(office, low), [{ kind: 'resend', peer: HIGH, msgIds: ['m1'] }]);
   assert.deepEqual(
     office.read(high).map(({ kind }) => kind),
@@ -201,15 +204,20 @@ test('only a fresh, signed and new signal is obeyed', async (t) => {
 
 test('wanted ids of one peer are collected, and answered a hundred at a time', async (t) => {
   const { office, low } = await pair(t);
+  t.mock.timers.reset();
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: RK_STRICT_AT });
   low._rekeyAuthOk = async () => true;
   const ids = Array.from({ length: 150 }, (_, i) => `m${i}`);
   await low._onRekeyRequest(HIGH, ids);
   await low._onRekeyRequest(HIGH, ['late']);
   t.mock.timers.tick(15_000);
-  await low._onRekeyRequest(HIGH);
+  await low._onRekeyRequest(HIGH, ['next']);
+  await low._onRekeyRequest(HIGH, ['last']);
+  t.mock.timers.tick(15_000);
+  await until(() => resends(office, low).length > 3);
   assert.deepEqual(
     resends(office, low).map((event) => event.kind === 'resend' && event.msgIds),
-    [ids.slice(0, 100), [...ids.slice(100), 'late']],
+    [ids.slice(0, 100), [...ids.slice(100), 'late'], ['next'], ['last']],
   );
 });
 

@@ -24,6 +24,7 @@ type Needs = Pick<
   | '_emit'
   | '_log'
   | '_onEvent'
+  | '_onRekeyRequest'
   | '_svcDefer'
   | 'isPurgedEvent'
   | 'userId'
@@ -62,6 +63,8 @@ export function emitting(c: Needs): Pick<DeliveryApi, '_emit' | '_ingest'> {
         event._catchup = true;
         c._bumpCatchup();
       }
+      // Hosts may answer too: what is asked for twice at once gets one answer.
+      if (event.kind === 'rekey' && event.from) c._onRekeyRequest(event.from, event.want).catch(() => {});
       try {
         const applied = c._onEvent(event);
         // Not every caller waits for the host; its late failure must not end the host's process.

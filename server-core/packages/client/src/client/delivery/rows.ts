@@ -9,7 +9,15 @@ import { spendsKey } from './spent-keys.ts';
 
 type Needs = Pick<
   Client,
-  '_decodeEnvelope' | '_ingest' | '_isSeen' | '_markSeen' | '_maybeAck' | '_track' | 'commits' | 'position'
+  | '_decodeEnvelope'
+  | '_givenUp'
+  | '_ingest'
+  | '_isSeen'
+  | '_markSeen'
+  | '_maybeAck'
+  | '_track'
+  | 'commits'
+  | 'position'
 >;
 
 /** An edit as an event; one that could not be opened keeps its envelope for another try. */
@@ -46,7 +54,7 @@ export function feedItems(c: Needs): Pick<DeliveryApi, '_takeRow' | '_takeEdit'>
     _takeRow(row, { history = false, inOrder = true } = {}) {
       const { envelope, seq } = row;
       if (inOrder) c.position.advance(seq);
-      if (c._isSeen(envelope)) {
+      if (c._isSeen(envelope) || c._givenUp.has(seq)) {
         if (inOrder) c._track({ seq });
         return repeated(seq);
       }

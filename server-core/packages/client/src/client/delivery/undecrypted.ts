@@ -10,6 +10,8 @@ const TICK_MS = 2000;
 const ATTEMPTS_PER_TICK = 40;
 /** Counted in time, not in attempts: those come faster when others' keys arrive. */
 const GRACE_MS = 8000;
+/** The homeserver sends a row again until everything before it is acknowledged. */
+const GIVEN_UP_MAX = 1000;
 
 type Needs = Pick<
   Client,
@@ -20,6 +22,7 @@ type Needs = Pick<
   | '_ekPend'
   | '_ekSenderIk'
   | '_emit'
+  | '_givenUp'
   | '_isSeen'
   | '_markSeen'
   | '_maybeAck'
@@ -36,7 +39,7 @@ type Needs = Pick<
 >;
 type UndecryptedApi = Pick<
   DeliveryApi,
-  '_undec' | '_bufferUndecrypt' | '_retryUndecrypt' | '_clearUndecrypt' | '_sessSig'
+  '_undec' | '_givenUp' | '_bufferUndecrypt' | '_retryUndecrypt' | '_clearUndecrypt' | '_sessSig'
 >;
 
 /** Message ids are the sender's choice: without its name one sender could clear another's message. */
@@ -78,6 +81,9 @@ export function undecrypted(c: Needs): UndecryptedApi {
 
   /** Another copy of the same envelope cannot help: the sender is asked to send the message again. */
   function giveUp(entry: Undecrypted, failure: ClientEvent): void {
+    if (entry.seq > 0) c._givenUp.add(entry.seq);
+    const [oldest] = c._givenUp;
+    if (c._givenUp.size > GIVEN_UP_MAX && oldest !== undefined) c._givenUp.delete(oldest);
     const { from, fromDevice, msgId } = entry.env;
     if (from !== c.userId) {
       if (msgId) c._noteLost(from, msgId);
@@ -127,6 +133,7 @@ export function undecrypted(c: Needs): UndecryptedApi {
 
   return {
     _undec: new Map(),
+    _givenUp: new Set(),
 
     _bufferUndecrypt(msgId, env, extra, seq = 0, at = null, queue) {
       const key = keyOf(msgId, env.from);

@@ -24,7 +24,15 @@ type Needs = Parameters<typeof dropPeerSessions>[0] &
   Parameters<typeof ping>[0] &
   Pick<
     Client,
-    'userId' | 'deviceId' | 'identity' | '_devMan' | '_rekeyAuthOk' | 'fetchBundle' | '_post' | '_emit'
+    | 'userId'
+    | 'deviceId'
+    | 'identity'
+    | '_devMan'
+    | '_onRekeyRequest'
+    | '_rekeyAuthOk'
+    | 'fetchBundle'
+    | '_post'
+    | '_emit'
   >;
 type RekeyApi = Pick<RepairApi, '_rekeyRequest' | '_rkNote' | '_rekeyAuthOk' | '_onRekeyRequest'>;
 
@@ -34,6 +42,8 @@ export function rekeySignals(c: Needs): RekeyApi {
   const acceptedTs = new Map<string, number>();
   const answeredAt = new Map<string, number>();
   const wanted = new Map<string, Set<string>>();
+  /** Peers that get another answer, since more was asked for soon after the last. */
+  const again = new Set<string>();
 
   async function signature(peer: string): Promise<Pick<Envelope, 'rkTs' | 'rkSig'>> {
     const rkTs = Date.now();
@@ -53,6 +63,18 @@ export function rekeySignals(c: Needs): RekeyApi {
     wanted.set(peer, new Set(rest));
     c._emit({ kind: 'resend', peer, msgIds: waiting.slice(0, ANSWER_MAX) });
     if (rest.length > 0) after(ANSWER_EVERY_MS, () => wanted.get(peer)?.size && resendWanted(peer));
+  }
+
+  function answerAgain(peer: string, ms: number): void {
+    if (again.has(peer)) return;
+    again.add(peer);
+    after(ms, () => {
+      again.delete(peer);
+      if (!wanted.get(peer)?.size) return undefined;
+      // A signal that was obeyed may ask for more than one event holds.
+      const isObeyed = noted.get(peer)?.ts === acceptedTs.get(peer);
+      return isObeyed ? resendWanted(peer) : c._onRekeyRequest(peer);
+    });
   }
 
   return {
@@ -99,7 +121,11 @@ export function rekeySignals(c: Needs): RekeyApi {
       const waiting = new Set([...(wanted.get(peer) ?? []), ...want]);
       wanted.set(peer, new Set([...waiting].slice(-WAITING_MAX)));
       const now = Date.now();
-      if (now - (answeredAt.get(peer) ?? 0) < ANSWER_EVERY_MS) return;
+      const since = now - (answeredAt.get(peer) ?? 0);
+      if (since < ANSWER_EVERY_MS) {
+        answerAgain(peer, ANSWER_EVERY_MS - since);
+        return;
+      }
       answeredAt.set(peer, now);
 
       const devices = await c.deviceList(peer, { maxAgeMs: 0 });

@@ -47,6 +47,8 @@ export interface DeliveryApi {
   _svcDefer: Map<string, DeferredSignal>;
   _undec: Map<string, Undecrypted>;
   _undecT?: Timer | null;
+  /** Feed positions of envelopes that nothing can open. Another try would break the session that was made since. */
+  _givenUp: Set<number>;
 
   /** The only way to the host's callback. */
   _emit(event: ClientEvent | null): unknown;
