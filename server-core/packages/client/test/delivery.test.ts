@@ -166,6 +166,21 @@ test('an edit whose acknowledgement was lost is acknowledged again, and shown on
   assert.deepEqual([events.length, acks], [1, [[0, { edit: 7 }]]]);
 });
 
+test('an edit that came before its message, or while it waited, brings the message', async (t) => {
+  const { client, events, opened, message, pass } = device(t);
+  message(4, envelope('waits'));
+  push(client, { type: 'edit', envelope: envelope('waits'), seq: 4, qid: 1 });
+  opened.set('waits', 'правка');
+  client._sessSig = () => 'new session';
+  await pass(2000);
+  assert.partialDeepStrictEqual(events, [{ kind: 'text', text: 'правка', seq: 4 }]);
+
+  push(client, { type: 'edit', envelope: envelope('early', 'новое', { ek: { id: 'k' } }), seq: 6, qid: 2 });
+  message(8, envelope('next', 'дальше'));
+  const kinds = events.slice(1).map(({ kind, msgId }) => `${kind} ${msgId}`);
+  assert.deepEqual(kinds, ['text early', 'edit early', 'text next']);
+});
+
 test('what never opens is shown as an error, and the sender is asked for it', async (t) => {
   const { client, acks, events, message, pass } = device(t);
   const asked: unknown[] = [];

@@ -62,7 +62,8 @@ test('a message that came before its key is kept, asked for once and shown when 
   assert.partialDeepStrictEqual(bob._ekDecodeMessage(message), { error: 'нет ключа эпохи', _ek: true });
   bob._ekDecodeMessage(message);
   assert.equal(sent('ek-request').length, 1);
-  for (const env of [message, message, edit]) bob._ekPend(env, 7, 1000);
+  for (const env of [message, message]) bob._ekPend(env, 7, 1000);
+  bob._ekPend(edit, 0, 1000);
   assert.equal(bob.ek.pending.length, 2, 'the edit waits beside its message');
 
   const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(bob.serializeState())));
@@ -83,6 +84,21 @@ test('a message that came before its key is kept, asked for once and shown when 
 
   const forged = { ...message, msgId: 'other' };
   assert.match(bob._ekDecodeMessage(forged).error ?? '', /^EK: ./);
+});
+
+test('a message that was edited before its key came is shown as a message', async () => {
+  for (const order of ['row first', 'edit first']) {
+    const { bob, events, sent, write, share } = await annaAndBob();
+    const edited = { ...(await write('правка', { edit: true })), edit: true as const };
+    const positions = order === 'row first' ? [7, 0] : [0, 7];
+    for (const seq of positions) bob._ekPend(edited, seq, 1000);
+    await share();
+    await bob.deviceList(ANNA);
+    const [envelope] = sent('ek-share');
+    assert.ok(envelope);
+    bob._ekDecodeShare(envelope);
+    assert.partialDeepStrictEqual(events, [{ kind: 'text', text: 'правка', seq: 7 }], order);
+  }
 });
 
 test('a share opens only from the device that made it, and only for its owner', async () => {

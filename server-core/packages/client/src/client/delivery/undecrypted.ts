@@ -139,7 +139,9 @@ export function undecrypted(c: Needs): UndecryptedApi {
       const key = keyOf(msgId, env.from);
       const known = c._undec.get(key);
       if (known) {
-        Object.assign(known, { env, extra, seq: Math.max(known.seq, seq), srvAt: known.srvAt ?? at });
+        // The host gets a message that it does not have yet as one, in whatever form it opens.
+        if (!extra) known.extra = null;
+        Object.assign(known, { env, seq: Math.max(known.seq, seq), srvAt: known.srvAt ?? at });
         if (queue) known.queue = queue;
         return;
       }

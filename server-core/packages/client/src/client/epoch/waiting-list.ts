@@ -6,6 +6,9 @@ export const WAITING_MAX = 1000;
 
 type Waiting = Pick<EkStore, 'pending'>;
 
+/** Only rows of the feed have a position. A row that was edited before this device read it is still a message. */
+export const isEditOnly = ({ env, seq }: PendingEnvelope): boolean => Boolean(env.edit) && !seq;
+
 /** Message ids are the sender's choice, and an edit carries the id of its message. */
 const sameItem = (a: ReceivedEnvelope, b: ReceivedEnvelope): boolean =>
   a.msgId === b.msgId && a.from === b.from && Boolean(a.edit) === Boolean(b.edit);
@@ -14,7 +17,7 @@ export function addWaiting(ek: Waiting, entry: PendingEnvelope): void {
   const known = ek.pending.find(({ env }) => sameItem(env, entry.env));
   if (!known) ek.pending.push(entry);
   // The last edit of a message is the one that counts.
-  else if (entry.env.edit) known.env = entry.env;
+  else if (entry.env.edit) Object.assign(known, { env: entry.env, seq: Math.max(known.seq, entry.seq) });
 }
 
 /** Takes out what is too much: the oldest of whoever has most, so that no sender crowds out the others. */

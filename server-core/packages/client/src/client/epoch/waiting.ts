@@ -4,7 +4,7 @@ import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
-import { addWaiting, takeExcess, WAITING_MAX } from './waiting-list.ts';
+import { addWaiting, isEditOnly, takeExcess, WAITING_MAX } from './waiting-list.ts';
 
 /** By then the owner of the key no longer answers. */
 const GIVE_UP_MS = 30 * DAY_MS;
@@ -67,22 +67,24 @@ export function waitingEnvelopes(c: Needs): WaitingApi & { missingKeys: MissingK
   }
 
   /** Shown as unreadable, and the sender is asked to send it again. */
-  function giveUp({ env, seq, srvAt }: PendingEnvelope): void {
-    const { from, fromDevice = null, roomId = null, msgId = null, kind, edit } = env;
+  function giveUp(entry: PendingEnvelope): void {
+    const { env, seq, srvAt } = entry;
+    const { from, fromDevice = null, roomId = null, msgId = null, kind } = env;
     if (kind === 'ek-share') return;
     if (msgId) c._noteLost(from, msgId);
     c._maybeReestablish(from, fromDevice, roomId);
     const failure = { from, roomId, msgId, at: srvAt, error: 'нет ключа эпохи', ...(seq && { seq }) };
-    c._track({ p: c._emit(edit ? { ...failure, kind: 'edit' } : failure) });
+    c._track({ p: c._emit(isEditOnly(entry) ? { ...failure, kind: 'edit' } : failure) });
   }
 
   function show(event: ClientEvent, entry: PendingEnvelope): void {
     const { env, seq, at, srvAt } = entry;
+    const isEdit = isEditOnly(entry);
     // An edit bears its message's id, which may itself be still to come.
-    if (!env.edit) c._markSeen(env);
+    if (!isEdit) c._markSeen(env);
     const shown = {
       ...event,
-      ...(env.edit && { kind: 'edit' }),
+      ...(isEdit && { kind: 'edit' }),
       ...(seq && { seq }),
       at: srvAt,
       ...(c._ekNow() - at > LATE_MS && { _catchup: true }),

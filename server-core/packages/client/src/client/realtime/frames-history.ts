@@ -18,7 +18,9 @@ type Needs = Pick<
   | '_takeEdit'
   | '_takeRow'
   | 'commits'
+  | 'cursor'
   | 'missingKeys'
+  | 'nowMs'
   | 'position'
   | 'userId'
 >;
@@ -61,6 +63,10 @@ export function historyFrames(c: Needs) {
       if (mustWait() && c._ackMode()) {
         c._leaveToInbox();
         return;
+      }
+      // It overtook its message, which the homeserver now takes for a repeat: no other frame brings this row.
+      if (row.envelope.ek && !c._cursorFrozen && row.seq > c.cursor) {
+        c._takeRow({ ...row, at: row.at ?? c.nowMs() });
       }
       c._takeEdit(row.envelope, numberOr(frame.qid, 0));
       if (!c._cursorFrozen) c.position.advance(row.seq);
