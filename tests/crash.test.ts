@@ -118,10 +118,12 @@ async function scenario(t: TestContext, random: () => number): Promise<void> {
   await Promise.all(servers.map((server, index) => killAgainAndAgain(server, Number(ports[index]))));
   killing = false;
   await writing;
-  await Promise.all(servers.map((server) => server.drainOutbox()));
-  const missing = () => accepted.filter(({ to, msgId }) => !devices.get(to)?.has(msgId));
   await eventually(
-    async () => missing(),
+    async () => {
+      // A pass that was under way when a server returned leaves its messages to the next one.
+      await Promise.all(servers.map((server) => server.drainOutbox()));
+      return accepted.filter(({ to, msgId }) => !devices.get(to)?.has(msgId));
+    },
     ({ length }) => length === 0,
   );
   assert.deepEqual(faults, []);
