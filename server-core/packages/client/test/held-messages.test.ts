@@ -65,6 +65,34 @@ test('a time lock opens after years, on both sides', async (t) => {
   assert.ok(copy.kind === 'sync-sent' && copy.sched && copy.inner?.body === 'потом');
 });
 
+test('a time lock that cannot be kept shows the peer nothing, and leaves nothing to open', async () => {
+  const { office, anna, boris } = await holding();
+  const unlockAt = Date.now() + DAY;
+  const asked: string[] = [];
+  for (const broken of ['schedule', 'send']) {
+    office.intercept = (path) => {
+      if (path !== 'send') asked.push(path);
+      if (path === broken) throw refused(500);
+      return path.startsWith('schedule') ? { ok: true } : undefined;
+    };
+    await assert.rejects(anna.sealTimeLock(BORIS, 'потом', unlockAt), broken);
+    assert.ok(!office.read(boris).some(({ kind }) => kind === 'text'), broken);
+  }
+  assert.equal(asked.at(-1), 'schedule/cancel');
+});
+
+test('an edit for somebody who cannot be reached says so', async () => {
+  const { anna } = await holding();
+  anna._envelopesFor = async (_, { msgId = '' }) => ({ msgId, envs: [] });
+  for (const [state, code] of [
+    ['unreachable', 'server-unreachable'],
+    ['user-deleted', 'user-deleted'],
+  ] as const) {
+    anna.peerState = async () => ({ state });
+    await assert.rejects(anna.editText(BORIS, 'm', 'два'), { code });
+  }
+});
+
 test('what goes out when the peer comes online has the time at which it goes out', async () => {
   const { office, held, anna, boris, release } = await holding();
   const past = anna.scheduleText(BORIS, 'вчера', { at: Date.now() - 1 });

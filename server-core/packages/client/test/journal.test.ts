@@ -152,6 +152,23 @@ test('a live post waits for its key, and is shown once', async (t) => {
   }
 });
 
+test("a live post waits for its author's homeserver to answer", async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { reader, post } = await authorAndReader();
+  reader.rooms.keys.put(ROOM, '4', KEY);
+  const record = { ...(await post({ t: 'text', body: 'привет' }, 4)) };
+  const { fetchBundle } = reader;
+  reader.fetchBundle = async () => Promise.reject(new Error('нет связи'));
+  const shown: ClientEvent[] = [];
+  await reader._handleChannelPost(ROOM, record, (event) => shown.push(event));
+  assert.deepEqual(shown, []);
+  reader.fetchBundle = fetchBundle;
+  t.mock.timers.tick(1500);
+  for (let turn = 0; shown.length === 0 && turn < 100_000; turn++)
+    await new Promise((resolve) => setImmediate(resolve));
+  assert.partialDeepStrictEqual(shown, [{ kind: 'text', text: 'привет' }]);
+});
+
 test('pages are asked for in whole numbers, and a homeserver without them is told apart', async () => {
   const { reader } = await authorAndReader();
   const asked = answer(reader, () => ({}));

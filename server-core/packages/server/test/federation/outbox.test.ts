@@ -38,6 +38,16 @@ test('what waits survives a restart and a move of the other server, and arrives 
   assert.deepEqual(again.store.outboxAll(), []);
 });
 
+test('a deletion that overtakes its message keeps it away', async (t) => {
+  const { home, peer, ann, bob } = await twoServers(t);
+  const request = { msgId: 'late', from: ann, to: bob };
+  assert.equal((await home.postSigned('peer.test', 'delete-request', request)).status, 200);
+  assert.equal((await home.deliver(letter('late'))).delivered, true);
+  await home.deliver(letter('other'));
+  const held = peer.heldBy(bob).map((envelope) => envelope?.msgId);
+  assert.deepEqual([held, peer.framesOf(bob, 'delete').length], [['other'], 1]);
+});
+
 test('a sender learns at once or later that the recipient is gone, and why nothing arrives', async (t) => {
   const { clock, home, peer } = await twoServers(t);
   assert.deepEqual(await home.deliver(letter('1', 'nobody:peer.test')), {

@@ -28,6 +28,7 @@ const scheduleId = (msgId: string): string => `tl_${msgId}`;
 type Needs = Pick<
   Client,
   | 'cancelScheduled'
+  | 'cancelTimeLock'
   | 'nowMs'
   | 'userId'
   | '_ekHold'
@@ -57,8 +58,6 @@ export function timeLocks(c: Needs): TimeLockMembers {
 
       const msgId = randomHex(8);
       const createdAt = c.nowMs();
-      await sendStub(peerId, { t: 'text', body: '', msgId, tl: { u: when, c: createdAt } });
-
       const preview = options?.preview as LinkPreviewCard | undefined;
       const opening: Inner = { t: 'tl-open', ref: msgId, body: text, ...(preview && { preview }) };
       const { envelopes } = await heldEnvelopes(c, peerId, opening);
@@ -73,6 +72,13 @@ export function timeLocks(c: Needs): TimeLockMembers {
         selfBlob: '',
       });
       holdKeys(c, peerId, envelopes, when);
+      // Only now: the peer must not see a message that nothing will ever open.
+      try {
+        await sendStub(peerId, { t: 'text', body: '', msgId, tl: { u: when, c: createdAt } });
+      } catch (error) {
+        await c.cancelTimeLock(msgId);
+        throw error;
+      }
       return { msgId, unlockAt: when, createdAt, schedId: textOr(held.id, '') || scheduleId(msgId) };
     },
 

@@ -1,10 +1,12 @@
 /** Changes the text of a sent message for everyone. Homeservers say who may, and until when. */
-import { CLIENT } from '@tarvesk/wire';
+import { CLIENT, isGoneCode } from '@tarvesk/wire';
 import { secById, secOpen } from '../../room-rights/index.ts';
 import { isSharedKeyGroup, type RoomView, recipientsOf } from '../rooms/room-view.ts';
 import { postSealed, type RoomKey, sealObject } from '../rooms/shared-key/sending.ts';
 import type { Client } from '../types/client.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
+import { goneError } from './peer-state.ts';
+import { notSent } from './send.ts';
 
 interface EditOptions {
   /** The section that the message stands in. */
@@ -85,6 +87,7 @@ type Needs = Pick<
   | 'editRoom'
   | 'editText'
   | 'getRoom'
+  | 'peerState'
   | 'rooms'
   | 'userId'
   | '_envelopesFor'
@@ -107,6 +110,11 @@ export function editing(c: Needs): EditingMembers {
   async function hasReaders(peerId: string): Promise<boolean> {
     if (peerId !== c.userId) return true;
     return (await c._targetsFor(peerId)).some(({ deviceId }) => deviceId !== c.deviceId);
+  }
+
+  async function whyUnreachable(peerId: string): Promise<Error> {
+    const peer = await c.peerState(peerId, { fresh: true });
+    return isGoneCode(peer.state) ? goneError({ ...peer, gone: peer.state }) : notSent({ unreachable: true });
   }
 
   async function keyFor(room: RoomView, sec: string | null): Promise<RoomKey & { sk: 0 | 1 }> {
@@ -145,6 +153,7 @@ export function editing(c: Needs): EditingMembers {
       const edit = newEdit(msgId, newText, preview);
       if (await hasReaders(peerId)) {
         const { envs } = await c._envelopesFor(peerId, directObject(edit), 'message');
+        if (envs.length === 0) throw await whyUnreachable(peerId);
         await postDirect(msgId, envs);
       }
       const copy = { t: 'sync-edit', to: peerId, inner: ownCopy(edit) } as const;

@@ -29,7 +29,7 @@ function textInner(body: string, preview: unknown, options: SendOptions | null):
 const PASSING: ReadonlySet<string> = new Set(['hs', 'call']);
 
 /** The host keeps the message queued and repeats it with the same id. */
-export const notSent = ({ unreachable }: SendResult): Error =>
+export const notSent = ({ unreachable }: Pick<SendResult, 'unreachable'>): Error =>
   unreachable
     ? Object.assign(new Error('Сервер получателя недоступен'), { code: 'server-unreachable' })
     : new Error('offline');

@@ -66,9 +66,14 @@ export function destructiveRoutes(
   });
 
   const deleteRequest = fedPost('delete-request', async (request) => {
-    const { msgId, from } = await request.body();
+    const { msgId, from, to } = await request.body();
     if (!(await isConfirmed(request))) return UNCONFIRMED;
-    const outcome = services.notices.performDelete(asText(msgId), String(from));
+    const [id, author, peer] = [asText(msgId), String(from), asText(to)];
+    const outcome = services.notices.performDelete(id, author);
+    // It overtook its message, which may still wait at the author's server.
+    if ('gone' in outcome && isLocal(peer)) {
+      services.notices.acceptDeletion(peer, id, null, services.rules.domainOf(author) ?? '');
+    }
     return outcome.ok ? { ok: true } : refuse(403, 'нет прав');
   });
 

@@ -24,7 +24,7 @@ export const deleteMessageRoutes = ({ rooms, store, rules, notices, federation }
 
     const elsewhere = peer && !rules.isLocal(peer) ? rules.domainOf(peer) : undefined;
     if (elsewhere) {
-      const request = { msgId, from: me };
+      const request = { msgId, from: me, to: peer };
       await federation.federationPost(elsewhere, `${FEDERATION}delete-request`, request, { verify: true });
       return { ok: true, msgId, affected, forwarded: true };
     }

@@ -25,11 +25,12 @@ export const livePosts = (c: Needs): LivePostMembers => ({
     await c.rooms.loadKeysFor(roomId, [fieldsOf(post)], { force: tries > 0 });
     const event = await c._openChannelPost(roomId, post);
     if (event._ignore) return;
-    if (!isKeyMissing(event) || tries === MAX_RETRIES) {
+    const mayOpenLater = isKeyMissing(event) || event._ek;
+    if (!mayOpenLater || tries === MAX_RETRIES) {
       onEvent(event);
       return;
     }
-    if (tries === 0) void c.requestChannelKeys(roomId);
+    if (tries === 0 && isKeyMissing(event)) void c.requestChannelKeys(roomId);
     after(RETRY_MS, () => c._handleChannelPost(roomId, post, onEvent, tries + 1));
   },
 });

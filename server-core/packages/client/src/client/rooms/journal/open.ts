@@ -5,6 +5,7 @@ import { fwdOut } from '../../messages/references.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent, EventOf } from '../../types/events.ts';
 import { openObject } from '../keys/opening.ts';
+import { NO_PASSPORT } from '../shared-key/author-key.ts';
 import { closedSection, type JournalPost, readPost } from './post-record.ts';
 
 const NO_KEY = 'нет ключа эпохи';
@@ -116,7 +117,7 @@ export function postOpening(c: Needs): { members: PostOpeningMembers; keys: Post
       const why = await whyForged(roomId, post, object);
       if (why) {
         c._log(`[gk] подпись автора не сходится: ${roomId} ${from} ${msgId}: ${why}`);
-        return failed(NOT_SIGNED);
+        return { ...failed(NOT_SIGNED), ...(why.startsWith(NO_PASSPORT) && { _ek: true }) } as ClientEvent;
       }
       return object.a ? signedEvent(roomId, post, object) : plainEvent(roomId, post, object);
     },

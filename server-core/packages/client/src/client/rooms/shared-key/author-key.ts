@@ -13,6 +13,9 @@ export const AK_RETRY_MS = 60_000;
 /** The names hold texts from strangers. */
 const MAX_CHECKED = 10_000;
 
+/** The author's homeserver was not reached: not a word against the author. */
+export const NO_PASSPORT = 'паспорт автора не получен';
+
 export interface AuthorKeyMembers {
   /** "user|author key" to whether the user's account has certified the key. */
   _akOk: Map<string, true | { bad: true; at: number }>;
@@ -73,9 +76,9 @@ export function authorKeys(c: Needs): AuthorKeyMembers {
     try {
       passport = await passportOf(sender);
     } catch (error) {
-      return `паспорт автора не получен: ${messageOf(error)}`;
+      return `${NO_PASSPORT}: ${messageOf(error)}`;
     }
-    if (!passport) return 'паспорт автора не получен';
+    if (!passport) return NO_PASSPORT;
     let isGood = await isCertified(passport);
     if (!isGood && sender !== c.userId) {
       const again = await passportOf(sender).catch(() => null);
