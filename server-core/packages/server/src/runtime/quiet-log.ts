@@ -3,10 +3,13 @@ import { BoundedMap } from '@tarvesk/platform';
 
 const QUIET_MS = 10 * 60_000;
 const MAX_LINES = 1000;
+/** Some lines quote what strangers have sent. */
+const MAX_LENGTH = 1000;
 
 export function quietLog(print: (line: string) => void, now: () => number): (line: string) => void {
   const said = new BoundedMap<string, { at: number; silenced: number }>({ max: MAX_LINES });
-  return (line) => {
+  return (text) => {
+    const line = text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text;
     const last = said.get(line);
     if (last && Math.abs(now() - last.at) < QUIET_MS) {
       last.silenced++;

@@ -37,7 +37,7 @@ export class StorageCore {
     this.paths = paths?.length ? [...paths] : [DEFAULT_FOLDER];
     this.maxBytes = limitOf(maxBytes);
     this.now = now;
-    for (const folder of this.paths) mkdirSync(folder, { recursive: true });
+    for (const folder of this.paths) makeFolder(folder);
     this.media = new MediaIndex(join(this.paths[0] ?? DEFAULT_FOLDER, INDEX_FILE));
     this.index = this.media.entries;
     for (const entry of this.index.values()) this.#count(entry, 1);
@@ -87,9 +87,12 @@ export const isLocalEntry = (entry: MediaIndexEntry): boolean => entry.local !==
 export const hasFile = (id: string, entry: MediaIndexEntry): boolean =>
   isLocalEntry(entry) && (!entry.cold || existsSync(blobFile(id, entry)));
 
+/** For its owner only: whoever knows the name of a file may ask the server for it. */
+export const makeFolder = (path: string): void => void mkdirSync(path, { recursive: true, mode: 0o700 });
+
 /** Files on their way in; each folder has its own, so that the last step is a rename. */
 export function incomingFolder(folder: string): string {
   const path = join(folder, 'tmp');
-  mkdirSync(path, { recursive: true });
+  makeFolder(path);
   return path;
 }

@@ -1,9 +1,9 @@
 /** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
-import { mkdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { every, type PeriodicJob } from '@tarvesk/platform';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
-import { blobFile, isLocalEntry, StorageCore, type StorageOptions } from './core.ts';
+import { blobFile, isLocalEntry, makeFolder, StorageCore, type StorageOptions } from './core.ts';
 import { type MediaReader, openFile, readerOf } from './readers.ts';
 import { retentionOps } from './retention.ts';
 import { spaceOps } from './space.ts';
@@ -125,7 +125,7 @@ export class StorageManager extends StorageCore {
 
   addPath(path: string): string[] {
     if (!this.paths.includes(path)) {
-      mkdirSync(path, { recursive: true });
+      makeFolder(path);
       this._recoverFolder(path);
       this.paths.push(path);
     }

@@ -415,9 +415,12 @@ test('tags pass only when valid', () => {
   }
 });
 
-test('a blob file is for its owner only', { skip: process.platform === 'win32' }, async () => {
+test('files and the folder with their names are for their owner only', {
+  skip: process.platform === 'win32',
+}, async () => {
   const storage = open();
   storage.putRaw('whole', bytes('x'));
   await storage.putStream('stream', Readable.from([bytes('x')]));
   for (const id of ['whole', 'stream']) assert.equal(statSync(storage.pathOf(id) ?? '').mode & 0o777, 0o600);
+  assert.equal(statSync(join(root, 'a')).mode & 0o777, 0o700);
 });
