@@ -96,7 +96,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     const store = new Store(cfg.storePath, { now, log: print });
     opened.push(() => store.close());
     const admin = loadAdminSettings(store, log);
-    applyAdminSettings(cfg, admin.adminCfg);
+    applyAdminSettings(cfg, admin.adminCfg, log);
     fillUdpSettings(admin, log);
     fillTierSettings(admin.adminCfg);
     const rules = createRules(cfg, servedDomains(cfg, admin.adminCfg.domains), store);

@@ -147,7 +147,7 @@ for (const [name, env, file, expected] of [
   [
     'settings that hold',
     { TARVESK_REGISTRATION: 'нет', TARVESK_DOMAINS: 'a.org' },
-    { domain: 'a.org', admin: 'x' },
+    { domain: 'a.org', admin: 'x', _storepath: 'where all data is' },
     [],
   ],
   ['a word for a switch that closes sign-up', {}, { registrationEnabled: 'false' }, [true]],

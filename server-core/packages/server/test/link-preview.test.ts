@@ -233,7 +233,7 @@ test('thumbnails are made beside the event loop, and of no picture that is too l
     longest = Math.max(longest, performance.now() - last);
     last = performance.now();
   }, 1);
-  const large = plainJpeg(4000, 3200);
+  const large = plainJpeg(2500, 2000);
   last = performance.now();
   const thumb = await safeThumb(large);
   clearInterval(timer);

@@ -1,4 +1,5 @@
 /** The administrator's saved settings: read at start, laid over the configuration, saved after every change. */
+import { isDeepStrictEqual } from 'node:util';
 import { AppError, errorMessage } from '@tarvesk/platform';
 import { isFields } from '@tarvesk/wire';
 import type { ClusterConfig, Config } from '../config/index.ts';
@@ -65,14 +66,23 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
   return { adminCfg, change };
 }
 
-/** Lays the saved settings over the live configuration. */
+/** Lays the saved settings over the live configuration, and names those that the operator set otherwise. */
 export function applyAdminSettings(
   cfg: Config,
   { historyRetention, storageMaxBytes, cluster }: AdminCfg,
+  log: (line: string) => void,
 ): void {
-  if (historyRetention && isValidRetention(historyRetention)) cfg.historyRetention = historyRetention;
-  if (Number(storageMaxBytes) > 0) cfg.storageMaxBytes = Number(storageMaxBytes);
-  if (isFields(cluster)) cfg.cluster = { ...cfg.cluster, ...cluster };
+  const saved: Partial<Config> = {};
+  if (historyRetention && isValidRetention(historyRetention)) saved.historyRetention = historyRetention;
+  if (Number(storageMaxBytes) > 0) saved.storageMaxBytes = Number(storageMaxBytes);
+  if (isFields(cluster)) saved.cluster = { ...cfg.cluster, ...cluster };
+  const changed = Object.entries(saved).filter(
+    ([key, value]) => !isDeepStrictEqual(value, cfg[key as keyof Config]),
+  );
+  Object.assign(cfg, saved);
+  if (changed.length === 0) return;
+  const names = changed.map(([key]) => key).join(', ');
+  log(`действует то, что сохранил администратор, а не файл настроек: ${names}`);
 }
 
 export const udpSettings = ({ udp }: AdminCfg): UdpSettings => udp ?? DEFAULT_UDP;

@@ -2,7 +2,7 @@
 import { randomInt } from 'node:crypto';
 import { networkInterfaces } from 'node:os';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
-import { every, type HttpClient } from '@tarvesk/platform';
+import { errorMessage, every, type HttpClient } from '@tarvesk/platform';
 import { asText, DISCOVERY_PATH, fieldsOf, parseJson } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
@@ -115,12 +115,17 @@ function runningCluster(
   }
 
   async function checkHealth(id: string, peer: Peer): Promise<void> {
-    const status = await dial(peer, '/health', { timeoutMs: HEALTH_MS }).then(
-      (reply) => reply.status,
-      () => 0,
-    );
-    const alive = status >= 200 && status < 500;
+    let problem = '';
+    try {
+      const { status } = await dial(peer, '/health', { timeoutMs: HEALTH_MS });
+      if (status < 200 || status >= 500) problem = `HTTP ${status}`;
+    } catch (error) {
+      problem = errorMessage(error);
+    }
+    const alive = problem === '';
     const before = health.get(id);
+    if (alive !== (before?.alive ?? true))
+      log(alive ? `[cluster] нода ${id} снова отвечает` : `[cluster] ⚠ нода ${id} не отвечает: ${problem}`);
     health.set(id, { alive, downSince: before && !before.alive ? before.downSince : now() });
   }
 

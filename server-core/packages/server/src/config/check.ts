@@ -73,7 +73,8 @@ function fits(kind: string, value: unknown, fromEnv: boolean): boolean {
 
 function* misspelt(names: readonly string[], known: readonly string[], guards: ReadonlySet<string>) {
   for (const name of names) {
-    if (known.includes(name)) continue;
+    // A name that begins with "_" marks a comment.
+    if (known.includes(name) || name.startsWith('_')) continue;
     const meant = known.find((other) => isMisspelt(name, other));
     const hint = meant ? ` (возможно, «${meant}»)` : '';
     yield {

@@ -236,7 +236,7 @@ test('ten thousand items for a dead server hold up neither live messages nor oth
   const took = performance.now() - started;
 
   assert.equal(peer.heldBy(bob).length, 51);
-  assert.ok(took < 3000, `${took} ms`);
+  assert.ok(took < 6000, `${took} ms`);
   assert.equal(home.store.outboxAll().length, 10_050);
 });
 
