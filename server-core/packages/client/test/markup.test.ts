@@ -125,12 +125,13 @@ for (const unit of [
 ]) {
   test(`64 KiB of ${JSON.stringify(unit)} are no burden`, () => {
     const text = `${fill(unit)}](https://h`;
-    const start = performance.now();
+    // The processor's time: what other programs take of the machine does not count.
+    const start = process.cpuUsage();
     parseMarkup(text);
     plainMarkup(text);
     escapeMarkup(text);
     toggleStrikeAll(text);
-    const took = performance.now() - start;
+    const took = process.cpuUsage(start).user / 1000;
     assert.ok(took < 500, `${took} ms`);
   });
 }

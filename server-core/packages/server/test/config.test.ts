@@ -155,6 +155,8 @@ for (const [name, env, file, expected] of [
   ['a misspelt key of the data folder', {}, { storepath: '/data' }, [true]],
   ['a misspelt variable', { TARVESK_REGISTRATON: 'false' }, {}, [true]],
   ['an unknown key, and a number that is none', {}, { colour: 1, port: 'x' }, [false, false]],
+  ['an address in place of the domain', {}, { domain: 'https://a.org' }, [true]],
+  ['a server whose address lacks its scheme', {}, { resolver: { 'b.org': '10.0.0.2:8801' } }, [false]],
   ['a certificate without its key', { TARVESK_TLS_CERT: '/cert' }, {}, [false]],
 ] as const) {
   test(`before a start are named: ${name}`, () => {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer as listenTcp } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -236,6 +236,9 @@ test('a headless start that fails says why in one line and exits with 1', async 
   const unready = join(dataFolder(t), 'store.json');
   writeFileSync(join(dirname(unready), 'server-identity.json'), '{"edPriv":');
 
+  const closed = dataFolder(t);
+  mkdirSync(join(closed, '.lock'));
+
   const run = async (env: Record<string, string>, ...flags: string[]) => {
     const child = spawn(process.execPath, [...flags, ENTRY], {
       env: { ...env },
@@ -253,6 +256,7 @@ test('a headless start that fails says why in one line and exits with 1', async 
     run({ TARVESK_STORE: join(folder, 'store.json'), TARVESK_PORTS: String(await freePort()) }),
     run({ TARVESK_CONFIG: `${broken}.old`, TARVESK_STORE: elsewhere, TARVESK_PORTS: String(port) }),
     run({ TARVESK_STORE: unready }),
+    run({ TARVESK_STORE: join(closed, 'store.json') }),
     run({ TARVESK_STORE: elsewhere }, '--no-experimental-sqlite'),
   ]);
   for (const [index, reason] of [
@@ -260,6 +264,7 @@ test('a headless start that fails says why in one line and exits with 1', async 
     /занята другим процессом/,
     new RegExp(`ни один порт не открылся.*: ${port}$`),
     /server-identity\.json: Unexpected end/,
+    new RegExp(`Папка данных ${closed} недоступна: .+ должны принадлежать`),
     /встроенная база данных.+ 22\.13.+ 24 .+Обновите Node\.js.+\(No such built-in module: node:sqlite\)$/,
   ].entries()) {
     assert.equal(results[index]?.code, 1);

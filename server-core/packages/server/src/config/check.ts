@@ -8,7 +8,7 @@ import { BOOLEANS, type Env, type Rule, readSettingsFile, type Settings, type So
 
 export interface SettingsProblem {
   text: string;
-  /** Going on would let strangers sign up, or begin with an empty data folder. */
+  /** Going on would let strangers sign up, begin with an empty data folder, or give users names that never work. */
   stops: boolean;
 }
 
@@ -108,6 +108,24 @@ function checkEnvironment(env: Env): SettingsProblem[] {
   return [...slips, ...values];
 }
 
+/** What would look like a server that runs, while nobody can reach it or be reached. */
+function checkAddresses(env: Env, file: Settings): SettingsProblem[] {
+  const sources = { env, file };
+  const domain = String(KEYS.domain(sources, 'domain'));
+  const wrong = /[/@\s]/.test(domain)
+    ? [{ text: `«domain»: нужно только имя, как example.org, а стоит «${domain}»`, stops: true }]
+    : [];
+  const peers = Object.entries(KEYS.resolver(sources, 'resolver'));
+  const unreachable = peers.filter(([, address]) => !/^https?:\/\//i.test(String(address)));
+  return [
+    ...wrong,
+    ...unreachable.map(([name, address]) => ({
+      text: `«resolver»: адрес ${name} должен начинаться с http:// или https://, а стоит «${address}»`,
+      stops: false,
+    })),
+  ];
+}
+
 export function checkSettings(env: Env): SettingsProblem[] {
   const { settings } = readSettingsFile(env);
   const pair = [env.TARVESK_TLS_CERT || settings.tlsCert, env.TARVESK_TLS_KEY || settings.tlsKey];
@@ -115,6 +133,7 @@ export function checkSettings(env: Env): SettingsProblem[] {
   return [
     ...checkFile(isFields(settings) ? settings : {}),
     ...checkEnvironment(env),
+    ...checkAddresses(env, settings),
     ...(half ? [{ text: 'tlsCert и tlsKey нужны оба: все порты работают без TLS', stops: false }] : []),
   ];
 }

@@ -1,9 +1,21 @@
 /** Keeps a second server process away from a data folder that is in use. */
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import type { DatabaseSync } from 'node:sqlite';
 import { AppError, errorMessage, openSqlite } from '@tarvesk/platform';
 
 const SQLITE_BUSY = 5;
+
+function openLock(folder: string): DatabaseSync {
+  try {
+    return openSqlite(join(folder, '.lock'));
+  } catch (cause) {
+    // Without the engine no folder helps.
+    if (!(cause instanceof Error && 'errcode' in cause)) throw cause;
+    const text = `Папка данных ${folder} недоступна: она и всё в ней должны принадлежать пользователю, от имени которого работает сервер`;
+    throw new AppError(`${text} (${errorMessage(cause)})`, { cause });
+  }
+}
 
 /**
  * Takes the folder for this process and gives what releases it. Keep that function for as long as the server runs:
@@ -12,7 +24,7 @@ const SQLITE_BUSY = 5;
  */
 export function lockDataFolder(folder: string, shared = false): () => void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const lock = openSqlite(join(folder, '.lock'));
+  const lock = openLock(folder);
   try {
     // Without a journal file the lock needs no room on the disk.
     lock.exec('PRAGMA journal_mode = MEMORY');
