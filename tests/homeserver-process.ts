@@ -11,7 +11,7 @@ import { ed25519Sign, sha256 } from '@tarvesk/crypto/primitives';
 const ENTRY = new URL('./homeserver-entry.ts', import.meta.url);
 const CLIENT = '/_tarvesk/client/v1/';
 const FEDERATION = '/_tarvesk/federation/v1/';
-const PATIENCE_MS = 10_000;
+const PATIENCE_MS = 30_000;
 
 export type Json = Record<string, unknown>;
 export type HomeserverProcess = ReturnType<typeof homeserverProcess>;

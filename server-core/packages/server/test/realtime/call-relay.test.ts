@@ -48,7 +48,7 @@ test('up to four legs hear each other, and nobody else', async (t) => {
 });
 
 test('a leg that does not join properly is closed', async (t) => {
-  const home = await startLiveServer(t);
+  const home = await startLiveServer(t, { joinWithinMs: 50 });
   for (const join of [
     'no json',
     { ticket: 'x' },

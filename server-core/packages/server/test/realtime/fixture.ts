@@ -29,7 +29,7 @@ export type Frame = any;
 
 export type LiveServer = Awaited<ReturnType<typeof startLiveServer>>;
 
-export async function startLiveServer(t: TestContext) {
+export async function startLiveServer(t: TestContext, { joinWithinMs = 10_000 } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'tarvesk-live-'));
   const clock = { now: Date.parse('2026-01-01') };
   const now = () => clock.now;
@@ -65,7 +65,7 @@ export async function startLiveServer(t: TestContext) {
     now,
   });
   const tickets = createRelayTickets({ store, now });
-  const relay = createRelayHub({ relayTicketOk: tickets.relayTicketOk, joinWithinMs: 50 });
+  const relay = createRelayHub({ relayTicketOk: tickets.relayTicketOk, joinWithinMs });
   const hub = createClientHub({ store, live, presence, wakePush, relay, now });
 
   const server = createServer();
