@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { fieldsOf, listOf } from '@tarvesk/wire';
+import { refused, until } from './support/post-office.ts';
 import { deviceRegistry } from './support/registry.ts';
 
 const ANNA = 'anna:x.org';
@@ -229,6 +230,22 @@ test('a list that was signed while the clocks ran ahead does not block later one
   await seen();
   await (await server.device(ANNA, 'a3', anna)).publishDevice();
   assert.deepEqual(await seen(), ['a1', 'a2', 'a3'], 'also one that an earlier version stored');
+});
+
+test('a handshake is suspect only once somebody could be asked about it', async (t) => {
+  const { server, anna, bob, events } = await annaAndBob();
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  server.lie = () => {
+    throw refused(502);
+  };
+  const key = anna.devicePreKeys?.publicBundle.identityKey ?? '';
+  for (const one of [key, 'ab'.repeat(32)]) await bob._checkHandshakeSender(ANNA, 'a1', one);
+  assert.deepEqual(events, []);
+  server.lie = (_path, reply) => reply;
+  t.mock.timers.tick(30_000);
+  await until(() => events.length > 0);
+  assert.partialDeepStrictEqual(events, [{ kind: 'key-unverified', newFp: `ik:${'ab'.repeat(16)}` }]);
+  assert.equal(events.length, 1);
 });
 
 test('a handshake from a key that no device has is reported', async () => {

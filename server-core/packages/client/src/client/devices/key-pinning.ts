@@ -2,11 +2,18 @@
 import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
 import { textOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
+import { after } from '../../util/timers.ts';
+import { mayPassLater } from '../net/outbox.ts';
 import { bundlePath } from '../net/paths.ts';
+import { RequestError } from '../net/request-error.ts';
 import type { DevicesApi, RootedDevice } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
 import { identityKeyMark } from './registry.ts';
+
+/** How often the owner of a handshake's key is asked for when nobody answers. */
+const RETRIES = 10;
+const RETRY_MS = 30_000;
 
 export const KEY_CHANGED = 'Ключ собеседника сменился — сверьте код безопасности';
 
@@ -75,8 +82,28 @@ export function keyPinning(c: Needs): PinningApi {
     const vouchesFor = async (bundle: PublicBundle | undefined): Promise<boolean> =>
       bundle?.identityKey === identityKey && hasSignedIdentity(bundle);
     const devices = fromDevice ? await c.deviceList(from, { maxAgeMs: 0 }) : [];
+    if (c._devCache.get(from)?.isUnknown) throw new RequestError('Список устройств не получен');
     const sender = devices.find(({ deviceId }) => deviceId === fromDevice);
     return (await vouchesFor(sender?.bundle)) || vouchesFor(await c.fetchBundle(from));
+  }
+
+  /** Without an answer nothing is known yet. A homeserver that never answers is reported all the same. */
+  async function checkSender(
+    from: string,
+    fromDevice: string | null,
+    identityKey: string,
+    triesLeft: number,
+  ): Promise<void> {
+    try {
+      if (await isListed(from, fromDevice, identityKey)) return;
+    } catch (error) {
+      if (triesLeft > 0 && error instanceof RequestError && mayPassLater(error)) {
+        after(RETRY_MS, () => checkSender(from, fromDevice, identityKey, triesLeft - 1));
+        return;
+      }
+    }
+    const newFp = identityKeyMark(identityKey);
+    c._keyEvent({ kind: 'key-unverified', userId: from, deviceId: fromDevice, newFp });
   }
 
   return {
@@ -128,9 +155,7 @@ export function keyPinning(c: Needs): PinningApi {
 
     async _checkHandshakeSender(from, fromDevice, identityKey) {
       if (!from || !identityKey) return;
-      if (await isListed(from, fromDevice, identityKey).catch(() => false)) return;
-      const newFp = identityKeyMark(identityKey);
-      c._keyEvent({ kind: 'key-unverified', userId: from, deviceId: fromDevice, newFp });
+      await checkSender(from, fromDevice, identityKey, RETRIES);
     },
 
     async acceptKeyChange(userId, newFp) {
