@@ -26,7 +26,7 @@ interface SignedUp {
 }
 
 export function storeKeys(
-  store: Services['store'],
+  store: Pick<Services['store'], 'putUser' | 'putKeyBackup'>,
   userId: string,
   { publicBundle, keyBackup }: PublishedKeys,
 ): void {

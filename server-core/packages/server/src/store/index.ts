@@ -4,12 +4,12 @@ import { afterlifeOps } from './accounts/afterlife.ts';
 import { deviceOps } from './accounts/devices.ts';
 import { drivePointerOps } from './accounts/drive-pointers.ts';
 import { eraseOps } from './accounts/erase.ts';
+import { loginOps } from './accounts/logins.ts';
 import { oauthObjectOps } from './accounts/oauth-objects.ts';
-import { sessionOps } from './accounts/sessions.ts';
 import { userRecordOps } from './accounts/user-records.ts';
 import { walletOps } from './accounts/wallets.ts';
 import { StoreCore, type StoreOptions } from './database/core.ts';
-import { importLegacyFile } from './database/legacy-import.ts';
+import { importJsonFile } from './database/json-import.ts';
 import { migrate } from './database/migrations.ts';
 import { cursorOps } from './events/cursors.ts';
 import { queueOps } from './events/queues.ts';
@@ -37,7 +37,7 @@ export type {
 export type { Tombstone } from './accounts/afterlife.ts';
 export type { DeviceRecord } from './accounts/devices.ts';
 export type { DriveMirror, DrivePin } from './accounts/drive-pointers.ts';
-export type { TokenRecord } from './accounts/sessions.ts';
+export type { TokenRecord } from './accounts/logins.ts';
 export { tokHash } from './accounts/token-hash.ts';
 export {
   type Audience,
@@ -70,7 +70,7 @@ export type { KeyGrant } from './rooms/rooms.ts';
 const AREAS = {
   accounts: [
     accountOps,
-    sessionOps,
+    loginOps,
     deviceOps,
     userRecordOps,
     afterlifeOps,
@@ -110,7 +110,7 @@ export interface Store extends AccountStore, EventStore, FederationStore, Messag
 export class Store extends StoreCore {
   constructor(path = '', options: StoreOptions = {}) {
     super(path, options);
-    importLegacyFile(this);
+    importJsonFile(this);
     migrate(this);
     for (const area of Object.values(AREAS).flat()) addOperations(this, area(this));
   }

@@ -24,7 +24,7 @@ const MAX_KNOWN = 20_000;
 /** A stored form must never work as a token itself: a copy of the database would then hold every login. */
 const isStoredForm = (token: string): boolean => token.startsWith('h:');
 
-export const sessionOps = (core: StoreCore) => {
+export const loginOps = (core: StoreCore) => {
   /** Every request asks for its login, and logins hardly ever change. */
   const known = new BoundedMap<string, Login>({ max: MAX_KNOWN });
   watchChanges(core, 'logins_changed', ['tokens', 'devices'], () => known.clear());

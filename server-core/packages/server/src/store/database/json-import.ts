@@ -18,7 +18,7 @@ const QUEUE_MAPS: [field: string, kind: string, dedup: (record: Fields) => strin
   ['keyReqs', 'keyReq', (record) => `${record.roomId}|${record.from}`],
 ];
 
-export function importLegacyFile(core: StoreCore): void {
+export function importJsonFile(core: StoreCore): void {
   const { path } = core;
   if (!path || path === core.dbPath || !statSync(path, { throwIfNoEntry: false })?.isFile()) return;
   if (core._meta('migrated_from_json')) return;
