@@ -204,7 +204,10 @@ function send(
   const start = secure ? https.request : http.request;
   const agent = secure ? pool['https:'] : pool['http:'];
   return new Promise((resolve, reject) => {
-    const request = start(url, { method, headers, signal, agent });
+    const request = start(url, { method, headers, agent });
+    // As an option of the request the signal would cost a tenth of a short exchange.
+    if (signal.aborted) request.destroy(signal.reason);
+    else signal.addEventListener('abort', () => request.destroy(signal.reason));
     request.once('response', (response) => {
       refuseCrumbs(response);
       resolve(response);
