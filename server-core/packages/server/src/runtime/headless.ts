@@ -1,13 +1,15 @@
 /** The headless entry: sound defaults for a server that nobody configured, and an end that tells why. */
 import { existsSync } from 'node:fs';
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage, every } from '@tarvesk/platform';
 import { checkSettings, loadConfig, settingsFileProblem } from '../config/index.ts';
 import type { HomeserverHandle } from '../server.ts';
 import { startCheckpointsWhenBusy } from '../store/index.ts';
 import { portList } from './listeners.ts';
 import type { Overrides } from './settings.ts';
+import { createSpareMemory } from './spare-memory.ts';
 
 const DEFAULT_STORE = 'data/store.sqlite';
+const MEMORY_LOOK_MS = 30_000;
 
 function headlessDefaults(): Overrides {
   const { TARVESK_CONFIG, TARVESK_PORTS } = process.env;
@@ -53,6 +55,7 @@ export async function runHeadless(
   }
 
   const checkpoints = startCheckpointsWhenBusy(server.store, console.error);
+  every('память', MEMORY_LOOK_MS, createSpareMemory(), { log: console.error });
   const stop = () => {
     server.closeAll();
     void Promise.allSettled([server.closed, checkpoints.stop()]).then(() => process.exit(0));
