@@ -166,6 +166,20 @@ test('an edit whose acknowledgement was lost is acknowledged again, and shown on
   assert.deepEqual([events.length, acks], [1, [[0, { edit: 7 }]]]);
 });
 
+test('a message from the future has the time at which it was stored', async (t) => {
+  const { client, events } = device(t);
+  const now = Date.now();
+  const decode = client._decodeEnvelope;
+  client._decodeEnvelope = (env) => Object.assign(decode(env), { sts: Number(env.msgId) });
+  for (const [seq, sts] of [now - 1000, now + 20_000, now + 3_600_000].entries()) {
+    push(client, { type: 'message', envelope: envelope(`${sts}`, 'раз'), seq: seq + 1, at: now });
+  }
+  assert.deepEqual(
+    events.map((event) => event.sts),
+    [now - 1000, now + 20_000, now],
+  );
+});
+
 test('an edit that came before its message, or while it waited, brings the message', async (t) => {
   const { client, events, opened, message, pass } = device(t);
   message(4, envelope('waits'));

@@ -31,6 +31,7 @@ test('a mark hides what was written before it, by position where there is one an
   }
 
   const now = client.nowMs();
+  client.purged.set('ahead:y.org', { seq: 5, at: now + DAY });
   client.dmRetention = { 'carol:x.org': { ttl: '1d', owner: null, at: 0 } };
   for (const [thread, ts, seq, mayStay] of [
     [BORIS, 2000, 500, false],
@@ -39,6 +40,8 @@ test('a mark hides what was written before it, by position where there is one an
     ['carol:x.org', now - 2 * DAY, 7, false],
     ['carol:x.org', now - DAY / 2, 7, true],
     [ANNA, 1, 1, true],
+    ['ahead:y.org', now, 0, true],
+    ['ahead:y.org', now, 5, false],
   ] as const) {
     assert.equal(client.isRestorable(thread, ts, seq), mayStay, `${thread} ${ts} ${seq}`);
   }

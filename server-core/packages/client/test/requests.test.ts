@@ -107,7 +107,11 @@ test('only a clock that is minutes off is corrected', async () => {
   assert.equal(client.clockSkewMs(), 0);
   client._srvSkewMs = undefined;
   await client._get('/ahead');
-  assert.ok(Math.abs(client.nowMs() - Date.now() - 300_000) < 3000);
+  const isAhead = () => Math.abs(client.nowMs() - Date.now() - 300_000) < 3000;
+  assert.ok(isAhead());
+  // It was set right: the second reply that says so counts.
+  for (const _ of [1, 2]) await client._get('/fine');
+  assert.equal(client.clockSkewMs(), 0);
 });
 
 test('requests count as traffic with their headers', async () => {

@@ -158,6 +158,12 @@ test('a signed object is its author’s alone, in its room, epoch and place', as
   assert.equal(late._gkVerifyWhy, 'паспорт автора не получен: нет связи');
   introduce(late, [author]);
   assert.equal(await late._gkVerify(ROOM, 3, object, by), true);
+
+  // The author may have deleted the account by the next start; what others read before stays readable.
+  const restarted = TarveskClient.fromState(structuredClone(late.serializeState()));
+  restarted.fetchBundle = async () => Promise.reject(new Error('Пользователь удалил аккаунт'));
+  assert.equal(await restarted._gkVerify(ROOM, 3, object, by), true);
+  assert.equal(await restarted._gkVerify(ROOM, 3, { ...object, body: 'другое' }, by), false);
 });
 
 test('what the user has compared is what becomes trusted', async () => {

@@ -1,5 +1,6 @@
 /** Stored history on demand: everything since a point, older rows while scrolling, one chat around a point. */
 import { type Fields, numberOr, withQuery } from '@tarvesk/wire';
+import { correctTime } from '../delivery/rows.ts';
 import { feedRows } from '../feed-rows.ts';
 import { HISTORY_PATH } from '../net/paths.ts';
 import type { ChatsApi, HistoryPageQuery, HistoryRow } from '../types/api-chats.ts';
@@ -33,6 +34,7 @@ export function history(c: Needs): HistoryApi {
 
   function decode(row: FeedRow, quiet: boolean): HistoryRow {
     const event = { ...open(row, quiet), at: row.at };
+    correctTime(event);
     return c.isPurgedEvent(event) ? { ...event, _ignore: true } : event;
   }
 

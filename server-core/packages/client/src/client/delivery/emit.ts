@@ -3,6 +3,7 @@ import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { PARKED } from './parked.ts';
+import { correctTime } from './rows.ts';
 import { isDeferred } from './service-signals.ts';
 
 const MESSAGE_KINDS = new Set<string | undefined>([
@@ -57,6 +58,7 @@ export function emitting(c: Needs): Pick<DeliveryApi, '_emit' | '_ingest'> {
         logPurged(event);
         return null;
       }
+      correctTime(event);
       delete event._env;
       delete event._q;
       if (!c._caughtUp && isMessageLike(event)) {

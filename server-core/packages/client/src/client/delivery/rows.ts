@@ -33,6 +33,14 @@ export function decodeEdit(
   return Object.assign(event, { kind: 'edit', _q, ...kept }) as ClientEvent;
 }
 
+/** How far the clocks of two homeservers may honestly differ. */
+const CLOCKS_MS = 60_000;
+
+/** A message from the future would stay below all newer ones: it counts as written when it was stored. */
+export function correctTime(event: ClientEvent): void {
+  if (event.sts && event.at && event.sts > event.at + CLOCKS_MS) event.sts = event.at;
+}
+
 /** A row that has been taken before: only its position counts. */
 export const repeated = (seq: number): ClientEvent => ({ kind: 'dup', seq, _ignore: true, _seq: seq });
 
@@ -43,6 +51,7 @@ export function decodeRow(
 ): ClientEvent {
   const item = Object.assign(c._decodeEnvelope(envelope, false, history ? { history } : null), { seq, at });
   if (item.error) item._env = envelope;
+  correctTime(item);
   return item;
 }
 

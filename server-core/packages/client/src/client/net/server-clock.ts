@@ -5,17 +5,27 @@ import { smooth } from './timeouts.ts';
 
 /** Smaller differences are network jitter and the header's whole seconds. */
 const MATTERS_MS = 60_000;
+/** Two replies in a row that agree so far: the clock was set, and what was learnt before is void. */
+const AGREE_MS = 5000;
 
 type Needs = Pick<Client, '_srvSkewMs' | 'clockSkewMs'>;
 
-export const serverClock = (c: Needs): Pick<NetApi, '_noteSrvDate' | 'nowMs' | 'clockSkewMs'> => ({
-  _noteSrvDate(response) {
-    const sample = Date.parse(response.headers.get('date') ?? '') - Date.now();
-    if (!Number.isNaN(sample)) c._srvSkewMs = smooth(c._srvSkewMs, sample);
-  },
-  clockSkewMs() {
-    const skew = c._srvSkewMs ?? 0;
-    return Math.abs(skew) > MATTERS_MS ? skew : 0;
-  },
-  nowMs: () => Date.now() + c.clockSkewMs(),
-});
+export function serverClock(c: Needs): Pick<NetApi, '_noteSrvDate' | 'nowMs' | 'clockSkewMs'> {
+  let last = Number.NaN;
+
+  return {
+    _noteSrvDate(response) {
+      const sample = Date.parse(response.headers.get('date') ?? '') - Date.now();
+      if (Number.isNaN(sample)) return;
+      const wasSet =
+        Math.abs(sample - last) < AGREE_MS && Math.abs(sample - (c._srvSkewMs ?? sample)) > MATTERS_MS;
+      c._srvSkewMs = wasSet ? sample : smooth(c._srvSkewMs, sample);
+      last = sample;
+    },
+    clockSkewMs() {
+      const skew = c._srvSkewMs ?? 0;
+      return Math.abs(skew) > MATTERS_MS ? skew : 0;
+    },
+    nowMs: () => Date.now() + c.clockSkewMs(),
+  };
+}

@@ -19,6 +19,9 @@ export interface PurgeMarkMembers {
   _setPurgeMark(peer: string, seq: number, at: number): void;
 }
 
+/** A server's Date header and a slow reply may put its clock that far off. */
+const CLOCKS_MS = 60_000;
+
 /** Marks only grow. */
 export const merged = (mark: PurgeMark | undefined, seq: number, at: number): PurgeMark => ({
   seq: Math.max(mark?.seq ?? 0, seq),
@@ -40,55 +43,64 @@ type Needs = Pick<
   'userId' | 'purged' | 'dmRetention' | 'nowMs' | 'commit' | '_emit' | '_get' | '_purgeLocalState' | '_track'
 >;
 
-export const purgeMarks = (c: Needs): PurgeMarkMembers => ({
-  isPurgedEvent(event) {
-    if (!event || event.roomId || c.purged.size === 0) return false;
-    const peer = chatOf(event);
-    const mark = peer && peer !== c.userId && c.purged.get(peer);
-    if (!mark) return false;
-    const seq = event.seq ?? 0;
-    // A mark without a position is from a deletion that the homeserver did not confirm: it still has the rows.
-    if (seq > 0) return seq <= mark.seq;
-    const time = event.sts || event.at || 0;
-    return time > 0 && time <= mark.at;
-  },
+export const purgeMarks = (c: Needs): PurgeMarkMembers => {
+  /** Set while the homeserver's clock was ahead, its time would hide what is written from now on: the position holds. */
+  function markOf(peer: string): PurgeMark | undefined {
+    const mark = c.purged.get(peer);
+    if (mark && mark.seq > 0 && mark.at > c.nowMs() + CLOCKS_MS) c.purged.set(peer, { ...mark, at: 0 });
+    return c.purged.get(peer);
+  }
 
-  isRestorable(threadId, ts, seq = 0, isRoom = false) {
-    if (!threadId || isRoom || threadId === c.userId) return true;
-    const mark = c.purged.get(threadId);
-    if (mark && isBefore(mark, seq, ts || 0)) return false;
-    const period = Object.hasOwn(c.dmRetention, threadId) ? c.dmRetention[threadId]?.ttl : '';
-    const keptMs = period ? retentionMs(period) : null;
-    return !keptMs || !ts || c.nowMs() - ts < keptMs;
-  },
+  return {
+    isPurgedEvent(event) {
+      if (!event || event.roomId || c.purged.size === 0) return false;
+      const peer = chatOf(event);
+      const mark = peer && peer !== c.userId && markOf(peer);
+      if (!mark) return false;
+      const seq = event.seq ?? 0;
+      // A mark without a position is from a deletion that the homeserver did not confirm: it still has the rows.
+      if (seq > 0) return seq <= mark.seq;
+      const time = event.sts || event.at || 0;
+      return time > 0 && time <= mark.at;
+    },
 
-  async loadPurges() {
-    let entries: unknown[];
-    try {
-      entries = listOf((await c._get(`${CLIENT}purges`)).purges);
-    } catch {
-      return false;
-    }
-    for (const entry of entries.filter(isFields)) {
-      const peer = nonEmpty(entry.peer);
-      if (!peer) continue;
-      const [seq, at] = [numberOr(entry.seq, 0), numberOr(entry.at, 0)];
-      const known = c.purged.get(peer);
-      c.purged.set(peer, merged(known, seq, at));
-      if (seq <= (known?.seq ?? 0) && at <= (known?.at ?? 0)) continue;
-      // The homeserver's notice of it may have expired before this device came back.
-      const nothing = { msgIds: [], mediaIds: [] };
-      c._purgeLocalState(peer, { seq, at, ...nothing });
-      const event = { kind: 'conv-purge', peer, at, seq, self: true, fromMark: true, ...nothing } as const;
-      c._track({ p: c._emit(event) });
-    }
-    return true;
-  },
+    isRestorable(threadId, ts, seq = 0, isRoom = false) {
+      if (!threadId || isRoom || threadId === c.userId) return true;
+      const mark = markOf(threadId);
+      if (mark && isBefore(mark, seq, ts || 0)) return false;
+      const period = Object.hasOwn(c.dmRetention, threadId) ? c.dmRetention[threadId]?.ttl : '';
+      const keptMs = period ? retentionMs(period) : null;
+      return !keptMs || !ts || c.nowMs() - ts < keptMs;
+    },
 
-  _setPurgeMark(peer, seq, at) {
-    c.purged.set(peer, merged(c.purged.get(peer), seq, at));
-    c._track({});
-    // Not waited for: the host's own storing may be what called this.
-    void attempt(() => c.commit({ force: true }));
-  },
-});
+    async loadPurges() {
+      let entries: unknown[];
+      try {
+        entries = listOf((await c._get(`${CLIENT}purges`)).purges);
+      } catch {
+        return false;
+      }
+      for (const entry of entries.filter(isFields)) {
+        const peer = nonEmpty(entry.peer);
+        if (!peer) continue;
+        const [seq, at] = [numberOr(entry.seq, 0), numberOr(entry.at, 0)];
+        const known = c.purged.get(peer);
+        c.purged.set(peer, merged(known, seq, at));
+        if (seq <= (known?.seq ?? 0) && at <= (known?.at ?? 0)) continue;
+        // The homeserver's notice of it may have expired before this device came back.
+        const nothing = { msgIds: [], mediaIds: [] };
+        c._purgeLocalState(peer, { seq, at, ...nothing });
+        const event = { kind: 'conv-purge', peer, at, seq, self: true, fromMark: true, ...nothing } as const;
+        c._track({ p: c._emit(event) });
+      }
+      return true;
+    },
+
+    _setPurgeMark(peer, seq, at) {
+      c.purged.set(peer, merged(c.purged.get(peer), seq, at));
+      c._track({});
+      // Not waited for: the host's own storing may be what called this.
+      void attempt(() => c.commit({ force: true }));
+    },
+  };
+};

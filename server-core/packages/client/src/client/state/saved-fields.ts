@@ -134,6 +134,12 @@ export const savedFields = {
     save: (rooms) => [...rooms],
     load: (saved) => new Set(listOr(saved, [])),
   }),
+  /** "user|author key" of those whom the user's account has certified: it may be deleted by the next start. */
+  certified: field<Set<string>, string[] | undefined>({
+    first: () => new Set(),
+    save: (names) => (names.size > 0 ? [...names] : undefined),
+    load: (saved) => new Set(listOr(saved, [])),
+  }),
   /** Rooms that were seen to be groups: none of them ever becomes a channel. */
   groups: field<Set<string>, string[] | undefined>({
     first: () => new Set(),
@@ -191,6 +197,7 @@ export const MEMBER_NAMES = {
   unprovenKeys: '_unprovenKeys',
   gkRooms: '_gkRooms',
   groups: '_groups',
+  certified: '_certified',
   staleChannels: '_staleChannels',
   authorKey: '_ak',
 } as const;

@@ -12,6 +12,8 @@ import { authorOf, certifiedText, isSignedBy } from './signed-object.ts';
 export const AK_RETRY_MS = 60_000;
 /** The names hold texts from strangers. */
 const MAX_CHECKED = 10_000;
+/** Each costs a hundred bytes in every saved state. */
+const MAX_SAVED = 2000;
 
 /** The author's homeserver was not reached: not a word against the author. */
 export const NO_PASSPORT = 'паспорт автора не получен';
@@ -33,7 +35,15 @@ export interface AuthorKeyMembers {
 
 type Needs = Pick<
   Client,
-  'userId' | 'identity' | '_ak' | '_akOk' | '_authorKey' | '_gkVerifyWhy' | 'fetchBundle'
+  | 'userId'
+  | 'identity'
+  | '_ak'
+  | '_akOk'
+  | '_authorKey'
+  | '_certified'
+  | '_track'
+  | '_gkVerifyWhy'
+  | 'fetchBundle'
 >;
 
 export function authorKeys(c: Needs): AuthorKeyMembers {
@@ -57,6 +67,11 @@ export function authorKeys(c: Needs): AuthorKeyMembers {
     c._akOk.set(name, verdict);
     const [oldest] = c._akOk.keys();
     if (c._akOk.size > MAX_CHECKED && oldest !== undefined) c._akOk.delete(oldest);
+    if (verdict !== true) return;
+    c._certified.add(name);
+    const [first] = c._certified;
+    if (c._certified.size > MAX_SAVED && first !== undefined) c._certified.delete(first);
+    c._track({});
   }
 
   /** Null when the user's account has certified the key, else why it counts as none. */
@@ -65,7 +80,7 @@ export function authorKeys(c: Needs): AuthorKeyMembers {
     if (!/^[0-9a-f]{64}$/i.test(pub)) return refusal;
     const name = `${sender}|${pub}`;
     const known = c._akOk.get(name);
-    if (known === true) return null;
+    if (known === true || c._certified.has(name)) return null;
     if (known && Date.now() - known.at < AK_RETRY_MS) {
       return 'сертификат ключа автора не сходится (повтор проверки через минуту)';
     }
