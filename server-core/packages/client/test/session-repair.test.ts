@@ -106,6 +106,25 @@ test('an unreadable message that the sender could not be asked for is asked for 
   );
 });
 
+test('what was asked for in vain is asked for again, until it has come', async (t) => {
+  const { office, low, high } = await pair(t);
+  t.mock.timers.reset();
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: RK_STRICT_AT });
+  const asked = () =>
+    office.read(high).flatMap((event) => (event.kind === 'hs' && event.want.length > 0 ? [event.want] : []));
+  low._noteLost(HIGH, 'm1');
+  low._noteLost(HIGH, 'm2');
+  low._flushReest();
+  await until(() => low._takeLost(HIGH).length === 0);
+  assert.deepEqual(asked(), [['m1', 'm2']]);
+
+  low._markSeen({ msgId: 'm1', from: HIGH, fromDevice: 'd1', toDevice: 'd1' });
+  const { length } = office.posted;
+  t.mock.timers.tick(60_000);
+  await until(() => office.posted.length > length);
+  assert.deepEqual(asked(), [['m2']]);
+});
+
 test('two sides that start at once end with sessions that both can use', async () => {
   const office = new PostOffice();
   const low = await office.device(LOW, { caps: [] });

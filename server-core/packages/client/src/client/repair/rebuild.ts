@@ -1,4 +1,5 @@
 /** Rebuilds broken sessions with as few handshakes as possible, and asks again for what stayed unreadable. */
+import { after } from '../../util/timers.ts';
 import type { Device } from '../types/api-devices.ts';
 import type { RepairApi } from '../types/api-repair.ts';
 import type { Client } from '../types/client.ts';
@@ -6,6 +7,9 @@ import type { Client } from '../types/client.ts';
 const LOST_MAX = 500;
 const WANT_MAX = 200;
 const REPAIR_EVERY_MS = 6000;
+/** A question may be unreadable itself, or reach a host that is about to end. */
+const ASK_AGAIN_MS = 60_000;
+const MAX_ASKS = 5;
 
 type SessionFields = Pick<
   Client,
@@ -43,6 +47,8 @@ type Needs = SessionFields &
     | 'userId'
     | '_caughtUp'
     | '_lost'
+    | '_rtStop'
+    | '_seenSet'
     | '_doReestablish'
     | '_rekeyRequest'
     | '_emit'
@@ -65,16 +71,45 @@ type SessionRepairApi = Pick<
 
 export function sessionRepair(c: Needs): SessionRepairApi {
   const deferred = new Map<string, { peer: string; deviceId: string | null }>();
+  /** Sender and message to the last time that it was asked for. */
+  const asked = new Map<string, { at: number; times: number }>();
+  const askingAgain = new Set<string>();
 
   /** Only one side may start the new session, or the two would swap handshakes for ever. */
-  async function rebuild(peer: string): Promise<void> {
-    if (c.userId < peer) {
-      await ping(c, peer).catch(() => {});
-      c._emit({ kind: 'resend', peer });
-      return;
-    }
+  async function ask(peer: string): Promise<void> {
+    if (c.userId < peer) return ping(c, peer);
     const want = c._takeLost(peer);
     if (await c._rekeyRequest(peer, want)) c._forgetLost(peer, want);
+  }
+
+  async function rebuild(peer: string): Promise<void> {
+    await ask(peer).catch(() => {});
+    if (c.userId < peer) c._emit({ kind: 'resend', peer });
+  }
+
+  function askAgainLater(peer: string): void {
+    if (askingAgain.has(peer)) return;
+    askingAgain.add(peer);
+    after(ASK_AGAIN_MS, () => {
+      askingAgain.delete(peer);
+      return c._rtStop || c._takeLost(peer).length === 0 ? undefined : ask(peer);
+    });
+  }
+
+  function drop(peer: string, msgId: string): void {
+    asked.delete(`${peer}|${msgId}`);
+    c._lost.get(peer)?.delete(msgId);
+    if (c._lost.get(peer)?.size === 0) c._lost.delete(peer);
+  }
+
+  /** What has come since needs no question. */
+  function dropFound(peer: string): void {
+    const lost = c._lost.get(peer);
+    if (!lost) return;
+    for (const key of c._seenSet) {
+      const [msgId = '', ...rest] = key.split('|');
+      if (lost.has(msgId) && rest.at(-1) === peer) drop(peer, msgId);
+    }
   }
 
   async function renewEpochKeys(peer: string, devices: readonly Device[]): Promise<void> {
@@ -92,15 +127,24 @@ export function sessionRepair(c: Needs): SessionRepairApi {
       const ids = c._lost.get(peerId) ?? new Set();
       c._lost.set(peerId, ids.add(msgId));
       const [oldest] = ids;
-      if (ids.size > LOST_MAX && oldest !== undefined) ids.delete(oldest);
+      if (ids.size > LOST_MAX && oldest !== undefined) drop(peerId, oldest);
     },
 
-    _takeLost: (peerId) => [...(c._lost.get(peerId) ?? [])].slice(-WANT_MAX),
+    _takeLost(peerId) {
+      dropFound(peerId);
+      const isDue = (msgId: string): boolean =>
+        Date.now() - (asked.get(`${peerId}|${msgId}`)?.at ?? 0) >= ASK_AGAIN_MS;
+      return [...(c._lost.get(peerId) ?? [])].filter(isDue).slice(-WANT_MAX);
+    },
 
     _forgetLost(peerId, msgIds) {
-      const ids = c._lost.get(peerId);
-      for (const msgId of msgIds) ids?.delete(msgId);
-      if (ids?.size === 0) c._lost.delete(peerId);
+      for (const msgId of msgIds) {
+        const key = `${peerId}|${msgId}`;
+        const times = (asked.get(key)?.times ?? 0) + 1;
+        if (times >= MAX_ASKS) drop(peerId, msgId);
+        else asked.set(key, { at: Date.now(), times });
+      }
+      if (msgIds.length > 0) askAgainLater(peerId);
     },
 
     _maybeReestablish(peer, deviceId, roomId) {
@@ -130,7 +174,9 @@ export function sessionRepair(c: Needs): SessionRepairApi {
         c._doReestablish(peer, deviceId);
       }
       // Left over from when the sender could not be asked. Its sessions may be good again, so they stay.
-      for (const peer of c._lost.keys()) if (!repaired.has(peer)) rebuild(peer).catch(() => {});
+      for (const peer of [...c._lost.keys()]) {
+        if (!repaired.has(peer) && c._takeLost(peer).length > 0) rebuild(peer).catch(() => {});
+      }
     },
 
     async resetPeerSessions(peer) {

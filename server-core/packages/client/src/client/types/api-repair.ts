@@ -6,8 +6,9 @@ export interface RepairApi {
   _reest: Map<string, number>;
 
   _noteLost(peerId: string, msgId: string): void;
-  /** The newest 200, still kept: `_forgetLost` them once the peer has been asked. */
+  /** The newest 200 to ask for: call `_forgetLost` once the peer has been asked. */
   _takeLost(peerId: string): string[];
+  /** For a minute. What has not come by then is asked for again, a few times. */
   _forgetLost(peerId: string, msgIds: readonly string[]): void;
   _maybeReestablish(peerId: string | null, deviceId: string | null, roomId: string | null): void;
   _doReestablish(peerId: string, deviceId: string | null): void;
