@@ -28,7 +28,11 @@ export function createRules(
   const adminSet = new Set(
     cfg.admins.filter(Boolean).map((name) => (name.includes(':') ? name : `${name}:${primary}`)),
   );
-  const isOurDomain = (domain: unknown) => served.has(String(domain ?? '').toLowerCase());
+  const isOurDomain = (domain: unknown) => {
+    const name = String(domain ?? '');
+    // A post asks this for every member of its room, and nearly all names are in lower case already.
+    return served.has(name) || served.has(name.toLowerCase());
+  };
   const domainOf = (userId: unknown) => {
     const text = asText(userId);
     const colon = text.indexOf(':');

@@ -35,7 +35,7 @@ const readersAmong = (room: RoomRecord, users: readonly string[], sec: Section):
 };
 
 const listenersAmong = (room: RoomRecord, users: readonly string[], sec: Section): readonly string[] =>
-  readersAmong(room, users, sec).filter((user) => !sec || !isSecOff(room, sec, user));
+  sec ? readersAmong(room, users, sec).filter((user) => !isSecOff(room, sec, user)) : users;
 
 export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds): RoomFanout => ({
   fanoutChannelPost(room, from, post) {
