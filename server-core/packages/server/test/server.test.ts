@@ -254,7 +254,13 @@ test('a headless start that fails says why in one line and exits with 1', async 
   const results = await Promise.all([
     run({ TARVESK_CONFIG: broken, TARVESK_STORE: elsewhere }),
     run({ TARVESK_STORE: join(folder, 'store.json'), TARVESK_PORTS: String(await freePort()) }),
-    run({ TARVESK_CONFIG: `${broken}.old`, TARVESK_STORE: elsewhere, TARVESK_PORTS: String(port) }),
+    run({
+      TARVESK_CONFIG: `${broken}.old`,
+      TARVESK_STORE: elsewhere,
+      TARVESK_REGISTRATION: 'false',
+      TARVESK_PORTS: String(port),
+    }),
+    run({ TARVESK_CONFIG: `${broken}.old`, TARVESK_STORE: elsewhere }),
     run({ TARVESK_STORE: unready }),
     run({ TARVESK_STORE: join(closed, 'store.json') }),
     run({ TARVESK_STORE: elsewhere }, '--no-experimental-sqlite'),
@@ -263,6 +269,7 @@ test('a headless start that fails says why in one line and exits with 1', async 
     /broken\.json/,
     /занята другим процессом/,
     new RegExp(`ни один порт не открылся.*: ${port}$`),
+    /исправьте настройки: файла настроек .+ нет/,
     /server-identity\.json: Unexpected end/,
     new RegExp(`Папка данных ${closed} недоступна: .+ должны принадлежать`),
     /встроенная база данных.+ 22\.13.+ 24 .+Обновите Node\.js.+\(No such built-in module: node:sqlite\)$/,

@@ -1,4 +1,5 @@
 /** Finds settings that don't do what their writer meant, so that a start can name them. */
+import { existsSync } from 'node:fs';
 import { isFields } from '@tarvesk/wire';
 import { clusterConfig } from './cluster.ts';
 import { derivedConfig } from './derived.ts';
@@ -126,11 +127,19 @@ function checkAddresses(env: Env, file: Settings): SettingsProblem[] {
   ];
 }
 
+/** A wrong path must not mean a server that begins anew and is open to everybody. */
+function checkPath({ TARVESK_CONFIG: path, TARVESK_STORE, TARVESK_REGISTRATION, TARVESK_INVITE_CODE }: Env) {
+  if (!path || existsSync(path)) return [];
+  const isGuarded = Boolean(TARVESK_STORE && (TARVESK_REGISTRATION || TARVESK_INVITE_CODE));
+  return [{ text: `файла настроек ${path} нет: действуют значения по умолчанию`, stops: !isGuarded }];
+}
+
 export function checkSettings(env: Env): SettingsProblem[] {
   const { settings } = readSettingsFile(env);
   const pair = [env.TARVESK_TLS_CERT || settings.tlsCert, env.TARVESK_TLS_KEY || settings.tlsKey];
   const half = pair.filter(Boolean).length === 1;
   return [
+    ...checkPath(env),
     ...checkFile(isFields(settings) ? settings : {}),
     ...checkEnvironment(env),
     ...checkAddresses(env, settings),

@@ -1,5 +1,4 @@
 /** The headless entry: sound defaults for a server that nobody configured, and an end that tells why. */
-import { existsSync } from 'node:fs';
 import { errorMessage, every } from '@tarvesk/platform';
 import { checkSettings, loadConfig, settingsFileProblem } from '../config/index.ts';
 import type { HomeserverHandle } from '../server.ts';
@@ -43,9 +42,6 @@ export async function runHeadless(
   const stopping = problems.filter(({ stops }) => stops);
   if (stopping.length > 0)
     fail(`сначала исправьте настройки: ${stopping.map(({ text }) => text).join('; ')}`);
-  const { TARVESK_CONFIG } = process.env;
-  if (TARVESK_CONFIG && !existsSync(TARVESK_CONFIG))
-    console.error(`[homeserver] ⚠ файла настроек ${TARVESK_CONFIG} нет: действуют значения по умолчанию`);
   const overrides = headlessDefaults();
   const server = await createServer(overrides).catch((error: unknown) => fail(errorMessage(error)));
   if (server.boundPorts.length === 0) {
