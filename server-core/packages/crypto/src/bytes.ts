@@ -35,7 +35,14 @@ export function randomBytes(length: number): Uint8Array {
 
 export const randomHex = (length: number): string => bytesToHex(randomBytes(length));
 
-export const utf8 = (text: string): Uint8Array => encoder.encode(text);
+/** Ids, labels and short messages, whatever letters they have. */
+const short = new Uint8Array(768);
+
+/** Through a ready array: a new one from the encoder costs several times as much as a short text. */
+export function utf8(text: string): Uint8Array {
+  if (text.length * 3 > short.length) return encoder.encode(text);
+  return short.slice(0, encoder.encodeInto(text, short).written);
+}
 
 /** Compares in a time that depends on the lengths only. */
 export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {

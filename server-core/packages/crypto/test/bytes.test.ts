@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { bytesToHex, hexToBytes, hexToBytesStrict, randomBytes, textEqual } from '../src/bytes.ts';
+import { bytesToHex, hexToBytes, hexToBytesStrict, randomBytes, textEqual, utf8 } from '../src/bytes.ts';
 import * as nodeHex from '../src/hex/node.ts';
 import * as portableHex from '../src/hex/portable.ts';
 
@@ -34,4 +34,12 @@ test('texts of different lengths are never equal', () => {
   assert.equal(textEqual('ключ', 'ключ'), true);
   assert.equal(textEqual('ключ', 'ключи'), false);
   assert.equal(textEqual('', 'a'), false);
+});
+
+test('texts of every length become UTF-8 bytes of their own', () => {
+  for (const text of ['', 'я', '\ud800', '€'.repeat(256), '€'.repeat(257)]) {
+    const bytes = utf8(text);
+    utf8('later');
+    assert.deepEqual(bytes, new TextEncoder().encode(text));
+  }
 });
