@@ -189,7 +189,12 @@ test('an edit that came before its message, or while it waited, brings the messa
   await pass(2000);
   assert.partialDeepStrictEqual(events, [{ kind: 'text', text: 'правка', seq: 4 }]);
 
-  push(client, { type: 'edit', envelope: envelope('early', 'новое', { ek: { id: 'k' } }), seq: 6, qid: 2 });
+  // The edit may open although its message does not: its key is a later one.
+  message(5, envelope('other key'));
+  push(client, { type: 'edit', envelope: envelope('other key', 'правка'), seq: 5, qid: 2 });
+  assert.partialDeepStrictEqual(events.splice(1), [{ kind: 'text', text: 'правка', seq: 5 }]);
+
+  push(client, { type: 'edit', envelope: envelope('early', 'новое', { ek: { id: 'k' } }), seq: 6, qid: 3 });
   message(8, envelope('next', 'дальше'));
   const kinds = events.slice(1).map(({ kind, msgId }) => `${kind} ${msgId}`);
   assert.deepEqual(kinds, ['text early', 'edit early', 'text next']);

@@ -24,9 +24,11 @@ type Needs = Pick<
   | '_deferSvc'
   | '_emit'
   | '_log'
+  | '_markSeen'
   | '_onEvent'
   | '_onRekeyRequest'
   | '_svcDefer'
+  | '_track'
   | 'isPurgedEvent'
   | 'userId'
 >;
@@ -90,8 +92,14 @@ export function emitting(c: Needs): Pick<DeliveryApi, '_emit' | '_ingest'> {
         c._bufferUndecrypt(msgId, envelope, extra, item.seq ?? 0, item.at ?? null, queue);
         return PARKED;
       }
-      if (msgId) c._clearUndecrypt(msgId, item.from);
-      return c._emit(item);
+      const waited = msgId ? c._clearUndecrypt(msgId, item.from) : undefined;
+      if (!waited || waited.extra || item.kind !== 'edit') return c._emit(item);
+      // The host has not got the message yet: its new form is the first that it sees.
+      const { env, seq, srvAt } = waited;
+      c._markSeen(env);
+      const p = c._emit({ ...item, kind: 'text', seq, at: srvAt } as ClientEvent);
+      c._track({ seq, p });
+      return p;
     },
   };
 }

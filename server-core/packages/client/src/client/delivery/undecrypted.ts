@@ -176,7 +176,12 @@ export function undecrypted(c: Needs): UndecryptedApi {
       }
     },
 
-    _clearUndecrypt: (msgId, from) => remove(keyOf(msgId, from)),
+    _clearUndecrypt(msgId, from) {
+      const key = keyOf(msgId, from);
+      const entry = c._undec.get(key);
+      remove(key);
+      return entry;
+    },
 
     _sessSig(env) {
       const { from, fromDevice, to, ek, kind } = env;

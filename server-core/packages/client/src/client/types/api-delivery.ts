@@ -85,7 +85,8 @@ export interface DeliveryApi {
     queue?: [QueueKind, number],
   ): void;
   _retryUndecrypt(): void;
-  _clearUndecrypt(msgId: string, from?: string | null): void;
+  /** Gives what no longer waits. */
+  _clearUndecrypt(msgId: string, from?: string | null): Undecrypted | undefined;
   _sessSig(env: ReceivedEnvelope): string;
 
   /** One page of the inbox, decoded but not emitted. */
