@@ -23,7 +23,7 @@ const MAX_OVERDUE = 20;
 
 interface SendingNeeds {
   rules: Pick<Rules, 'domainOf'>;
-  store: Pick<Store, 'oldestOutbox'>;
+  store: Pick<Store, 'oldestOutbox' | 'purgeWaits'>;
   list: WaitingList;
   limited: CallerLimit;
   peers: Pick<PeerAddress, 'exchange'>;
@@ -96,6 +96,11 @@ export function createSending(needs: SendingNeeds): Sending {
     const { queue = true, verify = false, as } = options;
     try {
       const signed = attempt.sign(domain, path, verify ? { ...body, _vid: randomHex(12) } : body, as);
+      // Ahead of the news that its chat was erased, it would be erased with the rest.
+      const { from, to } = signed;
+      if (path === SEND && queue && store.purgeWaits(domain, String(from), String(to))) {
+        return await enqueue(domain, path, signed);
+      }
       const late = list.overdue(domain);
       if (queue && late >= MAX_OVERDUE) return await enqueue(domain, path, signed);
       const sending = sendNow(domain, path, signed, queue);

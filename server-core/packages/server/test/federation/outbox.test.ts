@@ -38,6 +38,22 @@ test('what waits survives a restart and a move of the other server, and arrives 
   assert.deepEqual(again.store.outboxAll(), []);
 });
 
+test('what is written after a chat was erased does not overtake the news of it', async (t) => {
+  const { home, peer, ann, bob } = await twoServers(t);
+  await home.deliver(letter('old'));
+  await peer.goDark();
+  await home.routeConvPurge(bob, ann, [], []);
+  await peer.listen();
+  assert.deepEqual(await home.deliver(letter('new')), { delivered: false, queued: true });
+  assert.equal((await home.deliver(letter('other', 'eve:peer.test'))).queued, false);
+  await home.drainOutbox();
+  assert.deepEqual(
+    peer.heldBy(bob).map((envelope) => envelope?.msgId),
+    ['new'],
+  );
+  assert.equal((await home.deliver(letter('next'))).delivered, true);
+});
+
 test('a deletion that overtakes its message keeps it away', async (t) => {
   const { home, peer, ann, bob } = await twoServers(t);
   const request = { msgId: 'late', from: ann, to: bob };

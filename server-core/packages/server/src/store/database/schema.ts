@@ -109,6 +109,7 @@ const INDEXES: Record<string, string> = {
   idx_ob_domain: 'ON outbox (domain, place)',
   idx_ob_copy: 'ON outbox (domain, body) WHERE path IS NULL',
   idx_ob_payer: 'ON outbox (payer, size)',
+  idx_ob_purge: "ON outbox (payer, domain) WHERE path LIKE '%/conv-purge'",
   idx_ob_at: 'ON outbox (at)',
   idx_ob_told: 'ON outbox (domain, at) WHERE staleSent = 0',
   idx_cp_r: `ON channel_posts (roomId, rseq, seq, at, (${POST_HEAD}))`,

@@ -157,6 +157,14 @@ export const outboxOps = (core: StoreCore) => ({
         .get(domain)?.at,
     ),
 
+  /** Whether the peer's server has yet to hear that the sender has erased the chat. */
+  purgeWaits: (domain: string, from: string, to: string): boolean =>
+    core
+      ._p(
+        `SELECT 1 FROM outbox WHERE payer = ? AND domain = ? AND path LIKE '%/conv-purge' AND body ->> '$.to' = ?`,
+      )
+      .get(from, domain, to) !== undefined,
+
   /** How much waits already of the allowance that this item would take. */
   outboxBytes: (item: OutboxItem): number =>
     num(core._p('SELECT sum(size) AS size FROM outbox WHERE payer = ?').get(payerOf(item))?.size),
