@@ -114,5 +114,5 @@ test('a large file passes through without staying in memory', {
     await download(two.user, id);
   };
   const growth = await growthDuring([one.server, two.server], carried());
-  assert.ok(growth < 120 * MIB, `${growth / MIB} MiB`);
+  assert.ok(growth < 64 * MIB, `${growth / MIB} MiB`);
 });

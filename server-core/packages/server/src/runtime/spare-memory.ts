@@ -1,7 +1,7 @@
 /** Gives the memory of a busy time back: left alone, the runtime keeps the room for its garbage for good. */
 import { performance } from 'node:perf_hooks';
-import { getHeapSpaceStatistics, setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
+import { getHeapSpaceStatistics } from 'node:v8';
+import { collectGarbage } from '@tarvesk/platform';
 
 /** Only load makes the room for new objects this large; a collection makes it small again. */
 const SPARE_BYTES = 32 * 1024 * 1024;
@@ -11,17 +11,12 @@ const QUIET = 0.05;
 const youngBytes = (): number =>
   getHeapSpaceStatistics().find(({ space_name }) => space_name === 'new_space')?.space_size ?? 0;
 
-function collect(): void {
-  setFlagsFromString('--expose-gc');
-  runInNewContext('gc')();
-}
-
 /** To be called now and then. A collection stops the server for a moment, so it waits until there is little to do. */
 export function createSpareMemory(): () => void {
   let seen = performance.eventLoopUtilization();
   return () => {
     const { utilization } = performance.eventLoopUtilization(seen);
     seen = performance.eventLoopUtilization();
-    if (utilization < QUIET && youngBytes() > SPARE_BYTES) collect();
+    if (utilization < QUIET && youngBytes() > SPARE_BYTES) collectGarbage('major');
   };
 }
