@@ -10,6 +10,8 @@ import type { Federation } from './types.ts';
 
 const HOUR_MS = 3_600_000;
 const MINUTE_MS = 60_000;
+/** A server that could not be asked may be back at once, and until then all that it sends is refused. */
+const FAILURE_MS = 5000;
 const MAX_PEERS = 10_000;
 
 interface ServerDocument {
@@ -71,7 +73,7 @@ export function createPeerKeys({ cfg, rules, store, peers, ownKeys, limited, now
 
   async function remember(origin: string): Promise<string | null> {
     const ed = await learn(origin);
-    keys.set(origin, { ed, at: now() }, ed ? HOUR_MS : MINUTE_MS);
+    keys.set(origin, { ed, at: now() }, ed ? HOUR_MS : FAILURE_MS);
     if (ed && ed !== store._meta(`fedkey:${origin}`)) store._meta(`fedkey:${origin}`, ed);
     return ed;
   }

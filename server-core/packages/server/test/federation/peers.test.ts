@@ -97,7 +97,8 @@ test('a key learned securely is replaced only securely, and a failing look-up is
   assert.equal(await fedKeyOf('peer.test', true), null);
   assert.equal(asked.length, before);
 
-  clock.now += 5 * MINUTE;
+  // It was only restarting.
+  clock.now += 6000;
   sites.set('https://peer.test', site(KEY_A));
   assert.equal(await fedKeyOf('peer.test'), KEY_A);
   sites.set('https://peer.test', site(KEY_B));
