@@ -133,7 +133,7 @@ export function createClientHub({
     socket._login = tokHash(token);
     // Nameless clients would share one position, each confirming what the others have not seen.
     socket._ack = query.get('ack') === '1' && socket._deviceId !== null;
-    socket._held = waiting.hold(login.userId, () => socket.terminate());
+    socket._waiting = waiting;
     live.add(socket);
     live.oldestBeyond(login.userId, MAX_SOCKETS)?.close(TOO_MANY, 'слишком много соединений');
     events.on('pong', markAlive).on('message', onMessage).on('close', onClose);

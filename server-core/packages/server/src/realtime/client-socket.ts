@@ -1,6 +1,6 @@
 /** One open connection of a user's device, and the only way bytes are put on it. */
 import type { Duplex } from 'node:stream';
-import type { HeldPart } from '@tarvesk/platform';
+import type { HeldBytes, HeldPart } from '@tarvesk/platform';
 import { WebSocket } from 'ws';
 
 /**
@@ -29,6 +29,8 @@ export class ClientSocket extends WebSocket {
   isAlive = true;
   /** What waits for this socket, counted with all others of its user. */
   _held: HeldPart | null = null;
+  /** Where that is counted, from the moment it is worth it. */
+  _waiting: HeldBytes | null = null;
   /** What carries the frames. */
   _link: Duplex | null = null;
 }
@@ -50,10 +52,11 @@ export function sendText(socket: ClientSocket, text: string | Buffer): boolean {
   if (socket._link) holdForThisTurn(socket._link);
   // Bytes are held once for all sockets that they wait for; a text is copied for each.
   const isCopied = typeof text === 'string';
-  if (!socket._held || !isCopied || socket.bufferedAmount + text.length < NOTABLE_BYTES) {
+  if (!socket._waiting || !isCopied || socket.bufferedAmount + text.length < NOTABLE_BYTES) {
     socket.send(text, AS_TEXT);
     return true;
   }
+  socket._held ??= socket._waiting.hold(socket._userId, () => socket.terminate());
   const { _held: held } = socket;
   const count = () => held.set(socket.bufferedAmount);
   socket.send(text, AS_TEXT, count);
