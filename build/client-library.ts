@@ -18,7 +18,7 @@ interface Manifest {
 }
 
 const root = fileURLToPath(new URL('..', import.meta.url));
-const INSIDE = ['wire', 'crypto'];
+const INSIDE = ['wire', 'basics', 'crypto', 'network', 'transport'];
 
 const isOurs = (name: string): boolean => name.startsWith('@tarvesk/');
 const compiled = (source: string): string => source.replace(/\.ts$/, '.js');

@@ -5,7 +5,7 @@ import { createServer } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { ensureOwnCert, tlsPair } from '@tarvesk/transport/tls-cert';
+import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { eventually, homeserverProcess, type Json, type User } from './homeserver-process.ts';
 import { freePort, listen } from './ports.ts';
 

@@ -1,6 +1,6 @@
 /** Ends messages whose bodies come in crumbs. */
 import type { IncomingMessage } from 'node:http';
-import { AppError } from './app-error.ts';
+import { AppError } from '@tarvesk/basics';
 
 const GRACE = 1000;
 const MIN_BYTES_EACH = 64;

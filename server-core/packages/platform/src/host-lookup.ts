@@ -2,7 +2,7 @@
 import { Resolver, lookup as systemLookup } from 'node:dns/promises';
 import { readFile } from 'node:fs/promises';
 import { isIP } from 'node:net';
-import { BoundedMap } from './bounded-map.ts';
+import { BoundedMap } from '@tarvesk/basics';
 import type { HostLookup } from './http-client.ts';
 
 type Addresses = Awaited<ReturnType<HostLookup>>;

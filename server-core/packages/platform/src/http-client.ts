@@ -5,11 +5,9 @@ import https from 'node:https';
 import { isIP, type LookupFunction } from 'node:net';
 import { Readable, type Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { AppError, errorMessage } from './app-error.ts';
+import { AppError, createHeldBytes, errorMessage, type HeldPart, Pieces } from '@tarvesk/basics';
 import { refuseCrumbs } from './crumbs.ts';
-import { createHeldBytes, type HeldPart } from './held-bytes.ts';
 import { createHostLookup } from './host-lookup.ts';
-import { Pieces } from './pieces.ts';
 import { isPublicAddress } from './public-address.ts';
 
 const IDLE_SOCKET_MS = 30_000;

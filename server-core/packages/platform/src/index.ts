@@ -1,10 +1,7 @@
-export * from './app-error.ts';
+export * from '@tarvesk/basics';
 export * from './atomic-file.ts';
-export * from './bounded-map.ts';
 export * from './crumbs.ts';
-export * from './every.ts';
 export * from './garbage.ts';
-export * from './held-bytes.ts';
 export { createHostLookup } from './host-lookup.ts';
 export * from './http-client.ts';
 export * from './http-server.ts';

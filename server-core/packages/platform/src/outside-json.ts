@@ -1,5 +1,5 @@
 /** Reads JSON that somebody else wrote, after a look at what it would cost to hold and to walk through. */
-import { AppError } from './app-error.ts';
+import { AppError } from '@tarvesk/basics';
 
 /** Far more lists, objects, names and items than honest JSON has. Read, each takes many times the room of its text. */
 const MAX_PARTS = 250_000;

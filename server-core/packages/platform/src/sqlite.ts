@@ -2,7 +2,7 @@
 import { chmodSync, closeSync, existsSync, openSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { DatabaseSync, SQLInputValue, SQLOutputValue, StatementSync } from 'node:sqlite';
-import { AppError, errorMessage } from './app-error.ts';
+import { AppError, errorMessage } from '@tarvesk/basics';
 
 export type Row = Record<string, SQLOutputValue>;
 export type { SQLInputValue, SQLOutputValue, StatementSync };

@@ -3,7 +3,7 @@ import { resolve4 } from 'node:dns/promises';
 import type { Server } from 'node:http';
 import { join } from 'node:path';
 import { createHostLookup, createHttpClient, isMain } from '@tarvesk/platform';
-import { ensureOwnCert } from '@tarvesk/transport/tls-cert';
+import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import {
   type AdminCfg,
   applyAdminSettings,

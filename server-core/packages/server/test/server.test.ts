@@ -7,8 +7,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { createServer } from '@tarvesk/server';
-import { ensureOwnCert } from '@tarvesk/transport/tls-cert';
 import { WebSocket } from 'ws';
 import { freePort, listen } from '../../../../tests/ports.ts';
 

@@ -1,9 +1,8 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
-import { AppError, errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage, within } from '@tarvesk/platform';
 import { asText, fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { PendingDeletion, Store } from '../store/index.ts';
-import { within } from '../within.ts';
 import type { Admins } from './admins.ts';
 import type { AccountCloser } from './close.ts';
 import { readRemoteRooms } from './rooms.ts';

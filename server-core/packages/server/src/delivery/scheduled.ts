@@ -1,10 +1,9 @@
 /** Sends what users left here to go out at a set time, or as soon as somebody comes online. */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage, within } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import type { Presence } from '../presence/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
 import type { PeerWait, ScheduledSend, Store } from '../store/index.ts';
-import { within } from '../within.ts';
 import type { Delivery, ScheduledSends } from './types.ts';
 
 /** Each record may hold 64 envelopes. */

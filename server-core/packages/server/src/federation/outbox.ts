@@ -1,12 +1,11 @@
 /** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage, within } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
 import type { FederationStore, MediaItem, PostItem } from '../store/index.ts';
-import { within } from '../within.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND, signerOf } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { Federation } from './types.ts';

@@ -1,12 +1,11 @@
 /** Sending to other homeservers: straight, else into the outbox. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage, within } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
-import { within } from '../within.ts';
 import { createAskHome, forClients } from './ask-home.ts';
 import { type Attempt, SEND } from './attempt.ts';
 import type { CallerLimit } from './caller-limit.ts';

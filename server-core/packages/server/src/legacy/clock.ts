@@ -1,8 +1,7 @@
 /** Counts an owner's silence: warns, asks the trustees, and ends the wait. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage, within } from '@tarvesk/platform';
 import type { Store } from '../store/index.ts';
-import { within } from '../within.ts';
 import type { Duties } from './duties.ts';
 import { lastActiveOf, legacyArmed, legacyOf, procedureOf, silenceLimit } from './record.ts';
 import type { LegacyRecord } from './types.ts';

@@ -1,7 +1,6 @@
 /** How many participants of a room are online. */
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap, within } from '@tarvesk/platform';
 import type { Rules } from '../rules.ts';
-import { within } from '../within.ts';
 import type { LocalPresence } from './local.ts';
 import type { RemotePresence } from './remote.ts';
 import type { Presence, RoomParticipants } from './types.ts';

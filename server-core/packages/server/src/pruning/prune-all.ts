@@ -1,10 +1,9 @@
 /** The pass that removes what has outlived its time: in chats, rooms and files where users chose a period, and records that nobody needs. */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage, within } from '@tarvesk/platform';
 import { runPaced } from '../pace.ts';
 import { keepSet } from '../rooms/index.ts';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
-import { within } from '../within.ts';
 import type { Periods } from './periods.ts';
 import type { RoomJournals } from './room-journals.ts';
 

@@ -1,8 +1,7 @@
 /** Ends a homeserver: no new work at once, and the files closed when the last answer is out. */
 import type { Server } from 'node:http';
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage, within } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
-import { within } from '../within.ts';
 import type { RunningJobs } from './jobs.ts';
 
 const LAST_ANSWERS_MS = 5000;

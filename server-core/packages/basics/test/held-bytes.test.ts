@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createHeldBytes } from '@tarvesk/platform';
+import { createHeldBytes } from '@tarvesk/basics';
 
 test('who holds too much loses the heaviest part, and others keep theirs', () => {
   const held = createHeldBytes({ perOwner: 10, total: 15 });

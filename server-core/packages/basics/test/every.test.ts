@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { every } from '@tarvesk/platform';
+import { every } from '@tarvesk/basics';
 
 test('a pass never overlaps itself, and a failing one stops nothing', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap } from '@tarvesk/basics';
 
 test('the oldest entry makes room, and writing a key makes it young again', () => {
   const map = new BoundedMap<string, number>({ max: 2 }).set('a', 1).set('b', 2).set('a', 3).set('c', 4);

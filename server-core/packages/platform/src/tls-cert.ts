@@ -5,14 +5,14 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:f
 import { join } from 'node:path';
 import { createSecureContext } from 'node:tls';
 import { fileURLToPath } from 'node:url';
-import { writeFileAtomic } from '@tarvesk/platform';
+import { writeFileAtomic } from './atomic-file.ts';
 
 interface TlsPair {
   readonly key: Buffer;
   readonly cert: Buffer;
 }
 
-const FALLBACK_DIR = fileURLToPath(new URL('../certs', import.meta.url));
+const FALLBACK_DIR = fileURLToPath(new URL('../../transport/certs', import.meta.url));
 const EDGE_NAMES = ['cdn', 'edge', 'static', 'media'] as const;
 const TOOL_LIMIT_MS = 20_000;
 
