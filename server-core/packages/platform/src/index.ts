@@ -1,4 +1,5 @@
 export * from '@tarvesk/basics';
+export * from './address-block.ts';
 export * from './atomic-file.ts';
 export * from './crumbs.ts';
 export * from './garbage.ts';
