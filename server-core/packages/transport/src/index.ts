@@ -1,1 +1,12 @@
-export {};
+/** How calls and node traffic travel; runs in web pages too, where `#link` offers less. */
+
+import * as link from '#link';
+import type { Links } from './link/types.ts';
+
+export * from './link/types.ts';
+export * from './srtp.ts';
+export * from './stealth/decoy.ts';
+export * from './stealth/frame.ts';
+export * from './udp-quic/chunks.ts';
+export * from './udp-quic/datagram.ts';
+export const { connectStealth, createUdpLink, pingNodes }: Links = link;

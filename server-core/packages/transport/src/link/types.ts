@@ -1,0 +1,81 @@
+/** The connections that need more of the runtime than a web page gets; `#link` chooses who makes them. */
+
+export interface StealthLinkOptions {
+  readonly host: string;
+  readonly port: number;
+  /** The cover name that an observer sees. */
+  readonly servername: string;
+  readonly psk: string;
+  onFrame(payload: Uint8Array): void;
+  /** The open link has closed, from whichever side. */
+  onClose?(): void;
+  /** Gives up the opening. */
+  readonly signal?: AbortSignal;
+}
+
+export interface StealthLink {
+  readonly socket: { readonly destroyed: boolean; destroy(): void };
+  sendFrame(payload: Uint8Array): void;
+  /** What waits to be sent. */
+  backlogBytes(): number;
+  close(): void;
+}
+
+/** Completes when the tunnel is open. Has no time-out of its own. */
+export type ConnectStealth = (options: StealthLinkOptions) => Promise<StealthLink>;
+
+export interface UdpLinkOptions {
+  /** Only the first 8 bytes count. */
+  readonly connId: Uint8Array;
+  readonly reflectHost?: string | null;
+  readonly reflectPort?: number;
+  readonly relay?: { readonly host?: string; readonly port?: number } | null;
+  /** How long a direct path is looked for before the relay is tried. */
+  readonly relayAfterMs?: number;
+  onFrame?(frame: Uint8Array): void;
+  onReady?(path: UdpPath): void;
+  log?(line: string): void;
+}
+
+export type UdpPath = 'direct' | 'relay';
+
+export interface UdpLink {
+  /** Completes with the link once its socket is bound. */
+  begin(): Promise<UdpLink>;
+  /** Addresses at which the peer may try this link, one a line. */
+  candidates(): string;
+  reflexive(): string | null;
+  addPeerCandidates(text: string): void;
+  /** Throws for a frame that does not fit the format, before anything of it is sent. */
+  send(frame: Uint8Array): void;
+  sendFrame(frame: Uint8Array): void;
+  backlogBytes(): number;
+  readonly path: UdpPath | null;
+  readonly confirmed: boolean;
+  close(): void;
+}
+
+export type CreateUdpLink = (options: UdpLinkOptions) => UdpLink;
+
+/** A UDP node as homeservers list it. */
+export interface UdpNode {
+  readonly host: string;
+  readonly rzPort?: number;
+  readonly relayPort?: number;
+  readonly country?: string;
+}
+
+/** Milliseconds to the node and back; null when it did not answer. */
+export type MeasuredNode<Node extends UdpNode = UdpNode> = Node & { readonly rtt: number | null };
+
+export type PingNodes = <Node extends UdpNode>(
+  nodes: readonly Node[],
+  options?: { readonly timeoutMs?: number },
+) => Promise<MeasuredNode<Node>[]>;
+
+export interface Links {
+  readonly connectStealth: ConnectStealth;
+  /** Null where the runtime has no UDP. */
+  readonly createUdpLink: CreateUdpLink | null;
+  readonly pingNodes: PingNodes;
+}

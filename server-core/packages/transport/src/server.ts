@@ -1,0 +1,5 @@
+/** The listening ends, for Node programs only. */
+export * from './stealth/listener.ts';
+export * from './stealth/server.ts';
+export * from './udp-quic/address.ts';
+export * from './udp-quic/socket.ts';

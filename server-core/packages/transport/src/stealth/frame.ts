@@ -1,0 +1,91 @@
+/** The records inside the tunnel: each sealed, with a random pad that hides how long its payload is. */
+import { randomBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { aeadOpen, aeadSeal, hkdf, sha256 } from '@tarvesk/crypto/primitives';
+
+/** The largest body of a frame: video keyframes and whole HTTP messages travel as one. */
+export const MAX_FRAME = 16 * 1024 * 1024;
+export const TOKEN_BYTES = 16;
+
+const LENGTH_BYTES = 4;
+const NONCE_BYTES = 12;
+const MAX_PAD = 64;
+
+/** An empty text would be a key that everybody knows. */
+function secretOf(psk: string): string {
+  if (typeof psk !== 'string' || psk === '') throw new Error('не задан общий ключ stealth-туннеля');
+  return psk;
+}
+
+export const frameKey = (psk: string): Uint8Array =>
+  hkdf(utf8(secretOf(psk)), new Uint8Array(32), 'tarvesk/stealth-frame', 32);
+
+/** What a client writes first. The same for every connection made with the key. */
+export const authToken = (psk: string): Uint8Array =>
+  sha256(utf8(`tarvesk/auth/${secretOf(psk)}`)).slice(0, TOKEN_BYTES);
+
+const uint32 = (bytes: Uint8Array, at = 0): number =>
+  new DataView(bytes.buffer, bytes.byteOffset, bytes.length).getUint32(at);
+
+const writeUint32 = (bytes: Uint8Array, at: number, value: number): void =>
+  new DataView(bytes.buffer, bytes.byteOffset, bytes.length).setUint32(at, value);
+
+export function encodeFrame(key: Uint8Array, payload: Uint8Array): Uint8Array {
+  const random = randomBytes(1 + NONCE_BYTES + MAX_PAD);
+  const pad = 1 + ((random[0] ?? 0) % MAX_PAD);
+  const nonce = random.subarray(1, 1 + NONCE_BYTES);
+
+  const inner = new Uint8Array(LENGTH_BYTES + payload.length + pad);
+  writeUint32(inner, 0, payload.length);
+  inner.set(payload, LENGTH_BYTES);
+  inner.set(random.subarray(1 + NONCE_BYTES, 1 + NONCE_BYTES + pad), LENGTH_BYTES + payload.length);
+
+  const sealed = aeadSeal(key, nonce, inner);
+  const frame = new Uint8Array(LENGTH_BYTES + NONCE_BYTES + sealed.length);
+  writeUint32(frame, 0, NONCE_BYTES + sealed.length);
+  frame.set(nonce, LENGTH_BYTES);
+  frame.set(sealed, LENGTH_BYTES + NONCE_BYTES);
+  return frame;
+}
+
+function openBody(key: Uint8Array, body: Uint8Array): Uint8Array {
+  const inner = aeadOpen(key, body.subarray(0, NONCE_BYTES), body.subarray(NONCE_BYTES));
+  return inner.subarray(LENGTH_BYTES, LENGTH_BYTES + uint32(inner));
+}
+
+/** Throws on a bad frame, after which the connection is of no use. */
+export type FeedFrames = (chunk: Uint8Array) => void;
+
+export function makeFrameDecoder(key: Uint8Array, onPayload: (payload: Uint8Array) => void): FeedFrames {
+  /** The beginning of a frame that is not whole yet. */
+  let held = new Uint8Array();
+  let length = 0;
+
+  /** Room grows with what has arrived, never with what a frame claims: that costs a stranger four bytes. */
+  function hold(chunk: Uint8Array): Uint8Array {
+    if (length === 0) return chunk;
+    if (length + chunk.length > held.length) {
+      const larger = new Uint8Array(2 * (length + chunk.length));
+      larger.set(held.subarray(0, length));
+      held = larger;
+    }
+    held.set(chunk, length);
+    return held.subarray(0, length + chunk.length);
+  }
+
+  return (chunk) => {
+    const waiting = hold(chunk);
+    let at = 0;
+    while (waiting.length - at >= LENGTH_BYTES) {
+      const size = uint32(waiting, at);
+      if (size > MAX_FRAME) throw new Error(`кадр слишком большой (${size})`);
+      const end = at + LENGTH_BYTES + size;
+      if (end > waiting.length) break;
+      onPayload(openBody(key, waiting.subarray(at + LENGTH_BYTES, end)));
+      at = end;
+    }
+    const rest = waiting.length - at;
+    if (rest === 0) held = new Uint8Array();
+    else if (at > 0 || length === 0) held = waiting.slice(at);
+    length = rest;
+  };
+}

@@ -1,0 +1,67 @@
+/** The TLS side that all stealth listeners share, and the bounds on strangers who have not shown the key yet. */
+import { createServer, type Server, type TLSSocket } from 'node:tls';
+
+export interface TlsPair {
+  readonly key: string | Uint8Array;
+  readonly cert: string | Uint8Array;
+}
+
+interface ListenerOptions {
+  readonly tls: TlsPair;
+  /** Calls `admit` once the connection has shown what it must; without it the connection ends after a minute. */
+  serve(socket: TLSSocket, admit: () => void): void;
+  readonly admitWithinMs?: number | undefined;
+}
+
+const HANDSHAKE_MS = 10_000;
+const ADMIT_WITHIN_MS = 60_000;
+/** When more wait, the one that has waited longest goes, so that a flood keeps nobody out who knows the key. */
+const MAX_WAITING = 2_000;
+const MAX_CONNECTIONS = 20_000;
+/** A phone that lost its network says no goodbye. */
+const SILENT_MS = 30_000;
+
+export function createStealthListener({
+  tls: { key, cert },
+  serve,
+  admitWithinMs = ADMIT_WITHIN_MS,
+}: ListenerOptions): Server {
+  const pem = (part: string | Uint8Array) => (typeof part === 'string' ? part : Buffer.from(part));
+  const waiting = new Set<TLSSocket>();
+  const server = createServer(
+    {
+      key: pem(key),
+      cert: pem(cert),
+      minVersion: 'TLSv1.2',
+      handshakeTimeout: HANDSHAKE_MS,
+      keepAlive: true,
+      keepAliveInitialDelay: SILENT_MS,
+      noDelay: true,
+    },
+    (socket) => {
+      const deadline = setTimeout(() => socket.destroy(), admitWithinMs);
+      deadline.unref();
+      const leave = () => {
+        clearTimeout(deadline);
+        waiting.delete(socket);
+      };
+      // A broken connection closes by itself.
+      socket.on('error', () => {});
+      socket.on('close', leave);
+      waiting.add(socket);
+      if (waiting.size > MAX_WAITING) for (const oldest of waiting.values().take(1)) oldest.destroy();
+      serve(socket, leave);
+    },
+  );
+  server.maxConnections = MAX_CONNECTIONS;
+  server.on('tlsClientError', (_, socket) => socket.destroy());
+  return server;
+}
+
+/** Shows the page and takes in nothing more. */
+export function showDecoy(socket: TLSSocket, page: Uint8Array): void {
+  socket.removeAllListeners('data');
+  // What still arrives must be read, or closing would cut the page off.
+  socket.resume();
+  socket.end(page);
+}

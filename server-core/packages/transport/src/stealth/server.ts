@@ -1,0 +1,73 @@
+/** The generic tunnel server: frames for whoever shows the key, a web page for everybody else. */
+import type { Server, TLSSocket } from 'node:tls';
+import { bytesEqual } from '@tarvesk/crypto/bytes';
+import { DECOY_PAGE } from './decoy.ts';
+import { authToken, encodeFrame, frameKey, makeFrameDecoder, TOKEN_BYTES } from './frame.ts';
+import { createStealthListener, showDecoy, type TlsPair } from './listener.ts';
+
+/** One for each connection; a caller may keep its own state in it between frames. */
+export interface StealthContext {
+  readonly socket: TLSSocket;
+  authed?: boolean;
+  onClose?: () => void;
+  [state: string]: unknown;
+}
+
+export interface StealthServerOptions {
+  readonly psk: string;
+  readonly tls: TlsPair;
+  onFrame(payload: Uint8Array, reply: (bytes: Uint8Array) => void, ctx: StealthContext): void;
+  /** Somebody came without the key. */
+  onProbe?(): void;
+  /** How long a connection may take to show the key: a minute. */
+  readonly admitWithinMs?: number;
+}
+
+/** Beyond this a client that asks but does not read the answers is cut off. */
+const MAX_UNREAD_BYTES = 64 * 1024 * 1024;
+
+/** Not listening yet: the caller binds it and handles its errors. */
+export function createStealthServer(options: StealthServerOptions): Server {
+  const { psk, tls, onFrame, onProbe, admitWithinMs } = options;
+  const [key, token] = [frameKey(psk), authToken(psk)];
+
+  function serve(socket: TLSSocket, admit: () => void): void {
+    const ctx: StealthContext = { socket };
+    const reply = (bytes: Uint8Array) => {
+      if (!socket.writable) return;
+      if (socket.writableLength > MAX_UNREAD_BYTES) socket.destroy();
+      else if (!socket.write(encodeFrame(key, bytes))) socket.pause();
+    };
+    const feed = makeFrameDecoder(key, (payload) => onFrame(payload, reply, ctx));
+    /** Whatever fails ends this connection and nothing else. */
+    const take = (work: () => void) => {
+      try {
+        work();
+      } catch {
+        socket.destroy();
+      }
+    };
+
+    socket.on('drain', () => socket.resume());
+    socket.on('close', () => {
+      try {
+        ctx.onClose?.();
+      } catch {
+        // The connection is gone, whatever its owner makes of it.
+      }
+    });
+    socket.once('data', (first: Buffer) => {
+      if (!bytesEqual(first.subarray(0, TOKEN_BYTES), token)) {
+        showDecoy(socket, DECOY_PAGE);
+        if (onProbe) take(onProbe);
+        return;
+      }
+      ctx.authed = true;
+      admit();
+      socket.on('data', (chunk: Buffer) => take(() => feed(chunk)));
+      take(() => feed(first.subarray(TOKEN_BYTES)));
+    });
+  }
+
+  return createStealthListener({ tls, serve, admitWithinMs });
+}

@@ -1,0 +1,63 @@
+/** Finds the nearest of several UDP nodes: one probe to the reflector of each. */
+import { within } from '@tarvesk/basics';
+import { randomBytes } from '@tarvesk/crypto/bytes';
+import type { MeasuredNode, PingNodes, UdpNode } from '../link/types.ts';
+import { resolveAddress } from './address.ts';
+import {
+  CONN_ID_BYTES,
+  INNER_PROBE,
+  INNER_PROBE_ACK,
+  quicInnerType,
+  quicMatches,
+  wrapQuic,
+} from './datagram.ts';
+import { REFLECTOR_PORT } from './link.ts';
+import { openUdpSocket, type UdpSocket } from './socket.ts';
+
+const TIMEOUT_MS = 800;
+/** The list is the homeserver's: however long it is, it must not send a client to thousands of addresses. */
+const MAX_PROBED = 100;
+
+interface Probe {
+  readonly connId: Uint8Array;
+  sentAt: number;
+  rtt: number | null;
+}
+
+export const pingNodes: PingNodes = async <Node extends UdpNode>(
+  nodes: readonly Node[],
+  { timeoutMs = TIMEOUT_MS }: { readonly timeoutMs?: number } = {},
+): Promise<MeasuredNode<Node>[]> => {
+  const named = nodes.filter(({ host }) => host);
+  const unmeasured = () => named.map((node) => ({ ...node, rtt: 0 }));
+  if (named.length < 2) return unmeasured();
+
+  const probes = named
+    .slice(0, MAX_PROBED)
+    .map((): Probe => ({ connId: randomBytes(CONN_ID_BYTES), sentAt: 0, rtt: null }));
+  const allAnswered = Promise.withResolvers<void>();
+  let socket: UdpSocket;
+  try {
+    socket = await openUdpSocket((datagram) => {
+      if (quicInnerType(datagram) !== INNER_PROBE_ACK) return;
+      const asked = probes.find(
+        ({ rtt, connId }) => rtt === null && quicMatches(datagram, datagram.length, connId),
+      );
+      if (asked) asked.rtt = performance.now() - asked.sentAt;
+      if (probes.every(({ rtt }) => rtt !== null)) allAnswered.resolve();
+    });
+  } catch {
+    return unmeasured();
+  }
+  probes.forEach(async (probe, i) => {
+    const to = await resolveAddress(named[i]?.host ?? '', Number(named[i]?.rzPort) || REFLECTOR_PORT);
+    probe.sentAt = performance.now();
+    if (to) socket.send(wrapQuic(probe.connId, 0, INNER_PROBE), to);
+  });
+  await within(timeoutMs, allAnswered.promise);
+  socket.close();
+
+  const measured = named.map((node, i) => ({ ...node, rtt: probes[i]?.rtt ?? null }));
+  const byTime = (node: { rtt: number | null }) => node.rtt ?? Number.MAX_VALUE;
+  return measured.sort((a, b) => byTime(a) - byTime(b));
+};

@@ -1,0 +1,50 @@
+/** A UDP socket that sends to literal addresses only, and never fails over a datagram. */
+import { createSocket, type RemoteInfo } from 'node:dgram';
+import type { UdpAddress } from './address.ts';
+
+export interface UdpSocket {
+  readonly port: number;
+  send(datagram: Uint8Array, to: UdpAddress): void;
+  close(): void;
+}
+
+/** What arrives while the program is busy waits here; the usual size holds 10 ms of a busy relay. */
+const RECEIVE_BYTES = 4 * 1024 * 1024;
+
+/** Fails with the error of binding; later ones are those of single datagrams, and no reason to stop. */
+export async function openUdpSocket(
+  onDatagram: (datagram: Buffer, from: RemoteInfo) => void,
+  { port = 0, host = '0.0.0.0' }: { readonly port?: number; readonly host?: string } = {},
+): Promise<UdpSocket> {
+  const socket = createSocket({ type: 'udp4', lookup: (address, _, done) => done(null, address, 4) });
+  const bound = Promise.withResolvers<void>();
+  socket.on('error', bound.reject);
+  socket.on('message', (datagram, from) => {
+    try {
+      onDatagram(datagram, from);
+    } catch {
+      // Whatever a stranger sent, the next datagram may be a good one.
+    }
+  });
+  socket.bind(port, host, bound.resolve);
+  await bound.promise;
+
+  try {
+    socket.setRecvBufferSize(RECEIVE_BYTES);
+  } catch {
+    // The system allows less, and then keeps its own size.
+  }
+
+  let open = true;
+  return {
+    port: socket.address().port,
+    send(datagram, { address, port: to }) {
+      if (open) socket.send(datagram, to, address, () => {});
+    },
+    close() {
+      if (!open) return;
+      open = false;
+      socket.close();
+    },
+  };
+}
