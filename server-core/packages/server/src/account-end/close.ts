@@ -1,7 +1,6 @@
 /** The last step of an account, from which there is no way back, and the erasing that follows it. */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage, runPaced } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
-import { runPaced } from '../pace.ts';
 import type { Services } from '../services.ts';
 import type { Store, Tombstone } from '../store/index.ts';
 

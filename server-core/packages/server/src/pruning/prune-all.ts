@@ -1,6 +1,5 @@
 /** The pass that removes what has outlived its time: in chats, rooms and files where users chose a period, and records that nobody needs. */
-import { errorMessage, within } from '@tarvesk/platform';
-import { runPaced } from '../pace.ts';
+import { errorMessage, runPaced, within } from '@tarvesk/platform';
 import { keepSet } from '../rooms/index.ts';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';

@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import { fsyncSync, writeSync } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { runPaced } from '../pace.ts';
+import { runPaced } from '@tarvesk/platform';
 
 const ENTRIES_A_STEP = 100;
 
