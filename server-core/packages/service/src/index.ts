@@ -1,1 +1,45 @@
-export {};
+/**
+ * The frame of a program that serves strangers: bounded requests, ports, periodic jobs, a start that tells the operator
+ * what runs, and an end that loses nothing.
+ *
+ * ```ts
+ * const health = (store: Store): Part<ServiceRequest> => ({
+ *   routes: [{ method: 'GET', path: '/health', access: 'open', handle: () => ({ held: store.count() }) }],
+ *   jobs: [{ name: 'уборка', everyMs: 60_000, run: () => store.sweep() }],
+ *   close: () => store.close(),
+ * });
+ *
+ * await runProgram({
+ *   name: 'node',
+ *   help: 'Хранит пакеты для других.\n\n  --port N   порт, обычно 8820',
+ *   options: { port: { type: 'string', default: '8820' } },
+ *   async start({ port }) {
+ *     const service = await openService({
+ *       parts: [health(openStore('data'))],
+ *       handler: (routes) => createHandler({ routes, request: (arrival) => new ServiceRequest(arrival), log }),
+ *       ports: [Number(port)],
+ *       log,
+ *     });
+ *     return { ...service, facts: ['данные: data'] };
+ *   },
+ * });
+ * ```
+ *
+ * - A route returns an object (200), `new Reply(status, body, headers)`, `refuse(status, text, code)`, or `WRITTEN` after
+ *   it has used `request.res` itself. What it throws as an `AppError` with a status becomes such a refusal.
+ * - Who may call is the program's business: `access` is a word of its own, and `admit` gives the words their meaning.
+ * - `isLocalOperator(request.req)` tells the person at this machine from everybody whom a local proxy lets through.
+ * - A part that needs `take` before the service is open gets a function: `(packet) => service.take(packet)`.
+ */
+export * from './client-ip.ts';
+export * from './handler.ts';
+export { readTls, type Tls } from './listeners.ts';
+export * from './operator.ts';
+export { type Packet, roadOf } from './packet.ts';
+export { endParts, type Job, type Part, type UpgradeHandler } from './part.ts';
+export * from './program.ts';
+export * from './quiet-log.ts';
+export * from './request.ts';
+export { type Answer, Reply, type Route, refuse, WRITTEN } from './route.ts';
+export * from './service.ts';
+export * from './version.ts';

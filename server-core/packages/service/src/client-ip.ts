@@ -1,0 +1,32 @@
+/** The caller's address, by its own connection unless a trusted proxy stands in front. */
+import type { IncomingMessage } from 'node:http';
+
+const plainIpv4 = (address: string): string => address.replace(/^::ffff:(?=\d+\.)/i, '');
+const addressesIn = (header: string | string[] | undefined): string[] =>
+  String(header ?? '')
+    .split(',')
+    .map((address) => plainIpv4(address.trim()))
+    .filter(Boolean);
+
+/** In the order in which they count where the operator names none. */
+const HEADERS = ['cf-connecting-ip', 'x-real-ip', 'x-forwarded-for'];
+
+export function createClientIp(
+  trustedProxies: readonly string[],
+  onlyHeader = '',
+): (request: Pick<IncomingMessage, 'socket' | 'headers'>) => string {
+  const trusted = new Set(trustedProxies.map(plainIpv4));
+  // Whatever else a client writes into its headers passes most proxies unchanged.
+  const headers = onlyHeader ? [onlyHeader.toLowerCase()] : HEADERS;
+  return (request) => {
+    const peer = plainIpv4(request.socket.remoteAddress ?? '');
+    if (!trusted.has(peer)) return peer;
+    for (const name of headers) {
+      const addresses = addressesIn(request.headers[name]);
+      // Each proxy adds the address that it saw: left of the last foreign one stands what the client claims.
+      const seen = addresses.findLast((address) => !trusted.has(address)) ?? addresses[0];
+      if (seen) return seen;
+    }
+    return peer;
+  };
+}

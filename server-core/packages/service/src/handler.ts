@@ -1,0 +1,123 @@
+/** The one request handler of a program: makes the request, lets it in, finds the route, writes the answer. */
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { AppError, createHeldBytes, errorMessage, refuseCrumbs, sendJson } from '@tarvesk/platform';
+import { createClientIp } from './client-ip.ts';
+import { type Packet, unpack } from './packet.ts';
+import type { Arrival, ServiceRequest } from './request.ts';
+import { type Answer, indexRoutes, Reply, type Route, refuse as refuseAsJson, WRITTEN } from './route.ts';
+
+/** What callers may make the program hold: bodies that still arrive, and replies that they don't read. */
+const HELD = { perOwner: 128 * 1024 * 1024, total: 384 * 1024 * 1024 };
+
+export interface HandlerOptions<Request extends ServiceRequest, Access> {
+  readonly routes: readonly Route<Request, Access>[];
+  /** `(arrival) => new ServiceRequest(arrival)`, or the program's own subclass. */
+  readonly request: (arrival: Arrival) => Request;
+  /**
+   * Decides before the route: returns the refusal, or null to let the request in. `access` is that of the route, or of
+   * the group at this path; undefined where nothing is. Without it every route is open.
+   */
+  readonly admit?: (request: Request, access: Access | undefined) => Reply | null | Promise<Reply | null>;
+  /** The form of the frame's own refusals: unknown routes, bodies that are too large, and whatever a route throws. */
+  readonly refuse?: (status: number, error: string, code?: string) => Reply;
+  /** What a caller learns of a failure that is no `AppError`; by default only that there was one. */
+  readonly explain?: (error: unknown) => string;
+  /** From `createClientIp`, for a program behind a proxy. */
+  readonly clientIp?: (request: IncomingMessage) => string;
+  readonly held?: { readonly perOwner: number; readonly total: number };
+  readonly log?: (line: string) => void;
+}
+
+export interface Handler {
+  (req: IncomingMessage, res: ServerResponse): Promise<void>;
+  /**
+   * Answers a request that came by another road, through the same checks and routes. Not for routes that write their
+   * reply themselves: nobody reads it here.
+   */
+  take(packet: Packet): Promise<Reply>;
+}
+
+export function createHandler<Request extends ServiceRequest, Access>({
+  routes,
+  request: makeRequest,
+  admit = () => null,
+  refuse = refuseAsJson,
+  explain = () => 'Внутренняя ошибка',
+  clientIp = createClientIp([]),
+  held = HELD,
+  log,
+}: HandlerOptions<Request, Access>): Handler {
+  const inFlight = createHeldBytes(held);
+  const routesAt = indexRoutes(routes);
+
+  async function answer(request: Request): Promise<Answer> {
+    const { method } = request.req;
+    const candidates = routesAt(request.path);
+    const route = candidates.find((item) => item.method === method || item.method === '*');
+    const refusal = await admit(request, (route ?? candidates.find((item) => item.group))?.access);
+    if (refusal) return refusal;
+    if (!route) return refuse(404, 'Неизвестный маршрут');
+    if (route.path.endsWith('*')) request.rest = request.path.slice(route.path.length - 1);
+    return route.handle(request);
+  }
+
+  function refusalOf(error: unknown, { method, url }: IncomingMessage): Reply {
+    if (error instanceof AppError) return refuse(error.status ?? 500, error.message, error.code);
+    log?.(`⚠ ${method} ${url?.split('?')[0]}: ${errorMessage(error)}`);
+    return refuse(500, explain(error));
+  }
+
+  async function serve(req: IncomingMessage, res: ServerResponse): Promise<void> {
+    refuseCrumbs(req);
+    // A busy program may read the next request before it has noted that its last answer is out over TLS.
+    if (res.socket === null) await nextTurn();
+    // Slow requests sent ahead would all be answered at once, and the replies kept until the caller reads them.
+    if (res.socket === null) {
+      const { status, body } = refuse(429, 'Сначала дождитесь ответа на предыдущий запрос');
+      write(res, new Reply(status, body, { connection: 'close' }));
+      return;
+    }
+    try {
+      const request = makeRequest({ req, res, clientIp, inFlight });
+      const result = await answer(request);
+      if (result === WRITTEN) return;
+      write(res, result);
+      request.holds(res.writableLength);
+    } catch (error) {
+      // Part of another reply may be out already; only a cut connection tells the caller that it is incomplete.
+      if (res.headersSent) res.destroy();
+      else write(res, refusalOf(error, req));
+    }
+  }
+
+  async function take(packet: Packet): Promise<Reply> {
+    const { req, res } = unpack(packet);
+    try {
+      const result = await answer(makeRequest({ req, res, clientIp, inFlight }));
+      if (result === WRITTEN) return refuse(501, 'Этот ответ передаётся только по соединению');
+      return result instanceof Reply ? result : new Reply(200, result);
+    } catch (error) {
+      return refusalOf(error, req);
+    } finally {
+      // Frees what the request held.
+      res.emit('close');
+    }
+  }
+
+  return Object.assign(serve, { take });
+}
+
+function write(res: ServerResponse, answer: object): void {
+  if (!(answer instanceof Reply)) {
+    sendJson(res, 200, answer);
+    return;
+  }
+  const { status, body, headers } = answer;
+  if (typeof body !== 'string' && !(body instanceof Uint8Array)) {
+    sendJson(res, status, body, headers);
+    return;
+  }
+  res.writeHead(status, { 'content-length': Buffer.byteLength(body), ...headers });
+  res.end(body);
+}

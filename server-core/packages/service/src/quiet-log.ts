@@ -1,0 +1,21 @@
+/** Says the same thing once in a while, and then how often it happened: a full disk fails thousands of times. */
+import { BoundedMap } from '@tarvesk/basics';
+
+const QUIET_MS = 10 * 60_000;
+const MAX_LINES = 1000;
+/** Some lines quote what strangers have sent. */
+const MAX_LENGTH = 1000;
+
+export function quietLog(print: (line: string) => void, now: () => number): (line: string) => void {
+  const said = new BoundedMap<string, { at: number; silenced: number }>({ max: MAX_LINES });
+  return (text) => {
+    const line = text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text;
+    const last = said.get(line);
+    if (last && Math.abs(now() - last.at) < QUIET_MS) {
+      last.silenced++;
+      return;
+    }
+    said.set(line, { at: now(), silenced: 0 });
+    print(last?.silenced ? `${line} (и ещё ${last.silenced} раз)` : line);
+  };
+}

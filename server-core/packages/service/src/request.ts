@@ -1,0 +1,99 @@
+/** What a route sees of its request. A program that knows more of its callers makes a subclass. */
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { AppError, type HeldBytes, type HeldPart, parseOutsideJson, readBody } from '@tarvesk/platform';
+import { type Fields, fieldsOf } from '@tarvesk/wire';
+
+const JSON_LIMIT = 1024 * 1024;
+const RAW_LIMIT = 16 * 1024 * 1024;
+const TOO_LARGE = 'Слишком большой запрос';
+/** Smaller bodies are not worth counting. */
+const NOTABLE_BYTES = 64 * 1024;
+
+/** What the handler gives to a new request. */
+export interface Arrival {
+  readonly req: IncomingMessage;
+  readonly res: ServerResponse;
+  readonly clientIp: (request: IncomingMessage) => string;
+  readonly inFlight: HeldBytes;
+}
+
+/** The functions are bound, so that a route can take them apart: `({ body, query }) => …`. */
+export class ServiceRequest {
+  readonly req: IncomingMessage;
+  readonly res: ServerResponse;
+  readonly url: URL;
+  readonly path: string;
+  /** What follows the beginning that a route with "*" names, as it was sent: not decoded, and not to be trusted. */
+  rest = '';
+  readonly #arrival: Arrival;
+  #held: HeldPart | undefined;
+  #body: Fields | undefined;
+
+  constructor(arrival: Arrival) {
+    this.req = arrival.req;
+    this.res = arrival.res;
+    this.#arrival = arrival;
+    const url = URL.parse(arrival.req.url ?? '/', 'http://localhost');
+    if (!url) throw new AppError('Неверный адрес запроса', { status: 400 });
+    this.url = url;
+    this.path = url.pathname;
+  }
+
+  get query(): URLSearchParams {
+    return this.url.searchParams;
+  }
+
+  /** Where the caller is, seen through the proxies that the program trusts. */
+  get address(): string {
+    return this.#arrival.clientIp(this.req);
+  }
+
+  /** Who pays for the memory that the request takes. */
+  protected owner(): string {
+    return this.address;
+  }
+
+  /** Called after a body has arrived, which may take minutes: throws when the caller may no longer call. */
+  protected assertInTime(): void {}
+
+  /** The body's JSON value as it is; an empty body reads as an empty object. Status 413 or 400 when it can't be taken. */
+  async readJson(limit = JSON_LIMIT): Promise<unknown> {
+    const bytes = await readBody(this.req, limit, TOO_LARGE, this.holds);
+    if (bytes.length === 0) return {};
+    try {
+      return parseOutsideJson(bytes, TOO_LARGE);
+    } catch (error) {
+      throw error instanceof AppError ? error : new AppError('Неверный JSON', { status: 400, cause: error });
+    }
+  }
+
+  /** The JSON body; a value that is no object reads as one without fields. */
+  readonly body = async (limit?: number): Promise<Fields> => {
+    if (this.#body) return this.#body;
+    const body = fieldsOf(await this.readJson(limit));
+    this.assertInTime();
+    return body;
+  };
+
+  /** For whoever had to read the body before the route. */
+  keepBody(body: Fields): void {
+    this.#body = body;
+  }
+
+  readonly rawBody = async (limit = RAW_LIMIT): Promise<Buffer> => {
+    const body = await readBody(this.req, limit, 'Слишком большой фрагмент', this.holds);
+    this.assertInTime();
+    return body;
+  };
+
+  /** Until it is answered, a request counts with what it brought; afterwards with what the caller has not read. */
+  readonly holds = (bytes: number): void => {
+    if (bytes < NOTABLE_BYTES) return;
+    if (!this.#held) {
+      const held = this.#arrival.inFlight.hold(this.owner(), () => this.res.destroy());
+      this.res.once('close', held.end);
+      this.#held = held;
+    }
+    this.#held.set(bytes);
+  };
+}

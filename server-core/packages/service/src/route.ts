@@ -1,0 +1,48 @@
+/** A route is data: a method, a path, who may call it, and what answers. */
+
+/** `Access` is the program's own list of words for who may call; its `admit` gives them their meaning. */
+export interface Route<Request, Access = 'open'> {
+  /** "*" takes any method. */
+  readonly method: string;
+  /** The whole path; one that ends with "*" takes every path with that beginning, and `request.rest` has the rest. */
+  readonly path: string;
+  readonly access: Access;
+  readonly handle: (request: Request) => Answer | Promise<Answer>;
+  /** Routes of one group prove the caller before the method is looked at. */
+  readonly group?: boolean;
+}
+
+/** A plain object answers 200 with its JSON. */
+export type Answer = object | Reply | typeof WRITTEN;
+
+/** Returned by a route that has written its reply itself, for a stream or a page. */
+export const WRITTEN: unique symbol = Symbol('reply written');
+
+/** A reply with a status of its own. A text or bytes go out as they are, under the content type that `headers` name. */
+export class Reply {
+  readonly status: number;
+  readonly body: object | string;
+  readonly headers: Readonly<Record<string, string>> | undefined;
+
+  constructor(status: number, body: object | string, headers?: Readonly<Record<string, string>>) {
+    this.status = status;
+    this.body = body;
+    this.headers = headers;
+  }
+}
+
+export const refuse = (status: number, error: string, code?: string): Reply =>
+  new Reply(status, code === undefined ? { error } : { error, code });
+
+type Listed = Pick<Route<never, unknown>, 'path'>;
+
+/** Exact paths are looked up; only the few prefixes are searched. Within a path the first route holds. */
+export function indexRoutes<R extends Listed>(routes: readonly R[]): (path: string) => readonly R[] {
+  const exact = new Map<string, R[]>();
+  const prefixes: R[] = [];
+  for (const route of routes) {
+    if (route.path.endsWith('*')) prefixes.push(route);
+    else exact.set(route.path, [...(exact.get(route.path) ?? []), route]);
+  }
+  return (path) => exact.get(path) ?? prefixes.filter((route) => path.startsWith(route.path.slice(0, -1)));
+}

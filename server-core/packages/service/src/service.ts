@@ -1,0 +1,96 @@
+/** Puts a program's parts together, opens its ports and ends it in order. */
+import type { Server } from 'node:http';
+import type { Handler } from './handler.ts';
+import { openListeners, type Tls } from './listeners.ts';
+import { closeParts, endParts, type Part, startJobs, stopParts } from './part.ts';
+import type { Route } from './route.ts';
+
+const LAST_ANSWERS_MS = 5000;
+
+export interface ServiceOptions<Request, Access> {
+  /** In the order in which they were made; they end in reverse, so whoever holds the files stands first. */
+  readonly parts: readonly Part<Request, Access>[];
+  /** `(routes) => createHandler({ routes, … })`. */
+  readonly handler: (routes: readonly Route<Request, Access>[]) => Handler;
+  /** 0 is any free port. */
+  readonly ports: readonly number[];
+  /** The address to listen on; all when absent. */
+  readonly host?: string | undefined;
+  readonly tls?: Tls | null;
+  readonly log: (line: string) => void;
+  /** Hears of a port that could not be opened; by default the log does. */
+  readonly skipped?: (port: number, error: NodeJS.ErrnoException) => void;
+}
+
+export interface Service {
+  /** The ports that were asked for, and those that are open. */
+  readonly ports: readonly number[];
+  readonly boundPorts: readonly number[];
+  /** By port, in the order in which they opened. */
+  readonly servers: ReadonlyMap<number, Server>;
+  /** Answers a request that came by another road. */
+  readonly take: Handler['take'];
+  /** Begins the end: no new work, and the last answers get a few seconds. */
+  closeAll(): void;
+  /** Resolves when everything is closed. */
+  readonly closed: Promise<void>;
+}
+
+/** Completes once the ports are open, also when none could be. A failure ends all parts first. */
+export async function openService<Request, Access>(
+  options: ServiceOptions<Request, Access>,
+): Promise<Service> {
+  const { parts, ports, host, tls, log } = options;
+  const skipped =
+    options.skipped ?? ((port, error) => log(`⚠ порт :${port} не открыт: ${error.code ?? error.message}`));
+  const running: Pick<Part<Request, Access>, 'stop' | 'close'>[] = [...parts];
+  try {
+    const handler = options.handler(parts.flatMap(({ routes = [] }) => routes));
+    running.push(
+      startJobs(
+        parts.flatMap(({ jobs = [] }) => jobs),
+        log,
+      ),
+    );
+    const upgrades = new Map(parts.flatMap((part) => Object.entries(part.upgrades ?? {})));
+    const servers = await openListeners({ ports, host, tls, handler, upgrades, skipped, log });
+    return {
+      ports,
+      boundPorts: [...servers.keys()].sort((a, b) => a - b),
+      servers,
+      take: handler.take,
+      ...createEnd([...servers.values()], running, log),
+    };
+  } catch (error) {
+    await endParts(running, log);
+    throw error;
+  }
+}
+
+function createEnd(
+  servers: readonly Server[],
+  parts: readonly Pick<Part<never, never>, 'stop' | 'close'>[],
+  log: (line: string) => void,
+): Pick<Service, 'closeAll' | 'closed'> {
+  // A program that found no free port has nothing to wait for, but its owner still uses its parts.
+  const asked = Promise.withResolvers<void>();
+  const ended = servers.map((server) => new Promise((done) => server.once('close', done)));
+  const closed = Promise.all([asked.promise, ...ended]).then(() => closeParts(parts, log));
+
+  let closing = false;
+  return {
+    closed,
+    closeAll() {
+      if (closing) return;
+      closing = true;
+      asked.resolve();
+      for (const server of servers) server.close();
+      stopParts(parts, log);
+      // A closed server no longer ends requests that never arrive whole, and each would hold the process.
+      const cut = () => {
+        for (const server of servers) server.closeAllConnections();
+      };
+      setTimeout(cut, LAST_ANSWERS_MS).unref();
+    },
+  };
+}

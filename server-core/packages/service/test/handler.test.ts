@@ -1,0 +1,153 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { connect } from 'node:net';
+import { type TestContext, test } from 'node:test';
+import { AppError } from '@tarvesk/platform';
+import { listen } from '../../../../tests/ports.ts';
+import {
+  createHandler,
+  type Packet,
+  Reply,
+  type Route,
+  refuse,
+  ServiceRequest,
+  WRITTEN,
+} from '../src/index.ts';
+
+type Access = 'open' | 'member';
+
+class TestRequest extends ServiceRequest {
+  member = '';
+}
+
+const route = (
+  method: string,
+  path: string,
+  handle: Route<TestRequest>['handle'],
+  access: Access = 'open',
+) => ({
+  method,
+  path,
+  access,
+  handle,
+});
+
+const routes: Route<TestRequest, Access>[] = [
+  route('POST', '/echo', async ({ body, address }) => ({ got: await body(1000), address })),
+  route('GET', '/items/*', ({ rest }) => ({ rest })),
+  route(
+    'GET',
+    '/bytes',
+    () => new Reply(200, Buffer.from([1, 2, 3]), { 'content-type': 'application/octet-stream' }),
+  ),
+  route('GET', '/page', ({ res }) => {
+    res.end('page');
+    return WRITTEN;
+  }),
+  route('GET', '/mine', ({ member }) => ({ member }), 'member'),
+  route('GET', '/busy', () => {
+    throw new AppError('Позже', { status: 503, code: 'busy' });
+  }),
+  route('GET', '/broken', () => {
+    throw new Error('/secret/path is missing');
+  }),
+];
+
+const lines: string[] = [];
+const handler = createHandler({
+  routes,
+  request: (arrival) => new TestRequest(arrival),
+  admit(request, access) {
+    request.member = request.query.get('as') ?? '';
+    return access === 'member' && !request.member ? refuse(401, 'кто там?') : null;
+  },
+  log: (line) => lines.push(line),
+});
+
+async function open(t: TestContext): Promise<number> {
+  const server = createServer(handler);
+  t.after(() => server.close());
+  return listen(server);
+}
+
+const cases: [method: string, url: string, body: string | undefined, status: number, reply: object][] = [
+  ['POST', '/echo', '{"a":1}', 200, { got: { a: 1 } }],
+  ['POST', '/echo', undefined, 200, { got: {} }],
+  ['POST', '/echo', '[1]', 200, { got: {} }],
+  ['POST', '/echo', '{"a"', 400, { error: 'Неверный JSON' }],
+  ['POST', '/echo', JSON.stringify('x'.repeat(1000)), 413, { error: 'Слишком большой запрос' }],
+  ['GET', '/items/a%2Fb/c?d=1', undefined, 200, { rest: 'a%2Fb/c' }],
+  ['GET', '/mine', undefined, 401, { error: 'кто там?' }],
+  ['GET', '/mine?as=anna', undefined, 200, { member: 'anna' }],
+  ['GET', '/busy', undefined, 503, { error: 'Позже', code: 'busy' }],
+  ['GET', '/broken', undefined, 500, { error: 'Внутренняя ошибка' }],
+  ['GET', '/echo', undefined, 404, { error: 'Неизвестный маршрут' }],
+  ['GET', '//', undefined, 400, { error: 'Неверный адрес запроса' }],
+];
+
+test('a request gets the same answer by a connection and as a packet', async (t) => {
+  const port = await open(t);
+  for (const [method, url, body, status, expected] of cases) {
+    const response = await fetch(`http://127.0.0.1:${port}${url}`, { method, body });
+    const { address, ...reply } = (await response.json()) as { address?: string };
+    assert.deepEqual([response.status, reply], [status, expected], `${method} ${url}`);
+    if (address) assert.equal(address, '127.0.0.1');
+
+    const packet: Packet = { method, url, from: 'mailbox', ...(body && { body }) };
+    const taken = await handler.take(packet);
+    const { address: road, ...takenBody } = taken.body as { address?: string };
+    assert.deepEqual([taken.status, takenBody], [status, expected], `packet ${method} ${url}`);
+    if (road) assert.equal(road, 'mailbox');
+  }
+  assert.ok(
+    lines.some((line) => line.includes('/secret/path')),
+    'the operator reads what the caller does not',
+  );
+});
+
+test('bytes leave as they are; what a route writes itself does not fit into a packet', async (t) => {
+  const port = await open(t);
+  const bytes = await fetch(`http://127.0.0.1:${port}/bytes`);
+  assert.equal(bytes.headers.get('content-type'), 'application/octet-stream');
+  assert.deepEqual(Buffer.from(await bytes.arrayBuffer()), Buffer.from([1, 2, 3]));
+  assert.equal(await (await fetch(`http://127.0.0.1:${port}/page`)).text(), 'page');
+  assert.deepEqual(
+    (await handler.take({ method: 'GET', url: '/bytes', from: 'x' })).body,
+    Buffer.from([1, 2, 3]),
+  );
+  assert.equal((await handler.take({ method: 'GET', url: '/page', from: 'x' })).status, 501);
+});
+
+test('packets that hold too much are refused, and what was held is free afterwards', async () => {
+  const small = createHandler({
+    routes: [
+      {
+        method: 'POST',
+        path: '/',
+        access: 'open',
+        handle: async ({ rawBody }) => ({ size: (await rawBody()).length }),
+      },
+    ],
+    request: (arrival) => new ServiceRequest(arrival),
+    held: { perOwner: 300_000, total: 300_000 },
+  });
+  const send = (bytes: number) =>
+    small.take({ method: 'POST', url: '/', from: 'x', body: Buffer.alloc(bytes) });
+  for (let times = 0; times < 3; times++) assert.deepEqual((await send(200_000)).body, { size: 200_000 });
+  assert.equal((await send(400_000)).status, 400);
+  assert.deepEqual((await send(200_000)).body, { size: 200_000 });
+});
+
+test('an address that is none is answered on a connection that goes on', async (t) => {
+  const socket = connect(await open(t), '127.0.0.1');
+  t.after(() => socket.destroy());
+  for (const [line, status] of [
+    ['GET // HTTP/1.1', '400'],
+    ['GET /items/x HTTP/1.1', '200'],
+  ]) {
+    socket.write(`${line}\r\nhost: x\r\n\r\n`);
+    const [answer] = await once(socket, 'data');
+    assert.equal(String(answer).split(' ')[1], status);
+  }
+});

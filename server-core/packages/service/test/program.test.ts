@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import { createInterface } from 'node:readline';
+import { text } from 'node:stream/consumers';
+import { test } from 'node:test';
+import { listen } from '../../../../tests/ports.ts';
+
+const PROGRAM = new URL('program.ts', import.meta.url).pathname;
+const run = (...options: string[]) => spawn(process.execPath, [PROGRAM, ...options]);
+
+async function outcome(...options: string[]) {
+  const child = run(...options);
+  const closed = once(child, 'close');
+  const [out, errors] = await Promise.all([text(child.stdout), text(child.stderr)]);
+  const [code] = await closed;
+  return { code, out, errors };
+}
+
+test('a program says what runs, serves, and ends its parts in reverse on a signal', async (t) => {
+  const child = run();
+  t.after(() => child.kill('SIGKILL'));
+  const errors = text(child.stderr);
+  const lines = createInterface(child.stdout)[Symbol.asyncIterator]();
+  const { value: first = '' } = await lines.next();
+  const [, port] =
+    /^\[small\] Запуск v\S+ · слушает порты: (\d+) · данные: нет$/.exec(first) ?? assert.fail(first);
+  const reply = await fetch(`http://127.0.0.1:${port}/health`);
+  assert.deepEqual(await reply.json(), { ok: true });
+
+  child.kill('SIGTERM');
+  const rest: string[] = [];
+  for await (const line of lines) rest.push(line);
+  assert.deepEqual(rest, ['health stop', 'files stop', 'остановка: health close', 'files close']);
+  if (child.exitCode === null) await once(child, 'exit');
+  assert.equal(child.exitCode, 0);
+  assert.equal(await errors, '[small] ⚠ нет ключа\n');
+});
+
+test('help, options that nobody knows, and a port that is taken', async (t) => {
+  assert.deepEqual(await outcome('--help'), {
+    code: 0,
+    out: 'Отвечает, что жива.\n  --port N\n',
+    errors: '',
+  });
+
+  const unknown = await outcome('--prot', '1');
+  assert.equal(unknown.code, 1);
+  assert.match(unknown.errors, /^\[small\] ⚠ сервер не запущен: .*--prot.*--help/);
+
+  const other = createServer();
+  t.after(() => other.close());
+  const port = await listen(other);
+  const taken = await outcome('--port', String(port));
+  assert.equal(taken.code, 1);
+  assert.match(taken.errors, new RegExp(`не запущен: ни один порт не открылся .*${port}`));
+});
