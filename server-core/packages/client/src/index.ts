@@ -1,4 +1,6 @@
 /** What host apps and the bot API use of the client library. */
+
+export { bytesToB64 } from '@tarvesk/crypto/base64';
 export * from './client/host-view.ts';
 export { RequestError } from './client/net/request-error.ts';
 export { TRAFFIC_CATS, type TrafficCat, TrafficMeter, trafficDayKey } from './traffic/meter.ts';
@@ -8,4 +10,3 @@ export {
   trafficCatOfAtt,
   trafficCatOfMime,
 } from './traffic/metered-fetch.ts';
-export { bytesToB64 } from './util/base64.ts';

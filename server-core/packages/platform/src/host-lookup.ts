@@ -14,7 +14,7 @@ const OTHER_FAMILY_MS = 300;
 const REMEMBERED_MS = 25_000;
 const MAX_HOSTS = 10_000;
 /** Only the system knows these, by other ways than a name server. */
-const LOCAL_NAME = /^[^.]+$|\.(?:localhost|local)$/;
+export const isLocalName = (host: string): boolean => /^[^.]+$|\.(?:localhost|local)$/.test(host);
 const HOSTS_FILE =
   process.platform === 'win32' ? `${process.env.SystemRoot}\\System32\\drivers\\etc\\hosts` : '/etc/hosts';
 
@@ -70,7 +70,7 @@ export function createHostLookup({
 
   async function find(host: string): Promise<Addresses> {
     if (isIP(host)) return toAddresses([host]);
-    if (LOCAL_NAME.test(host)) return lookupOfSystem(host);
+    if (isLocalName(host)) return lookupOfSystem(host);
     const named = await fromHostsFile(host);
     return named.length > 0 ? named : fromDns(host);
   }

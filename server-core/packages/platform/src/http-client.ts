@@ -33,6 +33,8 @@ export interface HttpRequest {
   url: string | URL;
   method?: string;
   headers?: OutgoingHttpHeaders;
+  /** Whose certificate the server shows; by default that of the site which the `host` header or the address names. */
+  servername?: string;
   body?: string | Uint8Array | Readable;
   /** Covers everything: name look-up, connection, sending, waiting and the whole reply. */
   timeoutMs: number;
@@ -89,7 +91,7 @@ export function createHttpClient({
   const unguarded = agents(connectionLookup(lookup, true));
 
   async function answerTo(
-    options: Pick<HttpRequest, 'url' | 'method' | 'headers' | 'body' | 'idleMs' | 'allowPrivate'>,
+    options: Omit<HttpRequest, 'timeoutMs' | 'maxBytes'>,
     signal: AbortSignal,
   ): Promise<IncomingMessage> {
     const url = webUrl(options.url);
@@ -175,7 +177,7 @@ function webUrl(address: string | URL): URL {
 }
 
 /** An address in the place of a name is connected to without any look-up. */
-function isPrivateLiteral(url: URL): boolean {
+export function isPrivateLiteral(url: URL): boolean {
   const host = url.hostname.replace(/^\[|\]$/g, '');
   return isIP(host) !== 0 && !isPublicAddress(host);
 }
@@ -193,16 +195,16 @@ function breakOffWhenStalled(response: IncomingMessage): void {
 
 function send(
   url: URL,
-  options: Pick<HttpRequest, 'method' | 'headers' | 'body' | 'idleMs'>,
+  options: Pick<HttpRequest, 'method' | 'headers' | 'servername' | 'body' | 'idleMs'>,
   pool: Agents,
   signal: AbortSignal,
 ): Promise<IncomingMessage> {
-  const { method = 'GET', headers = {}, body } = options;
+  const { method = 'GET', headers = {}, servername, body } = options;
   const secure = url.protocol === 'https:';
   const start = secure ? https.request : http.request;
   const agent = secure ? pool['https:'] : pool['http:'];
   return new Promise((resolve, reject) => {
-    const request = start(url, { method, headers, agent });
+    const request = start(url, { method, headers, agent, ...(servername !== undefined && { servername }) });
     // As an option of the request the signal would cost a tenth of a short exchange.
     if (signal.aborted) request.destroy(signal.reason);
     else signal.addEventListener('abort', () => request.destroy(signal.reason));

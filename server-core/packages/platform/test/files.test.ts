@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import {
   existsSync,
   mkdirSync,
@@ -12,7 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { Database, isMain, writeFileAtomic } from '@tarvesk/platform';
+import { Database, isMain, lockDataFolder, writeFileAtomic } from '@tarvesk/platform';
 
 const folder = mkdtempSync(join(tmpdir(), 'platform-'));
 after(() => rmSync(folder, { recursive: true }));
@@ -94,4 +96,29 @@ test('a file that is no database is named', () => {
 test('only the module that was started is the main one', () => {
   assert.equal(isMain(import.meta.url), true);
   assert.equal(isMain(import.meta.resolve('@tarvesk/platform')), false);
+});
+
+test('a data folder belongs to one process, until that ends in whatever way', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'platform-lock-'));
+  const platform = JSON.stringify(new URL('../src/index.ts', import.meta.url).href);
+  const script = `
+    import { lockDataFolder } from ${platform};
+    const release = lockDataFolder(${JSON.stringify(folder)});
+    console.log('locked');
+    setInterval(() => release.name, 1e6);`;
+  const holder = spawn(process.execPath, ['--input-type=module', '-e', script]);
+  await once(holder.stdout, 'data');
+  assert.throws(() => lockDataFolder(folder), { code: 'data-folder-in-use' });
+  holder.kill('SIGKILL');
+  await once(holder, 'exit');
+  const release = lockDataFolder(folder);
+  assert.throws(() => lockDataFolder(folder), { code: 'data-folder-in-use' });
+  release();
+  const shared = [lockDataFolder(folder, true), lockDataFolder(folder, true)];
+  assert.throws(() => lockDataFolder(folder), { code: 'data-folder-in-use' });
+  for (const end of shared) end();
+  lockDataFolder(folder)();
+  writeFileSync(join(folder, '.lock'), 'damaged');
+  assert.throws(() => lockDataFolder(folder), { message: /file is not a database/ });
+  rmSync(folder, { recursive: true });
 });

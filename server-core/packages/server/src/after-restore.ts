@@ -1,8 +1,8 @@
 /** The command that an operator runs once on a restored data folder, before the server starts on it. */
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { errorMessage } from '@tarvesk/platform';
-import { lockDataFolder, renumberAfterRestore, Store } from './store/index.ts';
+import { errorMessage, lockDataFolder } from '@tarvesk/platform';
+import { renumberAfterRestore, Store } from './store/index.ts';
 
 const [path] = process.argv.slice(2);
 

@@ -2,7 +2,7 @@
 import { resolve4 } from 'node:dns/promises';
 import type { Server } from 'node:http';
 import { join } from 'node:path';
-import { createHostLookup, createHttpClient, isMain } from '@tarvesk/platform';
+import { createHostLookup, createHttpClient, isMain, lockDataFolder } from '@tarvesk/platform';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import {
   type AdminCfg,
@@ -35,7 +35,7 @@ import { createShutdown } from './runtime/shutdown.ts';
 import { startLine } from './runtime/start-line.ts';
 import type { Services } from './services.ts';
 import { StorageManager } from './storage/index.ts';
-import { lockDataFolder, Store } from './store/index.ts';
+import { Store } from './store/index.ts';
 import { createUdpFleet } from './udp-fleet.ts';
 
 export interface HomeserverHandle {

@@ -1,20 +1,13 @@
 /** The document as the text of a DNS record. */
+import { b64uToBytes, bytesToB64u } from '@tarvesk/crypto/base64';
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, listOf, parseJson, textOr } from '@tarvesk/wire';
-import { bytesToB64 } from '../util/base64.ts';
+
+export { b64uToBytes, bytesToB64u };
 
 /** What one string of a record holds. */
 const MAX_PIECE = 255;
 const TXT = 16;
-
-export const bytesToB64u = (bytes: Uint8Array): string =>
-  bytesToB64(bytes).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '');
-
-export function b64uToBytes(text: string): Uint8Array {
-  const digits = text.replace(/=+$/, '').replaceAll('-', '+').replaceAll('_', '/');
-  if (!/^[A-Za-z0-9+/]*$/.test(digits) || digits.length % 4 === 1) throw new Error('base64');
-  return Uint8Array.from(atob(digits), (character) => character.charCodeAt(0));
-}
 
 export function encodeTxt(doc: object): { text: string; parts: string[] } {
   const text = bytesToB64u(utf8(JSON.stringify(doc)));

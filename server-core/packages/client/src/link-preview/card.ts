@@ -1,5 +1,5 @@
 /** Builds a link's card with the host's own HTTP fetch, for hosts that do not ask their homeserver. */
-import { bytesToB64 } from '../util/base64.ts';
+import { bytesToB64 } from '@tarvesk/crypto/base64';
 import { readWhile } from '../util/read-while.ts';
 import { firstUrl, isOutsideLink } from './first-url.ts';
 import { parseHtmlMeta } from './page-meta.ts';

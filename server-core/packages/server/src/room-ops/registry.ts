@@ -1,11 +1,11 @@
 /** Public rooms are published to the group registry, where anybody can find them. */
+import { makeGroupRecord } from '@tarvesk/network';
 import { errorMessage, type HttpClient } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { participantsOf, type RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
-import { makeGroupRecord } from './group-record.ts';
 
 export interface RoomRegistry {
   /**

@@ -49,7 +49,6 @@ export {
 export type { WalletRecord } from './accounts/wallets.ts';
 export { renumberAfterRestore } from './database/after-restore.ts';
 export { startCheckpoints, startCheckpointsWhenBusy } from './database/checkpoints.ts';
-export { lockDataFolder } from './database/data-folder-lock.ts';
 export { PAGE_BYTES, pageSize, ROOM_PAGE_BYTES, rowLimit } from './database/limits.ts';
 export type { QueuedRecord } from './events/queues.ts';
 export type { ChatSetting, MediaItem, OutboxItem, PlacedPost, PostItem } from './federation/outbox.ts';

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,7 +8,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { after, test } from 'node:test';
 import { tokHash } from '../../src/accounts/index.ts';
 import { migrate } from '../../src/store/database/migrations.ts';
-import { lockDataFolder, Store } from '../../src/store/index.ts';
+import { Store } from '../../src/store/index.ts';
 import { total } from '../steps.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'store-open-'));
@@ -211,12 +210,12 @@ test('a state file that becomes readable later only adds to the database in use'
   store.close();
 });
 
-/** Runs `script` in a process of its own, which prints lines; `store` and `lockDataFolder` are at hand there. */
+/** Runs `script` in a process of its own, which prints lines; `Store` is at hand there. */
 function runProcess(script: string): ChildProcessWithoutNullStreams {
   const storeModule = JSON.stringify(new URL('../../src/store/index.ts', import.meta.url).href);
   const code = `
     import { writeSync } from 'node:fs';
-    import { lockDataFolder, Store } from ${storeModule};
+    import { Store } from ${storeModule};
     const print = (line) => writeSync(1, line + '\\n');
     ${script}`;
   return spawn(process.execPath, ['--input-type=module', '-e', code]);
@@ -258,25 +257,4 @@ test('the number of a deleted newest row is not given again without an orderly e
   assert.equal(store.nextSeq(), seq + 1);
   store.close();
   abandoned.close();
-});
-
-test('a data folder belongs to one process, until that ends in whatever way', async () => {
-  const folder = newFolder();
-  const holder = runProcess(`
-    const release = lockDataFolder(${JSON.stringify(folder)});
-    print('locked');
-    setInterval(() => release.name, 1e6);`);
-  await once(holder.stdout, 'data');
-  assert.throws(() => lockDataFolder(folder), { code: 'data-folder-in-use' });
-  holder.kill('SIGKILL');
-  await once(holder, 'exit');
-  const release = lockDataFolder(folder);
-  assert.throws(() => lockDataFolder(folder), { code: 'data-folder-in-use' });
-  release();
-  const shared = [lockDataFolder(folder, true), lockDataFolder(folder, true)];
-  assert.throws(() => lockDataFolder(folder), { code: 'data-folder-in-use' });
-  for (const end of shared) end();
-  lockDataFolder(folder)();
-  writeFileSync(join(folder, '.lock'), 'damaged');
-  assert.throws(() => lockDataFolder(folder), { message: /file is not a database/ });
 });

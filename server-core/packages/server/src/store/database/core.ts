@@ -29,6 +29,8 @@ export class StoreCore {
   readonly log: (line: string) => void;
   /** The last number handed out by the counter that history, room posts and the archive share. */
   seq = 0;
+  /** The last number before each shared commit that the disk still works on. */
+  readonly #unsafe = new Set<{ readonly after: number }>();
 
   constructor(path = '', { now = Date.now, log = console.log }: StoreOptions = {}) {
     this.path = path;
@@ -41,6 +43,11 @@ export class StoreCore {
     this._together = createSharedCommit({
       transaction: (work) => this._tx(work),
       safe: async () => this.#logSync?.reached(),
+      begin: () => {
+        const commit = { after: this.seq };
+        this.#unsafe.add(commit);
+        return () => this.#unsafe.delete(commit);
+      },
     });
     applySchema(this.database);
     this.seq = this.#lastSeq();
@@ -89,6 +96,15 @@ export class StoreCore {
 
   nextSeq(): number {
     return ++this.seq;
+  }
+
+  /**
+   * How far the history may be told to devices. A power cut may take what follows, and its numbers would be given to
+   * other messages, which a device that has seen them would never ask for.
+   */
+  get safeSeq(): number {
+    const [oldest] = this.#unsafe;
+    return oldest ? oldest.after : this.seq;
   }
 
   /** Call in the transaction of every deletion from a numbered table: the rows can then no longer show the head. */

@@ -12,13 +12,19 @@ interface SharedCommitOptions {
   transaction: <T>(work: () => T) => T;
   /** Resolves once the commits made so far are safe. */
   safe: () => Promise<void>;
+  /** Called before each commit; what it returns, before anybody hears of that commit. */
+  begin?: () => () => void;
 }
 
 /**
  * The promise settles once the work is committed and safe, so what depends on it may be told to others. `work` may run
  * twice and must change nothing but the database.
  */
-export function createSharedCommit({ transaction, safe }: SharedCommitOptions): SharedCommit {
+export function createSharedCommit({
+  transaction,
+  safe,
+  begin = () => () => {},
+}: SharedCommitOptions): SharedCommit {
   let waiting: Waiting[] = [];
 
   /** Gives what tells each caller its result. */
@@ -41,9 +47,10 @@ export function createSharedCommit({ transaction, safe }: SharedCommitOptions): 
   async function commit(): Promise<void> {
     const batch = waiting;
     waiting = [];
+    const end = begin();
     const answers = run(batch);
     try {
-      await safe();
+      await safe().finally(end);
       for (const answer of answers) answer();
     } catch (error) {
       for (const { failed } of batch) failed(error);

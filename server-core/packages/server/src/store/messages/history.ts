@@ -44,9 +44,9 @@ interface MessageMeta {
   readonly roomId: string | null;
 }
 
-/** History without a device, and with one: its own copies and those for every device. */
+/** Safe history without a device, and with one: its own copies and those for every device. */
 const since = (columns: string, device = ''): string =>
-  `SELECT ${columns} FROM history WHERE userId = ? AND seq > ?${device} ORDER BY seq LIMIT ${BOUND}`;
+  `SELECT ${columns} FROM history WHERE userId = ? AND seq > ? AND seq <= ?${device} ORDER BY seq LIMIT ${BOUND}`;
 const FOR_DEVICE = ' AND (toDevice IS NULL OR toDevice = ?)';
 const TEXT = `seq, at, CASE WHEN json_valid(envelope) THEN envelope ELSE 'null' END AS envelope`;
 const SINCE = {
@@ -98,7 +98,13 @@ export function historyOps(core: StoreCore) {
     maxBytes: number,
   ): Item[] {
     const device = deviceId ? [deviceId] : [];
-    const values: SQLInputValue[] = [userId, safePosition(after), ...device, rowLimit(limit, 5000)];
+    const values: SQLInputValue[] = [
+      userId,
+      safePosition(after),
+      core.safeSeq,
+      ...device,
+      rowLimit(limit, 5000),
+    ];
     return readWithin(core._p(deviceId ? ofDevice : all), values, maxBytes, textSize, toItem);
   }
 

@@ -1,8 +1,9 @@
-/** Keeps a second server process away from a data folder that is in use. */
+/** Keeps a second process away from a data folder that is in use. */
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
-import { AppError, errorMessage, openSqlite } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
+import { openSqlite } from './sqlite.ts';
 
 const SQLITE_BUSY = 5;
 
@@ -12,14 +13,14 @@ function openLock(folder: string): DatabaseSync {
   } catch (cause) {
     // Without the engine no folder helps.
     if (!(cause instanceof Error && 'errcode' in cause)) throw cause;
-    const text = `Папка данных ${folder} недоступна: она и всё в ней должны принадлежать пользователю, от имени которого работает сервер`;
+    const text = `Папка данных ${folder} недоступна: она и всё в ней должны принадлежать пользователю, от имени которого работает программа`;
     throw new AppError(`${text} (${errorMessage(cause)})`, { cause });
   }
 }
 
 /**
- * Takes the folder for this process and gives what releases it. Keep that function for as long as the server runs:
- * once nothing holds it, the lock is collected with it. A killed process leaves no lock behind. Servers whose
+ * Takes the folder for this process and gives what releases it. Keep that function for as long as the program runs:
+ * once nothing holds it, the lock is collected with it. A killed process leaves no lock behind. Programs whose
  * database is in memory may share a folder with each other.
  */
 export function lockDataFolder(folder: string, shared = false): () => void {
@@ -33,7 +34,7 @@ export function lockDataFolder(folder: string, shared = false): () => void {
     lock.close();
     const inUse = cause instanceof Error && 'errcode' in cause && cause.errcode === SQLITE_BUSY;
     if (!inUse) throw new AppError(`Папка данных ${folder}: ${errorMessage(cause)}`, { cause });
-    throw new AppError(`Папка данных ${folder} занята другим процессом сервера`, {
+    throw new AppError(`Папка данных ${folder} занята другим процессом`, {
       code: 'data-folder-in-use',
       cause,
     });

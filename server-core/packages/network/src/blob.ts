@@ -1,0 +1,38 @@
+/** How a sealed packet is named, where it waits, and how its recipient confirms it. */
+import { blake3 } from '@tarvesk/crypto/blake3';
+import { bytesToHex, hexToBytesStrict, utf8 } from '@tarvesk/crypto/bytes';
+import { hkdf } from '@tarvesk/crypto/primitives';
+import { isSignedText, signText } from './signature.ts';
+
+export const DAY_MS = 86_400_000;
+
+const MAILBOX_SALT = utf8('tarvesk/deaddrop/mailbox/v1');
+const MAILBOX_BYTES = 16;
+/** In the place of a recipient's key: everybody can compute this mailbox. */
+const EVERYBODY = utf8('tarvesk/deaddrop/directory/pub');
+
+export const msgIdOf = (blob: Uint8Array): string => bytesToHex(blake3(blob));
+
+export const isMsgId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+
+/** The day that senders write on a packet. Recipients look into today's mailbox and yesterday's. */
+export const curEpoch = (now = Date.now()): number => Math.floor(now / DAY_MS);
+
+const mailboxFrom = (secret: Uint8Array, epoch: number): string =>
+  bytesToHex(hkdf(secret, MAILBOX_SALT, `epoch:${epoch}`, MAILBOX_BYTES));
+
+/** Takes the recipient's public signing key (hex), and fails when that is no hex text. */
+export const mailboxOf = (recipientEd: string, epoch: number): string =>
+  mailboxFrom(hexToBytesStrict(recipientEd), epoch);
+
+/** Where homeservers leave their own records for each other. */
+export const directoryMailbox = (epoch: number): string => mailboxFrom(EVERYBODY, epoch);
+
+const ackText = (msgId: string): string => `tarvesk/dd/ack/v1:${msgId}`;
+
+export const signAck = (recipientKey: Uint8Array, msgId: string): string =>
+  signText(recipientKey, ackText(msgId));
+
+export const verifyAck = (recipientEd: string, msgId: string, sig: string): boolean =>
+  isSignedText(recipientEd, sig, ackText(msgId));

@@ -1,0 +1,72 @@
+/** Finds the first addresses of the network, and keeps the newest that were ever found. */
+import { type BootstrapBundle, verifyBootstrapBundle } from './bootstrap-bundle.ts';
+import type { BootstrapChannel } from './bootstrap-channels.ts';
+
+/** Where the last bundle outlives the process. Failures are the bootstrap's to ignore. */
+export interface BootstrapCache {
+  read(): string | undefined;
+  write(text: string): void;
+}
+
+export interface BootstrapOptions {
+  maintainerPubHex: string;
+  channels?: readonly BootstrapChannel[];
+  cache?: BootstrapCache;
+  log?: (line: string) => void;
+}
+
+export class Bootstrap {
+  readonly channels: readonly BootstrapChannel[];
+  readonly #maintainer: string;
+  readonly #cache: BootstrapCache | undefined;
+  readonly #log: (line: string) => void;
+  #bundle: BootstrapBundle | undefined;
+
+  constructor({ maintainerPubHex, channels = [], cache, log = () => {} }: BootstrapOptions) {
+    this.channels = channels;
+    this.#maintainer = maintainerPubHex;
+    this.#cache = cache;
+    this.#log = log;
+    this.#bundle = this.#cached();
+  }
+
+  get bundle(): BootstrapBundle | undefined {
+    return this.#bundle;
+  }
+
+  get seeds(): string[] {
+    return [...(this.#bundle?.seeds ?? [])];
+  }
+
+  /** Asks all channels at once and gives the seeds that count afterwards. Never fails. */
+  async resolve(now = Date.now()): Promise<string[]> {
+    const answers = await Promise.allSettled(this.channels.map((channel) => channel()));
+    // Judged only now: another round may have found a newer bundle meanwhile.
+    const before = this.#bundle;
+    for (const answer of answers) {
+      const found = answer.status === 'fulfilled' ? answer.value : undefined;
+      if (!verifyBootstrapBundle(found, this.#maintainer, now)) continue;
+      if (!this.#bundle || found.epoch > this.#bundle.epoch) this.#bundle = found;
+    }
+    if (this.#bundle && this.#bundle !== before) this.#accepted(this.#bundle);
+    return this.seeds;
+  }
+
+  #cached(): BootstrapBundle | undefined {
+    try {
+      const bundle: unknown = JSON.parse(this.#cache?.read() ?? 'null');
+      return verifyBootstrapBundle(bundle, this.#maintainer) ? bundle : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  #accepted(bundle: BootstrapBundle): void {
+    try {
+      this.#cache?.write(JSON.stringify(bundle));
+    } catch {
+      // The bundle counts until the process ends, and the next start asks again.
+    }
+    this.#log(`[bootstrap] принят бандл epoch=${bundle.epoch}, сидов=${bundle.seeds.length}`);
+  }
+}

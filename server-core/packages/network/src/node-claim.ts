@@ -1,0 +1,30 @@
+/** By this code the operator of a node binds it to his account: the node has signed for that account alone. */
+import { bytesToB64u } from '@tarvesk/crypto/base64';
+import { utf8 } from '@tarvesk/crypto/bytes';
+import type { NodeKeys } from './node-record.ts';
+import { isSignedText, signText } from './signature.ts';
+
+/** Base64url of the JSON text of a `NodeClaim`. */
+export type NodeClaimCode = string;
+
+export interface NodeClaim {
+  relayId: string;
+  userId: string;
+  sig: string;
+}
+
+const claimText = (relayId: string, userId: string): string =>
+  `tarvesk/dd/node-claim/v1:${relayId}:${userId}`;
+
+export const nodeClaimMsg = (relayId: string, userId: string): Uint8Array => utf8(claimText(relayId, userId));
+
+export const signNodeClaim = (nodeKey: Uint8Array, relayId: string, userId: string): string =>
+  signText(nodeKey, claimText(relayId, userId));
+
+export const verifyNodeClaim = ({ relayId, userId, sig }: NodeClaim): boolean =>
+  isSignedText(relayId, sig, claimText(relayId, userId));
+
+export function makeNodeClaimCode({ priv, nodeId: relayId }: NodeKeys, userId: string): NodeClaimCode {
+  const claim: NodeClaim = { relayId, userId, sig: signNodeClaim(priv, relayId, userId) };
+  return bytesToB64u(utf8(JSON.stringify(claim)));
+}

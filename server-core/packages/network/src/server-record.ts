@@ -1,0 +1,49 @@
+/** How a homeserver describes itself to the others, signed with its own key. */
+import { isSignedText, signText } from './signature.ts';
+
+export interface ServerRecord {
+  domain: string;
+  /** Public keys as hex: for signatures, and for sealing what is sent to the server. */
+  keys: { ed: string; x: string };
+  /** Whatever the server wrote there; `webEndpoints` gives the usable ones. */
+  endpoints: readonly unknown[];
+  addedAt: number;
+  sig: string;
+}
+
+export interface ServerKeys {
+  edPriv: Uint8Array;
+  edPubHex: string;
+  xPubHex: string;
+}
+
+/** The members in the order in which they are signed and written; those of `keys` stay as they came. */
+const signedText = ({ domain, keys, endpoints, addedAt }: Omit<ServerRecord, 'sig'>): string =>
+  JSON.stringify({ domain, keys, endpoints, addedAt });
+
+export function makeServerRecord(
+  { edPriv, edPubHex, xPubHex }: ServerKeys,
+  domain: string,
+  endpoints: readonly string[],
+  addedAt = Date.now(),
+): ServerRecord {
+  const record = { domain, keys: { ed: edPubHex, x: xPubHex }, endpoints: [...endpoints], addedAt };
+  return { ...record, sig: signText(edPriv, signedText(record)) };
+}
+
+/** Says that the record's maker holds the key it names, and nothing more. Never fails. */
+export function verifyServerRecord(value: unknown): value is ServerRecord {
+  if (typeof value !== 'object' || value === null) return false;
+  const { domain, keys, endpoints, addedAt, sig } = value as Partial<Record<keyof ServerRecord, unknown>>;
+  if (typeof domain !== 'string' || !Array.isArray(endpoints) || typeof addedAt !== 'number') return false;
+  if (typeof sig !== 'string' || !isKeys(keys)) return false;
+  return isSignedText(keys.ed, sig, signedText({ domain, keys, endpoints, addedAt }));
+}
+
+const isKeys = (value: unknown): value is ServerRecord['keys'] =>
+  typeof value === 'object' &&
+  value !== null &&
+  'ed' in value &&
+  'x' in value &&
+  typeof value.ed === 'string' &&
+  typeof value.x === 'string';

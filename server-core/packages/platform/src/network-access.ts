@@ -1,0 +1,49 @@
+/** What the rules of the network need of a machine: the web, a file, and the addresses behind names. */
+import { addressBlock } from './address-block.ts';
+import { readIfPresent, writeFileAtomic } from './atomic-file.ts';
+import type { HostLookup, HttpClient } from './http-client.ts';
+import { parseOutsideJson } from './outside-json.ts';
+import { PEER_ANSWER, type PeerClient } from './peer-client.ts';
+
+const BOOTSTRAP_MS = 6000;
+const BOOTSTRAP_BYTES = 256 * 1024;
+const HEALTH_MS = 5000;
+
+/** For the ways by which the network's first addresses arrive. */
+export const jsonFetcher =
+  (http: Pick<HttpClient, 'request'>) =>
+  async (url: string, headers: Record<string, string>): Promise<{ status: number; json: unknown }> => {
+    const { status, body } = await http.request({
+      url,
+      headers,
+      // With the name of the site behind it, the request would not look like one to the site in front.
+      servername: new URL(url).hostname,
+      timeoutMs: BOOTSTRAP_MS,
+      maxBytes: BOOTSTRAP_BYTES,
+    });
+    return { status, json: parseOutsideJson(body, 'Слишком сложный ответ сервера') };
+  };
+
+/** Keeps the last such addresses. */
+export const fileCache = (path: string) => ({
+  read: () => readIfPresent(path),
+  write: (text: string) => writeFileAtomic(path, text),
+});
+
+/** For `NodeProofs`: asks an announced node who it is, and where it stands. */
+export const nodeProofNeeds = (peers: PeerClient, lookup: HostLookup) => ({
+  async nodeIdAt(endpoint: string): Promise<unknown> {
+    const health = await peers.askJson({
+      endpoint,
+      path: '/dd/health',
+      timeoutMs: HEALTH_MS,
+      maxBytes: PEER_ANSWER.health,
+    });
+    return (health as { nodeId?: unknown } | null)?.nodeId;
+  },
+  async placeOf(endpoint: string): Promise<string> {
+    const [found] = await lookup(new URL(endpoint).hostname.replace(/^\[|\]$/g, ''));
+    if (!found) throw new Error(`адрес ${endpoint} не найден`);
+    return addressBlock(found.address);
+  },
+});

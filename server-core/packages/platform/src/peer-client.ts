@@ -1,0 +1,70 @@
+/**
+ * Talks to programs whose addresses strangers have announced: bounded in bytes and time, without redirects, and not to
+ * this machine or the networks around it.
+ */
+import { AppError } from '@tarvesk/basics';
+import { isLocalName } from './host-lookup.ts';
+import { type HttpClient, type HttpReply, type HttpRequest, isPrivateLiteral } from './http-client.ts';
+import { parseOutsideJson } from './outside-json.ts';
+
+/** What the usual answers of a node may measure. */
+export const PEER_ANSWER = {
+  health: 64 * 1024,
+  list: 4 * 1024 * 1024,
+  blob: 16 * 1024 * 1024 + 4096,
+} as const;
+
+export interface PeerRequest
+  extends Pick<HttpRequest, 'method' | 'headers' | 'body' | 'timeoutMs' | 'maxBytes'> {
+  /** Scheme, host and port. */
+  endpoint: string;
+  /** With its query, if it has one. */
+  path: string;
+}
+
+export interface PeerClient {
+  /** Gives the reply whatever its status. */
+  ask(request: PeerRequest): Promise<HttpReply>;
+  /** Reads the reply as JSON, whatever its status; fails when it is none. */
+  askJson(request: PeerRequest): Promise<unknown>;
+}
+
+export interface PeerClientOptions {
+  http: Pick<HttpClient, 'request'>;
+  /** Addresses that the operator has set himself: each may be private. */
+  named?: () => Iterable<string>;
+  /** The own address, if the operator has set one. When it or a named one is private, so is the whole network. */
+  ownUrl?: string | undefined;
+}
+
+/** By its text alone: a name of the public internet may still lead to a private address. */
+export function isLocalUrl(text: string): boolean {
+  if (!URL.canParse(text)) return false;
+  const url = new URL(text);
+  // An IPv6 address has no dot, but is no name either.
+  return isPrivateLiteral(url) || (!url.hostname.startsWith('[') && isLocalName(url.hostname));
+}
+
+export function createPeerClient({ http, named = () => [], ownUrl }: PeerClientOptions): PeerClient {
+  function mayBePrivate(endpoint: string): boolean {
+    const set = [...named()];
+    return set.includes(endpoint) || isLocalUrl(ownUrl ?? '') || set.some(isLocalUrl);
+  }
+
+  const ask: PeerClient['ask'] = ({ endpoint, path, ...request }) =>
+    http.request({ ...request, url: endpoint + path, allowPrivate: mayBePrivate(endpoint) });
+
+  return {
+    ask,
+    async askJson(request) {
+      const { body } = await ask(request);
+      try {
+        return parseOutsideJson(body, 'Слишком сложный ответ сервера');
+      } catch (cause) {
+        throw cause instanceof AppError
+          ? cause
+          : new AppError('Ответ сервера не JSON', { code: 'NOT_JSON', cause });
+      }
+    },
+  };
+}

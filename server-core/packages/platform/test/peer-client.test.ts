@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createPeerClient, type HttpRequest } from '@tarvesk/platform';
+
+const PUBLIC = 'http://node.example.org:8820';
+const STRANGER = 'http://127.0.0.1:1';
+
+for (const [name, ownUrl, named, endpoint, expected] of [
+  ['a stranger', PUBLIC, [PUBLIC], STRANGER, false],
+  ['a stranger, for whom no address is set', undefined, [], STRANGER, false],
+  ['a named one by a private name', undefined, ['http://node-2:8820'], 'http://node-2:8820', true],
+  ['a stranger on a private network', 'http://192.168.1.2:8820', [], STRANGER, true],
+  ['a stranger beside a private named one', PUBLIC, ['http://[::1]:2'], STRANGER, true],
+  ['a stranger beside a public IPv6 one', 'http://[2a00:1450::1]', [], STRANGER, false],
+] as const) {
+  test(`private addresses: ${name}`, async () => {
+    let asked: HttpRequest | undefined;
+    const peers = createPeerClient({
+      http: {
+        async request(request) {
+          asked = request;
+          return { status: 400, headers: {}, body: Buffer.from('{"ok":false}') };
+        },
+      },
+      ownUrl,
+      named: () => named,
+    });
+    const reply = await peers.askJson({ endpoint, path: '/dd/health', timeoutMs: 1, maxBytes: 1 });
+    assert.deepEqual(reply, { ok: false });
+    assert.deepEqual([asked?.url, asked?.allowPrivate], [`${endpoint}/dd/health`, expected]);
+  });
+}
