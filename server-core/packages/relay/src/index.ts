@@ -1,1 +1,5 @@
-export {};
+/** The relays of calls; all run inside a homeserver or as programs of their own. */
+export * from './calls.ts';
+export * from './relay.ts';
+export * from './rendezvous.ts';
+export * from './udp-relay.ts';

@@ -1,0 +1,89 @@
+/** The legs of calls that meet on a relay: who joins, who gives way, and which frames reach whom. */
+import { asText, fieldsOf, parseJson } from '@tarvesk/wire';
+
+export interface CallLeg<Frame> {
+  /** What it has not taken yet of the frames sent to it. */
+  waitingBytes(): number;
+  send(frame: Frame): void;
+  close(): void;
+}
+
+export interface JoinFrame {
+  readonly callId: string;
+  /** As it came; the relay's owner judges it. */
+  readonly ticket: unknown;
+}
+
+const MAX_JOIN_BYTES = 4096;
+const MAX_CALL_ID = 64;
+/** Late media is worthless: a leg that lags this far behind loses frames instead of filling the memory. */
+const SKIP_BYTES = 4 * 1024 * 1024;
+const CLOSE_BYTES = 16 * 1024 * 1024;
+/** Whoever changes networks comes again, while his old leg still seems to be there. */
+const SILENT_MS = 10_000;
+
+/** The first frame of a leg; null when it is not one. */
+export function readJoinFrame(bytes: Uint8Array): JoinFrame | null {
+  if (bytes.length > MAX_JOIN_BYTES) return null;
+  const { callId, ticket } = fieldsOf(parseJson(new TextDecoder().decode(bytes)));
+  const id = callId ? asText(callId) : '';
+  return id && id.length <= MAX_CALL_ID ? { callId: id, ticket } : null;
+}
+
+interface CallTableOptions {
+  readonly maxLegs: number;
+  readonly now?: (() => number) | undefined;
+}
+
+export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
+  maxLegs,
+  now = () => performance.now(),
+}: CallTableOptions) {
+  const calls = new Map<string, Set<Leg>>();
+  const joined = new Map<Leg, { readonly callId: string; heardAt: number }>();
+
+  function leave(leg: Leg): void {
+    const { callId = '' } = joined.get(leg) ?? {};
+    const legs = calls.get(callId);
+    joined.delete(leg);
+    if (legs?.delete(leg) && legs.size === 0) calls.delete(callId);
+  }
+
+  /** The place of the leg that has been silent for longest, if that is long. */
+  function makeRoom(legs: Iterable<Leg>): boolean {
+    const heardAt = (leg: Leg) => joined.get(leg)?.heardAt ?? 0;
+    const [silent] = [...legs].sort((a, b) => heardAt(a) - heardAt(b));
+    if (!silent || now() - heardAt(silent) < SILENT_MS) return false;
+    leave(silent);
+    silent.close();
+    return true;
+  }
+
+  return {
+    /** A call is here as long as one of its legs is. */
+    calls: calls as ReadonlyMap<string, ReadonlySet<Leg>>,
+    has: (leg: Leg) => joined.has(leg),
+    /** False when the call is full. */
+    join(callId: string, leg: Leg): boolean {
+      const legs = calls.get(callId);
+      if (legs && legs.size >= maxLegs && !makeRoom(legs)) return false;
+      joined.set(leg, { callId, heardAt: now() });
+      const others = calls.get(callId);
+      if (others) others.add(leg);
+      else calls.set(callId, new Set([leg]));
+      return true;
+    },
+    leave,
+    forward(from: Leg, frame: Frame): void {
+      const place = joined.get(from);
+      if (!place) return;
+      place.heardAt = now();
+      for (const leg of calls.get(place.callId) ?? []) {
+        if (leg === from) continue;
+        const waiting = leg.waitingBytes();
+        if (waiting > CLOSE_BYTES) leg.close();
+        else if (waiting <= SKIP_BYTES) leg.send(frame);
+      }
+    },
+  };
+}

@@ -1,0 +1,74 @@
+/** Each relay as a program of its own. */
+import { join } from 'node:path';
+import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
+import { type Running, runProgram } from '@tarvesk/service';
+import type { Relay, RelayOptions } from './relay.ts';
+
+export interface UdpServiceOptions {
+  readonly port?: number;
+  readonly host?: string;
+  readonly log?: (line: string) => void;
+}
+
+export const STEALTH_PORT = 8810;
+
+/** A number from the environment: an unreadable one must not become some port that nobody chose. */
+export function portSetting(name: string, otherwise: number, env = process.env): number {
+  const text = env[name]?.trim();
+  if (!text) return otherwise;
+  const port = Number(text);
+  if (Number.isInteger(port) && port > 0 && port < 65_536) return port;
+  throw new Error(`${name}: нужен номер порта, а не «${text}»`);
+}
+
+/** What a program is that runs until `end`. */
+export function runUntil(end: () => void): Pick<Running, 'closeAll' | 'closed'> {
+  const closed = Promise.withResolvers<void>();
+  return {
+    closeAll() {
+      end();
+      closed.resolve();
+    },
+    closed: closed.promise,
+  };
+}
+
+export const runUdpService = (
+  name: string,
+  portName: string,
+  defaultPort: number,
+  create: (options: UdpServiceOptions) => Promise<{ close(): void }>,
+): Promise<void> =>
+  runProgram({
+    name,
+    help: `UDP-служба звонков.\n\n  ${portName}   порт UDP, обычно ${defaultPort}`,
+    ownStartLine: true,
+    async start() {
+      const service = await create({ port: portSetting(portName, defaultPort) });
+      return runUntil(service.close);
+    },
+  });
+
+const STEALTH_HELP = `
+Ретранслятор звонков, который снаружи выглядит обычным сайтом.
+
+  TARVESK_RELAY_PSK    общий ключ реле и клиентов (обязателен)
+  TARVESK_RELAY_PORT   порт TCP, обычно ${STEALTH_PORT}
+  TARVESK_TLS_DIR      папка с key.pem и cert.pem, обычно data/tls: там они создаются при первом запуске
+`;
+
+export const runStealthRelay = (createRelay: (options: RelayOptions) => Promise<Relay>): Promise<void> =>
+  runProgram({
+    name: 'relay',
+    help: STEALTH_HELP,
+    ownStartLine: true,
+    async start() {
+      const psk = process.env.TARVESK_RELAY_PSK;
+      if (!psk) throw new Error('не задан TARVESK_RELAY_PSK, общий ключ реле и клиентов');
+      const folder = process.env.TARVESK_TLS_DIR || join('data', 'tls');
+      ensureOwnCert(folder);
+      const port = portSetting('TARVESK_RELAY_PORT', STEALTH_PORT);
+      const relay = await createRelay({ psk, port, tls: tlsPair(folder) });
+      return runUntil(relay.close);
+    },
+  });

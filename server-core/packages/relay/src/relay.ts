@@ -1,0 +1,150 @@
+/** Joins the legs of calls that arrive through the stealth tunnel; to everybody else it is a small web site. */
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import type { Server, TLSSocket } from 'node:tls';
+import { every } from '@tarvesk/basics';
+import { bytesEqual, concatBytes } from '@tarvesk/crypto/bytes';
+import { isMain } from '@tarvesk/platform';
+import { tlsPair } from '@tarvesk/platform/tls-cert';
+import {
+  authToken,
+  encodeFrame,
+  frameKey,
+  makeFrameDecoder,
+  SHORT_DECOY_PAGE,
+  TOKEN_BYTES,
+} from '@tarvesk/transport';
+import { createStealthListener, showDecoy, type TlsPair } from '@tarvesk/transport/server';
+import { type CallLeg, createCallTable, readJoinFrame } from './calls.ts';
+import { runStealthRelay } from './programs.ts';
+
+export interface RelayOptions {
+  /** Shared with all clients that use the relay. */
+  readonly psk: string;
+  readonly port?: number;
+  readonly host?: string;
+  /** Admits a leg; without it every well-formed one is. */
+  readonly verify?: (callId: string, ticket: unknown) => boolean;
+  readonly tls?: TlsPair;
+  readonly log?: (line: string) => void;
+  /** How long a connection may take to join a call. */
+  readonly joinWithinMs?: number;
+  /** How long a leg may take nothing of what waits for it. */
+  readonly stuckMs?: number;
+}
+
+export interface Relay {
+  readonly server: Server;
+  readonly port: number;
+  /** Calls under way, by id. */
+  readonly calls: ReadonlyMap<string, ReadonlySet<unknown>>;
+  /** Ends the calls as well. */
+  close(): void;
+}
+
+const MAX_LEGS = 16;
+const STUCK_MS = 30_000;
+
+class StealthLeg implements CallLeg<Uint8Array> {
+  readonly #socket: TLSSocket;
+  readonly #key: Uint8Array;
+  /** When it last took something, or had nothing to take. */
+  #movedAt = performance.now();
+  readonly #moved = () => {
+    this.#movedAt = performance.now();
+  };
+
+  constructor(socket: TLSSocket, key: Uint8Array) {
+    this.#socket = socket;
+    this.#key = key;
+  }
+
+  waitingBytes(): number {
+    return this.#socket.writableLength;
+  }
+
+  isStuck(forMs: number): boolean {
+    return this.waitingBytes() > 0 && performance.now() - this.#movedAt > forMs;
+  }
+
+  send(payload: Uint8Array): void {
+    if (!this.#socket.writable) return;
+    if (this.waitingBytes() === 0) this.#moved();
+    this.#socket.write(encodeFrame(this.#key, payload), this.#moved);
+  }
+
+  close(): void {
+    this.#socket.destroy();
+  }
+}
+
+export async function createRelay(options: RelayOptions): Promise<Relay> {
+  const { psk, port = 0, host = '0.0.0.0', verify, log = console.log } = options;
+  const { joinWithinMs: admitWithinMs, stuckMs = STUCK_MS } = options;
+  const [key, token] = [frameKey(psk), authToken(psk)];
+  const tls = options.tls ?? tlsPair();
+  const table = createCallTable<StealthLeg, Uint8Array>({ maxLegs: MAX_LEGS });
+  const sockets = new Set<TLSSocket>();
+
+  function serve(socket: TLSSocket, admit: () => void): void {
+    const leg = new StealthLeg(socket, key);
+    let early: Uint8Array = new Uint8Array();
+
+    function join(payload: Uint8Array): void {
+      const wish = readJoinFrame(payload);
+      if (!wish || (verify && verify(wish.callId, wish.ticket) !== true) || !table.join(wish.callId, leg))
+        throw new Error('leg refused');
+      admit();
+    }
+    const feed = makeFrameDecoder(key, (payload) => {
+      if (table.has(leg)) table.forward(leg, payload);
+      else join(payload);
+    });
+    /** Whatever fails ends this leg and nothing else. */
+    const take = (chunk: Uint8Array) => {
+      try {
+        feed(chunk);
+      } catch {
+        socket.destroy();
+      }
+    };
+    const awaitToken = (chunk: Uint8Array) => {
+      early = concatBytes(early, chunk);
+      if (early.length < TOKEN_BYTES) return;
+      if (!bytesEqual(early.subarray(0, TOKEN_BYTES), token)) return showDecoy(socket, SHORT_DECOY_PAGE);
+      socket.off('data', awaitToken).on('data', take);
+      take(early.subarray(TOKEN_BYTES));
+    };
+
+    sockets.add(socket);
+    socket.on('data', awaitToken);
+    socket.on('close', () => {
+      sockets.delete(socket);
+      table.leave(leg);
+    });
+  }
+
+  const server = createStealthListener({ tls, serve, admitWithinMs });
+  server.listen(port, host);
+  await once(server, 'listening');
+  // A listener that fails later goes on with the connections it has.
+  server.on('error', () => {});
+  const bound = (server.address() as AddressInfo).port;
+  log(`[relay] stealth-медиаретранслятор слушает :${bound} (все интерфейсы)`);
+
+  const sweep = every('relay', stuckMs / 3, () => {
+    for (const legs of table.calls.values()) for (const leg of legs) if (leg.isStuck(stuckMs)) leg.close();
+  });
+  return {
+    server,
+    port: bound,
+    calls: table.calls,
+    close() {
+      sweep.stop();
+      server.close();
+      for (const socket of sockets) socket.destroy();
+    },
+  };
+}
+
+if (isMain(import.meta.url)) await runStealthRelay(createRelay);

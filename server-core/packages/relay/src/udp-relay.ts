@@ -1,0 +1,95 @@
+/** Passes the datagrams of a call from one leg to the other when they can't reach each other directly. */
+import { every } from '@tarvesk/basics';
+import { isMain } from '@tarvesk/platform';
+import { isQuicLike } from '@tarvesk/transport';
+import { openUdpSocket, sameAddress, type UdpAddress, type UdpSocket } from '@tarvesk/transport/server';
+import { runUdpService, type UdpServiceOptions } from './programs.ts';
+
+export const UDP_RELAY_PORT = 8812;
+export const PAIR_TTL_MS = 60_000;
+
+const SWEEP_MS = 30_000;
+/** Anybody can name new connections. Those that nobody answers give way; calls under way never do. */
+const MAX_PAIRS = 50_000;
+
+export interface Pair {
+  readonly a: UdpAddress;
+  b: UdpAddress | null;
+  /** The last datagram of the connection, also one that was dropped. */
+  at: number;
+}
+
+export interface UdpRelay {
+  readonly socket: UdpSocket;
+  readonly port: number;
+  readonly pairs: ReadonlyMap<string, Pair>;
+  close(): void;
+}
+
+interface UdpRelayOptions extends UdpServiceOptions {
+  readonly now?: () => number;
+  readonly maxPairs?: number;
+}
+
+export async function createUdpRelay({
+  port = UDP_RELAY_PORT,
+  host = '0.0.0.0',
+  log = console.log,
+  now = () => performance.now(),
+  maxPairs = MAX_PAIRS,
+}: UdpRelayOptions = {}): Promise<UdpRelay> {
+  const pairs = new Map<string, Pair>();
+  /** Those with one leg, the oldest first. */
+  const halfOpen = new Set<string>();
+
+  function forget(id: string): void {
+    pairs.delete(id);
+    halfOpen.delete(id);
+  }
+
+  function begin(id: string, { address, port }: UdpAddress): void {
+    if (pairs.size >= maxPairs) for (const oldest of halfOpen.values().take(1)) forget(oldest);
+    if (pairs.size >= maxPairs) return;
+    pairs.set(id, { a: { address, port }, b: null, at: now() });
+    halfOpen.add(id);
+  }
+
+  const socket = await openUdpSocket(
+    (datagram, from) => {
+      if (!isQuicLike(datagram)) return;
+      const id = datagram.toString('latin1', 1, 9);
+      const pair = pairs.get(id);
+      if (!pair) {
+        begin(id, from);
+        return;
+      }
+      pair.at = now();
+      if (sameAddress(pair.a, from)) {
+        if (pair.b) socket.send(datagram, pair.b);
+        return;
+      }
+      if (!pair.b) {
+        pair.b = { address: from.address, port: from.port };
+        halfOpen.delete(id);
+      }
+      if (sameAddress(pair.b, from)) socket.send(datagram, pair.a);
+    },
+    { port, host },
+  );
+  const sweep = every('udp-relay', SWEEP_MS, () => {
+    for (const [id, { at }] of pairs) if (now() - at > PAIR_TTL_MS) forget(id);
+  });
+  log(`[udp-relay] UDP-ретранслятор медиа слушает :${socket.port}`);
+  return {
+    socket,
+    port: socket.port,
+    pairs,
+    close() {
+      sweep.stop();
+      socket.close();
+    },
+  };
+}
+
+if (isMain(import.meta.url))
+  await runUdpService('udp-relay', 'TARVESK_UDP_RELAY_PORT', UDP_RELAY_PORT, createUdpRelay);

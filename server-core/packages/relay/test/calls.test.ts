@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type CallLeg, createCallTable } from '@tarvesk/relay';
+
+const MEBIBYTE = 2 ** 20;
+
+class Leg implements CallLeg<string> {
+  heard: string[] = [];
+  waiting = 0;
+  closed = false;
+  waitingBytes = () => this.waiting;
+  send = (frame: string) => void this.heard.push(frame);
+  close = () => {
+    this.closed = true;
+  };
+}
+
+test('a newcomer to a full call takes the place of a leg that has long been silent', () => {
+  let now = 0;
+  const table = createCallTable<Leg, string>({ maxLegs: 2, now: () => now });
+  const [first, second, third, fourth] = [new Leg(), new Leg(), new Leg(), new Leg()];
+  assert.ok(table.join('c', first) && table.join('c', second));
+  now = 9_999;
+  assert.equal(table.join('c', third), false);
+  table.forward(second, 'слышно?');
+  now = 10_000;
+  assert.equal(table.join('c', third), true);
+  assert.deepEqual([first.closed, second.closed], [true, false]);
+  table.forward(first, 'из прошлого');
+  table.forward(third, 'слышно');
+  assert.deepEqual(second.heard, ['слышно']);
+  assert.equal(table.join('c', fourth), false);
+  table.leave(first);
+  for (const leg of [second, third]) table.leave(leg);
+  assert.equal(table.calls.size, 0);
+});
+
+test('a slow leg loses frames, a hopeless one its place', () => {
+  const table = createCallTable<Leg, string>({ maxLegs: 4 });
+  const [speaker, quick, slow, hopeless] = [new Leg(), new Leg(), new Leg(), new Leg()];
+  for (const leg of [speaker, quick, slow, hopeless]) table.join('c', leg);
+  slow.waiting = 4 * MEBIBYTE + 1;
+  hopeless.waiting = 16 * MEBIBYTE + 1;
+  table.forward(speaker, 'кадр');
+  assert.deepEqual([quick.heard, slow.heard, hopeless.heard], [['кадр'], [], []]);
+  assert.deepEqual([slow.closed, hopeless.closed], [false, true]);
+});

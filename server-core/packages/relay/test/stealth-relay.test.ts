@@ -1,0 +1,97 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { test } from 'node:test';
+import { createRelay } from '@tarvesk/relay';
+import { authToken, encodeFrame, frameKey, SHORT_DECOY_PAGE } from '@tarvesk/transport';
+import { type Leg, PSK, startRelay } from './tunnel.ts';
+
+const bytes = (text: string) => Buffer.from(text);
+
+test('every frame reaches the other legs of its call, and nobody else', async (t) => {
+  const { relay, call } = await startRelay(t);
+  const [first, second, third] = (await call('a'.repeat(64), 3)) as [Leg, Leg, Leg];
+  const [, stranger] = (await call('another', 2)) as [Leg, Leg];
+  first.sendFrame(bytes('один'));
+  assert.deepEqual(await Promise.all([second.hears(), third.hears()]), ['один', 'один']);
+  // After the first frame, one that looks like another beginning is media too.
+  second.sendFrame(bytes('{"callId":"another"}'));
+  assert.equal(await first.hears(), '{"callId":"another"}');
+  first.sendFrame(bytes('два'));
+  assert.equal(await second.hears(), 'два');
+  stranger.close();
+  await stranger.closed;
+  for (const leg of [first, second, third]) leg.close();
+  while (relay.calls.size > 1) await new Promise(setImmediate);
+  assert.deepEqual([...relay.calls.keys()], ['another']);
+});
+
+test('a leg that is not admitted is closed without a word', async (t) => {
+  const asked: unknown[][] = [];
+  const { relay, leg } = await startRelay(t, {
+    verify(callId, ticket) {
+      asked.push([callId, ticket]);
+      return ticket === 'good';
+    },
+  });
+  for (const join of [
+    {},
+    { callId: '' },
+    { callId: 0, ticket: 'good' },
+    { callId: { toString: 1 }, ticket: 'good' },
+    { callId: 'x'.repeat(65), ticket: 'good' },
+    { callId: 'c', ticket: 'bad' },
+    { callId: 'c', ticket: { any: 'thing' } },
+    { callId: 'c' },
+  ])
+    await (await leg(join)).closed;
+  const noJson = await leg();
+  noJson.sendFrame(bytes('{'));
+  await noJson.closed;
+  assert.equal(relay.calls.size, 0);
+  assert.deepEqual(asked, [
+    ['c', 'bad'],
+    ['c', { any: 'thing' }],
+    ['c', undefined],
+  ]);
+  await leg({ callId: 'c', ticket: 'good' });
+  while (!relay.calls.has('c')) await new Promise(setImmediate);
+});
+
+test('the token may come in pieces; anything else gets a small web page', async (t) => {
+  const { relay, stranger } = await startRelay(t);
+  const leg = await stranger();
+  leg.write(authToken(PSK).subarray(0, 5));
+  await new Promise((sent) => setTimeout(sent, 20));
+  leg.write(Buffer.concat([authToken(PSK).subarray(5), encodeFrame(frameKey(PSK), bytes('{"callId":"c"}'))]));
+  while (!relay.calls.has('c')) await new Promise(setImmediate);
+
+  const prober = await stranger();
+  const page: Buffer[] = [];
+  prober.on('data', (chunk) => page.push(chunk));
+  prober.write('GET / HTTP/1.1\r\nHost: img.example.net\r\n\r\n');
+  await once(prober, 'close');
+  assert.deepEqual(Buffer.concat(page), Buffer.from(SHORT_DECOY_PAGE));
+});
+
+test('whoever joins no call in time is let go; a call that is only silent goes on', async (t) => {
+  const { relay, leg, call, stranger } = await startRelay(t, { joinWithinMs: 100 });
+  await call('c', 1);
+  await Promise.all([once(await stranger(), 'close'), (await leg()).closed]);
+  assert.equal(relay.calls.get('c')?.size, 1);
+});
+
+test('a leg that takes nothing for long is closed, and the others’ call goes on', async (t) => {
+  const { relay, call } = await startRelay(t, { stuckMs: 300 });
+  const [speaker, listener, stuck] = (await call('c', 3)) as [Leg, Leg, Leg];
+  stuck.stopReading();
+  const picture = Buffer.alloc(256 * 1024, 'v');
+  for (let i = 0; i < 60; i++) {
+    speaker.sendFrame(picture);
+    assert.equal((await listener.hears()).length, picture.length);
+  }
+  while (relay.calls.get('c')?.size !== 2) await new Promise((wait) => setTimeout(wait, 20));
+  speaker.sendFrame(bytes('ещё здесь'));
+  assert.equal(await listener.hears(), 'ещё здесь');
+});
+
+test('there is no relay without a key', () => assert.rejects(createRelay({ psk: '' }), /не задан/));

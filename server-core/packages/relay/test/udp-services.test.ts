@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { createRendezvous, createUdpRelay, PAIR_TTL_MS } from '@tarvesk/relay';
+import { INNER_MEDIA, INNER_PROBE, INNER_PROBE_ACK, wrapQuic } from '@tarvesk/transport';
+import { openUdpSocket } from '@tarvesk/transport/server';
+
+const LOCAL = { host: '127.0.0.1', port: 0, log: () => {} };
+const ID = Buffer.from('connidAB');
+
+/** Sends to one service; what came back is read after a datagram that surely brings an answer. */
+async function sender(t: TestContext, port: number) {
+  const heard: Buffer[] = [];
+  let wake = () => {};
+  const socket = await openUdpSocket((datagram) => {
+    heard.push(datagram);
+    wake();
+  }, LOCAL);
+  t.after(socket.close);
+  return {
+    port: socket.port,
+    say: (datagram: Uint8Array) => socket.send(datagram, { address: LOCAL.host, port }),
+    async hears() {
+      while (heard.length === 0) await new Promise<void>((resolve) => (wake = resolve));
+      return heard.shift();
+    },
+  };
+}
+
+test('the reflector tells a prober its own address, and answers nothing else', async (t) => {
+  const reflector = await createRendezvous(LOCAL);
+  t.after(reflector.close);
+  const prober = await sender(t, reflector.port);
+  const probe = Buffer.from(wrapQuic(ID, 0x1234, INNER_PROBE));
+  prober.say(probe.subarray(0, 11));
+  prober.say(Buffer.concat([Buffer.from([0x41]), probe.subarray(1)]));
+  for (const type of [INNER_MEDIA, INNER_PROBE_ACK]) prober.say(wrapQuic(ID, 0, type));
+  prober.say(probe);
+  const own = Buffer.from(`127.0.0.1:${prober.port}`);
+  assert.deepEqual(await prober.hears(), Buffer.from(wrapQuic(ID, 0x1234, INNER_PROBE_ACK, own)));
+});
+
+test('the relay joins the first two addresses of a connection, until it falls silent', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  let now = 0;
+  const relay = await createUdpRelay({ ...LOCAL, now: () => now });
+  t.after(relay.close);
+  const [a, b, third] = [
+    await sender(t, relay.port),
+    await sender(t, relay.port),
+    await sender(t, relay.port),
+  ];
+  const datagram = (text: string) => Buffer.from(wrapQuic(ID, 1, 9, Buffer.from(text)));
+  const known = async (size: number) => {
+    while (relay.pairs.size !== size) await new Promise(setImmediate);
+  };
+
+  a.say(Buffer.from('no such datagram'));
+  a.say(datagram('никому'));
+  await known(1);
+  b.say(datagram('от b'));
+  assert.deepEqual(await a.hears(), datagram('от b'));
+  third.say(datagram('чужой'));
+  a.say(datagram('от a'));
+  assert.deepEqual(await b.hears(), datagram('от a'));
+  b.say(datagram('снова b'));
+  assert.deepEqual(await a.hears(), datagram('снова b'));
+
+  now = PAIR_TTL_MS;
+  t.mock.timers.tick(30_000);
+  await new Promise(setImmediate);
+  assert.equal(relay.pairs.size, 1);
+  now++;
+  t.mock.timers.tick(30_000);
+  await known(0);
+  third.say(datagram('новый a'));
+  await known(1);
+});
+
+test('a flood of connections pushes out those without a peer, never a call', async (t) => {
+  const relay = await createUdpRelay({ ...LOCAL, maxPairs: 3 });
+  t.after(relay.close);
+  const [a, b] = [await sender(t, relay.port), await sender(t, relay.port)];
+  const id = (name: string) => Buffer.from(name.padEnd(8));
+  const names = () => [...relay.pairs.keys()].map((name) => name.trim());
+  const open = async (name: string) => {
+    a.say(wrapQuic(id(name), 0, INNER_PROBE));
+    while (!names().includes(name)) await new Promise(setImmediate);
+  };
+  const complete = async (name: string) => {
+    b.say(wrapQuic(id(name), 0, INNER_PROBE));
+    await a.hears();
+  };
+  await open('call');
+  await complete('call');
+  for (const name of ['1', '2', '3', '4']) await open(name);
+  assert.deepEqual(names(), ['call', '3', '4']);
+  await complete('3');
+  await complete('4');
+  a.say(wrapQuic(id('5'), 0, INNER_PROBE));
+  await complete('call');
+  assert.deepEqual(names(), ['call', '3', '4']);
+});
