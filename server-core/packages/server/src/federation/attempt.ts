@@ -1,11 +1,12 @@
 /** One try to hand a signed request to another homeserver, and what its answer means. */
+
+import { fedHash } from '@tarvesk/network';
 import { errorMessage, isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf, type GoneCode, isGoneCode } from '@tarvesk/wire';
 import type { Store } from '../store/index.ts';
 import { REPEATED_REQUEST, SIGNATURE_REFUSALS } from './check.ts';
 import { FED_DIALBACK } from './gate.ts';
 import type { PeerAddress, PeerRequest } from './peer-address.ts';
-import { fedHash } from './signing.ts';
 import type { Federation, PeerAnswer } from './types.ts';
 
 export const SEND = `${FEDERATION}send`;

@@ -1,10 +1,10 @@
 /** Which homeserver may speak for whom: the one that signs for its users, and the one that is asked to believe it. */
 import type { IncomingMessage } from 'node:http';
+import { fedHash } from '@tarvesk/network';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import type { CallerLimit } from './caller-limit.ts';
-import { fedHash } from './signing.ts';
 import type { Federation, PeerAnswer } from './types.ts';
 
 type DomainRules = Pick<Rules, 'domain' | 'domainOf' | 'isOurDomain'>;

@@ -1,8 +1,9 @@
 /** Checking a homeserver's signature: its form, its age, that it is new, and that its key made it. */
+
+import { fedMsg, fedSigOk, isSignature } from '@tarvesk/network';
 import { asText } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import type { PeerKeys } from './peer-keys.ts';
-import { fedMsg, fedSigOk, isSignature } from './signing.ts';
 
 const WINDOW_MS = 10 * 60_000;
 /** Packets may wait in dead drops for weeks. */

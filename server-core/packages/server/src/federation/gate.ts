@@ -1,11 +1,12 @@
 /** What every post from another homeserver passes before a route sees it. */
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
+import { fedHash } from '@tarvesk/network';
 import { errorMessage } from '@tarvesk/platform';
 import { FEDERATION, type Fields, isFields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Rules } from '../rules.ts';
 import { type CheckResult, type ClaimedSignature, SIGNATURE_REFUSALS } from './check.ts';
-import { fedHash, NO_BODY_HASH } from './signing.ts';
+import { NO_BODY_HASH } from './signing.ts';
 import type { Federation, GateResult } from './types.ts';
 
 const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((name) => FEDERATION + name));

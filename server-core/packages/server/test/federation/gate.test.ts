@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import type { IncomingMessage } from 'node:http';
 import { type TestContext, test } from 'node:test';
+import { fedHash } from '@tarvesk/network';
 import { createBinding } from '../../src/federation/binding.ts';
 import { createCallerLimit } from '../../src/federation/caller-limit.ts';
 import { createCheck } from '../../src/federation/check.ts';
-import { fedHash } from '../../src/federation/signing.ts';
 import { createNetwork, FED, type Homeserver, START, startHomeserver } from './homeserver.ts';
 
 const MINUTE = 60_000;

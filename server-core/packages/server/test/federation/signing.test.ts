@@ -3,8 +3,9 @@ import { createHash } from 'node:crypto';
 import { test } from 'node:test';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Public, ed25519Verify } from '@tarvesk/crypto/primitives';
+import { fedHash, fedMsg } from '@tarvesk/network';
 import { createActingDomain } from '../../src/federation/binding.ts';
-import { createSigning, fedHash, fedMsg } from '../../src/federation/signing.ts';
+import { createSigning } from '../../src/federation/signing.ts';
 
 const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
 
