@@ -1,0 +1,85 @@
+/** Whose key speaks for a domain: the first one seen, until the domain's own document shows another. */
+import { AppError, createTokenBuckets } from '@tarvesk/basics';
+import { type Database, type HttpClient, isSuccess, parseOutsideJson } from '@tarvesk/platform';
+
+/** What a domain's own document says of a key. */
+type Word = 'confirmed' | 'denied' | 'unknown';
+
+const DAY_MS = 86_400_000;
+const DOCUMENT = { timeoutMs: 4000, maxBytes: 64 * 1024 };
+/** Invented domains confirm nothing, and each would bring a list of groups with it. */
+const UNCONFIRMED_A_DAY = 5;
+const PLAIN_DOMAIN = /^(?=.{1,253}$)(?:[a-z0-9-]+\.)+(?!\d+$)[a-z0-9-]+$/i;
+
+const wrongKey = () => new AppError('Ключ не совпадает с ключом домена', { status: 403 });
+const tooMany = () => new AppError('Слишком много запросов', { status: 429 });
+
+interface DomainKeysNeeds {
+  readonly database: Database;
+  readonly http: Pick<HttpClient, 'request'>;
+  readonly wellKnownCheck: boolean;
+  readonly now: () => number;
+}
+
+export interface DomainKeys {
+  /** Fails unless this key speaks for the domain. `caller` is the address block that the request came from. */
+  assertKey(domain: string, ed: string, caller: string): Promise<void>;
+}
+
+export function createDomainKeys({ database, http, wellKnownCheck, now }: DomainKeysNeeds): DomainKeys {
+  const mayInvent = createTokenBuckets({ size: UNCONFIRMED_A_DAY, fillMs: DAY_MS, now });
+
+  async function ask(domain: string, ed: string): Promise<Word> {
+    // Anybody can sign a record for "127.0.0.1:9000/x?"; only names that can be a homeserver's are asked.
+    if (!wellKnownCheck || !PLAIN_DOMAIN.test(domain)) return 'unknown';
+    try {
+      const reply = await http.request({
+        url: `https://${domain}/.well-known/tarvesk/server`,
+        ...DOCUMENT,
+      });
+      if (!isSuccess(reply.status)) return 'unknown';
+      const document = parseOutsideJson(reply.body, '') as { keys?: { ed?: unknown } } | null;
+      const shown = document?.keys?.ed;
+      if (typeof shown !== 'string') return 'unknown';
+      return shown === ed ? 'confirmed' : 'denied';
+    } catch {
+      // A document that can't be read says nothing; the first-use rule decides.
+      return 'unknown';
+    }
+  }
+
+  const held = (domain: string) =>
+    database.prepare('SELECT ed FROM domains WHERE domain = ?').get(domain)?.ed;
+
+  function insert(domain: string, ed: string, verified: boolean): void {
+    database
+      .prepare('INSERT INTO domains (domain, ed, firstSeen, verified) VALUES (?, ?, ?, ?)')
+      .run(domain, ed, now(), verified ? 1 : 0);
+  }
+
+  /** What the former key listed goes: it may have been a squatter's, and would use up the domain's places. */
+  function replace(domain: string, ed: string): void {
+    database.transaction(() => {
+      database.prepare('UPDATE domains SET ed = ?, verified = 1 WHERE domain = ?').run(ed, domain);
+      database.prepare('DELETE FROM groups WHERE domain = ?').run(domain);
+    });
+  }
+
+  return {
+    async assertKey(domain, ed, caller) {
+      if (held(domain) === ed) return;
+      const word = await ask(domain, ed);
+      // Somebody else may have published for the domain meanwhile.
+      const known = held(domain);
+      if (known === ed) return;
+      if (known !== undefined) {
+        if (word !== 'confirmed') throw wrongKey();
+        replace(domain, ed);
+        return;
+      }
+      if (word === 'denied') throw wrongKey();
+      if (word === 'unknown' && !mayInvent(caller)) throw tooMany();
+      insert(domain, ed, word === 'confirmed');
+    },
+  };
+}

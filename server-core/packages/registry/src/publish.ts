@@ -1,0 +1,95 @@
+/** Listing and withdrawing a group, as its homeserver's signed record says. */
+import { AppError } from '@tarvesk/basics';
+import { groupRecordFields, type VerifiedGroupRecord, verifyGroupRecord } from '@tarvesk/network';
+import type { Database } from '@tarvesk/platform';
+import type { DomainKeys } from './domain-keys.ts';
+
+const DAY_MS = 86_400_000;
+const TTL_MS = 7 * DAY_MS;
+const MAX_PER_DOMAIN = 200;
+/** What a room id and a domain may measure together with the signs between them. */
+const MAX_ROOM_ID = 320;
+
+/** The largest come first in every search, so an invented count must not lead for ever. */
+const MAX_MEMBERS = 10_000_000;
+
+/** A verified record whose time was looked at too. */
+type Dated = VerifiedGroupRecord & { readonly updatedAt: number };
+
+const refused = (status: number, message: string) => new AppError(message, { status });
+
+interface PublishNeeds {
+  readonly database: Database;
+  readonly keys: DomainKeys;
+  readonly now: () => number;
+}
+
+export function createPublisher({ database, keys, now }: PublishNeeds) {
+  /** A clock that is ahead must not make its server's next records look old. */
+  const seenTime = ({ updatedAt }: Dated): number => Math.min(updatedAt, now());
+
+  const timeOf = (table: 'groups' | 'withdrawals', roomId: string): number =>
+    Number(database.prepare(`SELECT updatedAt FROM ${table} WHERE roomId = ?`).get(roomId)?.updatedAt ?? 0);
+
+  /** The request of a minute ago may arrive after the one of now. */
+  const isOvertaken = (record: Dated): boolean =>
+    seenTime(record) < Math.max(timeOf('groups', record.roomId), timeOf('withdrawals', record.roomId));
+
+  function withdraw(record: Dated): void {
+    database.transaction(() => {
+      database.prepare('DELETE FROM groups WHERE roomId = ?').run(record.roomId);
+      database
+        .prepare('INSERT OR REPLACE INTO withdrawals (roomId, updatedAt, expiresAt) VALUES (?, ?, ?)')
+        .run(record.roomId, seenTime(record), now() + DAY_MS);
+    });
+  }
+
+  function list(record: Dated): void {
+    const isListed = database.prepare('SELECT 1 FROM groups WHERE roomId = ?').get(record.roomId);
+    const listed = database
+      .prepare('SELECT count(*) AS n FROM groups WHERE domain = ?')
+      .get(record.domain)?.n;
+    if (!isListed && Number(listed) >= MAX_PER_DOMAIN) throw refused(429, 'Лимит групп для домена');
+    // An honest homeserver has cut its texts already.
+    const { name, description, members, type } = groupRecordFields(record);
+    database
+      .prepare(
+        `INSERT INTO groups
+           (roomId, domain, name, description, nameLower, descLower, members, type, updatedAt, expiresAt)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+         ON CONFLICT (roomId) DO UPDATE SET name = excluded.name, description = excluded.description,
+           nameLower = excluded.nameLower, descLower = excluded.descLower, members = excluded.members,
+           type = excluded.type, updatedAt = excluded.updatedAt, expiresAt = excluded.expiresAt`,
+      )
+      .run(
+        record.roomId,
+        record.domain,
+        name,
+        description,
+        name.toLowerCase(),
+        description.toLowerCase(),
+        Math.min(Math.floor(members), MAX_MEMBERS),
+        type,
+        seenTime(record),
+        now() + TTL_MS,
+      );
+  }
+
+  return async (
+    { record, sig }: { record?: unknown; sig?: unknown },
+    del: boolean,
+    caller: string,
+  ): Promise<object> => {
+    if (!verifyGroupRecord(record, sig)) throw refused(403, 'Подпись не прошла проверку');
+    const { domain, ed, roomId, updatedAt } = record;
+    if (roomId.length > MAX_ROOM_ID) throw refused(400, 'roomId не принадлежит домену');
+    await keys.assertKey(domain, ed, caller);
+    if (record.del !== del) throw refused(400, 'Флаг del не соответствует эндпоинту');
+    if (!roomId.endsWith(`:${domain}`)) throw refused(400, 'roomId не принадлежит домену');
+    if (typeof updatedAt !== 'number' || !(Math.abs(updatedAt - now()) <= DAY_MS))
+      throw refused(400, 'Слишком старая метка времени');
+    const dated = { ...record, updatedAt };
+    if (!isOvertaken(dated)) (del ? withdraw : list)(dated);
+    return del ? { ok: true, removed: true } : { ok: true };
+  };
+}
