@@ -1,7 +1,7 @@
 /** A user's rooms: making one, listing them, and searching for the public rooms of all servers. */
 
-import type { HttpClient } from '@tarvesk/platform';
-import { asText, type Fields, fieldsOf, listOf, parseJson, textsOf } from '@tarvesk/wire';
+import { type HttpClient, isSuccess } from '@tarvesk/platform';
+import { asText, type Fields, fieldsOf, parseJson, textsOf } from '@tarvesk/wire';
 import { publicView } from '../room-view.ts';
 import { makeRoom, type RoomView } from '../rooms/index.ts';
 import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
@@ -57,19 +57,18 @@ export const createRoomCatalogue = ({ cfg, rules, store, http, now }: Needs): Ro
     const words = query.trim();
     if (words.length < 2) return refuse(400, 'Минимум 2 символа');
     try {
-      const { body } = await http.request({
+      const { status, body } = await http.request({
         url: `${registryUrl}/api/search?q=${encodeURIComponent(words)}&limit=30`,
         timeoutMs: SEARCH_TIMEOUT_MS,
         maxBytes: SEARCH_BYTES,
         // The administrator named this address.
         allowPrivate: true,
       });
-      return ok({
-        results: listOf(fieldsOf(parseJson(body.toString('utf8'))).results),
-        registry: registryUrl,
-      });
+      const { results } = fieldsOf(parseJson(body.toString('utf8')));
+      if (isSuccess(status) && Array.isArray(results)) return ok({ results, registry: registryUrl });
     } catch {
-      return refuse(502, 'Реестр групп недоступен');
+      // A silent registry is no empty one: refused below, like any answer that is no list.
     }
+    return refuse(502, 'Реестр групп недоступен');
   },
 });

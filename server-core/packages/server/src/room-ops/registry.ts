@@ -1,6 +1,7 @@
 /** Public rooms are published to the group registry, where anybody can find them. */
+import { setTimeout as pause } from 'node:timers/promises';
 import { makeGroupRecord } from '@tarvesk/network';
-import { errorMessage, type HttpClient } from '@tarvesk/platform';
+import { errorMessage, type HttpClient, isSuccess } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { participantsOf, type RoomRecord } from '../rooms/index.ts';
@@ -12,14 +13,14 @@ export interface RoomRegistry {
    * For a room that is public or was until now: publishes it, or withdraws it. Never fails, and nobody has to wait.
    */
   registryPublishRoom(room: Pick<RoomRecord, 'id'>): Promise<void>;
-  /** The registry forgets what is not confirmed: confirms every public room, one after another. */
+  /** The registry forgets what is not confirmed: confirms every public room, and withdraws those that were. */
   registrySyncAll(): Promise<void>;
 }
 
 interface RegistryNeeds {
   cfg: Pick<Config, 'registryUrl'>;
   rules: Pick<Rules, 'domain'>;
-  store: Pick<Store, 'getRoom' | 'publicRoomIds'>;
+  store: Pick<Store, 'getRoom' | 'publicRoomIds' | 'listedRoomIds' | 'setListed'>;
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request'>;
   now: () => number;
@@ -28,30 +29,38 @@ interface RegistryNeeds {
 
 const TIMEOUT_MS = 8000;
 const ANSWER_BYTES = 64 * 1024;
+/** The registry answers each caller once a second, and this server's users search through the same address. */
+const SYNC_PACE_MS = 2000;
+/** After a refusal that passes, or silence. What still fails then waits for the next full round. */
+const AGAIN_MS = 60_000;
+const TRIES = 4;
+
+const passes = (status: number): boolean => status === 429 || status >= 500;
 
 export function createRoomRegistry(needs: RegistryNeeds): RoomRegistry {
   const { cfg, rules, store, identity, http, now, log } = needs;
   /** The last request about each room: a publication must not overtake the withdrawal after it. */
   const underway = new Map<string, Promise<void>>();
+  const again = new Map<string, NodeJS.Timeout>();
 
   async function tellRegistry(roomId: string): Promise<void> {
-    // Read only now: while earlier requests ran, the room may have become private.
+    // Read only now: while earlier requests ran, the room may have become private, or gone.
     const room = store.getRoom(roomId);
-    if (!room || !cfg.registryUrl) return;
-    const del = room.privacy !== 'public';
-    const { name, description, type } = room;
+    const del = room?.privacy !== 'public';
     const published = makeGroupRecord(identity, {
       roomId,
       // As it stands in the room's id, which the registry compares.
       domain: rules.domain.toLowerCase(),
-      name,
-      description,
-      members: participantsOf(room).length,
-      type,
+      name: room?.name,
+      description: room?.description,
+      members: room ? participantsOf(room).length : 0,
+      type: room?.type,
       updatedAt: now(),
       del,
     });
-    await http.request({
+    // Noted before the request: an answer that is lost may have been a yes.
+    store.setListed(roomId, true);
+    const { status } = await http.request({
       method: 'POST',
       url: `${cfg.registryUrl}/api/${del ? 'unpublish' : 'publish'}`,
       headers: { 'content-type': 'application/json' },
@@ -61,13 +70,20 @@ export function createRoomRegistry(needs: RegistryNeeds): RoomRegistry {
       // The administrator named this address.
       allowPrivate: true,
     });
+    if (passes(status)) throw new Error(`ответ ${status}`);
+    if (del && isSuccess(status)) store.setListed(roomId, false);
   }
 
-  async function registryPublishRoom({ id }: Pick<RoomRecord, 'id'>): Promise<void> {
+  async function publish(id: string, tries: number): Promise<void> {
     if (!cfg.registryUrl) return;
+    clearTimeout(again.get(id));
+    again.delete(id);
     const request = (underway.get(id) ?? Promise.resolve())
       .then(() => tellRegistry(id))
-      .catch((error: unknown) => log(`реестр групп: ${errorMessage(error)}`))
+      .catch((error: unknown) => {
+        log(`реестр групп: ${errorMessage(error)}`);
+        if (tries > 1) again.set(id, setTimeout(publish, AGAIN_MS, id, tries - 1).unref());
+      })
       .finally(() => {
         if (underway.get(id) === request) underway.delete(id);
       });
@@ -76,10 +92,16 @@ export function createRoomRegistry(needs: RegistryNeeds): RoomRegistry {
   }
 
   return {
-    registryPublishRoom,
+    registryPublishRoom: ({ id }) => publish(id, TRIES),
     async registrySyncAll() {
       if (!cfg.registryUrl) return;
-      for (const id of store.publicRoomIds()) await registryPublishRoom({ id });
+      const rooms = new Set([...store.publicRoomIds(), ...store.listedRoomIds()]);
+      let first = true;
+      for (const id of rooms) {
+        if (!first) await pause(SYNC_PACE_MS, undefined, { ref: false });
+        first = false;
+        await publish(id, TRIES);
+      }
     },
   };
 }

@@ -131,6 +131,7 @@ test('whoever closed himself to groups is not invited, from wherever the invitat
 test('the group registry hears of public rooms only, and of the last state last', async (t) => {
   const heard: { path: string; record: Record<string, unknown>; sig: string }[] = [];
   let hold = Promise.resolve();
+  let answer = 200;
   const registry = createServer(async (req, res) => {
     if (req.method === 'GET') {
       sendJson(res, 200, { results: [{ roomId: '!0:x' }], asked: req.url });
@@ -139,7 +140,7 @@ test('the group registry hears of public rooms only, and of the last state last'
     const body = await readBody(req, 65_536, 'too large');
     await hold;
     heard.push({ path: req.url ?? '', ...JSON.parse(String(body)) });
-    sendJson(res, 200, { ok: true });
+    sendJson(res, answer, { ok: answer === 200 });
   });
   const port = await listen(registry);
   t.after(() => void registry.close());
@@ -176,6 +177,18 @@ test('the group registry hears of public rooms only, and of the last state last'
     [DOMAIN, 96, 2, 'channel', false],
   );
   assert.ok(ed25519Verify(hexToBytes(String(record.ed)), utf8(JSON.stringify(record)), hexToBytes(sig)));
+
+  // A room that is gone is withdrawn until the registry has confirmed it.
+  answer = 500;
+  store.deleteRoom(open.id);
+  await rooms.registrySyncAll();
+  answer = 200;
+  await rooms.registrySyncAll();
+  await rooms.registrySyncAll();
+  assert.deepEqual(
+    heard.slice(1).map(({ path, record }) => [path, record.del]),
+    Array(2).fill(['/api/unpublish', true]),
+  );
 
   assert.equal((await ann.get('groups/search?q=+x+')).status, 400);
   const found = { results: [{ roomId: '!0:x' }], registry: registryUrl };

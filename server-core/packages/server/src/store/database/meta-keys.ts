@@ -27,8 +27,12 @@ const PREFIXES = {
   ],
   /** Tables of an ended account of which rows are left. */
   ended: ['erase:'],
-  /** The highest number of a room's journal, which outlives the room. */
-  room: ['rseq:'],
+  room: [
+    /** The highest number of a room's journal, which outlives the room. */
+    'rseq:',
+    /** The group registry may list the room. Kept until it has confirmed the withdrawal. */
+    'listed:',
+  ],
   /** Another homeserver's key, the one that it showed over TLS, and whether requests reached it so. */
   domain: ['fedkey:', 'fedkey-tls:', 'fed-tls:'],
   /** When a one-time change of older rows was made. */

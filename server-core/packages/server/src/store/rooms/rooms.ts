@@ -79,6 +79,12 @@ export const roomOps = (core: StoreCore) => {
 
     // Callers take one room at a time: the pictures of many may be larger than the memory.
     publicRoomIds: () => firstColumn(`SELECT id FROM rooms WHERE (${ROOM_PRIVACY}) = 'public'`),
+    /** The rooms that the group registry may list, those that are private or deleted by now included. */
+    listedRoomIds: () => firstColumn("SELECT substr(k, 8) FROM meta WHERE k >= 'listed:' AND k < 'listed;'"),
+    setListed(roomId: string, listed: boolean): void {
+      if (listed) core._meta(`listed:${roomId}`, '1');
+      else core._p('DELETE FROM meta WHERE k = ?').run(`listed:${roomId}`);
+    },
     roomIdsOf: (userId: string) => firstColumn('SELECT roomId FROM room_members WHERE userId = ?', userId),
     roomsOwnedBy: (userId: string) => firstColumn(`SELECT id FROM rooms WHERE (${ROOM_OWNER}) = ?`, userId),
     roomsWithSecrets: () => firstColumn('SELECT DISTINCT roomId FROM channel_secrets'),
