@@ -2,20 +2,20 @@
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { fieldsOf, parseJson } from '@tarvesk/wire';
-import { type RawData, type Server, WebSocket, WebSocketServer } from 'ws';
+import { type CallLeg, createCallTable, readJoinFrame } from '@tarvesk/relay';
+import { type Server, WebSocket, WebSocketServer } from 'ws';
 import type { RelayTickets } from './types.ts';
 
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 const MAX_LEGS = 4;
-const MAX_CALL_ID = 64;
 const JOIN_WITHIN_MS = 10_000;
-/** Late media is worthless: a leg that lags this far behind loses frames instead of filling the memory. */
-const MAX_WAITING_BYTES = 4 * 1024 * 1024;
 
-class RelayLeg extends WebSocket {
-  callId = '';
+class RelayLeg extends WebSocket implements CallLeg<Buffer> {
   isAlive = true;
+
+  waitingBytes(): number {
+    return this.bufferedAmount;
+  }
 }
 
 export interface RelayHub {
@@ -34,7 +34,7 @@ interface RelayHubOptions {
 }
 
 export function createRelayHub({ relayTicketOk, joinWithinMs = JOIN_WITHIN_MS }: RelayHubOptions): RelayHub {
-  const relayCalls = new Map<string, Set<RelayLeg>>();
+  const table = createCallTable<RelayLeg, Buffer>({ maxLegs: MAX_LEGS });
   const relayWss = new WebSocketServer({
     noServer: true,
     WebSocket: RelayLeg,
@@ -42,44 +42,27 @@ export function createRelayHub({ relayTicketOk, joinWithinMs = JOIN_WITHIN_MS }:
     perMessageDeflate: false,
   });
 
-  function join(leg: RelayLeg, data: RawData): void {
-    const wish = joinWish(data);
-    const legs = wish && relayCalls.get(wish.callId);
-    if (!wish || !relayTicketOk(wish.callId, wish.ticket) || (legs && legs.size >= MAX_LEGS)) {
-      leg.close();
-      return;
-    }
-    leg.callId = wish.callId;
-    if (legs) legs.add(leg);
-    else relayCalls.set(wish.callId, new Set([leg]));
-  }
-
-  function forward(from: RelayLeg, data: RawData): void {
-    for (const leg of relayCalls.get(from.callId) ?? []) {
-      if (leg === from || leg.readyState !== WebSocket.OPEN || leg.bufferedAmount > MAX_WAITING_BYTES)
-        continue;
-      leg.send(data, { binary: true });
-    }
-  }
-
-  function onMessage(this: RelayLeg, data: RawData): void {
+  function onMessage(this: RelayLeg, data: Buffer): void {
     // Frames that were on their way when the leg was refused still arrive here.
     if (this.readyState !== WebSocket.OPEN) return;
     this.isAlive = true;
-    if (this.callId) forward(this, data);
-    else join(this, data);
+    if (table.has(this)) {
+      table.forward(this, data);
+      return;
+    }
+    const wish = readJoinFrame(data);
+    if (!wish || !relayTicketOk(wish.callId, wish.ticket) || !table.join(wish.callId, this)) this.close();
   }
 
   function onClose(this: RelayLeg): void {
-    const legs = relayCalls.get(this.callId);
-    if (legs?.delete(this) && legs.size === 0) relayCalls.delete(this.callId);
+    table.leave(this);
   }
 
   function serve(leg: RelayLeg): void {
     const events: EventEmitter = leg;
     events.on('error', ignoreError).on('pong', markAlive).on('message', onMessage).on('close', onClose);
     setTimeout(() => {
-      if (!leg.callId) leg.terminate();
+      if (!table.has(leg)) leg.terminate();
     }, joinWithinMs).unref();
   }
 
@@ -96,19 +79,12 @@ export function createRelayHub({ relayTicketOk, joinWithinMs = JOIN_WITHIN_MS }:
         if (leg.readyState === WebSocket.OPEN) leg.ping();
       }
     },
-    busy: () => relayCalls.size > 0,
+    busy: () => table.calls.size > 0,
     close() {
       relayWss.close();
       for (const leg of relayWss.clients) leg.terminate();
     },
   };
-}
-
-/** The first message of a leg; null when it is not one. */
-function joinWish(data: RawData): { callId: string; ticket: string } | null {
-  const { callId, ticket } = fieldsOf(parseJson(String(data)));
-  if (!callId || String(callId).length > MAX_CALL_ID) return null;
-  return { callId: String(callId), ticket: typeof ticket === 'string' ? ticket : '' };
 }
 
 function markAlive(this: RelayLeg): void {

@@ -23,5 +23,6 @@ export interface Live {
 
 export interface RelayTickets {
   relayTicket(callId: string): string;
-  relayTicketOk(callId: string, ticket: string): boolean;
+  /** Judges the ticket as it came. */
+  relayTicketOk(callId: string, ticket: unknown): boolean;
 }

@@ -9,6 +9,9 @@ export const TOKEN_BYTES = 16;
 const LENGTH_BYTES = 4;
 const NONCE_BYTES = 12;
 const MAX_PAD = 64;
+/** What a frame needs at most: the length of its pad, the nonce, the pad. */
+const RANDOM_BYTES = 1 + NONCE_BYTES + MAX_PAD;
+const POOL_FRAMES = 100;
 
 /** An empty text would be a key that everybody knows. */
 function secretOf(psk: string): string {
@@ -29,8 +32,18 @@ const uint32 = (bytes: Uint8Array, at = 0): number =>
 const writeUint32 = (bytes: Uint8Array, at: number, value: number): void =>
   new DataView(bytes.buffer, bytes.byteOffset, bytes.length).setUint32(at, value);
 
+let pool = new Uint8Array();
+let used = 0;
+
+/** Drawn for many frames at once: asked for each frame, the random source costs as much as the cipher. */
+function frameRandom(): Uint8Array {
+  if (used + RANDOM_BYTES > pool.length) [pool, used] = [randomBytes(POOL_FRAMES * RANDOM_BYTES), 0];
+  used += RANDOM_BYTES;
+  return pool.subarray(used - RANDOM_BYTES, used);
+}
+
 export function encodeFrame(key: Uint8Array, payload: Uint8Array): Uint8Array {
-  const random = randomBytes(1 + NONCE_BYTES + MAX_PAD);
+  const random = frameRandom();
   const pad = 1 + ((random[0] ?? 0) % MAX_PAD);
   const nonce = random.subarray(1, 1 + NONCE_BYTES);
 

@@ -1,0 +1,96 @@
+/** What a relay costs and how much later a voice arrives through it, beside forwarders that check nothing. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
+import { freePort } from '../../tests/ports.ts';
+import { type Program, residentBytes, temporaryFolder } from '../homeserver/process.ts';
+import { type BenchRow, percentile } from '../row.ts';
+import { PSK, type Road } from './legs.ts';
+import { talk } from './load.ts';
+
+const CALLS = 200;
+const SECONDS = 5;
+const IDLE_CALLS = 1000;
+
+const RELAYS = '../../server-core/packages/relay/src';
+const ROADS: readonly { name: string; ours: [Road, string]; floor: [Road, string] }[] = [
+  { name: 'UDP relay', ours: ['udp', `${RELAYS}/udp-relay.ts`], floor: ['udp', 'bare-udp.ts'] },
+  { name: 'stealth relay', ours: ['stealth', `${RELAYS}/relay.ts`], floor: ['tls', 'bare-tls.ts'] },
+];
+
+/** Ready with its first line. */
+async function start(script: string, folder: string): Promise<Program> {
+  const port = await freePort();
+  const env = {
+    PORT: String(port),
+    TARVESK_UDP_RELAY_PORT: String(port),
+    TARVESK_RELAY_PORT: String(port),
+    TARVESK_RELAY_PSK: PSK,
+    TARVESK_TLS_DIR: folder,
+  };
+  const path = new URL(script, import.meta.url).pathname;
+  const child = spawn(process.execPath, [path], { env, stdio: ['ignore', 'pipe', 'inherit'] });
+  await Promise.race([
+    once(child.stdout, 'data'),
+    once(child, 'exit').then(() => Promise.reject(new Error(`${script} ended`))),
+  ]);
+  return {
+    port,
+    child,
+    async stop() {
+      child.kill('SIGKILL');
+      if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
+    },
+  };
+}
+
+async function measure([road, script]: [Road, string], folder: string) {
+  const program = await start(script, folder);
+  try {
+    await talk(program, { road, calls: CALLS, seconds: 1 });
+    const { sent, delays, cpu } = await talk(program, { road, calls: CALLS, seconds: SECONDS });
+    const empty = residentBytes(program);
+    let full = empty;
+    await talk(program, { road, calls: IDLE_CALLS, seconds: 0 }, async () => {
+      full = residentBytes(program);
+    });
+    return {
+      perCpuSecond: delays.length / cpu,
+      cores: cpu / SECONDS,
+      late: percentile(delays, 0.99),
+      arrived: delays.length / sent,
+      bytesPerCall: (full - empty) / IDLE_CALLS,
+    };
+  } finally {
+    await program.stop();
+  }
+}
+
+export async function run(): Promise<BenchRow[]> {
+  const { folder, remove } = temporaryFolder();
+  ensureOwnCert(folder);
+  const rows: BenchRow[] = [];
+  try {
+    for (const { name, ours, floor } of ROADS) {
+      const [is, least] = [await measure(ours, folder), await measure(floor, folder)];
+      const row = (what: string, unit: string, of: keyof typeof is, aim?: string): BenchRow => ({
+        name: `${name}, ${what}`,
+        unit,
+        value: is[of],
+        floor: least[of],
+        ratio: is[of] / least[of],
+        ...(aim && { aim }),
+      });
+      rows.push(
+        row('frames for each second of a core', '/s', 'perCpuSecond', '>= 0.8'),
+        row(`${CALLS} calls`, 'cores', 'cores', 'value <= 1'),
+        row(`${CALLS} calls, p99 delay`, 'ms', 'late', 'value <= 20'),
+        row(`${CALLS} calls, frames that arrived`, 'of 1', 'arrived', 'value >= 0.999'),
+        row('memory of a silent call', 'bytes', 'bytesPerCall'),
+      );
+    }
+    return rows;
+  } finally {
+    remove();
+  }
+}

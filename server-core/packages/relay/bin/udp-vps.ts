@@ -1,0 +1,7 @@
+#!/usr/bin/env node
+/** The UDP relay node. */
+import { guardFirst } from '@tarvesk/updates/guard-first';
+
+await guardFirst(import.meta.url);
+const { runUdpNode } = await import('../src/udp-node/main.ts');
+await runUdpNode(import.meta.url);

@@ -1,0 +1,56 @@
+/** Tells homeservers that a UDP node is there; they forget it when it falls silent. */
+import { errorMessage } from '@tarvesk/basics';
+import { createHostLookup, createHttpClient, type HostLookup, isSuccess } from '@tarvesk/platform';
+import { UDP_ANNOUNCE_PATH } from '@tarvesk/wire';
+import type { Target } from './targets.ts';
+
+export const ANNOUNCE_MS = 60_000;
+
+const TIMEOUT_MS = 10_000;
+/** As much of a refusal as the log shows. */
+const REFUSAL_LETTERS = 120;
+
+/** What a homeserver is told, beside the token that it has issued. */
+export interface NodeFacts {
+  /** Empty: the address from which the announcement comes. */
+  readonly host: string;
+  readonly rzPort: number;
+  readonly relayPort: number;
+  readonly version: string;
+  readonly country: string;
+}
+
+/** The node's services speak IPv4, and a homeserver may list it by the address from which it hears. */
+function ipv4First(lookup: HostLookup): HostLookup {
+  return async (host) => {
+    const found = await lookup(host);
+    const ipv4 = found.filter(({ family }) => family === 4);
+    return ipv4.length > 0 ? ipv4 : found;
+  };
+}
+
+/** One announcement to every homeserver. Never fails. */
+export function createAnnouncer(targets: readonly Target[], facts: NodeFacts, log: (line: string) => void) {
+  // The operator has named these homeservers: they may stand in his own network.
+  const http = createHttpClient({ lookup: ipv4First(createHostLookup()), allowPrivate: true });
+
+  async function announce({ url, token }: Target): Promise<void> {
+    try {
+      const { status, body } = await http.request({
+        url: url + UDP_ANNOUNCE_PATH,
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body: JSON.stringify({ token, ...facts }),
+        timeoutMs: TIMEOUT_MS,
+        maxBytes: 4 * REFUSAL_LETTERS,
+        truncate: true,
+      });
+      if (isSuccess(status)) return;
+      log(`⚠ ${url}: регистрация отклонена (${status}) ${body.toString().slice(0, REFUSAL_LETTERS)}`);
+    } catch (error) {
+      log(`⚠ ${url}: недоступен для регистрации: ${errorMessage(error)}`);
+    }
+  }
+
+  return { announceAll: () => Promise.all(targets.map(announce)), close: http.close };
+}

@@ -1,0 +1,117 @@
+/** A small server of its own for calls over UDP: the reflector, the UDP relay, and its registration at homeservers. */
+import { readFileSync } from 'node:fs';
+import { errorMessage, every } from '@tarvesk/basics';
+import { runProgram } from '@tarvesk/service';
+import { startAutoUpdate, UDP_RELAY } from '@tarvesk/updates/node';
+import { portSetting, runUntil } from '../programs.ts';
+import { createRendezvous, RENDEZVOUS_PORT } from '../rendezvous.ts';
+import { createUdpRelay, UDP_RELAY_PORT } from '../udp-relay.ts';
+import { ANNOUNCE_MS, createAnnouncer } from './announce.ts';
+import { reflectorAnswers } from './reflector-answers.ts';
+import { parseTargets } from './targets.ts';
+
+const HELP = `
+Нода UDP-реле звонков: помогает собеседникам соединиться напрямую, а где это не выходит — передаёт их
+зашифрованный звонок.
+
+  URT_SERVERS               домашние серверы, у которых нода регистрируется: адрес|токен;адрес|токен
+  URT_SERVER, URT_TOKEN     ещё один сервер и его токен
+  URT_PUBLIC_HOST           внешний адрес ноды; пусто — тот, с которого её видит сервер
+  URT_COUNTRY               код страны из двух букв
+  URT_AUTOUPDATE            0 выключает автообновление
+  TARVESK_RENDEZVOUS_PORT   порт UDP, обычно ${RENDEZVOUS_PORT}
+  TARVESK_UDP_RELAY_PORT    порт UDP, обычно ${UDP_RELAY_PORT}
+`;
+
+const log = (line: string) => console.log(`[udp-relay] ${line}`);
+const warn = (line: string) => console.error(`[udp-relay] ${line}`);
+
+function nodeVersion(): string {
+  try {
+    const { version } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'));
+    return String(version);
+  } catch {
+    return '0.0.0';
+  }
+}
+
+const countryCode = (text = ''): string =>
+  text
+    .toUpperCase()
+    .replace(/[^A-Z]/g, '')
+    .slice(0, 2);
+
+type Ends = (() => void)[];
+
+/** The node goes on without a service whose port is taken. */
+async function startServices(rzPort: number, relayPort: number): Promise<Ends> {
+  const ends: Ends = [];
+  try {
+    const { port, close } = await createRendezvous({ port: rzPort });
+    ends.push(close);
+    log(`rendezvous (наш STUN) слушает UDP :${port}`);
+  } catch (error) {
+    warn(`rendezvous НЕ запущен: ${errorMessage(error)}`);
+  }
+  try {
+    const { port, close } = await createUdpRelay({ port: relayPort });
+    ends.push(close);
+    log(`UDP-реле звонков слушает UDP :${port}`);
+  } catch (error) {
+    warn(`UDP-реле НЕ запущено: ${errorMessage(error)}`);
+  }
+  return ends;
+}
+
+async function register(rzPort: number, relayPort: number, version: string): Promise<Ends> {
+  const targets = parseTargets();
+  if (targets.length === 0) {
+    log(
+      'серверы не заданы (URT_SERVERS / URT_SERVER+URT_TOKEN) — работаю без саморегистрации (впишите адрес ноды вручную в настройках сервера)',
+    );
+    return [];
+  }
+  const host = (process.env.URT_PUBLIC_HOST ?? '').trim();
+  const country = countryCode(process.env.URT_COUNTRY);
+  const announcer = createAnnouncer(targets, { host, rzPort, relayPort, version, country }, log);
+  await announcer.announceAll();
+  const job = every('регистрация', ANNOUNCE_MS, announcer.announceAll, { log });
+  const urls = targets.map(({ url }) => url).join(', ');
+  const seen = `${host || '<по входящему IP>'}:${rzPort}/${relayPort}`;
+  log(`прицеплена к ${targets.length} сервер(ам): ${urls} как ${seen} (анонс раз в 60 c)`);
+  return [job.stop, announcer.close];
+}
+
+function startUpdates(entry: string, version: string, rzPort: number): Ends {
+  if (process.env.URT_AUTOUPDATE === '0') {
+    log('автообновление выключено (URT_AUTOUPDATE=0)');
+    return [];
+  }
+  const answers = () => reflectorAnswers(rzPort);
+  const updates = startAutoUpdate(UDP_RELAY, { entry, version, log, answers });
+  if (updates) return [updates.stop];
+  log('запуск из монорепо (не бандл) — автообновление не активно');
+  return [];
+}
+
+/** `entry` is the URL of the script that was started: a release is found by it. */
+export const runUdpNode = (entry: string): Promise<void> =>
+  runProgram({
+    name: 'udp-relay',
+    help: HELP,
+    ownStartLine: true,
+    async start() {
+      const version = nodeVersion();
+      const rzPort = portSetting('TARVESK_RENDEZVOUS_PORT', RENDEZVOUS_PORT);
+      const relayPort = portSetting('TARVESK_UDP_RELAY_PORT', UDP_RELAY_PORT);
+      const ends = [
+        ...(await startServices(rzPort, relayPort)),
+        ...(await register(rzPort, relayPort, version)),
+        ...startUpdates(entry, version, rzPort),
+      ];
+      log(`готова, версия ${version}.`);
+      return runUntil(() => {
+        for (const end of ends) end();
+      });
+    },
+  });

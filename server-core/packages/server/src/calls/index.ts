@@ -1,0 +1,1 @@
+export { type CallRelays, startCallRelays } from './relays.ts';
