@@ -1,9 +1,11 @@
 /** Hands an envelope to a user of this server: into the history, onto the open sockets, to the sleeping phones. */
 
 import type { Envelope } from '@tarvesk/wire';
+import { roomDomainOf } from '../federation/index.ts';
 import type { PushWake } from '../presence/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
+import type { Rules } from '../rules.ts';
 import type { HistoryEntry, Store } from '../store/index.ts';
 import type { Gone } from './gone.ts';
 import { isServiceEnvelope } from './service-envelope.ts';
@@ -12,6 +14,7 @@ import type { DeliveredCounter, Delivery } from './types.ts';
 export interface LocalDeliveryOptions {
   mayPost: RoomDispatcher['mayPost'];
   store: Pick<Store, '_together' | 'getPrivacy' | 'addPeer' | 'heldCopies' | 'appendHistory'>;
+  rules: Pick<Rules, 'domain' | 'domainOf'>;
   live: Pick<Live, 'notify'>;
   wakePush: PushWake['wakePush'];
   bumpDelivered: DeliveredCounter['bumpDelivered'];
@@ -23,7 +26,7 @@ type LocalDelivery = Pick<Delivery, 'isBlockedBy' | 'isUnwelcome' | 'deliverLoca
 type Kept = 'repeat' | 'dropped' | { entry: HistoryEntry; text: string; isFirst: boolean };
 
 export function createLocalDelivery(
-  { store, live, wakePush, bumpDelivered, mayPost }: LocalDeliveryOptions,
+  { store, rules, live, wakePush, bumpDelivered, mayPost }: LocalDeliveryOptions,
   { recipientGone }: Pick<Gone, 'recipientGone'>,
 ): LocalDelivery {
   const isBlockedBy = (target: string, sender: string | null): boolean =>
@@ -31,6 +34,10 @@ export function createLocalDelivery(
 
   const isUnwelcome: Delivery['isUnwelcome'] = ({ to, from, roomId }, byRoom = false) =>
     isBlockedBy(to, from) && !(roomId && (byRoom || mayPost(roomId, from) === true));
+
+  /** A deletion that came before its message was taken from any server; now it shows which ones had a say. */
+  const mayHaveDeleted = (server: string | null, { from, roomId }: Envelope): boolean =>
+    server === null || server === rules.domainOf(from) || server === roomDomainOf(roomId, rules.domain);
 
   /** The whole decision and the new row; changes nothing but the store. */
   function keep(envelope: Envelope, byRoom: boolean): Kept {
@@ -42,7 +49,7 @@ export function createLocalDelivery(
     // The recipient could not decrypt the first copy and asked for another.
     if (held.full || (held.repeat && !redeliver)) return 'repeat';
     // A chat the user has wiped must not come back by a late retry.
-    if (held.purged && !roomId) return 'dropped';
+    if (held.purged || (held.deleted && mayHaveDeleted(held.deleted.server, envelope))) return 'dropped';
     const text = JSON.stringify(envelope);
     const entry = store.appendHistory(to, { roomId: roomId ?? null, envelope, text });
     return { entry, text, isFirst: !held.any };

@@ -1,8 +1,9 @@
 /** What every post from another homeserver passes before a route sees it. */
+import type { IncomingMessage } from 'node:http';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import { fedHash } from '@tarvesk/network';
 import { errorMessage } from '@tarvesk/platform';
-import { FEDERATION, type Fields, isFields } from '@tarvesk/wire';
+import { FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Rules } from '../rules.ts';
 import { type CheckResult, type ClaimedSignature, SIGNATURE_REFUSALS } from './check.ts';
@@ -33,8 +34,9 @@ export function createGate({
   rules,
   fedCheck,
   now,
-}: GateNeeds): Pick<Federation, 'fedGate' | 'ddSecret'> {
+}: GateNeeds): Pick<Federation, 'fedGate' | 'fedSignedAt' | 'ddSecret'> {
   const ddSecret = randomHex(24);
+  const signedAt = new WeakMap<IncomingMessage, number>();
 
   async function checkHeader(header: string, path: string, caller: string): Promise<GateResult> {
     const [origin, ts, nonce, signature, ...rest] = header.split(';');
@@ -77,7 +79,10 @@ export function createGate({
       }
       if (!isFields(body)) return { ok: false, code: 400, error: 'нужен JSON-объект' };
       const viaDeaddrop = textEqual(String(request.headers['x-tarvesk-dd'] ?? ''), ddSecret);
-      return checkBody(body, path, { caller, viaDeaddrop });
+      const result = await checkBody(body, path, { caller, viaDeaddrop });
+      if (viaDeaddrop && result.ok && result.origin) signedAt.set(request, Number(fieldsOf(body._fsig).ts));
+      return result;
     },
+    fedSignedAt: (request) => signedAt.get(request) ?? null,
   };
 }

@@ -31,7 +31,7 @@ const DAY_MS = 86_400_000;
 interface FederationNeeds {
   cfg: Config;
   rules: Rules;
-  store: FederationStore & Pick<Store, '_meta' | '_together'>;
+  store: FederationStore & Pick<Store, '_meta' | '_together' | 'getRoom' | 'getChannelPost'>;
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request' | 'open'>;
   storage: StorageManager;

@@ -5,9 +5,10 @@ import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
-import type { FederationStore, MediaItem, PostItem } from '../store/index.ts';
+import type { FederationStore, MediaItem, PostItem, Store } from '../store/index.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND, signerOf } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
+import { roomEventNow } from './room-event-now.ts';
 import type { Federation } from './types.ts';
 import type { WaitingList } from './waiting-list.ts';
 
@@ -19,7 +20,7 @@ const SLICE = 100;
 
 interface OutboxNeeds {
   cfg: Pick<Config, 'domain' | 'federationRetention'>;
-  store: FederationStore;
+  store: FederationStore & Pick<Store, 'getRoom' | 'getChannelPost'>;
   list: Pick<WaitingList, 'walk' | 'copies' | 'tried'>;
   peers: Pick<PeerAddress, 'isUp'>;
   attempt: Attempt;
@@ -42,7 +43,9 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
     { domain, path, body }: PostItem,
     timeoutMs: number,
   ): Promise<'done' | 'failed' | 'silent'> {
-    const signed = attempt.sign(domain, path, body, signerOf(body));
+    const current = roomEventNow(store, { path, body });
+    if (!current) return 'done';
+    const signed = attempt.sign(domain, path, current, signerOf(body));
     const outcome = await attempt.attempt(domain, path, signed, timeoutMs);
     if (outcome.kind === 'failed') return outcome.answer ? 'failed' : 'silent';
     if (outcome.kind === 'gone' && path === SEND) dlvNotify(body as Envelope, 'gone', outcome.gone);

@@ -50,6 +50,11 @@ export interface Federation extends MediaPush, MediaReceive, MediaPull {
     url: URL,
     readBody: () => Promise<unknown>,
   ): Promise<GateResult>;
+  /**
+   * When a packet was signed that came through the dead drops, where others may have overtaken it for days. Null for a
+   * request that came straight: its sender keeps the order.
+   */
+  fedSignedAt(request: IncomingMessage): number | null;
   /** Whether the verified origin may speak for this user, or relays for the room it is home to. */
   fedFromOk(origin: string | null, from: unknown, roomId?: unknown): boolean;
   /** Whether a destructive request really comes from `from`'s server: by its signature, else by asking back. */

@@ -48,12 +48,13 @@ export function createEdit({
         throw new AppError('Окно редактирования (48ч) истекло', { status: 403 });
       }
 
+      const editedAt = now();
       let lost = 0;
       for (const [index, envelope] of envelopes.entries()) {
         if (index % SLICE === SLICE - 1) await nextTurn();
         // Silent, like every refusal on the recipient's side.
         if (isBarred(rooms, envelope, userId)) continue;
-        if (!(await passOn({ ...envelope, from: userId, msgId, edit: true }))) lost++;
+        if (!(await passOn({ ...envelope, from: userId, msgId, edit: true, editedAt }))) lost++;
       }
       // Sent again, it changes nothing where it has arrived.
       if (lost > 0) throw new AppError('Правка сохранена не для всех, повторите позже', { status: 503 });

@@ -1,11 +1,13 @@
 /** What users do with their messages: the rules and limits of each deed, whoever asks for it, over HTTP or within. */
 import { createArchive } from './archive.ts';
+import { createDeleteMessage } from './delete-message.ts';
 import { createEdit } from './edit.ts';
 import { createEraseChat } from './erase-chat.ts';
 import { createSchedule } from './schedule.ts';
 import { createSend } from './send.ts';
 
 type MessagesNeeds = Parameters<typeof createSend>[0] &
+  Parameters<typeof createDeleteMessage>[0] &
   Parameters<typeof createEdit>[0] &
   Parameters<typeof createEraseChat>[0] &
   Parameters<typeof createSchedule>[0] &
@@ -13,6 +15,7 @@ type MessagesNeeds = Parameters<typeof createSend>[0] &
 
 export const createMessages = (needs: MessagesNeeds) => ({
   ...createSend(needs),
+  ...createDeleteMessage(needs),
   ...createEdit(needs),
   ...createEraseChat(needs),
   ...createSchedule(needs),

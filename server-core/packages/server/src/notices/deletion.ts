@@ -5,13 +5,17 @@ import type { Delivery } from '../delivery/index.ts';
 import { roomDomainOf } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
+import { participantsOf } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
 import type { HistoryEntry, Store } from '../store/index.ts';
 import type { RouteAway } from './route.ts';
 import type { Notices } from './types.ts';
 
 export interface DeletionNeeds {
-  store: Pick<Store, '_tx' | 'findMessage' | 'deleteMessage' | 'pushDeletion' | 'copiesOf' | 'markPurged'>;
+  store: Pick<
+    Store,
+    '_tx' | 'getRoom' | 'findMessage' | 'deleteMessage' | 'pushDeletion' | 'copiesOf' | 'markPurged'
+  >;
   live: Pick<Live, 'notifyEvent'>;
   delivery: Pick<Delivery, 'recipientGone'>;
   rules: Pick<Rules, 'domain' | 'domainOf' | 'isLocal'>;
@@ -19,10 +23,17 @@ export interface DeletionNeeds {
   rooms: Pick<RoomDispatcher, 'mayModerate' | 'unpinDeleted'>;
 }
 
-type Operations = Pick<Notices, 'performDelete' | 'deliverDeletion' | 'routeDeletion' | 'acceptDeletion'>;
+type Operations = Pick<
+  Notices,
+  'performDelete' | 'deliverDeletion' | 'routeDeletion' | 'askToDelete' | 'acceptDeletion'
+>;
 
 const partiesOf = (envelope: Envelope | null): string[] =>
   [envelope?.from, envelope?.to].filter((user): user is string => typeof user === 'string' && user !== '');
+
+/** Of a room message the author's own copies name neither the room nor a peer. */
+const mayStandIn = ({ roomId, envelope }: HistoryEntry, chat: string | null): boolean =>
+  roomId === chat || (roomId === null && envelope?.kind === 'selfsync' && !envelope.sp);
 
 export function createDeletion({
   store,
@@ -32,6 +43,8 @@ export function createDeletion({
   routeAway,
   rooms,
 }: DeletionNeeds): Operations {
+  const isElsewhere = (userId: string): boolean => !rules.isLocal(userId);
+
   function mayDelete({ roomId, envelope }: HistoryEntry, requester: string): boolean {
     if (!requester) return false;
     if (!roomId) return partiesOf(envelope).includes(requester);
@@ -76,27 +89,44 @@ export function createDeletion({
     return room !== null && roomDomainOf(room, rules.domain) === server;
   }
 
+  /**
+   * Who elsewhere has to do with the message, also where this server knows no copy: a group that encrypts for each
+   * member keeps its messages with their servers. Devices go by the id alone, which is the sender's choice, so a later
+   * message takes the first one with it only in a moderator's name.
+   */
+  function concernedElsewhere(msgId: string, message: HistoryEntry, requester: string): string[] {
+    const { seq, roomId, envelope } = message;
+    if (!roomId) return partiesOf(envelope).filter(isElsewhere);
+    const first = store.findMessage(msgId, (copy) => copy.roomId === roomId);
+    if (first?.seq !== seq && !rooms.mayModerate(roomId, requester)) return [];
+    const room = store.getRoom(roomId);
+    const members = room?.type === 'group' && !room.gk ? participantsOf(room) : [];
+    return [...new Set([...partiesOf(envelope).slice(0, 1), ...members])].filter(isElsewhere);
+  }
+
   /** Gives who is told. Devices may go by the id alone, so whoever keeps an earlier message with it is not. */
-  function remove(msgId: string, message: HistoryEntry): string[] {
+  function remove(msgId: string, message: HistoryEntry, requester: string): string[] {
     const { seq, roomId, envelope } = message;
     const parties = partiesOf(envelope);
+    const elsewhere = concernedElsewhere(msgId, message, requester);
     // Together: a message that is gone here while its devices keep it could not be deleted any more.
-    const { told, announce } = store._tx(() => {
+    const { here, announce } = store._tx(() => {
       const holders = store.deleteMessage(msgId, message);
       const concerned = new Set([...holders, ...(roomId ? parties.slice(0, 1) : parties)]);
-      const told = [...concerned].filter(
-        (userId) => !store.copiesOf(userId, msgId).some((left) => left.seq < seq),
-      );
-      const here = told.filter(rules.isLocal);
-      return { told, announce: here.map((userId) => keepDeletion(userId, msgId, roomId)) };
+      const here = [...concerned].filter(rules.isLocal).filter((userId) => {
+        const left = store.copiesOf(userId, msgId);
+        // Also for an author of whom no copy is held: his devices may still have some to send.
+        if (left.length === 0) store.markPurged(userId, [msgId], { roomId });
+        return !left.some((copy) => copy.seq < seq);
+      });
+      return { here, announce: here.map((userId) => keepDeletion(userId, msgId, roomId)) };
     });
     for (const tellDevices of announce) tellDevices();
     if (roomId) unpin(roomId, msgId);
     // Other servers believe the home of the room, of the author or of the chat partner.
     const speaker = roomId ? undefined : parties.find(rules.isLocal);
-    const elsewhere = told.filter((userId) => !rules.isLocal(userId));
     for (const userId of elsewhere) void routeDeletion(userId, msgId, roomId, speaker);
-    return told;
+    return [...here, ...elsewhere];
   }
 
   return {
@@ -106,19 +136,26 @@ export function createDeletion({
       // The first copy is the message itself; a later one may bear its id to gain a say.
       const [held] = store.copiesOf(userId, msgId);
       if (held && !hasSay(server, held, roomId)) return false;
-      store.markPurged(userId, [msgId]);
+      // Otherwise the next device that reads the history would show it again.
+      if (held) store.deleteMessage(msgId, held);
+      store.markPurged(userId, [msgId], { roomId, server: held ? null : server });
       deliverDeletion(userId, msgId, roomId);
       return true;
     },
     routeDeletion,
-    performDelete(msgId, requester) {
-      // Several messages may bear the id. Each is judged for itself, so a stranger's copy shields no other.
-      const next = () => store.findMessage(msgId, (copy) => mayDelete(copy, requester));
+    async askToDelete(peer, msgId, requester) {
+      await routeAway(peer, 'delete-request', { msgId, from: requester, to: peer }, { verify: true });
+    },
+    performDelete(msgId, requester, chat) {
+      const isMeant = (copy: HistoryEntry) => chat === undefined || mayStandIn(copy, chat);
+      // Each is judged for itself, so a stranger's copy shields no other.
+      const next = () => store.findMessage(msgId, (copy) => isMeant(copy) && mayDelete(copy, requester));
       let message = next();
-      if (!message) return store.findMessage(msgId) ? { ok: false, code: 403 } : { ok: true, gone: true };
+      if (!message)
+        return store.findMessage(msgId, isMeant) ? { ok: false, code: 403 } : { ok: true, gone: true };
       const told = new Set<string>();
       for (; message; message = next()) {
-        for (const userId of remove(msgId, message)) told.add(userId);
+        for (const userId of remove(msgId, message, requester)) told.add(userId);
       }
       return { ok: true, affected: told.size };
     },

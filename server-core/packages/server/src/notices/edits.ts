@@ -1,5 +1,5 @@
 /** Edits of sent messages, with the tests that the recipient's server makes for itself. */
-import { type Envelope, FEDERATION } from '@tarvesk/wire';
+import { type Envelope, FEDERATION, numberOr } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import type { Federation } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
@@ -10,11 +10,19 @@ import type { Notices } from './types.ts';
 
 /** How long after it was sent a message may still be edited. */
 export const EDIT_WINDOW_MS = 48 * 3_600_000;
+/** No honest edit is on its way for longer, so an older stamp does not open the window again. */
+const LONGEST_WAY_MS = 30 * 86_400_000;
 
 export interface EditsNeeds {
   store: Pick<
     Store,
-    'hasMessageAnyDevice' | 'originalAt' | 'isKnownMessage' | 'isPurged' | 'editMessage' | 'pushEdit'
+    | 'hasMessageAnyDevice'
+    | 'originalAt'
+    | 'isKnownMessage'
+    | 'isPurged'
+    | 'lastEditAt'
+    | 'editMessage'
+    | 'pushEdit'
   >;
   live: Pick<Live, 'notifyEvent'>;
   rules: Pick<Rules, 'isLocal' | 'domainOf'>;
@@ -36,16 +44,21 @@ export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'del
    * Senders choose message ids, so the edit must agree with the stored message on its author and its room. Copies for
    * the author's own devices carry no room.
    */
-  function mayEdit(edit: Envelope, msgId: string, isRoomBound: boolean): boolean {
+  function mayEdit(edit: Envelope, msgId: string, isRoomBound: boolean, editedAt: number): boolean {
     const isHeld = store.hasMessageAnyDevice(edit.to, msgId);
     const sentAt = store.originalAt(edit, { userId: isHeld ? edit.to : null, isRoomBound });
     if (sentAt === null) return !isHeld && !store.isKnownMessage(msgId);
-    return edit.to === edit.from || now() - sentAt <= EDIT_WINDOW_MS;
+    if (editedAt < store.lastEditAt(edit.to, edit)) return false;
+    const writtenAt = Math.max(editedAt, now() - LONGEST_WAY_MS);
+    return edit.to === edit.from || writtenAt - sentAt <= EDIT_WINDOW_MS;
   }
 
-  const editLocal: Notices['editLocal'] = (envelope, { roomBound = false } = {}) => {
-    const { to, msgId, toDevice } = envelope;
-    if (!msgId || isUnwelcome(envelope, roomBound) || !mayEdit(envelope, msgId, roomBound)) return false;
+  const editLocal: Notices['editLocal'] = (edit, { roomBound = false } = {}) => {
+    const { to, msgId, toDevice } = edit;
+    const editedAt = Math.min(now(), numberOr(edit.editedAt, now()));
+    if (!msgId || isUnwelcome(edit, roomBound) || !mayEdit(edit, msgId, roomBound, editedAt)) return false;
+    // Stays with the copy, so that what was written before it is known to be older whenever it arrives.
+    const envelope = { ...edit, editedAt };
     const roomId = envelope.roomId || null;
     const { seq } = store.editMessage(to, { roomId, envelope });
     const record = { msgId, roomId, envelope, seq };

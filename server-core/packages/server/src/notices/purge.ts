@@ -15,7 +15,13 @@ const MAX_QUEUED_IDS = 5000;
 export interface PurgeNeeds {
   store: Pick<
     Store,
-    '_tx' | 'deleteConversation' | 'historyHead' | 'setPurgeMark' | 'pushConvPurge' | 'setDmRetention'
+    | '_tx'
+    | 'deleteConversation'
+    | 'historyHead'
+    | 'historyHeadAt'
+    | 'setPurgeMark'
+    | 'pushConvPurge'
+    | 'setDmRetention'
   >;
   storage: Pick<StorageManager, 'remove'>;
   live: Pick<Live, 'notifyEvent'>;
@@ -42,8 +48,15 @@ export function createPurge({ store, storage, live, delivery, routeAway, now }: 
   const purgeMedia: Notices['purgeMedia'] = (mediaIds) =>
     textsOf(mediaIds.slice(0, MAX_MEDIA)).filter((id) => remove(id)).length;
 
-  const purgeLocal: Notices['purgeLocal'] = (to, from, msgIds, mediaIds, { self = false, seqs } = {}) => {
-    const at = now();
+  const purgeLocal: Notices['purgeLocal'] = (
+    to,
+    from,
+    msgIds,
+    mediaIds,
+    { self = false, seqs, writtenAt = null } = {},
+  ) => {
+    // A stamp from the future counts as now.
+    const at = Math.min(now(), writtenAt ?? now());
     // Own copies of all chats name the user as sender, and would all go.
     if (to === from) return { removed: 0, msgIds: [], media: 0, seq: 0, at };
     if (delivery.recipientGone(to))
@@ -51,8 +64,8 @@ export function createPurge({ store, storage, live, delivery, routeAway, now }: 
 
     const erase = () => {
       // Taken before the rows go, or the newest purged messages would lie above the mark.
-      const seq = store.historyHead(to);
-      const erased = store.deleteConversation(to, from, msgIds, seqs, { strict: !self });
+      const seq = writtenAt === null ? store.historyHead(to) : store.historyHeadAt(to, writtenAt);
+      const erased = store.deleteConversation(to, from, msgIds, seqs, { strict: !self, until: seq });
       store.setPurgeMark(to, from, seq, at);
       // A peer may list messages of other chats; those stay here, and so they must on the devices.
       const erasedIds = new Set(erased.msgIds);

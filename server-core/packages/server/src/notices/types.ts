@@ -33,6 +33,8 @@ export interface Notices {
   deliverInvite(userId: string, room: object): void;
   /** `as` is the user for whom a direct message is deleted: the notice is signed as this user's domain. */
   routeDeletion(userId: string, msgId: string, roomId: string | null, as?: string): Promise<void>;
+  /** Asks the peer's server to delete a direct message, of which it may hold the only copy. */
+  askToDelete(peer: string, msgId: string, requester: string): Promise<void>;
   deliverDeletion(userId: string, msgId: string, roomId: string | null): void;
   /** A deletion notice from another server; false when that server has no say over the user's copy. */
   acceptDeletion(userId: string, msgId: string, roomId: string | null, server: string): boolean;
@@ -40,14 +42,21 @@ export interface Notices {
   deliverEdit(envelope: Envelope): Promise<DeliveryResult> | DeliveryResult;
   /** `roomBound` is set when only the room's home server vouches for the author. */
   editLocal(envelope: Envelope, options?: { roomBound?: boolean }): boolean;
-  performDelete(msgId: string, requester: string): DeleteOutcome;
-  /** Without `from` no chat is purged, only what is listed. */
+  /**
+   * Several messages may bear the id: `chat` is the room whose message is meant, or null for a direct one. Without it
+   * all go that the requester may delete.
+   */
+  performDelete(msgId: string, requester: string, chat?: string | null): DeleteOutcome;
+  /**
+   * Without `from` no chat is purged, only what is listed. What came after `writtenAt` stays: the purge may have been
+   * on its way for days.
+   */
   purgeLocal(
     to: string,
     from: string | null,
     msgIds: readonly string[],
     mediaIds: readonly string[],
-    options?: { self?: boolean; seqs?: readonly number[] },
+    options?: { self?: boolean; seqs?: readonly number[]; writtenAt?: number | null },
   ): PurgeOutcome;
   purgeMedia(mediaIds: readonly unknown[]): number;
   routeConvPurge(

@@ -95,9 +95,10 @@ export function deliverRoutes(services: DeliverNeeds): Record<'messages' | 'edit
     return { ok: true };
   });
 
-  const edit = fedPost('edit', async ({ body, fedOrigin }) => {
-    const envelope = receive(await body(), fedOrigin);
-    if (envelope instanceof Reply) return envelope;
+  const edit = fedPost('edit', async ({ req, body, fedOrigin }) => {
+    const received = receive(await body(), fedOrigin);
+    if (received instanceof Reply) return received;
+    const envelope = { ...received, editedAt: received.editedAt ?? services.federation.fedSignedAt(req) };
     const gone = recipientGone(envelope.to);
     if (gone) return goneReply(envelope.to, gone);
     services.notices.editLocal(envelope, { roomBound: !fedFromOk(fedOrigin, envelope.from) });

@@ -51,6 +51,7 @@ export function destructiveRoutes(
       String(from),
       textsOf(msgIds, MAX_MESSAGES),
       textsOf(mediaIds, MAX_MEDIA),
+      { writtenAt: services.federation.fedSignedAt(request.req) },
     );
     return { ok: true };
   });

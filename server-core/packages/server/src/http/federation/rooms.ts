@@ -5,9 +5,10 @@ import { isUserId } from '../../accounts/index.ts';
 import { displayRoomName } from '../../room-view.ts';
 import { splitJoin } from '../../rooms/index.ts';
 import type { Services } from '../../services.ts';
+import { deleteMessage } from '../rooms/delete-message.ts';
 import { fedGet, fedPost, Reply, type Route, refuse } from '../route.ts';
 
-export type RoomNeeds = Pick<Services, 'rooms' | 'store' | 'rules'>;
+export type RoomNeeds = Pick<Services, 'rooms' | 'messages' | 'store' | 'rules'>;
 
 const FOR_ANY_PAGE = { 'access-control-allow-origin': '*', 'cache-control': 'no-store' };
 
@@ -32,13 +33,15 @@ export const previewRoute = ({ store }: RoomNeeds): Route =>
     return new Reply(200, preview, FOR_ANY_PAGE);
   });
 
-export const roomOpRoute = ({ rooms, rules }: RoomNeeds): Route =>
+export const roomOpRoute = ({ rooms, messages, rules }: RoomNeeds): Route =>
   fedPost('room-op', async ({ body, fedOrigin }) => {
     const { op, me, ...params } = await body();
     if (!fedOrigin || !isUserId(me) || rules.domainOf(me) !== fedOrigin) {
       return refuse(403, 'Операция не от сервера пользователя');
     }
     if (!params.roomId || !rooms.isRoomLocal(params.roomId)) return refuse(404, 'Комната не на этом сервере');
+    // Groups that encrypt for each member have their messages in other places than the journal.
+    if (op === 'channel-delete') return deleteMessage(messages, me, params);
     const { status, data } = await (op === '__diag'
       ? rooms.diagnose(me, asText(params.roomId))
       : rooms.roomOp(asText(op), me, params));

@@ -1,33 +1,23 @@
-/** Deleting a message for everyone: a stored copy, a journal post, or one that only the peer's server holds. */
-import { asText, FEDERATION } from '@tarvesk/wire';
+/** Where a user deletes a message for everyone. */
+import { asText, type Fields } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
-import { post, type Route, refuse } from '../route.ts';
+import { type Answer, post, type Route, refuse } from '../route.ts';
 import { toReply } from './operations.ts';
 
-type Needs = Pick<Services, 'rooms' | 'store' | 'rules' | 'notices' | 'federation'>;
+type Messages = Pick<Services['messages'], 'deleteMessage'>;
 
-export const deleteMessageRoutes = ({ rooms, store, rules, notices, federation }: Needs): Route[] => [
-  post('messages/delete', 'user', async ({ userId: me, body }) => {
+export async function deleteMessage(messages: Messages, userId: string, fields: Fields): Promise<Answer> {
+  const [msgId, peer, roomId] = [asText(fields.msgId), asText(fields.peer), asText(fields.roomId)];
+  const { post, ...deleted } = await messages.deleteMessage(userId, { msgId, peer, roomId });
+  if (post) return toReply(post);
+  const isDone = deleted.affected > 0 || deleted.forwarded;
+  return isDone ? { ok: true, msgId, ...deleted } : refuse(404, 'Сообщение не найдено');
+}
+
+export const deleteMessageRoutes = ({ messages }: Pick<Services, 'messages'>): Route[] => [
+  post('messages/delete', 'user', async ({ userId, body }) => {
     const fields = await body();
-    const [msgId, peer, roomId] = [asText(fields.msgId), asText(fields.peer), asText(fields.roomId)];
-    if (!msgId) return refuse(400, 'Нужен msgId');
-
-    const outcome = notices.performDelete(msgId, me);
-    if (!outcome.ok) return refuse(403, 'Нет прав удалять это сообщение');
-    const affected = 'affected' in outcome ? outcome.affected : 0;
-    if (affected) {
-      store.logDel('msg-delete', { userId: me, target: peer || roomId || null, n: affected, detail: msgId });
-    }
-    if ('gone' in outcome && roomId.startsWith('!')) {
-      return toReply(await rooms.clientRoomOp('channel-delete', me, { roomId, msgId }));
-    }
-
-    const elsewhere = peer && !rules.isLocal(peer) ? rules.domainOf(peer) : undefined;
-    if (elsewhere) {
-      const request = { msgId, from: me, to: peer };
-      await federation.federationPost(elsewhere, `${FEDERATION}delete-request`, request, { verify: true });
-      return { ok: true, msgId, affected, forwarded: true };
-    }
-    return affected ? { ok: true, msgId, affected } : refuse(404, 'Сообщение не найдено');
+    if (!asText(fields.msgId)) return refuse(400, 'Нужен msgId');
+    return deleteMessage(messages, userId, fields);
   }),
 ];

@@ -8,7 +8,7 @@ import { deleteMessageRoutes } from './delete-message.ts';
 import { journalRoutes } from './journal.ts';
 import { operationRoutes } from './operations.ts';
 
-type Needs = Pick<Services, 'rooms' | 'store' | 'cfg' | 'rules' | 'notices' | 'federation'>;
+type Needs = Pick<Services, 'rooms' | 'store' | 'cfg' | 'rules' | 'messages' | 'federation'>;
 
 export const roomRoutes = (services: Needs): Route[] => [
   ...aboutRoutes(services),

@@ -85,6 +85,8 @@ const ADDED_COLUMNS = [
   ['devices', 'info', 'TEXT'],
   ['channel_posts', 'rseq', 'INTEGER'],
   ['dm_retention', 'peerAt', 'INTEGER'],
+  ['purged', 'roomId', 'TEXT'],
+  ['purged', 'server', 'TEXT'],
 ] as const;
 
 /** Each index with what it covers. One whose text changes here is built anew in databases that have the old form. */

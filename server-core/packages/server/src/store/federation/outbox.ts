@@ -177,14 +177,23 @@ export const outboxOps = (core: StoreCore) => ({
     core._p('UPDATE outbox SET attempts = attempts + 1 WHERE id = ?').run(id);
   },
 
-  /** Removes the waiting settings of the same chat that this one makes void: delivered later, they would undo it. */
+  /** Removes the waiting settings of a chat or edits of a message that this one makes void: delivered later, they would undo it. */
   removeOvertaken({ domain, path, body }: ChatSetting): void {
     core
       ._p(
         `DELETE FROM outbox WHERE payer = ? AND domain = ? AND path = ?
-          AND body ->> '$.to' = ? AND coalesce(body ->> '$.at', 0) <= ?`,
+          AND body ->> '$.to' = ? AND body ->> '$.msgId' IS ? AND body ->> '$.toDevice' IS ?
+          AND coalesce(body ->> '$.editedAt', body ->> '$.at', 0) <= ?`,
       )
-      .run(String(body.from), domain, path, String(body.to), Number(body.at) || 0);
+      .run(
+        String(body.from),
+        domain,
+        path,
+        String(body.to),
+        nonEmpty(body.msgId),
+        nonEmpty(body.toDevice),
+        Number(body.editedAt ?? body.at) || 0,
+      );
   },
 
   /** The next message for a server, up to the place `end`, whose sender was not yet told of its silence. */

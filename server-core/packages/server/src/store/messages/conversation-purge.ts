@@ -12,6 +12,8 @@ export interface ConversationPurge {
   readonly seqs: readonly unknown[];
   /** The peer asked for it: it reaches nothing but that very chat. */
   readonly strict: boolean;
+  /** The last position of the chat that goes. */
+  readonly until: number;
 }
 
 /** The planner is told the way: without statistics it may walk all of a user's rows for each list. */
@@ -23,7 +25,7 @@ const isMessageId = (value: unknown): value is string => typeof value === 'strin
 export function purgeConversation(
   core: StoreCore,
   userId: string,
-  { peer, msgIds, seqs, strict }: ConversationPurge,
+  { peer, msgIds, seqs, strict, until }: ConversationPurge,
 ): { removed: number; msgIds: string[] } {
   // The user's own copies of every chat name the user as their sender.
   if (peer === userId) throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
@@ -65,7 +67,7 @@ export function purgeConversation(
   }
 
   return core._tx(() => {
-    if (peer) erase(`FROM history WHERE ${OF_PEER}`, userId, peer, peer);
+    if (peer) erase(`FROM history WHERE ${OF_PEER} AND seq <= ?`, userId, peer, peer, until);
     for (const ids of inChunks(msgIds.filter(isMessageId))) (strict ? eraseListedInChat : eraseListed)(ids);
     const positions = strict ? [] : seqs.map((seq) => Math.floor(Number(seq)));
     const valid = positions.filter((seq) => seq > 0 && Number.isSafeInteger(seq));

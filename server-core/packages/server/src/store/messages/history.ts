@@ -4,7 +4,7 @@ import type { Envelope } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
 import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
 import { COPY, type HistoryEntry, IS_OWN_COPY, SAME_MESSAGE, toEntry } from './copies.ts';
-import { SENDER } from './envelope-fields.ts';
+import { member, SENDER } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
 
 export type { HistoryEntry } from './copies.ts';
@@ -29,8 +29,10 @@ interface HeldCopies {
   readonly repeat: boolean;
   /** A copy for any device: the message has been counted. */
   readonly any: boolean;
-  /** The user has deleted the message. */
+  /** The user has deleted a direct message with this id. */
   readonly purged: boolean;
+  /** It was deleted for everyone in this very room; `server` told of it when nothing here could prove its right. */
+  readonly deleted: { readonly server: string | null } | null;
   /** The user holds so many copies under this id that no honest sender can have more to add. */
   readonly full: boolean;
 }
@@ -155,21 +157,43 @@ export function historyOps(core: StoreCore) {
     historyHead: (userId: string): number =>
       num(core._p('SELECT max(seq) AS head FROM history WHERE userId = ?').get(userId)?.head),
 
+    /** The head as it stood at that time. */
+    historyHeadAt: (userId: string, at: number): number =>
+      num(
+        core
+          ._p('SELECT seq FROM history WHERE userId = ? AND at <= ? ORDER BY seq DESC LIMIT 1')
+          .get(userId, at)?.seq,
+      ),
+
+    /** When the user's copies of this message were last edited; 0 for never. */
+    lastEditAt: (userId: string, { msgId, from, roomId }: Envelope): number =>
+      num(
+        core
+          ._p(
+            `SELECT max(coalesce(${member('envelope', 'editedAt')}, 0)) AS at ${COPIES}
+              AND userId = ? AND ${SAME_MESSAGE}`,
+          )
+          .get(msgId ?? null, userId, from ?? null, roomId || null)?.at,
+      ),
+
     /** All that delivery must know about earlier copies, in one read. */
     heldCopies(userId: string, { msgId, from, toDevice, roomId, kind }: Envelope): HeldCopies {
-      if (!msgId) return { repeat: false, any: false, purged: false, full: false };
+      if (!msgId) return { repeat: false, any: false, purged: false, deleted: null, full: false };
       const rows = core
         ._p(
           `SELECT toDevice, roomId, ${SENDER} AS sender, 0 AS purged ${COPIES} AND userId = ?
-           UNION ALL SELECT NULL, NULL, NULL, 1 FROM purged WHERE userId = ? AND msgId = ? LIMIT ${MAX_COPIES}`,
+           UNION ALL SELECT server, roomId, NULL, 1 FROM purged WHERE userId = ? AND msgId = ? LIMIT ${MAX_COPIES}`,
         )
         .all(msgId, userId, userId, msgId);
       const inRoom = (row: Row) => kind === 'selfsync' || row.roomId === (roomId || null);
       const same = rows.filter((row) => !row.purged && row.sender === (from ?? null) && inRoom(row));
+      const purged = rows.find((row) => row.purged);
+      const isDeleted = purged !== undefined && Boolean(roomId) && purged.roomId === roomId;
       return {
         repeat: same.some((row) => row.toDevice === (toDevice || null)),
         any: same.length > 0,
-        purged: rows.some((row) => row.purged),
+        purged: purged !== undefined && !roomId,
+        deleted: isDeleted ? { server: textOrNull(purged.toDevice) } : null,
         full: rows.length >= MAX_COPIES,
       };
     },
@@ -265,7 +289,7 @@ export function historyOps(core: StoreCore) {
         const users = [...new Set(gone.map((row) => textOrNull(row.userId) ?? ''))];
         for (const userId of users) {
           // The journal knows ids only, and would stop the edits of another message that the user keeps under it.
-          if (!hasMessageAnyDevice(userId, msgId)) journalPurged(core, userId, [msgId]);
+          if (!hasMessageAnyDevice(userId, msgId)) journalPurged(core, userId, [msgId], checked);
         }
         core.keepSeq();
         return users;

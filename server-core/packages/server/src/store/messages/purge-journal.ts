@@ -1,13 +1,30 @@
 /** Writing to the journal of deleted messages, which keeps late retries from bringing them back. */
 import type { StoreCore } from '../database/core.ts';
 
+/** A message that was deleted for everyone. What a user only wiped from a direct chat may still come in a room. */
+export interface RoomDeletion {
+  readonly roomId: string | null;
+  /** The homeserver that told of it before the message was here; null when its right to do so has been tested. */
+  readonly server?: string | null;
+}
+
 /** An id that stands in the journal already gets the new time. */
-export function journalPurged(core: StoreCore, userId: string, msgIds: Iterable<unknown>): void {
+export function journalPurged(
+  core: StoreCore,
+  userId: string,
+  msgIds: Iterable<unknown>,
+  { roomId, server = null }: RoomDeletion = { roomId: null },
+): void {
   const at = core.now();
   const insert = core._p(
-    'INSERT INTO purged (userId, msgId, at) VALUES (?, ?, ?) ON CONFLICT (userId, msgId) DO UPDATE SET at = excluded.at',
+    `INSERT INTO purged (userId, msgId, at, roomId, server) VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT (userId, msgId) DO UPDATE SET at = excluded.at,
+       server = CASE WHEN excluded.roomId IS NULL THEN server ELSE excluded.server END,
+       roomId = coalesce(excluded.roomId, roomId)`,
   );
   core._tx(() => {
-    for (const msgId of msgIds) if (msgId && typeof msgId === 'string') insert.run(userId, msgId, at);
+    for (const msgId of msgIds) {
+      if (msgId && typeof msgId === 'string') insert.run(userId, msgId, at, roomId, server);
+    }
   });
 }

@@ -3,7 +3,7 @@ import type { StoreCore } from '../database/core.ts';
 import { num } from '../database/core.ts';
 import { sweep } from '../database/sweep.ts';
 import { purgeConversation } from './conversation-purge.ts';
-import { journalPurged } from './purge-journal.ts';
+import { journalPurged, type RoomDeletion } from './purge-journal.ts';
 
 export interface PurgeMark {
   /** Everything of the chat up to this position is gone. */
@@ -18,19 +18,21 @@ export function purgeOps(core: StoreCore) {
   return {
     /**
      * Purges one user's chat with a peer, and the messages listed by id or position. `strict` is for a purge that
-     * the peer asked for: it reaches nothing but that very chat.
+     * the peer asked for: it reaches nothing but that very chat. Of the messages that are not listed, those above
+     * `until` stay: they were written after the purge.
      */
     deleteConversation(
       userId: string,
       peer: string | null,
       msgIds: readonly unknown[] | null,
       seqs: readonly unknown[] | null = null,
-      { strict = false }: { strict?: boolean } = {},
+      { strict = false, until = Number.MAX_SAFE_INTEGER }: { strict?: boolean; until?: number } = {},
     ): { removed: number; msgIds: string[] } {
-      return purgeConversation(core, userId, { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict });
+      return purgeConversation(core, userId, { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict, until });
     },
 
-    markPurged: (userId: string, msgIds: readonly unknown[]): void => journalPurged(core, userId, msgIds),
+    markPurged: (userId: string, msgIds: readonly unknown[], inRoom?: RoomDeletion): void =>
+      journalPurged(core, userId, msgIds, inRoom),
 
     isPurged: (userId: string | null | undefined, msgId: string | null | undefined): boolean =>
       !!userId &&

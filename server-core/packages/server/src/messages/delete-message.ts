@@ -1,0 +1,67 @@
+/** Deleting a message for everyone: stored copies here, a post of a room's journal, and what other servers hold. */
+import { AppError } from '@tarvesk/platform';
+import type { DeleteOutcome } from '../notices/index.ts';
+import type { RoomOpResult } from '../room-ops/index.ts';
+import type { Services } from '../services.ts';
+
+interface Deletion {
+  readonly msgId: string;
+  /** The other party of a direct chat. */
+  readonly peer: string;
+  readonly roomId: string;
+}
+
+interface Deleted {
+  readonly affected: number;
+  /** The peer's server has been told. */
+  readonly forwarded?: true;
+  /** What the journal answered, when the message is a post there. */
+  readonly post?: RoomOpResult;
+}
+
+const notAllowed = () => new AppError('Нет прав удалять это сообщение', { status: 403 });
+
+export const createDeleteMessage = ({
+  rooms,
+  store,
+  rules,
+  notices,
+}: Pick<Services, 'rooms' | 'store' | 'rules' | 'notices'>) => {
+  function logged(me: string, msgId: string, target: string, outcome: DeleteOutcome): number {
+    const affected = 'affected' in outcome ? outcome.affected : 0;
+    if (affected)
+      store.logDel('msg-delete', { userId: me, target: target || null, n: affected, detail: msgId });
+    return affected;
+  }
+
+  /** Copies may still be on their way from one of the user's devices, which learns of the deletion here. */
+  function forbid(me: string, { msgId, peer }: Deletion): void {
+    store.markPurged(me, [msgId]);
+    notices.deliverDeletion(me, msgId, null);
+    if (peer !== me && rules.isLocal(peer)) store.markPurged(peer, [msgId]);
+  }
+
+  /** The home of the room decides, and tells the members elsewhere; its posts lie in the journal there. */
+  async function deleteInRoom(me: string, { msgId, roomId }: Deletion): Promise<Deleted> {
+    const outcome = notices.performDelete(msgId, me, roomId);
+    const affected = logged(me, msgId, roomId, outcome);
+    if (!outcome.ok && rooms.isRoomLocal(roomId)) throw notAllowed();
+    const post = await rooms.clientRoomOp('channel-delete', me, { roomId, msgId });
+    const isDone = affected > 0 && post.status < 500;
+    return isDone ? { affected } : { affected, post };
+  }
+
+  return {
+    async deleteMessage(me: string, deletion: Deletion): Promise<Deleted> {
+      const { msgId, peer, roomId } = deletion;
+      if (roomId.startsWith('!')) return deleteInRoom(me, deletion);
+      const outcome = notices.performDelete(msgId, me, peer ? null : undefined);
+      if (!outcome.ok) throw notAllowed();
+      const affected = logged(me, msgId, peer, outcome);
+      if (!affected) forbid(me, deletion);
+      if (!peer || rules.isLocal(peer)) return { affected };
+      await notices.askToDelete(peer, msgId, me);
+      return { affected, forwarded: true };
+    },
+  };
+};
