@@ -69,7 +69,7 @@ function lay(name: string, manifest: object, folder: string): void {
 /** Returns the path of the package file. */
 export async function buildClientLibrary(): Promise<string> {
   const dist = join(root, 'dist');
-  rmSync(dist, { recursive: true, force: true });
+  for (const part of ['compiled', 'client']) rmSync(join(dist, part), { recursive: true, force: true });
   execFileSync(process.execPath, [join(root, 'node_modules/typescript/bin/tsc'), '-p', join(root, 'build')], {
     stdio: 'inherit',
   });

@@ -8,6 +8,8 @@ const cache = join(homedir(), '.cache', 'tarvesk');
 enableCompileCache(cache);
 // For the threads.
 process.env.NODE_COMPILE_CACHE ??= cache;
+const { guardFirst } = await import('@tarvesk/updates/guard-first');
+await guardFirst(import.meta.url);
 const [{ createServer }, { runHeadless }] = await Promise.all([
   import('./server.ts'),
   import('./runtime/headless.ts'),

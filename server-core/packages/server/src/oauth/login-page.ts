@@ -4,7 +4,7 @@ import { qrSvg } from '@tarvesk/client/qr';
 import { escapeHtml } from './page.ts';
 import type { Kept, Site } from './records.ts';
 
-const SCRIPT = readFileSync(new URL('login-page.js', import.meta.url), 'utf8');
+const SCRIPT = readFileSync(new URL('login-script.js', import.meta.url), 'utf8');
 
 interface LoginPage {
   reqId: string;

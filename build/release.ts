@@ -1,0 +1,108 @@
+/**
+ * `npm run release` makes what update mirrors serve: a signed manifest and an archive of each program, in `dist/releases`.
+ * Without a key it makes one first, so that releases of this checkout follow each other.
+ */
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { parseArgs } from 'node:util';
+import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto/bytes';
+import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
+import { BUILD_SETTINGS, type ReleasePackage, sha256Hex, signManifest } from '@tarvesk/network/releases';
+import { PROGRAMS, type Program } from './programs.ts';
+import { desktopPackages } from './release/desktop.ts';
+import { layProgram, versionOf } from './release/lay-program.ts';
+import { zip } from './release/zip.ts';
+
+const ROOT = join(import.meta.dirname, '..');
+
+export interface ReleaseOptions {
+  /** Becomes a mirror's folder: `update/api/` has the manifests, `update/` the archives. */
+  readonly folder: string;
+  /** The private release key, hex. */
+  readonly key: string;
+  /** In place of the program's own. */
+  readonly version?: string | undefined;
+  readonly notes?: string | undefined;
+  readonly log?: (line: string) => void;
+}
+
+const publicKeyOf = (key: string): string => bytesToHex(ed25519Public(hexToBytesStrict(key)));
+
+function publishPackage(folder: string, name: string, data: Uint8Array): ReleasePackage {
+  const path = join(folder, 'update', name);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, data);
+  const url = `${BUILD_SETTINGS.mirrors.download}/update/${name}`;
+  return { name, url, sha256: sha256Hex(data), size: data.length };
+}
+
+function publishManifest({ folder, key }: ReleaseOptions, name: string, manifest: object): void {
+  const path = join(folder, 'update/api', name);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, `${JSON.stringify(signManifest(manifest, key), null, 2)}\n`);
+}
+
+function archive(folder: string, top: string): Buffer {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .sort();
+  return zip(
+    files.map((path) => ({
+      name: join(top, relative(folder, path)),
+      data: readFileSync(path),
+      mode: statSync(path).mode,
+    })),
+  );
+}
+
+/** Returns the path of the archive. */
+export async function releaseProgram(program: Program, options: ReleaseOptions): Promise<string> {
+  const { folder, key, version = versionOf(program), notes = '' } = options;
+  const { name, manifest, product, file } = program;
+  const unpacked = join(folder, 'unpacked', name);
+  rmSync(unpacked, { recursive: true, force: true });
+  await layProgram(program, unpacked, { version, key: publicKeyOf(key) });
+  const packed = publishPackage(folder, `${name}-${version}.zip`, archive(unpacked, name));
+  publishManifest(options, manifest, { version, product, notes, files: { [file]: packed } });
+  options.log?.(`${name} ${version}: ${((packed.size ?? 0) / 1e6).toFixed(1)} MB`);
+  return join(folder, 'update', String(packed.name));
+}
+
+function releaseDesktop(options: ReleaseOptions): void {
+  const found = desktopPackages(join(ROOT, 'dist/desktop'));
+  if (!found) {
+    options.log?.('desktop: no packages in dist/desktop, so there is no manifest for it');
+    return;
+  }
+  const files = Object.fromEntries(
+    found.packages.map(({ platform, name, path }) => [
+      platform,
+      publishPackage(options.folder, name, readFileSync(path)),
+    ]),
+  );
+  const { version = found.version, notes = '' } = options;
+  publishManifest(options, 'manifest-server.json', { version, product: 'server', notes, files });
+  options.log?.(`desktop ${version}: ${Object.keys(files).join(', ')}`);
+}
+
+/** The maintainers' key, or one of this checkout's own. */
+function releaseKey(log: (line: string) => void): string {
+  const { TARVESK_RELEASE_KEY } = process.env;
+  const path = TARVESK_RELEASE_KEY ?? join(ROOT, 'data/release-key');
+  if (!TARVESK_RELEASE_KEY && !existsSync(path)) {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, `${bytesToHex(ed25519Pair().privateKey)}\n`, { mode: 0o600 });
+    log(`made a release key: ${relative(ROOT, path)}. Keep it: only its releases can update those made now`);
+  }
+  return readFileSync(path, 'utf8').trim();
+}
+
+if (import.meta.main) {
+  const { values } = parseArgs({ options: { version: { type: 'string' }, notes: { type: 'string' } } });
+  const log = (line: string) => console.log(line);
+  const options = { ...values, folder: join(ROOT, 'dist/releases'), key: releaseKey(log), log };
+  for (const program of PROGRAMS) await releaseProgram(program, options);
+  releaseDesktop(options);
+  log(`in ${relative(process.cwd(), options.folder) || '.'}, signed by ${publicKeyOf(options.key)}`);
+}

@@ -1,0 +1,60 @@
+/** This repository's packages as JavaScript: the same files with the same lines, so that a stack trace leads to the source. */
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { stripTypeScriptTypes } from 'node:module';
+import { dirname, extname, join } from 'node:path';
+
+export const PACKAGES = join(import.meta.dirname, '../../server-core/packages');
+
+export interface Manifest {
+  name: string;
+  version: string;
+  dependencies?: Record<string, string>;
+  [field: string]: unknown;
+}
+
+export const manifestOf = (name: string): Manifest =>
+  JSON.parse(readFileSync(join(PACKAGES, name, 'package.json'), 'utf8'));
+
+const OURS = '@tarvesk/';
+
+/** The packages of this repository that one needs, itself first. */
+export function packagesOf(name: string, found = new Set<string>()): Set<string> {
+  if (found.has(name)) return found;
+  found.add(name);
+  for (const other of Object.keys(manifestOf(name).dependencies ?? {}))
+    if (other.startsWith(OURS)) packagesOf(other.slice(OURS.length), found);
+  return found;
+}
+
+/** In imports and in the addresses of worker threads; nothing else names a source. */
+const SOURCE_NAME = /(\bfrom |\bimport |\bimport\(|\bnew URL\()(['"])([^'"\n]+)\.ts\2/g;
+
+const pointAtScripts = (code: string): string => code.replace(SOURCE_NAME, '$1$2$3.js$2');
+
+function copyCode(from: string, to: string): void {
+  for (const entry of readdirSync(from, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const source = join(entry.parentPath, entry.name);
+    const target = join(to, source.slice(from.length));
+    mkdirSync(dirname(target), { recursive: true });
+    if (extname(source) === '.ts') {
+      const script = target.replace(/ts$/, 'js');
+      // The page's own script of that name would be lost.
+      if (existsSync(source.replace(/ts$/, 'js'))) throw new Error(`${source}: a .js of the same name`);
+      writeFileSync(script, pointAtScripts(stripTypeScriptTypes(readFileSync(source, 'utf8'))));
+    } else if (extname(source) === '.js') writeFileSync(target, pointAtScripts(readFileSync(source, 'utf8')));
+    else cpSync(source, target);
+  }
+}
+
+/** Lays the package `name` into `folder`. */
+export function layPackage(name: string, folder: string, version?: string): void {
+  const { private: _, devDependencies: __, ...manifest } = manifestOf(name);
+  mkdirSync(folder, { recursive: true });
+  const text = JSON.stringify({ ...manifest, ...(version && { version }) }, null, 2);
+  writeFileSync(join(folder, 'package.json'), text.replace(/\.ts"/g, '.js"'));
+  for (const part of ['src', 'bin']) {
+    const from = join(PACKAGES, name, part);
+    if (existsSync(from)) copyCode(from, join(folder, part));
+  }
+}

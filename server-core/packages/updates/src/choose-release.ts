@@ -1,0 +1,67 @@
+/** Asks all mirrors at once and takes the newest release that the maintainers have signed: a mirror can withhold, never deceive. */
+import {
+  isExpired,
+  isNewer,
+  type ReleaseManifest,
+  type ReleasePackage,
+  verifyManifest,
+} from '@tarvesk/network/releases';
+import { type Fetch, fetchManifest, reasonOf } from './fetch-limited.ts';
+
+export interface Offer {
+  readonly feed: string;
+  readonly manifest: ReleaseManifest;
+}
+
+export interface Asking {
+  readonly feeds: readonly string[];
+  readonly keys: string | readonly string[];
+  readonly isOurs: (product: string) => boolean;
+  /** The reader's package; a manifest of a sister program may have none. */
+  readonly packageOf: (manifest: ReleaseManifest) => ReleasePackage | null | undefined;
+  readonly timeoutMs: number;
+  readonly fetch: Fetch;
+  readonly now?: () => number;
+  readonly texts?: { readonly unsigned?: string; readonly notJson?: string };
+}
+
+export interface Choice {
+  /** The newest release as each mirror offers it, in the order in which they are to be used. Empty when none counts. */
+  readonly offers: readonly Offer[];
+  /** What kept the others from counting. */
+  readonly reasons: readonly string[];
+}
+
+async function judge(feed: string, asking: Asking): Promise<Offer | string> {
+  const { texts = {}, now = Date.now } = asking;
+  try {
+    const manifest = await fetchManifest(feed, asking);
+    if (!verifyManifest(manifest, asking.keys))
+      return texts.unsigned ?? 'манифест НЕ подписан ключом мейнтейнера';
+    if (manifest.product && !asking.isOurs(String(manifest.product))) return 'чужой продукт';
+    if (isExpired(manifest, now())) return 'манифест просрочен';
+    return { feed, manifest };
+  } catch (error) {
+    return error instanceof SyntaxError && texts.notJson ? texts.notJson : reasonOf(error);
+  }
+}
+
+export async function chooseRelease(asking: Asking): Promise<Choice> {
+  const answers = await Promise.all(
+    asking.feeds.map(async (feed) => ({ feed, answer: await judge(feed, asking) })),
+  );
+  const valid = answers.flatMap(({ answer }) => (typeof answer === 'string' ? [] : answer));
+  const usable = valid.filter(({ manifest }) => asking.packageOf(manifest));
+  const ranked = (usable.length > 0 ? usable : valid).toSorted((a, b) =>
+    isNewer(b.manifest.version, a.manifest.version)
+      ? 1
+      : isNewer(a.manifest.version, b.manifest.version)
+        ? -1
+        : 0,
+  );
+  const [best] = ranked;
+  return {
+    offers: ranked.filter(({ manifest }) => !isNewer(best?.manifest.version, manifest.version)),
+    reasons: answers.flatMap(({ feed, answer }) => (typeof answer === 'string' ? `${feed}: ${answer}` : [])),
+  };
+}

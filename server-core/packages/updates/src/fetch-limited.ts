@@ -1,0 +1,100 @@
+/** Reads from mirrors that nobody trusts: never more than is due, and never for longer than it may take. */
+import { createHash } from 'node:crypto';
+import { open } from 'node:fs/promises';
+import { errorMessage } from '@tarvesk/basics';
+
+export type Fetch = typeof fetch;
+
+const IDLE_MS = 60_000;
+const MANIFEST_BYTES = 1024 * 1024;
+/** For packages whose manifest gives no size. */
+const PACKAGE_BYTES = 1024 ** 3;
+
+/** The reason of a failed request lies one level deeper than its message. */
+export function reasonOf(error: unknown): string {
+  const { cause } = error instanceof Error ? error : {};
+  return cause instanceof Error && cause.message ? cause.message : errorMessage(error) || 'сбой';
+}
+
+interface Exchange {
+  readonly fetch: Fetch;
+  /** Covers everything. */
+  readonly timeoutMs: number;
+  /** Ends an exchange in which nothing arrives. */
+  readonly idleMs?: number;
+  readonly refusal?: (status: number) => string;
+}
+
+/** `take` gets each piece of a successful answer in turn, and may throw to end the reading. */
+async function read(
+  url: string,
+  { fetch, timeoutMs, idleMs = IDLE_MS, refusal = (status) => `HTTP ${status}` }: Exchange,
+  take: (piece: Uint8Array, announced: number) => unknown,
+): Promise<void> {
+  const stall = new AbortController();
+  const stalled = () => stall.abort(new Error(`нет данных ${Math.round(idleMs / 1000)} с`));
+  let watch = setTimeout(stalled, idleMs);
+  const signal = AbortSignal.any([stall.signal, AbortSignal.timeout(timeoutMs)]);
+  try {
+    const response = await fetch(url, {
+      signal,
+      cache: 'no-store',
+      headers: { 'cache-control': 'no-cache' },
+    });
+    if (!response.ok) {
+      await response.body?.cancel();
+      throw new Error(refusal(response.status));
+    }
+    const announced = Number(response.headers.get('content-length')) || 0;
+    for await (const piece of response.body ?? []) {
+      clearTimeout(watch);
+      watch = setTimeout(stalled, idleMs);
+      await take(piece, announced);
+    }
+  } finally {
+    clearTimeout(watch);
+  }
+}
+
+/** The JSON value of a manifest; `SyntaxError` for what is none. */
+export async function fetchManifest(feed: string, exchange: Exchange): Promise<unknown> {
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  // Some caches on the way pay no heed to headers.
+  const url = `${feed}${feed.includes('?') ? '&' : '?'}t=${Date.now()}`;
+  await read(url, exchange, (piece) => {
+    length += piece.length;
+    if (length > MANIFEST_BYTES) throw new Error('манифест слишком большой');
+    pieces.push(piece);
+  });
+  return JSON.parse(Buffer.concat(pieces).toString());
+}
+
+export interface Download extends Exchange {
+  readonly url: string;
+  readonly file: string;
+  /** In bytes; 0 when nobody knows it. */
+  readonly size: number;
+  readonly onProgress?: (percent: number) => void;
+}
+
+/** Writes the package as it comes and returns its SHA-256. A package of another size fails. */
+export async function download({ url, file, size, onProgress, ...exchange }: Download): Promise<string> {
+  const hash = createHash('sha256');
+  const target = await open(file, 'w', 0o600);
+  let length = 0;
+  const wrongSize = () => new Error(`размер ${length} ≠ ${size || PACKAGE_BYTES}`);
+  try {
+    await read(url, exchange, async (piece, announced) => {
+      length += piece.length;
+      if (length > (size || PACKAGE_BYTES)) throw wrongSize();
+      hash.update(piece);
+      await target.writeFile(piece);
+      if (announced > 0) onProgress?.(Math.min(100, Math.round((length * 100) / announced)));
+    });
+    if (size && length !== size) throw wrongSize();
+  } finally {
+    await target.close();
+  }
+  return hash.digest('hex');
+}

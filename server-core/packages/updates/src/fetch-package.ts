@@ -1,0 +1,45 @@
+/** Gets a release's package, whose SHA-256 the signed manifest gives, from whichever mirror really has it. */
+import { mirrorUrl, type ReleasePackage } from '@tarvesk/network/releases';
+import type { Offer } from './choose-release.ts';
+import { download, type Fetch, reasonOf } from './fetch-limited.ts';
+
+export interface PackageRequest {
+  readonly offers: readonly Offer[];
+  readonly packageOf: (manifest: Offer['manifest']) => ReleasePackage | null | undefined;
+  /** Where it is written. */
+  readonly file: string;
+  readonly timeoutMs: number;
+  readonly idleMs?: number;
+  readonly fetch: Fetch;
+  readonly texts: { readonly mismatch: string; readonly refusal?: (status: number) => string };
+  readonly onProgress?: (percent: number) => void;
+  readonly log: (line: string) => void;
+}
+
+async function fetchOne({ feed, manifest }: Offer, request: PackageRequest): Promise<void> {
+  const { packageOf, texts, ...exchange } = request;
+  const { url, name = '', size, sha256 } = packageOf(manifest) ?? {};
+  const { mismatch, refusal } = texts;
+  if (!sha256) throw new Error(mismatch);
+  const found = await download({
+    ...exchange,
+    ...(refusal && { refusal }),
+    url: mirrorUrl(feed, url || name),
+    size: Number(size) || 0,
+  });
+  if (found !== sha256.toLowerCase()) throw new Error(mismatch);
+}
+
+/** A mirror may serve the true manifest and a bad package: then the next one that offers the release has its turn. */
+export async function fetchPackage(request: PackageRequest): Promise<void> {
+  let failure: unknown = new Error('нет зеркала с пакетом');
+  for (const offer of request.offers) {
+    try {
+      return await fetchOne(offer, request);
+    } catch (error) {
+      failure = new Error(reasonOf(error), { cause: error });
+      request.log(`пакет с ${new URL(offer.feed).host} не годится: ${reasonOf(error)}`);
+    }
+  }
+  throw failure;
+}

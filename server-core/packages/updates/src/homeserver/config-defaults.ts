@@ -1,0 +1,47 @@
+/** Adds a release's new settings to the operator's file, so that they are seen there. Never changes one that is set. */
+import { chownSync, existsSync, readFileSync, statSync } from 'node:fs';
+import { errorMessage } from '@tarvesk/basics';
+import { writeFileAtomic } from '@tarvesk/platform';
+
+const readJson = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'));
+const isFields = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The file may hold tokens: whoever could read it before can afterwards, and nobody else. */
+function rewrite(path: string, settings: object): void {
+  const { mode, uid, gid } = statSync(path);
+  writeFileAtomic(path, `${JSON.stringify(settings, null, 2)}\n`, mode & 0o777);
+  const written = statSync(path);
+  if (written.uid !== uid || written.gid !== gid) chownSync(path, uid, gid);
+}
+
+/** Returns the names of the added settings. Never fails: the code has the same defaults. */
+export function mergeConfigDefaults(
+  livePath: string | undefined,
+  defaultsPath: string,
+  log: (line: string) => void,
+): string[] {
+  if (!livePath || !existsSync(livePath) || !existsSync(defaultsPath)) return [];
+  let live: unknown;
+  let defaults: unknown;
+  try {
+    [live, defaults] = [readJson(livePath), readJson(defaultsPath)];
+  } catch (error) {
+    log(`конфиг/дефолты не прочитались: ${errorMessage(error)}`);
+    return [];
+  }
+  if (!isFields(live) || !isFields(defaults)) return [];
+  const missing = Object.entries(defaults).filter(
+    ([key]) => !key.startsWith('_') && !Object.hasOwn(live, key),
+  );
+  if (missing.length === 0) return [];
+  const names = missing.map(([key]) => key);
+  try {
+    rewrite(livePath, { ...live, ...Object.fromEntries(missing) });
+  } catch (error) {
+    log(`новые параметры (${names.join(', ')}) не дописаны в ${livePath}: ${errorMessage(error)}`);
+    return [];
+  }
+  log(`в конфиг добавлены новые параметры: ${names.join(', ')}`);
+  return names;
+}

@@ -1,0 +1,267 @@
+/** The updater of a homeserver that runs as a service: looks for releases, installs them when no call runs, and restarts. */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { errorMessage } from '@tarvesk/basics';
+import { isNewer, UPDATE_PUBKEYS } from '@tarvesk/network/releases';
+import { chooseRelease } from '../choose-release.ts';
+import type { Fetch } from '../fetch-limited.ts';
+import { rmForce } from '../force-remove.ts';
+import { reasonToWait } from '../history.ts';
+import { installRelease } from '../install.ts';
+import { HOMESERVER } from '../profiles.ts';
+import { confirmWhenWorking, isOnTrial } from '../trial.ts';
+import { activeFeeds, configuredFeeds, type MirrorId, mirrorOf, UPDATE_MIRRORS } from './feeds.ts';
+import {
+  candidateOf,
+  packageOf,
+  releaseEntries,
+  type StagedRelease,
+  stage,
+  type UpdateCandidate,
+} from './stage.ts';
+
+export { answersOn } from '../answers.ts';
+export { duringLongWork } from '../trial.ts';
+export { UPDATE_MIRRORS } from './feeds.ts';
+
+const MINUTE_MS = 60_000;
+const [MIN_MS, MAX_MS] = [60 * MINUTE_MS, 120 * MINUTE_MS];
+const SOON_MS = 5000;
+const FEED_MS = 15_000;
+const CALL_POLL_MS = 30_000;
+const EXIT_AFTER_MS = 500;
+
+const nextDelay = (): number => MIN_MS + Math.random() * (MAX_MS - MIN_MS);
+
+export interface UpdateState {
+  lastCheck: number;
+  lastResult: string | null;
+  busy: boolean;
+  timer: NodeJS.Timeout | undefined;
+  staged: StagedRelease | undefined;
+  nextAt: number;
+  pendingVersion: string | null;
+}
+
+export interface CheckAnswer {
+  readonly busy: boolean;
+  readonly found: string | null;
+  readonly result: string | null;
+  readonly feed?: string;
+  readonly notes?: string;
+}
+
+export interface AutoUpdateHandle {
+  readonly state: UpdateState;
+  /** The administrator's check: answers once the manifests are judged, and installs what it found in the background. */
+  checkNow(): Promise<CheckAnswer>;
+  stop(): void;
+  getMirror(): MirrorId;
+  mirrors(): { id: MirrorId; label: string }[];
+  feeds(): readonly string[];
+}
+
+export interface HomeserverUpdateOptions {
+  readonly cfg: {
+    readonly autoupdate?: unknown;
+    readonly updateFeeds?: readonly string[] | null;
+    readonly updateRestartWaitMaxMin?: unknown;
+  };
+  readonly version: string;
+  /** The folder of the release. */
+  readonly app: string;
+  /** The operator's own files and folders: data, media, settings, keys. */
+  readonly keep: readonly string[];
+  readonly getMirror?: () => unknown;
+  /** Whether the restart has to wait. */
+  readonly isBusy?: () => boolean;
+  readonly beforeExit?: () => unknown;
+  readonly log?: (line: string) => void;
+  readonly fetch?: Fetch;
+  readonly exit?: (code: number) => void;
+}
+
+const folderOf = (app: string): string => join(app, '.updates');
+
+/** Keeps a new release once the server has run for a minute and answers; for every start, also with updates off. */
+export const bootOk = (options: {
+  app: string;
+  answers: () => Promise<boolean>;
+  log: (line: string) => void;
+  isStaging?: () => boolean;
+}): (() => void) => confirmWhenWorking({ ...options, profile: HOMESERVER, folder: folderOf(options.app) });
+
+export const isRelease = (app: string): boolean =>
+  existsSync(join(app, 'package.json')) && existsSync(join(app, 'packages/server'));
+
+/** Null when updates are off, or when this is no release. */
+export function startAutoUpdate({
+  cfg,
+  version,
+  app,
+  keep,
+  getMirror = () => 'auto',
+  isBusy = () => false,
+  beforeExit = () => {},
+  log = (line) => console.log(`[autoupdate] ${line}`),
+  fetch = globalThis.fetch,
+  exit = process.exit,
+}: HomeserverUpdateOptions): AutoUpdateHandle | null {
+  if (cfg.autoupdate !== true) return null;
+  if (!isRelease(app)) {
+    log(`каталог приложения не похож на релиз (${app}) — автообновление выключено`);
+    return null;
+  }
+  const folder = folderOf(app);
+  const allFeeds = configuredFeeds(cfg.updateFeeds);
+  const waitMaxMs = Math.max(1, Number(cfg.updateRestartWaitMaxMin) || 360) * MINUTE_MS;
+  const state: UpdateState = {
+    lastCheck: 0,
+    lastResult: null,
+    busy: false,
+    timer: undefined,
+    staged: undefined,
+    nextAt: 0,
+    pendingVersion: null,
+  };
+  let stopped = false;
+
+  function conclude(result: string): void {
+    state.lastResult = result;
+    log(result);
+  }
+
+  function arm(ms: number = nextDelay()): void {
+    clearTimeout(state.timer);
+    if (stopped) return;
+    state.nextAt = Date.now() + ms;
+    state.timer = setTimeout(() => {
+      tick().catch((error: unknown) => log(`ошибка: ${errorMessage(error)}`));
+    }, ms);
+    state.timer.unref();
+  }
+
+  async function check(): Promise<UpdateCandidate | undefined> {
+    state.lastCheck = Date.now();
+    const { offers, reasons } = await chooseRelease({
+      feeds: activeFeeds(allFeeds, getMirror()),
+      keys: process.env.TARVESK_UPDATE_PUBKEY || UPDATE_PUBKEYS,
+      isOurs: (product) => product.startsWith('server'),
+      packageOf,
+      timeoutMs: FEED_MS,
+      fetch,
+      texts: { unsigned: 'манифест НЕ подписан ключом мейнтейнера — игнорируем' },
+    });
+    const [best] = offers;
+    if (!best) {
+      conclude(`фиды недоступны: ${reasons.join('; ')}`);
+      return undefined;
+    }
+    const offered = String(best.manifest.version);
+    const candidate = candidateOf(offers);
+    if (!candidate) state.lastResult = 'в манифесте нет files.server2';
+    else if (!isNewer(offered, version)) state.lastResult = `актуально (${version}, манифест ${offered})`;
+    else {
+      const wait = reasonToWait(folder, { offered, running: version });
+      if (!wait) return candidate;
+      conclude(wait);
+    }
+    return undefined;
+  }
+
+  async function checked(): Promise<UpdateCandidate | undefined> {
+    try {
+      return await check();
+    } catch (error) {
+      conclude(`сбой проверки: ${errorMessage(error)}`);
+      return undefined;
+    }
+  }
+
+  async function waitForCalls(): Promise<void> {
+    const since = Date.now();
+    while (isBusy()) {
+      if (Date.now() - since > waitMaxMs)
+        return log('ждали окончания звонков дольше лимита — перезапускаем как есть');
+      await pause(CALL_POLL_MS, undefined, { ref: false });
+    }
+  }
+
+  async function swapAndRestart({ root, version: manifest, ownVersion }: StagedRelease): Promise<void> {
+    await waitForCalls();
+    const entries = releaseEntries(root);
+    log(`устанавливаем ${manifest} в ${app}: ${entries.join(', ')} (старые → .updates/prev), перезапуск`);
+    const release = { app, folder, root, entries, keep, log };
+    await installRelease({ ...release, version: ownVersion, manifest, from: version });
+    try {
+      await beforeExit();
+    } catch {
+      // The new release is in place: the restart has to come in any case.
+    }
+    setTimeout(() => exit(HOMESERVER.exitCode), EXIT_AFTER_MS);
+  }
+
+  /** True when the process is about to end. */
+  async function install(candidate: UpdateCandidate): Promise<boolean> {
+    state.pendingVersion = candidate.version;
+    state.lastResult = `найдена версия ${candidate.version} — скачиваем и устанавливаем`;
+    try {
+      if (isOnTrial(folder)) throw new Error(`версия ${version} ещё не подтверждена, следующая подождёт`);
+      state.staged = await stage(candidate, { app, folder, fetch, log });
+      conclude(
+        `версия ${candidate.version} подготовлена; ждём момент без активных звонков — затем перезапуск`,
+      );
+      await swapAndRestart(state.staged);
+      return true;
+    } catch (error) {
+      conclude(`сбой обновления: ${errorMessage(error)}`);
+      state.pendingVersion = null;
+      await rmForce(join(folder, 'stage'), log);
+      return false;
+    }
+  }
+
+  async function installThenArm(candidate: UpdateCandidate | undefined): Promise<void> {
+    if (candidate && (await install(candidate))) return;
+    state.busy = false;
+    arm();
+  }
+
+  async function tick(): Promise<void> {
+    // Whoever is at work arms the next pass.
+    if (state.busy) return;
+    state.busy = true;
+    await installThenArm(await checked());
+  }
+
+  const first = process.env.TARVESK_UPDATE_NOW ? SOON_MS : nextDelay();
+  arm(first);
+  log(
+    `включено: фиды ${allFeeds.length}, первая проверка через ${Math.round(first / MINUTE_MS)} мин, дальше каждые 60–120 мин (случайно)`,
+  );
+
+  return {
+    state,
+    async checkNow() {
+      if (state.busy) return { busy: true, found: state.pendingVersion, result: state.lastResult };
+      state.busy = true;
+      const candidate = await checked();
+      const installing = installThenArm(candidate);
+      if (!candidate) {
+        await installing;
+        return { busy: false, found: null, result: state.lastResult };
+      }
+      const { version: found, feed, notes } = candidate;
+      log(`принудительная проверка: найдена ${found} (${feed})`);
+      return { busy: true, found, feed, notes, result: state.lastResult };
+    },
+    stop() {
+      stopped = true;
+      clearTimeout(state.timer);
+    },
+    getMirror: () => mirrorOf(getMirror()).id,
+    mirrors: () => UPDATE_MIRRORS.map(({ id, label }) => ({ id, label })),
+    feeds: () => activeFeeds(allFeeds, getMirror()),
+  };
+}

@@ -1,0 +1,111 @@
+/** Prepares a release beside the running one. Whatever fails here leaves the running one untouched. */
+import { existsSync, readdirSync } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorMessage } from '@tarvesk/basics';
+import { mirrorUrl, type ReleaseManifest, type ReleasePackage } from '@tarvesk/network/releases';
+import type { Offer } from '../choose-release.ts';
+import type { Fetch } from '../fetch-limited.ts';
+import { fetchPackage } from '../fetch-package.ts';
+import { unpackRelease } from '../staged-root.ts';
+import { versionIn } from '../start/guard.ts';
+import { mergeConfigDefaults } from './config-defaults.ts';
+
+const DOWNLOAD_MS = 10 * 60_000;
+const ENTRY = 'packages/server/src/server.js';
+
+export interface UpdateCandidate {
+  readonly version: string;
+  readonly file: ReleasePackage;
+  readonly notes: string;
+  readonly feed: string;
+  /** All mirrors that have it, the chosen one first. */
+  readonly offers: readonly Offer[];
+}
+
+export interface StagedRelease {
+  readonly root: string;
+  /** Under which the mirrors offer it. */
+  readonly version: string;
+  /** By which it will know itself. */
+  readonly ownVersion: string;
+}
+
+/** The one package that a homeserver ever uses. */
+export function packageOf({ files }: ReleaseManifest): ReleasePackage | undefined {
+  const entry = files?.server2;
+  return entry?.url && entry.sha256 ? entry : undefined;
+}
+
+export function candidateOf(offers: readonly Offer[]): UpdateCandidate | undefined {
+  const [best] = offers;
+  const file = best && packageOf(best.manifest);
+  if (!file) return undefined;
+  const { feed, manifest } = best;
+  return {
+    version: String(manifest.version),
+    file: { ...file, url: mirrorUrl(feed, String(file.url)) },
+    notes: manifest.notes ?? '',
+    feed,
+    offers,
+  };
+}
+
+export interface Workshop {
+  readonly app: string;
+  readonly folder: string;
+  readonly fetch: Fetch;
+  readonly log: (line: string) => void;
+}
+
+async function proveWritable(app: string, folder: string): Promise<void> {
+  const probe = join(folder, '.w');
+  try {
+    await mkdir(folder, { recursive: true });
+    await writeFile(probe, '1');
+    await rm(probe);
+  } catch (error) {
+    const user = process.env.USER || process.getuid?.() || '?';
+    throw new Error(
+      `нет прав на запись в ${app} (сервис запущен от ${user}) — chown каталог пользователю сервиса или ReadWritePaths в unit: ${errorMessage(error)}`,
+    );
+  }
+}
+
+export async function stage(
+  { version, file, offers }: UpdateCandidate,
+  { app, folder, fetch, log }: Workshop,
+): Promise<StagedRelease> {
+  await proveWritable(app, folder);
+  log(`найдена версия ${version} — скачиваем ${file.url}`);
+  const archive = join(folder, `tarvesk-server-${version.replace(/[^\w.-]/g, '_')}.zip`);
+  try {
+    await fetchPackage({
+      offers,
+      packageOf,
+      file: archive,
+      timeoutMs: DOWNLOAD_MS,
+      fetch,
+      texts: {
+        mismatch: 'SHA-256 архива не совпал с манифестом — отбой',
+        refusal: (status) => `HTTP ${status} при скачивании`,
+      },
+      log,
+    });
+    const root = await unpackRelease(archive, join(folder, 'stage'), log);
+    if (!existsSync(join(root, ENTRY))) throw new Error(`в архиве нет ${ENTRY}`);
+    const ownVersion = versionIn(root) || version;
+    if (ownVersion !== version) log(`внимание: VERSION в архиве ${ownVersion} ≠ ${version} в манифесте`);
+    mergeConfigDefaults(process.env.TARVESK_CONFIG, join(root, 'packages/server/config.defaults.json'), log);
+    return { root, version, ownVersion };
+  } finally {
+    await rm(archive, { force: true });
+  }
+}
+
+/** The operator's own names, and the guard that outlives every release. */
+const NEVER_TOUCH = ['.updates', 'data', 'storage', 'node_modules_keep', 'start.mjs'];
+const OPERATORS = /\.(config\.json|sqlite|db|json\.bak)$/;
+
+export const releaseEntries = (root: string): string[] =>
+  readdirSync(root).filter((name) => !NEVER_TOUCH.includes(name) && !OPERATORS.test(name));

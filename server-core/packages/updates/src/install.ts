@@ -1,0 +1,78 @@
+/** Puts a prepared release in the place of the running one, with the way back written down before anything moves. */
+import { existsSync, realpathSync, renameSync, rmSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { dirname, join, relative, sep } from 'node:path';
+import { syncFolder } from '@tarvesk/platform';
+import { rmForce } from './force-remove.ts';
+import { exchange, undoExchange } from './start/exchange.ts';
+import { JOURNAL, PENDING, type Pending, writeJson } from './start/records.ts';
+
+export interface Installation {
+  readonly app: string;
+  /** Where the updater keeps its files; on the same disk as the release. */
+  readonly folder: string;
+  /** The prepared release, inside `folder`. */
+  readonly root: string;
+  readonly entries: readonly string[];
+  readonly version: string;
+  readonly manifest: string;
+  readonly from: string;
+  /** The operator's own files and folders: data, media, settings, keys. */
+  readonly keep: readonly string[];
+  readonly log: (line: string) => void;
+}
+
+/** The file may not be there yet; then its folder tells where it will be. */
+function realPath(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return dirname(path) === path ? path : join(realPath(dirname(path)), path.slice(dirname(path).length));
+  }
+}
+
+/** An exchange would carry away what lies inside the old release, and later delete it. */
+export function refuseToCarryAway(app: string, entries: readonly string[], keep: readonly string[]): void {
+  for (const path of keep) {
+    const real = realPath(path);
+    const entry = entries.find((name) => `${real}${sep}`.startsWith(`${realPath(join(app, name))}${sep}`));
+    if (entry) throw new Error(`«${path}» лежит внутри «${entry}», которую заменит обновление: перенесите`);
+  }
+}
+
+/** Either the new release is in place and on trial afterwards, or it throws and the old one is as it was. */
+export async function installRelease(installation: Installation): Promise<void> {
+  const { app, folder, root, entries, version, manifest, from, keep, log } = installation;
+  refuseToCarryAway(app, entries, keep);
+
+  const prev = join(folder, 'prev');
+  // A folder of this name tells the guard that it was on the way back.
+  for (const path of [prev, join(folder, `failed-${version}`)])
+    if (!(await rmForce(path, log))) throw new Error(`не удалось освободить ${path}`);
+  await mkdir(prev, { recursive: true });
+
+  const journal = join(folder, JOURNAL);
+  const added = entries.filter((name) => !existsSync(join(app, name)));
+  const names = { app, root, prev, entries, added };
+  const record: Pending = {
+    version,
+    manifest,
+    from,
+    entries,
+    added,
+    root: relative(folder, root),
+    at: Date.now(),
+  };
+  writeJson(journal, record);
+  try {
+    exchange(names);
+    renameSync(journal, join(folder, PENDING));
+  } catch (error) {
+    // When this fails as well, the journal stays, and the next start goes on with it.
+    undoExchange(names);
+    rmSync(journal);
+    throw error;
+  }
+  syncFolder(app);
+  syncFolder(folder);
+}

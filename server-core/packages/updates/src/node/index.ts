@@ -1,0 +1,143 @@
+/** The updater of the dead-drop node and the UDP relay node. */
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { errorMessage } from '@tarvesk/basics';
+import type { Fetch } from '../fetch-limited.ts';
+import { confirmWhenWorking } from '../trial.ts';
+import { checkUpdate } from './check.ts';
+import { appWritable, installUpdate, updateFolder } from './install.ts';
+import { feedsFor, type NodeProfile } from './profile.ts';
+
+export { answersOn } from '../answers.ts';
+export * from './check.ts';
+export { NODE, type NodeProfile, UDP_RELAY } from './profile.ts';
+
+const MINUTE_MS = 60_000;
+const [MIN_MS, MAX_MS] = [60 * MINUTE_MS, 120 * MINUTE_MS];
+const nextDelay = (): number => MIN_MS + Math.floor(Math.random() * (MAX_MS - MIN_MS));
+
+export interface NodeUpdateOptions {
+  /** The `import.meta.url` of a module in the entry script's folder. */
+  readonly entry: string;
+  readonly version: string;
+  /** `data` of the release by default. */
+  readonly dataDir?: string;
+  readonly log?: (line: string) => void;
+  /** Whether the program answers on its own port. */
+  readonly answers: () => Promise<boolean>;
+  /** Further files and folders of the operator. */
+  readonly keep?: readonly string[];
+  readonly fetch?: Fetch;
+  readonly exit?: (code: number) => void;
+}
+
+export interface UpdateStatus {
+  readonly enabled: true;
+  readonly writable: boolean;
+  readonly lastCheck: number;
+  readonly lastResult: string;
+  readonly nextAt: number;
+}
+
+export interface AutoUpdateHandle {
+  status(): UpdateStatus;
+  /** Runs a cycle now, or joins the one that is running. */
+  checkNow(): Promise<void>;
+  stop(): void;
+}
+
+/** The folder of the release that a script belongs to; null for a checkout, which is never updated. */
+export function appDirOf({ bundle }: Pick<NodeProfile, 'bundle'>, entryPath: string): string | null {
+  const app = dirname(dirname(dirname(dirname(entryPath))));
+  try {
+    const { name } = JSON.parse(readFileSync(join(app, 'package.json'), 'utf8'));
+    return name === bundle ? app : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Null outside a release. */
+export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions): AutoUpdateHandle | null {
+  const { version, log = () => {}, fetch = globalThis.fetch } = options;
+  const release = appDirOf(profile, fileURLToPath(options.entry));
+  if (!release) return null;
+  const app = release;
+  const dataDir = options.dataDir ?? join(app, 'data');
+  mkdirSync(dataDir, { recursive: true });
+  const say = (line: string) => log(profile.tag + line);
+  const writable = appWritable(profile, app);
+  const state = { lastCheck: 0, lastResult: '', nextAt: 0 };
+  let timer: NodeJS.Timeout | undefined;
+  let running: Promise<void> | undefined;
+  let stopped = false;
+  let endTrial = () => {};
+
+  function plan(ms: number): void {
+    clearTimeout(timer);
+    if (stopped) return;
+    state.nextAt = Date.now() + ms;
+    timer = setTimeout(() => void checkNow(), ms);
+    timer.unref();
+  }
+
+  async function install(found: string): Promise<boolean> {
+    state.lastResult = `найдена v${found} — устанавливаю`;
+    say(state.lastResult);
+    const keep = [dataDir, ...(options.keep ?? [])];
+    const answer = await installUpdate({ ...options, profile, app, keep, log, fetch });
+    if (answer.ok) return true;
+    state.lastResult = `не удалось: ${answer.reason || answer.status}`;
+    say(state.lastResult);
+    return false;
+  }
+
+  /** True when the process is about to end. */
+  async function cycle(): Promise<boolean> {
+    state.lastCheck = Date.now();
+    try {
+      const found = await checkUpdate(profile, version, fetch);
+      if (found.status === 'update') return await install(found.version);
+      if (found.status === 'latest') state.lastResult = `актуальная версия v${version}`;
+      else if (found.status === 'unreachable') state.lastResult = `unreachable: ${found.reason}`;
+      else state.lastResult = found.status;
+    } catch (error) {
+      state.lastResult = `ошибка проверки: ${errorMessage(error)}`;
+      say(state.lastResult);
+    }
+    return false;
+  }
+
+  /** Two cycles must not use the update folder at once. */
+  function checkNow(): Promise<void> {
+    running ??= cycle().then((ending) => {
+      running = undefined;
+      if (!ending) plan(nextDelay());
+    });
+    return running;
+  }
+
+  if (!writable) say(`⚠ ${profile.readOnly}; выполните sudo ./install.sh из свежего архива`);
+  void updateFolder(profile, app).then(
+    (folder) => {
+      if (!stopped) endTrial = confirmWhenWorking({ profile, folder, answers: options.answers, log: say });
+    },
+    () => {}, // Nothing could be installed here either.
+  );
+  const firstSeconds = process.env[`${profile.env}_UPDATE_NOW`] ? 5 : 60;
+  plan(firstSeconds * 1000);
+  say(
+    `автообновление включено: зеркал ${feedsFor(profile).length}, первая проверка через ${firstSeconds} с, затем раз в 60–120 мин (${profile.off}=0 — выключить)`,
+  );
+
+  return {
+    status: () => ({ enabled: true, writable, ...state }),
+    checkNow,
+    stop() {
+      stopped = true;
+      clearTimeout(timer);
+      endTrial();
+    },
+  };
+}

@@ -1,0 +1,139 @@
+/** Installs a node's newer release. Every refusal leaves the running one as it is. */
+import { execFile } from 'node:child_process';
+import { accessSync, constants, existsSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { cp, mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { errorMessage } from '@tarvesk/basics';
+import type { Fetch } from '../fetch-limited.ts';
+import { fetchPackage } from '../fetch-package.ts';
+import { reasonToWait } from '../history.ts';
+import { installRelease, refuseToCarryAway } from '../install.ts';
+import { unpackRelease } from '../staged-root.ts';
+import { versionIn } from '../start/guard.ts';
+import { isOnTrial } from '../trial.ts';
+import { checkUpdate, packageOf } from './check.ts';
+import type { NodeProfile } from './profile.ts';
+
+const run = promisify(execFile);
+const DOWNLOAD_MS = 300_000;
+const PARSE_MS = 60_000;
+const EXIT_AFTER_MS = 400;
+/** A release brings these; all else in the folder is the operator's. */
+const ENTRIES = ['packages', 'package.json', 'VERSION', 'install.sh'];
+
+export interface NodeInstallation {
+  readonly profile: NodeProfile;
+  readonly version: string;
+  readonly app: string;
+  readonly keep: readonly string[];
+  readonly log: (line: string) => void;
+  readonly fetch?: Fetch;
+  readonly exit?: (code: number) => void;
+}
+
+export type InstallAnswer =
+  | { readonly ok: true; readonly version: string; readonly restarting: true }
+  | { readonly ok: false; readonly status?: string; readonly reason?: string };
+
+export function appWritable({ probe }: NodeProfile, app: string): boolean {
+  const file = join(app, probe);
+  try {
+    for (const folder of [app, join(app, 'packages')]) accessSync(folder, constants.W_OK);
+    writeFileSync(file, '1');
+    rmSync(file);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The update folder from which names can be renamed into the release: the data may lie on another disk. */
+export async function updateFolder({ folders, probe }: NodeProfile, app: string): Promise<string> {
+  const [usual = '', beside = usual] = folders(app);
+  const target = join(app, probe);
+  try {
+    await mkdir(usual, { recursive: true });
+    const source = join(usual, probe);
+    writeFileSync(source, '1');
+    renameSync(source, target);
+    rmSync(target);
+    return usual;
+  } catch {
+    await mkdir(beside, { recursive: true });
+    return beside;
+  }
+}
+
+async function prepare(profile: NodeProfile, app: string, root: string): Promise<void> {
+  const entry = join(root, profile.entry);
+  const name = profile.entry.replace(/\.js$/, '');
+  if (!existsSync(entry) || !existsSync(join(root, 'package.json')))
+    throw new Error(`в архиве нет ${name} или package.json — отбой`);
+  await run(process.execPath, ['--check', entry], { timeout: PARSE_MS }).catch((error: unknown) => {
+    throw new Error(`${profile.entry}: проверка синтаксиса не прошла (${errorMessage(error)}) — отбой`);
+  });
+  // Files that only the present release has stay, as if the new one were copied over it.
+  const packages = join(app, 'packages');
+  if (statSync(packages, { throwIfNoEntry: false })?.isDirectory())
+    await cp(packages, join(root, 'packages'), { recursive: true, force: false });
+}
+
+export async function installUpdate(installation: NodeInstallation): Promise<InstallAnswer> {
+  const { profile, version: from, app, keep, log, fetch = globalThis.fetch } = installation;
+  const { exit = process.exit } = installation;
+  const say = (line: string) => log(profile.tag + line);
+  const found = await checkUpdate(profile, from, fetch);
+  if (found.status !== 'update')
+    return { ok: false, status: found.status, ...('reason' in found && { reason: found.reason }) };
+  if (!appWritable(profile, app)) {
+    const advice = 'обновите systemd-юнит: sudo ./install.sh из свежего архива';
+    const reason = `${profile.folderWord} ${app} недоступен для записи — ${advice}`;
+    return { ok: false, status: 'readonly', reason };
+  }
+  try {
+    const folder = await updateFolder(profile, app);
+    const { version: manifest, offers, url } = found;
+    const wait = isOnTrial(folder)
+      ? `версия ${from} ещё не закреплена`
+      : reasonToWait(folder, { offered: manifest, running: from });
+    if (wait) return { ok: false, reason: wait };
+
+    refuseToCarryAway(app, ENTRIES, keep);
+    say(`найдена v${manifest} — скачиваю ${url}`);
+    const [archive, stage] = [join(folder, 'pkg.zip'), join(folder, 'stage')];
+    await fetchPackage({
+      offers,
+      packageOf,
+      file: archive,
+      timeoutMs: DOWNLOAD_MS,
+      fetch,
+      texts: {
+        mismatch: 'SHA-256 не совпал с манифестом — отбой',
+        refusal: (status) => `download HTTP ${status}`,
+      },
+      log: say,
+    });
+    const root = await unpackRelease(archive, stage, say).catch((error: unknown) => {
+      throw new Error(`unzip: ${errorMessage(error)}`);
+    });
+    await prepare(profile, app, root);
+    await installRelease({
+      app,
+      folder,
+      root,
+      entries: ENTRIES.filter((name) => existsSync(join(root, name))),
+      version: versionIn(root) || manifest,
+      manifest,
+      from,
+      keep,
+      log: say,
+    });
+    for (const path of [archive, stage]) await rm(path, { recursive: true, force: true }).catch(() => {});
+    say(`установлено v${manifest} — перезапуск (systemd поднимет заново)`);
+    setTimeout(() => exit(profile.exitCode), EXIT_AFTER_MS);
+    return { ok: true, version: manifest, restarting: true };
+  } catch (error) {
+    return { ok: false, reason: errorMessage(error) };
+  }
+}

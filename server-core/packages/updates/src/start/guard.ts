@@ -1,0 +1,101 @@
+/** Runs before anything of a release is loaded: completes the way back from one that was half installed or doesn't stay up. */
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Profile } from '../profiles.ts';
+import { undoExchange } from './exchange.ts';
+import { JOURNAL, PENDING, type Pending, REFUSED, type Refused, readRecord, writeJson } from './records.ts';
+
+const DAY_MS = 86_400_000;
+
+export interface GuardOptions {
+  readonly profile: Profile;
+  /** The folder of the release. */
+  readonly app: string;
+  readonly log: (line: string) => void;
+  readonly now?: () => number;
+}
+
+/** `trial` is the record with this start counted; after a rollback the process has to end. */
+export type GuardAnswer = { readonly trial?: Partial<Pending> } | 'rollback';
+
+export function versionIn(folder: string): string | undefined {
+  try {
+    return readFileSync(join(folder, 'VERSION'), 'utf8').trim();
+  } catch {
+    return undefined;
+  }
+}
+
+const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+const namesIn = (folder: string): string[] => (existsSync(folder) ? readdirSync(folder) : []);
+
+function undoHalfInstalled(app: string, folder: string): void {
+  const { root = 'stage', entries = [], added = [] } = readRecord<Pending>(folder, JOURNAL) ?? {};
+  undoExchange({ app, root: join(folder, root), prev: join(folder, 'prev'), entries, added });
+  rmSync(join(folder, JOURNAL));
+}
+
+/** Twice as long each time: what ended the starts may have been a full disk, and the release may mend a fault. */
+function refuse(folder: string, version: string, now: number): void {
+  const before = readRecord<Refused>(folder, REFUSED);
+  const times = before?.version === version ? (before.times ?? 0) + 1 : 1;
+  writeJson(join(folder, REFUSED), { version, times, until: now + DAY_MS * 2 ** Math.min(times - 1, 10) });
+}
+
+export function bootGuard({ profile, app, log, now = Date.now }: GuardOptions): GuardAnswer {
+  const say = (line: string) => log(profile.tag + line);
+  const folders = profile.folders(app);
+
+  const torn = folders.find((folder) => existsSync(join(folder, JOURNAL)));
+  if (torn) {
+    try {
+      undoHalfInstalled(app, torn);
+      say('установка обновления была прервана — прежняя версия на месте');
+    } catch (error) {
+      say(`установка обновления была прервана, вернуть прежнюю версию не удалось: ${textOf(error)}`);
+    }
+  }
+
+  if (profile.off && process.env[profile.off] === '0') return {};
+  const folder = folders.find((folder) => existsSync(join(folder, PENDING)));
+  if (!folder) return {};
+  const file = join(folder, PENDING);
+  const record = readRecord<Pending>(folder, PENDING);
+  const running = versionIn(app);
+  // Somebody has installed another release by hand, which has nothing to prove.
+  const foreign = running !== undefined && record?.version !== running;
+  const prev = join(folder, 'prev');
+  // While a rollback is under way, `VERSION` may already be the old one.
+  const returning = record !== undefined && existsSync(join(folder, `failed-${record.version}`));
+  if (!record || (foreign && !returning)) {
+    rmSync(file, { force: true });
+    return {};
+  }
+
+  const { version = '', manifest = version, from = '', entries = namesIn(prev), added = [] } = record;
+  const count = (record[profile.counter] ?? 0) + 1;
+  if (returning || (count > profile.starts && existsSync(prev))) {
+    say(profile.texts.failing(version, count, from));
+    try {
+      undoExchange({ app, root: join(folder, `failed-${version}`), prev, entries, added });
+      rmSync(file, { force: true });
+    } catch (error) {
+      say(`откат не удался: ${textOf(error)}`);
+      return 'rollback';
+    }
+    try {
+      refuse(folder, manifest, now());
+    } catch (error) {
+      say(`версия ${manifest} не записана как неудачная: ${textOf(error)}`);
+    }
+    return 'rollback';
+  }
+
+  const counted = { ...record, [profile.counter]: count };
+  try {
+    writeJson(file, counted);
+  } catch {
+    // A full disk must not keep the program from starting; it just isn't counted.
+  }
+  return { trial: counted };
+}

@@ -1,0 +1,80 @@
+/** The first minutes of a new release: it is kept once it has run for a while and answers. */
+
+import { rmSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { rmForce } from './force-remove.ts';
+import type { Profile } from './profiles.ts';
+import { INSTALLED, PENDING, type Pending, REFUSED, readRecord, writeJson } from './start/records.ts';
+import type { Trial } from './start/trial-watch.ts';
+
+const AGAIN_MS = 10_000;
+const LEFTOVER = /\.stuck-\d+$|^failed-/;
+
+const trial = (): Trial | undefined =>
+  (globalThis as { [name: symbol]: unknown })[Symbol.for('tarvesk.trial')] as Trial | undefined;
+
+/** For work that rightly takes long while the program doesn't answer yet, such as a one-time change of the database. */
+export function duringLongWork<T>(work: () => T): T {
+  trial()?.pause(true);
+  try {
+    return work();
+  } finally {
+    trial()?.pause(false);
+  }
+}
+
+/** Nothing is installed while a release is on trial: the way back would lead to one that nobody has seen working. */
+export const isOnTrial = (folder: string): boolean => readRecord<Pending>(folder, PENDING) !== undefined;
+
+export interface Confirmation {
+  readonly profile: Profile;
+  readonly folder: string;
+  /** Whether the program answers on its own port. */
+  readonly answers: () => Promise<boolean>;
+  /** Whether a release is being prepared, whose files must stay. */
+  readonly isStaging?: () => boolean;
+  readonly afterMs?: number;
+  readonly log: (line: string) => void;
+}
+
+function confirm({ profile, folder, log }: Confirmation): void {
+  const record = readRecord<Pending>(folder, PENDING);
+  if (!record || record.at !== trial()?.at) return;
+  const { version = '', manifest = version } = record;
+  // First of all: from here on nothing leads back.
+  rmSync(join(folder, PENDING), { force: true });
+  trial()?.passed();
+  const { kept } = profile.texts;
+  log(typeof kept === 'string' ? kept : kept(version));
+  writeJson(join(folder, INSTALLED), { manifest, version });
+  rmSync(join(folder, REFUSED), { force: true });
+}
+
+async function cleanUp({ profile, folder, isStaging, log }: Confirmation): Promise<void> {
+  if (isOnTrial(folder)) return;
+  const leftovers = (await readdir(folder).catch(() => [])).filter((name) => LEFTOVER.test(name));
+  if (profile.cleansUp && !isStaging?.()) leftovers.push('prev', 'stage');
+  for (const name of leftovers) await rmForce(join(folder, name), log);
+}
+
+/** Looks after the profile's time, and then until the program answers. Returns what ends the looking. */
+export function confirmWhenWorking(confirmation: Confirmation): () => void {
+  const { profile, answers, log, afterMs = profile.confirmMs } = confirmation;
+  async function look(): Promise<void> {
+    try {
+      if (!(await answers())) return wait(Math.min(AGAIN_MS, afterMs));
+      confirm(confirmation);
+      await cleanUp(confirmation);
+    } catch (error) {
+      log(`обновление не подтверждено: ${error instanceof Error ? error.message : error}`);
+    }
+  }
+  let timer: NodeJS.Timeout | undefined;
+  function wait(ms: number): void {
+    timer = setTimeout(() => void look(), ms);
+    timer.unref();
+  }
+  wait(afterMs);
+  return () => clearTimeout(timer);
+}

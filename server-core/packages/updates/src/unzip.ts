@@ -1,0 +1,98 @@
+/** Reads release archives: stored and deflated entries of the ZIP format, with no tool that a machine may lack. */
+import { mkdir, open, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { inflateRaw } from 'node:zlib';
+
+const inflate = promisify(inflateRaw);
+
+const END_OF_DIRECTORY = 0x06054b50;
+const DIRECTORY_ENTRY = 0x02014b50;
+const LOCAL_HEADER = 0x04034b50;
+/** The end record with the longest possible comment. */
+const END_WINDOW = 70_000;
+const FILE_TYPE = 0o170000;
+const FOLDER = 0o040000;
+const LINK = 0o120000;
+
+interface Entry {
+  readonly name: string;
+  readonly mode: number;
+  readonly method: number;
+  readonly packed: number;
+  readonly size: number;
+  readonly offset: number;
+}
+
+function endOfDirectory(zip: Buffer): number {
+  const first = Math.max(0, zip.length - END_WINDOW);
+  for (let at = zip.length - 22; at >= first; at--) if (zip.readUInt32LE(at) === END_OF_DIRECTORY) return at;
+  throw new Error('zip: нет EOCD');
+}
+
+function* entriesOf(zip: Buffer): Generator<Entry> {
+  const end = endOfDirectory(zip);
+  let at = zip.readUInt32LE(end + 16);
+  for (let left = zip.readUInt16LE(end + 10); left > 0; left--) {
+    if (zip.readUInt32LE(at) !== DIRECTORY_ENTRY) throw new Error('zip: битая центральная директория');
+    const nameEnd = at + 46 + zip.readUInt16LE(at + 28);
+    yield {
+      name: zip.toString('utf8', at + 46, nameEnd),
+      mode: zip.readUInt32LE(at + 38) >>> 16,
+      method: zip.readUInt16LE(at + 10),
+      packed: zip.readUInt32LE(at + 20),
+      size: zip.readUInt32LE(at + 24),
+      offset: zip.readUInt32LE(at + 42),
+    };
+    at = nameEnd + zip.readUInt16LE(at + 30) + zip.readUInt16LE(at + 32);
+  }
+}
+
+async function contentOf(zip: Buffer, { name, method, packed, size, offset }: Entry): Promise<Uint8Array> {
+  if (zip.readUInt32LE(offset) !== LOCAL_HEADER) throw new Error(`zip: битый локальный заголовок ${name}`);
+  const start = offset + 30 + zip.readUInt16LE(offset + 26) + zip.readUInt16LE(offset + 28);
+  if (start + packed > zip.length) throw new RangeError(`zip: архив обрывается на ${name}`);
+  const data = zip.subarray(start, start + packed);
+  if (method !== 0 && method !== 8) throw new Error(`zip: метод сжатия ${method} не поддержан (${name})`);
+  const wrongSize = () => new Error(`zip: размер не сошёлся ${name}`);
+  const content =
+    method === 0
+      ? data
+      : await inflate(data, { maxOutputLength: size || 1 }).catch((error: unknown) => {
+          throw error instanceof RangeError ? wrongSize() : error;
+        });
+  if (content.length !== size) throw wrongSize();
+  return content;
+}
+
+/** On the disk before the release is: after a power cut its files would otherwise be there, but empty. */
+async function writeSafely(path: string, content: Uint8Array, mode: number): Promise<void> {
+  const file = await open(path, 'w', mode);
+  try {
+    await file.writeFile(content);
+    await file.chmod(mode).catch(() => {});
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+/** Returns the names of the written files. Links are left out; a name that leads out of the folder fails the whole. */
+export async function unzipTo(zipPath: string, folder: string): Promise<string[]> {
+  const zip = await readFile(zipPath);
+  const written: string[] = [];
+  for (const entry of entriesOf(zip)) {
+    const { name, mode } = entry;
+    if (name.includes('..') || name.startsWith('/')) throw new Error(`zip: подозрительный путь ${name}`);
+    const path = join(folder, name);
+    const type = mode & FILE_TYPE;
+    if (name.endsWith('/') || type === FOLDER) await mkdir(path, { recursive: true });
+    else if (type !== LINK) {
+      const content = await contentOf(zip, entry);
+      await mkdir(dirname(path), { recursive: true });
+      await writeSafely(path, content, mode & 0o111 ? 0o755 : 0o644);
+      written.push(name);
+    }
+  }
+  return written;
+}
