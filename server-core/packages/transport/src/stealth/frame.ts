@@ -1,6 +1,6 @@
 /** The records inside the tunnel: each sealed, with a random pad that hides how long its payload is. */
 import { randomBytes, utf8 } from '@tarvesk/crypto/bytes';
-import { aeadOpen, aeadSeal, hkdf, sha256 } from '@tarvesk/crypto/primitives';
+import { aeadOpener, aeadSealer, hkdf, sha256 } from '@tarvesk/crypto/primitives';
 
 /** The largest body of a frame: video keyframes and whole HTTP messages travel as one. */
 export const MAX_FRAME = 16 * 1024 * 1024;
@@ -8,6 +8,7 @@ export const TOKEN_BYTES = 16;
 
 const LENGTH_BYTES = 4;
 const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
 const MAX_PAD = 64;
 /** What a frame needs at most: the length of its pad, the nonce, the pad. */
 const RANDOM_BYTES = 1 + NONCE_BYTES + MAX_PAD;
@@ -29,10 +30,21 @@ export const authToken = (psk: string): Uint8Array =>
 const uint32 = (bytes: Uint8Array, at = 0): number =>
   new DataView(bytes.buffer, bytes.byteOffset, bytes.length).getUint32(at);
 
-const writeUint32 = (bytes: Uint8Array, at: number, value: number): void =>
-  new DataView(bytes.buffer, bytes.byteOffset, bytes.length).setUint32(at, value);
+const writeUint32 = (bytes: Uint8Array, value: number): void =>
+  new DataView(bytes.buffer, bytes.byteOffset, bytes.length).setUint32(0, value);
 
-let pool = new Uint8Array();
+const sealers = new WeakMap<Uint8Array, ReturnType<typeof aeadSealer>>();
+
+/** Made once for each key: a relay seals every frame of every call with the same one. */
+function sealerOf(key: Uint8Array): ReturnType<typeof aeadSealer> {
+  const known = sealers.get(key);
+  if (known) return known;
+  const sealer = aeadSealer(key);
+  sealers.set(key, sealer);
+  return sealer;
+}
+
+let pool: Uint8Array = new Uint8Array();
 let used = 0;
 
 /** Drawn for many frames at once: asked for each frame, the random source costs as much as the cipher. */
@@ -46,29 +58,25 @@ export function encodeFrame(key: Uint8Array, payload: Uint8Array): Uint8Array {
   const random = frameRandom();
   const pad = 1 + ((random[0] ?? 0) % MAX_PAD);
   const nonce = random.subarray(1, 1 + NONCE_BYTES);
+  const padAt = LENGTH_BYTES + payload.length;
 
-  const inner = new Uint8Array(LENGTH_BYTES + payload.length + pad);
-  writeUint32(inner, 0, payload.length);
+  const inner = new Uint8Array(padAt + pad);
+  writeUint32(inner, payload.length);
   inner.set(payload, LENGTH_BYTES);
-  inner.set(random.subarray(1 + NONCE_BYTES, 1 + NONCE_BYTES + pad), LENGTH_BYTES + payload.length);
+  inner.set(random.subarray(1 + NONCE_BYTES, 1 + NONCE_BYTES + pad), padAt);
 
-  const sealed = aeadSeal(key, nonce, inner);
-  const frame = new Uint8Array(LENGTH_BYTES + NONCE_BYTES + sealed.length);
-  writeUint32(frame, 0, NONCE_BYTES + sealed.length);
+  const frame = new Uint8Array(LENGTH_BYTES + NONCE_BYTES + inner.length + TAG_BYTES);
+  writeUint32(frame, frame.length - LENGTH_BYTES);
   frame.set(nonce, LENGTH_BYTES);
-  frame.set(sealed, LENGTH_BYTES + NONCE_BYTES);
+  sealerOf(key)(frame.subarray(LENGTH_BYTES + NONCE_BYTES), nonce, inner);
   return frame;
-}
-
-function openBody(key: Uint8Array, body: Uint8Array): Uint8Array {
-  const inner = aeadOpen(key, body.subarray(0, NONCE_BYTES), body.subarray(NONCE_BYTES));
-  return inner.subarray(LENGTH_BYTES, LENGTH_BYTES + uint32(inner));
 }
 
 /** Throws on a bad frame, after which the connection is of no use. */
 export type FeedFrames = (chunk: Uint8Array) => void;
 
 export function makeFrameDecoder(key: Uint8Array, onPayload: (payload: Uint8Array) => void): FeedFrames {
+  const open = aeadOpener(key);
   /** The beginning of a frame that is not whole yet. */
   let held = new Uint8Array();
   let length = 0;
@@ -85,6 +93,13 @@ export function makeFrameDecoder(key: Uint8Array, onPayload: (payload: Uint8Arra
     return held.subarray(0, length + chunk.length);
   }
 
+  function openBody(body: Uint8Array): Uint8Array {
+    if (body.length < NONCE_BYTES + TAG_BYTES) throw new Error('короткий кадр');
+    const inner = new Uint8Array(body.length - NONCE_BYTES - TAG_BYTES);
+    open(inner, body.subarray(0, NONCE_BYTES), body.subarray(NONCE_BYTES));
+    return inner.subarray(LENGTH_BYTES, LENGTH_BYTES + uint32(inner));
+  }
+
   return (chunk) => {
     const waiting = hold(chunk);
     let at = 0;
@@ -93,7 +108,7 @@ export function makeFrameDecoder(key: Uint8Array, onPayload: (payload: Uint8Arra
       if (size > MAX_FRAME) throw new Error(`кадр слишком большой (${size})`);
       const end = at + LENGTH_BYTES + size;
       if (end > waiting.length) break;
-      onPayload(openBody(key, waiting.subarray(at + LENGTH_BYTES, end)));
+      onPayload(openBody(waiting.subarray(at + LENGTH_BYTES, end)));
       at = end;
     }
     const rest = waiting.length - at;
