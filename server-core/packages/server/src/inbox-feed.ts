@@ -41,7 +41,7 @@ interface InboxRequest {
 
 const toFeedRecord = ({ _qid, ...record }: QueuedRecord): FeedRecord => ({ ...record, qid: _qid });
 
-type FeedStore = Pick<Store, 'now'> & MessageStore & EventStore;
+type FeedStore = Pick<Store, 'now' | 'safeSeq'> & MessageStore & EventStore;
 
 export function inboxFeed(store: FeedStore, userId: string, request: InboxRequest = {}): InboxFeed {
   const { since = 0, ack = false } = request;
@@ -69,7 +69,7 @@ export function inboxFeed(store: FeedStore, userId: string, request: InboxReques
 
   return {
     messages: entries.map(({ envelope, seq, at }) => ({ envelope, seq, at })),
-    head: store.historyHead(userId),
+    head: Math.min(store.historyHead(userId), store.safeSeq),
     ...(ack && device ? { ack: store.getAck(userId, device) ?? 0 } : {}),
     hasMore,
     ...(cutQueues.length > 0 ? { cutQueues } : {}),

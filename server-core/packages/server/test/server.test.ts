@@ -101,6 +101,7 @@ test('the frame: bodies, groups and unknown routes get their specified answers',
   for (const [name, path, init, status, error] of [
     ['unknown route', `${client}nothing`, {}, 404, 'Неизвестный маршрут'],
     ['wrong method', `${client}register`, {}, 404, 'Неизвестный маршрут'],
+    ['an address that is none', '//', {}, 400, 'Неверный адрес запроса'],
     ['no token', `${client}inbox`, {}, 401, 'Нужен токен'],
     [
       'a scheme in lower case',

@@ -1,6 +1,13 @@
 /** The request frame: what every route sees of its request. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { errorMessage, type HeldBytes, type HeldPart, parseOutsideJson, readBody } from '@tarvesk/platform';
+import {
+  AppError,
+  errorMessage,
+  type HeldBytes,
+  type HeldPart,
+  parseOutsideJson,
+  readBody,
+} from '@tarvesk/platform';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { assertLoginAlive } from '../accounts/index.ts';
 import type { Services } from '../services.ts';
@@ -32,7 +39,9 @@ export class Frame implements RouteRequest {
     this.req = req;
     this.res = res;
     this.#needs = needs;
-    this.url = new URL(req.url ?? '/', `http://${needs.rules.domain}`);
+    const url = URL.parse(req.url ?? '/', `http://${needs.rules.domain}`);
+    if (!url) throw new AppError('Неверный адрес запроса', { status: 400 });
+    this.url = url;
     this.path = this.url.pathname;
     const authorization = req.headers.authorization;
     this.token = authorization?.startsWith(BEARER) ? authorization.slice(BEARER.length) : '';

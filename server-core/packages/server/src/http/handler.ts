@@ -63,8 +63,8 @@ export function createHandler(services: Needs, routes: readonly Route[], held = 
       sendJson(res, TOO_EARLY.status, TOO_EARLY.body, { connection: 'close' });
       return;
     }
-    const frame = new Frame(req, res, frameNeeds);
     try {
+      const frame = new Frame(req, res, frameNeeds);
       const result = await answer(frame);
       if (result === WRITTEN) return;
       if (result instanceof Reply) sendJson(res, result.status, result.body, result.headers);

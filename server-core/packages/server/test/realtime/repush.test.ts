@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { inboxFeed } from '../../src/inbox-feed.ts';
 import { createRepush, repushEveryMs } from '../../src/realtime/repush.ts';
 import { ANN, BOB, message, startLiveServer } from './fixture.ts';
 
@@ -44,6 +45,26 @@ test('a clock that is set back does not keep what was missed from a device', asy
   clock.now -= 3_600_000;
   repushUnacked();
   assert.deepEqual(await device.takeTypes(), ['message']);
+});
+
+test('a message that the disk is still writing reaches nobody, however long that takes', async (t) => {
+  const { store, clock, live, delivery, connect } = await startLiveServer(t);
+  const { repushUnacked } = createRepush({ store, live, repushMs: 1000, now: () => clock.now });
+  const device = await connect(BOB, { device: 'd', ack: '1' });
+  await device.take();
+  const kept = delivery.deliverLocal(message({}));
+  // Committed in this turn; the disk answers in a later one.
+  await new Promise((turn) => setImmediate(turn));
+  clock.now += 1000;
+  repushUnacked();
+  assert.equal(store.historyHead(BOB), 1);
+  assert.equal(inboxFeed(store, BOB).head, 0);
+  await kept;
+  assert.deepEqual(
+    (await device.take()).map(({ type, seq, repush }) => [type, seq, repush]),
+    [['message', 1, undefined]],
+  );
+  assert.equal(inboxFeed(store, BOB).head, 1);
 });
 
 test('the pass runs often enough for short periods and never too often', () => {

@@ -36,7 +36,7 @@ export const historyRoutes = ({ store }: Pick<Services, 'store'>): Route[] => {
       const page = { peer, roomId, before, after, around, limit, limitBefore, limitAfter, deviceId };
       const { messages, oldest, newest, found, seq = 0 } = store.historyPage(userId, page);
       const point = found === undefined ? undefined : { found, seq };
-      return [lazily(messages, toText), { oldest, newest, ...point, head: store.seq }];
+      return [lazily(messages, toText), { oldest, newest, ...point, head: store.safeSeq }];
     }
     if (before > 0) return [lazily(store.historyBefore(userId, before, limit, deviceId, roomId), toText)];
     if (roomId) return [lazily(store.historyForRoom(userId, roomId, sinceParam()), toText)];
