@@ -3,6 +3,8 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
+import { fieldsOf } from '@tarvesk/wire';
+import { push } from './support/feed.ts';
 import { PostOffice, refused } from './support/post-office.ts';
 
 const ANNA = 'anna:x.org';
@@ -160,4 +162,77 @@ test('a message that reached nobody says why', async () => {
     return undefined;
   };
   assert.equal((await anna.send(BORIS, 'привет')).reason, 'offline');
+});
+
+test('what waits to be sent follows the deletions and edits made since', async (t) => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  const tablet = await office.device(ANNA, { deviceId: 'tablet' });
+  await office.device(BORIS);
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  let isDown = true;
+  office.intercept = (path, { selfsync }) => {
+    if (path === 'edit' || path === 'messages/delete') return { ok: true };
+    if (isDown && selfsync) throw refused();
+    return undefined;
+  };
+  office.read(tablet);
+  for (const msgId of ['kept', 'deleted here', 'deleted elsewhere']) {
+    await phone.sendTextWithId(BORIS, msgId, 'раз');
+  }
+  isDown = false;
+  await phone.editText(BORIS, 'kept', 'два');
+  await phone.deleteMessage('deleted here', BORIS);
+  push(phone, { type: 'delete', msgId: 'deleted elsewhere', roomId: null });
+  await pass(t, 20_000);
+  assert.deepEqual(
+    office
+      .read(tablet)
+      .flatMap((event) => ('inner' in event ? [[event.kind, fieldsOf(event.inner).body]] : [])),
+    [
+      ['sync-sent', 'раз'],
+      ['sync-edit', 'два'],
+    ],
+  );
+});
+
+test('after a short failure what waits goes out within seconds, however much it is', async (t) => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  await office.device(ANNA, { deviceId: 'tablet' });
+  await office.device(BORIS);
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  office.intercept = (_path, { selfsync }) => {
+    if (selfsync) throw refused();
+    return undefined;
+  };
+  for (let i = 0; i < 12; i++) await phone.sendTextWithId(BORIS, `m${i}`, 'раз');
+  await pass(t, 6000);
+  assert.equal(phone.unsent.length, 12);
+  office.intercept = () => undefined;
+  await pass(t, 12_000);
+  assert.equal(phone.unsent.length, 0);
+});
+
+test('a text is sent only once the state that holds its waiting copy is saved', async () => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  await office.device(BORIS);
+  office.intercept = (_path, { selfsync }) => {
+    if (selfsync) throw refused();
+    return undefined;
+  };
+  const steps: string[] = [];
+  phone.persistHook = {
+    saveMessages: () => {},
+    async saveState() {
+      const { unsent } = saved(phone);
+      for (let turns = 0; turns < 20; turns++) await setImmediate();
+      steps.push(`saved ${unsent?.length}`);
+    },
+  };
+  await phone.sendTextWithId(BORIS, 'm1', 'раз');
+  steps.push('sent');
+  assert.deepEqual(steps.slice(0, 2), ['saved 1', 'sent']);
+  phone.disconnectRealtime();
 });

@@ -132,3 +132,24 @@ test('texts whose key never comes are shown as unreadable, and hold up nobody fo
   assert.equal(known(), 1301, 'none is dropped without a word');
   assert.equal(faults.length, 0);
 });
+
+test('a text that waits for its key when it is deleted is not shown any more', async (t) => {
+  const { office, boris, shown, readable, pass } = await backlog(t, 3);
+  let isSilent = true;
+  office.intercept = (path) => {
+    if (isSilent && path === 'devices') throw refused();
+    return undefined;
+  };
+  await pass(15_000, () => false);
+  assert.equal(shown.size, 0);
+  push(boris, { type: 'delete', msgId: 'm1', roomId: null });
+  isSilent = false;
+  await pass(60_000, () => readable() === 3);
+  assert.deepEqual(
+    [...shown],
+    [
+      ['m0', '0'],
+      ['m2', '2'],
+    ],
+  );
+});

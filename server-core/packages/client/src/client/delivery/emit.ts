@@ -29,8 +29,10 @@ type Needs = Pick<
   | '_onRekeyRequest'
   | '_svcDefer'
   | '_track'
+  | 'calls'
   | 'isPurgedEvent'
   | 'userId'
+  | 'deleted'
 >;
 
 const isMessageLike = (event: ClientEvent): boolean =>
@@ -55,11 +57,14 @@ export function emitting(c: Needs): Pick<DeliveryApi, '_emit' | '_ingest'> {
 
   return {
     _emit(event) {
+      if (event) c.calls.judge(event);
       if (!event || !c._onEvent || event._ignore) return null;
       if (c.isPurgedEvent(event)) {
         logPurged(event);
         return null;
       }
+      if (event.kind === 'delete' && event.msgId) c.deleted.forget(event.msgId);
+      if (c.deleted.brings(event)) return null;
       correctTime(event);
       delete event._env;
       delete event._q;

@@ -2,6 +2,7 @@
 import { acknowledging } from './ack.ts';
 import { catchUp } from './catch-up.ts';
 import { committing } from './commit.ts';
+import { deletedMessages } from './deleted.ts';
 import { emitting } from './emit.ts';
 import { inbox } from './inbox.ts';
 import { readingPosition } from './reading-position.ts';
@@ -14,6 +15,7 @@ export const deliveryFeatures = [
   acknowledging,
   catchUp,
   committing,
+  deletedMessages,
   emitting,
   feedItems,
   inbox,

@@ -87,6 +87,7 @@ type Needs = Pick<
   | 'editRoom'
   | 'editText'
   | 'getRoom'
+  | 'outbox'
   | 'peerState'
   | 'rooms'
   | 'userId'
@@ -155,6 +156,8 @@ export function editing(c: Needs): EditingMembers {
         const { envs } = await c._envelopesFor(peerId, directObject(edit), 'message');
         if (envs.length === 0) throw await whyUnreachable(peerId);
         await postDirect(msgId, envs);
+        // Copies of the old text that wait for a device would come after the new one.
+        c.outbox.forget(msgId, peerId);
       }
       const copy = { t: 'sync-edit', to: peerId, inner: ownCopy(edit) } as const;
       await c._selfBroadcast(copy, c._spOf(peerId)).catch(() => {});

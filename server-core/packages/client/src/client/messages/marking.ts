@@ -1,6 +1,7 @@
 /** Pins and reactions in direct chats, and deletions for everyone. */
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import { isRoomId } from '../links.ts';
+import { statusOf } from '../net/request-error.ts';
 import type { SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
 
@@ -20,7 +21,10 @@ export interface MarkingMembers {
   deleteMedia(mediaId: string): Promise<Fields>;
 }
 
-type Needs = Pick<Client, 'sendTovels' | '_post' | '_selfBroadcast' | '_sendWrapped' | '_spOf'>;
+type Needs = Pick<
+  Client,
+  'deleted' | 'outbox' | 'sendTovels' | '_post' | '_selfBroadcast' | '_sendWrapped' | '_spOf'
+>;
 
 export const marking = (c: Needs): MarkingMembers => ({
   async pinDirect(peerId, targetMsgId, { unpin = false, from = null } = {}) {
@@ -43,15 +47,20 @@ export const marking = (c: Needs): MarkingMembers => ({
     return transfer;
   },
 
-  deleteMessage(msgId, peer = null, roomId = null) {
+  async deleteMessage(msgId, peer = null, roomId = null) {
     const isPeer = Boolean(peer) && !isRoomId(peer);
     // Posts of rooms lie in the room's journal, where only its id finds them.
     const room = roomId || (isPeer ? null : peer);
-    return c._post(`${CLIENT}messages/delete`, {
-      msgId,
-      ...(isPeer && { peer }),
-      ...(room && { roomId: room }),
-    });
+    const request = { msgId, ...(isPeer && { peer }), ...(room && { roomId: room }) };
+    try {
+      const reply = await c._post(`${CLIENT}messages/delete`, request);
+      c.deleted.forget(msgId);
+      return reply;
+    } catch (error) {
+      // The homeserver does not know it: what there is of it still waits here.
+      if (statusOf(error) === 404 && c.outbox.holds(msgId)) return { ok: c.deleted.forget(msgId), msgId };
+      throw error;
+    }
   },
 
   deleteMedia: (mediaId) => c._post(`${CLIENT}media/delete`, { mediaId }),

@@ -1,4 +1,5 @@
 /** Requests that must reach the homeserver although they failed: saved with the state, and repeated until answered. */
+import { fieldsOf } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
@@ -17,6 +18,8 @@ export interface UnsentRequest {
   body: object;
   /** Holds a password: it is not saved. */
   secret?: true;
+  /** The message that it changes, where the body does not name it. */
+  about?: string;
 }
 
 export interface Outbox {
@@ -24,6 +27,12 @@ export interface Outbox {
   add(...requests: UnsentRequest[]): Promise<void>;
   /** Tries at once what waits, for example after a connect. */
   flush(): Promise<void>;
+  /** A request was answered: what waits may go through as well. */
+  noteAnswer(): void;
+  /** Whether something of this message still waits. */
+  holds(msgId: string): boolean;
+  /** Removes what waits of a message that was deleted, or with `to` what an edit has replaced for that user. */
+  forget(msgId: string, to?: string): boolean;
 }
 
 /** Any other refusal would be the same the next time. */
@@ -32,12 +41,22 @@ export function mayPassLater(error: unknown): boolean {
   return status === undefined || status === 408 || status === 429 || status >= 500;
 }
 
+const subjectOf = ({ path, body, about }: UnsentRequest): unknown =>
+  path === SEND_PATH ? (about ?? fieldsOf(body).msgId) : undefined;
+
+/** Requests with the same line keep their order. */
+function lineOf(request: UnsentRequest): string {
+  const { to, toDevice } = fieldsOf(request.body);
+  return JSON.stringify([request.path, subjectOf(request), to, toDevice]);
+}
+
 type Needs = Pick<Client, '_authLost' | '_log' | '_post' | '_rtStop' | '_track' | 'commit' | 'unsent'>;
 
 export function outbox(c: Needs): { outbox: Outbox } {
   let timer: Timer | null = null;
   let delay = FIRST_RETRY_MS;
   let running: Promise<void> | null = null;
+  let triedAt = 0;
 
   /** False when it has to be tried again. */
   async function post(request: UnsentRequest): Promise<boolean> {
@@ -54,18 +73,25 @@ export function outbox(c: Needs): { outbox: Outbox } {
   }
 
   async function postAll(): Promise<void> {
+    const failed = new Set<string>();
     for (const request of c.unsent) {
+      const line = lineOf(request);
+      // Some were forgotten while those before them went out.
+      if (failed.has(line) || !c.unsent.includes(request)) continue;
       if (await post(request)) delay = FIRST_RETRY_MS;
+      else failed.add(line);
     }
+    if (failed.size > 0) delay = Math.min(delay * 2, LAST_RETRY_MS);
   }
 
+  const isIdle = (): boolean => c.unsent.length === 0 || Boolean(c._rtStop || c._authLost);
+
   function retryLater(): void {
-    if (c.unsent.length === 0 || c._rtStop || c._authLost) return;
+    if (isIdle()) return;
     timer ??= after(delay, () => {
       timer = null;
       return outbox.flush();
     });
-    delay = Math.min(delay * 2, LAST_RETRY_MS);
   }
 
   const outbox: Outbox = {
@@ -77,16 +103,37 @@ export function outbox(c: Needs): { outbox: Outbox } {
       c.unsent = [...c.unsent, ...requests].slice(-MAX);
       retryLater();
       const { promise, resolve } = Promise.withResolvers<void>();
-      c._track({ stored: resolve });
+      c._track({ saved: resolve });
       void c.commit({ force: true });
       const limit = after(STORING_MS, resolve);
       await promise;
       limit.stop();
     },
 
+    noteAnswer() {
+      if (isIdle() || running || Date.now() - triedAt < FIRST_RETRY_MS) return;
+      void outbox.flush();
+    },
+
+    holds: (msgId) => c.unsent.some((request) => subjectOf(request) === msgId),
+
+    forget(msgId, to) {
+      const left = c.unsent.filter((request) => {
+        const body = fieldsOf(request.body);
+        return (
+          subjectOf(request) !== msgId || (to !== undefined && (body.to !== to || Boolean(body.selfsync)))
+        );
+      });
+      if (left.length === c.unsent.length) return false;
+      c.unsent = left;
+      c._track({});
+      return true;
+    },
+
     flush() {
       timer?.stop();
       timer = null;
+      triedAt = Date.now();
       running ??= postAll().finally(() => {
         running = null;
         retryLater();

@@ -15,6 +15,7 @@ type Needs = Pick<
   | 'baseUrl'
   | 'token'
   | 'traffic'
+  | 'outbox'
   | '_authLost'
   | 'onAuthLost'
   | '_onEvent'
@@ -43,7 +44,10 @@ export function requests(c: Needs): RequestApi {
     const response = await c._timedFetch(c._fx(cat), c.baseUrl + path, options, bytes);
     c._noteSrvDate(response);
     const reply = await readJson(response, idleMs);
-    if (response.ok) return reply;
+    if (response.ok) {
+      if (auth) c.outbox.noteAnswer();
+      return reply;
+    }
     if (auth) c._checkAuthLost(response.status, reply);
     throw refusal(path, response.status, reply);
   }

@@ -1,5 +1,5 @@
 /** Frames of groups and channels: some are events at once, others need a room key first. */
-import { type Fields, isFields, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { messageOf } from '../../util/errors.ts';
 import { roomView } from '../rooms/room-view.ts';
@@ -17,6 +17,7 @@ type Needs = Pick<
   | '_secHealSoon'
   | '_secRooms'
   | '_trackQ'
+  | 'deleted'
   | 'ensureChannelKeys'
   | 'ensureSecKeys'
   | 'getRoom'
@@ -81,6 +82,7 @@ export function roomFrames(c: Needs) {
 
     'channel-edit'(frame) {
       const roomId = idOf(frame.roomId);
+      if (frame.moved) c.deleted.restore(fieldsOf(frame.post).msgId);
       const emitEdit = (event: ClientEvent) => c._emit({ ...event, kind: 'edit', roomId } as ClientEvent);
       inBackground(c._handleChannelPost(roomId, frame.post, emitEdit));
     },

@@ -2,6 +2,7 @@
 import { sealJSON } from '@tarvesk/crypto';
 import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
+import { fieldsOf, nonEmpty } from '@tarvesk/wire';
 import { mayPassLater } from '../net/outbox.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
@@ -57,11 +58,15 @@ export const selfChannel = (c: Needs): ChannelApi => ({
   async _selfBroadcast(obj, extra) {
     const envelope = c._selfEnvelope(obj, extra);
     if (!envelope) return;
+    const about = TEXTS.has(obj.t) ? nonEmpty(fieldsOf('inner' in obj && obj.inner).msgId) : null;
+    const request = { path: SEND_PATH, body: envelope, ...(about && { about }) };
+    // Ahead of the text that it changes, an edit would be undone by it.
+    if (about && obj.t === 'sync-edit' && c.outbox.holds(about)) return c.outbox.add(request);
     try {
       await postEnvelope(c, envelope);
     } catch (error) {
       // Nobody else has the user's own texts. Other changes are done, and their copies are a courtesy.
-      if (TEXTS.has(obj.t) && mayPassLater(error)) await c.outbox.add({ path: SEND_PATH, body: envelope });
+      if (TEXTS.has(obj.t) && mayPassLater(error)) await c.outbox.add(request);
     }
   },
 

@@ -4,6 +4,7 @@ import type { PrivacyMembers } from '../account/privacy.ts';
 import type { ProfileMembers } from '../account/profile.ts';
 import type { VerificationMembers } from '../account/verification.ts';
 import type { AccountEndMembers } from '../account-end/types.ts';
+import type { CallMembers, Calls } from '../calls/types.ts';
 import type { ArchiveMembers } from '../chats/archive.ts';
 import type { AutoDeleteMembers } from '../chats/auto-delete.ts';
 import type { BackgroundMembers } from '../chats/backgrounds.ts';
@@ -12,6 +13,7 @@ import type { LinkCardMembers } from '../chats/link-cards.ts';
 import type { ScheduledMembers } from '../chats/scheduled.ts';
 import type { TimeLockMembers } from '../chats/time-lock.ts';
 import type { Commits } from '../delivery/commit.ts';
+import type { DeletedMessages } from '../delivery/deleted.ts';
 import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
 import type { MissingKeys } from '../epoch/waiting.ts';
 import type { MediaPresenceMembers } from '../media/presence.ts';
@@ -44,11 +46,13 @@ import type { ClientFields, ClientGetters } from './fields.ts';
 /** What areas offer each other: one object for each. Hosts don't see them. */
 export interface Areas {
   readonly commits: Commits;
+  readonly deleted: DeletedMessages;
   readonly missingKeys: MissingKeys;
   readonly outbox: Outbox;
   readonly position: ReadingPosition;
   readonly media: Media;
   readonly rooms: Rooms;
+  readonly calls: Calls;
 }
 
 export interface Client
@@ -75,6 +79,7 @@ export interface Client
     RealtimeApi,
     MediaMembers,
     RoomMembers,
+    CallMembers,
     SiteSignInMembers,
     AccountEndMembers,
     AutoDeleteMembers,

@@ -1,0 +1,66 @@
+/**
+ * Messages that were deleted for everyone. Copies may still wait here for a key or for the homeserver, or come by another
+ * road: none of them may bring the message back.
+ */
+import { BoundedMap } from '@tarvesk/basics';
+import { fieldsOf } from '@tarvesk/wire';
+import type { Client } from '../types/client.ts';
+import type { ClientEvent } from '../types/events.ts';
+
+/** What is on its way arrives within minutes; the homeserver keeps back what is sent later. */
+const REMEMBERED = 10_000;
+
+export interface DeletedMessages {
+  /** Forgets what waits of the message, in both directions. False when nothing did. */
+  forget(msgId: string): boolean;
+  /** Whether the event would show a deleted message again. */
+  brings(event: ClientEvent): boolean;
+  /** A post that was moved out of the user's sight, and back. */
+  restore(msgId: unknown): void;
+}
+
+const SHOWING: ReadonlySet<unknown> = new Set([
+  'text',
+  'attachment',
+  'gift',
+  'edit',
+  'sync-sent',
+  'sync-edit',
+]);
+
+/** Own copies name their message inside. */
+const shownId = (event: ClientEvent): unknown =>
+  ('inner' in event && fieldsOf(event.inner).msgId) || event.msgId;
+
+type Needs = Pick<Client, '_clearUndecrypt' | '_ekOpened' | '_lost' | '_track' | '_undec' | 'ek' | 'outbox'>;
+
+export const deletedMessages = (c: Needs): { deleted: DeletedMessages } => {
+  const ids = new BoundedMap<unknown, true>({ max: REMEMBERED });
+
+  function forgetUnopened(msgId: string): boolean {
+    const waiting = [...c._undec.values()].filter(({ env }) => env.msgId === msgId);
+    for (const { env, seq, queue } of waiting) {
+      c._clearUndecrypt(msgId, env.from);
+      c._track({ seq, qkind: queue?.[0], qid: queue?.[1] });
+    }
+    const left = c.ek.pending.filter(({ env }) => env.msgId !== msgId);
+    const found = waiting.length > 0 || left.length < c.ek.pending.length;
+    c.ek.pending = left;
+    // Opened already, but not stored by the host: a restart would open them again.
+    for (const entry of c._ekOpened) if (entry.env.msgId === msgId) c._ekOpened.delete(entry);
+    return found;
+  }
+
+  return {
+    deleted: {
+      forget(msgId) {
+        ids.set(msgId, true);
+        for (const lost of c._lost.values()) lost.delete(msgId);
+        const [unopened, unsent] = [forgetUnopened(msgId), c.outbox.forget(msgId)];
+        return unopened || unsent;
+      },
+      brings: (event) => SHOWING.has(event.kind ?? 'text') && ids.has(shownId(event)),
+      restore: (msgId) => void ids.delete(msgId),
+    },
+  };
+};
