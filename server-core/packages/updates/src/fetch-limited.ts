@@ -18,8 +18,8 @@ export function reasonOf(error: unknown): string {
 
 interface Exchange {
   readonly fetch: Fetch;
-  /** Covers everything. */
-  readonly timeoutMs: number;
+  /** Covers everything; without it an exchange may last for as long as something arrives. */
+  readonly timeoutMs?: number;
   /** Ends an exchange in which nothing arrives. */
   readonly idleMs?: number;
   readonly refusal?: (status: number) => string;
@@ -34,7 +34,8 @@ async function read(
   const stall = new AbortController();
   const stalled = () => stall.abort(new Error(`нет данных ${Math.round(idleMs / 1000)} с`));
   let watch = setTimeout(stalled, idleMs);
-  const signal = AbortSignal.any([stall.signal, AbortSignal.timeout(timeoutMs)]);
+  const limits = timeoutMs === undefined ? [] : [AbortSignal.timeout(timeoutMs)];
+  const signal = AbortSignal.any([stall.signal, ...limits]);
   try {
     const response = await fetch(url, {
       signal,
@@ -75,24 +76,32 @@ export interface Download extends Exchange {
   readonly file: string;
   /** In bytes; 0 when nobody knows it. */
   readonly size: number;
+  readonly wrongSize: (length: number, size: number) => string;
   readonly onProgress?: (percent: number) => void;
 }
 
 /** Writes the package as it comes and returns its SHA-256. A package of another size fails. */
-export async function download({ url, file, size, onProgress, ...exchange }: Download): Promise<string> {
+export async function download({
+  url,
+  file,
+  size,
+  wrongSize,
+  onProgress,
+  ...exchange
+}: Download): Promise<string> {
   const hash = createHash('sha256');
   const target = await open(file, 'w', 0o600);
   let length = 0;
-  const wrongSize = () => new Error(`размер ${length} ≠ ${size || PACKAGE_BYTES}`);
+  const refuse = () => new Error(wrongSize(length, size || PACKAGE_BYTES));
   try {
     await read(url, exchange, async (piece, announced) => {
       length += piece.length;
-      if (length > (size || PACKAGE_BYTES)) throw wrongSize();
+      if (length > (size || PACKAGE_BYTES)) throw refuse();
       hash.update(piece);
       await target.writeFile(piece);
       if (announced > 0) onProgress?.(Math.min(100, Math.round((length * 100) / announced)));
     });
-    if (size && length !== size) throw wrongSize();
+    if (size && length !== size) throw refuse();
   } finally {
     await target.close();
   }

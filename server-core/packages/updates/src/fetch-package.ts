@@ -8,10 +8,14 @@ export interface PackageRequest {
   readonly packageOf: (manifest: Offer['manifest']) => ReleasePackage | null | undefined;
   /** Where it is written. */
   readonly file: string;
-  readonly timeoutMs: number;
+  readonly timeoutMs?: number;
   readonly idleMs?: number;
   readonly fetch: Fetch;
-  readonly texts: { readonly mismatch: string; readonly refusal?: (status: number) => string };
+  readonly texts: {
+    readonly mismatch: string;
+    readonly wrongSize?: (length: number, size: number) => string;
+    readonly refusal?: (status: number) => string;
+  };
   readonly onProgress?: (percent: number) => void;
   readonly log: (line: string) => void;
 }
@@ -19,11 +23,12 @@ export interface PackageRequest {
 async function fetchOne({ feed, manifest }: Offer, request: PackageRequest): Promise<void> {
   const { packageOf, texts, ...exchange } = request;
   const { url, name = '', size, sha256 } = packageOf(manifest) ?? {};
-  const { mismatch, refusal } = texts;
+  const { mismatch, refusal, wrongSize = () => mismatch } = texts;
   if (!sha256) throw new Error(mismatch);
   const found = await download({
     ...exchange,
     ...(refusal && { refusal }),
+    wrongSize,
     url: mirrorUrl(feed, url || name),
     size: Number(size) || 0,
   });

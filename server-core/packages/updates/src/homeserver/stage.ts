@@ -88,6 +88,7 @@ export async function stage(
       fetch,
       texts: {
         mismatch: 'SHA-256 архива не совпал с манифестом — отбой',
+        wrongSize: (length, size) => `размер ${length} ≠ ${size}`,
         refusal: (status) => `HTTP ${status} при скачивании`,
       },
       log,

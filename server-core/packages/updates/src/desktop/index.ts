@@ -1,0 +1,205 @@
+/** The updater of the desktop application: finds and verifies releases by itself, and installs one when its user says so. */
+import { createHash } from 'node:crypto';
+import { chmodSync, createReadStream, existsSync, mkdirSync } from 'node:fs';
+import { readdir, rename, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { errorMessage } from '@tarvesk/basics';
+import { feedsOf, isNewer, pickFile, type ReleaseManifest, UPDATE_PUBKEYS } from '@tarvesk/network/releases';
+import { chooseRelease, type Offer } from '../choose-release.ts';
+import type { Fetch } from '../fetch-limited.ts';
+import { fetchPackage } from '../fetch-package.ts';
+import { rmForce } from '../force-remove.ts';
+import type { DesktopHost } from './host.ts';
+import { installPackage } from './install.ts';
+
+export type { DesktopHost } from './host.ts';
+
+export const UPDATE_POLL_MS = 21_600_000;
+export const FIRST_CHECK_MS = 8000;
+const FEED_MS = 7000;
+const DAY_MS = 86_400_000;
+const MANIFEST = 'manifest-server.json';
+
+type UpdateFile = NonNullable<ReturnType<typeof pickFile>>;
+
+export interface DesktopUpdate {
+  state: 'idle' | 'checking' | 'downloading' | 'ready';
+  info: { version: string; notes: string } | null;
+  file: UpdateFile | null;
+  /** Of the verified package. */
+  path: string | null;
+  percent: number;
+}
+
+/** What the page is told at each step. */
+export interface UpdateNotice {
+  readonly kind: 'checking' | 'none' | 'uptodate' | 'downloading' | 'ready' | 'error';
+  readonly state: DesktopUpdate['state'];
+  readonly version?: string;
+  readonly notes?: string;
+  readonly percent?: number;
+  readonly error?: string;
+}
+
+export interface DesktopUpdaterOptions {
+  readonly host: DesktopHost;
+  readonly notify: (notice: UpdateNotice) => void;
+  readonly fetch?: Fetch;
+  readonly keys?: string | readonly string[];
+}
+
+export interface DesktopUpdater {
+  readonly update: Readonly<DesktopUpdate>;
+  /** `auto`: the periodic check, which goes on when a release is ready and says only when a newer one has taken its place. */
+  runUpdateCheck(options?: { auto?: boolean }): Promise<Readonly<DesktopUpdate>>;
+  installUpdate(): Promise<{ ok: true } | { ok: false; error: string }>;
+}
+
+function feeds(): string[] {
+  const listed = process.env.SERVER_UPDATE_FEED;
+  return (listed ? listed.split(',') : feedsOf(MANIFEST)).map((feed) => feed.trim()).filter(Boolean);
+}
+
+/** A name that stays in its folder on every system. */
+export const safeName = (name: string): string =>
+  name.replace(/[^\w. -]+/g, '_').replace(/^\.+/, '') || 'update';
+
+async function hashOf(path: string): Promise<string> {
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(path), hash);
+  return hash.digest('hex');
+}
+
+export function createDesktopUpdater({
+  host,
+  notify,
+  fetch = globalThis.fetch,
+  keys = UPDATE_PUBKEYS,
+}: DesktopUpdaterOptions): DesktopUpdater {
+  const folder = join(host.userDataDir, 'updates');
+  const update: DesktopUpdate = { state: 'idle', info: null, file: null, path: null, percent: 0 };
+  const packageOf = (manifest: ReleaseManifest) => pickFile(manifest, host.platform);
+  let running: Promise<void> | undefined;
+
+  const tell = (kind: UpdateNotice['kind'], more: Omit<UpdateNotice, 'kind' | 'state'> = {}) =>
+    notify({ kind, state: update.state, ...more });
+
+  function rest(kind: 'none' | 'uptodate' | 'error', more: Omit<UpdateNotice, 'kind' | 'state'>): void {
+    update.state = 'idle';
+    tell(kind, more);
+  }
+
+  const choose = () =>
+    chooseRelease({
+      feeds: feeds(),
+      keys,
+      isOurs: (product) => product.startsWith('server'),
+      packageOf,
+      timeoutMs: FEED_MS,
+      fetch,
+    });
+
+  /** They lie on the disk that also holds the homeserver's data. */
+  async function removeOldPackages(): Promise<void> {
+    for (const name of await readdir(folder)) {
+      const path = join(folder, name);
+      if (path === update.path || Date.now() - (await stat(path)).mtimeMs < DAY_MS) continue;
+      await rmForce(path, () => {});
+    }
+  }
+
+  /** Returns the verified package. Until it is one, nothing of an earlier one is touched. */
+  async function fetchTo(
+    name: string,
+    offers: readonly Offer[],
+    onProgress: (percent: number) => void,
+  ): Promise<string> {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    chmodSync(folder, 0o700);
+    await removeOldPackages();
+    const path = join(folder, safeName(name));
+    await fetchPackage({
+      offers,
+      packageOf,
+      file: `${path}.part`,
+      fetch,
+      texts: { mismatch: 'SHA-256 не совпал — пакет повреждён/подменён' },
+      onProgress,
+      log: () => {},
+    });
+    await rename(`${path}.part`, path);
+    return path;
+  }
+
+  function releaseOf({ manifest }: Offer) {
+    const { version, notes = '' } = manifest;
+    return { info: { version: String(version), notes }, file: packageOf(manifest) };
+  }
+
+  async function check(): Promise<void> {
+    update.state = 'checking';
+    tell('checking');
+    const { offers } = await choose();
+    const [best] = offers;
+    if (!best) return rest('none', { error: 'нет доступного манифеста' });
+    const { info, file } = releaseOf(best);
+    const { version, notes } = info;
+    if (!isNewer(version, host.appVersion)) return rest('uptodate', { version });
+    if (!file) return rest('none', { error: 'нет пакета под платформу' });
+
+    Object.assign(update, { state: 'downloading', info, file, percent: 0 });
+    tell('downloading', { version, percent: 0 });
+    update.path = await fetchTo(file.name, offers, (percent) => {
+      update.percent = percent;
+      tell('downloading', { percent });
+    });
+    update.state = 'ready';
+    tell('ready', { version, notes });
+  }
+
+  /** A release that was withdrawn since must not be what the button installs weeks later. */
+  async function replaceReady(): Promise<void> {
+    const { offers } = await choose();
+    const [best] = offers;
+    if (!best || !isNewer(best.manifest.version, update.info?.version)) return;
+    const { info, file } = releaseOf(best);
+    if (!file) return;
+    const path = await fetchTo(file.name, offers, () => {});
+    Object.assign(update, { info, file, path });
+    tell('ready', info);
+  }
+
+  return {
+    update,
+
+    async runUpdateCheck({ auto = false } = {}) {
+      const isReady = update.state === 'ready';
+      if (update.state === 'downloading' || (isReady && !auto)) return update;
+      running ??= (isReady ? replaceReady().catch(() => {}) : check())
+        .catch((error: unknown) => {
+          update.path = null;
+          rest('error', { error: errorMessage(error) });
+        })
+        .finally(() => {
+          running = undefined;
+        });
+      await running;
+      return update;
+    },
+
+    async installUpdate() {
+      const { path, file } = update;
+      const missing = { ok: false, error: 'обновление не загружено' } as const;
+      if (!path || !file || !existsSync(path)) return missing;
+      try {
+        // It may have lain there for weeks.
+        if ((await hashOf(path)) !== file.sha256.toLowerCase()) return missing;
+        await installPackage(path, folder, host);
+        return { ok: true };
+      } catch (error) {
+        return { ok: false, error: errorMessage(error) };
+      }
+    },
+  };
+}
