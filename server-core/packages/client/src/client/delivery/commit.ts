@@ -80,13 +80,14 @@ export function committing(c: Needs): CommitApi & { commits: Commits } {
       batch,
     },
 
-    _track({ seq = 0, qkind, qid = 0, p, stored }) {
+    _track({ seq = 0, qkind, qid = 0, p, stored, saved }) {
       const current = batch();
       // Behind a gap only what is known to be complete may be acknowledged.
       current.seq = Math.max(current.seq, c._cursorFrozen ? Math.min(seq, c.cursor) : seq);
       if (qkind && qid > (current.q[qkind] ?? 0)) current.q[qkind] = qid;
       if (isPromise(p)) current.ps.push(settled(p));
       if (stored) current.stored.push(stored);
+      if (saved) current.saved.push(saved);
       c._scheduleCommit();
     },
 

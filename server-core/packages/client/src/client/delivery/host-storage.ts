@@ -5,6 +5,11 @@ import { ceilings, type PendingBatch, type Positions } from './positions.ts';
 
 const RESULTS_MS = 20_000;
 
+/** Each once, also when the rest of the batch has to be stored again. */
+function callAll(waiting: (() => unknown)[]): void {
+  for (const done of waiting.splice(0)) done();
+}
+
 type Needs = Pick<
   Client,
   '_log' | '_promoteSeen' | '_seenSet' | '_undec' | 'persistHook' | 'position' | 'seen'
@@ -56,12 +61,13 @@ export function hostStorage(c: Needs): (batch: PendingBatch) => Promise<void> {
     const hook = c.persistHook;
     if (typeof hook === 'function') {
       await storeAtOnce(hook, batch, ceiling);
-      for (const done of batch.stored.splice(0)) done();
-      return;
+      callAll(batch.stored);
+    } else {
+      await hook?.saveMessages();
+      confirm(batch, ceiling);
+      callAll(batch.stored);
+      await hook?.saveState();
     }
-    await hook?.saveMessages();
-    confirm(batch, ceiling);
-    for (const done of batch.stored.splice(0)) done();
-    await hook?.saveState();
+    callAll(batch.saved);
   };
 }

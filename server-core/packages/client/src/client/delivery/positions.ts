@@ -11,8 +11,10 @@ export interface PendingBatch {
   seenPend: string[];
   /** Messages whose key opens them only once. */
   spent: number;
-  /** To call once the host has stored the batch. */
+  /** To call once the host has stored the texts of the batch. */
   stored: (() => unknown)[];
+  /** To call once the state is saved as well. */
+  saved: (() => unknown)[];
 }
 
 /** The highest feed position, and the highest id of each queue. */
@@ -46,7 +48,15 @@ export function below(ceiling: Positions, { seq, q }: Positions): Positions {
   return { seq: Math.min(seq, ceiling.seq), q: capped };
 }
 
-export const emptyBatch = (): PendingBatch => ({ seq: 0, q: {}, ps: [], seenPend: [], spent: 0, stored: [] });
+export const emptyBatch = (): PendingBatch => ({
+  seq: 0,
+  q: {},
+  ps: [],
+  seenPend: [],
+  spent: 0,
+  stored: [],
+  saved: [],
+});
 
 /** A batch that the host could not store, joined to what has come since. Its host results are already in. */
 export const mergeBatches = (failed: PendingBatch, newer: PendingBatch | null): PendingBatch => ({
@@ -55,6 +65,7 @@ export const mergeBatches = (failed: PendingBatch, newer: PendingBatch | null): 
   spent: newer?.spent ?? 0,
   seenPend: [...failed.seenPend, ...(newer?.seenPend ?? [])],
   stored: [...failed.stored, ...(newer?.stored ?? [])],
+  saved: [...failed.saved, ...(newer?.saved ?? [])],
 });
 
 /** Frames of a burst that are handled at once; the inbox brings the rest in pages with pauses. */
