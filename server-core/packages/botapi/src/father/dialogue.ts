@@ -1,0 +1,80 @@
+/** The father bot's conversations: from what somebody writes to what is done and answered. */
+import { BoundedMap, errorMessage } from '@tarvesk/basics';
+import type { Bots } from '../bots.ts';
+import type { Bot, BotStore } from '../store.ts';
+import * as say from './texts.ts';
+
+/** Strangers can begin conversations; the oldest goes. */
+const CONVERSATIONS = 1000;
+const NAME_CHARS = 64;
+
+type Step = { readonly step: 'name' } | { readonly step: 'login'; readonly name: string };
+
+export interface Reply {
+  readonly text: string;
+  /** It can't be asked for again. */
+  readonly holdsToken?: true;
+}
+
+interface DialogueNeeds {
+  readonly bots: Pick<Bots, 'create' | 'remove'>;
+  readonly store: Pick<BotStore, 'bots' | 'renewToken'>;
+  /** The port of the service, known once it listens. */
+  readonly port: () => number;
+  readonly docsUrl: string;
+}
+
+export function createDialogue({ bots, store, port, docsUrl }: DialogueNeeds) {
+  const steps = new BoundedMap<string, Step>({ max: CONVERSATIONS });
+  const botsOf = (sender: string): Bot[] => store.bots('bot').filter(({ creator }) => creator === sender);
+  const withoutAt = (text: string): string => text.trim().replace(/^@/, '');
+
+  /** The commands that name one of the sender's bots. */
+  const ON_BOT: Record<string, (bot: Bot) => Reply> = {
+    '/revoke ': ({ id, login }) => ({ text: say.newToken(login, store.renewToken(id)), holdsToken: true }),
+    '/deletebot ': (bot) => {
+      bots.remove(bot);
+      return { text: say.deleted(bot.login) };
+    },
+  };
+
+  async function next(sender: string, text: string, state: Step): Promise<Reply> {
+    if (state.step === 'name') {
+      if (!text || text.startsWith('/')) {
+        steps.delete(sender);
+        return { text: say.CANCELLED };
+      }
+      steps.set(sender, { step: 'login', name: text.slice(0, NAME_CHARS) });
+      return { text: say.WHICH_LOGIN };
+    }
+    steps.delete(sender);
+    const bot = await bots.create({ login: withoutAt(text), name: state.name, creator: sender });
+    return { text: say.created(bot, port()), holdsToken: true };
+  }
+
+  async function answer(sender: string, text: string): Promise<Reply> {
+    if (['/start', '/help', 'help'].includes(text)) {
+      steps.delete(sender);
+      return { text: say.help(port(), docsUrl) };
+    }
+    if (text === '/newbot') {
+      steps.set(sender, { step: 'name' });
+      return { text: say.HOW_TO_CALL };
+    }
+    if (text === '/mybots') {
+      const own = botsOf(sender);
+      return { text: own.length > 0 ? say.listOfBots(own) : say.NO_BOTS };
+    }
+    for (const [command, act] of Object.entries(ON_BOT)) {
+      if (!text.startsWith(command)) continue;
+      const login = withoutAt(text.slice(command.length));
+      const bot = botsOf(sender).find((item) => item.login === login);
+      return bot ? act(bot) : { text: say.NOT_YOURS };
+    }
+    const state = steps.get(sender);
+    return state ? next(sender, text, state) : { text: say.help(port(), docsUrl) };
+  }
+
+  return (sender: string, text: string): Promise<Reply> =>
+    answer(sender, text.trim()).catch((error) => ({ text: say.failed(errorMessage(error)) }));
+}

@@ -1,0 +1,66 @@
+/** What a bot program sees of an event: the message, who wrote it and where. */
+import type { ClientEvent } from '@tarvesk/client';
+import { randomHex } from '@tarvesk/crypto/bytes';
+
+interface BotFile {
+  readonly file_name: string;
+  readonly mime_type: string;
+  readonly file_size: number;
+}
+
+export interface BotMessage {
+  readonly message_id: string;
+  readonly from: { readonly id: string; readonly username: string; readonly is_bot: false };
+  readonly chat: { readonly id: string; readonly type: 'group' | 'private' };
+  /** Seconds. */
+  readonly date: number;
+  readonly text?: string;
+  readonly document?: BotFile;
+}
+
+export interface BotUpdate {
+  readonly update_id: number;
+  readonly message: BotMessage;
+}
+
+export const newMessageId = (): string => randomHex(8);
+
+type Content = Pick<BotMessage, 'text' | 'document'> & { readonly id?: string | null };
+
+function contentOf(event: ClientEvent): Content | null {
+  switch (event.kind) {
+    case 'text':
+      // A time-locked text comes without its words, which follow when its time has come.
+      return event.tl && !event.text ? null : { text: event.text };
+    case 'tl-open':
+      return { text: event.text, id: event.ref };
+    case 'attachment': {
+      const { filename, mime, size } = event.attachment;
+      return {
+        document: {
+          file_name: String(filename || 'file'),
+          mime_type: String(mime || ''),
+          file_size: Number(size) || 0,
+        },
+      };
+    }
+    default:
+      return null;
+  }
+}
+
+/** Null for whatever is no message of somebody else. */
+export function botMessage(event: ClientEvent, botId: string, now: number): BotMessage | null {
+  const { from, roomId, msgId } = event;
+  if (event.error || !from || from === botId || event._self) return null;
+  const found = contentOf(event);
+  if (!found) return null;
+  const { id, ...content } = found;
+  return {
+    message_id: id || msgId || newMessageId(),
+    from: { id: from, username: from.split(':')[0] ?? from, is_bot: false },
+    chat: roomId ? { id: roomId, type: 'group' } : { id: from, type: 'private' },
+    date: Math.floor(now / 1000),
+    ...content,
+  };
+}

@@ -1,0 +1,63 @@
+/** Writes a bot's keys and sessions. They grow with everybody who ever wrote to it, so writes keep their distance. */
+import { errorMessage } from '@tarvesk/basics';
+
+/** A write may take up at most about a tenth of the time. */
+const REST = 10;
+const PAUSE_MS = 300;
+const LATEST_MS = 2000;
+
+export interface StateWriter {
+  /** Resolves when everything that the state holds now is on disk; fails when it can't be. Calls share one write. */
+  written(): Promise<void>;
+  /** Soon, when nobody waits for it. */
+  soon(): void;
+  /** Writes a last time. */
+  end(): void;
+}
+
+interface WriterNeeds {
+  readonly write: () => void;
+  readonly log: (line: string) => void;
+}
+
+export function createStateWriter({ write, log }: WriterNeeds): StateWriter {
+  let next: Promise<void> | undefined;
+  let restUntil = 0;
+  let timer: NodeJS.Timeout | undefined;
+  let asked = 0;
+  let ended = false;
+
+  function writeNow(): void {
+    clearTimeout(timer);
+    asked = 0;
+    const from = performance.now();
+    write();
+    restUntil = performance.now() + REST * (performance.now() - from);
+  }
+
+  function written(): Promise<void> {
+    if (ended) return Promise.reject(new Error('бот остановлен'));
+    next ??= new Promise<void>((done) => {
+      setTimeout(done, Math.max(0, restUntil - performance.now()));
+    }).then(() => {
+      next = undefined;
+      if (!ended) writeNow();
+    });
+    return next;
+  }
+
+  return {
+    written,
+    soon() {
+      const now = performance.now();
+      asked ||= now;
+      clearTimeout(timer);
+      const ms = Math.max(0, Math.min(PAUSE_MS, asked + LATEST_MS - now));
+      timer = setTimeout(() => written().catch((error) => log(errorMessage(error))), ms);
+    },
+    end() {
+      ended = true;
+      writeNow();
+    },
+  };
+}

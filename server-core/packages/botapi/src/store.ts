@@ -1,0 +1,250 @@
+/** The one file of the bot API: bots with their keys, and what waits for their programs. */
+import type { ClientState } from '@tarvesk/client';
+import { randomHex } from '@tarvesk/crypto/bytes';
+import { Database, type Row } from '@tarvesk/platform';
+import type { BotMessage, BotUpdate } from './messages.ts';
+
+export interface Bot {
+  readonly id: number;
+  readonly login: string;
+  readonly userId: string;
+  readonly name: string;
+  readonly token: string;
+  readonly kind: 'bot' | 'father';
+  readonly creator: string | null;
+  /** Seconds. */
+  readonly createdAt: number;
+}
+
+export type NewBot = Pick<Bot, 'login' | 'userId' | 'name' | 'kind' | 'creator'>;
+
+/** An account that is being registered: with this a start after a crash goes on, instead of finding the name taken. */
+export interface Making {
+  readonly creator: string | null;
+  readonly password: string;
+  readonly state: ClientState;
+}
+
+export interface SentText {
+  readonly msgId: string;
+  readonly chatId: string;
+  readonly text: string;
+  /** Ms. */
+  readonly at: number;
+}
+
+/** As many repeats as a bot can be brought by its homeserver after a crash. */
+const KNOWN_MESSAGES = 10_000;
+const SENT_TEXTS = 1000;
+const SENT_MS = 7 * 86_400_000;
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS bots (
+    id INTEGER PRIMARY KEY AUTOINCREMENT, login TEXT NOT NULL, userId TEXT NOT NULL UNIQUE, name TEXT NOT NULL,
+    token TEXT NOT NULL UNIQUE, password TEXT NOT NULL, kind TEXT NOT NULL DEFAULT 'bot', creator TEXT, state TEXT,
+    createdAt INTEGER NOT NULL, lastUpdate INTEGER NOT NULL DEFAULT 0
+  );
+  CREATE TABLE IF NOT EXISTS updates (
+    botId INTEGER NOT NULL, updateId INTEGER NOT NULL, payload TEXT NOT NULL, PRIMARY KEY (botId, updateId)
+  );
+  CREATE TABLE IF NOT EXISTS known (
+    n INTEGER PRIMARY KEY AUTOINCREMENT, botId INTEGER NOT NULL, message TEXT NOT NULL, UNIQUE (botId, message)
+  );
+  CREATE TABLE IF NOT EXISTS heads (
+    botId INTEGER NOT NULL, roomId TEXT NOT NULL, rseq INTEGER NOT NULL, PRIMARY KEY (botId, roomId)
+  );
+  CREATE TABLE IF NOT EXISTS sent (
+    n INTEGER PRIMARY KEY AUTOINCREMENT, botId INTEGER NOT NULL, msgId TEXT NOT NULL, chatId TEXT NOT NULL,
+    text TEXT NOT NULL, at INTEGER NOT NULL, UNIQUE (botId, msgId)
+  );
+  CREATE TABLE IF NOT EXISTS makings (
+    userId TEXT PRIMARY KEY, creator TEXT, password TEXT NOT NULL, state TEXT NOT NULL
+  );
+`;
+
+/** Added since the first version of the table. */
+const LATER_COLUMNS = {
+  kind: "TEXT NOT NULL DEFAULT 'bot'",
+  creator: 'TEXT',
+  lastUpdate: 'INTEGER NOT NULL DEFAULT 0',
+};
+const OF_BOT = ['updates', 'known', 'heads', 'sent'] as const;
+const COLUMNS = 'id, login, userId, name, token, kind, creator, createdAt';
+
+const newToken = (id: number): string => `${id}:${randomHex(16)}`;
+const asBot = (row: Row | undefined): Bot | null => (row ? (row as unknown as Bot) : null);
+
+function upgrade(database: Database): void {
+  const present = new Set(
+    database.db
+      .prepare('PRAGMA table_info(bots)')
+      .all()
+      .map(({ name }) => name),
+  );
+  for (const [name, type] of Object.entries(LATER_COLUMNS))
+    if (!present.has(name)) database.db.exec(`ALTER TABLE bots ADD COLUMN ${name} ${type}`);
+  database.db.exec(`
+    UPDATE bots SET password = '' WHERE password <> '';
+    UPDATE bots SET lastUpdate = max(lastUpdate,
+      coalesce((SELECT max(updateId) FROM updates WHERE botId = bots.id), 0));
+  `);
+}
+
+export type BotStore = ReturnType<typeof openBotStore>;
+
+export function openBotStore(path: string) {
+  const database = new Database(path);
+  try {
+    // What is confirmed to the homeserver must survive a power cut here.
+    database.db.exec(`PRAGMA synchronous = FULL; ${TABLES}`);
+    upgrade(database);
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+  const run = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).run(...values);
+  const get = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).get(...values);
+
+  function trimKnown(botId: number): void {
+    run(
+      `DELETE FROM known WHERE botId = ?1 AND n <=
+         (SELECT n FROM known WHERE botId = ?1 ORDER BY n DESC LIMIT 1 OFFSET ${KNOWN_MESSAGES})`,
+      botId,
+    );
+  }
+
+  return {
+    database,
+    close: () => database.close(),
+
+    bots: (kind: Bot['kind']) =>
+      database
+        .prepare(`SELECT ${COLUMNS} FROM bots WHERE kind = ? ORDER BY id`)
+        .all(kind) as unknown as Bot[],
+    bot: (id: number) => asBot(get(`SELECT ${COLUMNS} FROM bots WHERE id = ?`, id)),
+    botOf: (userId: string) => asBot(get(`SELECT ${COLUMNS} FROM bots WHERE userId = ?`, userId)),
+
+    /** The account is there: its bot begins, and what would have gone on with its making ends. */
+    addBot: ({ login, userId, name, kind, creator }: NewBot, state: string, now: number): Bot =>
+      database.transaction(() => {
+        const placeholder = `${kind === 'father' ? 'father' : 't'}-${randomHex(12)}`;
+        const { lastInsertRowid } = run(
+          `INSERT INTO bots (login, userId, name, token, password, kind, creator, state, createdAt)
+           VALUES (?, ?, ?, ?, '', ?, ?, ?, ?)`,
+          login,
+          userId,
+          name,
+          placeholder,
+          kind,
+          creator,
+          state,
+          Math.floor(now / 1000),
+        );
+        const id = Number(lastInsertRowid);
+        const token = kind === 'father' ? placeholder : newToken(id);
+        run('UPDATE bots SET token = ? WHERE id = ?', token, id);
+        run('DELETE FROM makings WHERE userId = ?', userId);
+        return { id, login, userId, name, token, kind, creator, createdAt: Math.floor(now / 1000) };
+      }),
+    renewToken(id: number): string {
+      const token = newToken(id);
+      run('UPDATE bots SET token = ? WHERE id = ?', token, id);
+      return token;
+    },
+    deleteBot: (id: number) =>
+      database.transaction(() => {
+        for (const table of OF_BOT) run(`DELETE FROM ${table} WHERE botId = ?`, id);
+        run('DELETE FROM bots WHERE id = ?', id);
+      }),
+
+    state: (id: number) => get('SELECT state FROM bots WHERE id = ?', id)?.state as string | null | undefined,
+    saveState: (id: number, state: string) => run('UPDATE bots SET state = ? WHERE id = ?', state, id),
+
+    making(userId: string): Making | null {
+      const row = get('SELECT creator, password, state FROM makings WHERE userId = ?', userId);
+      return row ? ({ ...row, state: JSON.parse(String(row.state)) } as Making) : null;
+    },
+    saveMaking: (userId: string, { creator, password, state }: Making) =>
+      run(
+        'REPLACE INTO makings (userId, creator, password, state) VALUES (?, ?, ?, ?)',
+        userId,
+        creator,
+        password,
+        JSON.stringify(state),
+      ),
+    dropMaking: (userId: string) => run('DELETE FROM makings WHERE userId = ?', userId),
+
+    /** False when the bot had this message already: homeservers repeat what they don't know to be stored. */
+    addUpdate: (botId: number, message: BotMessage): boolean =>
+      database.transaction(() => {
+        const key = JSON.stringify([message.from.id, message.chat.id, message.message_id]);
+        if (run('INSERT OR IGNORE INTO known (botId, message) VALUES (?, ?)', botId, key).changes === 0)
+          return false;
+        const row = get(
+          'UPDATE bots SET lastUpdate = lastUpdate + 1 WHERE id = ? RETURNING lastUpdate',
+          botId,
+        );
+        if (!row) return false;
+        const update: BotUpdate = { update_id: Number(row.lastUpdate), message };
+        run(
+          'INSERT INTO updates (botId, updateId, payload) VALUES (?, ?, ?)',
+          botId,
+          update.update_id,
+          JSON.stringify(update),
+        );
+        trimKnown(botId);
+        return true;
+      }),
+    updates: (botId: number, offset: number, limit: number): BotUpdate[] =>
+      database
+        .prepare('SELECT payload FROM updates WHERE botId = ? AND updateId >= ? ORDER BY updateId LIMIT ?')
+        .all(botId, offset, limit)
+        .map(({ payload }) => JSON.parse(String(payload))),
+    confirmUpdates: (botId: number, below: number) =>
+      run('DELETE FROM updates WHERE botId = ? AND updateId < ?', botId, below),
+
+    /** Up to which post of a room the bot has everything; null before it was first looked at. */
+    head(botId: number, roomId: string): number | null {
+      const row = get('SELECT rseq FROM heads WHERE botId = ? AND roomId = ?', botId, roomId);
+      return row ? Number(row.rseq) : null;
+    },
+    setHead: (botId: number, roomId: string, rseq: number) =>
+      run(
+        `INSERT INTO heads (botId, roomId, rseq) VALUES (?, ?, ?)
+         ON CONFLICT (botId, roomId) DO UPDATE SET rseq = max(rseq, excluded.rseq)`,
+        botId,
+        roomId,
+        rseq,
+      ),
+
+    keepSent: (botId: number, { msgId, chatId, text, at }: SentText) =>
+      database.transaction(() => {
+        run(
+          'REPLACE INTO sent (botId, msgId, chatId, text, at) VALUES (?, ?, ?, ?, ?)',
+          botId,
+          msgId,
+          chatId,
+          text,
+          at,
+        );
+        run(
+          `DELETE FROM sent WHERE botId = ?1 AND (at < ?2 OR n <=
+             (SELECT n FROM sent WHERE botId = ?1 ORDER BY n DESC LIMIT 1 OFFSET ${SENT_TEXTS}))`,
+          botId,
+          at - SENT_MS,
+        );
+      }),
+    sent: (botId: number, msgId: string) =>
+      get(
+        'SELECT msgId, chatId, text, at FROM sent WHERE botId = ? AND msgId = ?',
+        botId,
+        msgId,
+      ) as unknown as SentText | undefined,
+    lastSentTo: (botId: number, chatId: string, limit: number) =>
+      database
+        .prepare(
+          'SELECT * FROM (SELECT * FROM sent WHERE botId = ? AND chatId = ? ORDER BY n DESC LIMIT ?) ORDER BY n',
+        )
+        .all(botId, chatId, limit) as unknown as SentText[],
+  };
+}

@@ -1,0 +1,22 @@
+/** The bot API in a thread of the homeserver: what strangers write to bots must not slow down everybody's messages. */
+import { parentPort, workerData } from 'node:worker_threads';
+import { errorMessage } from '@tarvesk/basics';
+import { type BotApiOptions, startBotApi } from './index.ts';
+
+/** What the thread tells the homeserver. It is told to end by any message. */
+export type BotApiNotice = { readonly port: number } | { readonly failed: string };
+
+const tell = (notice: BotApiNotice): void => parentPort?.postMessage(notice);
+
+process.on('unhandledRejection', (reason) => console.error(`[botapi] ⚠ ${errorMessage(reason)}`));
+try {
+  const service = await startBotApi(workerData as BotApiOptions);
+  parentPort?.once('message', () => {
+    service.closeAll();
+    // Ends what clients still wait for, such as a device list that never comes.
+    void service.closed.then(() => process.exit());
+  });
+  tell({ port: service.port });
+} catch (error) {
+  tell({ failed: errorMessage(error) });
+}
