@@ -1,1 +1,2 @@
-export {};
+/** Windows, tray and bridge of the desktop programs. */
+export type * from './types.ts';

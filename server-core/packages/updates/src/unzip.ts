@@ -14,6 +14,7 @@ const END_WINDOW = 70_000;
 const FILE_TYPE = 0o170000;
 const FOLDER = 0o040000;
 const LINK = 0o120000;
+const AT_ONCE = 32;
 
 interface Entry {
   readonly name: string;
@@ -77,22 +78,34 @@ async function writeSafely(path: string, content: Uint8Array, mode: number): Pro
   }
 }
 
-/** Returns the names of the written files. Links are left out; a name that leads out of the folder fails the whole. */
+/** False for what is no file: folders are made, links are left out. */
+async function unpack(zip: Buffer, entry: Entry, folder: string): Promise<boolean> {
+  const { name, mode } = entry;
+  if (name.includes('..') || name.startsWith('/')) throw new Error(`zip: подозрительный путь ${name}`);
+  const path = join(folder, name);
+  const type = mode & FILE_TYPE;
+  if (name.endsWith('/') || type === FOLDER) await mkdir(path, { recursive: true });
+  if (name.endsWith('/') || type === FOLDER || type === LINK) return false;
+  const content = await contentOf(zip, entry);
+  await mkdir(dirname(path), { recursive: true });
+  await writeSafely(path, content, mode & 0o111 ? 0o755 : 0o644);
+  return true;
+}
+
+/** Returns the names of the written files. A name that leads out of the folder fails the whole. */
 export async function unzipTo(zipPath: string, folder: string): Promise<string[]> {
   const zip = await readFile(zipPath);
-  const written: string[] = [];
-  for (const entry of entriesOf(zip)) {
-    const { name, mode } = entry;
-    if (name.includes('..') || name.startsWith('/')) throw new Error(`zip: подозрительный путь ${name}`);
-    const path = join(folder, name);
-    const type = mode & FILE_TYPE;
-    if (name.endsWith('/') || type === FOLDER) await mkdir(path, { recursive: true });
-    else if (type !== LINK) {
-      const content = await contentOf(zip, entry);
-      await mkdir(dirname(path), { recursive: true });
-      await writeSafely(path, content, mode & 0o111 ? 0o755 : 0o644);
-      written.push(name);
+  // Shared: a failure in one place ends it for all.
+  const entries = entriesOf(zip);
+  const isFile = new Map<string, boolean>();
+  const unpackRest = async () => {
+    for (const entry of entries) {
+      isFile.set(entry.name, false);
+      isFile.set(entry.name, await unpack(zip, entry, folder));
     }
-  }
-  return written;
+  };
+  // Disks write many files to safety in about the time of one.
+  const ends = await Promise.allSettled(Array.from({ length: AT_ONCE }, unpackRest));
+  for (const end of ends) if (end.status === 'rejected') throw end.reason;
+  return [...isFile].flatMap(([name, written]) => (written ? name : []));
 }

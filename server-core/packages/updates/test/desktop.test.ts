@@ -62,6 +62,7 @@ test('a release is downloaded once, replaced by a newer one, and takes the runni
     [
       ['checking', 'checking', undefined],
       ['downloading', 'downloading', 0],
+      ['downloading', 'downloading', 100],
       ['ready', 'ready', '2'],
     ],
   );

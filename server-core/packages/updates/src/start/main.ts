@@ -12,6 +12,7 @@ import { JOURNAL } from './records.ts';
 import { TRIAL, watchTrial } from './trial-watch.ts';
 
 const EXIT_AFTER_MS = 200;
+const OLDEST_NODE = 24;
 
 const app = dirname(fileURLToPath(import.meta.url));
 /** By the end of the path: its beginning may be a symbolic link, and after a torn update there may be no such file. */
@@ -37,6 +38,11 @@ function findProgram() {
 }
 
 function start(): Promise<void> {
+  // Before anything counts as a failed start of the release.
+  if (Number.parseInt(process.versions.node, 10) < OLDEST_NODE) {
+    console.error(`⚠ нужен Node.js ${OLDEST_NODE} или новее, а здесь ${process.version}`);
+    process.exit(1);
+  }
   const { profile, entry } = findProgram();
   if (profile) {
     const answer = bootGuard({ profile, app, log: (line) => console.log(line) });
