@@ -11,10 +11,12 @@ import { walletOps } from './accounts/wallets.ts';
 import { StoreCore, type StoreOptions } from './database/core.ts';
 import { importJsonFile } from './database/json-import.ts';
 import { migrate } from './database/migrations.ts';
+import { follows, noteOpening } from './database/opened-by.ts';
 import { cursorOps } from './events/cursors.ts';
 import { queueOps } from './events/queues.ts';
 import { fedPendingOps } from './federation/fed-pending.ts';
 import { outboxOps } from './federation/outbox.ts';
+import { placedOps } from './federation/placed.ts';
 import { archiveOps } from './messages/archive.ts';
 import { deletionLogOps } from './messages/deletion-log.ts';
 import { dmRetentionOps } from './messages/dm-retention.ts';
@@ -52,6 +54,7 @@ export { startCheckpoints, startCheckpointsWhenBusy } from './database/checkpoin
 export { PAGE_BYTES, pageSize, ROOM_PAGE_BYTES, rowLimit } from './database/limits.ts';
 export type { QueuedRecord } from './events/queues.ts';
 export type { ChatSetting, MediaItem, OutboxItem, PlacedPost, PostItem } from './federation/outbox.ts';
+export type { PlacedItem } from './federation/placed.ts';
 export type { NewArchiveCopy } from './messages/archive.ts';
 export type { HistoryEntry } from './messages/copies.ts';
 export type { DelLogEntry } from './messages/deletion-log.ts';
@@ -79,7 +82,7 @@ const AREAS = {
     walletOps,
   ],
   events: [queueOps, cursorOps],
-  federation: [outboxOps, fedPendingOps],
+  federation: [outboxOps, placedOps, fedPendingOps],
   messages: [
     historyOps,
     historyPageOps,
@@ -110,7 +113,9 @@ export class Store extends StoreCore {
   constructor(path = '', options: StoreOptions = {}) {
     super(path, options);
     importJsonFile(this);
-    migrate(this);
+    const { version } = options;
+    migrate(this, { again: version !== undefined && follows(this, version) });
+    if (version !== undefined) noteOpening(this, version);
     for (const area of Object.values(AREAS).flat()) addOperations(this, area(this));
   }
 }

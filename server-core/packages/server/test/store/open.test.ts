@@ -130,11 +130,33 @@ test('one-time changes are made in their order, each whole and once', () => {
       if (fails) throw new Error(name);
     },
   });
-  migrate(store, [change('first')]);
-  assert.throws(() => migrate(store, [change('first'), change('second', true), change('third')]), /second/);
+  migrate(store, { migrations: [change('first')] });
+  const failing = [change('first'), change('second', true), change('third')];
+  assert.throws(() => migrate(store, { migrations: failing }), /second/);
   assert.equal(store._meta('relaySecret'), 'first');
-  migrate(store, [change('first'), change('second'), change('third')]);
+  migrate(store, { migrations: [change('first'), change('second'), change('third')] });
   assert.deepEqual(made, ['first', 'second', 'second', 'third']);
+});
+
+test('what an older release wrote after an update was taken back is carried over by the next', () => {
+  const path = join(newFolder(), 'store.db');
+  const opened = (version: string) => new Store(path, { version });
+  const item = { domain: 'y.test', path: 'send', body: {}, at: 1, attempts: 0 };
+  opened('0.2.0').close();
+  const older = opened('0.1.0');
+  // As releases did that kept their outbox as one list.
+  older._meta('outbox', JSON.stringify([{ ...item, id: 'written by the older one' }]));
+  older.close();
+  for (const version of ['0.1.0', '0.2.0', '0.3.0']) {
+    const store = opened(version);
+    const waiting = version === '0.1.0' ? [] : ['written by the older one'];
+    assert.deepEqual(
+      store.outboxAll().map(({ id }) => id),
+      waiting,
+      version,
+    );
+    store.close();
+  }
 });
 
 const legacyState = {

@@ -17,6 +17,8 @@ import { createSharedCommit, type SharedCommit } from './shared-commit.ts';
 export interface StoreOptions {
   now?: () => number;
   log?: (line: string) => void;
+  /** Of the program that opens it; tools name none. */
+  version?: string;
 }
 
 export class StoreCore {

@@ -5,6 +5,9 @@ const SERVER_KEYS = [
   'seq',
   /** Written once a minute, to see that the database can be. */
   'checked-at',
+  /** The release that had the database open last, and the newest that ever had. */
+  'opened-by',
+  'opened-by:newest',
   /** The outbox of older versions, one list. */
   'outbox',
   'migrated_from_json',
@@ -33,8 +36,11 @@ const PREFIXES = {
     /** The group registry may list the room. Kept until it has confirmed the withdrawal. */
     'listed:',
   ],
-  /** Another homeserver's key, the one that it showed over TLS, and whether requests reached it so. */
-  domain: ['fedkey:', 'fedkey-tls:', 'fed-tls:'],
+  /**
+   * Another homeserver's signing key, the one that it showed over TLS, the same with the key to seal to behind it, and
+   * whether requests reached it over TLS.
+   */
+  domain: ['fedkey:', 'fedkey-tls:', 'fedkey-pair:', 'fed-tls:'],
   /** When a one-time change of older rows was made. */
   migration: ['migration:'],
 } as const;

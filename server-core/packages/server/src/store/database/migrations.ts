@@ -11,18 +11,21 @@ interface Migration {
   readonly change: (core: StoreCore) => void;
 }
 
-/** In the order in which they are made. A new one goes to the end, under `migration:` and a name of its own. */
+/**
+ * In the order in which they are made. A new one goes to the end, under `migration:` and a name of its own. Each leaves
+ * older releases able to start, and bears being made again: an update may be taken back, and come again.
+ */
 const MIGRATIONS: readonly Migration[] = [
   { key: 'rseq:v1', change: numberPosts },
   { key: 'migration:outbox-rows', change: storeOutboxAsRows },
   { key: 'migration:post-ids', change: indexPostIds },
 ];
 
-/** Each change is one transaction with its mark: it is made whole, and once. */
-export function migrate(core: StoreCore, migrations = MIGRATIONS): void {
+/** Each change is one transaction with its mark: it is made whole, and once unless it is to be made `again`. */
+export function migrate(core: StoreCore, { migrations = MIGRATIONS, again = false } = {}): void {
   hashPlainTokens(core);
   for (const { key, change } of migrations) {
-    if (core._meta(key)) continue;
+    if (!again && core._meta(key)) continue;
     core._tx(() => {
       change(core);
       core._meta(key, String(core.now()));

@@ -52,6 +52,11 @@ CREATE TABLE IF NOT EXISTS outbox (
   place INTEGER PRIMARY KEY, id TEXT UNIQUE, domain TEXT, path TEXT, payer TEXT, size INTEGER, at INTEGER,
   attempts INTEGER, staleSent INTEGER, body TEXT
 );
+CREATE TABLE IF NOT EXISTS placed (
+  place INTEGER PRIMARY KEY, id TEXT UNIQUE, domain TEXT, path TEXT, payer TEXT, size INTEGER, at INTEGER, body TEXT,
+  blob TEXT, placedAt INTEGER, checkAt INTEGER
+);
+CREATE TABLE IF NOT EXISTS handled_packets (id TEXT PRIMARY KEY, at INTEGER);
 CREATE TABLE IF NOT EXISTS dm_retention (
   userId TEXT, peer TEXT, ttl TEXT, owner TEXT, at INTEGER, PRIMARY KEY (userId, peer)
 );
@@ -114,6 +119,10 @@ const INDEXES: Record<string, string> = {
   idx_ob_purge: "ON outbox (payer, domain) WHERE path LIKE '%/conv-purge'",
   idx_ob_at: 'ON outbox (at)',
   idx_ob_told: 'ON outbox (domain, at) WHERE staleSent = 0',
+  idx_pl_domain: 'ON placed (domain, path, place)',
+  idx_pl_check: 'ON placed (checkAt)',
+  idx_pl_payer: 'ON placed (payer, size)',
+  idx_pl_at: 'ON placed (at)',
   idx_cp_r: `ON channel_posts (roomId, rseq, seq, at, (${POST_HEAD}))`,
   // Here jobs find what is due without reading every record.
   idx_acc_deletion: `ON accounts ((${DELETION_DUE})) WHERE (${DELETION_DUE}) > 0`,
