@@ -31,7 +31,13 @@ export function homeserverProcess(
     base = `http://127.0.0.1:${port}`;
     const overrides = { port, storePath: join(folder, 'store.json'), federationAllowPrivate: true };
     const started = fork(ENTRY, {
-      env: { ...env, TARVESK_DOMAIN: domain, HOMESERVER_OVERRIDES: JSON.stringify(overrides) },
+      // Nothing under test asks anything of the real network.
+      env: {
+        DD_NODES: 'off',
+        ...env,
+        TARVESK_DOMAIN: domain,
+        HOMESERVER_OVERRIDES: JSON.stringify(overrides),
+      },
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     });
     child = started;

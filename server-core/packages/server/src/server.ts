@@ -17,6 +17,7 @@ import {
 } from './administration/index.ts';
 import { type ClusterManager, createClusterManager } from './cluster/index.ts';
 import type { Config } from './config/index.ts';
+import type { DeaddropFed } from './deaddrop-fed/index.ts';
 import { createHandler } from './http/handler.ts';
 import { loadServerIdentity, type ServerIdentity } from './identity.ts';
 import { createOAuth } from './oauth/index.ts';
@@ -25,6 +26,7 @@ import { createRules } from './rules.ts';
 import { dropPrivateChannelSecrets } from './runtime/channel-secrets.ts';
 import { createComponents } from './runtime/components.ts';
 import { createCondition } from './runtime/condition.ts';
+import { openDeadDrops, receiveAtPort, startDeadDrops } from './runtime/dead-drops.ts';
 import { runHeadless } from './runtime/headless.ts';
 import { homeserverJobs, startJobs } from './runtime/jobs.ts';
 import { openListeners, portList, readTls } from './runtime/listeners.ts';
@@ -52,6 +54,8 @@ export interface HomeserverHandle {
   readonly storage: StorageManager;
   readonly serverIdentity: ServerIdentity;
   readonly cluster: ClusterManager;
+  /** The second road to other homeservers; null while it is switched off. */
+  readonly ddfed: DeaddropFed | null;
   readonly wss: ClientHub['wss'];
   readonly deliver: Services['delivery']['deliver'];
   readonly drainOutbox: Services['federation']['drainOutbox'];
@@ -125,8 +129,21 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     opened.push(() => http.close());
     const cluster = createClusterManager({ cfg, serverIdentity: identity, domain, http, now, log: print });
     opened.push(cluster.stop);
-    const components = createComponents({ cfg, rules, store, storage, identity, http, version, now, log });
+    let ddfed: DeaddropFed | null = null;
+    const deadDrops = () => ddfed;
+    const components = createComponents({
+      ...{ cfg, rules, store, storage, identity, http, version, now, log },
+      deadDrops,
+    });
     const { services, hub, relay } = components;
+    ddfed = openDeadDrops({
+      services,
+      identity,
+      folder,
+      http,
+      print,
+      receive: receiveAtPort(services, http),
+    });
     const oauth = createOAuth({
       ...services,
       keyFile: join(folder, 'oauth-keys.json'),
@@ -158,13 +175,14 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       log,
     });
     const { servers, boundPorts, primary } = listeners;
+    const stopDeadDrops = ddfed ? startDeadDrops(ddfed, { services, identity, http }) : () => {};
     print(`[homeserver ${domain} v${version}] ${startLine(cfg, version, boundPorts, tls !== null)}`);
 
     return {
       ...createShutdown({
         servers,
         jobs,
-        hubs: [hub, relay, { close: cluster.stop }],
+        hubs: [hub, relay, { close: cluster.stop }, { close: stopDeadDrops }],
         http,
         services,
         release: [releaseTlsPair, unlock],
@@ -182,6 +200,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
       storage,
       serverIdentity: identity,
       cluster,
+      ddfed,
       wss: hub.wss,
       deliver: services.delivery.deliver,
       drainOutbox: services.federation.drainOutbox,

@@ -12,6 +12,7 @@ export function createDeliveredCounter(store: Pick<Store, '_meta'>): DeliveredCo
       total += count;
       dirty = true;
     },
+    total: () => total,
     persistDelivered() {
       if (!dirty) return;
       try {

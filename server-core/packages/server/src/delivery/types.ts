@@ -51,5 +51,6 @@ export interface ScheduledSends {
 
 export interface DeliveredCounter {
   bumpDelivered(count?: number): void;
+  total(): number;
   persistDelivered(): void;
 }

@@ -35,8 +35,10 @@ export interface Gone {
 type Outcome =
   | ({ kind: 'accepted' | 'refused' } & PeerAnswer)
   | ({ kind: 'gone' } & Gone)
-  /** Worth another try. Without an answer the peer may be down. */
-  | { kind: 'failed'; answer: PeerAnswer | null };
+  /** Worth another try. */
+  | { kind: 'failed'; answer: PeerAnswer }
+  /** No homeserver has answered: nobody did, or something on the way that speaks no JSON. */
+  | { kind: 'silent'; answer: PeerAnswer | null };
 
 const PASSING_REFUSALS: ReadonlySet<unknown> = new Set(Object.values(SIGNATURE_REFUSALS));
 
@@ -61,10 +63,19 @@ function isFinalRefusal(path: string, answer: PeerAnswer): boolean {
 }
 
 function judge(path: string, answer: PeerAnswer): Outcome {
+  if (answer.data === undefined) return { kind: 'silent', answer };
   if (isSuccess(answer.status)) return { kind: 'accepted', ...answer };
   const gone = goneOf(answer);
   if (gone) return { kind: 'gone', ...gone };
   return isFinalRefusal(path, answer) ? { kind: 'refused', ...answer } : { kind: 'failed', answer };
+}
+
+/** Whether a request that came through the dead drops has to be taken in once more after this answer of our own. */
+export function comesAgain(path: string, answer: PeerAnswer | null): boolean {
+  if (!answer) return true;
+  const { kind } = judge(path, answer);
+  const isRepeat = answer.status === 409 && fieldsOf(answer.data).error === REPEATED_REQUEST;
+  return (kind === 'failed' || kind === 'silent') && !isRepeat;
 }
 
 interface AttemptNeeds {
@@ -103,7 +114,7 @@ export function createAttempt({ signFed, peers, store, log }: AttemptNeeds) {
       return judge(path, await post(domain, path, signed, { timeoutMs, ...VERDICT }));
     } catch (error) {
       log(`[federation] ⚠ сервер ${domain} недоступен: ${errorMessage(error)}`);
-      return { kind: 'failed', answer: null };
+      return { kind: 'silent', answer: null };
     }
   }
 
@@ -111,6 +122,9 @@ export function createAttempt({ signFed, peers, store, log }: AttemptNeeds) {
 }
 
 export type Attempt = ReturnType<typeof createAttempt>;
+
+/** When the body was signed. */
+export const signedAt = ({ _fsig }: Fields): number => Number(fieldsOf(_fsig).ts) || 0;
 
 /** The domain that a signed body speaks for. */
 export function signerOf({ _fsig }: Fields): string | undefined {

@@ -19,6 +19,7 @@ export const SIGNATURE_REFUSALS = {
   mismatch: 'подпись сервера не сходится',
 } as const;
 export const REPEATED_REQUEST = 'повтор запроса';
+const STILL_RUNNING = 'этот же запрос ещё выполняется';
 
 export interface ClaimedSignature {
   origin: unknown;
@@ -34,7 +35,14 @@ export interface ClaimedSignature {
   viaDeaddrop?: boolean;
 }
 
-export type CheckResult = { ok: true; origin: string } | { ok: false; code: 403 | 409; error: string };
+export type CheckResult =
+  | {
+      ok: true;
+      origin: string;
+      /** To be called once it is answered. After a failure of ours the very same request may come again. */
+      ended: (isFailure: boolean) => void;
+    }
+  | { ok: false; code: 403 | 409 | 503; error: string };
 
 interface CheckNeeds {
   rules: Pick<Rules, 'domains' | 'isOurDomain'>;
@@ -48,9 +56,12 @@ const refused = (reason: keyof typeof SIGNATURE_REFUSALS): CheckResult => ({
   error: SIGNATURE_REFUSALS[reason],
 });
 const REPEATED: CheckResult = { ok: false, code: 409, error: REPEATED_REQUEST };
+/** A packet that is called a repeat is deleted everywhere, and the request that it repeats may still fail. */
+const RUNNING: CheckResult = { ok: false, code: 503, error: STILL_RUNNING };
 
 export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
   const seen = new Map<string, number>();
+  const running = new Set<string>();
   let sweptAt = 0;
 
   function remember(signature: string, until: number): void {
@@ -59,6 +70,12 @@ export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
       for (const [key, end] of seen) if (end < sweptAt) seen.delete(key);
     }
     seen.set(signature, until);
+    running.add(signature);
+  }
+
+  function repeated(signature: string, { viaDeaddrop }: ClaimedSignature): CheckResult | null {
+    if (!seen.has(signature)) return null;
+    return viaDeaddrop && running.has(signature) ? RUNNING : REPEATED;
   }
 
   return async function fedCheck(claim: ClaimedSignature): Promise<CheckResult> {
@@ -75,7 +92,8 @@ export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
     }
     const windowMs = claim.viaDeaddrop ? DEADDROP_WINDOW_MS : WINDOW_MS;
     if (Math.abs(now() - ts) > windowMs) return refused('expired');
-    if (seen.has(signature)) return REPEATED;
+    const before = repeated(signature, claim);
+    if (before) return before;
 
     let hash: string | undefined;
     // The sender addressed one of our domains, and nothing but the signature says which.
@@ -93,8 +111,16 @@ export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
       if (renewed === key || !verifies(renewed)) return refused('mismatch');
     }
     // A copy of this request may have been accepted while the key was looked up.
-    if (seen.has(signature)) return REPEATED;
+    const meanwhile = repeated(signature, claim);
+    if (meanwhile) return meanwhile;
     remember(signature, Math.max(now(), ts) + windowMs + MINUTE_MS);
-    return { ok: true, origin };
+    return {
+      ok: true,
+      origin,
+      ended(isFailure) {
+        running.delete(signature);
+        if (isFailure) seen.delete(signature);
+      },
+    };
   };
 }

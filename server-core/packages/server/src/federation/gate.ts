@@ -53,7 +53,9 @@ export function createGate({
     if (isFields(claim)) {
       const { o: origin, ts, n: nonce, s: signature } = claim;
       const hash = () => fedHash(unsigned);
-      const result = await fedCheck({ origin, ts, nonce, signature, path, hash, ...from });
+      // Packets have no address, so each server that signs them is a caller by itself.
+      const caller = from.viaDeaddrop ? `deaddrop ${origin}` : from.caller;
+      const result = await fedCheck({ origin, ts, nonce, signature, path, hash, ...from, caller });
       return result.ok ? { ...result, body: unsigned } : result;
     }
     if (FED_DIALBACK.has(path) && body._vid) return { ok: true, origin: null, body };

@@ -2,6 +2,7 @@
 import type { HostLookup, HttpClient } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import { numberFromEnv } from '../config/sources.ts';
+import type { DeadDrops } from '../deaddrop-fed/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { publicKeys, type ServerIdentity } from '../identity.ts';
 import type { Rules } from '../rules.ts';
@@ -18,6 +19,7 @@ import { createMediaReceive } from './media-receive.ts';
 import { createOutbox } from './outbox.ts';
 import { createPeerAddress } from './peer-address.ts';
 import { createPeerKeys } from './peer-keys.ts';
+import { createSecondRoad } from './second-road.ts';
 import { createSending } from './send.ts';
 import { createSigning } from './signing.ts';
 import type { Federation } from './types.ts';
@@ -37,6 +39,8 @@ interface FederationNeeds {
   storage: StorageManager;
   media: MediaAccess;
   dlvNotify: Delivery['dlvNotify'];
+  /** The road for servers that can't be reached directly; null where there is none. */
+  deadDrops?: () => DeadDrops | null;
   now: () => number;
   log: (line: string) => void;
   lookup?: HostLookup;
@@ -47,14 +51,26 @@ interface FederationNeeds {
 }
 
 export function createFederation(needs: FederationNeeds): Federation {
-  const { rules, identity, staleMs = numberFromEnv('TARVESK_FED_STALE_MS', DAY_MS, 1000) } = needs;
+  const {
+    rules,
+    identity,
+    deadDrops = () => null,
+    staleMs = numberFromEnv('TARVESK_FED_STALE_MS', DAY_MS, 1000),
+  } = needs;
   const limited = createCallerLimit();
   const peers = createPeerAddress(needs);
   const signing = createSigning({ ...needs, actingDomain: createActingDomain(rules) });
-  const keys = createPeerKeys({ ...needs, peers, limited, ownKeys: publicKeys(identity) });
+  const keys = createPeerKeys({
+    ...needs,
+    peers,
+    limited,
+    ownKeys: publicKeys(identity),
+    directory: (...domain) => deadDrops()?.keysOf(...domain) ?? null,
+  });
   const attempt = createAttempt({ ...needs, signFed: signing.signFed, peers });
-  const shared = { ...needs, peers, limited, attempt, staleMs, list: createWaitingList(needs) };
-  const sending = createSending(shared);
+  const road = createSecondRoad({ ...needs, deadDrops, attempt });
+  const shared = { ...needs, peers, limited, attempt, staleMs, road, list: createWaitingList(needs) };
+  const sending = createSending({ ...shared, fedKeyOf: keys.fedKeyOf });
   const { retryPushes, ...mediaPush } = createMediaPush({ ...shared, signFedHeader: signing.signFedHeader });
   return {
     ...signing,

@@ -9,6 +9,7 @@ import type { FederationStore, MediaItem, PostItem, Store } from '../store/index
 import { type Attempt, POST_TIMEOUT_MS, SEND, signerOf } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { roomEventNow } from './room-event-now.ts';
+import type { SecondRoad } from './second-road.ts';
 import type { Federation } from './types.ts';
 import type { WaitingList } from './waiting-list.ts';
 
@@ -23,6 +24,7 @@ interface OutboxNeeds {
   store: FederationStore & Pick<Store, 'getRoom' | 'getChannelPost'>;
   list: Pick<WaitingList, 'walk' | 'copies' | 'tried'>;
   peers: Pick<PeerAddress, 'isUp'>;
+  road: SecondRoad;
   attempt: Attempt;
   dlvNotify: Delivery['dlvNotify'];
   staleMs: number;
@@ -33,7 +35,7 @@ interface OutboxNeeds {
 }
 
 export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'> {
-  const { cfg, store, list, peers, attempt, dlvNotify, staleMs, retryPushes, log, now } = needs;
+  const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, retryPushes, log, now } = needs;
   const walking = new Set<string>();
   const report = (error: unknown): void =>
     log(`[federation ${cfg.domain}] ⚠ очередь исходящих: ${errorMessage(error)}`);
@@ -47,7 +49,7 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
     if (!current) return 'done';
     const signed = attempt.sign(domain, path, current, signerOf(body));
     const outcome = await attempt.attempt(domain, path, signed, timeoutMs);
-    if (outcome.kind === 'failed') return outcome.answer ? 'failed' : 'silent';
+    if (outcome.kind === 'failed' || outcome.kind === 'silent') return outcome.kind;
     if (outcome.kind === 'gone' && path === SEND) dlvNotify(body as Envelope, 'gone', outcome.gone);
     return 'done';
   }
@@ -71,16 +73,39 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
     }
   }
 
-  /** One server's items in their order, until it is silent. */
-  async function walk(domain: string, end: number): Promise<void> {
-    const isUp = () => peers.isUp(domain).catch(() => false);
-    // A server that hides everything but these routes looks silent, so one item is tried in any case.
-    let up = await isUp();
+  /** One server's items in their order, until it is silent. Gives what was seen of the server last. */
+  async function walkOnce(
+    domain: string,
+    end: number,
+    wasUp: boolean,
+  ): Promise<{ up: boolean; done: number }> {
+    let [up, done] = [wasUp, 0];
     for (const item of list.walk(domain, end)) {
       const result = await retry(item, up ? POST_TIMEOUT_MS : SILENT_TIMEOUT_MS);
       list.tried(item, result === 'done');
-      up = result !== 'silent' || (up && (await isUp()));
+      if (result === 'done') done++;
+      up = result !== 'silent' || (up && (await isUp(domain)));
       if (!up) break;
+    }
+    return { up, done };
+  }
+
+  const isUp = (domain: string): Promise<boolean> => peers.isUp(domain).catch(() => false);
+
+  async function walk(domain: string, end: number): Promise<void> {
+    // A server that hides everything but these routes looks silent, so one item is tried in any case.
+    const wasUp = await isUp(domain);
+    if (wasUp) await road.deliverPlaced(domain);
+    let { up, done } = await walkOnce(domain, end, wasUp);
+    // Whoever writes meanwhile still queues behind these, so that nothing passes them.
+    while (up && done > 0 && road.isBlocked(domain)) {
+      ({ up, done } = await walkOnce(domain, Number.MAX_SAFE_INTEGER, up));
+    }
+    if (up) {
+      road.unblock(domain);
+    } else {
+      road.block(domain);
+      await road.carry(domain);
     }
     await tellStale(domain, end);
   }
@@ -101,11 +126,14 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
     if (!Number.isFinite(keepMs)) return;
     let dropped = 0;
     for (;;) {
-      const items = store.pruneOutbox(now() - keepMs, SLICE);
+      const items = [
+        ...store.pruneOutbox(now() - keepMs, SLICE),
+        ...store.prunePlaced(now() - keepMs, SLICE),
+      ];
       if (items.length === 0) break;
       dropped += items.length;
       for (const item of items) {
-        if (item.kind !== 'media' && item.path === SEND) dlvNotify(item.body as Envelope, 'expired');
+        if ('path' in item && item.path === SEND) dlvNotify(item.body as Envelope, 'expired');
       }
       await nextTurn();
     }
@@ -120,9 +148,10 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
       try {
         retryPushes(list.copies());
         const end = store.outboxEnd();
-        const idle = store.outboxDomains().filter((domain) => !walking.has(domain));
+        const waiting = [...store.outboxDomains(), ...store.placedDomains(), ...road.blocked()];
+        const idle = [...new Set(waiting)].filter((domain) => !walking.has(domain));
         const walks = Promise.all(idle.map((domain) => walkAlone(domain, end)));
-        await within(PASS_MS, walks);
+        await within(PASS_MS, Promise.all([walks, road.lookAfter()]));
         await dropExpired();
       } catch (error) {
         report(error);

@@ -1,7 +1,8 @@
 /** The long-term keys of other homeservers: learned from them, remembered, and never taken over a weaker road. */
-import { BoundedMap, isSuccess } from '@tarvesk/platform';
+import { BoundedMap, errorMessage, isSuccess } from '@tarvesk/platform';
 import { DISCOVERY_PATH, type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
+import type { DeadDrops, PublicKeys } from '../deaddrop-fed/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import type { CallerLimit } from './caller-limit.ts';
@@ -25,8 +26,14 @@ interface PeerKeysNeeds {
   rules: Pick<Rules, 'isOurDomain'>;
   store: Pick<Store, '_meta'>;
   peers: Pick<PeerAddress, 'resolveBaseUrl' | 'exchange'>;
-  ownKeys: { ed: string; x: string };
+  ownKeys: PublicKeys;
   limited: CallerLimit;
+  /**
+   * Says under which keys the network knows a domain. Anybody can announce any domain there, so it is asked only about
+   * those of which nothing else ever told.
+   */
+  directory?: DeadDrops['keysOf'];
+  log?: (line: string) => void;
   now: () => number;
 }
 
@@ -35,15 +42,17 @@ export interface PeerKeys extends Pick<Federation, 'resolvePubkeys'> {
   fedKeyOf(origin: string, fresh?: boolean, caller?: string): Promise<string | null>;
 }
 
+const KEY_DIGITS = 64;
+
 const isKey = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
-export function createPeerKeys({ cfg, rules, store, peers, ownKeys, limited, now }: PeerKeysNeeds): PeerKeys {
+export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
+  const { cfg, rules, store, peers, ownKeys, limited, directory, log = () => {}, now } = needs;
   const keys = new BoundedMap<string, { ed: string | null; at: number }>({
     max: MAX_PEERS,
     ttlMs: HOUR_MS,
     now,
   });
-  const pairs = new BoundedMap<string, { ed: string; x: string }>({ max: MAX_PEERS, ttlMs: HOUR_MS, now });
   const lookups = new Map<string, Promise<string | null>>();
 
   async function readDocument(domain: string, timeoutMs: number): Promise<ServerDocument | null> {
@@ -67,14 +76,41 @@ export function createPeerKeys({ cfg, rules, store, peers, ownKeys, limited, now
     if (!document || !isKey(offered)) return stored;
     if (document.secure) store._meta(`fedkey-tls:${origin}`, offered);
     // Whoever sits on an unencrypted road could otherwise take over a peer that was known securely.
-    else if (stored && stored !== offered && store._meta(`fedkey-tls:${origin}`) === stored) return stored;
+    else if (stored && store._meta(`fedkey-tls:${origin}`) === stored) return stored;
+    if (isKey(document.keys.x)) keepPair(origin, offered + document.keys.x);
     return offered;
   }
 
+  /** The pair is needed just when its owner can't be asked. */
+  function keepPair(origin: string, pair: string): void {
+    if (store._meta(`fedkey-pair:${origin}`) !== pair) store._meta(`fedkey-pair:${origin}`, pair);
+  }
+
+  function keptPair(domain: string): PublicKeys | null {
+    const pair = store._meta(`fedkey-pair:${domain}`) ?? '';
+    const [ed, x] = [pair.slice(0, KEY_DIGITS), pair.slice(KEY_DIGITS)];
+    return x && ed === store._meta(`fedkey:${domain}`) ? { ed, x } : null;
+  }
+
+  function configuredPair(domain: string): PublicKeys | null {
+    const { ed, x } = Object.hasOwn(cfg.deaddropKeys, domain) ? fieldsOf(cfg.deaddropKeys[domain]) : {};
+    return isKey(ed) && isKey(x) ? { ed, x } : null;
+  }
+
+  /** For a peer that never showed a key itself. Not kept: the peer's own word shall count as soon as it comes. */
+  function hearsay(origin: string): string | null {
+    const configured = configuredPair(origin)?.ed;
+    if (configured) return configured;
+    const told = directory?.(origin)?.ed ?? null;
+    if (told) log(`[federation] ⚠ ключ ${origin} известен только из каталога сети`);
+    return told;
+  }
+
   async function remember(origin: string): Promise<string | null> {
-    const ed = await learn(origin);
-    keys.set(origin, { ed, at: now() }, ed ? HOUR_MS : FAILURE_MS);
-    if (ed && ed !== store._meta(`fedkey:${origin}`)) store._meta(`fedkey:${origin}`, ed);
+    const learned = await learn(origin);
+    if (learned && learned !== store._meta(`fedkey:${origin}`)) store._meta(`fedkey:${origin}`, learned);
+    const ed = learned ?? hearsay(origin);
+    keys.set(origin, { ed, at: now() }, learned ? HOUR_MS : FAILURE_MS);
     return ed;
   }
 
@@ -89,18 +125,17 @@ export function createPeerKeys({ cfg, rules, store, peers, ownKeys, limited, now
     return (await lookup) ?? known?.ed ?? store._meta(`fedkey:${origin}`);
   }
 
-  async function resolvePubkeys(domain: string): Promise<{ ed: string; x: string } | null> {
+  async function resolvePubkeys(domain: string): Promise<PublicKeys | null> {
     if (rules.isOurDomain(domain)) return ownKeys;
-    const known = pairs.get(domain);
-    if (known) return known;
-    const document = await readDocument(domain, 4000);
-    const configured = Object.hasOwn(cfg.deaddropKeys, domain) ? fieldsOf(cfg.deaddropKeys[domain]) : {};
-    for (const { ed, x } of [document?.keys ?? {}, configured]) {
-      if (!isKey(ed) || !isKey(x)) continue;
-      pairs.set(domain, { ed, x });
-      return { ed, x };
+    const known = keptPair(domain) ?? configuredPair(domain);
+    const asked = fedKeyOf(domain);
+    if (known) {
+      // Asked all the same, at most once an hour: the peer may have new keys.
+      asked.catch((error) => log(`[federation] ключ ${domain}: ${errorMessage(error)}`));
+      return known;
     }
-    return null;
+    await asked;
+    return keptPair(domain) ?? directory?.(domain, store._meta(`fedkey:${domain}`)) ?? null;
   }
 
   return { fedKeyOf, resolvePubkeys };

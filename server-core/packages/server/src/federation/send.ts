@@ -1,4 +1,4 @@
-/** Sending to other homeservers: straight, else into the outbox. */
+/** Sending to other homeservers: straight, else into the outbox, from where it may take the second road. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { errorMessage, within } from '@tarvesk/platform';
@@ -10,6 +10,8 @@ import { createAskHome, forClients } from './ask-home.ts';
 import { type Attempt, SEND } from './attempt.ts';
 import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAddress } from './peer-address.ts';
+import type { PeerKeys } from './peer-keys.ts';
+import type { SecondRoad } from './second-road.ts';
 import type { Federation, FederationResult } from './types.ts';
 import type { WaitingList } from './waiting-list.ts';
 
@@ -25,8 +27,10 @@ interface SendingNeeds {
   store: Pick<Store, 'oldestOutbox' | 'purgeWaits'>;
   list: WaitingList;
   limited: CallerLimit;
-  peers: Pick<PeerAddress, 'exchange'>;
+  peers: Pick<PeerAddress, 'exchange' | 'isUp'>;
+  road: Pick<SecondRoad, 'isThere' | 'isBlocked' | 'block' | 'carry'>;
   attempt: Attempt;
+  fedKeyOf: PeerKeys['fedKeyOf'];
   dlvNotify: Delivery['dlvNotify'];
   staleMs: number;
   patienceMs?: number | undefined;
@@ -46,7 +50,7 @@ type Sending = Pick<
 >;
 
 export function createSending(needs: SendingNeeds): Sending {
-  const { rules, store, list, limited, peers, attempt, dlvNotify, staleMs, log, now } = needs;
+  const { rules, store, list, limited, peers, road, attempt, fedKeyOf, dlvNotify, staleMs, log, now } = needs;
   const { patienceMs = PATIENCE_MS } = needs;
 
   /** One attempt and what came of it: null when the request has to wait for another. */
@@ -57,7 +61,11 @@ export function createSending(needs: SendingNeeds): Sending {
     queue: boolean,
   ): Promise<FederationResult | null> {
     const outcome = await attempt.attempt(domain, path, signed);
-    if (outcome.kind === 'failed') return queue ? null : { ok: false, ...outcome.answer };
+    if (outcome.kind === 'silent') road.block(domain);
+    if (outcome.kind === 'failed' || outcome.kind === 'silent')
+      return queue ? null : { ok: false, ...outcome.answer };
+    // Needed just when it can't be asked.
+    if (road.isThere()) void fedKeyOf(domain).catch(() => {});
     list.forgetOvertaken({ domain, path, body: signed });
     const { kind, ...answer } = outcome;
     return { ok: kind === 'accepted', ...answer };
@@ -76,6 +84,13 @@ export function createSending(needs: SendingNeeds): Sending {
     return result !== null;
   }
 
+  /** A server that is slow with one request may still be there for the others. */
+  async function probe(domain: string): Promise<void> {
+    if (await peers.isUp(domain).catch(() => false)) return;
+    road.block(domain);
+    await road.carry(domain);
+  }
+
   async function enqueue(
     domain: string,
     path: string,
@@ -83,7 +98,9 @@ export function createSending(needs: SendingNeeds): Sending {
     settled?: Promise<boolean>,
   ): Promise<FederationResult> {
     const since = store.oldestOutbox(domain);
-    await list.add({ domain, path, body: signed }, settled);
+    const id = await list.add({ domain, path, body: signed }, settled);
+    const replicas = await within(patienceMs, road.carry(domain, id));
+    if (replicas) return { ok: true, viaDeaddrop: true, replicas };
     return {
       ok: false,
       queued: true,
@@ -100,6 +117,7 @@ export function createSending(needs: SendingNeeds): Sending {
       if (path === SEND && queue && store.purgeWaits(domain, String(from), String(to))) {
         return await enqueue(domain, path, signed);
       }
+      if (queue && road.isBlocked(domain)) return await enqueue(domain, path, signed);
       const late = list.overdue(domain);
       if (queue && late >= MAX_OVERDUE) return await enqueue(domain, path, signed);
       const sending = sendNow(domain, path, signed, queue);
@@ -107,6 +125,7 @@ export function createSending(needs: SendingNeeds): Sending {
       const result = await (queue ? within(late ? patienceMs / 10 : patienceMs, sending) : sending);
       if (result) return result;
       const settled = result === undefined ? settleLate(path, signed, sending) : undefined;
+      if (settled && road.isThere()) void probe(domain);
       return await enqueue(domain, path, signed, settled);
     } catch (error) {
       // The body can't be signed or the outbox can't be written: neither sent nor waiting, and said so.

@@ -7,7 +7,14 @@ import type { MediaReceive } from './media-receive.ts';
 
 /** `status` and `data` are the peer's answer, where there was one. */
 export type FederationResult =
-  | { ok: true; status?: number; data?: unknown }
+  | {
+      ok: true;
+      status?: number;
+      data?: unknown;
+      /** It lies on so many dead-drop nodes, and is repeated until the other server has it. */
+      viaDeaddrop?: true;
+      replicas?: number;
+    }
   | {
       ok: false;
       queued?: true;
@@ -36,7 +43,14 @@ export interface FederationPostOptions {
 }
 
 export type GateResult =
-  | { ok: true; origin: string | null; body?: Record<string, unknown>; legacy?: true }
+  | {
+      ok: true;
+      origin: string | null;
+      body?: Record<string, unknown>;
+      legacy?: true;
+      /** To be called once the request is answered. */
+      ended?: (isFailure: boolean) => void;
+    }
   | { ok: false; code?: number; error: string };
 
 export interface Federation extends MediaPush, MediaReceive, MediaPull {

@@ -9,7 +9,7 @@ import type {
   PlacedPost,
   Store,
 } from '../store/index.ts';
-import { LATEST_COUNTS } from './attempt.ts';
+import { LATEST_COUNTS, signedAt } from './attempt.ts';
 
 /**
  * What one user may have waiting before further requests are refused, so that a few of them cannot fill the disk while
@@ -44,6 +44,7 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
   /** Delivered later, what waits would undo it. */
   function removeOvertaken(post: ChatSetting): void {
     if (LATEST_COUNTS.has(post.path)) store.removeOvertaken(post);
+    else store.removeErased(post, signedAt(post.body));
   }
 
   return {
@@ -60,10 +61,10 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
     overdue: (domain: string): number => [...underway.values()].filter((one) => one === domain).length,
 
     /**
-     * Resolves once the request is safely on disk, and fails when it may not or cannot be kept. `settled` tells
-     * whether an attempt that still runs has made the request needless.
+     * Resolves with the item's id once the request is safely on disk, and fails when it may not or cannot be kept.
+     * `settled` tells whether an attempt that still runs has made the request needless.
      */
-    async add(waiting: Waiting, settled?: Promise<boolean>): Promise<void> {
+    async add(waiting: Waiting, settled?: Promise<boolean>): Promise<string> {
       const item: OutboxItem = { id: randomHex(8), ...waiting, at: now(), attempts: 1 };
       if (settled) underway.set(item.id, item.domain);
       const stored = store._together(() => {
@@ -74,6 +75,7 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
       });
       if (settled) void settle(item.id, stored, settled);
       await stored;
+      return item.id;
     },
 
     /** After another try, which made the item needless or did not. */

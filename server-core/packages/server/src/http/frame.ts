@@ -25,6 +25,8 @@ type Needs = Pick<Services, 'store' | 'rules'> & { readonly inFlight: HeldBytes 
 export class Frame implements RouteRequest {
   userId = '';
   fedOrigin: string | null = null;
+  /** Tells the federation gate how the request ended. */
+  ended: ((isFailure: boolean) => void) | undefined;
   readonly req: IncomingMessage;
   readonly res: ServerResponse;
   readonly url: URL;

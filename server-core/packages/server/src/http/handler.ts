@@ -46,12 +46,28 @@ export function createHandler(services: Needs, routes: readonly Route[], held = 
       const gate = await services.federation.fedGate(frame.req, frame.path, frame.url, frame.readJson);
       if (!gate.ok) return refuse(gate.code ?? 403, gate.error);
       frame.fedOrigin = gate.origin;
+      frame.ended = gate.ended;
       if (gate.body) frame.keepBody(gate.body);
     }
     const candidates = routesAt(frame.path);
     const route = candidates.find((item) => item.method === method || item.method === '*');
     const access = route?.access ?? candidates.find((item) => item.group)?.access ?? 'open';
     return refusal(frame, access) ?? (route ? route.handle(frame) : NO_ROUTE);
+  }
+
+  /** Another homeserver may repeat a request that failed here, with the same signature. */
+  async function answerSigned(frame: Frame): Promise<Answer> {
+    let isFailure = true;
+    try {
+      const result = await answer(frame);
+      isFailure = result instanceof Reply && result.status >= 500;
+      return result;
+    } catch (error) {
+      isFailure = !(error instanceof AppError) || (error.status ?? 500) >= 500;
+      throw error;
+    } finally {
+      frame.ended?.(isFailure);
+    }
   }
 
   return async (req: IncomingMessage, res: ServerResponse): Promise<void> => {
@@ -65,7 +81,7 @@ export function createHandler(services: Needs, routes: readonly Route[], held = 
     }
     try {
       const frame = new Frame(req, res, frameNeeds);
-      const result = await answer(frame);
+      const result = await answerSigned(frame);
       if (result === WRITTEN) return;
       if (result instanceof Reply) sendJson(res, result.status, result.body, result.headers);
       else sendJson(res, 200, result);

@@ -34,6 +34,7 @@ export interface PruneNeeds {
     | 'pruneQueues'
     | 'prunePurged'
     | 'pruneFedPending'
+    | 'pruneHandledPackets'
     | 'pruneScheduled'
   >;
   storage: Pick<Services['storage'], 'pruneDmMedia' | 'pruneGroupMedia'>;
@@ -112,6 +113,7 @@ export function createPruneAll(needs: PruneNeeds): PruneAll {
     await remove(() => store.pruneQueues());
     await remove(() => store.prunePurged());
     await remove(() => store.pruneFedPending());
+    await remove(() => store.pruneHandledPackets());
     await remove(() => store.pruneScheduled(FORGOTTEN_SENDS_MS));
 
     await remove(

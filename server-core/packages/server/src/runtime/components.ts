@@ -2,6 +2,7 @@
 import type { HttpClient } from '@tarvesk/platform';
 import { createAccountEnd } from '../account-end/index.ts';
 import { createLockout } from '../accounts/index.ts';
+import type { DeadDrops } from '../deaddrop-fed/index.ts';
 import {
   createDeliveredCounter,
   createDelivery,
@@ -26,6 +27,8 @@ import { createMediaAccess } from '../storage/index.ts';
 type Foundations = Pick<Services, 'cfg' | 'rules' | 'store' | 'storage' | 'version' | 'now' | 'log'> & {
   readonly identity: ServerIdentity;
   readonly http: HttpClient;
+  /** Known once it is built, which needs the components. */
+  readonly deadDrops?: () => DeadDrops | null;
   /** How long other homeservers are waited for, where the defaults don't fit. */
   readonly staleMs?: number;
   readonly patienceMs?: number;

@@ -114,12 +114,15 @@ test('a key learned securely is replaced only securely, and a failing look-up is
   sites.set('http://peer.test:8801', site(KEY_A, 'other.test'));
   assert.equal(await open().fedKeyOf('peer.test'), KEY_B, 'remembered over a restart');
 
-  assert.equal(await resolvePubkeys('peer.test'), null, 'nor are packets sealed for whoever answers there');
-  sites.set('https://peer.test', site(KEY_B));
-  assert.deepEqual(await resolvePubkeys('peer.test'), { ed: KEY_B, x: KEY_X });
-  sites.set('https://peer.test', site('short'));
+  const known = { ed: KEY_B, x: KEY_X };
+  assert.deepEqual(
+    await open().resolvePubkeys('peer.test'),
+    known,
+    'packets are not sealed for whoever answers there',
+  );
+  sites.clear();
   clock.now += 61 * MINUTE;
-  assert.equal(await resolvePubkeys('peer.test'), null);
+  assert.deepEqual(await resolvePubkeys('peer.test'), known, 'nor forgotten while the peer is silent');
   store.close();
 });
 

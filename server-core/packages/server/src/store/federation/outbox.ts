@@ -95,9 +95,11 @@ export function insertOutboxItem(core: StoreCore, item: OutboxItem): void {
 
 /** Everything that goes out in the user's name; "?" is the character after ">". */
 export function removeOutboxOf(core: StoreCore, userId: string): void {
-  core
-    ._p('DELETE FROM outbox WHERE payer = ? OR (payer >= ? AND payer < ?)')
-    .run(userId, `${userId}>`, `${userId}?`);
+  for (const table of ['outbox', 'placed']) {
+    core
+      ._p(`DELETE FROM ${table} WHERE payer = ? OR (payer >= ? AND payer < ?)`)
+      .run(userId, `${userId}>`, `${userId}?`);
+  }
 }
 
 export const outboxOps = (core: StoreCore) => ({
@@ -165,12 +167,17 @@ export const outboxOps = (core: StoreCore) => ({
       )
       .get(from, domain, to) !== undefined,
 
-  /** How much waits already of the allowance that this item would take. */
-  outboxBytes: (item: OutboxItem): number =>
-    num(core._p('SELECT sum(size) AS size FROM outbox WHERE payer = ?').get(payerOf(item))?.size),
+  /** How much waits already of the allowance that this item would take, here or on nodes. */
+  outboxBytes: (item: OutboxItem): number => {
+    const payer = payerOf(item);
+    const sizeIn = (table: 'outbox' | 'placed') =>
+      num(core._p(`SELECT sum(size) AS size FROM ${table} WHERE payer = ?`).get(payer)?.size);
+    return sizeIn('outbox') + sizeIn('placed');
+  },
 
+  /** The other server has the request, by whatever road. */
   removeOutbox(id: string): void {
-    core._p('DELETE FROM outbox WHERE id = ?').run(id);
+    for (const table of ['outbox', 'placed']) core._p(`DELETE FROM ${table} WHERE id = ?`).run(id);
   },
 
   countOutboxTry(id: string): void {
@@ -179,21 +186,23 @@ export const outboxOps = (core: StoreCore) => ({
 
   /** Removes the waiting settings of a chat or edits of a message that this one makes void: delivered later, they would undo it. */
   removeOvertaken({ domain, path, body }: ChatSetting): void {
-    core
-      ._p(
-        `DELETE FROM outbox WHERE payer = ? AND domain = ? AND path = ?
-          AND body ->> '$.to' = ? AND body ->> '$.msgId' IS ? AND body ->> '$.toDevice' IS ?
-          AND coalesce(body ->> '$.editedAt', body ->> '$.at', 0) <= ?`,
-      )
-      .run(
-        String(body.from),
-        domain,
-        path,
-        String(body.to),
-        nonEmpty(body.msgId),
-        nonEmpty(body.toDevice),
-        Number(body.editedAt ?? body.at) || 0,
-      );
+    for (const table of ['outbox', 'placed']) {
+      core
+        ._p(
+          `DELETE FROM ${table} WHERE payer = ? AND domain = ? AND path = ?
+            AND body ->> '$.to' = ? AND body ->> '$.msgId' IS ? AND body ->> '$.toDevice' IS ?
+            AND coalesce(body ->> '$.editedAt', body ->> '$.at', 0) <= ?`,
+        )
+        .run(
+          String(body.from),
+          domain,
+          path,
+          String(body.to),
+          nonEmpty(body.msgId),
+          nonEmpty(body.toDevice),
+          Number(body.editedAt ?? body.at) || 0,
+        );
+    }
   },
 
   /** The next message for a server, up to the place `end`, whose sender was not yet told of its silence. */

@@ -1,0 +1,42 @@
+/** A list that only saves the next start some time: whatever is wrong with its file, the list begins empty. */
+import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
+import { isFields, listOf, parseJson } from '@tarvesk/wire';
+import type { DropNode } from './nodes.ts';
+
+export interface CacheFile {
+  read(): DropNode[];
+  write(nodes: readonly DropNode[]): void;
+}
+
+function toNode(value: unknown): DropNode[] {
+  if (!isFields(value)) return [];
+  const { relayId, endpoint, group, bridge } = value;
+  if (typeof relayId !== 'string' || typeof endpoint !== 'string' || !relayId || !endpoint) return [];
+  return [
+    { relayId, endpoint, group: typeof group === 'string' ? group : '', ...(bridge === true && { bridge }) },
+  ];
+}
+
+export function nodeCache(path: string): CacheFile {
+  let written = '';
+  return {
+    read() {
+      try {
+        written = readIfPresent(path) ?? '';
+        return listOf(parseJson(written)).flatMap(toNode);
+      } catch {
+        return [];
+      }
+    },
+    write(nodes) {
+      const text = JSON.stringify(nodes);
+      if (text === written) return;
+      try {
+        writeFileAtomic(path, text);
+        written = text;
+      } catch {
+        // The nodes are known until the process ends, and are found again after it.
+      }
+    },
+  };
+}

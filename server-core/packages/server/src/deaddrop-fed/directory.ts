@@ -1,0 +1,144 @@
+/**
+ * Which homeservers the network knows, and under which keys. A record proves that its maker holds the key, never that
+ * the domain is his: what is known of a domain from elsewhere counts for more.
+ */
+import {
+  curEpoch,
+  DAY_MS,
+  directoryMailbox,
+  isFromFuture,
+  makeServerRecord,
+  msgIdOf,
+  type ServerKeys,
+  verifyServerRecord,
+} from '@tarvesk/network';
+import { BoundedMap, errorMessage } from '@tarvesk/platform';
+import { parseJson } from '@tarvesk/wire';
+import { inParallel } from '../room-ops/in-parallel.ts';
+import type { NodeApi } from './node-api.ts';
+import type { DropNode, NodeSet } from './nodes.ts';
+import type { Spreading } from './spread.ts';
+
+export interface PublicKeys {
+  ed: string;
+  x: string;
+}
+
+export interface ServerDirectory {
+  /** With `known`, the record of that key. Without, the one key that all records of the domain name, or null. */
+  keysOf(domain: string, known?: string | null): PublicKeys | null;
+  learn(record: unknown): boolean;
+  /** Tells the nodes of this server and learns of others. Joins a round that runs; never fails. */
+  sync(): Promise<void>;
+}
+
+const HOUR_MS = 3_600_000;
+/** Readers look into the mailboxes of two days. */
+const OVERLAY_MS = 2 * DAY_MS + HOUR_MS;
+const MAX_DOMAINS = 20_000;
+/** More than one means that somebody lies. */
+const MAX_CLAIMS = 4;
+const MAX_RECORD_BYTES = 16 * 1024;
+const MAX_RECORDS = 1000;
+const NODES_AT_ONCE = 16;
+
+interface Claim extends PublicKeys {
+  addedAt: number;
+}
+
+interface DirectoryNeeds {
+  api: Pick<NodeApi, 'announce' | 'listed' | 'poll' | 'get'>;
+  set: Pick<NodeSet, 'current'>;
+  spreading: Pick<Spreading, 'spread'>;
+  identity: ServerKeys;
+  domain: string;
+  ownEndpoints: readonly string[];
+  /** The signing key that the domain itself once showed. */
+  knownKey: (domain: string) => string | null;
+  now: () => number;
+  log: (line: string) => void;
+}
+
+const isKey = (value: string): boolean => /^[0-9a-f]{64}$/.test(value);
+
+export function createDirectory(needs: DirectoryNeeds): ServerDirectory {
+  const { api, set, spreading, identity, domain: ownDomain, ownEndpoints, knownKey, now, log } = needs;
+  const claims = new BoundedMap<string, readonly Claim[]>({ max: MAX_DOMAINS, now });
+  const told = new BoundedMap<string, true>({ max: MAX_DOMAINS, ttlMs: HOUR_MS, now });
+  const fetched = new BoundedMap<string, true>({ max: MAX_DOMAINS, ttlMs: OVERLAY_MS, now });
+  let publishedOn = 0;
+  let running: Promise<void> | undefined;
+
+  function learn(record: unknown): boolean {
+    if (!verifyServerRecord(record) || isFromFuture(record, now())) return false;
+    const { keys, addedAt } = record;
+    const domain = record.domain.toLowerCase();
+    if (domain === ownDomain || !/^[a-z0-9.:-]{1,260}$/.test(domain)) return false;
+    if (!isKey(keys.ed) || !isKey(keys.x)) return false;
+    const known = knownKey(domain);
+    if (known && known !== keys.ed) return false;
+    const held = claims.get(domain) ?? [];
+    const same = held.find(({ ed }) => ed === keys.ed);
+    if (same && same.addedAt > addedAt) return false;
+    const others = known ? [] : held.filter((claim) => claim !== same);
+    if (others.length >= MAX_CLAIMS) return false;
+    claims.set(domain, [...others, { ed: keys.ed, x: keys.x, addedAt }]);
+    return true;
+  }
+
+  /** The same bytes all day long, so that nodes keep one blob. */
+  async function publish(epoch: number): Promise<void> {
+    const record = makeServerRecord(identity, ownDomain, ownEndpoints, epoch * DAY_MS);
+    const blob = new TextEncoder().encode(JSON.stringify(record));
+    const letter = { blob, mailbox: directoryMailbox(epoch), epoch, expiry: now() + OVERLAY_MS };
+    const { replicas } = await spreading.spread(letter);
+    if (replicas > 0) publishedOn = epoch;
+  }
+
+  async function readRecord(endpoint: string, msgId: string): Promise<void> {
+    const blob = await api.get(endpoint, msgId);
+    if (msgIdOf(blob) !== msgId) return;
+    fetched.set(msgId, true);
+    learn(parseJson(new TextDecoder().decode(blob)));
+  }
+
+  async function exchange({ endpoint }: DropNode, epoch: number): Promise<void> {
+    if (!told.has(endpoint)) {
+      told.set(endpoint, true);
+      await api.announce(endpoint, makeServerRecord(identity, ownDomain, ownEndpoints, now()));
+    }
+    for (const record of (await api.listed(endpoint, 'directory')).slice(0, MAX_RECORDS)) learn(record);
+    for (const day of [epoch, epoch - 1]) {
+      const listed = await api.poll(endpoint, directoryMailbox(day));
+      const unread = listed.filter(({ msgId, size }) => size <= MAX_RECORD_BYTES && !fetched.has(msgId));
+      for (const { msgId } of unread.slice(0, MAX_RECORDS)) await readRecord(endpoint, msgId);
+    }
+  }
+
+  async function round(): Promise<void> {
+    const epoch = curEpoch(now());
+    const nodes = await set.current();
+    if (nodes.length === 0) return;
+    if (publishedOn !== epoch) {
+      await publish(epoch).catch((error) => log(`[deaddrop-fed] каталог: ${errorMessage(error)}`));
+    }
+    await inParallel(nodes, NODES_AT_ONCE, (node) => exchange(node, epoch)).catch(() => {
+      // Another node, or the next round, brings what this one did not.
+    });
+  }
+
+  return {
+    learn,
+    keysOf(domain, known) {
+      const held = claims.get(domain) ?? [];
+      const claim = known ? held.find(({ ed }) => ed === known) : held.length === 1 ? held[0] : undefined;
+      return claim ? { ed: claim.ed, x: claim.x } : null;
+    },
+    sync() {
+      running ??= round().finally(() => {
+        running = undefined;
+      });
+      return running;
+    },
+  };
+}

@@ -1,0 +1,61 @@
+/**
+ * Hands packets to the homeserver's own federation routes, as if their senders had posted them. Those of one server go
+ * one after the other, so that a deletion doesn't pass its message; no server waits for another.
+ */
+import { errorMessage, within } from '@tarvesk/platform';
+import { fieldsOf } from '@tarvesk/wire';
+import type { DeaddropPacket } from './seal.ts';
+
+/** What the routes answered; null when they did not. */
+export type Answered = { status: number; data: unknown } | null;
+
+export interface HandOverNeeds {
+  receive: (packet: DeaddropPacket, signer: string) => Promise<Answered>;
+  /** Whether the sender would have to try again after such an answer. */
+  comesAgain: (path: string, answer: Answered) => boolean;
+  log: (line: string) => void;
+}
+
+/** Takes packets in any order. `answered` is told of each at once; `isDone` is false when it has to come again. */
+export type HandOver = <Packet extends DeaddropPacket>(
+  packets: readonly Packet[],
+  answered: (packet: Packet, isDone: boolean) => void,
+) => Promise<void>;
+
+/** The key of the sender may have to be looked for first. */
+const ANSWER_MS = 120_000;
+
+const signatureOf = ({ body }: DeaddropPacket) => fieldsOf(body._fsig);
+const signedAt = (packet: DeaddropPacket): number => Number(signatureOf(packet).ts) || 0;
+/** Whom the signature names: not yet believed, but nobody else's packets wait for it. */
+const signerOf = (packet: DeaddropPacket): string => String(signatureOf(packet).o).toLowerCase();
+
+export function createHandOver({ receive, comesAgain, log }: HandOverNeeds): HandOver {
+  /** The last packet of each server that is still on its way. */
+  const lanes = new Map<string, Promise<void>>();
+
+  async function carry(packet: DeaddropPacket, signer: string): Promise<boolean> {
+    try {
+      return !comesAgain(packet.path, (await within(ANSWER_MS, receive(packet, signer))) ?? null);
+    } catch (error) {
+      log(`[deaddrop-fed] ${packet.path}: ${errorMessage(error)}`);
+      return false;
+    }
+  }
+
+  return async (packets, answered) => {
+    const inOrder = [...packets].sort((a, b) => signedAt(a) - signedAt(b));
+    await Promise.all(
+      inOrder.map((packet) => {
+        const signer = signerOf(packet);
+        const before = lanes.get(signer) ?? Promise.resolve();
+        const done = before.then(async () => answered(packet, await carry(packet, signer)));
+        const lane = done.catch((error) => log(`[deaddrop-fed] ${errorMessage(error)}`));
+        lanes.set(signer, lane);
+        return lane.then(() => {
+          if (lanes.get(signer) === lane) lanes.delete(signer);
+        });
+      }),
+    );
+  };
+}

@@ -1,0 +1,168 @@
+/**
+ * The second road between homeservers: requests travel sealed through the nodes of strangers when the direct path is
+ * blocked. Nobody on the way learns who writes to whom.
+ */
+import { join } from 'node:path';
+import { curEpoch, DAY_MS, mailboxOf } from '@tarvesk/network';
+import {
+  createHostLookup,
+  createPeerClient,
+  every,
+  type HostLookup,
+  type HttpClient,
+} from '@tarvesk/platform';
+import type { Fields } from '@tarvesk/wire';
+import type { Config } from '../config/index.ts';
+import type { ServerIdentity } from '../identity.ts';
+import { addBridges } from './bridges.ts';
+import { nodeCache } from './cache-file.ts';
+import { createDirectory, type PublicKeys, type ServerDirectory } from './directory.ts';
+import { createHandOver, type HandOverNeeds } from './hand-over.ts';
+import { createNodeApi, type NodeApi } from './node-api.ts';
+import { createNodeSet, type DropNode, type NodeSet } from './nodes.ts';
+import { createPolling, type HandledPackets, type Polling } from './poll.ts';
+import { sealPacket } from './seal.ts';
+import { bootstrapOf, seedsOf } from './settings.ts';
+import { createSpreading } from './spread.ts';
+
+export type { PublicKeys } from './directory.ts';
+export type { Answered } from './hand-over.ts';
+export type { DropNode } from './nodes.ts';
+
+export type Placing =
+  { ok: boolean; replicas: number; msgId: string } | { ok: false; reason: 'no-pubkey' | 'no-nodes' };
+
+/** What sending to other homeservers uses of it. */
+export interface DeadDrops extends Pick<ServerDirectory, 'keysOf'> {
+  /** Puts a signed request where the homeserver of `domain` looks for it. */
+  send(domain: string, path: string, body: Fields): Promise<Placing>;
+  /** Which of these packets that homeserver has confirmed. */
+  confirmed(domain: string, msgIds: readonly string[]): Promise<ReadonlySet<string>>;
+}
+
+export interface DeaddropFed
+  extends DeadDrops,
+    Polling,
+    Pick<NodeSet, 'nodes' | 'seeds'>,
+    Pick<NodeApi, 'health'> {
+  refreshNodes(): Promise<number>;
+  start(): void;
+  stop(): void;
+}
+
+const PACKET_LIFE_MS = 7 * DAY_MS;
+const DIRECTORY_MS = 600_000;
+const MINUTE_MS = 60_000;
+const BOOTSTRAP_MS = 6 * 3_600_000;
+const POLL_MS = 15_000;
+
+export interface DeaddropNeeds extends HandOverNeeds {
+  cfg: Config;
+  identity: ServerIdentity;
+  /** Where the known nodes are kept over a restart. */
+  folder: string;
+  /** Under which other homeservers reach this one. */
+  ownUrl: string;
+  http: Pick<HttpClient, 'request'>;
+  handled: HandledPackets;
+  /** Everything that is known of a domain's keys, the records of this network last. */
+  resolvePubkeys: (domain: string) => Promise<PublicKeys | null>;
+  /** The signing key that the domain itself once showed. */
+  knownKey: (domain: string) => string | null;
+  lookup?: HostLookup;
+  now: () => number;
+}
+
+/** Null for a homeserver without nodes: it asks nothing of the network. */
+export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
+  const { cfg, folder, ownUrl, http, resolvePubkeys, lookup = createHostLookup(), now, log } = needs;
+  const seeds = seedsOf(cfg);
+  const bootstrap = bootstrapOf({ cfg, http, path: join(folder, 'deaddrop-bootstrap.json'), log });
+  if (seeds.length === 0 && !bootstrap) return null;
+
+  const bridgeFile = nodeCache(join(folder, 'deaddrop-bridges.json'));
+  const bridges = new Map(bridgeFile.read().map((bridge) => [bridge.relayId, bridge]));
+  if (cfg.deaddropBridges.length > 0) {
+    addBridges(bridges, cfg.deaddropBridges);
+    bridgeFile.write([...bridges.values()]);
+  }
+  const named = () => [...seeds, ...[...bridges.values()].map(({ endpoint }) => endpoint)];
+  const api = createNodeApi({ peers: createPeerClient({ http, named, ownUrl }), now });
+  const cache = nodeCache(join(folder, 'deaddrop-peers.json'));
+  const set = createNodeSet({ api, lookup, seeds, bridges, cache, now });
+  const copies = Math.max(1, Math.trunc(cfg.deaddropRF) || 4);
+  const spreading = createSpreading({ api, set, copies, powBits: Number(cfg.deaddropPowBits) || 0 });
+  const shared = { ...needs, api, set, domain: cfg.domain };
+  const directory = createDirectory({ ...shared, spreading, ownEndpoints: [ownUrl] });
+  const polling = createPolling({ ...shared, handOver: createHandOver(needs) });
+  let askedAt = Number.NEGATIVE_INFINITY;
+  const ends: (() => void)[] = [];
+
+  /** A domain that nobody has told of yet may stand in the directory by now. */
+  async function keysFor(domain: string): Promise<PublicKeys | null> {
+    const keys = await resolvePubkeys(domain);
+    if (keys || Math.abs(now() - askedAt) < MINUTE_MS) return keys;
+    askedAt = now();
+    await directory.sync();
+    return resolvePubkeys(domain);
+  }
+
+  async function findSeeds(): Promise<void> {
+    set.addSeeds((await bootstrap?.resolve(now())) ?? []);
+  }
+
+  return {
+    get nodes(): readonly DropNode[] {
+      return set.nodes;
+    },
+    seeds,
+    health: api.health,
+    refreshNodes: set.refresh,
+    keysOf: directory.keysOf,
+    pollOnce: polling.pollOnce,
+
+    async send(domain, path, body) {
+      const keys = await keysFor(domain);
+      if (!keys) return { ok: false, reason: 'no-pubkey' };
+      if ((await set.current()).length === 0) return { ok: false, reason: 'no-nodes' };
+      const epoch = curEpoch(now());
+      const letter = {
+        blob: sealPacket(keys.x, { path, body, from: cfg.domain }),
+        mailbox: mailboxOf(keys.ed, epoch),
+        epoch,
+        expiry: now() + PACKET_LIFE_MS,
+      };
+      const { replicas, targets, msgId } = await spreading.spread(letter, keys.ed);
+      if (replicas > 0) {
+        const where = `${replicas}/${targets} реплик, msgId=${msgId.slice(0, 12)}`;
+        log(`[deaddrop-fed] ${cfg.domain}→${domain} через тайники: ${where}`);
+      }
+      return { ok: replicas > 0, replicas, msgId };
+    },
+
+    async confirmed(domain, msgIds) {
+      const keys = await resolvePubkeys(domain);
+      return keys ? spreading.confirmed(msgIds, keys.ed) : new Set();
+    },
+
+    start() {
+      if (ends.length > 0) return;
+      const jobs = [
+        every('тайники', Number(cfg.deaddropPollMs) || POLL_MS, polling.pollOnce, { log }),
+        every('каталог серверов', DIRECTORY_MS, directory.sync, { log }),
+      ];
+      const seeking = bootstrap && every('первые узлы', BOOTSTRAP_MS, findSeeds, { log });
+      ends.push(...jobs.map(({ stop }) => stop), ...(seeking ? [seeking.stop] : []));
+      void (seeking?.run() ?? Promise.resolve()).then(() => {
+        if (ends.length === 0) return;
+        if (bootstrap)
+          log(`✅ бутстрап сидов: каналов ${bootstrap.channels.length}, сидов сейчас ${seeds.length}`);
+        log(`✅ федерация через тайники включена (сидов: ${seeds.length})`);
+        for (const { run } of jobs) void run();
+      });
+    },
+    stop() {
+      for (const end of ends.splice(0)) end();
+    },
+  };
+}

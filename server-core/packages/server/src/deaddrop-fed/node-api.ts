@@ -1,0 +1,169 @@
+/** What a homeserver asks of dead-drop nodes. They are strangers: each answer is bounded, and read as a claim. */
+import { isMsgId, type ServerRecord } from '@tarvesk/network';
+import { BoundedMap, isSuccess, PEER_ANSWER, type PeerClient, type PeerRequest } from '@tarvesk/platform';
+import { asText, fieldsOf, isFields, listOf } from '@tarvesk/wire';
+
+const SHORT_MS = 5000;
+const BLOB_MS = 8000;
+/** A node that did not answer is left alone for a while: whoever sends must not wait for it each time. */
+const REST_MS = 60_000;
+const MAX_ENDPOINTS = 5000;
+
+/** One blob and where it belongs. */
+export interface Drop {
+  msgId: string;
+  mailbox: string;
+  epoch: number;
+  expiry: number;
+  /** The nonce of the proof of work, where one is asked for. */
+  pow?: string | undefined;
+  blob: Uint8Array;
+}
+
+export interface ListedBlob {
+  msgId: string;
+  size: number;
+  at: number;
+}
+
+/** What a node says of a blob that it was given: it also accepts what it holds already, or saw delivered. */
+export type PutAnswer = 'stored' | 'dup' | 'stale' | 'refused';
+
+export interface NodeHealth {
+  nodeId: string;
+  uptimeMs: number;
+  acks: number;
+  bytes: number;
+}
+
+/** Every operation but `ack` and `announce` fails when no usable answer came: that says nothing about what is there. */
+export interface NodeApi {
+  health(endpoint: string): Promise<NodeHealth>;
+  /** The records that the node lists, unchecked. */
+  listed(endpoint: string, list: 'registry' | 'directory'): Promise<unknown[]>;
+  announce(endpoint: string, record: ServerRecord): Promise<void>;
+  put(endpoint: string, drop: Drop): Promise<PutAnswer>;
+  /** Oldest first, and only what came after `since`. */
+  poll(endpoint: string, mailbox: string, since?: number): Promise<ListedBlob[]>;
+  get(endpoint: string, msgId: string): Promise<Uint8Array>;
+  ack(endpoint: string, ack: { msgId: string; pub: string; sig: string }): Promise<void>;
+  /** The confirmations that the node has seen of these blobs, unchecked. */
+  acked(endpoint: string, msgIds: readonly string[]): Promise<Map<string, { pub: string; sig: string }>>;
+  /** When the node last answered anything; 0 when it never did. */
+  heardAt(endpoint: string): number;
+  /** False while a node that did not answer is left alone. */
+  isAwake(endpoint: string): boolean;
+}
+
+const finite = (value: unknown): number => (Number.isFinite(value) ? Number(value) : 0);
+
+interface NodeApiNeeds {
+  peers: PeerClient;
+  now: () => number;
+}
+
+export function createNodeApi({ peers, now }: NodeApiNeeds): NodeApi {
+  const heard = new BoundedMap<string, number>({ max: MAX_ENDPOINTS, now });
+  const resting = new BoundedMap<string, true>({ max: MAX_ENDPOINTS, ttlMs: REST_MS, now });
+
+  /** Keeps account of who answers. */
+  async function watched<T>(endpoint: string, exchange: Promise<T>): Promise<T> {
+    try {
+      const answer = await exchange;
+      heard.set(endpoint, now());
+      resting.delete(endpoint);
+      return answer;
+    } catch (error) {
+      resting.set(endpoint, true);
+      throw error;
+    }
+  }
+
+  async function ask(request: Omit<PeerRequest, 'timeoutMs'> & { timeoutMs?: number }) {
+    const { endpoint } = request;
+    const answer = await watched(endpoint, peers.askJson({ timeoutMs: SHORT_MS, ...request }));
+    if (!isFields(answer)) throw new Error('no object');
+    return answer;
+  }
+
+  const post = (endpoint: string, path: string, body: object, maxBytes: number = PEER_ANSWER.health) =>
+    ask({
+      endpoint,
+      path,
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+      maxBytes,
+    });
+
+  return {
+    async health(endpoint) {
+      const health = await ask({ endpoint, path: '/dd/health', maxBytes: PEER_ANSWER.health });
+      return {
+        nodeId: asText(health.nodeId),
+        uptimeMs: finite(health.uptimeMs),
+        acks: finite(health.acks),
+        bytes: finite(health.bytes),
+      };
+    },
+    async listed(endpoint, list) {
+      return listOf((await ask({ endpoint, path: `/${list}/list`, maxBytes: PEER_ANSWER.list })).records);
+    },
+    async announce(endpoint, record) {
+      await post(endpoint, '/directory/announce', { records: [record] }).catch(() => {
+        // The next announcement reaches it, or another node tells it.
+      });
+    },
+    async put(endpoint, { msgId, mailbox, epoch, expiry, pow, blob }) {
+      const { ok, dup, stale } = await ask({
+        endpoint,
+        path: '/dd/put',
+        method: 'PUT',
+        headers: {
+          'content-type': 'application/octet-stream',
+          'x-dd-msgid': msgId,
+          'x-dd-mailbox': mailbox,
+          'x-dd-epoch': String(epoch),
+          'x-dd-expiry': String(expiry),
+          ...(pow !== undefined && { 'x-dd-pow': pow }),
+        },
+        body: blob,
+        timeoutMs: BLOB_MS,
+        maxBytes: PEER_ANSWER.health,
+      });
+      if (ok !== true) return 'refused';
+      if (stale) return 'stale';
+      return dup ? 'dup' : 'stored';
+    },
+    async poll(endpoint, mailbox, since = 0) {
+      const body = since > 0 ? { mailbox, since } : { mailbox };
+      const { items } = await post(endpoint, '/dd/poll', body, PEER_ANSWER.list);
+      if (!Array.isArray(items)) throw new Error('no list');
+      return items
+        .filter(isFields)
+        .filter(({ msgId }) => isMsgId(msgId))
+        .map(({ msgId, size, at }) => ({ msgId: asText(msgId), size: finite(size), at: finite(at) }));
+    },
+    async get(endpoint, msgId) {
+      const request = { endpoint, path: `/dd/get/${msgId}`, timeoutMs: BLOB_MS, maxBytes: PEER_ANSWER.blob };
+      const { status, body } = await watched(endpoint, peers.ask(request));
+      if (!isSuccess(status)) throw new Error(`status ${status}`);
+      return body;
+    },
+    async ack(endpoint, ack) {
+      await post(endpoint, '/dd/ack', ack).catch(() => {
+        // The node lists the blob again at the next poll, and is told again.
+      });
+    },
+    async acked(endpoint, msgIds) {
+      const { ackRecs } = await post(endpoint, '/dd/have', { msgIds }, PEER_ANSWER.list);
+      const claims = Object.entries(fieldsOf(ackRecs)).map(([msgId, claim]) => {
+        const { pub, sig } = fieldsOf(claim);
+        return [msgId, { pub: asText(pub), sig: asText(sig) }] as const;
+      });
+      return new Map(claims);
+    },
+    heardAt: (endpoint) => heard.get(endpoint) ?? 0,
+    isAwake: (endpoint) => !resting.has(endpoint),
+  };
+}

@@ -1,0 +1,243 @@
+/**
+ * The dead-drop nodes that this homeserver uses: the operator's seeds and bridges, and those that nodes tell of.
+ * Anybody can invent nodes, so one that is told of counts only once it answers under its own key.
+ */
+import {
+  groupOf,
+  groupOfNode,
+  isFromFuture,
+  type NodeRecord,
+  type PlacementCandidate,
+  verifyRecord,
+  webEndpoint,
+} from '@tarvesk/network';
+import { addressBlock, type HostLookup, isPublicAddress, within } from '@tarvesk/platform';
+import { isFields } from '@tarvesk/wire';
+import { inParallel } from '../room-ops/in-parallel.ts';
+import { addBridges } from './bridges.ts';
+import type { CacheFile } from './cache-file.ts';
+import type { NodeApi } from './node-api.ts';
+
+export interface DropNode extends PlacementCandidate {
+  /** The node's public key, 64 hex digits. */
+  relayId: string;
+  /** Its address without a slash at the end. */
+  endpoint: string;
+  /** Nodes with the same one are likely to fail together. */
+  group: string;
+  /** Set by the operator, and in no public list. */
+  bridge?: true;
+}
+
+export interface NodeSet {
+  /** Live. */
+  readonly nodes: readonly DropNode[];
+  readonly seeds: readonly string[];
+  /** Addresses that the operator or the maintainer has named. */
+  addSeeds(seeds: readonly string[]): void;
+  isSeed(node: DropNode): boolean;
+  /** Joins a refresh that runs; never fails. Gives the number of nodes. */
+  refresh(): Promise<number>;
+  /** The nodes as they are known; waits for a refresh only when there are none. */
+  current(): Promise<readonly DropNode[]>;
+}
+
+const MINUTE_MS = 60_000;
+const HOUR_MS = 3_600_000;
+const DAY_MS = 86_400_000;
+/** Without any node, seeds are not asked more often than this for each message that waits. */
+const EMPTY_MS = 5000;
+const OTHERS_MS = 500;
+const MAX_NODES = 500;
+/** Whoever has one address can run any number of keys there. */
+const MAX_AT_ADDRESS = 4;
+/** How many nodes are asked for their lists each time, and how many records of each are looked at. */
+const MAX_SOURCES = 32;
+const MAX_RECORDS = 100;
+/** New nodes that are visited in one refresh. */
+const MAX_VISITS = 64;
+const VISITS_AT_ONCE = 16;
+
+interface Known {
+  node: DropNode;
+  /** Of the newest record; a replayed older one changes nothing. */
+  addedAt: number;
+  since: number;
+  checkedAt: number;
+  /** Null for private addresses, which stand in test networks only. */
+  block: string | null;
+}
+
+interface NodeSetNeeds {
+  api: Pick<NodeApi, 'health' | 'listed' | 'heardAt'>;
+  lookup: HostLookup;
+  /** Grows with the seeds of the maintainer's list. */
+  seeds: string[];
+  bridges: Map<string, DropNode>;
+  cache: CacheFile;
+  now: () => number;
+}
+
+const shuffled = <T>(items: readonly T[]): T[] =>
+  items
+    .map((item) => ({ item, key: Math.random() }))
+    .sort((a, b) => a.key - b.key)
+    .map(({ item }) => item);
+
+export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeSetNeeds): NodeSet {
+  const known = new Map<string, Known>();
+  let refreshedAt = 0;
+  let running: Promise<number> | undefined;
+  let nodes: readonly DropNode[] = [];
+  const anyKnown = Promise.withResolvers<void>();
+
+  const remember = (node: DropNode, more: Partial<Known> = {}) =>
+    known.set(node.relayId, { node, addedAt: 0, since: now(), checkedAt: 0, block: null, ...more });
+  const isSeed = ({ endpoint }: DropNode): boolean => seeds.includes(endpoint);
+  const isNamed = (node: DropNode): boolean => node.bridge === true || isSeed(node);
+
+  for (const node of cache.read()) if (!node.bridge) remember(node);
+  publish();
+
+  function publish(): void {
+    for (const bridge of bridges.values()) {
+      if (known.get(bridge.relayId)?.node !== bridge) remember(bridge);
+    }
+    nodes = [...known.values()].map(({ node }) => node);
+    if (nodes.length > 0) anyKnown.resolve();
+  }
+
+  async function blockOf(endpoint: string): Promise<string | null> {
+    const host = new URL(endpoint).hostname.replace(/^\[|\]$/g, '');
+    const [first] = await lookup(host);
+    if (!first) throw new Error('no address');
+    return isPublicAddress(first.address) ? addressBlock(first.address) : null;
+  }
+
+  /** Nothing to learn from a record that says what is known: nodes sign a new one every half minute. */
+  function isNews(record: NodeRecord, node: DropNode): boolean {
+    const held = known.get(record.relayId);
+    if (!held) return known.size < MAX_NODES;
+    if (held.node.bridge || record.addedAt < held.addedAt) return false;
+    return held.node.endpoint !== node.endpoint || held.node.group !== node.group;
+  }
+
+  function newsIn(item: unknown): { node: DropNode; addedAt: number } | null {
+    if (!isFields(item) || !Array.isArray(item.endpoints) || typeof item.relayId !== 'string') return null;
+    const endpoint = webEndpoint(item.endpoints[0]);
+    if (!endpoint) return null;
+    const record = item as unknown as NodeRecord;
+    const node = { relayId: item.relayId, endpoint, group: groupOfNode(record) };
+    // The signature last: most records say what is known already.
+    const isUsable = isNews(record, node) && verifyRecord(item) && !isFromFuture(record, now());
+    return isUsable ? { node, addedAt: record.addedAt } : null;
+  }
+
+  /** Takes in a node that answers under its key, unless its address has brought enough of them. */
+  async function visit(node: DropNode, addedAt: number): Promise<void> {
+    const { nodeId } = await api.health(node.endpoint);
+    if (nodeId !== node.relayId || addedAt < (known.get(nodeId)?.addedAt ?? 0)) return;
+    const block = await blockOf(node.endpoint);
+    const neighbours = [...known.values()].filter(
+      (other) => block !== null && other.block === block && other.node.relayId !== node.relayId,
+    );
+    if (neighbours.length >= MAX_AT_ADDRESS && !isNamed(node)) return;
+    const since = known.get(node.relayId)?.since ?? now();
+    remember(node, { addedAt, since, checkedAt: now(), block });
+    publish();
+  }
+
+  async function learnFrom(source: string, visited: Set<string>): Promise<void> {
+    const listed = await api.listed(source, 'registry');
+    const news = listed.slice(0, MAX_RECORDS).flatMap((item) => newsIn(item) ?? []);
+    const unseen = news.filter(({ node }) => {
+      const key = `${node.relayId} ${node.endpoint}`;
+      return !visited.has(key) && visited.size < MAX_VISITS && visited.add(key);
+    });
+    await inParallel(unseen, VISITS_AT_ONCE, ({ node, addedAt }) => visit(node, addedAt));
+  }
+
+  async function visitSeeds(): Promise<void> {
+    const found = new Set(nodes.map(({ endpoint }) => endpoint));
+    const missing = seeds.filter((seed) => !found.has(seed));
+    await inParallel(missing, VISITS_AT_ONCE, async (endpoint) => {
+      const { nodeId } = await api.health(endpoint);
+      if (!/^[0-9a-f]{64}$/.test(nodeId)) return;
+      const held = known.get(nodeId);
+      // The record of the node itself may name its group.
+      const group = held?.node.group ?? groupOf(endpoint);
+      if (held?.node.bridge) return;
+      remember({ relayId: nodeId, endpoint, group }, { checkedAt: now() });
+      publish();
+    }).catch(() => {
+      // Those that did not answer are asked again.
+    });
+  }
+
+  /** Another node may have moved to the address since. */
+  async function checkAgain(): Promise<void> {
+    const due = [...known.values()].filter(
+      ({ node, checkedAt }) => !isNamed(node) && now() - checkedAt > HOUR_MS,
+    );
+    await inParallel(due.slice(0, MAX_VISITS), VISITS_AT_ONCE, async (held) => {
+      held.checkedAt = now();
+      const { nodeId } = await api.health(held.node.endpoint);
+      if (nodeId === held.node.relayId) held.block ??= await blockOf(held.node.endpoint);
+      else known.delete(held.node.relayId);
+    }).catch(() => {
+      // Silence alone counts only after a day.
+    });
+  }
+
+  function dropSilent(): void {
+    for (const [relayId, { node, since }] of known) {
+      const heardAt = Math.max(since, api.heardAt(node.endpoint));
+      if (!isNamed(node) && now() - heardAt > DAY_MS) known.delete(relayId);
+    }
+  }
+
+  async function refreshNow(): Promise<number> {
+    const others = shuffled(nodes.map(({ endpoint }) => endpoint)).slice(0, MAX_SOURCES);
+    const sources = [...new Set([...seeds, ...others])];
+    const visited = new Set<string>();
+    // Told of, but not there, or a source that is silent: neither keeps the others.
+    await Promise.allSettled([visitSeeds(), ...sources.map((source) => learnFrom(source, visited))]);
+    await checkAgain();
+    dropSilent();
+    publish();
+    cache.write(nodes);
+    return nodes.length;
+  }
+
+  function refresh(): Promise<number> {
+    running ??= refreshNow().finally(() => {
+      refreshedAt = now();
+      running = undefined;
+    });
+    return running;
+  }
+
+  return {
+    get nodes() {
+      return nodes;
+    },
+    seeds,
+    isSeed,
+    addSeeds(more) {
+      const bare = more.map((seed) => seed.replace(/\/$/, ''));
+      seeds.push(...new Set(bare.filter((seed) => seed && !seeds.includes(seed))));
+    },
+    refresh,
+    async current() {
+      const age = Math.abs(now() - refreshedAt);
+      if (nodes.length === 0) {
+        const found = running || age > EMPTY_MS ? refresh() : Promise.resolve(0);
+        // A silent node holds up nothing: those that answer soon after the first will do.
+        await Promise.race([found, anyKnown.promise.then(() => within(OTHERS_MS, found))]);
+      } else if (age > MINUTE_MS) void refresh();
+      return nodes;
+    },
+  };
+}
+
+export { addBridges };

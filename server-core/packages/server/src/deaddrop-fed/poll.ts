@@ -1,0 +1,203 @@
+/**
+ * Fetches what waits for this homeserver on the nodes. Each node is visited by itself, so that a slow one holds up no
+ * mail but its own. A blob is confirmed, and with that deleted, only when its request has been answered for good.
+ */
+import { curEpoch, mailboxOf, msgIdOf, signAck } from '@tarvesk/network';
+import { BoundedMap, errorMessage, within } from '@tarvesk/platform';
+import { asText, fieldsOf } from '@tarvesk/wire';
+import type { ServerIdentity } from '../identity.ts';
+import { inParallel } from '../room-ops/in-parallel.ts';
+import type { HandOver } from './hand-over.ts';
+import type { ListedBlob, NodeApi } from './node-api.ts';
+import type { DropNode, NodeSet } from './nodes.ts';
+import { type DeaddropPacket, openPacket } from './seal.ts';
+
+/** What has been dealt with, over restarts: a node that kept a packet could otherwise have it carried out again. */
+export interface HandledPackets {
+  isHandled(id: string): boolean;
+  remember(...ids: string[]): void;
+}
+
+export interface Polling {
+  /** One look at all nodes; gives the number of requests that were carried out by then. Never fails. */
+  pollOnce(): Promise<{ got: number }>;
+}
+
+interface FoundPacket extends DeaddropPacket {
+  msgId: string;
+  bytes: number;
+  /** Where it was found. Other nodes with a copy are told when they list it. */
+  endpoint: string;
+}
+
+/** How long blobs live. */
+const LIFE_DAYS = 7;
+const VISIT_MS = 60_000;
+/** What the other nodes brought is handed on after this time. */
+const ROUND_MS = 10_000;
+/** New blobs of one mailbox in one visit. */
+const MAX_NEW = 1000;
+/** What a node lists at once, and how often it is asked to go on. */
+const PAGE = 1000;
+const MAX_PAGES = 100;
+const AT_ONCE = 8;
+/** For packets that are not answered yet. The rest stays on the nodes meanwhile. */
+const MAX_HELD_BYTES = 64 * 1024 * 1024;
+const MAX_TRACKED = 100_000;
+/** Rounds in which a blob could not be opened before it is cleared away. */
+const JUNK_ROUNDS = 3;
+const FIRST_PAUSE_MS = 15_000;
+const LONGEST_PAUSE_MS = 3_600_000;
+
+interface PollingNeeds {
+  api: Pick<NodeApi, 'poll' | 'get' | 'ack'>;
+  set: Pick<NodeSet, 'current'>;
+  handOver: HandOver;
+  handled: HandledPackets;
+  identity: Pick<ServerIdentity, 'edPriv' | 'edPubHex' | 'xPriv'>;
+  domain: string;
+  now: () => number;
+  log: (line: string) => void;
+}
+
+/** The same request may come in another blob. */
+const requestId = ({ body }: DeaddropPacket): string => `sig:${asText(fieldsOf(body._fsig).s).slice(0, 64)}`;
+
+export function createPolling(needs: PollingNeeds): Polling {
+  const { api, set, handOver, handled, identity, domain, now, log } = needs;
+  const visits = new Map<string, Promise<void>>();
+  /** The first day of which a node may still hold something new. */
+  const openSince = new Map<string, number>();
+  const fetching = new Set<string>();
+  /** Fetched, and not answered yet. */
+  const inHand = new Set<string>();
+  let heldBytes = 0;
+  let found: FoundPacket[] = [];
+  let round = 0;
+  const junk = new BoundedMap<string, { rounds: number; last: number }>({ max: MAX_TRACKED, now });
+  const pauses = new BoundedMap<string, { until: number; ms: number }>({ max: MAX_TRACKED, now });
+
+  const isDone = ({ msgId }: ListedBlob): boolean =>
+    (junk.get(msgId)?.rounds ?? 0) >= JUNK_ROUNDS || handled.isHandled(msgId);
+  const isWanted = ({ msgId }: ListedBlob): boolean =>
+    !inHand.has(msgId) && junk.get(msgId)?.last !== round && (pauses.get(msgId)?.until ?? 0) <= now();
+
+  const confirm = (endpoint: string, msgId: string): Promise<void> =>
+    api.ack(endpoint, { msgId, pub: identity.edPubHex, sig: signAck(identity.edPriv, msgId) });
+
+  function take(endpoint: string, msgId: string, blob: Uint8Array): void {
+    const packet = openPacket(identity.xPriv, blob);
+    if (!packet) {
+      // Everybody can write here, and what is never cleared away would fill the mailbox.
+      junk.set(msgId, { rounds: (junk.get(msgId)?.rounds ?? 0) + 1, last: round });
+    } else if (handled.isHandled(requestId(packet))) {
+      handled.remember(msgId);
+    } else {
+      inHand.add(msgId);
+      heldBytes += blob.length;
+      found.push({ ...packet, msgId, endpoint, bytes: blob.length });
+    }
+  }
+
+  async function fetchBlob(endpoint: string, msgId: string): Promise<void> {
+    fetching.add(msgId);
+    try {
+      const blob = await api.get(endpoint, msgId);
+      // Bytes under a wrong name are the node's fault, and another may have the true ones.
+      if (msgIdOf(blob) === msgId && !inHand.has(msgId)) take(endpoint, msgId, blob);
+    } finally {
+      fetching.delete(msgId);
+    }
+  }
+
+  /** First what no other node is bringing, then what it has not brought. */
+  async function fetchAll(endpoint: string, listed: readonly ListedBlob[], isOver: () => boolean) {
+    const isFree = ({ msgId }: ListedBlob): boolean => !fetching.has(msgId);
+    const [free, busy] = [listed.filter(isFree), listed.filter((item) => !isFree(item))];
+    for (const items of [free, busy]) {
+      await inParallel(items, AT_ONCE, async (item) => {
+        if (isOver() || !isWanted(item) || isDone(item) || heldBytes + item.size > MAX_HELD_BYTES) return;
+        await fetchBlob(endpoint, item.msgId);
+      }).catch(() => {
+        // What this node did not give, another has, or it comes at the next visit.
+      });
+    }
+  }
+
+  /** Whether everything there had been dealt with already. */
+  async function readMailbox(endpoint: string, mailbox: string, isOver: () => boolean): Promise<boolean> {
+    let [since, taken] = [0, 0];
+    for (let page = 0; page < MAX_PAGES && taken < MAX_NEW && !isOver(); page++) {
+      const listed = await api.poll(endpoint, mailbox, since);
+      const open = listed.filter((item) => !isDone(item));
+      await inParallel(listed.filter(isDone), AT_ONCE, ({ msgId }) => confirm(endpoint, msgId));
+      const wanted = open.filter(isWanted).slice(0, MAX_NEW - taken);
+      taken += wanted.length;
+      await fetchAll(endpoint, wanted, isOver);
+      // The page may have ended among blobs that came in the same millisecond.
+      const next = (listed.at(-1)?.at ?? 0) - 1;
+      if (listed.length < PAGE || next <= since) return page === 0 && open.length === 0;
+      since = next;
+    }
+    return false;
+  }
+
+  /** Today's mailbox and yesterday's; after a gap also the older ones, as far back as blobs live. */
+  async function visit({ relayId, endpoint }: DropNode): Promise<void> {
+    const today = curEpoch(now());
+    const deadline = performance.now() + VISIT_MS;
+    const isOver = () => performance.now() > deadline;
+    let open = today;
+    for (let day = Math.max(today - LIFE_DAYS, (openSince.get(relayId) ?? 0) - 1); day <= today; day++) {
+      const isClean = await readMailbox(endpoint, mailboxOf(identity.edPubHex, day), isOver);
+      if (!isClean) open = Math.min(open, day);
+    }
+    openSince.set(relayId, open);
+  }
+
+  function visitOnce(node: DropNode): Promise<void> {
+    const running = visits.get(node.relayId);
+    if (running) return running;
+    const started = visit(node)
+      .catch(() => {
+        // It did not answer. What it holds is read when it does.
+      })
+      .finally(() => visits.delete(node.relayId));
+    visits.set(node.relayId, started);
+    return started;
+  }
+
+  function settle(packet: FoundPacket, isHandled: boolean): void {
+    const { msgId, endpoint, bytes, path, from } = packet;
+    inHand.delete(msgId);
+    heldBytes -= bytes;
+    if (isHandled) {
+      handled.remember(msgId, requestId(packet));
+      void confirm(endpoint, msgId);
+      log(`[deaddrop-fed] ${domain} принял через тайник ${path} от ${from}`);
+      return;
+    }
+    const ms = Math.min(LONGEST_PAUSE_MS, 2 * (pauses.get(msgId)?.ms ?? FIRST_PAUSE_MS / 2));
+    pauses.set(msgId, { until: now() + ms, ms });
+  }
+
+  return {
+    async pollOnce() {
+      let got = 0;
+      try {
+        round++;
+        await within(ROUND_MS, Promise.all((await set.current()).map(visitOnce)));
+        const packets = found;
+        found = [];
+        const carried = handOver(packets, (packet, isHandled) => {
+          settle(packet, isHandled);
+          if (isHandled) got++;
+        });
+        await within(ROUND_MS, carried);
+      } catch (error) {
+        log(`[deaddrop-fed] ${errorMessage(error)}`);
+      }
+      return { got };
+    },
+  };
+}

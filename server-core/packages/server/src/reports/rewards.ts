@@ -1,0 +1,76 @@
+/** Tells the network's wallet service which dead-drop nodes answer, so that their operators are rewarded. */
+import { type HttpClient, isPublicAddress } from '@tarvesk/platform';
+import type { Config } from '../config/index.ts';
+import type { DeaddropFed, DropNode } from '../deaddrop-fed/index.ts';
+import { inParallel } from '../room-ops/in-parallel.ts';
+
+const REPORT_MS = 8000;
+const NODES_AT_ONCE = 32;
+const ANSWER_BYTES = 1024;
+
+interface RewardsNeeds {
+  readonly cfg: Pick<Config, 'deaddropRewardsUrl' | 'deaddropRewardsToken'>;
+  readonly deaddrop: Pick<DeaddropFed, 'nodes' | 'refreshNodes' | 'health'>;
+  readonly http: Pick<HttpClient, 'request'>;
+}
+
+interface RewardsSample {
+  relayId: string;
+  uptimeMs?: number;
+  acks?: number;
+  bytes?: number;
+  endpoints: string[];
+  group: string;
+  online: boolean;
+}
+
+export const reportsRewards = ({ deaddropRewardsUrl, deaddropRewardsToken }: Config): boolean =>
+  Boolean(deaddropRewardsUrl && deaddropRewardsToken);
+
+function isPublic(endpoint: string): boolean {
+  if (!URL.canParse(endpoint)) return false;
+  const host = new URL(endpoint).hostname.replace(/^\[|\]$/g, '').toLowerCase();
+  if (host === '' || host === 'localhost' || /\.(?:localhost|local)$/.test(host)) return false;
+  return /^[\d.]+$|:/.test(host) ? isPublicAddress(host) : true;
+}
+
+export function createRewardsReport({ cfg, deaddrop, http }: RewardsNeeds) {
+  async function sample({ relayId, endpoint, group = '' }: DropNode): Promise<RewardsSample> {
+    const place = { endpoints: [endpoint], group };
+    try {
+      const { nodeId, uptimeMs, acks, bytes } = await deaddrop.health(endpoint);
+      // A node could otherwise report in another's name.
+      if (nodeId === '' || nodeId === relayId)
+        return { relayId, uptimeMs, acks, bytes, ...place, online: true };
+    } catch {
+      // Silent, or without an answer that can be read.
+    }
+    return { relayId, ...place, online: false };
+  }
+
+  /** Never fails: the next report comes in its time. */
+  return async function reportRewards(): Promise<void> {
+    try {
+      await deaddrop.refreshNodes();
+      const nodes = deaddrop.nodes.filter(({ endpoint }) => isPublic(endpoint));
+      const samples: RewardsSample[] = [];
+      await inParallel([...nodes.entries()], NODES_AT_ONCE, async ([at, node]) => {
+        samples[at] = await sample(node);
+      });
+      if (samples.length === 0) return;
+      await http.request({
+        url: cfg.deaddropRewardsUrl,
+        method: 'POST',
+        headers: { 'content-type': 'application/json', 'x-report-token': cfg.deaddropRewardsToken },
+        body: JSON.stringify({ samples }),
+        timeoutMs: REPORT_MS,
+        maxBytes: ANSWER_BYTES,
+        truncate: true,
+        // The operator has chosen the address.
+        allowPrivate: true,
+      });
+    } catch {
+      // Nothing is repeated between two reports.
+    }
+  };
+}

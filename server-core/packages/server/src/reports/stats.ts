@@ -1,0 +1,83 @@
+/**
+ * The signed report of how much this server delivers, for the network's public statistics: counters, no names. Each one
+ * arms the next when it ends.
+ */
+import { randomInt } from 'node:crypto';
+import { isIPv4 } from 'node:net';
+import type { HttpClient } from '@tarvesk/platform';
+import type { Config } from '../config/index.ts';
+import { publicKeys, type ServerIdentity, signStatsReport } from '../identity.ts';
+import type { Services } from '../services.ts';
+
+const FIRST_MS = 60_000;
+const FIRST_SPREAD_MS = 30_000;
+const [MIN_MS, MAX_MS] = [180_000, 300_000];
+const REPORT_MS = 8000;
+/** Nobody reads the answer. */
+const ANSWER_BYTES = 1024;
+/** Names that stand for no server of the public network. */
+const TRIAL_NAME = /(^|\.)(?:invalid|test|example|localhost|local)$/i;
+
+export interface StatsNeeds
+  extends Pick<Services, 'cfg' | 'store' | 'delivered' | 'version' | 'now' | 'log'> {
+  readonly identity: ServerIdentity;
+  readonly http: Pick<HttpClient, 'request'>;
+}
+
+export const reportsStats = ({ statsUrl, storePath, domain }: Config): boolean =>
+  Boolean(statsUrl && storePath) &&
+  statsUrl.toLowerCase() !== 'off' &&
+  !TRIAL_NAME.test(domain) &&
+  !isIPv4(domain);
+
+export function createStatsReport({ cfg, store, delivered, version, identity, http, now }: StatsNeeds) {
+  /** Never fails: the next report says the same and more. */
+  return async function reportStats(): Promise<void> {
+    try {
+      delivered.persistDelivered();
+      const report = {
+        serverId: publicKeys(identity).ed,
+        domain: cfg.domain,
+        delivered: delivered.total(),
+        users: store.countAccounts(),
+        version,
+        ts: Math.floor(now() / 1000),
+      };
+      // The receiver puts the same text together, in the same order.
+      const sig = signStatsReport(identity, Object.values(report).join('|'));
+      await http.request({
+        url: cfg.statsUrl,
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body: JSON.stringify({ ...report, sig }),
+        timeoutMs: REPORT_MS,
+        maxBytes: ANSWER_BYTES,
+        truncate: true,
+        // The operator has chosen the address.
+        allowPrivate: true,
+      });
+    } catch {
+      // The address is the operator's business, and a log full of it would hide what matters.
+    }
+  };
+}
+
+/** Runs until it is stopped; gives the end. */
+export function startStats(needs: StatsNeeds): () => void {
+  const { cfg, log } = needs;
+  const report = createStatsReport(needs);
+  const least = Math.max(1, Number(cfg.statsMinMs) || MIN_MS);
+  const most = Math.max(least, Number(cfg.statsMaxMs) || MAX_MS);
+  let timer: NodeJS.Timeout | undefined;
+  let isStopped = false;
+  function arm(ms: number): void {
+    if (isStopped) return;
+    timer = setTimeout(() => void report().finally(() => arm(randomInt(least, most + 1))), ms).unref();
+  }
+  arm(FIRST_MS + randomInt(FIRST_SPREAD_MS));
+  log(`✅ отчёт счётчиков доставки (подписанный) → ${cfg.statsUrl}`);
+  return () => {
+    isStopped = true;
+    clearTimeout(timer);
+  };
+}

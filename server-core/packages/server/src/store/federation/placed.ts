@@ -1,0 +1,125 @@
+/**
+ * Requests that lie on dead-drop nodes until the other homeserver has confirmed them. Nodes are strangers' machines: until
+ * then this server is the only one that surely keeps the request.
+ */
+import type { Row } from '@tarvesk/platform';
+import { FEDERATION } from '@tarvesk/wire';
+import { num, readJson, type StoreCore } from '../database/core.ts';
+import { BOUND } from '../database/limits.ts';
+import { sweep } from '../database/sweep.ts';
+import type { ChatSetting, PostItem } from './outbox.ts';
+
+export interface PlacedItem extends Pick<PostItem, 'id' | 'domain' | 'path' | 'body' | 'at'> {
+  /** The sealed packet as nodes know it. */
+  readonly blob: string;
+  readonly placedAt: number;
+}
+
+const ITEM = 'id, domain, path, body, at, blob, placedAt';
+/** A confirmation takes at least one look of the other server into its mailbox. */
+const FIRST_LOOK_MS = 20_000;
+/** Longer than any node may bring a packet again. */
+const REMEMBERED_MS = 31 * 86_400_000;
+
+const [SEND, EDIT] = [`${FEDERATION}send`, `${FEDERATION}edit`];
+
+/** Which messages a newer request makes void, and what they have in common with it: sent again later, they would undo it. */
+const OVERTAKES: Readonly<Record<string, readonly ('from' | 'to' | 'msgId')[]>> = {
+  delete: ['to', 'msgId'],
+  'delete-request': ['from', 'msgId'],
+  'conv-purge': ['from', 'to'],
+};
+
+const toPlaced = (row: Row): PlacedItem => ({
+  id: String(row.id),
+  domain: String(row.domain),
+  path: String(row.path),
+  body: readJson<Record<string, unknown>>(row.body, {}),
+  at: num(row.at),
+  blob: String(row.blob),
+  placedAt: num(row.placedAt),
+});
+
+export const placedOps = (core: StoreCore) => ({
+  /** Moves a request that waited in the outbox. False when it is no longer there. */
+  placeOutbox: (id: string, blob: string): boolean =>
+    core._tx(() => {
+      const moved = core
+        ._p(
+          `INSERT OR REPLACE INTO placed (id, domain, path, payer, size, at, body, blob, placedAt, checkAt)
+           SELECT id, domain, path, payer, size, at, body, ?, ?, ? FROM outbox WHERE id = ?`,
+        )
+        .run(blob, core.now(), core.now() + FIRST_LOOK_MS, id);
+      core._p('DELETE FROM outbox WHERE id = ?').run(id);
+      return num(moved.changes) > 0;
+    }),
+
+  /** The requests whose confirmation should be looked for now. */
+  duePlaced: (limit: number): PlacedItem[] =>
+    core
+      ._p(`SELECT ${ITEM} FROM placed WHERE checkAt <= ? ORDER BY checkAt LIMIT ${BOUND}`)
+      .all(core.now(), limit)
+      .map(toPlaced),
+
+  lookAgainAt(id: string, at: number): void {
+    core._p('UPDATE placed SET checkAt = ? WHERE id = ?').run(at, id);
+  },
+
+  placedAnew(id: string, blob: string): void {
+    core
+      ._p('UPDATE placed SET blob = ?, placedAt = ?, checkAt = ? WHERE id = ?')
+      .run(blob, core.now(), core.now() + FIRST_LOOK_MS, id);
+  },
+
+  placedDomains: (): string[] =>
+    core
+      ._p('SELECT DISTINCT domain FROM placed')
+      .all()
+      .map((row) => String(row.domain)),
+
+  /** The messages for a server that it has not confirmed, in their order, behind the place `after`. */
+  nextPlacedMessage(domain: string, after: number): (PlacedItem & { place: number }) | null {
+    const row = core
+      ._p(
+        `SELECT ${ITEM}, place FROM placed WHERE domain = ? AND place > ? AND path = '${SEND}' ORDER BY place LIMIT 1`,
+      )
+      .get(domain, after);
+    return row ? { ...toPlaced(row), place: num(row.place) } : null;
+  },
+
+  /** Forgets the messages that this request, signed at `signedAt`, has erased. */
+  removeErased({ domain, path, body }: ChatSetting, signedAt: number): void {
+    const common = OVERTAKES[path.slice(FEDERATION.length)];
+    if (!common) return;
+    const same = common.map((name) => `AND body ->> '$.${name}' = ?`).join(' ');
+    core
+      ._p(
+        `DELETE FROM placed WHERE domain = ? AND path IN ('${SEND}', '${EDIT}') AND body ->> '$._fsig.ts' < ? ${same}`,
+      )
+      .run(domain, signedAt, ...common.map((name) => String(body[name])));
+  },
+
+  /** Removes requests that were first sent before `cutoffMs`, and gives them; a few at a time. */
+  prunePlaced: (cutoffMs: number, limit = 100): PlacedItem[] =>
+    core
+      ._p(
+        `DELETE FROM placed WHERE place IN (SELECT place FROM placed WHERE at < ? ORDER BY at LIMIT ${BOUND})
+          RETURNING ${ITEM}`,
+      )
+      .all(cutoffMs, limit)
+      .map(toPlaced),
+
+  /** Packets that were received and dealt with. */
+  isPacketHandled: (id: string): boolean =>
+    core._p('SELECT 1 FROM handled_packets WHERE id = ?').get(id) !== undefined,
+
+  rememberPackets(ids: readonly string[]): void {
+    const insert = core._p('INSERT OR IGNORE INTO handled_packets (id, at) VALUES (?, ?)');
+    core._tx(() => {
+      for (const id of ids) insert.run(id, core.now());
+    });
+  },
+
+  pruneHandledPackets: (): Generator<number> =>
+    sweep(core, 'handled_packets', 'at < ?', core.now() - REMEMBERED_MS),
+});

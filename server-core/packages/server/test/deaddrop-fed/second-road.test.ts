@@ -1,0 +1,159 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { msgIdOf } from '@tarvesk/network';
+import { type DropNode, dropNode, type Manners } from '../../../../../tests/drop-node.ts';
+import { createNetwork, FED, type Homeserver, startHomeserver, until } from '../federation/homeserver.ts';
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+const letter = (msgId: string, text = msgId) => ({ from: 'ann:home.test', to: 'bob:peer.test', msgId, text });
+
+/** Two homeservers that know each other, and nodes. */
+async function twoServers(t: TestContext, count = 3) {
+  const nodes: DropNode[] = [];
+  for (let i = 0; i < count; i++) nodes.push(await dropNode(t, nodes));
+  const network = createNetwork();
+  const cfg = { deaddropNodes: nodes.map(({ url }) => url).join() };
+  const home = await startHomeserver(t, network, 'home.test', { cfg, patienceMs: 2000 });
+  const peer = await startHomeserver(t, network, 'peer.test', { cfg });
+  const [ann, bob] = [home.user('ann'), peer.user('bob')];
+  assert.equal((await home.deliver(letter('first'))).delivered, true);
+  await until(() => home.framesOf(ann, 'receipt').length === 1);
+  /** The other server is there, but this one can't reach it. */
+  const block = (isBlocked = true) => {
+    home.cfg.resolver = isBlocked
+      ? { ...network.resolver, 'peer.test': 'http://127.0.0.1:9' }
+      : network.resolver;
+  };
+  return { ...network, nodes, home, peer, ann, bob, block };
+}
+
+const idsOf = (server: Homeserver, user: string): unknown[] => server.heldBy(user).map((item) => item?.msgId);
+const poll = async ({ ddfed }: Homeserver): Promise<number> => (await ddfed?.pollOnce())?.got ?? 0;
+
+test('a message for a server behind a blocked path arrives once, and is kept until that server has confirmed it', async (t) => {
+  const { clock, nodes, home, peer, bob, block } = await twoServers(t);
+  block();
+  assert.deepEqual(await home.federateSend(letter('1')), { ok: true, viaDeaddrop: true, replicas: 3 });
+  assert.deepEqual(home.store.outboxAll(), []);
+  assert.deepEqual([await poll(peer), await poll(peer)], [1, 0]);
+  assert.deepEqual(idsOf(peer, bob), ['first', '1']);
+  await until(() => nodes.every((node) => node.held.size === 0));
+
+  assert.deepEqual(home.store.placedDomains(), ['peer.test']);
+  clock.now += 20_000;
+  await home.drainOutbox();
+  assert.deepEqual(home.store.placedDomains(), []);
+});
+
+for (const [manners, replicas] of [
+  ['full', 2],
+  ['hanging', 2],
+  ['forgetful', 3],
+  ['withholding', 3],
+  ['repeating', 3],
+  ['lying', 3],
+] as const satisfies [Manners, number][]) {
+  test(`one ${manners} node of three neither loses nor doubles a message, nor holds it up`, async (t) => {
+    const { nodes, home, peer, bob, block } = await twoServers(t);
+    block();
+    nodes[0]?.behave(manners);
+    const started = performance.now();
+    assert.equal((await home.federateSend(letter('1'))).ok, true);
+    assert.ok(performance.now() - started < 2000);
+    const placed = await home.ddfed?.send('peer.test', `${FED}receipt`, {});
+    assert.equal(placed && 'replicas' in placed && placed.replicas, replicas);
+    void poll(peer);
+    await until(() => idsOf(peer, bob).includes('1'));
+    await poll(peer);
+    assert.deepEqual(idsOf(peer, bob), ['first', '1']);
+  });
+}
+
+test('while every node refuses nothing counts as delivered, and it goes out in order once there is room', async (t) => {
+  const { clock, nodes, home, peer, bob, block } = await twoServers(t);
+  block();
+  for (const node of nodes) node.behave('full');
+  for (const id of ['1', '2', '3']) assert.equal((await home.deliver(letter(id))).queued, true);
+  for (const node of nodes) node.behave('honest');
+  clock.now += 20_000;
+  await home.drainOutbox();
+  assert.deepEqual(home.store.outboxAll(), []);
+  assert.equal(await poll(peer), 3);
+  assert.deepEqual(idsOf(peer, bob), ['first', '1', '2', '3']);
+});
+
+test('what nodes have lost is placed anew, and goes directly when the path is back', async (t) => {
+  const { clock, nodes, home, peer, bob, block } = await twoServers(t);
+  block();
+  for (const node of nodes) node.behave('forgetful');
+  await home.deliver(letter('1'));
+  await home.deliver(letter('2'));
+  assert.deepEqual([await poll(peer), home.store.outboxAll().length], [0, 0]);
+  for (const node of nodes) node.behave('honest');
+  clock.now += HOUR;
+  await home.drainOutbox();
+  assert.equal(await poll(peer), 2);
+
+  for (const node of nodes) node.behave('forgetful');
+  await home.deliver(letter('3'));
+  block(false);
+  await home.drainOutbox();
+  assert.deepEqual(idsOf(peer, bob), ['first', '1', '2', '3']);
+  assert.deepEqual(home.store.placedDomains(), []);
+  assert.equal((await home.deliver(letter('4'))).delivered, true);
+  assert.equal(peer.received.at(-1), `POST ${FED}send`);
+});
+
+test('a server that was off for six days gets all that waited', async (t) => {
+  const { clock, home, peer, bob, block } = await twoServers(t);
+  await poll(peer);
+  block();
+  for (const id of ['1', '2', '3']) {
+    await home.deliver(letter(id));
+    clock.now += 2 * DAY;
+  }
+  assert.equal(await poll(peer), 3);
+  assert.deepEqual(idsOf(peer, bob), ['first', '1', '2', '3']);
+});
+
+test('a request that fails at the receiver comes again, and one that nodes kept is not carried out twice', async (t) => {
+  const { clock, resolver, nodes, home, peer, bob, block } = await twoServers(t);
+  for (const node of nodes) node.behave('repeating');
+  block();
+  peer.store
+    ._once("CREATE TRIGGER full BEFORE INSERT ON history BEGIN SELECT raise(ABORT, 'full'); END")
+    .run();
+  await home.deliver(letter('1'));
+  assert.equal(await poll(peer), 0);
+  peer.store._once('DROP TRIGGER full').run();
+  assert.equal(await poll(peer), 0, 'after a pause');
+  clock.now += 15_000;
+  assert.equal(await poll(peer), 1);
+
+  await home.routeReceipt({ from: 'ann:home.test', to: bob, msgIds: ['x'], status: 'read' });
+  assert.equal(await poll(peer), 1);
+  await peer.stop();
+  const cfg = { deaddropNodes: nodes.map(({ url }) => url).join() };
+  const again = await startHomeserver(t, { clock, resolver }, 'peer.test', { cfg, folder: peer.folder });
+  assert.equal(await poll(again), 0);
+  assert.deepEqual(idsOf(again, bob), ['first', '1']);
+  assert.equal(again.framesOf(bob, 'receipt').length, 0);
+});
+
+test('junk in a mailbox hides nothing, and is cleared away', async (t) => {
+  const { nodes, home, peer, block } = await twoServers(t, 1);
+  const [node] = nodes;
+  assert.ok(node);
+  block();
+  await home.deliver(letter('1'));
+  const [sample] = node.held.values();
+  assert.ok(sample);
+  for (let i = 0; i < 50; i++) {
+    const blob = Buffer.from(`junk ${i}`);
+    node.held.set(msgIdOf(blob), { ...sample, blob, at: 1 });
+  }
+  assert.equal(await poll(peer), 1);
+  for (let i = 0; i < 3; i++) await poll(peer);
+  assert.equal(node.held.size, 0);
+});
