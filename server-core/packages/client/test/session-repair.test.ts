@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { RK_STRICT_AT } from '../src/client/repair/rekey.ts';
@@ -271,4 +272,27 @@ test('the user can reset the sessions with a contact', async (t) => {
   assert.deepEqual([event.want.length, event.want.at(-1)], [200, 'm500']);
   assert.equal(low._takeLost(HIGH).at(-1), 'm300');
   await assertTalking(office, high, low);
+});
+
+test('every text of a long backlog that nothing opens is asked for again', async (t) => {
+  const { low } = await pair(t);
+  t.mock.timers.reset();
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'] });
+  const asked = new Set<string>();
+  low._sendWrapped = async (_peer, inner) => {
+    for (const msgId of ('want' in inner && (inner.want as string[])) || []) asked.add(msgId);
+    return { msgId: '', delivered: true, queued: false };
+  };
+  low._caughtUp = false;
+  const payload = { header: {}, ct: 'ab' };
+  for (let i = 0; i < 2500; i++) {
+    const envelope = { type: 'message', from: HIGH, fromDevice: 'gone', to: LOW, msgId: `m${i}`, payload };
+    low._takeRow({ envelope: envelope as never, seq: i + 1, at: Date.now() });
+  }
+  low._caughtUp = true;
+  for (let left = 500; left > 0 && asked.size < 2500; left--) {
+    t.mock.timers.tick(2000);
+    for (let turns = 0; turns < 5; turns++) await setImmediate();
+  }
+  assert.equal(asked.size, 2500);
 });

@@ -80,17 +80,27 @@ export function undecrypted(c: Needs): UndecryptedApi {
   }
 
   /** Another copy of the same envelope cannot help: the sender is asked to send the message again. */
+  function askForAnother({ env }: Undecrypted): void {
+    const { from, fromDevice, msgId } = env;
+    if (from === c.userId) return;
+    if (msgId) c._noteLost(from, msgId);
+    c._maybeReestablish(from, fromDevice ?? null, null);
+  }
+
   function giveUp(entry: Undecrypted, failure: ClientEvent): void {
     if (entry.seq > 0) c._givenUp.add(entry.seq);
     const [oldest] = c._givenUp;
     if (c._givenUp.size > GIVEN_UP_MAX && oldest !== undefined) c._givenUp.delete(oldest);
-    const { from, fromDevice, msgId } = entry.env;
-    if (from !== c.userId) {
-      if (msgId) c._noteLost(from, msgId);
-      c._reest.delete(c._addr(from, fromDevice));
-      c._maybeReestablish(from, fromDevice ?? null, null);
-    }
+    c._reest.delete(c._addr(entry.env.from, entry.env.fromDevice));
+    askForAnother(entry);
     register(entry, c._emit(dress(failure, entry)));
+  }
+
+  /** There is no room to wait in. */
+  function showAtOnce(entry: Undecrypted): void {
+    const event = c._decodeEnvelope(entry.env, true);
+    if (event.error) askForAnother(entry);
+    register(entry, c._emit(dress(event, { ...entry, catchup: false })));
   }
 
   /** The oldest goes on to the saved list, which is shown first when the key comes. */
@@ -157,7 +167,7 @@ export function undecrypted(c: Needs): UndecryptedApi {
       };
       if (c._undec.size >= MAX && !makeRoom()) {
         if (usesEpochKeys(env)) waitForKey(entry);
-        else register(entry, c._emit(dress(c._decodeEnvelope(env, true), { ...entry, catchup: false })));
+        else showAtOnce(entry);
         return;
       }
       entry.lastSig = c._sessSig(env);

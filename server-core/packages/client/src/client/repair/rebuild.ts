@@ -4,12 +4,18 @@ import type { Device } from '../types/api-devices.ts';
 import type { RepairApi } from '../types/api-repair.ts';
 import type { Client } from '../types/client.ts';
 
-const LOST_MAX = 500;
+/** Of one sender. A long backlog may lose its keys with a single device. */
+const LOST_MAX = 10_000;
+/** Of all senders: strangers can send what nobody can read. */
+const LOST_IN_ALL = 50_000;
+const COUNT_EVERY = 500;
 const WANT_MAX = 200;
 const REPAIR_EVERY_MS = 6000;
 /** A question may be unreadable itself, or reach a host that is about to end. */
 const ASK_AGAIN_MS = 60_000;
 const MAX_ASKS = 5;
+/** A peer answers a hundred in 15 seconds. */
+const ASK_FOR_REST_MS = 30_000;
 
 type SessionFields = Pick<
   Client,
@@ -74,6 +80,7 @@ export function sessionRepair(c: Needs): SessionRepairApi {
   /** Sender and message to the last time that it was asked for. */
   const asked = new Map<string, { at: number; times: number }>();
   const askingAgain = new Set<string>();
+  let noted = 0;
 
   /** Only one side may start the new session, or the two would swap handshakes for ever. */
   async function ask(peer: string): Promise<void> {
@@ -90,7 +97,7 @@ export function sessionRepair(c: Needs): SessionRepairApi {
   function askAgainLater(peer: string): void {
     if (askingAgain.has(peer)) return;
     askingAgain.add(peer);
-    after(ASK_AGAIN_MS, () => {
+    after(c._takeLost(peer).length > 0 ? ASK_FOR_REST_MS : ASK_AGAIN_MS, () => {
       askingAgain.delete(peer);
       return c._rtStop || c._takeLost(peer).length === 0 ? undefined : ask(peer);
     });
@@ -100,6 +107,14 @@ export function sessionRepair(c: Needs): SessionRepairApi {
     asked.delete(`${peer}|${msgId}`);
     c._lost.get(peer)?.delete(msgId);
     if (c._lost.get(peer)?.size === 0) c._lost.delete(peer);
+  }
+
+  function makeRoom(): void {
+    const sizes = Array.from(c._lost.values(), ({ size }) => size);
+    let excess = sizes.reduce((sum, size) => sum + size, 0) - LOST_IN_ALL;
+    if (excess <= 0) return;
+    const [peer, ids] = [...c._lost].reduce((most, list) => (list[1].size > most[1].size ? list : most));
+    for (const msgId of [...ids]) if (excess-- > 0) drop(peer, msgId);
   }
 
   /** What has come since needs no question. */
@@ -128,13 +143,18 @@ export function sessionRepair(c: Needs): SessionRepairApi {
       c._lost.set(peerId, ids.add(msgId));
       const [oldest] = ids;
       if (ids.size > LOST_MAX && oldest !== undefined) drop(peerId, oldest);
+      // Counting all takes a while when strangers send much.
+      if (++noted % COUNT_EVERY === 0) makeRoom();
+      askAgainLater(peerId);
     },
 
     _takeLost(peerId) {
       dropFound(peerId);
-      const isDue = (msgId: string): boolean =>
-        Date.now() - (asked.get(`${peerId}|${msgId}`)?.at ?? 0) >= ASK_AGAIN_MS;
-      return [...(c._lost.get(peerId) ?? [])].filter(isDue).slice(-WANT_MAX);
+      const last = (msgId: string) => asked.get(`${peerId}|${msgId}`) ?? { at: 0, times: 0 };
+      const isDue = (msgId: string): boolean => Date.now() - last(msgId).at >= ASK_AGAIN_MS;
+      const due = [...(c._lost.get(peerId) ?? [])].filter(isDue);
+      // The newest first, and none twice before all have been asked for.
+      return due.sort((a, b) => last(b).times - last(a).times).slice(-WANT_MAX);
     },
 
     _forgetLost(peerId, msgIds) {
