@@ -156,7 +156,15 @@ test('a silent socket is dropped at the second beat; one without pings only if i
     const terminate = () => {
       ended = true;
     };
-    client.ws = { open: true, pings: Boolean(pings), send() {}, ping() {}, terminate, discard() {} };
+    client.ws = {
+      open: true,
+      pings: Boolean(pings),
+      backlogBytes: 0,
+      send() {},
+      ping() {},
+      terminate,
+      discard() {},
+    };
     client._startHeartbeat();
     client._alive = true;
     if (answers) client._handleFrame('{"type":"pong"}');

@@ -1,6 +1,7 @@
 /** Every feature of the client. Their order does not matter. */
 import { accountFeatures } from './account/features.ts';
 import { accountEndFeatures } from './account-end/features.ts';
+import { callsFeatures } from './calls/features.ts';
 import { chatsFeatures } from './chats/features.ts';
 import { deliveryFeatures } from './delivery/features.ts';
 import { devicesFeatures } from './devices/features.ts';
@@ -38,6 +39,7 @@ export const features = [
   ...realtimeFeatures,
   ...mediaFeatures,
   ...roomsFeatures,
+  ...callsFeatures,
   ...siteSignInFeatures,
 ] as const satisfies readonly Feature[];
 

@@ -31,6 +31,7 @@ type Needs = Parameters<typeof inboxPages>[0] &
     | '_takeEdit'
     | '_takeRow'
     | '_track'
+    | 'calls'
   >;
 
 export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
@@ -113,6 +114,7 @@ export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
         const key = c._seenKey(envelope);
         const isRepeat = c._isSeen(envelope) || (key !== null && known.has(key));
         const item = isRepeat ? repeated(seq) : decodeRow(c, row);
+        c.calls.judge(item);
         if (!item.error) known.add(key);
         c._maybeAck(item);
         processed.push({ envelope, item });

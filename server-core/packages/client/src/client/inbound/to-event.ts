@@ -148,7 +148,13 @@ export function toEvent(c: Needs): Pick<InboundApi, '_objToEvent'> {
     _objToEvent(obj, env) {
       const roomId = nonEmpty(env.roomId);
       const msgId = nonEmpty(env.msgId) ?? nonEmpty(obj.msgId);
-      return { from: env.from, roomId, msgId, ...read(obj, env.from, !roomId) };
+      const event = read(obj, env.from, !roomId);
+      if (event.kind === 'call') {
+        event.fromDevice = textOr(env.fromDevice, null);
+        // Blocked people share rooms with the user, and one member could ring them all.
+        if (roomId) event._ignore = true;
+      }
+      return { from: env.from, roomId, msgId, ...event };
     },
   };
 }

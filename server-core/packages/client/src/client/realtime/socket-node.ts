@@ -5,19 +5,22 @@ import type { OpenSocket } from '../types/api-realtime.ts';
 /** A connection that stalls before it opens must end, or nothing would replace it. */
 const OPEN_MS = 20_000;
 
-export const openSocket: OpenSocket = (url, handlers) => {
-  const ws = new WebSocket(url, { handshakeTimeout: OPEN_MS });
+export const openSocket: OpenSocket = (url, handlers, { compress = true } = {}) => {
+  const ws = new WebSocket(url, { handshakeTimeout: OPEN_MS, perMessageDeflate: compress });
   ws.on('open', handlers.open);
   ws.on('message', (data) => handlers.message(data instanceof Uint8Array ? data : String(data)));
   ws.on('pong', handlers.pong);
   ws.on('error', handlers.down);
-  ws.on('close', handlers.down);
+  ws.on('close', () => handlers.down());
   return {
     get open() {
       return ws.readyState === WebSocket.OPEN;
     },
     pings: true,
-    send: (text) => ws.send(text),
+    get backlogBytes() {
+      return ws.bufferedAmount;
+    },
+    send: (data) => ws.send(data),
     ping: () => ws.ping(),
     terminate: () => ws.terminate(),
     discard() {

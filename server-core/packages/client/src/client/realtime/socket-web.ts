@@ -14,7 +14,7 @@ export const openSocket: OpenSocket = (url, handlers) => {
   };
   ws.onmessage = ({ data }) =>
     handlers.message(data instanceof ArrayBuffer ? new Uint8Array(data) : String(data));
-  ws.onerror = handlers.down;
+  ws.onerror = () => handlers.down();
   ws.onclose = () => {
     clearTimeout(opening);
     handlers.down();
@@ -24,7 +24,10 @@ export const openSocket: OpenSocket = (url, handlers) => {
       return ws.readyState === WebSocket.OPEN;
     },
     pings: false,
-    send: (text) => ws.send(text),
+    get backlogBytes() {
+      return ws.bufferedAmount;
+    },
+    send: (data) => ws.send(typeof data === 'string' ? data : new Uint8Array(data)),
     ping() {
       throw new Error('This socket has no ping');
     },

@@ -14,6 +14,8 @@ export const unsavedFields = (options: ClientOptions): UnsavedFields => ({
   seen: [],
   _seenSet: new Set(),
   persistHook: null,
+  relayPsk: options.relayPsk,
+  coverName: options.coverName,
   commitDelayMs: 200,
   commitMinIntervalMs: 2000,
   ek: { mine: [], peers: {}, sharedTo: {}, pending: [], v2At: Date.now() },

@@ -153,6 +153,7 @@ export function selfObjects(c: Needs): Pick<SyncApi, '_decodeSelfObj'> {
         kind: (tag && otherKind(tag)) || 'self-unknown',
         data: obj,
       };
+      if (event.kind === 'call-taken') event.fromDevice = textOr(env.fromDevice, null);
       return {
         from: env.from,
         roomId: nonEmpty(obj.roomId),

@@ -17,5 +17,8 @@ export interface InboundApi {
     noReestablish?: boolean,
     options?: DecodeOptions | null,
   ): ClientEvent;
-  _objToEvent(obj: Fields, env: { from: string; roomId?: string | null; msgId?: string | null }): ClientEvent;
+  _objToEvent(
+    obj: Fields,
+    env: { from: string; fromDevice?: string; roomId?: string | null; msgId?: string | null },
+  ): ClientEvent;
 }

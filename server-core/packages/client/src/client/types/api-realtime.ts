@@ -7,7 +7,9 @@ interface LiveSocket {
   readonly open: boolean;
   /** False on plain sockets: no protocol-level ping. */
   readonly pings: boolean;
-  send(text: string): void;
+  /** What waits to be sent. */
+  readonly backlogBytes: number;
+  send(data: string | Uint8Array): void;
   ping(): void;
   /** Ends the connection; the down handler runs. */
   terminate(): void;
@@ -19,10 +21,16 @@ export interface SocketHandlers {
   open(): void;
   message(data: string | Uint8Array): void;
   pong(): void;
-  down(): void;
+  /** With the error when there is one to tell. */
+  down(error?: Error): void;
 }
 
-export type OpenSocket = (url: string, handlers: SocketHandlers) => LiveSocket;
+/** `compress` false: what travels is sealed already. */
+export type OpenSocket = (
+  url: string,
+  handlers: SocketHandlers,
+  options?: { readonly compress?: boolean },
+) => LiveSocket;
 
 interface ServerInfo {
   ok: boolean;

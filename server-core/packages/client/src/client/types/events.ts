@@ -94,7 +94,14 @@ interface EventFields {
   'media-refused': { mk: MediaKind; filename: string | null };
   gift: { gift: GiftView };
   sys: { sys: string; ttl: string; by: string | null };
-  call: { call: Fields };
+  call: {
+    call: Fields;
+    fromDevice?: string | null;
+    /** An offer that came too late to be answered: a missed call, never ringing. */
+    late?: true;
+    /** Both sides called each other. The own call with this id is over: accept this one at once, without ringing. */
+    crossed?: string;
+  };
   reaction: { target: string | null; emoji: string | null; on: boolean; paid: number };
   pin: {
     peer: string | null;
@@ -111,7 +118,12 @@ interface EventFields {
   'sync-sent': { peer: string | null; inner: Fields | null; sched: boolean };
   'sync-read': { peer: string | null };
   'sync-edit': { peer: string | null; inner: Fields | null };
-  'call-taken': { peer: string | null; callId: string | null; how: 'answer' | 'decline' };
+  'call-taken': {
+    peer: string | null;
+    callId: string | null;
+    how: 'answer' | 'decline';
+    fromDevice?: string | null;
+  };
   alias: { peer: string | null; name: string };
   avatar: { peer: string | null; uri: unknown };
   retention: { peer: string | null; ttl: string };

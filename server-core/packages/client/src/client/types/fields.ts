@@ -33,6 +33,8 @@ export interface UnsavedFields extends NativeDecryption {
   onLog?: (line: string) => unknown;
   onAuthLost?: (event: { kind: 'session-revoked'; at: number }) => unknown;
   deviceInfo?: DeviceInfo;
+  relayPsk: string | undefined;
+  coverName: string | undefined;
   commitDelayMs: number;
   commitMinIntervalMs: number;
 }

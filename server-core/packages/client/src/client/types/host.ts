@@ -14,6 +14,10 @@ export interface AccountOptions {
 export interface ClientOptions extends AccountOptions {
   /** Absent: single-device mode, without device bundle, own-device sync and acknowledgements. */
   deviceId?: string;
+  /** The key that the stealth relays of the network share with all clients. Neither saved nor sent. */
+  relayPsk?: string;
+  /** The server name that an observer of a stealth connection sees. Not saved. */
+  coverName?: string;
 }
 
 /** The only way to storage. Nothing is acknowledged to the homeserver before both phases are done. */

@@ -1,0 +1,161 @@
+/**
+ * Judges the signals of calls before the host sees them. Signals are messages: they may come hours late, out of order, from
+ * another device than the one that took the call, or from somebody who has no part in it.
+ */
+import { AppError, BoundedMap } from '@tarvesk/basics';
+import { fieldsOf, nonEmpty, numberOr } from '@tarvesk/wire';
+import type { ClientEvent, EventOf } from '../types/events.ts';
+import type { HeldCall } from './held-call.ts';
+
+/** An offer that was stored for so long rings with nobody there. */
+const STORED_MS = 60_000;
+/** Clocks of devices lie. */
+const WRITTEN_MS = 600_000;
+/** How long an end is remembered for an offer that it has overtaken. */
+const ENDED_MS = 600_000;
+const MAX_ENDED = 1000;
+const MAX_HELD = 100;
+/** Hosts ring for a minute. */
+const RINGING_MS = 65_000;
+
+export interface CallBookOptions {
+  readonly me: () => { userId: string; deviceId: string | null };
+  /** The homeserver's clock, which has stamped the stored rows. */
+  readonly serverNow: () => number;
+  readonly now: () => number;
+  /** Tells the peer that an own call is over. */
+  hangUp(call: HeldCall): void;
+}
+
+export interface CallBook {
+  hold(call: HeldCall): void;
+  /** The call could not be taken here, but goes on ringing. */
+  release(call: HeldCall): void;
+  /** This device has ended the call, or knows that it is over. */
+  close(peer: string, callId: string): void;
+  isOver(peer: string, callId: string): boolean;
+  judge(event: ClientEvent): void;
+}
+
+export const callOver = (): Error => new AppError('Звонок уже завершён', { code: 'call-over' });
+
+export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallBook {
+  const held = new BoundedMap<string, HeldCall>({ max: MAX_HELD });
+  const ended = new BoundedMap<string, true>({ max: MAX_ENDED, ttlMs: ENDED_MS });
+  const keyOf = (peer: string, callId: string): string => `${peer}|${callId}`;
+
+  function close(peer: string, callId: string): void {
+    ended.set(keyOf(peer, callId), true);
+    if (held.get(callId)?.peer === peer) held.delete(callId);
+  }
+
+  const isOver = (peer: string, callId: string): boolean => ended.has(keyOf(peer, callId));
+
+  function isLate({ at, call }: EventOf<'call'>, peer: string, callId: string): boolean {
+    if (isOver(peer, callId)) return true;
+    if (at && serverNow() - at > STORED_MS) return true;
+    const ts = numberOr(call.ts, 0);
+    return ts > 0 && now() - ts > WRITTEN_MS;
+  }
+
+  const unansweredTo = (peer: string): HeldCall | undefined =>
+    [...held.values()].find(
+      (call) =>
+        call.isOwn &&
+        call.peer === peer &&
+        call.answeredBy === undefined &&
+        performance.now() - call.since < RINGING_MS,
+    );
+
+  /** Both called each other: of two offers that are out, that of the smaller user id stands. */
+  function cross(event: EventOf<'call'>, own: HeldCall): void {
+    if (own.wasOffered && me().userId < own.peer) {
+      event._ignore = true;
+      return;
+    }
+    event.crossed = own.callId;
+    close(own.peer, own.callId);
+    own.end(new AppError('Собеседник уже звонит вам', { code: 'call-crossed' }));
+    if (own.isUp) hangUp(own);
+  }
+
+  function judgeOffer(event: EventOf<'call'>, peer: string, callId: string): void {
+    if (isLate(event, peer, callId)) {
+      event.late = true;
+      return;
+    }
+    const own = unansweredTo(peer);
+    if (own) cross(event, own);
+  }
+
+  function judgeAnswer(event: EventOf<'call'>, device: string | null): void {
+    const call = heldOf(event);
+    if (!call?.isOwn) return;
+    if (call.answeredBy === undefined) {
+      call.answeredBy = device;
+      return;
+    }
+    // Two devices answered at once: they settle it the same way between them.
+    if (device && call.answeredBy && device < call.answeredBy) call.answeredBy = device;
+    event._ignore = true;
+  }
+
+  function judgeHangup(event: EventOf<'call'>, peer: string, callId: string, device: string | null): void {
+    const call = heldOf(event);
+    // A device that stopped ringing must not end the call that another one took.
+    if (call?.answeredBy && device && device !== call.answeredBy) {
+      event._ignore = true;
+      return;
+    }
+    close(peer, callId);
+    // A leg that the host has is the host's to end: its microphone is still running.
+    if (!call?.isUp) call?.end(callOver());
+  }
+
+  const heldOf = ({ call }: EventOf<'call'>): HeldCall | undefined => held.get(nonEmpty(call.callId) ?? '');
+
+  function judgeSignal(event: EventOf<'call'>): void {
+    const { from: peer, fromDevice = null } = event;
+    const { event: signal, callId } = fieldsOf(event.call);
+    const id = nonEmpty(callId);
+    if (!peer || !id) return;
+    const call = heldOf(event);
+    if (call && call.peer !== peer) {
+      event._ignore = true;
+      return;
+    }
+    if (signal === 'offer') judgeOffer(event, peer, id);
+    if (signal === 'answer') judgeAnswer(event, fromDevice);
+    if (signal === 'hangup') judgeHangup(event, peer, id, fromDevice);
+  }
+
+  /** Another own device has answered or declined. */
+  function judgeTaken(event: EventOf<'call-taken'>): void {
+    const { peer, callId, how, fromDevice } = event;
+    if (!peer || !callId) return;
+    const call = held.get(callId);
+    if (call?.peer === peer) {
+      const isOurs = how === 'decline' || (me().deviceId ?? '') < (fromDevice ?? '');
+      if (isOurs) {
+        event._ignore = true;
+        return;
+      }
+      call.end(callOver());
+    }
+    close(peer, callId);
+  }
+
+  return {
+    hold: (call) => void held.set(call.callId, call),
+    release(call) {
+      if (held.get(call.callId) === call) held.delete(call.callId);
+    },
+    close,
+    isOver,
+    judge(event) {
+      if (event._ignore) return;
+      if (event.kind === 'call') judgeSignal(event);
+      if (event.kind === 'call-taken') judgeTaken(event);
+    },
+  };
+}

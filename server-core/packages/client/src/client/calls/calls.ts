@@ -1,0 +1,166 @@
+/** Sets calls up and ends them. The media leg stands in `leg/` and knows nothing of the client. */
+import { bytesToHex, hexToBytes, randomBytes, randomHex } from '@tarvesk/crypto/bytes';
+import { notSent } from '../messages/send.ts';
+import type { SendResult } from '../types/api-messages.ts';
+import type { Client } from '../types/client.ts';
+import { callBook, callOver } from './call-book.ts';
+import { HeldCall } from './held-call.ts';
+import { Call } from './leg/call.ts';
+import type { CallOptions, UdpSettings } from './leg/types.ts';
+import { readOffer, writeOffer } from './offer.ts';
+import { callRelays } from './relays.ts';
+import { isOut, sendSurely } from './sure-sending.ts';
+import type { CallMembers, CallSetup, Calls } from './types.ts';
+
+type Needs = Parameters<typeof callRelays>[0] &
+  Pick<
+    Client,
+    | 'userId'
+    | 'deviceId'
+    | 'nowMs'
+    | 'coverName'
+    | '_srvSkewMs'
+    | '_sendWrapped'
+    | '_selfBroadcast'
+    | '_spOf'
+    | '_relayList'
+    | '_udpCfg'
+    | '_udpPickFastest'
+    | 'relayTicket'
+    | 'hangupCall'
+  >;
+
+export function calls(c: Needs): CallMembers & { calls: Calls } {
+  const book = callBook({
+    me: () => c,
+    serverNow: () => Date.now() + (c._srvSkewMs ?? 0),
+    now: () => c.nowMs(),
+    hangUp: ({ peer, callId }) => void c.hangupCall(peer, callId).catch(() => {}),
+  });
+
+  function signal(peer: string, callId: string, event: 'answer' | 'hangup', isWanted?: () => boolean) {
+    const inner = { t: 'call' as const, event, callId, msgId: randomHex(8) };
+    return sendSurely((): Promise<SendResult> => c._sendWrapped(peer, inner), isWanted);
+  }
+
+  const answer = (held: HeldCall) =>
+    signal(held.peer, held.callId, 'answer', () => !held.hasEnded && !book.isOver(held.peer, held.callId));
+
+  function newLeg(
+    { onMedia, onRaw, onCtrl, onPath, log }: CallSetup,
+    call: Pick<CallOptions, 'callId' | 'mediaKey' | 'relays' | 'ticket'>,
+    udp: UdpSettings | null,
+  ): Call {
+    const { relayPsk, coverName } = c;
+    return new Call({
+      ...call,
+      onMedia,
+      onRaw,
+      onCtrl,
+      log,
+      relayPsk,
+      coverName,
+      udp: udp && { ...udp, onPath, log },
+    });
+  }
+
+  /** The own nearest reflector; the UDP relay stays the caller's, where both legs meet. */
+  async function meetingPoint(offered: UdpSettings | null): Promise<UdpSettings | null> {
+    if (!offered) return null;
+    const own = await c._udpPickFastest(c._udpCfg()).catch(() => null);
+    return own ? { ...offered, reflect: own.reflect, reflectPort: own.reflectPort ?? 8811 } : offered;
+  }
+
+  return {
+    ...callRelays(c),
+    calls: { judge: book.judge },
+
+    async startCall(peer, options = {}) {
+      const callId = randomHex(8);
+      const mediaKey = randomBytes(32);
+      const held = new HeldCall({ peer, callId, isOwn: true });
+      let sending: Promise<SendResult> | null = null;
+      book.hold(held);
+      try {
+        return await held.setUp(options.signal, async () => {
+          const relays = c._relayList();
+          const ticket = await held.step(c.relayTicket(callId));
+          const udp = options.udp ? await held.step(c._udpPickFastest(c._udpCfg())) : null;
+          const call = await held.join(newLeg(options, { callId, mediaKey, relays, ticket }, udp));
+          // The callee tries them in this order, and must come to where the caller is.
+          const reached = [...new Set([call.relayUsed ?? '', ...relays])].filter(Boolean);
+          const offer = {
+            callId,
+            mediaKey: bytesToHex(mediaKey),
+            relays: reached,
+            relayTicket: ticket,
+            media: options.video ? ('video' as const) : ('audio' as const),
+            udp,
+          };
+          held.wasOffered = true;
+          sending = c._sendWrapped(peer, writeOffer(offer, c.nowMs()));
+          const { delivered, queued } = await held.step(sending);
+          held.wasOffered = delivered || queued;
+          return { call, callId, delivered, queued };
+        });
+      } catch (error) {
+        book.close(peer, callId);
+        // The offer may be out: a hang-up that overtakes it would help nobody.
+        const hangUp = () => c.hangupCall(peer, callId);
+        void (sending as Promise<SendResult> | null)?.then(hangUp, hangUp).catch(() => {});
+        throw error;
+      }
+    },
+
+    async acceptCall(peer, offer, options = {}) {
+      const { callId, mediaKey, relays, relayTicket: ticket, udp: offered } = readOffer(offer);
+      if (book.isOver(peer, callId)) throw callOver();
+      const held = new HeldCall({ peer, callId, isOwn: false });
+      book.hold(held);
+      try {
+        return await held.setUp(options.signal, async () => {
+          const udp = options.udp ? await held.step(meetingPoint(offered)) : null;
+          const leg = newLeg(options, { callId, mediaKey: hexToBytes(mediaKey), relays, ticket }, udp);
+          const call = await held.join(leg);
+          const result = await held.step(answer(held));
+          if (!isOut(result)) throw notSent(result);
+          return call;
+        });
+      } catch (error) {
+        // The user may try again.
+        book.release(held);
+        throw error;
+      }
+    },
+
+    async callOffer(peer, { callId, mediaKey, media = 'audio', udp: isUdpOn = false }) {
+      const relays = c._relayList();
+      const ticket = await c.relayTicket(callId);
+      const udp = isUdpOn ? c._udpCfg() : null;
+      const held = new HeldCall({ peer, callId, isOwn: true });
+      held.wasOffered = true;
+      held.isUp = true;
+      book.hold(held);
+      const offer = writeOffer({ callId, mediaKey, relays, relayTicket: ticket, media, udp }, c.nowMs());
+      const { delivered, queued } = await c._sendWrapped(peer, offer);
+      return { ticket, udp, delivered, queued };
+    },
+
+    callAnswer(peer, callId) {
+      const held = new HeldCall({ peer, callId, isOwn: false });
+      held.isUp = true;
+      book.hold(held);
+      return answer(held);
+    },
+
+    hangupCall(peer, callId) {
+      book.close(peer, callId);
+      return signal(peer, callId, 'hangup');
+    },
+
+    async callTaken(peer, callId, how = 'answer') {
+      if (how === 'decline') book.close(peer, callId);
+      await c._selfBroadcast({ t: 'call-taken', peer, callId, how }, c._spOf(peer));
+    },
+  };
+}

@@ -1,0 +1,211 @@
+/** `Call`: one device's leg of one call. It moves sealed packets; what is in them is the host's affair. */
+import { randomBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { protectPacket, unprotectPacket } from '@tarvesk/transport';
+import { attempt } from '../../../util/attempt.ts';
+import { repeat, type Timer } from '../../../util/timers.ts';
+import { CTRL, CTRL_PLI, isControl } from './control.ts';
+import { type Playout, playout } from './playout.ts';
+import { openRelayLink } from './relay-link.ts';
+import { type RelayLinks, relayLinks } from './relay-links.ts';
+import { silenceWatch } from './silence.ts';
+import { countCallTraffic } from './traffic.ts';
+import type { CallOptions, CallPath, RelayCandidate, RelayLink, TransportInfo } from './types.ts';
+import { type UdpUpgrade, udpUpgrade } from './udp-upgrade.ts';
+
+const FRAME_MS = 20;
+const SILENCE_WATCH_MS = 500;
+/** Control packets that came over several relays are handed on once. */
+const CONTROL_REMEMBERED = 64;
+
+export class Call {
+  readonly callId: string;
+  readonly ticket: string | null;
+  readonly relays: readonly RelayCandidate[];
+  readonly ssrc: number;
+  readonly ctrlSsrc: number;
+  /** Numbers of the next packets. The two streams share the key, so each counts under an id of its own. */
+  idx = 0;
+  ctrlIdx = 0;
+  /** Frames received, and those of them that were not the peer's. */
+  rawIn = 0;
+  badIn = 0;
+  path: CallPath = 'relay';
+
+  readonly #options: CallOptions;
+  readonly #mediaKey: Uint8Array;
+  readonly #links: RelayLinks;
+  readonly #playout: Playout;
+  readonly #udp: UdpUpgrade | null;
+  readonly #silence = silenceWatch();
+  readonly #controlSeen = new Set<string>();
+  #watch: Timer | null = null;
+  #heardAt: number | null = null;
+  #isJoined = false;
+  #hasEnded = false;
+
+  constructor(options: CallOptions) {
+    const { callId, mediaKey, relay, relays, ticket, udp, onMedia } = options;
+    this.#options = options;
+    this.callId = callId;
+    this.#mediaKey = mediaKey;
+    this.ticket = ticket ?? null;
+    this.relays = relays?.length ? relays : relay ? [relay] : [];
+    this.ssrc = new DataView(randomBytes(4).buffer).getUint32(0);
+    this.ctrlSsrc = (this.ssrc + 1) >>> 0;
+    this.#playout = playout((payload) => void attempt(() => onMedia?.(payload)));
+    this.#links = relayLinks({
+      candidates: this.relays,
+      open: (address, on, signal) => openRelayLink(address, options, on, signal),
+      join: (link) => this.#join(link),
+      onFrame: (frame, accept) => {
+        if (this.#receive(frame)) accept();
+      },
+      log: (line) => this.#log(line),
+    });
+    this.#udp = udp?.reflect
+      ? udpUpgrade({
+          settings: udp,
+          mediaKey,
+          onFrame: (frame) => void this.#receive(frame, true),
+          sendCtrl: (payload) => this.sendCtrl(payload),
+          setPath: (path) => this.#setPath(path),
+          log: (line) => this.#log(line),
+        })
+      : null;
+  }
+
+  /** The relay connection in use. */
+  get conn(): RelayLink | null {
+    return this.#links.current;
+  }
+
+  get relayUsed(): string | null {
+    return this.#links.used;
+  }
+
+  /** Joins the first relay that answers. UDP and the other relays follow on their own. */
+  async connect(): Promise<this> {
+    await this.#links.connect();
+    if (this.#hasEnded) throw new Error('звонок завершён');
+    this.#isJoined = true;
+    void this.#udp?.begin();
+    this.#watch = repeat(SILENCE_WATCH_MS, () => {
+      if (this.#silence.isTooLong(performance.now())) this.#links.renew();
+    });
+    return this;
+  }
+
+  /** The payload must not begin with the byte 7. */
+  sendMedia(payload: Uint8Array): void {
+    if (!this.#isJoined) throw new Error('звонок не подключён');
+    const idx = this.idx++ >>> 0;
+    const packet = protectPacket(this.#mediaKey, {
+      idx,
+      timestamp: (idx * FRAME_MS) % 2 ** 32,
+      ssrc: this.ssrc,
+      payload,
+    });
+    countCallTraffic('tx', packet);
+    if (!this.#udp?.send(packet)) this.#links.send(packet);
+  }
+
+  /** The payload begins with 7. It always travels over the relay. */
+  sendCtrl(payload: Uint8Array): void {
+    if (!this.#isJoined) return;
+    const idx = this.ctrlIdx++ >>> 0;
+    const packet = protectPacket(this.#mediaKey, { idx, timestamp: idx, ssrc: this.ctrlSsrc, payload });
+    countCallTraffic('tx', packet);
+    this.#links.send(packet);
+  }
+
+  requestKeyframe(): void {
+    this.sendCtrl(Uint8Array.of(CTRL, CTRL_PLI));
+  }
+
+  /** Takes what follows the first two bytes of the peer's candidate message. */
+  addPeerCandidates(bytes: Uint8Array): void {
+    this.#udp?.addPeerCandidates(bytes);
+  }
+
+  /** Ends this leg. The peer learns of it by `hangupCall` of the client. */
+  hangup(): void {
+    if (this.#hasEnded) return;
+    this.#hasEnded = true;
+    this.#isJoined = false;
+    this.#playout.end();
+    this.#watch?.stop();
+    this.#udp?.close();
+    this.#links.close();
+  }
+
+  transportInfo(): TransportInfo {
+    return {
+      path: this.path,
+      udp: this.#udp !== null,
+      udpActive: this.#udp?.isActive ?? false,
+      udpPath: this.#udp?.linkPath ?? null,
+      relayUsed: this.relayUsed,
+      relayLinks: this.#links.count,
+      heardAt: this.#heardAt,
+    };
+  }
+
+  #join(link: RelayLink): void {
+    const { callId, ticket } = this;
+    const frame = utf8(JSON.stringify({ callId, ...(ticket && { ticket }) }));
+    countCallTraffic('tx', frame);
+    link.sendFrame(frame);
+  }
+
+  /** True when the frame was the peer's. */
+  #receive(frame: Uint8Array, overUdp = false): boolean {
+    if (this.#hasEnded) return false;
+    this.rawIn++;
+    countCallTraffic('rx', frame);
+    void attempt(() => this.#options.onRaw?.());
+    const packet = this.#open(frame);
+    if (!packet) {
+      this.badIn++;
+      return false;
+    }
+    this.#heardAt = Date.now();
+    this.#silence.heard(performance.now());
+    if (overUdp) this.#udp?.heard();
+    if (!isControl(packet.payload)) this.#playout.take(packet);
+    else if (this.#isNewControl(`${packet.ssrc}/${packet.idx}`)) {
+      void attempt(() => this.#options.onCtrl?.(packet.payload));
+    }
+    return true;
+  }
+
+  /** Null also for own packets: both sides have the same key, and a relay could send a user's voice back. */
+  #open(frame: Uint8Array): ReturnType<typeof unprotectPacket> | null {
+    try {
+      const packet = unprotectPacket(this.#mediaKey, frame);
+      return packet.ssrc === this.ssrc || packet.ssrc === this.ctrlSsrc ? null : packet;
+    } catch {
+      return null;
+    }
+  }
+
+  #isNewControl(id: string): boolean {
+    if (this.#controlSeen.has(id)) return false;
+    this.#controlSeen.add(id);
+    if (this.#controlSeen.size > CONTROL_REMEMBERED) {
+      for (const oldest of this.#controlSeen.values().take(1)) this.#controlSeen.delete(oldest);
+    }
+    return true;
+  }
+
+  #setPath(path: CallPath): void {
+    if (path === this.path) return;
+    this.path = path;
+    this.#log(`путь звонка: ${path}`);
+    void attempt(() => this.#options.udp?.onPath?.(path));
+  }
+
+  #log(line: string): void {
+    const log = this.#options.log ?? this.#options.udp?.log;
+    void attempt(() => log?.(line));
+  }
+}

@@ -1,0 +1,12 @@
+/** Control messages: packets of a call whose payload begins with 7, which media never does. */
+export const CTRL = 7;
+
+/** Asks the peer for a keyframe. */
+export const CTRL_PLI = 1;
+/** The bodies of these two belong to the host's media engine. */
+export const CTRL_NACK = 2;
+export const CTRL_REPORT = 3;
+/** The sender's UDP candidates. The host hands them on: `call.addPeerCandidates(payload.subarray(2))`. */
+export const CTRL_CAND = 4;
+
+export const isControl = (payload: Uint8Array): boolean => payload[0] === CTRL;

@@ -1,0 +1,74 @@
+/** Gives the host the media of one stream in its order, and follows the other side to a new stream. */
+import { JitterBuffer, type MediaPacket } from '@tarvesk/transport';
+import { after, type Timer } from '../../../util/timers.ts';
+
+/** A side that restarted in mid-call begins a new stream. Another device that also answered is not heard between. */
+const SILENT_MS = 1000;
+/** How long a packet waits for a missing one. Without it the last words before a pause would come after it. */
+const WAIT_MS = 200;
+
+export interface Playout {
+  take(packet: MediaPacket): void;
+  /** Releases what waits; nothing is taken any more. */
+  end(): void;
+}
+
+export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => performance.now()): Playout {
+  let ssrc: number | null = null;
+  let heardAt = 0;
+  let buffer = newBuffer();
+  let hasEnded = false;
+  /** Arrival times of the packets behind a hole, in the order of arrival. */
+  const waiting = new Map<number, number>();
+  let timer: Timer | null = null;
+
+  function newBuffer(): JitterBuffer<MediaPacket> {
+    return new JitterBuffer<MediaPacket>((payload, { idx }) => {
+      waiting.delete(idx);
+      onMedia(payload);
+    });
+  }
+
+  function follow(stream: number): void {
+    buffer.flush();
+    buffer = newBuffer();
+    ssrc = stream;
+  }
+
+  function watchHole(): void {
+    timer?.stop();
+    timer = null;
+    const [oldest] = waiting.values();
+    if (oldest !== undefined) timer = after(Math.max(0, oldest + WAIT_MS - now()), skipHoles);
+  }
+
+  function skipHoles(): void {
+    // Timers may come a little early.
+    for (let [oldest] = waiting.values(); oldest !== undefined && now() - oldest >= WAIT_MS - 1; ) {
+      buffer.skipHole();
+      [oldest] = waiting.values();
+    }
+    watchHole();
+  }
+
+  return {
+    take(packet) {
+      if (hasEnded) return;
+      const at = now();
+      if (packet.ssrc !== ssrc) {
+        if (ssrc !== null && at - heardAt < SILENT_MS) return;
+        follow(packet.ssrc);
+      }
+      heardAt = at;
+      if (packet.idx > buffer.lastEmitted && !waiting.has(packet.idx)) waiting.set(packet.idx, at);
+      buffer.push(packet);
+      if (waiting.size > 0 || timer) watchHole();
+    },
+
+    end() {
+      hasEnded = true;
+      buffer.flush();
+      timer?.stop();
+    },
+  };
+}

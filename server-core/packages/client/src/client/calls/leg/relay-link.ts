@@ -1,0 +1,93 @@
+/** Opens one connection to a media relay: a WebSocket of a homeserver, or the stealth tunnel. */
+
+import { utf8 } from '@tarvesk/crypto/bytes';
+import { connectStealth } from '@tarvesk/transport';
+import { openSocket } from '#socket';
+import { attempt } from '../../../util/attempt.ts';
+import type { RelayAddress, RelayLink, RelayLinkEvents } from './types.ts';
+
+const OPEN_MS = 6000;
+
+export interface TunnelSettings {
+  readonly relayPsk?: string | undefined;
+  readonly coverName?: string | undefined;
+}
+
+export function connectRelayWs(
+  url: string,
+  onFrame: (frame: Uint8Array) => unknown,
+  onClose?: () => unknown,
+): Promise<RelayLink> {
+  return new Promise((resolve, reject) => {
+    let isOpen = false;
+    const socket = openSocket(
+      url,
+      {
+        open() {
+          isOpen = true;
+          resolve({
+            sendFrame: (frame) => void attempt(() => socket.send(frame)),
+            backlogBytes: () => socket.backlogBytes,
+            close: () => void attempt(() => socket.discard()),
+          });
+        },
+        message: (data) => void attempt(() => onFrame(typeof data === 'string' ? utf8(data) : data)),
+        pong() {},
+        down(error) {
+          if (isOpen) void attempt(() => onClose?.());
+          isOpen = false;
+          reject(error?.message ? error : new Error('ws error'));
+        },
+      },
+      { compress: false },
+    );
+  });
+}
+
+const connect = (address: RelayAddress, tunnel: TunnelSettings, on: RelayLinkEvents): Promise<RelayLink> =>
+  address.ws
+    ? connectRelayWs(address.url, on.frame, on.closed)
+    : connectStealth({
+        host: address.host,
+        port: address.port,
+        psk: address.psk ?? tunnel.relayPsk ?? '',
+        servername: tunnel.coverName ?? '',
+        onFrame: on.frame,
+        onClose: on.closed,
+      });
+
+/** A link that opens after the time is up, or after the signal, is closed at once. */
+export function openRelayLink(
+  address: RelayAddress,
+  tunnel: TunnelSettings,
+  on: RelayLinkEvents,
+  signal: AbortSignal,
+): Promise<RelayLink> {
+  return new Promise((resolve, reject) => {
+    let isAwaited = true;
+    const giveUp = (reason: unknown): void => {
+      isAwaited = false;
+      clearTimeout(timer);
+      signal.removeEventListener('abort', onAbort);
+      reject(reason);
+    };
+    const onAbort = (): void => giveUp(signal.reason);
+    const timer = setTimeout(() => giveUp(new Error('relay timeout')), OPEN_MS);
+    if (signal.aborted) {
+      onAbort();
+      return;
+    }
+    signal.addEventListener('abort', onAbort);
+    Promise.resolve()
+      .then(() => connect(address, tunnel, on))
+      .then((link) => {
+        if (!isAwaited) {
+          link.close();
+          return;
+        }
+        clearTimeout(timer);
+        signal.removeEventListener('abort', onAbort);
+        resolve(link);
+      }, giveUp);
+  });
+}

@@ -1,0 +1,165 @@
+/**
+ * The relay connections of one leg. The other side may reach another relay of the list than this one, so the leg listens
+ * on all of them, and sends on all until it knows where the other side is.
+ */
+import { after, type Timer } from '../../../util/timers.ts';
+import { parseRelay, relayName } from './relay-address.ts';
+import type { RelayAddress, RelayCandidate, RelayLink, RelayLinkEvents } from './types.ts';
+
+/** Beside the one that connected first. */
+const MAX_OTHERS = 4;
+/** A relay that closes a link may be restarting, or refuses the call: then it is of no use to ask for long. */
+const RETRIES_MS = [500, 1000, 2000, 4000];
+/** Media that is late by so much is worthless. */
+const MAX_BACKLOG_BYTES = 4 * 1024 * 1024;
+
+interface Slot {
+  readonly name: string;
+  readonly address: RelayAddress;
+  link: RelayLink | null;
+  /** Failures since the relay last brought a frame. */
+  failures: number;
+  retry: Timer | null;
+}
+
+export interface RelayLinksOptions {
+  readonly candidates: readonly RelayCandidate[];
+  open(address: RelayAddress, on: RelayLinkEvents, signal: AbortSignal): Promise<RelayLink>;
+  /** The first thing that each connection sends. */
+  join(link: RelayLink): void;
+  /** `accept` tells that the frame was the other side's. */
+  onFrame(frame: Uint8Array, accept: () => void): void;
+  log(line: string): void;
+}
+
+export interface RelayLinks {
+  /** The candidate that connected first. */
+  readonly used: string | null;
+  readonly current: RelayLink | null;
+  readonly count: number;
+  /** Joins the first relay that answers; the others follow on their own. */
+  connect(): Promise<void>;
+  send(frame: Uint8Array): void;
+  /** Replaces every connection: after a change of network the old ones are dead without having closed. */
+  renew(): void;
+  close(): void;
+}
+
+export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksOptions): RelayLinks {
+  const end = new AbortController();
+  const slots: Slot[] = candidates.map((candidate) => ({
+    name: relayName(candidate),
+    address: typeof candidate === 'string' ? parseRelay(candidate) : candidate,
+    link: null,
+    failures: 0,
+    retry: null,
+  }));
+  let joined: Slot[] = [];
+  /** Brought the latest frame of the other side. */
+  let heard: Slot | null = null;
+  let used: string | null = null;
+
+  const openSlots = (): Slot[] => joined.filter(({ link }) => link !== null);
+
+  /** The old connection, if any, lives until the new one has joined. */
+  async function fill(slot: Slot): Promise<void> {
+    slot.retry?.stop();
+    slot.retry = null;
+    let link: RelayLink | null = null;
+    const on: RelayLinkEvents = {
+      frame: (frame) =>
+        onFrame(frame, () => {
+          slot.failures = 0;
+          if (slot.link === link) heard = slot;
+        }),
+      closed() {
+        if (link === null || slot.link !== link) return;
+        slot.link = null;
+        if (heard === slot) heard = null;
+        log(`реле закрыло соединение: ${slot.name}`);
+        retryLater(slot);
+      },
+    };
+    link = await open(slot.address, on, end.signal);
+    if (end.signal.aborted) {
+      link.close();
+      throw end.signal.reason;
+    }
+    const old = slot.link;
+    slot.link = link;
+    try {
+      join(link);
+    } catch (error) {
+      slot.link = old;
+      link.close();
+      throw error;
+    }
+    old?.close();
+  }
+
+  function retryLater(slot: Slot): void {
+    const pause = RETRIES_MS[slot.failures++];
+    if (end.signal.aborted || slot.retry) return;
+    if (pause !== undefined) slot.retry = after(pause, () => tryAgain(slot));
+    else if (joined.every(({ link, retry }) => !link && !retry)) log('звонок остался без реле');
+  }
+
+  function tryAgain(slot: Slot): Promise<void> {
+    return fill(slot).catch(() => retryLater(slot));
+  }
+
+  return {
+    get used() {
+      return used;
+    },
+    get current() {
+      return (heard ?? openSlots()[0])?.link ?? null;
+    },
+    get count() {
+      return openSlots().length;
+    },
+
+    async connect() {
+      let failure: unknown = new Error('нет доступного relay');
+      for (const slot of slots) {
+        try {
+          await fill(slot);
+        } catch (error) {
+          failure = error;
+          if (end.signal.aborted) break;
+          continue;
+        }
+        used = slot.name;
+        const others = slots.filter((other) => other !== slot).slice(0, MAX_OTHERS);
+        joined = [slot, ...others];
+        for (const other of others) void tryAgain(other);
+        return;
+      }
+      throw failure;
+    },
+
+    send(frame) {
+      for (const { link } of heard ? [heard] : openSlots()) {
+        if (link && link.backlogBytes() <= MAX_BACKLOG_BYTES) link.sendFrame(frame);
+      }
+    },
+
+    renew() {
+      heard = null;
+      for (const slot of joined) {
+        slot.failures = 0;
+        void tryAgain(slot);
+      }
+    },
+
+    close() {
+      end.abort(new Error('звонок завершён'));
+      for (const slot of slots) {
+        slot.retry?.stop();
+        const { link } = slot;
+        slot.link = null;
+        link?.close();
+      }
+    },
+  };
+}

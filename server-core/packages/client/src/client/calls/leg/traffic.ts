@@ -1,0 +1,18 @@
+/** What the calls of this process have moved; the host adds it to the client's traffic meter as "call". */
+
+/** An allowance for the framing of the transports. */
+export const FRAME_OVERHEAD = 8;
+
+const moved = { rx: 0, tx: 0 };
+
+export function countCallTraffic(way: 'rx' | 'tx', frame: Uint8Array): void {
+  moved[way] += frame.length + FRAME_OVERHEAD;
+}
+
+/** The counts since the last call. */
+export function takeCallTraffic(): { rx: number; tx: number } {
+  const taken = { ...moved };
+  moved.rx = 0;
+  moved.tx = 0;
+  return taken;
+}

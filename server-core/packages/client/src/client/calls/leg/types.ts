@@ -1,0 +1,75 @@
+/** What a host gives a media leg, and what the parts of the leg offer each other. */
+import type { UdpNode } from '@tarvesk/transport';
+
+export type RelayAddress =
+  | { readonly ws: true; readonly url: string }
+  | { readonly ws?: false; readonly host: string; readonly port: number; readonly psk?: string };
+
+/** The text that homeservers and offers carry, or the parsed form. */
+export type RelayCandidate = string | RelayAddress;
+
+export type CallPath = 'relay' | 'udp' | 'udp-relay';
+
+/** A failure in any of them changes nothing in the leg. */
+export interface LegHooks {
+  /** Each media payload, in the order of sending. */
+  readonly onMedia?: ((payload: Uint8Array) => unknown) | undefined;
+  /** Every frame that arrives, before it is opened. */
+  readonly onRaw?: (() => unknown) | undefined;
+  /** Each control payload, from its first byte (7) on. */
+  readonly onCtrl?: ((payload: Uint8Array) => unknown) | undefined;
+}
+
+export interface PathHooks {
+  readonly onPath?: ((path: CallPath) => unknown) | null | undefined;
+  readonly log?: ((line: string) => unknown) | null | undefined;
+}
+
+export interface UdpSettings extends PathHooks {
+  /** Host of the rendezvous reflector; without it the call stays on its relay. */
+  readonly reflect: string;
+  readonly reflectPort?: number;
+  readonly relay: { readonly host: string; readonly port: number } | null;
+  readonly nodes?: readonly UdpNode[] | null;
+}
+
+export interface CallOptions extends LegHooks, Pick<PathHooks, 'log'> {
+  readonly callId: string;
+  readonly mediaKey: Uint8Array;
+  /** Counts only when `relays` is empty. */
+  readonly relay?: RelayCandidate | null;
+  readonly relays?: readonly RelayCandidate[];
+  readonly ticket?: string | null;
+  readonly udp?: UdpSettings | null;
+  /** The key that all stealth relays of the network share. */
+  readonly relayPsk?: string | undefined;
+  /** The server name that an observer of a stealth connection sees. */
+  readonly coverName?: string | undefined;
+}
+
+/** An open connection to a relay. */
+export interface RelayLink {
+  sendFrame(frame: Uint8Array): void;
+  backlogBytes(): number;
+  close(): void;
+}
+
+export interface RelayLinkEvents {
+  frame(frame: Uint8Array): void;
+  /** Only of a link that was open, and not after `close`. */
+  closed(): void;
+}
+
+export interface TransportInfo {
+  readonly path: CallPath;
+  /** UDP mode is on. */
+  readonly udp: boolean;
+  /** UDP carries the media now. */
+  readonly udpActive: boolean;
+  readonly udpPath: 'direct' | 'relay' | null;
+  readonly relayUsed: string | null;
+  /** Open relay connections. None for long: the relays refuse the call, or there is no network. */
+  readonly relayLinks: number;
+  /** When the latest frame of the peer was opened, ms; by it a host ends a dead call. */
+  readonly heardAt: number | null;
+}

@@ -1,0 +1,112 @@
+/** Where a call of this account meets: relay addresses, tickets and UDP nodes, as its homeserver names them. */
+import { pingNodes, type UdpNode } from '@tarvesk/transport';
+import { CLIENT, type Fields, isFields, listOf, nonEmpty, textOr, textsOf } from '@tarvesk/wire';
+import { pause } from '../../util/timers.ts';
+import { statusOf } from '../net/request-error.ts';
+import type { Client } from '../types/client.ts';
+import { parseRelay } from './leg/relay-address.ts';
+import type { CallMembers } from './types.ts';
+
+const PING_MS = 800;
+const REFLECTOR_PORT = 8811;
+const UDP_RELAY_PORT = 8812;
+/** When the question for a ticket is put again, also while the one before still waits. */
+const TICKET_TRIES_MS = [0, 1000, 2500];
+
+/** Node's own addresses with a colon are IPv6, which the UDP services don't speak. */
+const isUsable = (host: unknown): host is string => typeof host === 'string' && /^[^:]+$/.test(host);
+
+const nodesOf = (nodes: unknown): UdpNode[] =>
+  listOf(nodes).filter((node): node is UdpNode & Fields => isFields(node) && isUsable(node.host));
+
+const atNode = (host: string, rzPort: unknown, relayPort: unknown) => ({
+  reflect: host,
+  reflectPort: Number(rzPort) || REFLECTOR_PORT,
+  relay: { host, port: Number(relayPort) || UDP_RELAY_PORT },
+});
+
+function hostOf(url: string): string {
+  try {
+    return new URL(url).hostname;
+  } catch {
+    return '';
+  }
+}
+
+type Needs = Pick<
+  Client,
+  'baseUrl' | 'relayUrl' | 'relayUrls' | '_udpKnown' | '_udpRelay' | 'relayPsk' | '_post' | 'serverConfig'
+>;
+type RelayMembers = Pick<
+  CallMembers,
+  'ensureRelay' | 'relayTicket' | '_relay' | '_relayList' | '_udpCfg' | '_udpPickFastest'
+>;
+
+export function callRelays(c: Needs): RelayMembers {
+  async function askTicket(callId: string): Promise<string | null> {
+    try {
+      const { ticket } = await c._post(`${CLIENT}relay-ticket`, { callId });
+      return nonEmpty(ticket);
+    } catch (error) {
+      // An older homeserver, or an id of the host's own form.
+      if ([400, 404].includes(statusOf(error) ?? 0)) return null;
+      throw error;
+    }
+  }
+
+  return {
+    async ensureRelay() {
+      await c.serverConfig().catch(() => {});
+      return c.relayUrl;
+    },
+
+    async relayTicket(callId) {
+      let isAnswered = false;
+      const tries = TICKET_TRIES_MS.map(async (ms) => {
+        if (ms > 0) await pause(ms);
+        if (isAnswered) return null;
+        const ticket = await askTicket(callId);
+        isAnswered = true;
+        return ticket;
+      });
+      return Promise.any(tries).catch(({ errors }: AggregateError) => {
+        throw errors[0];
+      });
+    },
+
+    _relay() {
+      if (!c.relayUrl) throw new Error('Сервер не сообщил адрес relay для звонков (relayUrl)');
+      return { ...parseRelay(c.relayUrl), psk: c.relayPsk };
+    },
+
+    _relayList() {
+      const own = `${c.baseUrl.replace(/^http/, 'ws')}/_tarvesk/relay`;
+      const named = textsOf(c.relayUrls ?? [textOr(c.relayUrl, '')]).map((address) => address.trim());
+      return [...new Set([own, ...named.filter(Boolean)])];
+    },
+
+    _udpCfg() {
+      if (!c._udpKnown) {
+        const host = hostOf(c.baseUrl);
+        return isUsable(host) ? { ...atNode(host, 0, 0), nodes: null } : null;
+      }
+      if (!c._udpRelay) return null;
+      const nodes = nodesOf(c._udpRelay.nodes);
+      const { host, rzPort, relayPort } = isUsable(c._udpRelay.host) ? c._udpRelay : (nodes[0] ?? {});
+      return isUsable(host) ? { ...atNode(host, rzPort, relayPort), nodes } : null;
+    },
+
+    async _udpPickFastest(settings) {
+      const nodes = settings?.nodes ?? [];
+      if (!settings || nodes.length < 2) return settings;
+      try {
+        const [fastest] = await pingNodes(nodes, { timeoutMs: PING_MS });
+        if (!fastest) return settings;
+        return { ...settings, ...atNode(fastest.host, fastest.rzPort, fastest.relayPort) };
+      } catch {
+        // The homeserver's order is good enough.
+        return settings;
+      }
+    },
+  };
+}

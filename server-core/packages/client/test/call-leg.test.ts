@@ -1,0 +1,125 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { Call, type CallOptions, parseRelay, takeCallTraffic } from '@tarvesk/client/call';
+import { randomBytes } from '@tarvesk/crypto/bytes';
+import { playout } from '../src/client/calls/leg/playout.ts';
+import { callRelay } from './support/call-relay.ts';
+import { until } from './support/post-office.ts';
+
+const DEAD = 'ws://127.0.0.1:1/';
+const speech = (text: string): Uint8Array => Buffer.from(text);
+
+function callLegs(t: TestContext) {
+  const shared = { callId: 'c1', mediaKey: randomBytes(32), ticket: 'permit' };
+  return async (relays: string[], more: Partial<CallOptions> = {}) => {
+    const heard: string[] = [];
+    const onMedia = (payload: Uint8Array) => heard.push(Buffer.from(payload).toString());
+    const call = await new Call({ ...shared, relays, onMedia, ...more }).connect();
+    t.after(() => call.hangup());
+    return { call, heard };
+  };
+}
+
+test('relay addresses in all their forms', () => {
+  for (const [text, expected] of [
+    ['WSS://x.org/r', { ws: true, url: 'WSS://x.org/r' }],
+    ['stealth://10.0.0.5', { host: '10.0.0.5', port: 8810 }],
+    [':9000', { host: '127.0.0.1', port: 9000 }],
+    [null, { host: '127.0.0.1', port: 8810 }],
+  ] as const)
+    assert.deepEqual(parseRelay(text), expected);
+});
+
+test('sides that reach different relays of the list hear each other, also after the relays have cut them off', async (t) => {
+  const [first, second] = [await callRelay(t), await callRelay(t)];
+  const leg = callLegs(t);
+  const anna = await leg([first.url, second.url]);
+  const boris = await leg([DEAD, second.url]);
+  assert.deepEqual([anna.call.relayUsed, boris.call.relayUsed], [first.url, second.url]);
+  await until(() => anna.call.transportInfo().relayLinks === 2);
+  assert.deepEqual(second.joins[0], { callId: 'c1', ticket: 'permit' });
+
+  // What is said before the other side has joined is lost.
+  const say = (from: Call, to: { heard: string[] }) => {
+    to.heard.length = 0;
+    return until(() => {
+      from.sendMedia(speech('слышно?'));
+      return to.heard.length > 0;
+    });
+  };
+  await say(anna.call, boris);
+  await say(boris.call, anna);
+
+  for (const relay of [first, second]) relay.cut();
+  await until(() => boris.call.transportInfo().relayLinks === 0);
+  await until(
+    () => anna.call.transportInfo().relayLinks === 2 && boris.call.transportInfo().relayLinks === 1,
+  );
+  await say(anna.call, boris);
+});
+
+test('a leg takes only what the other side sealed, and tells a keyframe request at once', async (t) => {
+  takeCallTraffic();
+  const relay = await callRelay(t, { reflects: true });
+  const leg = callLegs(t);
+  const control: string[] = [];
+  const anna = await leg([relay.url]);
+  const boris = await leg([relay.url], {
+    onCtrl: (payload) => control.push(Buffer.from(payload).toString('hex')),
+  });
+  const stranger = await leg([relay.url], { mediaKey: randomBytes(32) });
+  stranger.call.sendMedia(speech('чужой'));
+  anna.call.sendMedia(speech('свой'));
+  anna.call.requestKeyframe();
+  await until(() => control.length > 0 && anna.call.rawIn === 3);
+  assert.deepEqual([anna.heard, boris.heard, control], [[], ['свой'], ['0701']]);
+  assert.deepEqual([anna.call.badIn, boris.call.badIn], [3, 1]);
+  assert.ok(takeCallTraffic().tx > 0);
+  assert.deepEqual(takeCallTraffic(), { rx: 0, tx: 0 });
+  anna.call.hangup();
+  assert.throws(() => anna.call.sendMedia(speech('поздно')), /звонок не подключён/);
+});
+
+test('a hang-up ends a connection that is still being made', async () => {
+  const call = new Call({
+    callId: 'c1',
+    mediaKey: randomBytes(32),
+    relays: ['ws://127.0.0.1:1/', 'ws://10.255.255.1/'],
+  });
+  const connecting = call.connect();
+  call.hangup();
+  await assert.rejects(connecting, /завершён/);
+  await assert.rejects(
+    new Call({ callId: 'c1', mediaKey: randomBytes(32) }).connect(),
+    /нет доступного relay/,
+  );
+});
+
+test('speech comes in order, without waiting long for what is lost, and from one side at a time', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let now = 0;
+  const heard: string[] = [];
+  const sound = playout(
+    (payload) => heard.push(Buffer.from(payload).toString()),
+    () => now,
+  );
+  const say = (ssrc: number, ...numbers: number[]) => {
+    for (const idx of numbers) sound.take({ ssrc, idx, timestamp: 0, payload: speech(`${ssrc}/${idx}`) });
+  };
+  const pass = (ms: number) => {
+    now += ms;
+    t.mock.timers.tick(ms);
+    return heard.splice(0);
+  };
+  say(1, 0, 2, 1);
+  assert.deepEqual(pass(0), ['1/0', '1/1', '1/2']);
+  say(1, 4);
+  assert.deepEqual(pass(150), []);
+  say(1, 6);
+  assert.deepEqual(pass(50), ['1/4'], 'the later packet still has a chance');
+  assert.deepEqual(pass(150), ['1/6']);
+  say(2, 0);
+  assert.deepEqual(pass(1000), [], 'another device speaks while the first is still there');
+  say(2, 1);
+  assert.deepEqual(pass(200), ['2/1'], 'the first has fallen silent');
+});

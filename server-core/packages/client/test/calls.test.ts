@@ -1,0 +1,196 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import { toneFor } from '@tarvesk/client/call-tones';
+import type { TarveskClient } from '@tarvesk/client/inside';
+import type { EventOf } from '../src/client/types/events.ts';
+import { callRelay } from './support/call-relay.ts';
+import { PostOffice, refused, until } from './support/post-office.ts';
+
+const ANNA = 'anna:x.org';
+const BORIS = 'boris:y.org';
+const KEY = 'ab'.repeat(32);
+
+async function callers(t: TestContext) {
+  const relay = await callRelay(t);
+  const office = new PostOffice();
+  const tickets = { answer: (): object => ({ ticket: 'permit' }) };
+  office.intercept = (path) => (path === 'relay-ticket' ? { ...tickets.answer() } : undefined);
+  const device = async (userId: string, deviceId: string) => {
+    const client = await office.device(userId, { deviceId });
+    client.baseUrl = relay.base;
+    return client;
+  };
+  const anna = await device(ANNA, 'a1');
+  const boris = await device(BORIS, 'b1');
+  /** What the host gets of the call signals that have arrived. */
+  const taken = new Map<TarveskClient, { rows: number; events: number }>();
+  function signals(client: TarveskClient, at = Date.now()): EventOf<'call'>[] {
+    const feed = office.accounts.get(client.userId)?.feed ?? [];
+    const events = office.events.get(client) ?? [];
+    const { rows, events: shown } = taken.get(client) ?? { rows: 0, events: 0 };
+    for (const [index, envelope] of feed.entries()) {
+      const isMine = !envelope.toDevice || envelope.toDevice === client.deviceId;
+      if (index >= rows && isMine)
+        client._takeRow({ envelope: structuredClone(envelope), seq: index + 1, at });
+    }
+    taken.set(client, { rows: feed.length, events: events.length });
+    return events.slice(shown).filter((event) => event.kind === 'call');
+  }
+  const next = async (client: TarveskClient): Promise<EventOf<'call'>> => {
+    for (;;) {
+      const [signal] = signals(client);
+      if (signal) return signal;
+      await setImmediate();
+    }
+  };
+  return { office, relay, tickets, device, anna, boris, signals, next };
+}
+
+test('a call is offered, taken and ended, and the legs meet where the caller is', async (t) => {
+  const { anna, boris, next, relay } = await callers(t);
+  anna.relayUrls = [' ', relay.url, 'stealth://x.org'];
+  anna.baseUrl = 'http://127.0.0.1:1';
+  const { call, callId, delivered } = await anna.startCall(BORIS, { video: true });
+  t.after(() => call.hangup());
+  assert.ok(delivered);
+  const offer = await next(boris);
+  const { relayUrl, relayUrls, relayTicket, media, udp } = offer.call;
+  assert.deepEqual([relayUrl, relayTicket, media, udp], [relay.url, 'permit', 'video', null]);
+  assert.deepEqual(relayUrls, [relay.url, 'ws://127.0.0.1:1/_tarvesk/relay', 'stealth://x.org']);
+
+  const heard: string[] = [];
+  const taken = await boris.acceptCall(ANNA, offer.call, {
+    onMedia: (payload) => heard.push(Buffer.from(payload).toString()),
+  });
+  t.after(() => taken.hangup());
+  assert.equal((await next(anna)).call.event, 'answer');
+  call.sendMedia(Buffer.from('алло'));
+  await until(() => heard.length > 0);
+  await anna.hangupCall(BORIS, callId);
+  assert.equal((await next(boris)).call.event, 'hangup');
+  await assert.rejects(boris.acceptCall(ANNA, offer.call), { code: 'call-over' });
+});
+
+test('an offer that nobody can answer any more is a missed call', async (t) => {
+  const { anna, boris, signals, next } = await callers(t);
+  const offer = (callId: string) => anna.callOffer(BORIS, { callId, mediaKey: KEY });
+  const late = () => signals(boris).map((event) => event.late ?? false);
+  await offer('11111111');
+  assert.equal((await next(boris)).late, undefined);
+  await offer('22222222');
+  assert.equal(signals(boris, Date.now() - 61_000)[0]?.late, true);
+  anna.nowMs = () => Date.now() - 601_000;
+  await offer('33333333');
+  assert.deepEqual(late(), [true]);
+  anna.nowMs = () => Date.now();
+  await anna.hangupCall(BORIS, '44444444');
+  signals(boris);
+  await offer('44444444');
+  assert.deepEqual(late(), [true], 'the hang-up came first');
+});
+
+test('when both call each other, one call stands', async (t) => {
+  const { anna, boris, signals, next } = await callers(t);
+  const [hers, his] = await Promise.all([anna.startCall(BORIS), boris.startCall(ANNA)]);
+  t.after(() => hers.call.hangup());
+  assert.deepEqual(signals(anna), [], 'hers stands: she goes on ringing');
+  const offer = await next(boris);
+  assert.equal(offer.crossed, his.callId);
+  assert.throws(() => his.call.sendMedia(Buffer.from('?')), /не подключён/);
+  const taken = await boris.acceptCall(ANNA, offer.call);
+  t.after(() => taken.hangup());
+  await until(() => signals(anna).some(({ call }) => call.event === 'answer' && call.callId === hers.callId));
+});
+
+test('of two devices that answer at once one keeps the call, and nobody else can end it', async (t) => {
+  const { anna, boris, device, signals, next } = await callers(t);
+  const computer = await device(BORIS, 'b2');
+  const stranger = await device('vera:z.org', 'v1');
+  const { callId, call } = await anna.startCall(BORIS);
+  t.after(() => call.hangup());
+  const { call: offer } = await next(boris);
+  const [onPhone, onComputer] = await Promise.all(
+    [boris, computer].map((own) => own.acceptCall(ANNA, offer)),
+  );
+  t.after(() => onPhone?.hangup());
+  for (const own of [boris, computer]) await own.callTaken(ANNA, callId);
+  for (const own of [boris, computer]) signals(own);
+  assert.throws(() => onComputer?.sendMedia(Buffer.from('?')), /не подключён/);
+  onPhone?.sendMedia(Buffer.from('!'));
+  assert.equal((await next(anna)).call.event, 'answer');
+
+  await computer.hangupCall(ANNA, callId);
+  await stranger.hangupCall(ANNA, callId);
+  assert.deepEqual(signals(anna), []);
+  await boris.hangupCall(ANNA, callId);
+  assert.equal((await next(anna)).call.event, 'hangup');
+});
+
+test('whoever gives up while a call is being set up leaves nobody ringing', async (t) => {
+  const { anna, boris, office, relay, tickets, signals } = await callers(t);
+  const giveUp = new AbortController();
+  tickets.answer = () => {
+    giveUp.abort(new Error('передумала'));
+    return {};
+  };
+  await assert.rejects(anna.startCall(BORIS, { signal: giveUp.signal }), /передумала/);
+  assert.deepEqual([office.posted, relay.joins], [[], []]);
+
+  tickets.answer = () => ({});
+  const late = new AbortController();
+  const send = anna._sendWrapped;
+  anna._sendWrapped = (...message) => {
+    late.abort();
+    return send(...message);
+  };
+  await assert.rejects(anna.startCall(BORIS, { signal: late.signal }), { name: 'AbortError' });
+  const heard: unknown[] = [];
+  await until(() => heard.push(...signals(boris).map(({ call }) => call.event)) === 2);
+  assert.deepEqual(heard, ['offer', 'hangup']);
+});
+
+test('a call needs its ticket, unless the homeserver knows none', async (t) => {
+  const { anna, office, tickets } = await callers(t);
+  let asked = 0;
+  tickets.answer = () => {
+    asked++;
+    throw refused(503);
+  };
+  await assert.rejects(anna.startCall(BORIS), { status: 503 });
+  assert.deepEqual([asked, office.posted.length], [3, 0]);
+  tickets.answer = () => {
+    throw refused(404);
+  };
+  assert.equal(await anna.relayTicket('11111111'), null);
+});
+
+test('a lost answer is repeated as the same message', async (t) => {
+  const { anna, boris, office, next } = await callers(t);
+  const { call } = await anna.startCall(BORIS);
+  t.after(() => call.hangup());
+  const offer = await next(boris);
+  const usual = office.intercept;
+  const lost: unknown[] = [];
+  office.intercept = (path, body) => {
+    if (path !== 'send' || body.kind || lost.length > 0) return usual(path, body);
+    lost.push(body.msgId);
+    throw refused();
+  };
+  const taken = await boris.acceptCall(ANNA, offer.call);
+  t.after(() => taken.hangup());
+  const answer = await next(anna);
+  assert.deepEqual([answer.call.event, answer.msgId], ['answer', lost[0]]);
+});
+
+test('nobody rings through a room, and a damaged offer is refused', async (t) => {
+  const { boris } = await callers(t);
+  const env = { from: ANNA, roomId: '!room:x.org' };
+  assert.equal(boris._objToEvent({ t: 'call', event: 'offer', callId: 'c1' }, env)._ignore, true);
+  await assert.rejects(boris.acceptCall(ANNA, { callId: 'c1', mediaKey: 'zz' }), { code: 'bad-offer' });
+});
+
+test('a status has its tone', () => {
+  const statuses = ['calling', 'declined', 'network', 'talking', undefined];
+  assert.deepEqual(statuses.map(toneFor), ['ringback', 'busy', 'congestion', null, null]);
+});

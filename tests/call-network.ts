@@ -1,0 +1,147 @@
+/**
+ * The networks of two callers, each behind an address of its own: delay, loss, reordering and blocked directions come from a
+ * seed, and either side may move to another network in the middle of a call.
+ */
+import { createSocket, type Socket as UdpSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { connect, createServer, type Socket } from 'node:net';
+import type { TestContext } from 'node:test';
+import { listen } from './ports.ts';
+
+const LOCAL = '127.0.0.1';
+/** What a lost segment costs a stream: everything behind it waits for the repeat. */
+const REPEAT_MS = 200;
+
+export type Random = () => number;
+
+export function seededRandom(seed: number): Random {
+  let state = seed >>> 0;
+  return () => {
+    state = (state + 0x6d2b79f5) >>> 0;
+    let mixed = Math.imul(state ^ (state >>> 15), state | 1);
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
+
+export interface Weather {
+  delayMs: number;
+  /** Datagrams overtake each other by up to this much. */
+  jitterMs: number;
+  loss: number;
+  /** Of datagrams; streams go on. */
+  udpUpBlocked: boolean;
+  udpDownBlocked: boolean;
+}
+
+export type CallerNetwork = Awaited<ReturnType<typeof callerNetwork>>;
+
+export async function callerNetwork(t: TestContext, random: Random) {
+  const weather: Weather = {
+    delayMs: 15,
+    jitterMs: 0,
+    loss: 0,
+    udpUpBlocked: false,
+    udpDownBlocked: false,
+  };
+  const closers: (() => void)[] = [];
+  t.after(() => {
+    for (const close of closers) close();
+  });
+
+  async function udpSocket(): Promise<UdpSocket> {
+    const socket = createSocket('udp4').on('error', () => {});
+    closers.push(() => {
+      try {
+        socket.close();
+      } catch {
+        // Left behind by a change of network.
+      }
+    });
+    await once(socket.bind(0, LOCAL), 'listening');
+    return socket;
+  }
+
+  function datagram(isBlocked: boolean, deliver: () => void): void {
+    if (isBlocked || random() < weather.loss) return;
+    setTimeout(deliver, weather.delayMs + random() * weather.jitterMs).unref();
+  }
+
+  /** The port of the program inside, learnt from what it sends. */
+  let inside = 0;
+  /** Stand for others' ports: what the program inside talks to. */
+  const gates = new Map<number, Promise<UdpSocket>>();
+  let outside = await openOutside();
+
+  async function openOutside(): Promise<UdpSocket> {
+    const socket = await udpSocket();
+    return socket.on('message', (data, { port }) =>
+      datagram(weather.udpDownBlocked, async () => {
+        const gate = await gateOf(port);
+        if (socket === outside && inside) gate.send(data, inside, LOCAL);
+      }),
+    );
+  }
+
+  function gateOf(port: number): Promise<UdpSocket> {
+    const known = gates.get(port);
+    if (known) return known;
+    const opened = udpSocket().then((socket) =>
+      socket.on('message', (data, from) => {
+        inside = from.port;
+        const by = outside;
+        datagram(weather.udpUpBlocked, () => {
+          if (by === outside) by.send(data, port, LOCAL);
+        });
+      }),
+    );
+    gates.set(port, opened);
+    return opened;
+  }
+
+  const streams = new Set<{ isSilent: boolean; sockets: Socket[] }>();
+
+  function carry(from: Socket, to: Socket, stream: { isSilent: boolean }): void {
+    let at = 0;
+    from.on('data', (chunk) => {
+      const wait = weather.delayMs + (random() < weather.loss ? REPEAT_MS : 0);
+      at = Math.max(at, performance.now() + wait);
+      setTimeout(() => {
+        if (!stream.isSilent) to.write(chunk);
+      }, at - performance.now()).unref();
+    });
+    from.on('error', () => {});
+    from.on('close', () => {
+      if (!stream.isSilent) to.destroy();
+    });
+  }
+
+  return {
+    weather,
+    /** The port behind which the program inside finds another's. */
+    udpPort: async (port: number): Promise<number> => (await gateOf(port)).address().port,
+    /** Where others see this side now. */
+    publicPort: (): number => outside.address().port,
+    async tcpPort(port: number): Promise<number> {
+      const server = createServer({ noDelay: true }, (client) => {
+        const upstream = connect({ port, host: LOCAL, noDelay: true });
+        const stream = { isSilent: false, sockets: [client, upstream] };
+        streams.add(stream);
+        carry(client, upstream, stream);
+        carry(upstream, client, stream);
+      });
+      closers.push(() => {
+        server.close();
+        for (const { sockets } of streams) for (const socket of sockets) socket.destroy();
+      });
+      return listen(server);
+    },
+    /** Another address from now on. What was open stays open, and nothing comes through it any more. */
+    async move(): Promise<void> {
+      const old = outside;
+      outside = await openOutside();
+      old.close();
+      for (const stream of streams) stream.isSilent = true;
+    },
+  };
+}
