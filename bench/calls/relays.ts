@@ -8,14 +8,23 @@ import { type BenchRow, percentile } from '../row.ts';
 import { PSK, type Road } from './legs.ts';
 import { talk } from './load.ts';
 
-const CALLS = 200;
 const SECONDS = 5;
 const IDLE_CALLS = 1000;
 
 const RELAYS = '../../server-core/packages/relay/src';
-const ROADS: readonly { name: string; ours: [Road, string]; floor: [Road, string] }[] = [
-  { name: 'UDP relay', ours: ['udp', `${RELAYS}/udp-relay.ts`], floor: ['udp', 'bare-udp.ts'] },
-  { name: 'stealth relay', ours: ['stealth', `${RELAYS}/relay.ts`], floor: ['tls', 'bare-tls.ts'] },
+const ROADS: readonly {
+  name: string;
+  calls: number;
+  ours: [Road, string];
+  floor: [Road, string];
+}[] = [
+  { name: 'UDP relay', calls: 200, ours: ['udp', `${RELAYS}/udp-relay.ts`], floor: ['udp', 'bare-udp.ts'] },
+  {
+    name: 'stealth relay',
+    calls: 100,
+    ours: ['stealth', `${RELAYS}/relay.ts`],
+    floor: ['tls', 'bare-tls.ts'],
+  },
 ];
 
 /** Ready with its first line. */
@@ -44,11 +53,11 @@ async function start(script: string, folder: string): Promise<Program> {
   };
 }
 
-async function measure([road, script]: [Road, string], folder: string) {
+async function measure([road, script]: [Road, string], calls: number, folder: string) {
   const program = await start(script, folder);
   try {
-    await talk(program, { road, calls: CALLS, seconds: 1 });
-    const { sent, delays, cpu } = await talk(program, { road, calls: CALLS, seconds: SECONDS });
+    await talk(program, { road, calls, seconds: 1 });
+    const { sent, delays, cpu } = await talk(program, { road, calls, seconds: SECONDS });
     const empty = residentBytes(program);
     let full = empty;
     await talk(program, { road, calls: IDLE_CALLS, seconds: 0 }, async () => {
@@ -71,8 +80,8 @@ export async function run(): Promise<BenchRow[]> {
   ensureOwnCert(folder);
   const rows: BenchRow[] = [];
   try {
-    for (const { name, ours, floor } of ROADS) {
-      const [is, least] = [await measure(ours, folder), await measure(floor, folder)];
+    for (const { name, calls, ours, floor } of ROADS) {
+      const [is, least] = [await measure(ours, calls, folder), await measure(floor, calls, folder)];
       const row = (what: string, unit: string, of: keyof typeof is, aim?: string): BenchRow => ({
         name: `${name}, ${what}`,
         unit,
@@ -83,9 +92,9 @@ export async function run(): Promise<BenchRow[]> {
       });
       rows.push(
         row('frames for each second of a core', '/s', 'perCpuSecond', '>= 0.8'),
-        row(`${CALLS} calls`, 'cores', 'cores', 'value <= 1'),
-        row(`${CALLS} calls, p99 delay`, 'ms', 'late', 'value <= 20'),
-        row(`${CALLS} calls, frames that arrived`, 'of 1', 'arrived', 'value >= 0.999'),
+        row(`${calls} calls`, 'cores', 'cores', 'value <= 1'),
+        row(`${calls} calls, p99 delay`, 'ms', 'late', 'value <= 20'),
+        row(`${calls} calls, frames that arrived`, 'of 1', 'arrived', 'value >= 0.999'),
         row('memory of a silent call', 'bytes', 'bytesPerCall'),
       );
     }

@@ -1,11 +1,13 @@
 /** The legs of calls that meet on a relay: who joins, who gives way, and which frames reach whom. */
+import { createHeldBytes, type HeldPart } from '@tarvesk/basics';
 import { asText, fieldsOf, parseJson } from '@tarvesk/wire';
 
 export interface CallLeg<Frame> {
   /** What it has not taken yet of the frames sent to it. */
   waitingBytes(): number;
   send(frame: Frame): void;
-  close(): void;
+  /** Ends it at once, with all that it has not taken. */
+  drop(): void;
 }
 
 export interface JoinFrame {
@@ -19,6 +21,10 @@ const MAX_CALL_ID = 64;
 /** Late media is worthless: a leg that lags this far behind loses frames instead of filling the memory. */
 const SKIP_BYTES = 4 * 1024 * 1024;
 const CLOSE_BYTES = 16 * 1024 * 1024;
+/** What all legs of a call leave waiting, and those of all calls: beyond it the slowest goes. */
+const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
+/** Less is not worth counting. */
+const NOTABLE_BYTES = 64 * 1024;
 /** Whoever changes networks comes again, while his old leg still seems to be there. */
 const SILENT_MS = 10_000;
 
@@ -28,6 +34,13 @@ export function readJoinFrame(bytes: Uint8Array): JoinFrame | null {
   const { callId, ticket } = fieldsOf(parseJson(new TextDecoder().decode(bytes)));
   const id = callId ? asText(callId) : '';
   return id && id.length <= MAX_CALL_ID ? { callId: id, ticket } : null;
+}
+
+/** A leg's place in its call. */
+interface Seat {
+  readonly callId: string;
+  readonly unsent: HeldPart;
+  heardAt: number;
 }
 
 interface CallTableOptions {
@@ -40,13 +53,17 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
   now = () => performance.now(),
 }: CallTableOptions) {
   const calls = new Map<string, Set<Leg>>();
-  const joined = new Map<Leg, { readonly callId: string; heardAt: number }>();
+  const joined = new Map<Leg, Seat>();
+  const unsent = createHeldBytes(HELD);
 
   function leave(leg: Leg): void {
-    const { callId = '' } = joined.get(leg) ?? {};
-    const legs = calls.get(callId);
+    const seat = joined.get(leg);
+    if (!seat) return;
+    seat.unsent.end();
     joined.delete(leg);
-    if (legs?.delete(leg) && legs.size === 0) calls.delete(callId);
+    const legs = calls.get(seat.callId);
+    legs?.delete(leg);
+    if (legs?.size === 0) calls.delete(seat.callId);
   }
 
   /** The place of the leg that has been silent for longest, if that is long. */
@@ -55,7 +72,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
     const [silent] = [...legs].sort((a, b) => heardAt(a) - heardAt(b));
     if (!silent || now() - heardAt(silent) < SILENT_MS) return false;
     leave(silent);
-    silent.close();
+    silent.drop();
     return true;
   }
 
@@ -67,7 +84,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
     join(callId: string, leg: Leg): boolean {
       const legs = calls.get(callId);
       if (legs && legs.size >= maxLegs && !makeRoom(legs)) return false;
-      joined.set(leg, { callId, heardAt: now() });
+      joined.set(leg, { callId, unsent: unsent.hold(callId, () => leg.drop()), heardAt: now() });
       const others = calls.get(callId);
       if (others) others.add(leg);
       else calls.set(callId, new Set([leg]));
@@ -75,13 +92,14 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
     },
     leave,
     forward(from: Leg, frame: Frame): void {
-      const place = joined.get(from);
-      if (!place) return;
-      place.heardAt = now();
-      for (const leg of calls.get(place.callId) ?? []) {
+      const seat = joined.get(from);
+      if (!seat) return;
+      seat.heardAt = now();
+      for (const leg of calls.get(seat.callId) ?? []) {
         if (leg === from) continue;
         const waiting = leg.waitingBytes();
-        if (waiting > CLOSE_BYTES) leg.close();
+        joined.get(leg)?.unsent.set(waiting > NOTABLE_BYTES ? waiting : 0);
+        if (waiting > CLOSE_BYTES) leg.drop();
         else if (waiting <= SKIP_BYTES) leg.send(frame);
       }
     },

@@ -14,7 +14,7 @@ import {
   SHORT_DECOY_PAGE,
   TOKEN_BYTES,
 } from '@tarvesk/transport';
-import { createStealthListener, showDecoy, type TlsPair } from '@tarvesk/transport/server';
+import { createStealthListener, type Place, showDecoy, type TlsPair } from '@tarvesk/transport/server';
 import { type CallLeg, createCallTable, readJoinFrame } from './calls.ts';
 import { runStealthRelay } from './programs.ts';
 
@@ -73,7 +73,7 @@ class StealthLeg implements CallLeg<Uint8Array> {
     this.#socket.write(encodeFrame(this.#key, payload), this.#moved);
   }
 
-  close(): void {
+  drop(): void {
     this.#socket.destroy();
   }
 }
@@ -86,7 +86,7 @@ export async function createRelay(options: RelayOptions): Promise<Relay> {
   const table = createCallTable<StealthLeg, Uint8Array>({ maxLegs: MAX_LEGS });
   const sockets = new Set<TLSSocket>();
 
-  function serve(socket: TLSSocket, admit: () => void): void {
+  function serve(socket: TLSSocket, { admit, hold }: Place): void {
     const leg = new StealthLeg(socket, key);
     let early: Uint8Array = new Uint8Array();
 
@@ -96,10 +96,14 @@ export async function createRelay(options: RelayOptions): Promise<Relay> {
         throw new Error('leg refused');
       admit();
     }
-    const feed = makeFrameDecoder(key, (payload) => {
-      if (table.has(leg)) table.forward(leg, payload);
-      else join(payload);
-    });
+    const feed = makeFrameDecoder(
+      key,
+      (payload) => {
+        if (table.has(leg)) table.forward(leg, payload);
+        else join(payload);
+      },
+      hold,
+    );
     /** Whatever fails ends this leg and nothing else. */
     const take = (chunk: Uint8Array) => {
       try {
@@ -133,7 +137,7 @@ export async function createRelay(options: RelayOptions): Promise<Relay> {
   log(`[relay] stealth-медиаретранслятор слушает :${bound} (все интерфейсы)`);
 
   const sweep = every('relay', stuckMs / 3, () => {
-    for (const legs of table.calls.values()) for (const leg of legs) if (leg.isStuck(stuckMs)) leg.close();
+    for (const legs of table.calls.values()) for (const leg of legs) if (leg.isStuck(stuckMs)) leg.drop();
   });
   return {
     server,

@@ -10,7 +10,7 @@ class Leg implements CallLeg<string> {
   closed = false;
   waitingBytes = () => this.waiting;
   send = (frame: string) => void this.heard.push(frame);
-  close = () => {
+  drop = () => {
     this.closed = true;
   };
 }
@@ -44,4 +44,17 @@ test('a slow leg loses frames, a hopeless one its place', () => {
   table.forward(speaker, 'кадр');
   assert.deepEqual([quick.heard, slow.heard, hopeless.heard], [['кадр'], [], []]);
   assert.deepEqual([slow.closed, hopeless.closed], [false, true]);
+});
+
+test('the slow legs of many calls together stay within the relay’s memory', () => {
+  const table = createCallTable<Leg, string>({ maxLegs: 2 });
+  const slow = Array.from({ length: 100 }, (_, i) => {
+    const [speaker, leg] = [new Leg(), new Leg()];
+    leg.waiting = 3 * MEBIBYTE + i;
+    for (const end of [speaker, leg]) table.join(`call ${i}`, end);
+    table.forward(speaker, 'кадр');
+    return leg;
+  });
+  const kept = slow.filter(({ closed }) => !closed);
+  assert.equal(kept.length, 85);
 });

@@ -9,6 +9,7 @@ export const TOKEN_BYTES = 16;
 const LENGTH_BYTES = 4;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
+const HEAD_BYTES = LENGTH_BYTES + NONCE_BYTES;
 const MAX_PAD = 64;
 /** What a frame needs at most: the length of its pad, the nonce, the pad. */
 const RANDOM_BYTES = 1 + NONCE_BYTES + MAX_PAD;
@@ -30,8 +31,8 @@ export const authToken = (psk: string): Uint8Array =>
 const uint32 = (bytes: Uint8Array, at = 0): number =>
   new DataView(bytes.buffer, bytes.byteOffset, bytes.length).getUint32(at);
 
-const writeUint32 = (bytes: Uint8Array, value: number): void =>
-  new DataView(bytes.buffer, bytes.byteOffset, bytes.length).setUint32(0, value);
+const writeUint32 = (bytes: Uint8Array, at: number, value: number): void =>
+  new DataView(bytes.buffer, bytes.byteOffset, bytes.length).setUint32(at, value);
 
 const sealers = new WeakMap<Uint8Array, ReturnType<typeof aeadSealer>>();
 
@@ -58,28 +59,33 @@ export function encodeFrame(key: Uint8Array, payload: Uint8Array): Uint8Array {
   const random = frameRandom();
   const pad = 1 + ((random[0] ?? 0) % MAX_PAD);
   const nonce = random.subarray(1, 1 + NONCE_BYTES);
-  const padAt = LENGTH_BYTES + payload.length;
+  const inner = LENGTH_BYTES + payload.length + pad;
 
-  const inner = new Uint8Array(padAt + pad);
-  writeUint32(inner, payload.length);
-  inner.set(payload, LENGTH_BYTES);
-  inner.set(random.subarray(1 + NONCE_BYTES, 1 + NONCE_BYTES + pad), padAt);
-
-  const frame = new Uint8Array(LENGTH_BYTES + NONCE_BYTES + inner.length + TAG_BYTES);
-  writeUint32(frame, frame.length - LENGTH_BYTES);
+  const frame = new Uint8Array(HEAD_BYTES + inner + TAG_BYTES);
+  writeUint32(frame, 0, frame.length - LENGTH_BYTES);
   frame.set(nonce, LENGTH_BYTES);
-  sealerOf(key)(frame.subarray(LENGTH_BYTES + NONCE_BYTES), nonce, inner);
+  writeUint32(frame, HEAD_BYTES, payload.length);
+  frame.set(payload, HEAD_BYTES + LENGTH_BYTES);
+  frame.set(random.subarray(1 + NONCE_BYTES, 1 + NONCE_BYTES + pad), HEAD_BYTES + inner - pad);
+  // In place: a copy for every frame is what a busy relay would notice first.
+  sealerOf(key)(frame.subarray(HEAD_BYTES), nonce, frame.subarray(HEAD_BYTES, HEAD_BYTES + inner));
   return frame;
 }
 
 /** Throws on a bad frame, after which the connection is of no use. */
 export type FeedFrames = (chunk: Uint8Array) => void;
 
-export function makeFrameDecoder(key: Uint8Array, onPayload: (payload: Uint8Array) => void): FeedFrames {
+/** `onHeld` hears how much memory an unfinished frame takes up, whenever that changes. */
+export function makeFrameDecoder(
+  key: Uint8Array,
+  onPayload: (payload: Uint8Array) => void,
+  onHeld?: (bytes: number) => void,
+): FeedFrames {
   const open = aeadOpener(key);
   /** The beginning of a frame that is not whole yet. */
   let held = new Uint8Array();
   let length = 0;
+  let room = 0;
 
   /** Room grows with what has arrived, never with what a frame claims: that costs a stranger four bytes. */
   function hold(chunk: Uint8Array): Uint8Array {
@@ -111,9 +117,11 @@ export function makeFrameDecoder(key: Uint8Array, onPayload: (payload: Uint8Arra
       onPayload(openBody(waiting.subarray(at + LENGTH_BYTES, end)));
       at = end;
     }
-    const rest = waiting.length - at;
+    const [rest, before] = [waiting.length - at, room];
     if (rest === 0) held = new Uint8Array();
     else if (at > 0 || length === 0) held = waiting.slice(at);
     length = rest;
+    room = held.length;
+    if (room !== before) onHeld?.(room);
   };
 }

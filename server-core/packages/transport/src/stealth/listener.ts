@@ -1,15 +1,23 @@
 /** The TLS side that all stealth listeners share, and the bounds on strangers who have not shown the key yet. */
 import { createServer, type Server, type TLSSocket } from 'node:tls';
+import { createHeldBytes } from '@tarvesk/basics';
 
 export interface TlsPair {
   readonly key: string | Uint8Array;
   readonly cert: string | Uint8Array;
 }
 
+/** What a listener keeps for each connection. */
+export interface Place {
+  /** The connection has shown what it must; without this it ends after a minute. */
+  admit(): void;
+  /** How much memory its unfinished frame takes up now. */
+  hold(bytes: number): void;
+}
+
 interface ListenerOptions {
   readonly tls: TlsPair;
-  /** Calls `admit` once the connection has shown what it must; without it the connection ends after a minute. */
-  serve(socket: TLSSocket, admit: () => void): void;
+  serve(socket: TLSSocket, place: Place): void;
   readonly admitWithinMs?: number | undefined;
 }
 
@@ -18,6 +26,8 @@ const ADMIT_WITHIN_MS = 60_000;
 /** When more wait, the one that has waited longest goes, so that a flood keeps nobody out who knows the key. */
 const MAX_WAITING = 2_000;
 const MAX_CONNECTIONS = 20_000;
+/** Unfinished frames, of one address and of all: whoever has the key could begin large ones on many connections. */
+const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
 /** A phone that lost its network says no goodbye. */
 const SILENT_MS = 30_000;
 
@@ -28,6 +38,7 @@ export function createStealthListener({
 }: ListenerOptions): Server {
   const pem = (part: string | Uint8Array) => (typeof part === 'string' ? part : Buffer.from(part));
   const waiting = new Set<TLSSocket>();
+  const frames = createHeldBytes(HELD);
   const server = createServer(
     {
       key: pem(key),
@@ -41,16 +52,24 @@ export function createStealthListener({
     (socket) => {
       const deadline = setTimeout(() => socket.destroy(), admitWithinMs);
       deadline.unref();
-      const leave = () => {
+      const frame = frames.hold(socket.remoteAddress ?? '', () => socket.destroy());
+      const admit = () => {
         clearTimeout(deadline);
         waiting.delete(socket);
       };
       // A broken connection closes by itself.
       socket.on('error', () => {});
-      socket.on('close', leave);
+      socket.on('close', () => {
+        admit();
+        frame.end();
+      });
       waiting.add(socket);
-      if (waiting.size > MAX_WAITING) for (const oldest of waiting.values().take(1)) oldest.destroy();
-      serve(socket, leave);
+      if (waiting.size > MAX_WAITING)
+        for (const oldest of waiting.values().take(1)) {
+          waiting.delete(oldest);
+          oldest.destroy();
+        }
+      serve(socket, { admit, hold: frame.set });
     },
   );
   server.maxConnections = MAX_CONNECTIONS;

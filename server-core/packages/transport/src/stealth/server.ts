@@ -3,7 +3,7 @@ import type { Server, TLSSocket } from 'node:tls';
 import { bytesEqual } from '@tarvesk/crypto/bytes';
 import { DECOY_PAGE } from './decoy.ts';
 import { authToken, encodeFrame, frameKey, makeFrameDecoder, TOKEN_BYTES } from './frame.ts';
-import { createStealthListener, showDecoy, type TlsPair } from './listener.ts';
+import { createStealthListener, type Place, showDecoy, type TlsPair } from './listener.ts';
 
 /** One for each connection; a caller may keep its own state in it between frames. */
 export interface StealthContext {
@@ -31,14 +31,14 @@ export function createStealthServer(options: StealthServerOptions): Server {
   const { psk, tls, onFrame, onProbe, admitWithinMs } = options;
   const [key, token] = [frameKey(psk), authToken(psk)];
 
-  function serve(socket: TLSSocket, admit: () => void): void {
+  function serve(socket: TLSSocket, { admit, hold }: Place): void {
     const ctx: StealthContext = { socket };
     const reply = (bytes: Uint8Array) => {
       if (!socket.writable) return;
       if (socket.writableLength > MAX_UNREAD_BYTES) socket.destroy();
       else if (!socket.write(encodeFrame(key, bytes))) socket.pause();
     };
-    const feed = makeFrameDecoder(key, (payload) => onFrame(payload, reply, ctx));
+    const feed = makeFrameDecoder(key, (payload) => onFrame(payload, reply, ctx), hold);
     /** Whatever fails ends this connection and nothing else. */
     const take = (work: () => void) => {
       try {

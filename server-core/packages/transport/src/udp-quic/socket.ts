@@ -20,6 +20,8 @@ export async function openUdpSocket(
   const bound = Promise.withResolvers<void>();
   socket.on('error', bound.reject);
   socket.on('message', (datagram, from) => {
+    // A forged sender: nothing can be sent there, and trying fails.
+    if (from.port === 0) return;
     try {
       onDatagram(datagram, from);
     } catch {
