@@ -38,8 +38,8 @@ for (const [position, before] of [
     const rows = await client.getHistoryBefore(position, 10, { quiet: true, roomId: '!r:x' });
     assert.deepEqual(asked.query, { before, limit: '10', device: 'd 1', roomId: '!r:x' });
     assert.deepEqual(rows, [
-      { kind: 'text', text: 'b', from: BORIS, seq: 5, at: 50 },
-      { kind: 'text', text: 'a', from: BORIS, seq: 4, at: 40, _ignore: true },
+      { kind: 'text', text: 'b', from: BORIS, seq: 5, at: 50, sts: 50 },
+      { kind: 'text', text: 'a', from: BORIS, seq: 4, at: 40, sts: 40, _ignore: true },
     ]);
     assert.deepEqual(asked.decoded, [
       [true, true, true],

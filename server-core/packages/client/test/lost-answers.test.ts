@@ -51,19 +51,29 @@ for (const [name, answer] of [
   });
 }
 
-test('without any answer about the devices of a peer nothing goes out by a pairwise session', async () => {
-  const office = new PostOffice();
-  const anna = await office.device(ANNA);
-  await office.device(BORIS);
-  office.intercept = (path) => {
-    if (path === 'devices') throw refused();
-    return undefined;
-  };
-  await assert.rejects(anna.sendTextWithId(BORIS, 'm1', 'привет'), { message: 'offline' });
-  office.intercept = () => undefined;
-  assert.equal((await anna.sendTextWithId(BORIS, 'm1', 'привет')).delivered, true);
-  assert.ok(office.posted.findLast(({ to }) => to === BORIS)?.ek);
-});
+for (const answer of [null, { devices: [] }]) {
+  test(`without a real answer about the devices of a peer nothing goes out by a pairwise session: ${JSON.stringify(answer)}`, async () => {
+    const office = new PostOffice();
+    const anna = await office.device(ANNA);
+    const boris = await office.device(BORIS);
+    office.intercept = (path) => {
+      if (path !== 'devices') return undefined;
+      if (answer) return answer;
+      throw refused();
+    };
+    const before = anna.nowMs();
+    anna.nowMs = () => before;
+    await assert.rejects(anna.sendTextWithId(BORIS, 'm1', 'привет'), { message: 'offline' });
+    office.intercept = () => undefined;
+    const again = restart(office, anna);
+    again.nowMs = () => before + 60_000;
+    assert.equal((await again.sendTextWithId(BORIS, 'm1', 'привет')).delivered, true);
+    assert.ok(office.posted.findLast(({ to }) => to === BORIS)?.ek);
+    await boris.deviceList(ANNA);
+    const text = office.read(boris).find(({ kind }) => kind === 'text');
+    assert.equal(text && 'sts' in text && text.sts, before, 'the time of writing is that of the first try');
+  });
+}
 
 for (const [name, answer] of [
   ['fails', null],

@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
 import type { ClientEvent } from '../src/client/types/events.ts';
+import { PostOffice } from './support/post-office.ts';
 
 const ANNA = 'anna:x.org';
 const BORIS = 'boris:y.org';
@@ -115,4 +116,25 @@ test('what was read during a catch-up is not called "received" afterwards', asyn
       [['b'], 'received'],
     ],
   );
+});
+
+test('a fresh login confirms nothing that the account had before', async () => {
+  const office = new PostOffice();
+  const boris = await office.device('boris:y.org');
+  const phone = await office.device('anna:x.org', { deviceId: 'phone' });
+  await boris.send('anna:x.org', 'старое');
+  const tablet = await office.device('anna:x.org', { deviceId: 'tablet' });
+  await phone.deviceList('boris:y.org');
+  office.read(phone);
+  tablet.ek.peers = phone.ek.peers;
+  const feed = office.accounts.get('anna:x.org')?.feed ?? [];
+  const rows = feed.map((envelope, i) => ({ envelope, seq: i + 1, at: 1 }));
+  office.intercept = (path) => {
+    if (path === 'inbox') return { head: rows.length, messages: [] };
+    return path === 'history' ? { messages: rows } : undefined;
+  };
+  await tablet._freshLoginInit();
+  tablet._flushAcks();
+  assert.ok(office.events.get(tablet)?.some((event) => event.kind === 'text' && event.text === 'старое'));
+  assert.ok(!office.paths.includes('receipt'));
 });

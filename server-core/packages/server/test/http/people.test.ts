@@ -189,10 +189,10 @@ test('a device is announced once, and ends with its logins, sockets and wake-ups
   assert.deepEqual((await post('devices/revoke', { deviceId: 'phone' }, token)).body, { ok: false });
 });
 
-test('devices of a user elsewhere are passed on; a server that is down has none', async () => {
+test('devices of a user elsewhere are passed on; one that does not answer is no empty list', async () => {
   peers.set('up.test devices', { status: 200, data: { devices: [1], manifest: null } });
   assert.deepEqual((await get('devices?userId=a:up.test')).body, { devices: [1], manifest: null });
-  assert.deepEqual(await get('devices?userId=a:down.test'), { status: 200, body: { devices: [] } });
+  assert.equal((await get('devices?userId=a:down.test')).status, 502);
 });
 
 test('a signed device list gives way only to a newer one, unless its clock was wrong', async () => {

@@ -48,6 +48,10 @@ export interface ReadingPosition {
   isQueueCut(kind: QueueKind): boolean;
   /** The inbox has brought the whole queue since the mark. */
   closeQueue(kind: QueueKind, mark: number): void;
+  /** A fresh login found the feed this long. */
+  noteHead(head: number): void;
+  /** The account had it before this device signed in. */
+  isOlderThanLogin(seq: number): boolean;
   /** A fresh login goes on from the head of the feed. The head is saved once the host has stored what comes with it. */
   startAt(head: number): void;
   /** The host has stored this, but for what lies above the ceiling. Returns the way back, should its write fail. */
@@ -71,6 +75,7 @@ export function readingPosition(client: Client): PositionFields & { position: Re
   /** What the host has stored, also above an item that still waits: positions catch up once it is through. */
   let stored: Positions = { seq: 0, q: {} };
   let missed = 0;
+  let headAtLogin = 0;
   /** Live items of each queue on this connection; infinite once the inbox has brought the whole queue. */
   const liveItems = new Map<QueueKind, number>();
   /** Null: nobody has said yet, which counts as a fresh login. */
@@ -119,6 +124,10 @@ export function readingPosition(client: Client): PositionFields & { position: Re
     get isFreshLogin() {
       return c.cursor === 0 && start !== 'position';
     },
+    noteHead(head) {
+      headAtLogin = head;
+    },
+    isOlderThanLogin: (seq) => seq > 0 && seq <= headAtLogin,
     startAt(head) {
       start = 'position';
       position.advance(head);

@@ -36,8 +36,14 @@ export function decodeEdit(
 /** How far the clocks of two homeservers may honestly differ. */
 const CLOCKS_MS = 60_000;
 
-/** A message from the future would stay below all newer ones: it counts as written when it was stored. */
+const TIMED: ReadonlySet<unknown> = new Set(['text', 'attachment', 'gift']);
+
+/**
+ * A message from the future would stay below all newer ones: it counts as written when it was stored. So does one that
+ * was edited before it was read, since edits don't tell when their message was written.
+ */
 export function correctTime(event: ClientEvent): void {
+  if (TIMED.has(event.kind) && !event.sts && event.at) event.sts = event.at;
   if (event.sts && event.at && event.sts > event.at + CLOCKS_MS) event.sts = event.at;
 }
 

@@ -33,12 +33,12 @@ type ListApi = Pick<
 >;
 
 export function deviceLists(c: Needs): ListApi {
-  /** Null: no answer. The own homeserver says so by an empty list without the signed one when another is down. */
+  /** Null: no answer. Older homeservers say so by an empty list without the signed one when another is down. */
   async function ask(userId: string): Promise<Fields | null> {
     try {
       const reply = await c._get(registryPath(userId));
       const isAnswer = listOf(reply.devices).length > 0 || reply.manifest !== undefined;
-      return isAnswer || !c._devCache.get(userId)?.devs.length ? reply : null;
+      return isAnswer ? reply : null;
     } catch (error) {
       // A homeserver without a registry, or without that user.
       return mayPassLater(error) ? null : {};

@@ -16,7 +16,7 @@ type Needs = Pick<
   Client,
   | 'userId'
   | 'deviceId'
-  | 'nowMs'
+  | 'stamps'
   | 'deviceList'
   | '_addr'
   | '_devCache'
@@ -74,7 +74,7 @@ export function fanOut(c: Needs): FanOutApi {
       assertOwnKeys(c);
       const msgId = obj.msgId || randomHex(8);
       obj.msgId = msgId;
-      if (!obj.sts && !options?.unstamped && !isEdit(obj) && TIMED.has(obj.t)) obj.sts = c.nowMs();
+      if (!obj.sts && !options?.unstamped && !isEdit(obj) && TIMED.has(obj.t)) obj.sts = c.stamps.of(msgId);
       const letter = { to: peerId, type: outerType, msgId, plaintext: JSON.stringify(obj) };
       const targets = await c._targetsFor(peerId, options?.devMaxAgeMs);
 

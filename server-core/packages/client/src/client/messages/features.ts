@@ -7,6 +7,7 @@ import { receipts } from './receipts.ts';
 import { resending } from './resending.ts';
 import { sending } from './send.ts';
 import { sessions } from './sessions.ts';
+import { stamps } from './stamps.ts';
 
 export const messagesFeatures = [
   fanOut,
@@ -17,4 +18,5 @@ export const messagesFeatures = [
   resending,
   marking,
   editing,
+  stamps,
 ] as const;

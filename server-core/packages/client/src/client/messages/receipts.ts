@@ -9,7 +9,7 @@ const READ_BATCH = 200;
 const MAX_REMEMBERED = 5000;
 const RECEIVED_CHUNK = 400;
 
-type Needs = Pick<Client, 'userId' | 'deviceId' | '_post' | '_caughtUp' | 'sendReceipt'>;
+type Needs = Pick<Client, 'userId' | 'deviceId' | '_post' | '_caughtUp' | 'position' | 'sendReceipt'>;
 type ReceiptsApi = Pick<MessagesApi, 'sendReceipt' | 'markRead' | 'flushReads' | '_maybeAck' | '_flushAcks'>;
 
 /** The entry of a map of collections, made when it is asked for first. */
@@ -82,6 +82,8 @@ export function receipts(c: Needs): ReceiptsApi {
     _maybeAck(event) {
       if (!event || event.error || event.roomId || !event.msgId || !event.from) return;
       if (event.from === c.userId) return;
+      // Its sender has heard of it long ago, perhaps that it was read.
+      if (c.position.isOlderThanLogin(event.seq ?? 0)) return;
       // The host confirms other attachments itself, once their content is on its homeserver.
       const isVoice = event.kind === 'attachment' && event.attachment.voice;
       if (event.kind !== 'text' && !isVoice) return;

@@ -43,6 +43,7 @@ type Needs = Pick<
   | '_selfSync'
   | 'outbox'
   | 'peerState'
+  | 'stamps'
   | '_peerStateSet'
 >;
 type SendApi = Pick<MessagesApi, '_sendWrapped' | 'send' | 'sendTextWithId'>;
@@ -92,6 +93,7 @@ export function sending(c: Needs): SendApi {
       const failed = await postEach(marked, result);
       if (result.delivered || result.queued) {
         delete result.reason;
+        c.stamps.settle(msgId);
         // Nobody else repeats these: to the sender the message is gone.
         if (!PASSING.has(obj.t)) await c.outbox.add(...failed.map((body) => ({ path: SEND_PATH, body })));
       }

@@ -50,6 +50,7 @@ export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
       c.position.startAt(0);
       return;
     }
+    c.position.noteHead(head);
     const rows = await newestRows(head).catch(() => []);
     if (c._rtStop) {
       // Nothing more is for a host that has signed out; a later connect begins anew.

@@ -1,6 +1,6 @@
 /** Sends texts to rooms. The kind of room decides how they travel. */
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { CLIENT, type Fields } from '@tarvesk/wire';
+import { CLIENT, type Fields, ownCopyOfPost } from '@tarvesk/wire';
 import { mentionsRef } from '../../mentions.ts';
 import { fwdRef, replyRef } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
@@ -56,7 +56,7 @@ type Needs = Pick<
   | '_selfBroadcast'
   | '_sendRoomInner'
   | 'getRoom'
-  | 'nowMs'
+  | 'stamps'
   | 'postChannel'
   | 'userId'
 >;
@@ -65,8 +65,11 @@ const SEND_PATH = `${CLIENT}rooms/send`;
 
 export function roomSending(c: Needs): RoomSendMembers {
   /** The room's homeserver gives the sender's user nothing back: the other own devices learn of the message from here. */
-  const tellOwnDevices = (roomId: string, inner: Inner): Promise<void> =>
-    c._selfBroadcast({ t: 'sync-sent', roomId, inner }).catch(() => {});
+  async function tellOwnDevices(room: RoomView, inner: Inner, id: string): Promise<void> {
+    // The same for each try, and known to whoever deletes the message.
+    const msgId = isSharedKeyGroup(room) ? ownCopyOfPost(id) : id;
+    await c._selfBroadcast({ t: 'sync-sent', roomId: room.id, inner }, { msgId }).catch(() => {});
+  }
 
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
     const envelopes = await c._roomEnvelopes(room.id, recipients, inner);
@@ -119,13 +122,14 @@ export function roomSending(c: Needs): RoomSendMembers {
       const msgId = inner.msgId || randomHex(8);
       inner.msgId = msgId;
       const isShared = isSharedKeyGroup(room);
+      inner.sts ||= c.stamps.of(msgId);
       if (isShared) {
-        inner.sts ||= c.nowMs();
         await c._postGk(room, inner);
       } else {
         await sendToEach(room, inner, recipients);
       }
-      await tellOwnDevices(room.id, inner);
+      c.stamps.settle(msgId);
+      await tellOwnDevices(room, inner, msgId);
       const result = {
         roomId: room.id,
         msgId,

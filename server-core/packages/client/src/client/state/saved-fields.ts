@@ -159,6 +159,13 @@ export const savedFields = {
     load: (saved) => (saved?.priv && saved.cert ? saved : null),
   }),
 
+  /** Message id to the time of the first try, until one succeeds. */
+  writtenAt: field<Map<string, number>, Record<string, number> | undefined>({
+    first: () => new Map(),
+    save: (times) => (times.size > 0 ? Object.fromEntries(times) : undefined),
+    load: (saved) => new Map(Object.entries(saved ?? {})),
+    adopt: ownEntriesWin,
+  }),
   /** Requests that failed and are repeated. */
   unsent: field<UnsentRequest[], UnsentRequest[] | undefined>({
     first: () => [],

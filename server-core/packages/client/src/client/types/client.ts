@@ -16,17 +16,21 @@ import type { Commits } from '../delivery/commit.ts';
 import type { DeletedMessages } from '../delivery/deleted.ts';
 import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
 import type { MissingKeys } from '../epoch/waiting.ts';
+import type { GiftMembers } from '../gifts/types.ts';
 import type { MediaPresenceMembers } from '../media/presence.ts';
 import type { Media, MediaMembers } from '../media/types.ts';
 import type { EditingMembers } from '../messages/editing.ts';
 import type { MarkingMembers } from '../messages/marking.ts';
 import type { ResendingMembers } from '../messages/resending.ts';
+import type { Stamps } from '../messages/stamps.ts';
 import type { Outbox } from '../net/outbox.ts';
 import type { ErasingMembers } from '../purge/erasing.ts';
 import type { LeftoverMembers } from '../purge/leftovers.ts';
 import type { PurgeMarkMembers } from '../purge/marks.ts';
 import type { RoomMembers, Rooms } from '../rooms/types.ts';
 import type { SiteSignInMembers } from '../site-sign-in/site-sign-in.ts';
+import type { VpnMembers } from '../vpn/types.ts';
+import type { WalletMembers } from '../wallet/types.ts';
 import type { AccountApi } from './api-account.ts';
 import type { ChatsApi } from './api-chats.ts';
 import type { DeliveryApi } from './api-delivery.ts';
@@ -53,6 +57,7 @@ export interface Areas {
   readonly media: Media;
   readonly rooms: Rooms;
   readonly calls: Calls;
+  readonly stamps: Stamps;
 }
 
 export interface Client
@@ -80,6 +85,9 @@ export interface Client
     MediaMembers,
     RoomMembers,
     CallMembers,
+    WalletMembers,
+    GiftMembers,
+    VpnMembers,
     SiteSignInMembers,
     AccountEndMembers,
     AutoDeleteMembers,

@@ -1,7 +1,7 @@
 /** A user's devices: published and revoked by the user, read by everybody who writes to it. */
 import { createDeviceRegistry, type DeviceRegistryNeeds } from '../../accounts/device-registry.ts';
 import type { Services } from '../../services.ts';
-import { fedGet, get, post, Reply, type Route } from '../route.ts';
+import { fedGet, get, post, Reply, type Route, refuse } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
 export type DevicesNeeds = DeviceRegistryNeeds & Pick<Services, 'rules' | 'federation'>;
@@ -21,10 +21,12 @@ export function devicesRoutes(services: DevicesNeeds): Route[] {
   });
 
   async function peerDevices(userId: string): Promise<Reply> {
-    // An address that may not be contacted is an error; a server that is down has no devices to show.
     await resolveBaseUrl(domainOf(userId) ?? '');
     const answer = await askHome(userId, 'devices', { timeoutMs: HOME_TIMEOUT_MS });
-    return answer ? new Reply(answer.status, answer.data) : new Reply(200, { devices: [] });
+    // An empty list would say that the user has no devices, and texts would be sealed for none.
+    return answer
+      ? new Reply(answer.status, answer.data)
+      : refuse(502, 'Сервер получателя недоступен', 'server-unreachable');
   }
 
   return [
