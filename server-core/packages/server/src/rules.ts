@@ -1,8 +1,8 @@
 /** The rules that hold for the whole server: whose domain is ours, who is local, who administers. */
 import type { IncomingMessage } from 'node:http';
+import { createClientIp } from '@tarvesk/service';
 import { asText } from '@tarvesk/wire';
 import type { Config } from './config/index.ts';
-import { createClientIp } from './http/client-ip.ts';
 import type { Store } from './store/index.ts';
 
 /** Rules that hold for the whole server. */

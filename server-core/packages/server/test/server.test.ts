@@ -95,7 +95,7 @@ test('the saved settings of the administrator come before the configuration, and
 });
 
 test('the frame: bodies, groups and unknown routes get their specified answers', async (t) => {
-  const { json, port } = await start(t, dataFolder(t));
+  const { server, json, port } = await start(t, dataFolder(t));
   const client = '/_tarvesk/client/v1/';
   const post = (body: string) => ({ method: 'POST', body });
   for (const [name, path, init, status, error] of [
@@ -128,6 +128,16 @@ test('the frame: bodies, groups and unknown routes get their specified answers',
     assert.equal(reply.status, status, name);
     assert.equal(typeof reply.body.error, 'string', name);
     if (error) assert.equal(reply.body.error, error, name);
+  }
+
+  const { take } = server;
+  for (const [method, url, status] of [
+    ['POST', '/_tarvesk/federation/v1/send', 403],
+    ['GET', '/_tarvesk/federation/v1/profile', 404],
+    ['POST', '/_tarvesk/federation/v1/../../client/v1/login', 404],
+  ] as const) {
+    const reply = await take({ method, url, from: 'deaddrop', ...(method === 'POST' && { body: '{}' }) });
+    assert.equal(reply.status, status, `packet: ${method} ${url}`);
   }
 
   const stranger = connect(port, '127.0.0.1');

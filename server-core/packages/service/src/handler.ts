@@ -19,6 +19,8 @@ export interface HandlerOptions<Request extends ServiceRequest, Access> {
    * the group at this path; undefined where nothing is. Without it every route is open.
    */
   readonly admit?: (request: Request, access: Access | undefined) => Reply | null | Promise<Reply | null>;
+  /** Hears how each request that was let in or refused has ended; a reply that its route wrote itself counts as 200. */
+  readonly answered?: (request: Request, status: number) => void;
   /** The form of the frame's own refusals: unknown routes, bodies that are too large, and whatever a route throws. */
   readonly refuse?: (status: number, error: string, code?: string) => Reply;
   /** What a caller learns of a failure that is no `AppError`; by default only that there was one. */
@@ -42,6 +44,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
   routes,
   request: makeRequest,
   admit = () => null,
+  answered = () => {},
   refuse = refuseAsJson,
   explain = () => 'Внутренняя ошибка',
   clientIp = createClientIp([]),
@@ -51,7 +54,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
   const inFlight = createHeldBytes(held);
   const routesAt = indexRoutes(routes);
 
-  async function answer(request: Request): Promise<Answer> {
+  async function find(request: Request): Promise<Answer> {
     const { method } = request.req;
     const candidates = routesAt(request.path);
     const route = candidates.find((item) => item.method === method || item.method === '*');
@@ -68,6 +71,22 @@ export function createHandler<Request extends ServiceRequest, Access>({
     return refuse(500, explain(error));
   }
 
+  async function respond(
+    req: IncomingMessage,
+    res: ServerResponse,
+  ): Promise<{ request?: Request; answer: Answer }> {
+    let request: Request | undefined;
+    let answer: Answer;
+    try {
+      request = makeRequest({ req, res, clientIp, inFlight });
+      answer = await find(request);
+    } catch (error) {
+      answer = refusalOf(error, req);
+    }
+    if (request) answered(request, answer instanceof Reply ? answer.status : 200);
+    return { request, answer };
+  }
+
   async function serve(req: IncomingMessage, res: ServerResponse): Promise<void> {
     refuseCrumbs(req);
     // A busy program may read the next request before it has noted that its last answer is out over TLS.
@@ -78,12 +97,11 @@ export function createHandler<Request extends ServiceRequest, Access>({
       write(res, new Reply(status, body, { connection: 'close' }));
       return;
     }
+    const { request, answer } = await respond(req, res);
+    if (answer === WRITTEN) return;
     try {
-      const request = makeRequest({ req, res, clientIp, inFlight });
-      const result = await answer(request);
-      if (result === WRITTEN) return;
-      write(res, result);
-      request.holds(res.writableLength);
+      write(res, answer);
+      request?.holds(res.writableLength);
     } catch (error) {
       // Part of another reply may be out already; only a cut connection tells the caller that it is incomplete.
       if (res.headersSent) res.destroy();
@@ -93,16 +111,11 @@ export function createHandler<Request extends ServiceRequest, Access>({
 
   async function take(packet: Packet): Promise<Reply> {
     const { req, res } = unpack(packet);
-    try {
-      const result = await answer(makeRequest({ req, res, clientIp, inFlight }));
-      if (result === WRITTEN) return refuse(501, 'Этот ответ передаётся только по соединению');
-      return result instanceof Reply ? result : new Reply(200, result);
-    } catch (error) {
-      return refusalOf(error, req);
-    } finally {
-      // Frees what the request held.
-      res.emit('close');
-    }
+    const { answer } = await respond(req, res);
+    // Frees what the request held.
+    res.emit('close');
+    if (answer === WRITTEN) return refuse(501, 'Этот ответ передаётся только по соединению');
+    return answer instanceof Reply ? answer : new Reply(200, answer);
   }
 
   return Object.assign(serve, { take });

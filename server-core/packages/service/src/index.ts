@@ -29,11 +29,11 @@
  *   it has used `request.res` itself. What it throws as an `AppError` with a status becomes such a refusal.
  * - Who may call is the program's business: `access` is a word of its own, and `admit` gives the words their meaning.
  * - `isLocalOperator(request.req)` tells the person at this machine from everybody whom a local proxy lets through.
- * - A part that needs `take` before the service is open gets a function: `(packet) => service.take(packet)`.
+ * - A part that answers packets, or must know the ports, has `start(service)`: it is called once the ports are open.
  */
 export * from './client-ip.ts';
 export * from './handler.ts';
-export { readTls, type Tls } from './listeners.ts';
+export { byPath, readTls, type Tls } from './listeners.ts';
 export * from './operator.ts';
 export { type Packet, roadOf } from './packet.ts';
 export { endParts, type Job, type Part, type UpgradeHandler } from './part.ts';

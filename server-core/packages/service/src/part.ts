@@ -3,6 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { errorMessage, every, within } from '@tarvesk/basics';
 import type { Route } from './route.ts';
+import type { Service } from './service.ts';
 
 export type UpgradeHandler = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 
@@ -11,7 +12,12 @@ export interface Part<Request, Access = 'open'> {
   readonly jobs?: readonly Job[];
   /** WebSocket connections, by path. */
   readonly upgrades?: Readonly<Record<string, UpgradeHandler>>;
-  /** The program ends: take no new work, and let go of what would keep connections open. Answers are still written. */
+  /**
+   * The ports are open: for what has to know them, or answers packets with `service.take`. It is waited for, and a
+   * failure ends the program's start.
+   */
+  readonly start?: (service: Service) => unknown;
+  /** The program ends, or has failed to start: take no new work, and let go of what would keep connections open. Answers are still written. */
   readonly stop?: () => unknown;
   /** The last answer is out: finish what must not be lost, and close the files. A promise is waited for. */
   readonly close?: () => unknown;

@@ -21,6 +21,8 @@ export interface Program<O extends Options> {
   readonly name: string;
   /** What `--help` prints: what the program is for, its options and its environment variables. */
   readonly help: string;
+  /** Of the program's own package, where that has one. */
+  readonly version?: string;
   /** As `parseArgs` of `node:util` takes them. */
   readonly options?: O;
   /** A failure ends the process with its message. */
@@ -33,7 +35,7 @@ export interface Program<O extends Options> {
 
 /** Resolves when the program runs. On SIGTERM and SIGINT it ends in order; a second SIGINT ends it at once. */
 export async function runProgram<const O extends Options>(program: Program<O>): Promise<void> {
-  const { name, help, ownStartLine = false } = program;
+  const { name, help, version = readVersion(), ownStartLine = false } = program;
   const say = (line: string) => console.log(`[${name}] ${line}`);
   const warn = (line: string) => console.error(`[${name}] ${line}`);
   function fail(reason: string): never {
@@ -59,7 +61,7 @@ export async function runProgram<const O extends Options>(program: Program<O>): 
   }
   if (!ownStartLine) {
     const listens = boundPorts.length > 0 ? [`слушает порты: ${boundPorts.join(', ')}`] : [];
-    say([`Запуск v${readVersion()}`, ...listens, ...facts].join(' · '));
+    say([`Запуск v${version}`, ...listens, ...facts].join(' · '));
   }
   for (const line of missing) warn(`⚠ ${line}`);
 

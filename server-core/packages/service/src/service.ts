@@ -36,10 +36,22 @@ export interface Service {
   readonly closed: Promise<void>;
 }
 
-/** Completes once the ports are open, also when none could be. A failure ends all parts first. */
+/** Completes once the ports are open, also when none could be, and the parts started. A failure ends all parts first. */
 export async function openService<Request, Access>(
   options: ServiceOptions<Request, Access>,
 ): Promise<Service> {
+  const service = await open(options);
+  try {
+    for (const { start } of options.parts) await start?.(service);
+    return service;
+  } catch (error) {
+    service.closeAll();
+    await service.closed;
+    throw error;
+  }
+}
+
+async function open<Request, Access>(options: ServiceOptions<Request, Access>): Promise<Service> {
   const { parts, ports, host, tls, log } = options;
   const skipped =
     options.skipped ?? ((port, error) => log(`⚠ порт :${port} не открыт: ${error.code ?? error.message}`));

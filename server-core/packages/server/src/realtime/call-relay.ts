@@ -16,6 +16,10 @@ class RelayLeg extends WebSocket implements CallLeg<Buffer> {
   waitingBytes(): number {
     return this.bufferedAmount;
   }
+
+  drop(): void {
+    this.terminate();
+  }
 }
 
 export interface RelayHub {
@@ -31,10 +35,15 @@ export interface RelayHub {
 interface RelayHubOptions {
   relayTicketOk: RelayTickets['relayTicketOk'];
   joinWithinMs?: number;
+  now?: () => number;
 }
 
-export function createRelayHub({ relayTicketOk, joinWithinMs = JOIN_WITHIN_MS }: RelayHubOptions): RelayHub {
-  const table = createCallTable<RelayLeg, Buffer>({ maxLegs: MAX_LEGS });
+export function createRelayHub({
+  relayTicketOk,
+  joinWithinMs = JOIN_WITHIN_MS,
+  now,
+}: RelayHubOptions): RelayHub {
+  const table = createCallTable<RelayLeg, Buffer>({ maxLegs: MAX_LEGS, now });
   const relayWss = new WebSocketServer({
     noServer: true,
     WebSocket: RelayLeg,

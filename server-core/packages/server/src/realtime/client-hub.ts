@@ -1,14 +1,13 @@
-/** Accepts the realtime connections of clients, and every other WebSocket upgrade on its behalf. */
+/** Accepts the realtime connections of clients. */
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { createHeldBytes } from '@tarvesk/platform';
-import { fieldsOf, LIVE_PATH, parseJson, RELAY_PATH } from '@tarvesk/wire';
+import { fieldsOf, parseJson } from '@tarvesk/wire';
 import { type RawData, type Server, WebSocket, WebSocketServer } from 'ws';
 import { tokHash } from '../accounts/index.ts';
 import type { Presence, PushWake } from '../presence/index.ts';
 import type { Store } from '../store/index.ts';
-import type { RelayHub } from './call-relay.ts';
 import { ClientSocket, sendFrame } from './client-socket.ts';
 import { createConnectPush } from './connect-push.ts';
 import type { LiveSockets } from './live.ts';
@@ -40,18 +39,10 @@ interface ClientHubOptions {
   live: LiveSockets;
   presence: Pick<Presence, 'isPresenceClient'>;
   wakePush: PushWake['wakePush'];
-  relay: Pick<RelayHub, 'handleUpgrade'>;
   now: () => number;
 }
 
-export function createClientHub({
-  store,
-  live,
-  presence,
-  wakePush,
-  relay,
-  now,
-}: ClientHubOptions): ClientHub {
+export function createClientHub({ store, live, presence, wakePush, now }: ClientHubOptions): ClientHub {
   const sendPending = createConnectPush({ store, now });
   const waiting = createHeldBytes(WAITING_BYTES);
   const wss = new WebSocketServer({
@@ -144,23 +135,16 @@ export function createClientHub({
     sendPending(socket, from);
   }
 
-  function accept(request: IncomingMessage, socket: Duplex, head: Buffer, query: URLSearchParams): void {
+  function handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     wss.handleUpgrade(request, socket, head, (client) => {
       client._link = socket;
       try {
-        serve(client, query);
+        serve(client, new URLSearchParams(request.url?.replace(/^[^?]*/, '')));
       } catch {
         // A store that fails now may not fail in a moment: the client connects again.
         client.terminate();
       }
     });
-  }
-
-  function handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    const url = URL.parse(request.url ?? '', 'http://localhost');
-    if (url?.pathname === LIVE_PATH) accept(request, socket, head, url.searchParams);
-    else if (url?.pathname === RELAY_PATH) relay.handleUpgrade(request, socket, head);
-    else socket.destroy();
   }
 
   function heartbeat(): void {

@@ -85,7 +85,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
   const accountEnd = createAccountEnd({ ...shared, pushWake, delivery, rooms });
   const tickets = createRelayTickets({ store, relayAuth: cfg.relayAuth, now });
   const relay = createRelayHub(tickets);
-  const hub = createClientHub({ store, live, presence, wakePush, relay, now });
+  const hub = createClientHub({ store, live, presence, wakePush, now });
 
   const services: Services = {
     ...foundations,

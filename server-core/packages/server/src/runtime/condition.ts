@@ -3,7 +3,9 @@ import { X509Certificate } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { errorMessage } from '@tarvesk/platform';
+import { healthRoutes } from '../http/documents/health.ts';
 import type { Store } from '../store/index.ts';
+import type { Area, Home } from './home.ts';
 
 const LEAST_FREE_BYTES = 100 * 1024 * 1024;
 const DAY_MS = 86_400_000;
@@ -55,5 +57,14 @@ export function createCondition({ folder, store, tlsCert, now, log }: ConditionN
       problem = found;
       checkCertificate();
     },
+  };
+}
+
+/** Monitors and cluster peers hear of it as well. */
+export function conditionArea(home: Home): Area {
+  const condition = createCondition({ ...home, tlsCert: home.cfg.tlsCert });
+  return {
+    routes: healthRoutes(home, condition),
+    jobs: [{ name: 'состояние', everyMs: 60_000, run: condition.check, firstAfterMs: 0 }],
   };
 }

@@ -1,14 +1,23 @@
 /** The headless entry: sound defaults for a server that nobody configured, and an end that tells why. */
-import { errorMessage, every } from '@tarvesk/platform';
+import { runProgram } from '@tarvesk/service';
 import { checkSettings, loadConfig, settingsFileProblem } from '../config/index.ts';
 import type { HomeserverHandle } from '../server.ts';
-import { startCheckpointsWhenBusy } from '../store/index.ts';
-import { portList } from './listeners.ts';
-import type { Overrides } from './settings.ts';
-import { createSpareMemory } from './spare-memory.ts';
+import { type Overrides, portList } from './settings.ts';
 
 const DEFAULT_STORE = 'data/store.sqlite';
-const MEMORY_LOOK_MS = 30_000;
+
+const HELP = `
+Homeserver: хранит и передаёт сообщения пользователей одного домена.
+
+Настройки берутся из переменных окружения, затем из файла JSON, который называет TARVESK_CONFIG:
+  TARVESK_DOMAIN   домен: конец имени каждого пользователя
+  TARVESK_STORE    база данных; в её папке лежат все данные (обычно ${DEFAULT_STORE})
+  TARVESK_PORTS    порты через запятую
+  TARVESK_ADMIN    имена администраторов
+Все настройки описаны в docs/operators.md.
+
+  -h, --help       показать это и выйти
+`;
 
 function headlessDefaults(): Overrides {
   const { TARVESK_CONFIG, TARVESK_PORTS } = process.env;
@@ -20,42 +29,27 @@ function headlessDefaults(): Overrides {
   return overrides;
 }
 
-function fail(reason: string): never {
-  process.stderr.write(`[homeserver] ⚠ сервер не запущен: ${reason}\n`);
-  process.exit(1);
-}
-
-export async function runHeadless(
-  createServer: (overrides: Overrides) => Promise<HomeserverHandle>,
-): Promise<void> {
-  process.on('uncaughtException', (error) =>
-    console.error('[homeserver] uncaughtException (продолжаем):', errorMessage(error)),
-  );
-  process.on('unhandledRejection', (reason) =>
-    console.error('[homeserver] unhandledRejection (продолжаем):', errorMessage(reason)),
-  );
-
-  const problem = settingsFileProblem(process.env);
-  if (problem) fail(problem);
+/** Names what is wrong with the settings; fails when the server must not start with them. */
+function assertUsableSettings(): void {
+  const unreadable = settingsFileProblem(process.env);
+  if (unreadable) throw new Error(unreadable);
   const problems = checkSettings(process.env);
   for (const { text } of problems) console.error(`[homeserver] ⚠ ${text}`);
-  const stopping = problems.filter(({ stops }) => stops);
-  if (stopping.length > 0)
-    fail(`сначала исправьте настройки: ${stopping.map(({ text }) => text).join('; ')}`);
-  const overrides = headlessDefaults();
-  const server = await createServer(overrides).catch((error: unknown) => fail(errorMessage(error)));
-  if (server.boundPorts.length === 0) {
-    server.closeAll();
-    const ports = portList(server.cfg, overrides).join(', ');
-    fail(`ни один порт не открылся (заняты или запрещены): ${ports}`);
-  }
-
-  const checkpoints = startCheckpointsWhenBusy(server.store, console.error);
-  every('память', MEMORY_LOOK_MS, createSpareMemory(), { log: console.error });
-  const stop = () => {
-    server.closeAll();
-    void Promise.allSettled([server.closed, checkpoints.stop()]).then(() => process.exit(0));
-  };
-  process.once('SIGTERM', stop);
-  process.once('SIGINT', stop);
+  const stopping = problems.filter(({ stops }) => stops).map(({ text }) => text);
+  if (stopping.length > 0) throw new Error(`сначала исправьте настройки: ${stopping.join('; ')}`);
 }
+
+export const runHeadless = (
+  createServer: (overrides: Overrides) => Promise<HomeserverHandle>,
+): Promise<void> =>
+  runProgram({
+    name: 'homeserver',
+    help: HELP,
+    ownStartLine: true,
+    async start() {
+      assertUsableSettings();
+      const overrides = headlessDefaults();
+      const server = await createServer(overrides);
+      return { ...server, ports: portList(server.cfg, overrides) };
+    },
+  });

@@ -1,5 +1,4 @@
 /** What construction knows before anything is opened: the merged configuration, the version, the folders. */
-import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type Config, loadConfig } from '../config/index.ts';
 
@@ -24,12 +23,14 @@ export function mergeConfig(overrides: Overrides): Config {
   return cfg;
 }
 
-export function readVersion(): string {
-  try {
-    return readFileSync(new URL('../../../../VERSION', import.meta.url), 'utf8').trim();
-  } catch {
-    return 'dev';
-  }
+export function portList(cfg: Config, overrides: Overrides): number[] {
+  const configured = Array.isArray(cfg.ports) && cfg.ports.length > 0 ? cfg.ports : [cfg.port];
+  const ports = Array.isArray(overrides.ports)
+    ? overrides.ports
+    : overrides.port != null
+      ? [cfg.port]
+      : configured;
+  return [...new Set(ports)].filter((port) => Number.isInteger(port) && port > 0);
 }
 
 export const dataFolder = (cfg: Config): string => (cfg.storePath ? dirname(cfg.storePath) : './data');

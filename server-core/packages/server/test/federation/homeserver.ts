@@ -9,7 +9,7 @@ import { createHttpClient } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import { listen } from '../../../../../tests/ports.ts';
 import { type Config, loadConfig } from '../../src/config/index.ts';
-import type { DeaddropFed, DeaddropNeeds } from '../../src/deaddrop-fed/index.ts';
+import type { DeaddropFed } from '../../src/deaddrop-fed/index.ts';
 import { discoveryRoutes } from '../../src/http/documents/discovery.ts';
 import { federationRoutes } from '../../src/http/federation/index.ts';
 import { createHandler } from '../../src/http/handler.ts';
@@ -19,7 +19,7 @@ import { loadServerIdentity } from '../../src/identity.ts';
 import type { RoomDispatcher } from '../../src/room-ops/index.ts';
 import { createRules } from '../../src/rules.ts';
 import { createComponents } from '../../src/runtime/components.ts';
-import { openDeadDrops } from '../../src/runtime/dead-drops.ts';
+import { type DeadDropNeeds, openDeadDrops } from '../../src/runtime/dead-drops.ts';
 import { StorageManager } from '../../src/storage/index.ts';
 import { Store } from '../../src/store/index.ts';
 
@@ -96,16 +96,8 @@ export async function startHomeserver(
     },
   });
   const { federation } = services;
-  // Through the server's own port, wherever that is by now.
-  const receive: DeaddropNeeds['receive'] = async ({ path, body, from }) => {
-    const response = await fetch(resolver[domain] + path, {
-      method: 'POST',
-      headers: { 'x-tarvesk-origin': from, 'x-tarvesk-dd': federation.ddSecret },
-      body: JSON.stringify(body),
-    });
-    return { status: response.status, data: await response.json() };
-  };
-  ddfed = openDeadDrops({ services, identity, folder: home, http, print: log, receive });
+  const take: DeadDropNeeds['take'] = (packet) => handle.take(packet);
+  ddfed = openDeadDrops({ services, identity, folder: home, http, print: log, take });
   const received: string[] = [];
   const handle = createHandler(services, [
     ...discoveryRoutes(services, identity),

@@ -5,7 +5,8 @@ import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import type { Envelope } from '@tarvesk/wire';
+import { byPath } from '@tarvesk/service';
+import { type Envelope, LIVE_PATH, RELAY_PATH } from '@tarvesk/wire';
 import { WebSocket } from 'ws';
 import { listen } from '../../../../../tests/ports.ts';
 import { newToken } from '../../src/accounts/index.ts';
@@ -65,11 +66,15 @@ export async function startLiveServer(t: TestContext, { joinWithinMs = 10_000 } 
     now,
   });
   const tickets = createRelayTickets({ store, now });
-  const relay = createRelayHub({ relayTicketOk: tickets.relayTicketOk, joinWithinMs });
-  const hub = createClientHub({ store, live, presence, wakePush, relay, now });
+  const relay = createRelayHub({ relayTicketOk: tickets.relayTicketOk, joinWithinMs, now });
+  const hub = createClientHub({ store, live, presence, wakePush, now });
 
   const server = createServer();
-  server.on('upgrade', hub.handleUpgrade);
+  const upgrades = new Map([
+    [LIVE_PATH, hub.handleUpgrade],
+    [RELAY_PATH, relay.handleUpgrade],
+  ]);
+  server.on('upgrade', byPath(upgrades));
   const origin = `ws://127.0.0.1:${await listen(server)}`;
 
   t.after(() => {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { tmpdir } from 'node:os';
 import { test } from 'node:test';
+import { quietLog } from '@tarvesk/service';
 import { createCondition } from '../../src/runtime/condition.ts';
-import { quietLog } from '../../src/runtime/quiet-log.ts';
 
 test('a database that can no longer be written is told once, and shown until it can', async () => {
   const lines: string[] = [];

@@ -1,0 +1,16 @@
+/** The end of accounts: what people ask and settle for it, and the accounts whose time has come. */
+import { numberFromEnv } from '../config/sources.ts';
+import { accountEndRoutes } from '../http/account-end/index.ts';
+import type { Area, Home } from '../runtime/home.ts';
+
+export const accountEndArea = (home: Home): Area => ({
+  routes: accountEndRoutes(home),
+  jobs: [
+    {
+      name: 'удаление аккаунтов',
+      everyMs: numberFromEnv('TARVESK_DELETE_TICK_MS', 600_000, 1000),
+      run: home.accountEnd.runAccountDeletions,
+      stop: home.accountEnd.stop,
+    },
+  ],
+});

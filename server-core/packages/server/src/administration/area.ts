@@ -1,0 +1,9 @@
+/** The administrators' panel as an area of the homeserver. */
+import { resolve4 } from 'node:dns/promises';
+import { adminRoutes } from '../http/admin/index.ts';
+import type { Area, Home } from '../runtime/home.ts';
+import { createAdministration } from './index.ts';
+
+export const administrationArea = (home: Home): Area => ({
+  routes: adminRoutes(createAdministration({ ...home, resolve4 })),
+});

@@ -1,0 +1,14 @@
+/** What delivery does now and then, and keeps at the end. */
+import type { Area, Home } from '../runtime/home.ts';
+
+export const deliveryArea = ({
+  delivered: { persistDelivered },
+  scheduled,
+}: Pick<Home, 'delivered' | 'scheduled'>): Area => ({
+  jobs: [
+    { name: 'счётчик доставки', everyMs: 30_000, run: persistDelivered },
+    { name: 'отложенные отправки', everyMs: 20_000, run: scheduled.drainScheduled },
+  ],
+  stop: persistDelivered,
+  close: persistDelivered,
+});

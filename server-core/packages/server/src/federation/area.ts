@@ -1,0 +1,16 @@
+/** The road to other homeservers: their requests, the outbox, and the last notices of a server that ends. */
+import { within } from '@tarvesk/basics';
+import { federationRoutes } from '../http/federation/index.ts';
+import type { Area, Home } from '../runtime/home.ts';
+
+const LAST_NOTICES_MS = 5000;
+
+export const federationArea = (home: Home): Area => {
+  const { federation, notices } = home;
+  return {
+    routes: federationRoutes(home),
+    jobs: [{ name: 'исходящая федерация', everyMs: 20_000, run: federation.drainOutbox, firstAfterMs: 0 }],
+    // What others have not taken by now goes into the outbox, for which the store must still be open.
+    close: () => within(LAST_NOTICES_MS, notices.receiptsSettled().then(federation.postsSettled)),
+  };
+};

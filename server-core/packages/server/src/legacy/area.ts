@@ -1,0 +1,13 @@
+/** Looks for owners who have been silent for too long. */
+import { numberFromEnv } from '../config/sources.ts';
+import type { Area, Home } from '../runtime/home.ts';
+
+export const legacyArea = ({ legacy }: Pick<Home, 'legacy'>): Area => ({
+  jobs: [
+    {
+      name: 'наследство',
+      everyMs: numberFromEnv('TARVESK_LEGACY_TICK_MS', 3_600_000, 1000),
+      run: legacy.runLegacy,
+    },
+  ],
+});

@@ -1,0 +1,8 @@
+/** Cards of links as an area of the homeserver. */
+import type { Area, Home } from '../runtime/home.ts';
+import { createLinkPreviews } from './previews.ts';
+import { linkPreviewRoutes } from './route.ts';
+
+export const linkPreviewArea = (home: Pick<Home, 'cfg' | 'http' | 'now' | 'log'>): Area => ({
+  routes: linkPreviewRoutes(home, createLinkPreviews({ ...home, productUrl: home.cfg.inviteBase })),
+});

@@ -1,0 +1,15 @@
+/** Groups and channels: what clients do with them, and their place in the group registry. */
+import { roomRoutes } from '../http/rooms/index.ts';
+import type { Area, Home } from '../runtime/home.ts';
+
+export const roomArea = (home: Home): Area => ({
+  routes: roomRoutes(home),
+  jobs: [
+    {
+      name: 'реестр групп',
+      everyMs: 6 * 3_600_000,
+      run: home.rooms.registrySyncAll,
+      firstAfterMs: 30_000,
+    },
+  ],
+});

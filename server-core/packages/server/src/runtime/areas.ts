@@ -1,0 +1,50 @@
+/** The homeserver's areas. A new one is a folder and a line here; they end in reverse order. */
+import { accountEndArea } from '../account-end/area.ts';
+import { administrationArea } from '../administration/area.ts';
+import { clusterRoutes } from '../cluster/index.ts';
+import { deliveryArea } from '../delivery/area.ts';
+import { federationArea } from '../federation/area.ts';
+import { accountRoutes } from '../http/accounts/index.ts';
+import { clientConfigRoutes } from '../http/documents/client-config.ts';
+import { discoveryRoutes } from '../http/documents/discovery.ts';
+import { udpAnnounceRoutes } from '../http/documents/udp-announce.ts';
+import { mediaRoutes } from '../http/media/index.ts';
+import { messageRoutes } from '../http/messages/index.ts';
+import { peopleRoutes } from '../http/people/index.ts';
+import { walletRoutes } from '../http/wallet/index.ts';
+import { legacyArea } from '../legacy/area.ts';
+import { linkPreviewArea } from '../link-preview/area.ts';
+import { oauthArea } from '../oauth/area.ts';
+import { pruningArea } from '../pruning/area.ts';
+import { callRelayArea, realtimeArea } from '../realtime/area.ts';
+import { roomArea } from '../room-ops/area.ts';
+import { conditionArea } from './condition.ts';
+import { deadDropArea } from './dead-drops.ts';
+import type { Area, Home } from './home.ts';
+import { standaloneArea } from './standalone.ts';
+
+export const homeserverAreas = (home: Home): Area[] => [
+  deliveryArea(home),
+  federationArea(home),
+  deadDropArea(home),
+  callRelayArea(home),
+  realtimeArea(home),
+  { routes: discoveryRoutes(home, home.identity) },
+  { routes: clientConfigRoutes(home, home.fleet, home.cluster) },
+  { routes: clusterRoutes(home.cluster) },
+  { routes: udpAnnounceRoutes(home, home.fleet) },
+  { routes: accountRoutes(home) },
+  { routes: peopleRoutes(home) },
+  { routes: messageRoutes(home) },
+  { routes: mediaRoutes(home) },
+  { routes: walletRoutes(home) },
+  roomArea(home),
+  pruningArea(home),
+  accountEndArea(home),
+  legacyArea(home),
+  oauthArea(home),
+  linkPreviewArea(home),
+  administrationArea(home),
+  conditionArea(home),
+  ...(home.standalone ? [standaloneArea(home)] : []),
+];

@@ -1,0 +1,97 @@
+/** Opens what the whole homeserver stands on: its data folder, store, files, keys and roads to others. */
+import { join } from 'node:path';
+import { createHostLookup, createHttpClient, lockDataFolder } from '@tarvesk/platform';
+import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
+import {
+  applyAdminSettings,
+  fillTierSettings,
+  fillUdpSettings,
+  loadAdminSettings,
+  servedDomains,
+  udpSettings,
+  usableFolders,
+} from '../administration/index.ts';
+import { createClusterManager } from '../cluster/index.ts';
+import type { Config } from '../config/index.ts';
+import type { DeaddropFed } from '../deaddrop-fed/index.ts';
+import { loadServerIdentity } from '../identity.ts';
+import { createRules } from '../rules.ts';
+import { StorageManager } from '../storage/index.ts';
+import { Store } from '../store/index.ts';
+import { createUdpFleet } from '../udp-fleet.ts';
+import { dropPrivateChannelSecrets } from './channel-secrets.ts';
+import { createComponents } from './components.ts';
+import { openDeadDrops } from './dead-drops.ts';
+import type { Area, Home } from './home.ts';
+import { dataFolder, mediaFolders } from './settings.ts';
+
+interface Start {
+  readonly cfg: Config;
+  readonly version: string;
+  readonly standalone: boolean;
+  readonly take: Home['take'];
+  readonly now: () => number;
+  /** With the server's own tag, and plain for what tags its lines itself. */
+  readonly log: (line: string) => void;
+  readonly print: (line: string) => void;
+}
+
+/**
+ * Where stealth listeners of this process look for their pair, unless the operator has named a folder. The first
+ * homeserver of a process provides it, and takes it back when it closes.
+ */
+function useOwnTlsPair(folder: string): () => void {
+  const made = process.env.TARVESK_TLS_DIR ? null : ensureOwnCert(folder);
+  if (!made) return () => {};
+  process.env.TARVESK_TLS_DIR = made;
+  return () => {
+    if (process.env.TARVESK_TLS_DIR === made) delete process.env.TARVESK_TLS_DIR;
+  };
+}
+
+/** Whatever has to be closed again is added to `opened` at once: a later step may fail. */
+export function openHome(start: Start, opened: Area[]): Home {
+  const { cfg, version, standalone, take, now, log, print } = start;
+  const { domain } = cfg;
+  const folder = dataFolder(cfg);
+  const closing = (close: () => void) => void opened.push({ close });
+
+  closing(lockDataFolder(folder, !cfg.storePath));
+  const store = new Store(cfg.storePath, { now, log: print });
+  closing(() => store.close());
+  const settings = loadAdminSettings(store, log);
+  const { adminCfg } = settings;
+  applyAdminSettings(cfg, adminCfg, log);
+  fillUdpSettings(settings, log);
+  fillTierSettings(adminCfg);
+  const rules = createRules(cfg, servedDomains(cfg, adminCfg.domains), store);
+  const stranger = store.someAccount();
+  if (stranger !== null && !rules.isLocal(stranger))
+    log(`⚠ в базе аккаунты другого домена (${stranger}): войти на ${domain} они не смогут`);
+  const fleet = createUdpFleet({
+    domain,
+    settings: () => udpSettings(adminCfg),
+    lookup: createHostLookup(),
+    now,
+  });
+  void fleet.udpAutoHost();
+  const storage = new StorageManager({
+    paths: mediaFolders(cfg, usableFolders(adminCfg.storagePaths, log)),
+    maxBytes: cfg.storageMaxBytes,
+    now,
+  });
+  closing(() => storage.close());
+  closing(useOwnTlsPair(join(folder, 'tls')));
+  const identity = loadServerIdentity(join(folder, 'server-identity.json'));
+  dropPrivateChannelSecrets(store, print);
+
+  const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true });
+  opened.push({ stop: () => http.close() });
+  const cluster = createClusterManager({ cfg, serverIdentity: identity, domain, http, now, log: print });
+  opened.push({ stop: cluster.stop });
+  let ddfed: DeaddropFed | null = null;
+  const foundations = { cfg, rules, store, storage, identity, http, version, now, log };
+  const { services, ...live } = createComponents({ ...foundations, deadDrops: () => ddfed });
+  ddfed = openDeadDrops({ services, identity, folder, http, take, print });
+  return { ...services, ...live, ddfed, identity, http, folder, settings, cluster, fleet, standalone, take };
+}
