@@ -22,3 +22,9 @@ export interface Envelope extends RoutingFields {
   from: string;
   [field: string]: unknown;
 }
+
+/**
+ * The id under which an author's devices get their copy of a journal post. With the post's own id the copy alone would be
+ * deleted by homeservers that look for stored copies first.
+ */
+export const ownCopyOfPost = (msgId: string): string => `own-${msgId}`;

@@ -1,5 +1,6 @@
 /** Deleting a message for everyone: stored copies here, a post of a room's journal, and what other servers hold. */
 import { AppError } from '@tarvesk/platform';
+import { ownCopyOfPost } from '@tarvesk/wire';
 import type { DeleteOutcome } from '../notices/index.ts';
 import type { RoomOpResult } from '../room-ops/index.ts';
 import type { Services } from '../services.ts';
@@ -47,6 +48,7 @@ export const createDeleteMessage = ({
     const affected = logged(me, msgId, roomId, outcome);
     if (!outcome.ok && rooms.isRoomLocal(roomId)) throw notAllowed();
     const post = await rooms.clientRoomOp('channel-delete', me, { roomId, msgId });
+    if (post.status === 200) notices.performDelete(ownCopyOfPost(msgId), me, roomId);
     const isDone = affected > 0 && post.status < 500;
     return isDone ? { affected } : { affected, post };
   }
