@@ -2,6 +2,8 @@ export * from './app-error.ts';
 export * from './bounded-map.ts';
 export * from './every.ts';
 export * from './held-bytes.ts';
+export * from './in-parallel.ts';
+export * from './joined.ts';
 export * from './pieces.ts';
 export * from './token-buckets.ts';
 export * from './within.ts';

@@ -3,7 +3,7 @@ import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, numberOr } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
-import { inParallel } from '../../../util/in-parallel.ts';
+import { inParallel } from '@tarvesk/basics';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isPublicChannel, keyHoldersOf, type RoomView } from '../room-view.ts';
 import { lostKeyWatch } from './lost-key.ts';

@@ -1,6 +1,6 @@
 /** Which keys may be sent under. The homeserver can store a wrap of its own making: it opens, but is nobody's. */
 import { canReadSec, isManager, secById } from '../../../room-rights/index.ts';
-import { inParallel } from '../../../util/in-parallel.ts';
+import { inParallel } from '@tarvesk/basics';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isPublicChannel, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
 import type { RoomKey } from '../shared-key/sending.ts';

@@ -4,7 +4,7 @@ import { CLIENT, type Fields, fieldsOf, numberOr, textOr, textsOf } from '@tarve
 import { canReadSec, secById, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
-import { inParallel } from '../../../util/in-parallel.ts';
+import { inParallel } from '@tarvesk/basics';
 import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';

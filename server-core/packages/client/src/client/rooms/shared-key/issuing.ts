@@ -4,7 +4,7 @@ import { CLIENT, type Fields, listOf, numberOr } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
-import { inParallel } from '../../../util/in-parallel.ts';
+import { inParallel } from '@tarvesk/basics';
 import type { Client } from '../../types/client.ts';
 import { GRANT_PATH, type KeyGrant, openedEpoch, ROTATE_PATH } from '../keys/channel-rotation.ts';
 import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';

@@ -1,0 +1,133 @@
+/** A dead-drop node beside a bare server that writes the same files, both as programs of their own. */
+import { mkdirSync } from 'node:fs';
+import { Agent, request } from 'node:http';
+import { join } from 'node:path';
+import { randomBytes } from '@tarvesk/crypto/bytes';
+import { msgIdOf } from '@tarvesk/network';
+import { PROGRAMS } from '../build/programs.ts';
+import { layProgram, versionOf } from '../build/release/lay-program.ts';
+import { freePort } from '../tests/ports.ts';
+import { type Program, residentBytes, startProgram, temporaryFolder } from './homeserver/process.ts';
+import { type BenchRow, median } from './row.ts';
+
+const BARE = new URL('./bare-packets.ts', import.meta.url).pathname;
+const SENDERS = 32;
+const ROUND_MS = 1000;
+const ROUNDS = 3;
+const WAITING = 10;
+/** The most usual size of a packet. */
+const PACKET_BYTES = 1084;
+const IDLE_MS = 3000;
+
+const agent = new Agent({ keepAlive: true, maxSockets: SENDERS });
+
+function send(
+  port: number,
+  method: string,
+  path: string,
+  body: Uint8Array | string,
+  headers = {},
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const sent = request({ port, method, path, agent, headers }, (response) => {
+      response.resume().once('end', () => {
+        if (response.statusCode === 200) resolve();
+        else reject(new Error(`${path}: ${response.statusCode}`));
+      });
+    });
+    sent.once('error', reject);
+    sent.end(body);
+  });
+}
+
+function put(port: number, mailbox: string): Promise<void> {
+  const blob = randomBytes(PACKET_BYTES);
+  const headers = {
+    'x-dd-msgid': msgIdOf(blob),
+    'x-dd-mailbox': mailbox,
+    'x-dd-epoch': '1',
+    'x-dd-expiry': '0',
+  };
+  return send(port, 'PUT', '/dd/put', blob, headers);
+}
+
+async function rateOf(job: (sender: number) => Promise<void>): Promise<number> {
+  const end = performance.now() + ROUND_MS;
+  let done = 0;
+  const work = async (sender: number) => {
+    for (; performance.now() < end; done++) await job(sender);
+  };
+  await Promise.all(Array.from({ length: SENDERS }, (_, sender) => work(sender)));
+  return (done / ROUND_MS) * 1000;
+}
+
+async function compare(
+  name: string,
+  [node, bare]: readonly [Program, Program],
+  job: (port: number, sender: number) => Promise<void>,
+): Promise<BenchRow> {
+  const rates = { node: [] as number[], bare: [] as number[] };
+  for (let round = 0; round < ROUNDS; round++) {
+    rates.node.push(await rateOf((sender) => job(node.port, sender)));
+    rates.bare.push(await rateOf((sender) => job(bare.port, sender)));
+  }
+  const [value, floor] = [median(rates.node), median(rates.bare)];
+  return { name, unit: '/s', value, floor, ratio: value / floor };
+}
+
+/** As it is released: compiled, without the tests' and the build's modules. */
+async function startNode(folder: string): Promise<Program> {
+  const program = PROGRAMS.find(({ package: name }) => name === 'deaddrop');
+  if (!program) throw new Error('no such program');
+  const release = join(folder, 'release');
+  await layProgram(program, release, { version: versionOf(program), key: '' });
+  const port = await freePort();
+  return startProgram(join(release, program.entry), port, {
+    DD_DATA: join(folder, 'data'),
+    DD_PORT: String(port),
+    DD_PUBLIC: `http://127.0.0.1:${port}`,
+    DD_BOOT: '0',
+    DD_AUTOUPDATE: '0',
+  });
+}
+
+async function startBare(folder: string): Promise<Program> {
+  mkdirSync(folder);
+  const port = await freePort();
+  return startProgram(BARE, port, { PORT: String(port), FOLDER: folder });
+}
+
+export async function run(): Promise<BenchRow[]> {
+  const { folder, remove } = temporaryFolder();
+  const programs: Program[] = [];
+  try {
+    const node = await startNode(folder);
+    programs.push(node);
+    const bare = await startBare(join(folder, 'bare'));
+    programs.push(bare);
+    await new Promise((next) => setTimeout(next, IDLE_MS));
+    const [value, floor] = [residentBytes(node) / 1e6, residentBytes(bare) / 1e6];
+    const memory = {
+      name: 'node: idle memory',
+      unit: 'MB',
+      value,
+      floor,
+      ratio: value / floor,
+      aim: 'under 70 MB',
+    };
+
+    for (let i = 0; i < WAITING; i++) await put(node.port, 'read');
+    const both = [node, bare] as const;
+    return [
+      memory,
+      await compare('node: packets stored, safe on disk', both, (port, sender) => put(port, `box-${sender}`)),
+      await compare(`node: mailboxes of ${WAITING} packets read`, both, (port) =>
+        send(port, 'POST', '/dd/poll', '{"mailbox":"read"}'),
+      ),
+    ];
+  } finally {
+    for (const program of programs) await program.stop();
+    agent.destroy();
+    remove();
+  }
+}

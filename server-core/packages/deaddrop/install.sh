@@ -1,0 +1,90 @@
+#!/usr/bin/env bash
+# Installs or updates a dead-drop node as a system service. Run from the unpacked archive:
+#   sudo DD_PUBLIC=http://203.0.113.5:8820 ./install.sh
+# Every DD_ variable that is given is kept; the others stay as they were. DESTDIR puts all files below another root.
+set -euo pipefail
+
+NAME=tarvesk-node
+SERVICE_USER=tarvesk-node
+NODE_MAJOR=24
+ENTRY=packages/deaddrop/src/node.js
+
+root=${DESTDIR:-}
+app=/opt/$NAME
+unit=/etc/systemd/system/$NAME.service
+settings=/etc/$NAME.env
+source_dir=$(cd "$(dirname "$0")" && pwd -P)
+
+fail() { printf '%s\n' "$*" >&2; exit 1; }
+
+[ "$(id -u)" = 0 ] || fail 'Запустите через sudo:  sudo ./install.sh'
+[ -f "$source_dir/$ENTRY" ] || fail "Запускайте install.sh из корня распакованного архива $NAME."
+command -v systemctl >/dev/null || fail 'Нужен systemd (systemctl не найден).'
+node=$(command -v node || true)
+[ -n "$node" ] && [ "$("$node" -p 'process.versions.node.split(".")[0]')" -ge "$NODE_MAJOR" ] ||
+  fail "Нужен Node.js $NODE_MAJOR или новее, установленный для всей системы."
+case $(readlink -f "$node") in
+  /root/* | /home/*) fail "Node.js стоит в домашней папке ($node), куда сервису нельзя." ;;
+esac
+
+id "$SERVICE_USER" >/dev/null 2>&1 || useradd --system --no-create-home --shell /usr/sbin/nologin "$SERVICE_USER"
+systemctl stop "$NAME" 2>/dev/null || true
+
+# The data stay: they hold the node's key.
+mkdir -p "$root$app/data"
+if [ "$source_dir" != "$(cd "$root$app" && pwd -P)" ]; then
+  for name in packages start.mjs package.json VERSION install.sh; do
+    rm -rf "${root:?}$app/$name.new"
+    cp -R "$source_dir/$name" "$root$app/$name.new"
+    rm -rf "${root:?}$app/$name"
+    mv "$root$app/$name.new" "$root$app/$name"
+  done
+fi
+chown -R "$SERVICE_USER:" "$root$app"
+chmod 700 "$root$app/data"
+
+# Keys may stand here, and the lines of a unit are shown to any local user.
+mkdir -p "$root/etc/systemd/system"
+touch "$root$settings"
+(
+  umask 077
+  given=$(compgen -e | grep '^DD_' || true)
+  grep -vE "^(${given//$'\n'/|})=" "$root$settings" >"$root$settings.new" || true
+  for name in $given; do
+    printf '%s="%s"\n' "$name" "$(printf '%s' "${!name}" | sed 's/[\\"`$]/\\&/g')" >>"$root$settings.new"
+  done
+)
+mv "$root$settings.new" "$root$settings"
+
+cat >"$root$unit" <<UNIT
+[Unit]
+Description=Tarvesk dead-drop node
+After=network-online.target
+Wants=network-online.target
+
+[Service]
+User=$SERVICE_USER
+WorkingDirectory=$app
+Environment=DD_DATA=$app/data
+EnvironmentFile=$settings
+ExecStart=$node start.mjs $ENTRY
+Restart=always
+RestartSec=3
+SuccessExitStatus=3
+LimitNOFILE=65536
+NoNewPrivileges=true
+ProtectSystem=strict
+ProtectHome=true
+PrivateTmp=true
+ReadWritePaths=$app
+
+[Install]
+WantedBy=multi-user.target
+UNIT
+
+systemctl daemon-reload
+systemctl enable "$NAME" >/dev/null 2>&1 || true
+systemctl restart "$NAME"
+echo "Узел установлен. Что он делает: journalctl -u $NAME -f"
+grep -q '^DD_PUBLIC=' "$root$settings" ||
+  echo '⚠ Не задан адрес узла снаружи, и другие его не найдут:  sudo DD_PUBLIC=http://ВАШ_IP:8820 ./install.sh'

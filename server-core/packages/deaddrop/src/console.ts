@@ -1,0 +1,63 @@
+/** What the node's program adds to a node: options on its command line, diagnostics, and updates of itself. */
+import { join } from 'node:path';
+import { runProgram } from '@tarvesk/service';
+import { NODE, startAutoUpdate } from '@tarvesk/updates/node';
+import { keepDiagnostics } from './diagnostics.ts';
+import { type NodeHandle, startNode, VERSION } from './start-node.ts';
+
+const HELP = `
+Узел-тайник: хранит запечатанные пакеты для серверов, которые не могут связаться друг с другом напрямую.
+Прочитать их он не может. Настраивается переменными окружения:
+
+  DD_PUBLIC       адрес узла снаружи, например http://203.0.113.5:8820 — без него узел никто не найдёт
+  DD_PORT         порт (8820)
+  DD_HOST         адрес, на котором узел слушает (все)
+  DD_DATA         папка данных (~/.tarvesk-deaddrop)
+  DD_MAX_BYTES    сколько байт хранить (2 ГиБ)
+  DD_SEEDS        адреса других узлов через запятую (обычно не нужны)
+  DD_GROUP        метка узлов, которые могут отказать вместе (один владелец, один дата-центр)
+  DD_STATUS_KEY   ключ, с которым страница /status открывается не только с этой машины
+  DD_PRIVATE=1    узел-мост: не попадает в общие списки, его билет вы передаёте серверам сами
+  DD_STEALTH_PSK  ключ стелс-порта, на котором узел выглядит обычным сайтом; DD_STEALTH_PORT — порт (8443)
+  DD_POW_BITS     работа, которую отправитель делает за каждый пакет (0)
+  DD_DRIVE=1      хаб распределённого диска
+  DD_AUTOUPDATE=0 не обновляться самому
+
+Все настройки, служба, прокси и обновление описаны в docs/dead-drop-node.md.
+`;
+
+const ANSWER_MS = 10_000;
+
+/** Over this machine's own address, as a homeserver beside it would ask. */
+async function answers({ port, host }: NodeHandle): Promise<boolean> {
+  const address = host === '0.0.0.0' || host === '::' ? '127.0.0.1' : host.includes(':') ? `[${host}]` : host;
+  await fetch(`http://${address}:${port}/dd/health`, { signal: AbortSignal.timeout(ANSWER_MS) });
+  return true;
+}
+
+export async function runConsole(): Promise<void> {
+  await runProgram({
+    name: 'deaddrop',
+    help: HELP,
+    ownStartLine: true,
+    onFault: (kind, message) => console.error(`⚠ ${kind}: ${message}`),
+    async start() {
+      const node = await startNode();
+      keepDiagnostics(node.dataDir);
+      if (process.env.DD_AUTOUPDATE === '0') {
+        console.log('[update] автообновление выключено (DD_AUTOUPDATE=0)');
+      } else {
+        node.autoUpdate = startAutoUpdate(NODE, {
+          entry: import.meta.url,
+          version: VERSION,
+          dataDir: node.dataDir,
+          log: console.log,
+          answers: () => answers(node).catch(() => false),
+          keep: [join(node.dataDir, 'tls')],
+        });
+      }
+      const closed = Promise.withResolvers<void>();
+      return { closeAll: () => void node.stop().then(closed.resolve), closed: closed.promise };
+    },
+  });
+}

@@ -1,0 +1,40 @@
+/** Leaves in the data folder what an operator needs after the node has died: the memory it took, and its last words. */
+import { appendFile, appendFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+const MEMORY_EVERY_MS = 5 * 60_000;
+const MIB = 1024 ** 2;
+const LAST_WORDS = /fatal error|heap|out of memory/i;
+
+const mib = (bytes: number): string => `${Math.round(bytes / MIB)}M`;
+
+function memoryLine(): string {
+  const { rss, heapUsed, heapTotal, external, arrayBuffers } = process.memoryUsage();
+  const heap = `${Math.round(heapUsed / MIB)}/${mib(heapTotal)}`;
+  return `[mem] rss=${mib(rss)} heap=${heap} external=${mib(external)} arrayBuffers=${mib(arrayBuffers)}`;
+}
+
+export function keepDiagnostics(dataDir: string): void {
+  const path = join(dataDir, 'crashes.log');
+  const stamped = (text: string) => `${new Date().toISOString()} ${text.replace(/\n?$/, '\n')}`;
+
+  if (process.report) {
+    process.report.directory = dataDir;
+    process.report.reportOnFatalError = true;
+    // It would hold the secret keys that some operators set there.
+    process.report.excludeEnv = true;
+  }
+
+  const write = process.stderr.write.bind(process.stderr);
+  process.stderr.write = (chunk: string | Uint8Array, ...rest: unknown[]): boolean => {
+    const text = typeof chunk === 'string' ? chunk : Buffer.from(chunk).toString();
+    try {
+      if (LAST_WORDS.test(text)) appendFileSync(path, stamped(`[fatal] ${text}`));
+    } catch {
+      // The text still reaches the log of the service.
+    }
+    return Reflect.apply(write, process.stderr, [chunk, ...rest]);
+  };
+
+  setInterval(() => appendFile(path, stamped(memoryLine()), () => {}), MEMORY_EVERY_MS).unref();
+}

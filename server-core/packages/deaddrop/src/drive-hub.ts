@@ -1,0 +1,100 @@
+/** The node's side of the distributed drive: makes the hub, lends it a port, and asks the network how many copies count. */
+import { createServer } from 'node:http';
+import { join } from 'node:path';
+import { signText } from '@tarvesk/network';
+import { type HttpClient, isSuccess, parseOutsideJson } from '@tarvesk/platform';
+import type { Part, ServiceRequest } from '@tarvesk/service';
+import { DRIVE_WS_PATH, DriveHub, drivePart } from './drive/index.ts';
+import type { Access } from './http/request.ts';
+import type { NodeIdentity } from './identity.ts';
+import type { Directory } from './records/directory.ts';
+import type { Registry } from './records/registry.ts';
+import type { DriveNodeSettings, NodeSettings } from './settings.ts';
+
+export interface DriveNeeds {
+  settings: NodeSettings & { drive: DriveNodeSettings };
+  identity: NodeIdentity;
+  version: string;
+  registry: Registry;
+  directory: Directory;
+  http: HttpClient;
+  log: (line: string) => void;
+}
+
+const ECONOMY_TIMEOUT_MS = 6000;
+const ECONOMY_BYTES = 64 * 1024;
+
+export function openDriveHub(needs: DriveNeeds): { hub: DriveHub; parts: Part<ServiceRequest, Access>[] } {
+  const { settings, identity, version, registry, directory, http, log } = needs;
+  const { dataDir, publicUrl, drive } = settings;
+  const hub = new DriveHub({
+    nodeId: identity.nodeId,
+    version,
+    rf: drive.rf,
+    log,
+    localDir: drive.localBytes > 0 ? join(dataDir, 'drive-local') : undefined,
+    localCapBytes: drive.localBytes,
+    publicUrl,
+    stateDir: dataDir,
+    peers: () => {
+      const known = new Set(registry.nodes().flatMap(({ endpoints }) => endpoints));
+      known.delete(publicUrl);
+      return [...known];
+    },
+    serverKey: (domain) => directory.get(domain)?.keys.ed,
+    sign: (text) => signText(identity.priv, text),
+  });
+
+  /** The hub keeps the last values through any failure. */
+  async function pullEconomy(url: string): Promise<void> {
+    try {
+      const reply = await http.request({
+        url,
+        timeoutMs: ECONOMY_TIMEOUT_MS,
+        maxBytes: ECONOMY_BYTES,
+        allowPrivate: true,
+      });
+      if (!isSuccess(reply.status)) return;
+      const { rf, offlineSec } = parseOutsideJson(reply.body, 'drive-econ') as Record<string, unknown>;
+      if ((rf ?? offlineSec ?? null) !== null) hub.applyEcon({ rf, offlineSec });
+    } catch {
+      // The next pull is minutes away.
+    }
+  }
+
+  const { economyUrl, economyMs } = drive;
+  const economy: Part<ServiceRequest, Access> = {
+    jobs: economyUrl
+      ? [{ name: 'drive-econ', everyMs: economyMs, firstAfterMs: 0, run: () => pullEconomy(economyUrl) }]
+      : [],
+  };
+  const part = drivePart(hub);
+  if (drive.port === 0) {
+    log(`[deaddrop] Tovel Drive порт включён: WS ${DRIVE_WS_PATH} (DD_DRIVE=1)`);
+    return { hub, parts: [part, economy] };
+  }
+  const { upgrades = {}, ...rest } = part;
+  return { hub, parts: [rest, economy, workerPort(upgrades, settings, log)] };
+}
+
+/** A port on which storage workers connect, and nobody else finds anything. */
+function workerPort(
+  upgrades: NonNullable<Part<ServiceRequest>['upgrades']>,
+  { host, drive: { port } }: DriveNeeds['settings'],
+  log: (line: string) => void,
+): Part<ServiceRequest, Access> {
+  const server = createServer((_, response) => {
+    response.writeHead(426, { 'content-type': 'text/plain' });
+    response.end(`Tarvesk-Drive: WS ${DRIVE_WS_PATH} only`);
+  });
+  server.on('upgrade', (request, socket, head) => {
+    const upgrade = upgrades[URL.parse(request.url ?? '', 'http://localhost')?.pathname ?? ''];
+    if (upgrade) upgrade(request, socket, head);
+    else socket.destroy();
+  });
+  server.on('error', (error) => log(`[deaddrop] ⚠ порт дисков :${port}: ${error.message}`));
+  server.listen(port, host, () =>
+    log(`[deaddrop] Tovel Drive: WS ${DRIVE_WS_PATH} на отдельном порту ${port}`),
+  );
+  return { stop: () => server.close() };
+}

@@ -1,0 +1,183 @@
+/** Which owners need which chunks, and what each of them takes up. */
+import { RecordFile, type RecordFormat } from './record-file.ts';
+import { isChunkId } from './types.ts';
+
+interface Reference {
+  readonly owner: string;
+  /** How many puts of the owner still need the chunk. */
+  readonly count: number;
+}
+
+interface AttributionRecord {
+  /** 0 until a put brings it. */
+  size: number;
+  /** Few, mostly one: a map for each chunk would take several times the room. */
+  owners: readonly Reference[];
+  /** The last put since the start, so that a clean-up spares what is just being stored. */
+  putAt?: number;
+}
+
+export type Released = 'not-held' | 'still-held' | 'last';
+
+const SAVE_DELAY_MS = 1500;
+
+export class Attribution {
+  readonly #chunks = new Map<string, AttributionRecord>();
+  readonly #bytesOf = new Map<string, number>();
+  /** Owner names and single references, each once in memory. */
+  readonly #single = new Map<string, Reference>();
+  readonly #file: RecordFile;
+
+  constructor(path: string | undefined, log: (line: string) => void) {
+    this.#file = new RecordFile({
+      path,
+      format: this.#format(),
+      delayMs: SAVE_DELAY_MS,
+      log,
+      failure: '[drive] владельцы чанков не записаны: ',
+    });
+    for (const { size, owners } of this.#chunks.values()) {
+      for (const { owner } of owners) this.#account(owner, size);
+    }
+  }
+
+  /** Not to be trusted with the question of what nobody needs. */
+  get isDamaged(): boolean {
+    return this.#file.isDamaged;
+  }
+
+  get owners(): number {
+    return this.#bytesOf.size;
+  }
+
+  has = (chunkId: string): boolean => this.#chunks.has(chunkId);
+  usage = (owner: string): number => this.#bytesOf.get(owner) ?? 0;
+  sizeOf = (chunkId: string): number => this.#chunks.get(chunkId)?.size ?? 0;
+  putAt = (chunkId: string): number | undefined => this.#chunks.get(chunkId)?.putAt;
+  ownersOf = (chunkId: string): string[] => this.#chunks.get(chunkId)?.owners.map(({ owner }) => owner) ?? [];
+
+  isHeldBy = (chunkId: string, owner: string): boolean =>
+    this.#chunks.get(chunkId)?.owners.some((held) => held.owner === owner) ?? false;
+
+  /** The owner's chunks. May be walked while they change. */
+  *heldBy(owner: string): Generator<string | undefined> {
+    for (const [chunkId, { owners }] of this.#chunks) {
+      yield owners.some((held) => held.owner === owner) ? chunkId : undefined;
+    }
+  }
+
+  /** One more reference, also for a repeated put. */
+  attribute(chunkId: string, owner: string, size: number): void {
+    const record = this.#recordOf(chunkId);
+    if (record.size === 0 && size > 0) {
+      record.size = size;
+      for (const held of record.owners) this.#account(held.owner, size);
+    }
+    record.putAt = Date.now();
+    const held = record.owners.find((reference) => reference.owner === owner);
+    if (held) this.#replace(record, { owner, count: held.count + 1 });
+    else this.#add(record, owner);
+    this.#file.changed(chunkId);
+  }
+
+  /** Makes sure that the owner holds the chunk. True when it didn't. */
+  claim(chunkId: string, owner: string): boolean {
+    if (this.isHeldBy(chunkId, owner)) return false;
+    this.#add(this.#recordOf(chunkId), owner);
+    this.#file.changed(chunkId);
+    return true;
+  }
+
+  /** Takes one reference back, or all of the owner's. With the last one of all owners the record goes. */
+  release(chunkId: string, owner: string, { all = false } = {}): Released {
+    const record = this.#chunks.get(chunkId);
+    const held = record?.owners.find((reference) => reference.owner === owner);
+    if (!record || !held) return 'not-held';
+    this.#file.changed(chunkId);
+    if (held.count > 1 && !all) {
+      this.#replace(record, { owner, count: held.count - 1 });
+      return 'still-held';
+    }
+    record.owners = record.owners.filter((reference) => reference !== held);
+    this.#account(owner, -record.size);
+    if (record.owners.length === 0) this.#chunks.delete(chunkId);
+    return 'last';
+  }
+
+  commit = (): Promise<void> => this.#file.commit();
+  commitSoon = (): void => this.#file.commitSoon();
+  close = (): Promise<void> => this.#file.close();
+
+  #recordOf(chunkId: string): AttributionRecord {
+    const record = this.#chunks.get(chunkId) ?? { size: 0, owners: [] };
+    this.#chunks.set(chunkId, record);
+    return record;
+  }
+
+  #add(record: AttributionRecord, owner: string): void {
+    record.owners = [...record.owners, this.#reference(owner, 1)];
+    this.#account(owner, record.size);
+  }
+
+  #replace(record: AttributionRecord, { owner, count }: Reference): void {
+    record.owners = record.owners.map((held) =>
+      held.owner === owner ? this.#reference(owner, count) : held,
+    );
+  }
+
+  #reference(owner: string, count: number): Reference {
+    if (count !== 1) return { owner, count };
+    const known = this.#single.get(owner) ?? { owner, count };
+    this.#single.set(owner, known);
+    return known;
+  }
+
+  #account(owner: string, bytes: number): void {
+    this.#bytesOf.set(owner, Math.max(0, this.usage(owner) + bytes));
+  }
+
+  #format(): RecordFormat {
+    const chunks = this.#chunks;
+    const textOf = ({ size, owners }: AttributionRecord): string => {
+      // By hand: an owner's name may be any text, and some are special as keys of an object.
+      const counts = owners.map(({ owner, count }) => `${JSON.stringify(owner)}:${count}`);
+      return `{"size":${size},"owners":{${counts}}}`;
+    };
+
+    const readRecord = (chunkId: string, value: unknown) => {
+      if (!isChunkId(chunkId) || typeof value !== 'object' || value === null) return;
+      const { size, owners } = value as { size?: unknown; owners?: unknown };
+      const references = Object.entries(owners ?? {})
+        .filter(([owner, count]) => owner && Number(count) > 0)
+        .map(([owner, count]) => this.#reference(owner, Number(count)));
+      if (references.length > 0) chunks.set(chunkId, { size: Number(size) || 0, owners: references });
+    };
+
+    return {
+      tail: '}}',
+      ids: () => chunks.keys(),
+      // biome-ignore lint/correctness/useYield: this head needs no look at the records.
+      *head() {
+        return '{"v":1,"chunks":{';
+      },
+      line(chunkId) {
+        const record = chunks.get(chunkId);
+        return record && `"${chunkId}":${textOf(record)}`;
+      },
+      readWhole(file) {
+        const { chunks: listed } = (file ?? {}) as { chunks?: unknown };
+        if (typeof listed !== 'object' || listed === null) throw new Error('нет списка чанков');
+        for (const [chunkId, value] of Object.entries(listed)) readRecord(chunkId, value);
+      },
+      readRecord,
+      logged(chunkId) {
+        const record = chunks.get(chunkId);
+        return record ? textOf(record) : 'null';
+      },
+      replay(chunkId, value) {
+        chunks.delete(chunkId);
+        readRecord(chunkId, value);
+      },
+    };
+  }
+}

@@ -1,0 +1,123 @@
+/** Chunks on this node: in its backstop, or on the drives that are connected to it. */
+import { AppError } from '@tarvesk/platform';
+import { firstOf } from './first-of.ts';
+import type { HubState } from './state.ts';
+import { type Chunk, checkedChunk, isChunkId } from './types.ts';
+import type { WorkerEntry } from './workers.ts';
+
+type Needs = Pick<HubState, 'backstop' | 'workers' | 'holders' | 'catalog' | 'timing' | 'log'>;
+
+/** Not the same as "not found": the caller must not take the chunk for lost. */
+const noAnswer = () => new AppError('no-answer', { status: 503 });
+
+export class ChunkAccess {
+  readonly #hub: Needs;
+
+  constructor(hub: Needs) {
+    this.#hub = hub;
+  }
+
+  /** Nothing when nobody here has it; throws when somebody who may have it did not answer. */
+  async get(chunkId: string): Promise<Chunk | undefined> {
+    if (!isChunkId(chunkId)) return undefined;
+    const id = chunkId.toLowerCase();
+    const stored = await this.#hub.backstop?.get(id);
+    if (stored) return stored;
+    const holders = this.#holdersOf(id);
+    const found = await firstOf(holders, this.#hub.timing.NEXT_HOLDER_MS, (entry) => this.read(entry, id));
+    return found ?? this.#search(id, holders);
+  }
+
+  /** As `get`, but without moving the chunk. A drive that confirmed it and is still here is believed. */
+  async have(chunkId: string): Promise<boolean> {
+    if (!isChunkId(chunkId)) return false;
+    const id = chunkId.toLowerCase();
+    const { backstop, holders, workers } = this.#hub;
+    if (backstop?.has(id) || holders.of(id).length > 0) return true;
+    const asked = workers.live().map((entry) => this.#ifHeld(entry, id));
+    if (await firstTrue(asked)) return true;
+    if ((await Promise.all(asked)).includes(undefined)) throw noAnswer();
+    return false;
+  }
+
+  /** The first holder's own hash of a part of the chunk, as it sent it. */
+  async audit(
+    chunkId: string,
+    offset: number,
+    len: number,
+  ): Promise<{ driveId: string; hash: unknown } | undefined> {
+    const { workers, timing } = this.#hub;
+    const known = this.#holdersOf(chunkId);
+    const holders = known.length > 0 ? known : workers.live();
+    return firstOf(holders, timing.NEXT_HOLDER_MS, async (entry) => {
+      const frame = { t: 'audit', id: chunkId, offset, len };
+      const answer = await workers.request(entry, frame, timing.REQ_TIMEOUT);
+      return answer?.hash ? { driveId: entry.driveId, hash: answer.hash } : undefined;
+    });
+  }
+
+  /** One drive's copy, if it is whole. One that is not counts no longer, so that healing makes another. */
+  async read(entry: WorkerEntry, chunkId: string): Promise<Chunk | undefined> {
+    const { workers, timing } = this.#hub;
+    const answer = await workers.request(entry, { t: 'get', id: chunkId }, timing.REQ_TIMEOUT);
+    if (!answer) return undefined;
+    const data = typeof answer.data === 'string' ? answer.data : '';
+    const chunk = checkedChunk(chunkId, Buffer.from(data, 'base64'));
+    if (!chunk) this.#lost(entry.driveId, chunkId, data ? 'испорчена' : 'пропала');
+    return chunk;
+  }
+
+  /** Undefined when the drive did not answer. */
+  async #ifHeld(entry: WorkerEntry, chunkId: string): Promise<boolean | undefined> {
+    const { workers, timing } = this.#hub;
+    const answer = await workers.request(entry, { t: 'have', id: chunkId }, timing.HAVE_TIMEOUT);
+    return answer && answer.has === true;
+  }
+
+  #holdersOf(chunkId: string): WorkerEntry[] {
+    const { holders, catalog, workers } = this.#hub;
+    const ids = new Set(holders.of(chunkId).map(({ driveId }) => driveId));
+    // After a restart only the catalogue remembers.
+    for (const id of catalog.get(chunkId)?.targets ?? []) ids.add(id);
+    return [...ids].map(workers.liveOne).filter((entry) => entry !== undefined);
+  }
+
+  /** All other drives are asked at once; then one that has the chunk is read. */
+  async #search(chunkId: string, known: readonly WorkerEntry[]): Promise<Chunk | undefined> {
+    let asked = this.#hub.workers
+      .live()
+      .filter((entry) => !known.includes(entry))
+      .map((entry) => ({ entry, held: this.#ifHeld(entry, chunkId) }));
+    for (;;) {
+      const holder = await firstTrue(asked.map(async (one) => ((await one.held) ? one : undefined)));
+      if (!holder) break;
+      const chunk = await this.read(holder.entry, chunkId);
+      if (chunk) return chunk;
+      asked = asked.filter((one) => one !== holder);
+    }
+    const answers = await Promise.all(asked.map(({ held }) => held));
+    if (answers.includes(undefined) || known.some(({ isSilent }) => isSilent)) throw noAnswer();
+    return undefined;
+  }
+
+  #lost(driveId: string, chunkId: string, what: string): void {
+    const { holders, catalog, log } = this.#hub;
+    log(`[drive] копия ${chunkId.slice(0, 12)}… на ${driveId.slice(0, 12)}… ${what}`);
+    holders.remove(chunkId, driveId);
+    const record = catalog.get(chunkId);
+    if (!record?.targets.includes(driveId)) return;
+    catalog.set(chunkId, { ...record, targets: record.targets.filter((id) => id !== driveId) });
+    catalog.commitSoon();
+  }
+}
+
+/** The first answer that is not false or undefined; nothing when there is none. */
+function firstTrue<T>(answers: readonly Promise<T>[]): Promise<T | undefined> {
+  return Promise.any(
+    answers.map(async (answer) => {
+      const value = await answer;
+      if (!value) throw new Error('no');
+      return value;
+    }),
+  ).catch(() => undefined);
+}

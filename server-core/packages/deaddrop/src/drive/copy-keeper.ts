@@ -1,0 +1,67 @@
+/** Reading and giving up the copies that this node answers for, wherever in the fleet they are. */
+import type { ChunkAccess } from './chunk-access.ts';
+import type { Notary } from './notary.ts';
+import type { HubState } from './state.ts';
+import type { Chunk, FleetCandidate } from './types.ts';
+
+export class CopyKeeper {
+  readonly notary: Notary;
+  readonly #hub: HubState;
+  readonly #access: ChunkAccess;
+
+  constructor(hub: HubState, access: ChunkAccess, notary: Notary) {
+    this.#hub = hub;
+    this.#access = access;
+    this.notary = notary;
+  }
+
+  /** A whole copy: the backstop's, else that of the holder with the fewest failures. */
+  async read(chunkId: string, holders: readonly FleetCandidate[]): Promise<Chunk | undefined> {
+    const { backstop, speeds, workers, peers } = this.#hub;
+    const stored = await backstop?.get(chunkId);
+    if (stored) return stored;
+    for (const { id, local, endpoint } of holders.toSorted(
+      (a, b) => speeds.of(a.id).fail - speeds.of(b.id).fail,
+    )) {
+      const entry = local ? workers.liveOne(id) : undefined;
+      const chunk = entry ? await this.#access.read(entry, chunkId) : await peers.get(endpoint, chunkId);
+      if (chunk) return chunk;
+    }
+    return undefined;
+  }
+
+  /** Nodes that a copy can be fetched from, in random order, so that not all read from the same one. */
+  sourceUrls(holders: readonly FleetCandidate[]): string[] {
+    const urls = [...new Set(holders.map(({ endpoint }) => endpoint))].filter(Boolean);
+    for (let at = urls.length - 1; at > 0; at--) {
+      const other = Math.floor(Math.random() * (at + 1));
+      [urls[at], urls[other]] = [urls[other] ?? '', urls[at] ?? ''];
+    }
+    return urls;
+  }
+
+  /** Reaches only drives that are live now. */
+  async drop(drive: FleetCandidate | undefined, chunkId: string): Promise<void> {
+    if (!drive) return;
+    const { workers, holders, peers, held } = this.#hub;
+    if (!drive.local) {
+      await peers.deleteReplica(drive.endpoint, chunkId, drive.id, this.notary.drop(chunkId));
+      return;
+    }
+    holders.remove(chunkId, drive.id);
+    // Another node counts on this very copy.
+    if (held.of(chunkId).some(({ drives }) => drives.includes(drive.id))) return;
+    workers.delete(drive.id, chunkId);
+  }
+
+  /** Holders that say for certain that they have no copy. */
+  async emptyHolders(chunkId: string, holders: readonly FleetCandidate[]): Promise<string[]> {
+    const { peers } = this.#hub;
+    const answers = await Promise.all(
+      holders.map(async ({ id, local, endpoint }) =>
+        !local && (await peers.has(endpoint, chunkId)) === false ? id : undefined,
+      ),
+    );
+    return answers.filter((id) => id !== undefined);
+  }
+}

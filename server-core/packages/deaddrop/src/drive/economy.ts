@@ -1,0 +1,94 @@
+/** How many copies a chunk gets, and how long an absent drive stays listed: set by the network's wallet service. */
+import { errorMessage, readIfPresent, writeFileAtomic } from '@tarvesk/platform';
+import type { Log } from './types.ts';
+
+const MAX_RF = 10;
+const MINUTE = 60_000;
+
+export interface EconomyNeeds {
+  path: string | undefined;
+  rf: number;
+  offlineMs: number;
+  log: Log;
+  /** After a change, with whether the number of copies changed. */
+  changed: (rfChanged: boolean) => void;
+}
+
+type Fields = Readonly<Record<string, unknown>>;
+
+const rfOf = (value: unknown): number | undefined =>
+  Number(value) >= 1 ? Math.min(MAX_RF, Math.trunc(Number(value))) : undefined;
+
+const offlineMsOf = (seconds: unknown): number | undefined =>
+  Number(seconds) > 0 ? Math.max(MINUTE, Number(seconds) * 1000) : undefined;
+
+export class Economy {
+  rf: number;
+  offlineMs: number;
+  readonly #needs: EconomyNeeds;
+
+  constructor(needs: EconomyNeeds) {
+    this.#needs = needs;
+    this.rf = Math.max(1, Math.trunc(needs.rf) || 1);
+    this.offlineMs = needs.offlineMs;
+    const saved = this.#read();
+    if (!saved) return;
+    this.rf = rfOf(saved.rf) ?? this.rf;
+    this.offlineMs = offlineMsOf(saved.offlineSec) ?? this.offlineMs;
+    needs.log(`[drive] econ из кэша: rf=${this.rf}, окно офлайна ${this.#minutes()} мин`);
+  }
+
+  /** Whether the document changed anything. */
+  apply({ rf, offlineSec }: Fields): boolean {
+    const copies = rfOf(rf);
+    const seconds = offlineMsOf(offlineSec);
+    const changes = [
+      copies !== undefined && this.setRf(copies),
+      seconds !== undefined && this.setOfflineSec(seconds / 1000),
+    ];
+    return changes.includes(true);
+  }
+
+  setRf(count: number): boolean {
+    const rf = rfOf(count) ?? 1;
+    if (rf === this.rf) return false;
+    this.rf = rf;
+    this.#save();
+    this.#needs.log(`[drive] rf → ${rf} (из админки Банка); запускаю перестроение немедленно`);
+    this.#needs.changed(true);
+    return true;
+  }
+
+  setOfflineSec(seconds: number): boolean {
+    const offlineMs = offlineMsOf(seconds) ?? MINUTE;
+    if (offlineMs === this.offlineMs) return false;
+    this.offlineMs = offlineMs;
+    this.#save();
+    this.#needs.log(`[drive] окно показа офлайн-драйвов → ${this.#minutes()} мин (из админки Банка)`);
+    this.#needs.changed(false);
+    return true;
+  }
+
+  #minutes = (): number => Math.round(this.offlineMs / MINUTE);
+
+  /** Nothing when there is no file, or none that makes sense: the next document brings the values again. */
+  #read(): Fields | undefined {
+    try {
+      const text = this.#needs.path && readIfPresent(this.#needs.path);
+      return text ? Object(JSON.parse(text)) : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  #save(): void {
+    const { path, log } = this.#needs;
+    if (!path) return;
+    const { rf, offlineMs } = this;
+    try {
+      writeFileAtomic(path, JSON.stringify({ rf, offlineSec: Math.round(offlineMs / 1000) }));
+    } catch (error) {
+      log(`[drive] econ не записан: ${errorMessage(error)}`);
+    }
+  }
+}

@@ -1,0 +1,147 @@
+/** Carries out what was planned for one chunk: gives up surplus copies, and makes the missing ones. */
+import type { CatalogRecord } from './catalog.ts';
+import type { CopyKeeper } from './copy-keeper.ts';
+import type { HealLimits } from './heal-limits.ts';
+import type { ChunkPlan, FleetView } from './heal-plan.ts';
+import type { HealStats } from './heal-stats.ts';
+import { parcelOf, sendCopy } from './placement.ts';
+import type { HubState } from './state.ts';
+import type { FleetCandidate } from './types.ts';
+
+export interface HealNeeds extends HubState {
+  readonly copies: CopyKeeper;
+  readonly limits: HealLimits;
+  readonly stats: HealStats;
+}
+
+interface Job {
+  readonly chunkId: string;
+  readonly plan: ChunkPlan;
+}
+
+const short = (chunkId: string): string => `${chunkId.slice(0, 12)}…`;
+
+/** False when a copy was wanted and none could be made. */
+export async function healChunk(hub: HealNeeds, { chunkId, plan }: Job, view: FleetView): Promise<boolean> {
+  const { catalog, copies, log } = hub;
+  const { drops, picks, live, due, record } = plan;
+  // Noted first: a crash in between leaves a surplus copy, not a record of one that is gone.
+  if (isChanged(catalog.get(chunkId), record)) catalog.set(chunkId, record);
+  for (const id of drops) await copies.drop(view.byId.get(id), chunkId);
+  if (drops.length > 0) {
+    log(`[drive] rf↓: снял ${drops.length} лишн. копи(й) ${short(chunkId)} (теперь ${view.rf})`);
+  }
+  if (picks.length === 0) return true;
+
+  const holders = entriesOf(live, view);
+  const made = await makeCopies(hub, chunkId, entriesOf(picks, view), holders);
+  if (made.length === 0) {
+    const empty = await copies.emptyHolders(chunkId, holders);
+    if (empty.length > 0) change(hub, chunkId, (targets) => targets.filter((id) => !empty.includes(id)), []);
+    return false;
+  }
+  const replaced = due.slice(0, made.length);
+  const isKept = change(
+    hub,
+    chunkId,
+    (targets) => [...new Set([...targets.filter((id) => !replaced.includes(id)), ...made])],
+    replaced,
+  );
+  if (isKept) {
+    const { length } = live;
+    log(`[drive] heal ${short(chunkId)} копий ${length}→${length + made.length}/${view.rf}`);
+  } else {
+    // Its last owner gave the chunk back while it was copied.
+    for (const id of made) await copies.drop(view.byId.get(id), chunkId);
+  }
+  return true;
+}
+
+const entriesOf = (ids: readonly string[], { byId }: FleetView): FleetCandidate[] =>
+  ids.map((id) => byId.get(id)).filter((drive) => drive !== undefined);
+
+const isChanged = (now: CatalogRecord | undefined, { targets, gone }: CatalogRecord): boolean =>
+  now !== undefined &&
+  (now.targets.length !== targets.length ||
+    now.targets.some((id, at) => id !== targets[at]) ||
+    (now.gone?.size ?? 0) !== (gone?.size ?? 0));
+
+/** On the record as it is now: a put may have changed it meanwhile. False when it is gone. */
+function change(
+  { catalog }: HealNeeds,
+  chunkId: string,
+  targets: (now: readonly string[]) => string[],
+  replaced: readonly string[],
+): boolean {
+  const record = catalog.get(chunkId);
+  if (!record) return false;
+  const gone = new Map(record.gone);
+  for (const id of replaced) gone.set(id, Date.now());
+  catalog.set(chunkId, { size: record.size, targets: targets(record.targets), gone });
+  return true;
+}
+
+/** Gives the drives that have the chunk now. Those of other nodes fetch it themselves where they can. */
+async function makeCopies(
+  hub: HealNeeds,
+  chunkId: string,
+  picks: readonly FleetCandidate[],
+  holders: readonly FleetCandidate[],
+): Promise<string[]> {
+  const { copies, peers, speeds, stats } = hub;
+  const note = copies.notary.keep(
+    chunkId,
+    [...holders, ...picks].map(({ id }) => id),
+  );
+  const from = copies.sourceUrls(holders);
+  const made: string[] = [];
+  const byUs = picks.filter(({ local }) => local || from.length === 0);
+
+  await Promise.all(
+    picks
+      .filter((drive) => !byUs.includes(drive))
+      .map(async (drive) => {
+        const { result, ms } = await stats.timed('xfer', () =>
+          peers.pull(drive.endpoint, chunkId, from, drive.id, note),
+        );
+        if (result === 'no-route') {
+          byUs.push(drive);
+          return;
+        }
+        speeds.note(drive.id, result.bytes, ms, result.ok);
+        if (!result.ok) return;
+        made.push(result.driveId);
+        stats.copied(result.bytes);
+      }),
+  );
+  if (byUs.length > 0) made.push(...(await relay(hub, chunkId, byUs, holders, note)));
+  return [...new Set(made)];
+}
+
+/** Reads the chunk once and sends it to all of them. */
+async function relay(
+  hub: HealNeeds,
+  chunkId: string,
+  drives: readonly FleetCandidate[],
+  holders: readonly FleetCandidate[],
+  note: string,
+): Promise<string[]> {
+  const { copies, limits, speeds, stats, catalog } = hub;
+  return limits.holding(catalog.get(chunkId)?.size ?? 0, async () => {
+    const { result: chunk } = await stats.timed('read', () => copies.read(chunkId, holders));
+    if (!chunk) return [];
+    const { length } = chunk.bytes;
+    await limits.throttle(length * drives.length);
+    const parcel = parcelOf(chunk);
+    const made = await Promise.all(
+      drives.map(async (drive) => {
+        const step = drive.local ? 'write' : 'xfer';
+        const { result: taken, ms } = await stats.timed(step, () => sendCopy(hub, parcel, drive, note));
+        speeds.note(drive.id, length, ms, taken !== undefined);
+        if (taken) stats.copied(length);
+        return taken;
+      }),
+    );
+    return made.filter((id) => id !== undefined);
+  });
+}

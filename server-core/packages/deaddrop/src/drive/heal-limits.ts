@@ -1,0 +1,56 @@
+/** What healing may take of the node: memory for chunks on their way, and bytes a second. */
+import { setTimeout as wait } from 'node:timers/promises';
+
+const LONGEST_WAIT_MS = 60_000;
+const LONGEST_PAUSE_MS = 2000;
+const SECOND = 1000;
+
+export class HealLimits {
+  readonly #mem: number;
+  readonly #bps: number;
+  #held = 0;
+  #waiting: (() => void)[] = [];
+  #window = { at: 0, bytes: 0 };
+
+  constructor({ HEAL_MEM, HEAL_BPS }: { HEAL_MEM: number; HEAL_BPS: number }) {
+    this.#mem = HEAL_MEM;
+    this.#bps = HEAL_BPS;
+  }
+
+  /** Runs `work` once there is room for its buffers. After a minute it runs all the same: healing must not stand still. */
+  async holding<T>(bytes: number, work: () => Promise<T>): Promise<T> {
+    // One that fits nowhere would wait for ever.
+    if (bytes <= 0 || bytes >= this.#mem) return work();
+    const deadline = Date.now() + LONGEST_WAIT_MS;
+    while (this.#held + bytes > this.#mem && Date.now() < deadline) await this.#room(deadline - Date.now());
+    this.#held += bytes;
+    try {
+      return await work();
+    } finally {
+      this.#held -= bytes;
+      for (const wake of this.#waiting.splice(0)) wake();
+    }
+  }
+
+  /** Waits as the ceiling on speed asks, which holds for the whole node. */
+  async throttle(bytes: number): Promise<void> {
+    if (!(this.#bps > 0)) return;
+    const now = Date.now();
+    if (now - this.#window.at >= SECOND) this.#window = { at: now, bytes: 0 };
+    this.#window.bytes += bytes;
+    const over = this.#window.bytes - this.#bps;
+    if (over <= 0) return;
+    await wait(Math.min(LONGEST_PAUSE_MS, Math.ceil((over / this.#bps) * SECOND)));
+    this.#window = { at: Date.now(), bytes: 0 };
+  }
+
+  #room(ms: number): Promise<void> {
+    return new Promise((resolve) => {
+      const timer = setTimeout(resolve, ms);
+      this.#waiting.push(() => {
+        clearTimeout(timer);
+        resolve();
+      });
+    });
+  }
+}

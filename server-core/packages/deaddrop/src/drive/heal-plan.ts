@@ -1,0 +1,90 @@
+/** What a chunk needs: pure, from its record and a look at the fleet. */
+import { driveZone } from './addresses.ts';
+import type { CatalogRecord } from './catalog.ts';
+import { zonedPick } from './pickers.ts';
+import { pickTargets } from './placement.ts';
+import type { FleetCandidate } from './types.ts';
+
+export interface FleetView {
+  readonly drives: readonly FleetCandidate[];
+  readonly byId: ReadonlyMap<string, FleetCandidate>;
+  readonly rf: number;
+  readonly now: number;
+  readonly inGrace: (driveId: string, now: number) => boolean;
+  /** How long a replaced drive may still come back. */
+  readonly forgetMs: number;
+}
+
+export interface ChunkPlan {
+  /** The record as it stands once the drops are done. */
+  readonly record: CatalogRecord;
+  /** Drives whose copies are surplus. */
+  readonly drops: readonly string[];
+  /** Live holders, in target order. */
+  readonly live: readonly string[];
+  /** Missing holders past their grace: each copy made replaces one. */
+  readonly due: readonly string[];
+  /** Drives that are to receive a copy. */
+  readonly picks: readonly string[];
+}
+
+/** The common case, without making anything: a pass looks at every chunk. */
+export const isSettled = ({ targets, gone }: CatalogRecord, { byId, rf }: FleetView): boolean =>
+  !gone && targets.length === rf && targets.every((id) => byId.has(id));
+
+export const liveCopies = ({ targets }: CatalogRecord, { byId }: FleetView): number =>
+  targets.reduce((count, id) => count + (byId.has(id) ? 1 : 0), 0);
+
+export function planChunk(chunkId: string, record: CatalogRecord, view: FleetView): ChunkPlan {
+  const { byId, rf, now, inGrace } = view;
+  const live = record.targets.filter((id) => byId.has(id));
+  const targets = [...record.targets];
+  const gone = new Map(record.gone);
+  const drops: string[] = [];
+
+  for (const [id, at] of record.gone ?? []) {
+    if (byId.has(id)) {
+      gone.delete(id);
+      if (live.includes(id)) continue;
+      if (live.length >= rf) drops.push(id);
+      else {
+        live.push(id);
+        if (!targets.includes(id)) targets.push(id);
+      }
+    } else if (now - at > view.forgetMs) gone.delete(id);
+  }
+
+  const missing = targets.filter((id) => !byId.has(id));
+  if (live.length >= rf) {
+    for (const id of missing) gone.set(id, now);
+    const kept = live.length > rf ? zonedPick(chunkId, entriesOf(live, view), rf) : live;
+    drops.push(...live.filter((id) => !kept.includes(id)));
+    const left = live.filter((id) => kept.includes(id));
+    return { record: { size: record.size, targets: left, gone }, drops, live: left, due: [], picks: [] };
+  }
+
+  const due = missing.filter((id) => !inGrace(id, now));
+  const need = rf - live.length - (missing.length - due.length);
+  const plan = { record: { size: record.size, targets, gone }, drops, live, due };
+  return { ...plan, picks: need > 0 ? picksFor(chunkId, plan, need, view) : [] };
+}
+
+const entriesOf = (ids: readonly string[], { byId }: FleetView): FleetCandidate[] =>
+  ids.map((id) => byId.get(id)).filter((drive) => drive !== undefined);
+
+/** Zones that hold no copy come first. */
+function picksFor(
+  chunkId: string,
+  { record, live }: Pick<ChunkPlan, 'record' | 'live'>,
+  need: number,
+  view: FleetView,
+): string[] {
+  const { size, targets, gone } = record;
+  const held = new Map<string, number>();
+  for (const drive of entriesOf(live, view)) {
+    const zone = driveZone(drive);
+    held.set(zone, (held.get(zone) ?? 0) + 1);
+  }
+  const eligible = view.drives.filter(({ id }) => !targets.includes(id) && !gone?.has(id));
+  return pickTargets({ id: chunkId, size }, eligible, need, held);
+}

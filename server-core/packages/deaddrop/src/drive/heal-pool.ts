@@ -1,0 +1,40 @@
+/** Runs jobs side by side, never too many on one drive: a slow one must not take all places. */
+
+/** How far ahead a startable job is looked for, in multiples of the places. */
+const LOOK_AHEAD = 4;
+
+export interface PoolOptions<Job> {
+  parallel: number;
+  perTarget: number;
+  targetsOf: (job: Job) => readonly string[];
+  /** Never fails. */
+  run: (job: Job) => Promise<void>;
+}
+
+export async function runPool<Job>(
+  jobs: readonly Job[],
+  { parallel, perTarget, targetsOf, run }: PoolOptions<Job>,
+): Promise<void> {
+  const left = [...jobs];
+  const running = new Set<Promise<void>>();
+  const busy = new Map<string, number>();
+  const count = (job: Job, change: number) => {
+    for (const id of targetsOf(job)) busy.set(id, (busy.get(id) ?? 0) + change);
+  };
+  const mayStart = (job: Job) => targetsOf(job).every((id) => (busy.get(id) ?? 0) < perTarget);
+
+  while (left.length > 0 || running.size > 0) {
+    const at = running.size < parallel ? left.slice(0, parallel * LOOK_AHEAD).findIndex(mayStart) : -1;
+    const [job] = at < 0 ? [] : left.splice(at, 1);
+    if (job === undefined) {
+      await Promise.race(running);
+      continue;
+    }
+    count(job, 1);
+    const done = run(job).finally(() => {
+      count(job, -1);
+      running.delete(done);
+    });
+    running.add(done);
+  }
+}

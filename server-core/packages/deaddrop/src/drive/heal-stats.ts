@@ -1,0 +1,53 @@
+/** What healing has done, for the health document. */
+const DAY_MS = 24 * 60 * 60 * 1000;
+const MAX_COPIES = 50_000;
+
+export type Step = 'read' | 'xfer' | 'write';
+
+export class HealStats {
+  /** Copies made, and their bytes, since the start. */
+  done = 0;
+  bytes = 0;
+  readonly timing: Record<Step, { n: number; ms: number }> = {
+    read: { n: 0, ms: 0 },
+    xfer: { n: 0, ms: 0 },
+    write: { n: 0, ms: 0 },
+  };
+  #lastDay: { t: number; bytes: number }[] = [];
+
+  /** An older node doesn't tell how large its copy was. */
+  copied(bytes: number): void {
+    this.done++;
+    if (bytes <= 0) return;
+    this.bytes += bytes;
+    this.#lastDay.push({ t: Date.now(), bytes });
+  }
+
+  async timed<T>(step: Step, work: () => Promise<T>): Promise<{ result: T; ms: number }> {
+    const began = performance.now();
+    const result = await work();
+    const ms = performance.now() - began;
+    this.timing[step].n++;
+    this.timing[step].ms += ms;
+    return { result, ms };
+  }
+
+  get done24h(): number {
+    return this.#lastDay.length;
+  }
+
+  bytesSince(time: number): number {
+    let sum = 0;
+    for (let at = this.#lastDay.length - 1; at >= 0; at--) {
+      const copy = this.#lastDay[at];
+      if (!copy || copy.t < time) break;
+      sum += copy.bytes;
+    }
+    return sum;
+  }
+
+  trim(now = Date.now()): void {
+    const first = this.#lastDay.findIndex(({ t }) => now - t < DAY_MS);
+    this.#lastDay = first < 0 ? [] : this.#lastDay.slice(Math.max(first, this.#lastDay.length - MAX_COPIES));
+  }
+}

@@ -1,0 +1,175 @@
+/** What this node tells everybody of the chunks that it answers for: without accounts or full addresses. */
+import { runPaced, within } from '@tarvesk/platform';
+import { driveZone, maskAddr } from './addresses.ts';
+import type { CatalogRecord } from './catalog.ts';
+import type { Healer } from './healer.ts';
+import type { HubState } from './state.ts';
+
+const LOOKS_A_STEP = 500;
+/** After so long the last document is given once more, while the next one is being counted. */
+const PATIENCE_MS = 1000;
+const MINUTE = 60_000;
+
+type ChunkState = 'clean' | 'waiting' | 'degraded' | 'recovering' | 'lost';
+
+export interface ChunkCounts extends Record<ChunkState, number> {
+  total: number;
+}
+
+export interface DriveHealthDocument {
+  ok: true;
+  v: 1;
+  at: number;
+  nodeId: string;
+  version: string;
+  rf: number;
+  graceMin: number;
+  offlineMin: number;
+  node: { addr: string; uptimeSec: number; storage: { capBytes: number; usedBytes: number } };
+  chunks: ChunkCounts;
+  recovery: object;
+  drives: object[];
+  fleetDrives: number;
+  geo: { zones: number; singleZone: number };
+}
+
+type NodeStorage = () => { capBytes: number; usedBytes: number };
+
+interface Look {
+  live: ReadonlyMap<string, string>;
+  rf: number;
+  now: number;
+}
+
+export class Health {
+  readonly #hub: HubState;
+  readonly #healer: Healer;
+  readonly #nodeStorage: NodeStorage;
+  #last: DriveHealthDocument | undefined;
+  #counting: Promise<DriveHealthDocument> | undefined;
+
+  constructor(hub: HubState, healer: Healer, nodeStorage: NodeStorage) {
+    this.#hub = hub;
+    this.#healer = healer;
+    this.#nodeStorage = nodeStorage;
+  }
+
+  /** The settings that it shows have changed. */
+  forget(): void {
+    this.#last = undefined;
+  }
+
+  async document(): Promise<DriveHealthDocument> {
+    const last = this.#last;
+    if (last && Date.now() - last.at < this.#hub.timing.HEALTH_CACHE_MS) return last;
+    this.#counting ??= this.#make().finally(() => {
+      this.#counting = undefined;
+    });
+    return (last && (await within(PATIENCE_MS, this.#counting))) ?? last ?? this.#counting;
+  }
+
+  async #make(): Promise<DriveHealthDocument> {
+    const { catalog, clock, economy, fleet, log: _, settings, ...hub } = this.#hub;
+    const now = Date.now();
+    const live = new Map(fleet.entries(now).map((drive) => [drive.id, driveZone(drive)]));
+    const zones = new Set(live.values()).size;
+    const look = { live, rf: economy.rf, now };
+    const chunks = { total: 0, clean: 0, waiting: 0, degraded: 0, recovering: 0, lost: 0 };
+    let singleZone = 0;
+    const count = function* (this: Health): Generator<number> {
+      for (const [chunkId, record] of catalog) {
+        chunks[this.#stateOf(chunkId, record, look)]++;
+        if (zones > 1 && isInOneZone(record, look)) singleZone++;
+        if (++chunks.total % LOOKS_A_STEP === 0) yield LOOKS_A_STEP;
+      }
+    };
+    await runPaced(count.call(this));
+    const document: DriveHealthDocument = {
+      ok: true,
+      v: 1,
+      at: Date.now(),
+      nodeId: hub.nodeId.slice(0, 16),
+      version: hub.version,
+      rf: economy.rf,
+      graceMin: Math.round(settings.GRACE_MS / MINUTE),
+      offlineMin: Math.round(economy.offlineMs / MINUTE),
+      node: {
+        addr: maskAddr(hub.publicUrl),
+        uptimeSec: Math.round((now - hub.startedAt) / 1000),
+        storage: this.#nodeStorage(),
+      },
+      chunks,
+      recovery: this.#recovery(chunks.degraded, now),
+      drives: this.#drives(now),
+      fleetDrives: live.size,
+      geo: { zones, singleZone },
+    };
+    this.#last = document;
+    return document;
+  }
+
+  #stateOf(chunkId: string, { targets }: CatalogRecord, { live, rf, now }: Look): ChunkState {
+    if (this.#healer.now.has(chunkId)) return 'recovering';
+    const missing = targets.filter((id) => !live.has(id));
+    const copies = targets.length - missing.length;
+    if (copies >= rf) return 'clean';
+    const { clock, backstop } = this.#hub;
+    const awaited = missing.filter((id) => clock.inGrace(id, now)).length;
+    if (copies === 0 && awaited === 0 && !backstop?.has(chunkId)) return 'lost';
+    const isWaitedFor = missing.length > 0 && awaited === missing.length && targets.length >= rf;
+    return isWaitedFor ? 'waiting' : 'degraded';
+  }
+
+  #recovery(queue: number, now: number): object {
+    const { settings } = this.#hub;
+    const { stats, now: healing } = this.#healer;
+    const timing = Object.entries(stats.timing).map(([step, { n, ms }]) => [
+      step,
+      { n, avgMs: n > 0 ? Math.round(ms / n) : 0 },
+    ]);
+    return {
+      active: healing.size > 0,
+      queue,
+      inFlight: healing.size,
+      parallel: settings.HEAL_PAR,
+      perDrive: settings.HEAL_PER_DRIVE,
+      limitBps: settings.HEAL_BPS,
+      doneTotal: stats.done,
+      bytesTotal: stats.bytes,
+      bytesPerSec: Math.round(stats.bytesSince(now - MINUTE) / 60),
+      done24h: stats.done24h,
+      timing: Object.fromEntries(timing),
+    };
+  }
+
+  /** This node's own drives, also those that left a while ago. */
+  #drives(now: number): object[] {
+    const { workers, clock, speeds, economy } = this.#hub;
+    workers.forgetOwn(economy.offlineMs, now);
+    return [...workers.own].map(([id, own]) => {
+      const maintUntil = clock.maintenanceEnd(id, now);
+      const { bps, fail } = speeds.of(id);
+      const isUp = workers.liveOne(id) !== undefined;
+      return {
+        id: id.slice(0, 16),
+        up: isUp,
+        sharing: own.sharing,
+        maint: maintUntil > 0,
+        maintUntil,
+        version: own.version,
+        cap: own.cap,
+        used: own.used,
+        addr: maskAddr(own.addr),
+        oh: own.oh,
+        lastSeen: isUp ? now : own.lastSeen,
+        healBps: bps,
+        healFail: fail,
+      };
+    });
+  }
+}
+
+function isInOneZone({ targets }: CatalogRecord, { live }: Look): boolean {
+  const zones = targets.map((id) => live.get(id)).filter((zone) => zone !== undefined);
+  return zones.length > 1 && zones.every((zone) => zone === zones[0]);
+}

@@ -1,0 +1,27 @@
+/** Which of this node's own drives have confirmed a copy of which chunk since they came. */
+import type { Stay, WorkerEntry } from './workers.ts';
+
+export class Holders {
+  /** By stay: what a drive held counts no more once it has left, and nothing has to be searched for that. */
+  readonly #stays = new Map<string, readonly Stay[]>();
+
+  get size(): number {
+    return this.#stays.size;
+  }
+
+  add(chunkId: string, { stay }: WorkerEntry): void {
+    const present = this.of(chunkId);
+    if (!present.includes(stay)) this.#stays.set(chunkId, [...present, stay]);
+  }
+
+  of = (chunkId: string): readonly Stay[] => (this.#stays.get(chunkId) ?? []).filter(({ isOver }) => !isOver);
+
+  has = (chunkId: string, driveId: string): boolean =>
+    this.of(chunkId).some((stay) => stay.driveId === driveId);
+
+  remove(chunkId: string, driveId: string): void {
+    const left = this.of(chunkId).filter((stay) => stay.driveId !== driveId);
+    if (left.length > 0) this.#stays.set(chunkId, left);
+    else this.#stays.delete(chunkId);
+  }
+}

@@ -1,0 +1,256 @@
+/** The drive hub of a node: puts its parts together, and has one method for each thing that others ask of it. */
+import { mkdirSync } from 'node:fs';
+import type { IncomingMessage } from 'node:http';
+import { dirname, join } from 'node:path';
+import type { Duplex } from 'node:stream';
+import { errorMessage, every, type HttpClient, type PeriodicJob } from '@tarvesk/platform';
+import { Attribution } from './attribution.ts';
+import { Backstop } from './backstop.ts';
+import { Catalog } from './catalog.ts';
+import { ChunkAccess } from './chunk-access.ts';
+import { type DriveSettings, readSettings, TIMING, type Timing } from './constants.ts';
+import { CopyKeeper } from './copy-keeper.ts';
+import { Deletions } from './deletions.ts';
+import { DriveClock } from './drive-clock.ts';
+import { DriveSpeeds } from './drive-speeds.ts';
+import { Economy } from './economy.ts';
+import { Fleet, type GossipDrive, withoutSlashes } from './fleet.ts';
+import { HealLimits } from './heal-limits.ts';
+import { HealStats } from './heal-stats.ts';
+import { Healer } from './healer.ts';
+import { type DriveHealthDocument, Health } from './health.ts';
+import { HeldForOthers } from './held-for-others.ts';
+import { Holders } from './holders.ts';
+import { Inheritance } from './inheritance.ts';
+import { createNotary, type Notary } from './notary.ts';
+import { createOwnerProof, type OwnerProof } from './owner-proof.ts';
+import {
+  type ClearResult,
+  Owners,
+  type ReconcileOptions,
+  type ReconcileResult,
+  type ReleaseResult,
+} from './owners.ts';
+import { createDrivePeers } from './peers.ts';
+import { type CoordinateResult, coordinate } from './placement.ts';
+import { type PullAnswer, type ReplicaAnswer, Replicas } from './replicas.ts';
+import type { HubState } from './state.ts';
+import type { Chunk, Log } from './types.ts';
+import { Workers } from './workers.ts';
+
+export interface DriveHubOptions {
+  nodeId?: string;
+  version?: string;
+  /** Copies of each chunk, until the wallet service says otherwise. */
+  rf?: number;
+  log?: Log;
+  /** Folder of the backstop; none for a node that lends no disk of its own. */
+  localDir?: string | undefined;
+  localCapBytes?: number;
+  publicUrl?: string;
+  /** Addresses of the other nodes in the registry. */
+  peers?: () => readonly string[];
+  /** The Ed25519 key of a homeserver in the directory, as hex. */
+  serverKey?: (domain: string) => string | undefined;
+  /** Signs with the node's key, as hex. */
+  sign?: ((text: string) => string) | undefined;
+  /** Folder of the catalogue and the settings. */
+  stateDir?: string | undefined;
+  /** False for a hub that only serves its own drives. */
+  fleet?: boolean;
+  graceMs?: number;
+  timing?: Partial<Timing>;
+  settings?: Partial<DriveSettings>;
+  http?: HttpClient;
+}
+
+export class DriveHub {
+  readonly ownerProof: OwnerProof;
+  readonly #hub: HubState;
+  readonly #access: ChunkAccess;
+  readonly #replicas: Replicas;
+  readonly #notary: Notary;
+  readonly #deletions: Deletions;
+  readonly #owners: Owners;
+  readonly #healer: Healer;
+  readonly #health: Health;
+  readonly #inheritance: Inheritance;
+  readonly #jobs: readonly PeriodicJob[];
+
+  constructor(options: DriveHubOptions = {}) {
+    const { nodeId = '', version = '', log = () => {}, fleet: isFleet = true } = options;
+    const timing = { ...TIMING, ...options.timing };
+    const settings = { ...readSettings(), ...options.settings };
+    if (options.graceMs !== undefined) settings.GRACE_MS = Math.max(0, options.graceMs || 0);
+    const publicUrl = withoutSlashes(options.publicUrl ?? '');
+
+    const backstop = openBackstop(options, log);
+    const besideBackstop = options.localDir && backstop ? dirname(options.localDir) : undefined;
+    const stateDir = options.stateDir ?? besideBackstop;
+    if (stateDir) mkdirSync(stateDir, { recursive: true });
+    const fileIn = (folder: string | undefined, name: string) => folder && join(folder, name);
+
+    const clock = new DriveClock(settings.GRACE_MS, timing);
+    const attribution = new Attribution(fileIn(besideBackstop, 'drive-attr.json'), log);
+    const catalog = new Catalog(fileIn(stateDir, 'drive-catalog.json'), log);
+    // After a restart every absent drive is waited for anew.
+    for (const id of catalog.drives()) clock.see(id);
+    const economy = new Economy({
+      path: fileIn(stateDir, 'drive-econ.json'),
+      rf: options.rf ?? 3,
+      offlineMs: settings.OWN_DOWN_SHOW_MS,
+      log,
+      changed: (isRf) => {
+        this.#health.forget();
+        if (isRf && isFleet) void this.#healer.heal();
+      },
+    });
+    const workers = new Workers({ nodeId, version, timing, clock, log, nodeStorage: this.#nodeStorage });
+    const peers = createDrivePeers({ publicUrl, timing, http: options.http });
+    const peerUrls = options.peers ?? (() => []);
+    const fleet = new Fleet({ publicUrl, timing, clock, workers, peers, peerUrls });
+
+    this.#hub = {
+      nodeId,
+      version,
+      publicUrl,
+      startedAt: Date.now(),
+      log,
+      timing,
+      settings,
+      economy,
+      clock,
+      workers,
+      holders: new Holders(),
+      backstop,
+      peers,
+      fleet,
+      speeds: new DriveSpeeds(),
+      catalog,
+      attribution,
+      held: new HeldForOthers(fileIn(stateDir, 'drive-held.json'), log),
+    };
+    this.ownerProof = createOwnerProof(options.serverKey ?? (() => undefined));
+    this.#access = new ChunkAccess(this.#hub);
+    this.#replicas = new Replicas(this.#hub, this.#access);
+    this.#notary = createNotary({ nodeId, publicUrl, sign: options.sign, attribution });
+    const copies = new CopyKeeper(this.#hub, this.#access, this.#notary);
+    this.#deletions = new Deletions(this.#hub, copies);
+    this.#owners = new Owners(this.#hub, this.#deletions);
+    this.#healer = new Healer(this.#hub, copies, new HealLimits(settings), new HealStats());
+    this.#health = new Health(this.#hub, this.#healer, this.#nodeStorage);
+    this.#inheritance = new Inheritance(this.#hub, this.#access, this.#replicas);
+    this.#jobs = isFleet
+      ? [
+          every('[drive] gossip', timing.FLEET_GOSSIP_MS, () => this.gossip(), { log }),
+          every('[drive] heal', timing.HEAL_MS, () => this.heal(), { log }),
+          every('[drive] inherit', timing.INHERIT_MS, () => this.inherit(), { log }),
+        ]
+      : [];
+  }
+
+  get publicUrl(): string {
+    return this.#hub.publicUrl;
+  }
+
+  /** A storage worker's socket, on the path "/drive/v1". */
+  upgrade = (request: IncomingMessage, socket: Duplex, head: Buffer): void =>
+    this.#hub.workers.upgrade(request, socket, head);
+
+  /** Takes a chunk for an owner, and answers for its copies from then on. */
+  coordinate = (chunk: Chunk, owner?: string, pin?: string): Promise<CoordinateResult> =>
+    coordinate({ ...this.#hub, notary: this.#notary, deletionOf: this.#deletions.of }, chunk, owner, pin);
+
+  /** The chunk from this node and its own drives. Throws when one that may have it did not answer. */
+  get = async (chunkId: string): Promise<Buffer | undefined> => (await this.#access.get(chunkId))?.bytes;
+  have = (chunkId: string): Promise<boolean> => this.#access.have(chunkId);
+  audit = (chunkId: string, offset: number, length: number) => this.#access.audit(chunkId, offset, length);
+
+  acceptReplica = (id: string, bytes: Buffer, driveId?: string, note?: unknown): Promise<ReplicaAnswer> =>
+    this.#replicas.accept(id, bytes, driveId, note);
+  pullReplica = (
+    id: string,
+    from: readonly unknown[],
+    driveId?: string,
+    note?: unknown,
+  ): Promise<PullAnswer> => this.#replicas.pull(id, from, driveId, note);
+  deleteReplica = (id: string, driveId?: string, note?: unknown): Promise<{ ok: boolean }> =>
+    this.#replicas.delete(id, driveId, note);
+
+  usage = (owner: string): number => this.#hub.attribution.usage(owner);
+  release = (owner: string, ids: readonly string[]): Promise<ReleaseResult> =>
+    this.#owners.release(owner, ids);
+  reconcile = (
+    owner: string,
+    keep: ReadonlySet<string>,
+    options: ReconcileOptions = { askedAt: Date.now() },
+  ): Promise<ReconcileResult> => this.#owners.reconcile(owner, keep, options);
+  gcUnclaimed = (graceSec?: number): Promise<ClearResult> => this.#owners.clearUnclaimed(graceSec);
+
+  health = (): Promise<DriveHealthDocument> => this.#health.document();
+
+  stats(): object {
+    const { workers, holders, backstop, fleet, catalog, attribution } = this.#hub;
+    const entries = [...workers.entries.values()];
+    return {
+      drives: entries.length,
+      totalCapacityBytes: entries.reduce((sum, { capacityBytes }) => sum + capacityBytes, 0),
+      totalUsedBytes: entries.reduce((sum, { usedBytes }) => sum + usedBytes, 0),
+      chunks: holders.size,
+      ...(backstop && { local: { chunks: backstop.count, bytes: backstop.bytes, capBytes: backstop.cap } }),
+      fleet: { drives: fleet.entries().length, catalog: catalog.size, owners: attribution.owners },
+    };
+  }
+
+  /** A message of another node: a reason to ask that node itself. */
+  hearGossip = (endpoint: unknown): Promise<void> => this.#hub.fleet.hint(endpoint);
+  ownDrives = (): GossipDrive[] => this.#hub.fleet.ownDrives();
+  async gossip(): Promise<void> {
+    const { fleet, speeds, clock } = this.#hub;
+    await fleet.gossip();
+    speeds.prune((id) => fleet.isPresent(id) || clock.isKnown(id));
+  }
+
+  heal = (): Promise<void> => this.#healer.heal();
+  /** Takes over what coordinators have left that are gone for good. */
+  inherit = (): Promise<void> => this.#inheritance.run();
+
+  /** The wallet service's document. Whether it changed anything. */
+  applyEcon = (document: Readonly<Record<string, unknown>> = {}): boolean =>
+    this.#hub.economy.apply(document);
+  setRf = (count: number): boolean => this.#hub.economy.setRf(count);
+  setOfflineSec = (seconds: number): boolean => this.#hub.economy.setOfflineSec(seconds);
+
+  /** No new work, and no worker keeps the listener open. */
+  stop(): void {
+    for (const job of this.#jobs) job.stop();
+    void this.#healer.stop();
+    this.#hub.workers.close();
+  }
+
+  /** After it the files hold everything. */
+  async close(): Promise<void> {
+    this.stop();
+    const { peers, attribution, catalog, held } = this.#hub;
+    // Ends what healing still waits for.
+    peers.close();
+    await this.#healer.stop();
+    await Promise.all([attribution.close(), catalog.close(), held.close()]);
+  }
+
+  #nodeStorage = (): { capBytes: number; usedBytes: number } => {
+    const { backstop } = this.#hub;
+    return { capBytes: backstop?.cap ?? 0, usedBytes: backstop?.bytes ?? 0 };
+  };
+}
+
+/** A folder that can't be used leaves the node to its drives. */
+function openBackstop({ localDir, localCapBytes = 0 }: DriveHubOptions, log: Log): Backstop | undefined {
+  if (!localDir) return undefined;
+  try {
+    return new Backstop(localDir, localCapBytes, log);
+  } catch (error) {
+    log(`[drive] локальное хранилище недоступно: ${errorMessage(error)}`);
+    return undefined;
+  }
+}

@@ -1,0 +1,5 @@
+export { ownerHash } from '@tarvesk/network';
+export { maskAddr } from './addresses.ts';
+export type { DriveHealthDocument } from './health.ts';
+export { DriveHub, type DriveHubOptions } from './hub.ts';
+export { DRIVE_WS_PATH, type DriveAccess, drivePart } from './routes.ts';

@@ -1,0 +1,73 @@
+/**
+ * What a coordinator tells the holders of its chunks: who it is, for whom it keeps the chunk, and on which drives. With
+ * that they can go on without it, and know whose word counts when a copy is to be deleted.
+ */
+import { isSignedText } from '@tarvesk/network';
+import { isDriveId, textOf } from './types.ts';
+
+export interface Note {
+  /** The coordinator's node id and public address. */
+  readonly node: string;
+  readonly endpoint: string;
+  readonly owners: readonly string[];
+  readonly drives: readonly string[];
+  readonly at: number;
+}
+
+/** Also bounds how long an overheard order to delete could be repeated. */
+const VALID_MS = 10 * 60 * 1000;
+const MAX_OWNERS = 16;
+const MAX_DRIVES = 32;
+const MAX_NOTE = 8192;
+
+export type Purpose = 'keep' | 'delete';
+
+const signedText = (purpose: Purpose, chunkId: string, payload: string): string =>
+  `tarvesk/drive-note/v1|${purpose}|${chunkId}|${payload}`;
+
+/** Fits into a header. */
+export function writeNote(
+  sign: (text: string) => string,
+  purpose: Purpose,
+  chunkId: string,
+  note: Note,
+): string {
+  const owners = note.owners.slice(0, MAX_OWNERS);
+  const payload = Buffer.from(JSON.stringify({ ...note, owners })).toString('base64url');
+  return `${payload}.${sign(signedText(purpose, chunkId, payload))}`;
+}
+
+/** Nothing for a note that is missing, old, or not by the node that it names. */
+export function readNote(
+  text: unknown,
+  purpose: Purpose,
+  chunkId: string,
+  now = Date.now(),
+): Note | undefined {
+  if (typeof text !== 'string' || text.length > MAX_NOTE) return undefined;
+  const [payload = '', signature = ''] = text.split('.');
+  const note = fieldsOf(payload);
+  const node = textOf(note.node, 64);
+  const at = Number(note.at);
+  if (!(Math.abs(now - at) < VALID_MS)) return undefined;
+  if (!isSignedText(node, signature, signedText(purpose, chunkId.toLowerCase(), payload))) return undefined;
+  return {
+    node,
+    endpoint: textOf(note.endpoint, 300),
+    owners: listOf(note.owners)
+      .filter((owner) => typeof owner === 'string')
+      .slice(0, MAX_OWNERS),
+    drives: listOf(note.drives).filter(isDriveId).slice(0, MAX_DRIVES),
+    at,
+  };
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+function fieldsOf(payload: string): Readonly<Record<string, unknown>> {
+  try {
+    return Object(JSON.parse(Buffer.from(payload, 'base64url').toString()));
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,127 @@
+/** What owners give back, and what the operator may clear away. */
+import { nextTurn } from '@tarvesk/crypto/next-turn';
+import type { Deletions } from './deletions.ts';
+import type { HubState } from './state.ts';
+
+const CHUNKS_A_TURN = 500;
+const RECORDS_A_TURN = 5000;
+/** 30 days. */
+const UNCLAIMED_GRACE_SEC = 2_592_000;
+
+export interface ReleaseResult {
+  released: number;
+  deleted: number;
+  freed: number;
+}
+
+export interface ReconcileResult {
+  ok: true;
+  kept: number;
+  bootstrapped: number;
+  deleted: number;
+  freed: number;
+}
+
+export interface ReconcileOptions {
+  /** When the owner said what it keeps: what it has put since can't be in the list. */
+  askedAt: number;
+  /** Spares what was put within so many seconds: another device of the owner may still be storing it. */
+  graceSec?: number;
+}
+
+export type ClearResult =
+  | { ok: true; scanned: number; removed: number; freed: number }
+  | { ok: false; reason: 'no-backstop' | 'attribution-damaged' };
+
+export class Owners {
+  readonly #hub: HubState;
+  readonly #deletions: Deletions;
+
+  constructor(hub: HubState, deletions: Deletions) {
+    this.#hub = hub;
+    this.#deletions = deletions;
+  }
+
+  async release(owner: string, chunkIds: readonly string[]): Promise<ReleaseResult> {
+    const result = { released: 0, deleted: 0, freed: 0 };
+    for (const [at, chunkId] of chunkIds.entries()) {
+      if (at % CHUNKS_A_TURN === CHUNKS_A_TURN - 1) await nextTurn();
+      if (this.#release(owner, chunkId, result, false)) result.released++;
+    }
+    if (result.released > 0) await this.#commit();
+    return result;
+  }
+
+  /** `keep` is everything that the owner still needs. */
+  async reconcile(
+    owner: string,
+    keep: ReadonlySet<string>,
+    { askedAt, graceSec = 0 }: ReconcileOptions,
+  ): Promise<ReconcileResult> {
+    const { attribution } = this.#hub;
+    const result = { deleted: 0, freed: 0 };
+    let bootstrapped = 0;
+    let seen = 0;
+    for (const chunkId of keep) {
+      if (attribution.claim(chunkId, owner)) bootstrapped++;
+      if (++seen % CHUNKS_A_TURN === 0) await nextTurn();
+    }
+    const sparedFrom = Math.min(askedAt, Date.now() - Math.max(0, graceSec) * 1000);
+    for (const chunkId of attribution.heldBy(owner)) {
+      if (++seen % RECORDS_A_TURN === 0) await nextTurn();
+      if (chunkId === undefined || keep.has(chunkId)) continue;
+      if ((await this.#putAt(chunkId, graceSec)) >= sparedFrom) continue;
+      this.#release(owner, chunkId, result, true);
+    }
+    await this.#commit();
+    return { ok: true, kept: keep.size, bootstrapped, ...result };
+  }
+
+  /** Removes old files of the backstop that no owner refers to. */
+  async clearUnclaimed(graceSec: number = UNCLAIMED_GRACE_SEC): Promise<ClearResult> {
+    const { backstop, attribution, log } = this.#hub;
+    if (!backstop) return { ok: false, reason: 'no-backstop' };
+    if (attribution.isDamaged) {
+      log('[drive] уборка отклонена: файл владельцев чанков не читается и отложен рядом');
+      return { ok: false, reason: 'attribution-damaged' };
+    }
+    const result = { scanned: 0, removed: 0, freed: 0 };
+    const before = Date.now() - Math.max(0, graceSec || 0) * 1000;
+    for await (const chunkId of backstop.ids()) {
+      result.scanned++;
+      const file = attribution.has(chunkId) ? undefined : await backstop.fileOf(chunkId);
+      if (!file || file.storedAt > before || attribution.has(chunkId)) continue;
+      if (!(await backstop.delete(chunkId))) continue;
+      result.removed++;
+      result.freed += file.size;
+    }
+    return { ok: true, ...result };
+  }
+
+  /** False when the owner doesn't hold the chunk. */
+  #release(owner: string, chunkId: string, result: Omit<ReleaseResult, 'released'>, all: boolean): boolean {
+    const { attribution } = this.#hub;
+    const size = attribution.sizeOf(chunkId);
+    const released = attribution.release(chunkId, owner, { all });
+    if (released === 'not-held') return false;
+    if (released === 'last') result.freed += size;
+    if (!attribution.has(chunkId)) {
+      this.#deletions.delete(chunkId);
+      result.deleted++;
+    }
+    return true;
+  }
+
+  /** Only this node's memory, and after a restart the backstop's file, know the time. */
+  async #putAt(chunkId: string, graceSec: number): Promise<number> {
+    const { attribution, backstop } = this.#hub;
+    const known = attribution.putAt(chunkId);
+    if (known !== undefined || !(graceSec > 0)) return known ?? 0;
+    return (await backstop?.fileOf(chunkId))?.storedAt ?? 0;
+  }
+
+  async #commit(): Promise<void> {
+    const { attribution, catalog } = this.#hub;
+    await Promise.all([attribution.commit(), catalog.commit()]);
+  }
+}

@@ -1,0 +1,189 @@
+/** Requests to the drive hubs of other nodes: bounded, and only to addresses that this node may reach. */
+import { BlockList, isIP } from 'node:net';
+import { webEndpoint } from '@tarvesk/network';
+import {
+  AppError,
+  createHostLookup,
+  createHttpClient,
+  createPeerClient,
+  type HttpClient,
+  type HttpReply,
+  isSuccess,
+  type PeerRequest,
+  parseOutsideJson,
+} from '@tarvesk/platform';
+import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES, type Timing } from './constants.ts';
+import { type Chunk, checkedChunk } from './types.ts';
+
+const REPLY_BYTES = 64 * 1024;
+const MIB = 1024 * 1024;
+const MARKS_KEPT_MS = 60 * 60 * 1000;
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** `no-route`: an older node, which must be sent the bytes. */
+export type PullOutcome = { ok: boolean; bytes: number; driveId: string } | 'no-route';
+
+export interface DrivePeers {
+  /** The peer's drive list; `message` tells it ours. Nothing when it didn't answer. */
+  gossip(endpoint: string, message: Fields): Promise<unknown[] | undefined>;
+  /** The drive that took the copy. */
+  replicate(endpoint: string, chunk: Chunk, driveId: string, note: string): Promise<string | undefined>;
+  pull(
+    endpoint: string,
+    chunkId: string,
+    from: string[],
+    driveId: string,
+    note: string,
+  ): Promise<PullOutcome>;
+  get(endpoint: string, chunkId: string): Promise<Chunk | undefined>;
+  /** Undefined when the node doesn't know or didn't answer. */
+  has(endpoint: string, chunkId: string): Promise<boolean | undefined>;
+  deleteReplica(endpoint: string, chunkId: string, driveId: string, note: string): Promise<void>;
+  /** Whether the last request to the node went unanswered. */
+  isSilent(endpoint: string): boolean;
+  close(): void;
+}
+
+const linkLocal = new BlockList();
+linkLocal.addSubnet('169.254.0.0', 16, 'ipv4');
+linkLocal.addSubnet('fe80::', 10, 'ipv6');
+const isLinkLocal = (ip: string): boolean => linkLocal.check(ip, isIP(ip) === 6 ? 'ipv6' : 'ipv4');
+
+const refused = () => new AppError('Недопустимый адрес узла', { code: 'PRIVATE_ADDRESS' });
+
+/** Also in a private network: there such addresses lead to the services of the machine's host, not to nodes. */
+function withoutLinkLocal(): HttpClient {
+  const lookup = createHostLookup();
+  return createHttpClient({
+    held: { perOwner: 256 * MIB, total: 512 * MIB },
+    async lookup(host) {
+      const addresses = await lookup(host);
+      if (addresses.some(({ address }) => isLinkLocal(address))) throw refused();
+      return addresses;
+    },
+  });
+}
+
+function fieldsOf(reply: HttpReply | undefined): Fields {
+  if (!reply || !isSuccess(reply.status)) return {};
+  try {
+    const value = parseOutsideJson(reply.body, 'слишком длинный ответ узла');
+    return typeof value === 'object' && value !== null ? (value as Fields) : {};
+  } catch {
+    return {};
+  }
+}
+
+export function createDrivePeers({
+  publicUrl,
+  timing,
+  http = withoutLinkLocal(),
+}: {
+  publicUrl: string;
+  timing: Timing;
+  http?: HttpClient | undefined;
+}): DrivePeers {
+  const client = createPeerClient({ http, ownUrl: publicUrl });
+  /** Nodes without a route that came later, until they may have been updated. */
+  const jsonOnly = new Map<string, number>();
+  const noPull = new Map<string, number>();
+  const silent = new Set<string>();
+
+  const isMarked = (marks: Map<string, number>, endpoint: string): boolean =>
+    Date.now() - (marks.get(endpoint) ?? 0) < MARKS_KEPT_MS;
+
+  /** Nothing when the node can't be reached or doesn't answer in time. */
+  async function ask(
+    endpoint: string,
+    path: string,
+    options: Partial<PeerRequest> = {},
+  ): Promise<HttpReply | undefined> {
+    const base = webEndpoint(endpoint);
+    const host = base && new URL(base).hostname.replace(/^\[|\]$/g, '');
+    if (!base || !host || (isIP(host) && isLinkLocal(host))) return undefined;
+    try {
+      const reply = await client.ask({
+        endpoint: base,
+        path,
+        timeoutMs: timing.REQ_TIMEOUT,
+        maxBytes: REPLY_BYTES,
+        ...options,
+      });
+      silent.delete(endpoint);
+      return reply;
+    } catch {
+      silent.add(endpoint);
+      return undefined;
+    }
+  }
+
+  const post = (endpoint: string, path: string, body: Fields, options = {}) =>
+    ask(endpoint, path, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+      ...options,
+    });
+
+  async function replicate(endpoint: string, chunk: Chunk, driveId: string, note: string) {
+    const { id, bytes } = chunk;
+    let reply: HttpReply | undefined;
+    if (!isMarked(jsonOnly, endpoint)) {
+      const headers = {
+        'content-type': 'application/octet-stream',
+        'x-drive-chunk': id,
+        'x-drive-target': driveId,
+        ...(note && { 'x-drive-note': note }),
+      };
+      reply = await ask(endpoint, '/drive/replicate-bin', { method: 'POST', headers, body: bytes });
+      if (reply?.status === 404) jsonOnly.set(endpoint, Date.now());
+    }
+    if (isMarked(jsonOnly, endpoint)) {
+      const data = bytes.toString('base64');
+      reply = await post(endpoint, '/drive/replicate', { id, data, driveId, ...(note && { note }) });
+    }
+    const { ok, driveId: taken } = fieldsOf(reply);
+    // Older nodes name no drive.
+    return ok === true ? String(taken ?? driveId) : undefined;
+  }
+
+  return {
+    replicate,
+
+    async gossip(endpoint, message) {
+      const options = { timeoutMs: timing.GOSSIP_TIMEOUT, maxBytes: MAX_GOSSIP_BYTES };
+      const { drives } = fieldsOf(await post(endpoint, '/drive/gossip', message, options));
+      return Array.isArray(drives) ? drives : undefined;
+    },
+
+    async pull(endpoint, chunkId, from, driveId, note) {
+      if (isMarked(noPull, endpoint)) return 'no-route';
+      const command = { id: chunkId, from, driveId, ...(note && { note }) };
+      const reply = await post(endpoint, '/drive/pull', command, { timeoutMs: timing.PULL_TIMEOUT });
+      if (reply?.status === 404) {
+        noPull.set(endpoint, Date.now());
+        return 'no-route';
+      }
+      const { ok, bytes, driveId: taken } = fieldsOf(reply);
+      return { ok: ok === true, bytes: Number(bytes) || 0, driveId: String(taken ?? driveId) };
+    },
+
+    async get(endpoint, chunkId) {
+      const reply = await ask(endpoint, `/drive/get/${chunkId}`, { maxBytes: MAX_CHUNK_BYTES });
+      return reply && isSuccess(reply.status) ? checkedChunk(chunkId, reply.body) : undefined;
+    },
+
+    async has(endpoint, chunkId) {
+      const { has } = fieldsOf(await ask(endpoint, `/drive/have/${chunkId}`));
+      return typeof has === 'boolean' ? has : undefined;
+    },
+
+    async deleteReplica(endpoint, chunkId, driveId, note) {
+      await post(endpoint, '/drive/delete-replica', { id: chunkId, driveId, ...(note && { note }) });
+    },
+
+    isSilent: (endpoint) => silent.has(endpoint),
+    close: () => http.close(),
+  };
+}

@@ -1,0 +1,152 @@
+/** Where the copies of a chunk go, and putting them there. */
+import { AppError } from '@tarvesk/platform';
+import { driveZone } from './addresses.ts';
+import type { Notary } from './notary.ts';
+import { zonedPick } from './pickers.ts';
+import type { HubState } from './state.ts';
+import type { Chunk, FleetCandidate } from './types.ts';
+
+/**
+ * Spread over failure zones. A drive that is full or does not answer is taken only where nothing else is left: alone in
+ * its zone it would else be chosen for every chunk, and fail each time.
+ */
+export function pickTargets(
+  { id, size }: { id: string; size: number },
+  candidates: readonly FleetCandidate[],
+  count: number,
+  held: ReadonlyMap<string, number> = new Map(),
+): string[] {
+  const isAble = ({ free, isSilent }: FleetCandidate) => free >= size && !isSilent;
+  const picks = zonedPick(id, candidates.filter(isAble), count, held);
+  if (picks.length >= count) return picks;
+  const others = candidates.filter((drive) => !isAble(drive));
+  return [...picks, ...zonedPick(id, others, count - picks.length, held)];
+}
+
+/** The base64 form is made once, and only when a worker needs it. */
+export interface Parcel {
+  readonly chunk: Chunk;
+  base64(): string;
+}
+
+export function parcelOf(chunk: Chunk): Parcel {
+  let text: string | undefined;
+  return {
+    chunk,
+    base64: () => {
+      text ??= chunk.bytes.toString('base64');
+      return text;
+    },
+  };
+}
+
+/** Puts one copy on a drive of the fleet. Gives the drive that has it, which another node may choose otherwise. */
+export async function sendCopy(
+  { workers, holders, peers }: Pick<HubState, 'workers' | 'holders' | 'peers'>,
+  { chunk, base64 }: Parcel,
+  { id, local, endpoint }: FleetCandidate,
+  note: string,
+): Promise<string | undefined> {
+  if (!local) return peers.replicate(endpoint, chunk, id, note);
+  const entry = workers.liveOne(id);
+  if (!entry || !(await workers.put(entry, chunk.id, base64()))) return undefined;
+  holders.add(chunk.id, entry);
+  return id;
+}
+
+export interface CoordinateResult {
+  ok: boolean;
+  /** Durable copies, the backstop's among them. */
+  stored: number;
+  rf: number;
+  local: boolean;
+  /** Drives that confirmed. */
+  placed: number;
+  workers: string[];
+  /** One copy is on a drive of the node that the owner asked for. */
+  pinned: boolean;
+}
+
+type Needs = HubState & { notary: Notary; deletionOf: (chunkId: string) => Promise<unknown> | undefined };
+
+/** Takes a client's chunk: this node answers for its copies from now on. */
+export async function coordinate(
+  hub: Needs,
+  chunk: Chunk,
+  owner: string | undefined,
+  pin: string | undefined,
+): Promise<CoordinateResult> {
+  const { id, bytes } = chunk;
+  const { attribution, backstop, catalog, nodeId, workers } = hub;
+  const { rf } = hub.economy;
+  // Before anything is stored: the last owner may be giving the same chunk back at this moment.
+  if (owner) attribution.attribute(id, owner, bytes.length);
+  await hub.deletionOf(id);
+
+  const isPinned = pin !== undefined && pin === nodeId;
+  const [local, placed] = await Promise.all([
+    backstop?.put(chunk) ?? false,
+    placeAcrossFleet(hub, chunk, isPinned),
+  ]);
+  if (local || placed.length > 0 || catalog.get(id)) remember(hub, chunk, placed);
+  try {
+    await Promise.all([catalog.commit(), attribution.commit()]);
+  } catch (cause) {
+    // Nobody would heal it after a restart, or know whose it is: the caller tries the next node.
+    throw new AppError('not-recorded', { status: 503, cause });
+  }
+
+  const own = workers.live().map(({ driveId }) => driveId);
+  const stored = placed.length + (local ? 1 : 0);
+  return {
+    ok: stored > 0,
+    stored,
+    rf,
+    local,
+    placed: placed.length,
+    workers: placed,
+    pinned: isPinned && (own.length > 0 ? own.some((drive) => placed.includes(drive)) : local),
+  };
+}
+
+function targetsFor(hub: Needs, { id, bytes }: Chunk, isPinned: boolean): FleetCandidate[] {
+  const fleet = hub.fleet.entries();
+  const { rf } = hub.economy;
+  const size = bytes.length;
+  const entriesOf = (ids: readonly string[]) =>
+    ids.map((drive) => fleet.find((entry) => entry.id === drive)).filter((entry) => entry !== undefined);
+
+  const picks = entriesOf(pickTargets({ id, size }, fleet, rf));
+  if (!isPinned || picks.some(({ local }) => local)) return picks;
+  const [roomiest] = fleet.filter(({ local }) => local).sort((a, b) => b.free - a.free);
+  if (!roomiest) return picks;
+  const others = fleet.filter((entry) => entry !== roomiest);
+  const held = new Map([[driveZone(roomiest), 1]]);
+  return [roomiest, ...entriesOf(pickTargets({ id, size }, others, rf - 1, held))];
+}
+
+/** The drives that confirmed, in that order. */
+async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean): Promise<string[]> {
+  const targets = targetsFor(hub, chunk, isPinned);
+  const parcel = parcelOf(chunk);
+  const note = hub.notary.keep(
+    chunk.id,
+    targets.map(({ id }) => id),
+  );
+  const confirmed = new Set<string>();
+  await Promise.all(
+    targets.map(async (target) => {
+      const drive = await sendCopy(hub, parcel, target, note);
+      if (drive) confirmed.add(drive);
+    }),
+  );
+  return [...confirmed];
+}
+
+function remember({ catalog, fleet }: Needs, { id, bytes }: Chunk, placed: readonly string[]): void {
+  const former = catalog.get(id);
+  const live = new Set(fleet.entries().map((drive) => drive.id));
+  const kept = former?.targets.filter((drive) => live.has(drive)) ?? [];
+  const gone = new Map([...(former?.gone ?? [])].filter(([drive]) => !placed.includes(drive)));
+  catalog.set(id, { size: bytes.length, targets: [...new Set([...kept, ...placed])], gone });
+}

@@ -1,0 +1,140 @@
+/** The copies that this node's drives keep for other nodes: taken in, fetched from where they are, and given up. */
+import { webEndpoint } from '@tarvesk/network';
+import type { ChunkAccess } from './chunk-access.ts';
+import { type Note, readNote } from './notes.ts';
+import { weightedPick } from './pickers.ts';
+import { type Parcel, parcelOf } from './placement.ts';
+import type { HubState } from './state.ts';
+import { type Chunk, checkedChunk, isChunkId } from './types.ts';
+import type { WorkerEntry } from './workers.ts';
+
+const MAX_SOURCES = 8;
+
+export type ReplicaAnswer =
+  { ok: true; driveId: string } | { ok: false; reason: 'bad-id' | 'hash' | 'no-local-drive' };
+export type PullAnswer =
+  { ok: true; driveId: string; bytes: number } | { ok: false; reason: string; bytes?: number };
+
+export class Replicas {
+  readonly #hub: HubState;
+  readonly #access: ChunkAccess;
+
+  constructor(hub: HubState, access: ChunkAccess) {
+    this.#hub = hub;
+    this.#access = access;
+  }
+
+  async accept(chunkId: string, bytes: Buffer, driveId?: string, note?: unknown): Promise<ReplicaAnswer> {
+    if (!isChunkId(chunkId)) return { ok: false, reason: 'bad-id' };
+    const chunk = checkedChunk(chunkId, bytes);
+    return chunk ? this.#accept(chunk, driveId, note) : { ok: false, reason: 'hash' };
+  }
+
+  /** Fetches the chunk where it is, so that copies need not pass through their coordinator. */
+  async pull(
+    chunkId: string,
+    from: readonly unknown[],
+    driveId?: string,
+    note?: unknown,
+  ): Promise<PullAnswer> {
+    const { peers, publicUrl } = this.#hub;
+    if (!isChunkId(chunkId)) return { ok: false, reason: 'no-source' };
+    const id = chunkId.toLowerCase();
+    const sources = from.slice(0, MAX_SOURCES).map((url) => webEndpoint(url));
+    const here = await this.#ownCopy(id, sources.includes(webEndpoint(publicUrl)));
+    if (here) return { ...(await this.#accept(here, driveId, note)), bytes: here.bytes.length };
+    for (const source of sources) {
+      if (!source || source === webEndpoint(publicUrl)) continue;
+      const chunk = await peers.get(source, id);
+      if (!chunk) continue;
+      const answer = await this.#accept(chunk, driveId, note);
+      if (answer.ok) return { ...answer, bytes: chunk.bytes.length };
+    }
+    return { ok: false, reason: 'no-source' };
+  }
+
+  /**
+   * Gives up the copy on one drive, or all of this node's. What another coordinator counts on stays, and so does what
+   * this node itself answers for.
+   */
+  async delete(chunkId: string, driveId?: string, noteText?: unknown): Promise<{ ok: boolean }> {
+    if (!isChunkId(chunkId)) return { ok: false };
+    const id = chunkId.toLowerCase();
+    const { held, holders, workers, catalog, attribution, backstop } = this.#hub;
+    const note = readNote(noteText, 'delete', id);
+    const others = held.of(id).filter(({ node, endpoint }) => node !== note?.node && !this.isLost(endpoint));
+    // The chunk's coordinators sign what they say; anybody else may only have heard of the chunk.
+    if (others.length > 0 && !note) return { ok: false };
+
+    const own = catalog.get(id)?.targets ?? [];
+    const given = this.#givenUp(id, driveId).filter(
+      (drive) => !own.includes(drive) && !others.some(({ drives }) => drives.includes(drive)),
+    );
+    for (const drive of given) {
+      workers.delete(drive, id);
+      holders.remove(id, drive);
+    }
+    if (note && holders.of(id).length === 0) held.remove(id, note.node);
+    if (!catalog.get(id) && !attribution.has(id)) await backstop?.delete(id);
+    return { ok: true };
+  }
+
+  /** A node that has told nothing for so long will not come back for its chunks. */
+  isLost(endpoint: string, now = Date.now()): boolean {
+    const { fleet, startedAt, timing } = this.#hub;
+    return now - (fleet.lastHeard(endpoint) ?? startedAt) > timing.COORDINATOR_LOST_MS;
+  }
+
+  #givenUp(chunkId: string, driveId: string | undefined): string[] {
+    const confirmed = this.#hub.holders.of(chunkId).map((stay) => stay.driveId);
+    const drive = driveId?.toLowerCase();
+    if (!drive) return confirmed;
+    return confirmed.length === 0 || confirmed.includes(drive) ? [drive] : confirmed;
+  }
+
+  /** Our own drives are asked only when the coordinator says that one of them has it. */
+  #ownCopy(chunkId: string, isNamed: boolean): Promise<Chunk | undefined> {
+    if (!isNamed) return Promise.resolve(this.#hub.backstop?.get(chunkId));
+    return this.#access.get(chunkId).catch(() => undefined);
+  }
+
+  async #accept(chunk: Chunk, driveId: string | undefined, noteText: unknown): Promise<ReplicaAnswer> {
+    const { workers, holders } = this.#hub;
+    const parcel = parcelOf(chunk);
+    const wanted = driveId ? workers.liveOne(driveId) : undefined;
+    let taken = wanted && (await this.#put(wanted, parcel));
+    if (!taken) {
+      // A drive that has a copy would take it again, and the coordinator count two.
+      const free = workers
+        .live()
+        .filter((entry) => entry !== wanted && !holders.has(chunk.id, entry.driveId));
+      const candidates = free.map((entry) => ({
+        id: entry.driveId,
+        free: entry.capacityBytes - entry.usedBytes,
+      }));
+      const [other = ''] = weightedPick(chunk.id, candidates, 1);
+      const entry = workers.liveOne(other);
+      taken = entry && (await this.#put(entry, parcel));
+    }
+    if (!taken) return { ok: false, reason: 'no-local-drive' };
+    await this.#keepNote(chunk.id, taken, readNote(noteText, 'keep', chunk.id));
+    return { ok: true, driveId: taken };
+  }
+
+  async #put(entry: WorkerEntry, { chunk, base64 }: Parcel): Promise<string | undefined> {
+    const { workers, holders } = this.#hub;
+    if (!(await workers.put(entry, chunk.id, base64()))) return undefined;
+    holders.add(chunk.id, entry);
+    return entry.driveId;
+  }
+
+  async #keepNote(chunkId: string, drive: string, note: Note | undefined): Promise<void> {
+    const { held, nodeId, log } = this.#hub;
+    if (!note || note.node === nodeId) return;
+    const drives = note.drives.includes(drive) ? note.drives : [...note.drives, drive];
+    // The copy itself is safe; without the note only its way on without the coordinator is lost.
+    await held
+      .keep(chunkId, { ...note, drives })
+      .catch(() => log('[drive] запись о чужом чанке не сохранена'));
+  }
+}

@@ -1,0 +1,178 @@
+/** The drive's part of a node: each route reads its request and calls one method of the hub. */
+import { AppError, parseOutsideJson } from '@tarvesk/platform';
+import { type Answer, type Part, Reply, type Route, type ServiceRequest, WRITTEN } from '@tarvesk/service';
+import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES } from './constants.ts';
+import type { DriveHub } from './hub.ts';
+import { chunkOf, isChunkId } from './types.ts';
+
+export const DRIVE_WS_PATH = '/drive/v1';
+
+const KIB = 1024;
+const MIB = 1024 * KIB;
+/** As many ids as fit into the longest list of them. */
+const MAX_PARTS = 300_000;
+
+type Fields = Readonly<Record<string, unknown>>;
+/** `operator`: whom the node also shows its status page. */
+export type DriveAccess = 'open' | 'operator';
+
+const refusal = (status: number, reason: string): Reply => new Reply(status, { ok: false, reason });
+const badRequest = (): Reply => refusal(400, 'bad-req');
+const answered = (answer: { ok: boolean }): Reply => new Reply(answer.ok ? 200 : 503, answer);
+
+const header = ({ req }: ServiceRequest, name: string): string => String(req.headers[name] ?? '');
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+/** Nothing for what is missing or empty. */
+const given = (value: unknown): string | undefined => textOf(value) || undefined;
+
+/** Only as we write them ourselves. */
+const chunkIds = (value: unknown): string[] =>
+  listOf(value).filter((id): id is string => typeof id === 'string' && /^[0-9a-f]{64}$/.test(id));
+
+/** Nothing for a body that is no JSON object; an empty one counts as an empty object. */
+async function fieldsIn({ rawBody }: ServiceRequest, limit: number): Promise<Fields | undefined> {
+  const bytes = await rawBody(limit);
+  if (bytes.length === 0) return {};
+  try {
+    const value = parseOutsideJson(bytes, 'too-many-parts', MAX_PARTS);
+    return typeof value === 'object' && value !== null ? (value as Fields) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** A body beyond its limit ends the connection: there is no honest sender to tell. */
+const cutWhenTooLong =
+  (handle: (request: ServiceRequest) => Promise<Answer>) =>
+  async (request: ServiceRequest): Promise<Answer> => {
+    try {
+      return await handle(request);
+    } catch (error) {
+      if (!(error instanceof AppError)) throw error;
+      if (error.status !== 413) return refusal(error.status ?? 400, error.message);
+      request.res.destroy();
+      return WRITTEN;
+    }
+  };
+
+export function drivePart(hub: DriveHub): Part<ServiceRequest, DriveAccess> {
+  async function put(request: ServiceRequest): Promise<Answer> {
+    const bytes = await request.rawBody(MAX_CHUNK_BYTES);
+    if (bytes.length === 0) return refusal(400, 'empty');
+    const chunk = chunkOf(bytes);
+    const pin = given(header(request, 'x-drive-pin').trim().toLowerCase());
+    const result = await hub.coordinate(chunk, given(header(request, 'x-drive-owner')), pin);
+    return answered({ ...result, id: chunk.id } as typeof result);
+  }
+
+  async function gossip(request: ServiceRequest): Promise<Answer> {
+    const body = await fieldsIn(request, MAX_GOSSIP_BYTES);
+    if (Array.isArray(body?.drives)) await hub.hearGossip(body.endpoint);
+    return { endpoint: hub.publicUrl, drives: hub.ownDrives() };
+  }
+
+  async function replicate(request: ServiceRequest): Promise<Answer> {
+    const body = await fieldsIn(request, MAX_CHUNK_BYTES);
+    const [id, data] = [textOf(body?.id), textOf(body?.data)];
+    if (!id || !data) return badRequest();
+    return answered(
+      await hub.acceptReplica(id, Buffer.from(data, 'base64'), given(body?.driveId), body?.note),
+    );
+  }
+
+  async function replicateBytes(request: ServiceRequest): Promise<Answer> {
+    const bytes = await request.rawBody(MAX_CHUNK_BYTES);
+    const id = header(request, 'x-drive-chunk');
+    if (!id || bytes.length === 0) return badRequest();
+    const target = given(header(request, 'x-drive-target'));
+    return answered(await hub.acceptReplica(id, bytes, target, header(request, 'x-drive-note')));
+  }
+
+  async function pull(request: ServiceRequest): Promise<Answer> {
+    const body = await fieldsIn(request, 64 * KIB);
+    const id = textOf(body?.id);
+    const from = listOf(body?.from);
+    if (!id || from.length === 0) return badRequest();
+    return answered(await hub.pullReplica(id, from, given(body?.driveId), body?.note));
+  }
+
+  async function get({ rest }: ServiceRequest): Promise<Answer> {
+    const bytes = isChunkId(rest) ? await hub.get(rest) : undefined;
+    if (!bytes) return refusal(404, 'not-found');
+    return new Reply(200, bytes, { 'content-type': 'application/octet-stream' });
+  }
+
+  function usage(request: ServiceRequest): Answer {
+    const owner = header(request, 'x-drive-owner') || (request.query.get('owner') ?? '');
+    return { ok: true, owner, bytes: hub.usage(owner) };
+  }
+
+  async function release(request: ServiceRequest): Promise<Answer> {
+    const owner = header(request, 'x-drive-owner');
+    const body = (await fieldsIn(request, 4 * MIB)) ?? {};
+    if (!owner) return refusal(400, 'no-owner');
+    if (!hub.ownerProof.isProven(owner, request.path, body)) return refusal(403, 'bad-sig');
+    return { ok: true, ...(await hub.release(owner, chunkIds(body.ids))) };
+  }
+
+  async function reconcile(request: ServiceRequest): Promise<Answer> {
+    const askedAt = Date.now();
+    const owner = header(request, 'x-drive-owner');
+    const body = await fieldsIn(request, 16 * MIB);
+    if (!owner) return refusal(400, 'no-owner');
+    if (!Array.isArray(body?.keep)) return badRequest();
+    if (!hub.ownerProof.isProven(owner, request.path, body)) return refusal(403, 'bad-sig');
+    const graceSec = Number(body.graceSec) || 0;
+    return hub.reconcile(owner, new Set(chunkIds(body.keep)), { askedAt, graceSec });
+  }
+
+  async function deleteReplica(request: ServiceRequest): Promise<Answer> {
+    const body = await fieldsIn(request, 256 * KIB);
+    const id = textOf(body?.id);
+    return id ? hub.deleteReplica(id, given(body?.driveId), body?.note) : badRequest();
+  }
+
+  const health = async (): Promise<Answer> =>
+    new Reply(200, await hub.health(), { 'access-control-allow-origin': '*', 'cache-control': 'no-store' });
+
+  function clear({ query }: ServiceRequest): Promise<Answer> {
+    const graceSec = query.get('graceSec');
+    return hub.gcUnclaimed(graceSec && Number.isFinite(Number(graceSec)) ? Number(graceSec) : undefined);
+  }
+
+  const routes: [
+    method: string,
+    path: string,
+    handle: (request: ServiceRequest) => Answer | Promise<Answer>,
+  ][] = [
+    ['PUT', '/drive/put', put],
+    ['POST', '/drive/gossip', gossip],
+    ['POST', '/drive/replicate', replicate],
+    ['POST', '/drive/replicate-bin', replicateBytes],
+    ['POST', '/drive/pull', pull],
+    ['GET', '/drive/get/*', get],
+    ['GET', '/drive/have/*', async ({ rest }) => ({ ok: true, has: await hub.have(rest) })],
+    ['GET', '/drive/health', health],
+    ['GET', '/drive/stat', () => ({ ok: true, ...hub.stats() })],
+    ['GET', '/drive/usage', usage],
+    ['POST', '/drive/delete', release],
+    ['POST', '/drive/reconcile', reconcile],
+    ['POST', '/drive/delete-replica', deleteReplica],
+    ['POST', '/drive/gc', clear],
+  ];
+
+  return {
+    routes: routes.map(
+      ([method, path, handle]): Route<ServiceRequest, DriveAccess> => ({
+        method,
+        path,
+        access: path === '/drive/gc' ? 'operator' : 'open',
+        handle: cutWhenTooLong(async (request) => handle(request)),
+      }),
+    ),
+    upgrades: { [DRIVE_WS_PATH]: hub.upgrade },
+    stop: () => hub.stop(),
+    close: () => hub.close(),
+  };
+}

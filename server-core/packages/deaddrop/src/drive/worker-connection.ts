@@ -1,0 +1,90 @@
+/** One socket of a storage worker: its requests, and the answers that may end them. */
+import { AppError, parseOutsideJson } from '@tarvesk/platform';
+import { WebSocket } from 'ws';
+
+export type Frame = { readonly t?: unknown } & Readonly<Record<string, unknown>>;
+
+/** Honest frames have a dozen; a chunk is one long text among them. */
+const MAX_PARTS = 200;
+/** What may wait for one slow drive. More would only time out there, and fill our memory meanwhile. */
+const MAX_WAITING_BYTES = 64 * 1024 * 1024;
+
+type Waiter<T> = (answer: T) => void;
+
+export class WorkerConnection {
+  readonly socket: WebSocket;
+  readonly addr: string;
+  /** The drive that a valid hello named. */
+  driveId: string | undefined;
+  readonly #puts = new Map<string, Set<Waiter<boolean>>>();
+  readonly #requests = new Map<number, Waiter<Frame | undefined>>();
+
+  constructor(socket: WebSocket, addr: string) {
+    this.socket = socket;
+    this.addr = addr;
+    socket.once('close', () => this.#giveUp());
+  }
+
+  get isOpen(): boolean {
+    return this.socket.readyState === WebSocket.OPEN;
+  }
+
+  send(frame: Frame): void {
+    if (this.isOpen) this.socket.send(JSON.stringify(frame), () => {});
+  }
+
+  /** Whether the drive confirmed the chunk; undefined when it said nothing in time. */
+  put(chunkId: string, base64: string, timeoutMs: number): Promise<boolean | undefined> {
+    if (!this.isOpen || this.socket.bufferedAmount > MAX_WAITING_BYTES) return Promise.resolve(false);
+    const { promise, resolve } = Promise.withResolvers<boolean | undefined>();
+    const waiters = this.#puts.get(chunkId) ?? new Set();
+    this.#puts.set(chunkId, waiters.add(resolve));
+    const timer = setTimeout(resolve, timeoutMs, undefined);
+    // By hand: the chunk needs no escaping, and is long.
+    this.socket.send(`{"t":"put","id":"${chunkId}","data":"${base64}"}`, () => {});
+    return promise.finally(() => {
+      clearTimeout(timer);
+      waiters.delete(resolve);
+      if (waiters.size === 0 && this.#puts.get(chunkId) === waiters) this.#puts.delete(chunkId);
+    });
+  }
+
+  /** The answering frame, or nothing when none came in time. */
+  request(rid: number, frame: Frame, timeoutMs: number): Promise<Frame | undefined> {
+    if (!this.isOpen) return Promise.resolve(undefined);
+    const { promise, resolve } = Promise.withResolvers<Frame | undefined>();
+    this.#requests.set(rid, resolve);
+    const timer = setTimeout(resolve, timeoutMs, undefined);
+    this.send({ ...frame, rid });
+    return promise.finally(() => {
+      clearTimeout(timer);
+      this.#requests.delete(rid);
+    });
+  }
+
+  /** Answers end what was asked on this very socket, whatever number a stranger guesses. */
+  takeAnswer(frame: Frame): void {
+    const { t, id, rid } = frame;
+    if (t === 'put-ok' || t === 'put-err') {
+      for (const done of this.#puts.get(String(id)) ?? []) done(t === 'put-ok');
+    } else if (typeof rid === 'number') this.#requests.get(rid)?.(frame);
+  }
+
+  #giveUp(): void {
+    for (const waiters of this.#puts.values()) for (const done of waiters) done(false);
+    for (const done of this.#requests.values()) done(undefined);
+  }
+}
+
+/** Nothing for what is no frame: it is dropped, and the connection stays. */
+export function readFrame(data: Buffer): Frame | undefined {
+  try {
+    const frame = parseOutsideJson(data, 'слишком много частей', MAX_PARTS);
+    return typeof frame === 'object' && frame !== null && !Array.isArray(frame)
+      ? (frame as Frame)
+      : undefined;
+  } catch (error) {
+    if (error instanceof SyntaxError || error instanceof AppError) return undefined;
+    throw error;
+  }
+}

@@ -1,0 +1,307 @@
+/** The storage workers that are connected to this node: who they are, whether they live, and requests to them. */
+import type { IncomingMessage } from 'node:http';
+import { isIP } from 'node:net';
+import type { Duplex } from 'node:stream';
+import { isSignedText, ownerHash } from '@tarvesk/network';
+import { every, type PeriodicJob } from '@tarvesk/platform';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { withoutMapping } from './addresses.ts';
+import { MAX_FRAME_BYTES, type Timing } from './constants.ts';
+import type { DriveClock } from './drive-clock.ts';
+import { isDriveId, type Log, sizeOf, textOf } from './types.ts';
+import { type Frame, readFrame, WorkerConnection } from './worker-connection.ts';
+
+const GIB = 1024 ** 3;
+const ANSWERS = new Set<unknown>([
+  'put-ok',
+  'put-err',
+  'get-res',
+  'have-res',
+  'audit-res',
+  'list-res',
+  'pong',
+]);
+
+/** One stay of a drive at this node, over several sockets if they follow each other without a gap. */
+export interface Stay {
+  readonly driveId: string;
+  isOver: boolean;
+}
+
+export interface WorkerEntry {
+  readonly connection: WorkerConnection;
+  readonly stay: Stay;
+  readonly driveId: string;
+  readonly tarveskId: string;
+  capacityBytes: number;
+  usedBytes: number;
+  chunks: number;
+  /** The reward counter that workers show; rewards are counted elsewhere. */
+  readonly tovels: 0;
+  lastSeen: number;
+  readonly version: string;
+  sharing: boolean;
+  readonly addr: string;
+  readonly oh: string;
+  readonly zone: string;
+  /** A request timed out, and nothing has come since. */
+  isSilent: boolean;
+}
+
+/** What the health document tells of this node's own drives, also after they went away. */
+export interface OwnDriveRecord {
+  version: string;
+  cap: number;
+  used: number;
+  addr: string;
+  oh: string;
+  sharing: boolean;
+  lastSeen: number;
+}
+
+export interface WorkersNeeds {
+  nodeId: string;
+  version: string;
+  timing: Timing;
+  clock: DriveClock;
+  log: Log;
+  nodeStorage: () => { capBytes: number; usedBytes: number };
+}
+
+const printable = (text: string): string => text.replace(/\p{C}/gu, '');
+
+export class Workers {
+  /** By drive id, in the order in which they came. */
+  readonly entries = new Map<string, WorkerEntry>();
+  readonly own = new Map<string, OwnDriveRecord>();
+  readonly #needs: WorkersNeeds;
+  readonly #sockets = new WebSocketServer({
+    noServer: true,
+    maxPayload: MAX_FRAME_BYTES,
+    perMessageDeflate: false,
+  });
+  readonly #jobs: PeriodicJob[];
+  #lastRid = 0;
+
+  constructor(needs: WorkersNeeds) {
+    this.#needs = needs;
+    const { timing } = needs;
+    this.#jobs = [
+      every('drive netstats', timing.NETSTATS_MS, () => this.#broadcast()),
+      every('drive heartbeat', timing.HEARTBEAT_MS, () => this.#heartbeat()),
+    ];
+  }
+
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    this.#sockets.handleUpgrade(request, socket, head, (ws) => this.#connected(ws, peerAddress(request)));
+  }
+
+  close(): void {
+    for (const job of this.#jobs) job.stop();
+    for (const socket of this.#sockets.clients) socket.terminate();
+    this.#sockets.close();
+  }
+
+  /** Registered drives whose socket is open. */
+  live = (): WorkerEntry[] => [...this.entries.values()].filter(({ connection }) => connection.isOpen);
+
+  liveOne = (driveId: string): WorkerEntry | undefined => {
+    const entry = this.entries.get(driveId.toLowerCase());
+    return entry?.connection.isOpen ? entry : undefined;
+  };
+
+  /** Drives that have been away for longer are no longer shown. */
+  forgetOwn(offlineMs: number, now = Date.now()): void {
+    for (const [id, { lastSeen }] of this.own) {
+      if (!this.liveOne(id) && now - lastSeen > offlineMs) this.own.delete(id);
+    }
+  }
+
+  async put(entry: WorkerEntry, chunkId: string, base64: string): Promise<boolean> {
+    const stored = await entry.connection.put(chunkId, base64, this.#needs.timing.REQ_TIMEOUT);
+    if (stored === undefined) entry.isSilent = true;
+    return stored === true;
+  }
+
+  async request(entry: WorkerEntry, frame: Frame, timeoutMs: number): Promise<Frame | undefined> {
+    const answer = await entry.connection.request(++this.#lastRid, frame, timeoutMs);
+    if (!answer) entry.isSilent = true;
+    return answer;
+  }
+
+  delete(driveId: string, chunkId: string): void {
+    this.liveOne(driveId)?.connection.send({ t: 'delete', id: chunkId });
+  }
+
+  #connected(socket: WebSocket, addr: string): void {
+    const connection = new WorkerConnection(socket, addr);
+    const unknown = setTimeout(() => socket.terminate(), this.#needs.timing.STALE_MS).unref();
+    socket.on('message', (data: Buffer, isBinary: boolean) => {
+      const frame = isBinary ? undefined : readFrame(data);
+      if (!frame) return;
+      this.#alive(connection);
+      this.#take(connection, frame);
+      if (connection.driveId) clearTimeout(unknown);
+    });
+    socket.on('pong', () => this.#alive(connection));
+    socket.on('error', () => {}); // The close follows.
+    socket.on('close', () => {
+      clearTimeout(unknown);
+      const entry = this.#entryOf(connection);
+      if (entry) this.#remove(entry, 'отключился');
+    });
+  }
+
+  /** Nothing for a socket that never registered, or whose drive has a newer one. */
+  #entryOf(connection: WorkerConnection): WorkerEntry | undefined {
+    const entry = this.entries.get(connection.driveId ?? '');
+    return entry?.connection === connection ? entry : undefined;
+  }
+
+  #alive(connection: WorkerConnection): void {
+    const entry = this.#entryOf(connection);
+    if (!entry) return;
+    entry.lastSeen = Date.now();
+    entry.isSilent = false;
+  }
+
+  #take(connection: WorkerConnection, frame: Frame): void {
+    if (frame.t === 'hello') this.#hello(connection, frame);
+    else if (ANSWERS.has(frame.t)) connection.takeAnswer(frame);
+    else if (frame.t === 'report') this.#report(connection, frame);
+    else if (frame.t === 'maint') this.#maintenance(connection, frame);
+  }
+
+  #hello(connection: WorkerConnection, frame: Frame): void {
+    const { proto, driveId, tarveskId } = {
+      proto: String(frame.proto ?? ''),
+      driveId: String(frame.driveId ?? ''),
+      tarveskId: String(frame.tarveskId ?? ''),
+    };
+    const capacityGB = Number(frame.capacityGB) || 0;
+    if (!isDriveId(driveId)) {
+      connection.socket.close();
+      return;
+    }
+    // Binds the drive, and so what it earns, to the account.
+    if (!isSignedText(driveId, String(frame.sig), `${proto}|${driveId}|${tarveskId}|${capacityGB}`)) {
+      connection.send({ t: 'bye', reason: 'bad-sig' });
+      connection.socket.close();
+      return;
+    }
+    this.#register(connection, frame, {
+      driveId: driveId.toLowerCase(),
+      tarveskId,
+      capacityBytes: sizeOf(Math.round(capacityGB * GIB)),
+    });
+  }
+
+  #register(
+    connection: WorkerConnection,
+    frame: Frame,
+    { driveId, tarveskId, capacityBytes }: Pick<WorkerEntry, 'driveId' | 'tarveskId' | 'capacityBytes'>,
+  ): void {
+    const { clock, log, nodeId, version, nodeStorage } = this.#needs;
+    // A socket speaks for one drive.
+    const former = connection.driveId === driveId ? undefined : this.#entryOf(connection);
+    if (former) this.#remove(former, 'сменил ключ');
+    const entry: WorkerEntry = {
+      connection,
+      stay: this.entries.get(driveId)?.stay ?? { driveId, isOver: false },
+      driveId,
+      tarveskId: tarveskId.slice(0, 320),
+      capacityBytes,
+      usedBytes: sizeOf(frame.bytesStored),
+      chunks: sizeOf(frame.chunks),
+      tovels: 0,
+      lastSeen: Date.now(),
+      version: textOf(frame.version, 32),
+      sharing: frame.sharing !== false,
+      addr: connection.addr,
+      oh: ownerHash(tarveskId),
+      zone: textOf(frame.zone, 48),
+      isSilent: false,
+    };
+    connection.driveId = driveId;
+    this.entries.set(driveId, entry);
+    if (frame.maintUntil) clock.setMaintenance(driveId, frame.maintUntil);
+    this.#touchOwn(entry);
+    clock.see(driveId);
+    const storage = nodeStorage();
+    connection.send({ t: 'welcome', nodeId, name: 'tarvesk-node', version, epoch: 1, storage });
+    const owner = printable(entry.tarveskId) || '—';
+    const gib = (capacityBytes / GIB).toFixed(1);
+    log(`[drive] + ${driveId.slice(0, 12)}… (${owner}) ${gib} ГБ · воркеров ${this.entries.size}`);
+  }
+
+  #report(connection: WorkerConnection, frame: Frame): void {
+    const entry = this.#entryOf(connection);
+    if (!entry) return;
+    entry.usedBytes = sizeOf(frame.bytesStored);
+    entry.chunks = sizeOf(frame.chunks);
+    entry.capacityBytes = sizeOf(frame.capacityBytes) || entry.capacityBytes;
+    if (typeof frame.sharing === 'boolean') entry.sharing = frame.sharing;
+    if (frame.maintUntil !== undefined) this.#needs.clock.setMaintenance(entry.driveId, frame.maintUntil);
+    this.#touchOwn(entry);
+  }
+
+  #maintenance(connection: WorkerConnection, frame: Frame): void {
+    const entry = this.#entryOf(connection);
+    if (!entry) return;
+    const { clock } = this.#needs;
+    clock.setMaintenance(entry.driveId, frame.until);
+    this.#touchOwn(entry);
+    connection.send({ t: 'maint-ok', until: clock.maintenanceEnd(entry.driveId) });
+  }
+
+  #touchOwn({ driveId, version, capacityBytes, usedBytes, addr, oh, sharing }: WorkerEntry): void {
+    const lastSeen = Date.now();
+    this.own.set(driveId, { version, cap: capacityBytes, used: usedBytes, addr, oh, sharing, lastSeen });
+  }
+
+  #remove(entry: WorkerEntry, why: string): void {
+    entry.stay.isOver = true;
+    this.entries.delete(entry.driveId);
+    // The grace period runs from the last moment the drive was here.
+    this.#needs.clock.see(entry.driveId, entry.lastSeen);
+    this.#needs.log(`[drive] − ${entry.driveId.slice(0, 12)}… ${why} · воркеров ${this.entries.size}`);
+  }
+
+  #heartbeat(): void {
+    const { STALE_MS } = this.#needs.timing;
+    for (const entry of this.entries.values()) {
+      const { connection, lastSeen } = entry;
+      if (connection.isOpen && Date.now() - lastSeen <= STALE_MS) connection.socket.ping();
+      else {
+        this.#remove(entry, connection.isOpen ? `молчит более ${STALE_MS} мс` : 'отключился');
+        connection.socket.terminate();
+      }
+    }
+  }
+
+  #broadcast(): void {
+    const entries = [...this.entries.values()];
+    const { capBytes, usedBytes } = this.#needs.nodeStorage();
+    const frame = {
+      t: 'netstats',
+      totalCapacityBytes: entries.reduce((sum, { capacityBytes }) => sum + capacityBytes, 0),
+      totalUsedBytes: entries.reduce((sum, entry) => sum + entry.usedBytes, 0),
+      drives: entries.length,
+      nodeCapBytes: capBytes,
+      nodeUsedBytes: usedBytes,
+    };
+    for (const { connection, tovels } of entries) {
+      connection.send(frame);
+      connection.send({ t: 'stats', tovels });
+    }
+  }
+}
+
+/** A proxy on this machine names the peer; anybody else could name whom they like. */
+function peerAddress({ headers, socket }: IncomingMessage): string {
+  const direct = withoutMapping(socket.remoteAddress ?? '');
+  if (!/^127\.|^::1$/.test(direct)) return direct;
+  const named = String(headers['x-forwarded-for'] ?? headers['x-real-ip'] ?? '').split(',')[0] ?? '';
+  const address = withoutMapping(named.trim());
+  return isIP(address) ? address : direct;
+}

@@ -1,0 +1,83 @@
+/** Leaving, finding, fetching and confirming sealed packets. */
+import { powVerify } from '@tarvesk/network';
+import { Reply, type ServiceRequest } from '@tarvesk/service';
+import type { Store } from '../store/store.ts';
+import { refused } from '../store/types.ts';
+import { type NodeRoute, resultReply, senderOf } from './request.ts';
+
+export interface BlobRouteNeeds {
+  store: Store;
+  /** Work that a sender must have done for each packet; none when 0. */
+  powBits: number;
+}
+
+const SMALL_BODY = 64 * 1024;
+/** For some 3,900 ids. */
+const LIST_BODY = 256 * 1024;
+/** Until here a packet over the store's limit is told so. */
+const MORE_THAN_A_BLOB = 4096;
+
+const BYTES = { 'content-type': 'application/octet-stream' };
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export function blobRoutes({ store, powBits }: BlobRouteNeeds): NodeRoute[] {
+  async function put(request: ServiceRequest): Promise<Reply> {
+    const header = (name: string): string => textOf(request.req.headers[name]);
+    const msgId = header('x-dd-msgid');
+    // Before the body: without its work done, a packet costs its sender nothing and would cost us megabytes.
+    if (!powVerify(msgId, request.req.headers['x-dd-pow'], powBits)) {
+      return resultReply(refused('pow'));
+    }
+    const blob = await request.rawBody(store.limits.maxBlobBytes + MORE_THAN_A_BLOB);
+    const result = await store.put({
+      msgId,
+      mailbox: header('x-dd-mailbox'),
+      epoch: Number(header('x-dd-epoch')),
+      expiry: Number(header('x-dd-expiry')),
+      blob,
+      from: senderOf(request),
+    });
+    return resultReply(result);
+  }
+
+  return [
+    { method: 'PUT', path: '/dd/put', access: 'open', handle: put },
+    {
+      method: 'POST',
+      path: '/dd/poll',
+      access: 'open',
+      async handle({ body }) {
+        const { mailbox, since } = await body(SMALL_BODY);
+        if (!mailbox) return resultReply(refused('no-mailbox'));
+        return { ok: true, items: store.poll(String(mailbox), Number(since) || 0) };
+      },
+    },
+    {
+      method: 'GET',
+      path: '/dd/get/*',
+      access: 'open',
+      async handle({ rest }) {
+        const blob = await store.get(rest);
+        return blob ? new Reply(200, blob, BYTES) : new Reply(404, { ok: false, reason: 'not-found' });
+      },
+    },
+    {
+      method: 'POST',
+      path: '/dd/ack',
+      access: 'open',
+      async handle({ body }) {
+        const { msgId, pub, sig } = await body(SMALL_BODY);
+        return resultReply(store.ack(textOf(msgId), textOf(pub), textOf(sig)));
+      },
+    },
+    {
+      method: 'POST',
+      path: '/dd/have',
+      access: 'open',
+      async handle({ body }) {
+        const { msgIds } = await body(LIST_BODY);
+        return { ok: true, ...store.have(Array.isArray(msgIds) ? msgIds : []) };
+      },
+    },
+  ];
+}

@@ -1,0 +1,39 @@
+/** The node's one request handler: the protocol's exact routes, and a dull page for everything else. */
+import { bytesEqual, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
+import { createHandler, type Handler, ServiceRequest } from '@tarvesk/service';
+import { type Access, answered, clientIp, decoy, isOperator, type NodeRoute } from './request.ts';
+
+export interface NodeHandlerNeeds {
+  /** Opens the operator's routes from afar; nothing does when it is empty. */
+  statusKey: string;
+  /** The hub of the drive takes in much more at a time than packets ever need. */
+  hasDrive: boolean;
+  log: (line: string) => void;
+}
+
+/** What callers may make a small machine hold: a few of the largest packets each. */
+const HELD = { perOwner: 48 * 1024 ** 2, total: 128 * 1024 ** 2 };
+
+/** Tells nobody by its time how much of a guess was right. */
+function keyCheck(key: string): (given: string) => boolean {
+  const wanted = sha256(utf8(key));
+  return (given) => key !== '' && bytesEqual(sha256(utf8(given)), wanted);
+}
+
+export const createNodeHandler =
+  ({ statusKey, hasDrive, log }: NodeHandlerNeeds) =>
+  (routes: readonly NodeRoute[]): Handler => {
+    const mayOperate = isOperator(keyCheck(statusKey));
+    const front: NodeRoute = { method: '*', path: '/', access: 'open', handle: () => decoy(200) };
+    return createHandler<ServiceRequest, Access>({
+      routes: [...routes.map((route) => answered(route, log)), front],
+      request: (arrival) => new ServiceRequest(arrival),
+      admit: (request, access) => (access === 'operator' && !mayOperate(request) ? decoy(404) : null),
+      // Routes answer for themselves: what is left are paths that don't exist.
+      refuse: () => decoy(404),
+      clientIp,
+      ...(!hasDrive && { held: HELD }),
+      log,
+    });
+  };

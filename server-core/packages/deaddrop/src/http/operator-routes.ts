@@ -1,0 +1,69 @@
+/** What the node shows its operator, and the health document that everybody may read. */
+import { makeNodeClaimCode } from '@tarvesk/network';
+import { Reply } from '@tarvesk/service';
+import type { NodeIdentity } from '../identity.ts';
+import type { Directory } from '../records/directory.ts';
+import type { Registry } from '../records/registry.ts';
+import type { Store } from '../store/store.ts';
+import { refused } from '../store/types.ts';
+import { type NodeRoute, resultReply } from './request.ts';
+import { STATUS_HTML } from './status-page.ts';
+
+export interface OperatorRouteNeeds {
+  identity: NodeIdentity;
+  store: Store;
+  registry: Registry;
+  directory: Directory;
+  version: string;
+  startedAt: number;
+  powBits: number;
+  getUpdate: () => unknown;
+}
+
+const USER_ID = /^[a-z0-9_.-]{1,64}:[a-z0-9.-]{3,}$/i;
+
+export function operatorRoutes(needs: OperatorRouteNeeds): NodeRoute[] {
+  const { identity, store, registry, directory, version, startedAt, powBits, getUpdate } = needs;
+
+  function update(): unknown {
+    try {
+      return getUpdate() ?? null;
+    } catch {
+      return null;
+    }
+  }
+
+  return [
+    {
+      method: 'GET',
+      path: '/status',
+      access: 'operator',
+      handle: () => new Reply(200, STATUS_HTML, { 'content-type': 'text/html; charset=utf-8' }),
+    },
+    {
+      method: 'GET',
+      path: '/dd/claim',
+      access: 'operator',
+      handle({ query }) {
+        const userId = (query.get('user') ?? '').trim();
+        if (!USER_ID.test(userId)) return resultReply(refused('нужен ник вида user:domain'));
+        return { ok: true, relayId: identity.nodeId, userId, code: makeNodeClaimCode(identity, userId) };
+      },
+    },
+    {
+      method: 'GET',
+      path: '/dd/health',
+      access: 'open',
+      handle: () => ({
+        nodeId: identity.nodeId,
+        version,
+        uptimeMs: Date.now() - startedAt,
+        ...store.stats(),
+        peers: registry.size,
+        servers: directory.size,
+        powBits,
+        update: update(),
+      }),
+    },
+  ];
+}

@@ -1,0 +1,61 @@
+/** The lists of nodes and of homeservers: who is new announces himself, everybody gets to see a part. */
+import { createTokenBuckets } from '@tarvesk/basics';
+import { Reply, type ServiceRequest } from '@tarvesk/service';
+import type { Directory } from '../records/directory.ts';
+import type { Registry } from '../records/registry.ts';
+import { createListLimiter, type ListRate, sampleSubset } from './list-view.ts';
+import { callerOf, type NodeRoute } from './request.ts';
+
+export interface RecordRouteNeeds {
+  registry: Registry;
+  directory: Directory;
+  /** The most that one answer shows. */
+  listPageMax: number;
+  listRate?: ListRate | undefined;
+}
+
+/** What both lists are to a caller. */
+interface Book extends Pick<Registry, 'size' | 'isUnknown' | 'upsertMany'> {
+  readonly list: readonly object[];
+}
+
+const ANNOUNCE_BODY = 512 * 1024;
+/** Authors that nobody knew before, announced from one address. Keys cost nothing, and would push out the honest ones. */
+const NEWCOMERS = { size: 100, fillMs: 3_600_000 };
+
+export function recordRoutes({ registry, directory, listPageMax, listRate }: RecordRouteNeeds): NodeRoute[] {
+  const mayList = createListLimiter(listRate);
+  const mayBringNew = createTokenBuckets(NEWCOMERS);
+
+  function routesOf(path: string, key: string, book: Book, nameMember: string): NodeRoute[] {
+    async function announce(request: ServiceRequest): Promise<object> {
+      const body = await request.body(ANNOUNCE_BODY);
+      const alone = body[nameMember] ? [body] : [];
+      const records: unknown[] = Array.isArray(body.records) ? body.records : alone;
+      const caller = callerOf(request);
+      const welcome = records.filter((record) => !book.isUnknown(record) || mayBringNew(caller));
+      return { ok: true, count: await book.upsertMany(welcome) };
+    }
+
+    function list(request: ServiceRequest): object {
+      if (!mayList(`${key}:${callerOf(request)}`)) return new Reply(429, { ok: false, reason: 'rate' });
+      const { list: records, size: total } = book;
+      return {
+        ok: true,
+        records: sampleSubset(records, listPageMax),
+        total,
+        partial: total > listPageMax,
+      };
+    }
+
+    return [
+      { method: 'POST', path: `${path}/announce`, access: 'open', handle: announce },
+      { method: 'GET', path: `${path}/list`, access: 'open', handle: list },
+    ];
+  }
+
+  return [
+    ...routesOf('/directory', 'dir', directory, 'domain'),
+    ...routesOf('/registry', 'reg', registry, 'relayId'),
+  ];
+}

@@ -1,0 +1,33 @@
+/** The node's long-term key: its public half is the name by which everybody knows the node. */
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { AppError, errorMessage } from '@tarvesk/basics';
+import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto/bytes';
+import { ed25519Pair } from '@tarvesk/crypto/primitives';
+import type { NodeKeys } from '@tarvesk/network';
+import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
+
+export interface NodeIdentity extends NodeKeys {
+  readonly pub: Uint8Array;
+  readonly createdAt: number;
+}
+
+function createIdentityFile(path: string): string {
+  const { privateKey, publicKey } = ed25519Pair();
+  const file = { priv: bytesToHex(privateKey), pub: bytesToHex(publicKey), createdAt: 0 };
+  const text = JSON.stringify(file, null, 2);
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  writeFileAtomic(path, text, 0o600);
+  return text;
+}
+
+/** A damaged file stops the start: with a new key in its place the node would be a stranger to everybody. */
+export function loadOrCreateIdentity(path: string): NodeIdentity {
+  try {
+    const { priv, pub, createdAt } = JSON.parse(readIfPresent(path) ?? createIdentityFile(path));
+    if (!priv || !pub) throw new Error('нет ключа');
+    return { priv: hexToBytesStrict(priv), pub: hexToBytesStrict(pub), nodeId: pub, createdAt };
+  } catch (cause) {
+    throw new AppError(`Ключ узла ${path}: ${errorMessage(cause)}`, { cause });
+  }
+}

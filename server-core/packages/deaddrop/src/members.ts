@@ -1,0 +1,96 @@
+/** Whom the node knows: other nodes and homeservers, and how it finds them. */
+import { join } from 'node:path';
+import { joined } from '@tarvesk/basics';
+import {
+  Bootstrap,
+  dohChannel,
+  httpsChannel,
+  makeRecord,
+  NodeProofs,
+  type NodeRecord,
+} from '@tarvesk/network';
+import {
+  createHostLookup,
+  createPeerClient,
+  fileCache,
+  type HttpClient,
+  isLocalUrl,
+  jsonFetcher,
+  nodeProofNeeds,
+  type PeerClient,
+} from '@tarvesk/platform';
+import type { Job, Part, ServiceRequest } from '@tarvesk/service';
+import { createGossip } from './gossip.ts';
+import type { Access } from './http/request.ts';
+import type { NodeIdentity } from './identity.ts';
+import { Directory } from './records/directory.ts';
+import { Registry } from './records/registry.ts';
+import type { NodeSettings } from './settings.ts';
+
+export interface Members {
+  registry: Registry;
+  directory: Directory;
+  /** For requests to other nodes. */
+  peers: PeerClient;
+  ownRecord(): NodeRecord;
+  gossipOnce(): Promise<void>;
+  part: Part<ServiceRequest, Access>;
+}
+
+export interface MemberNeeds {
+  settings: NodeSettings;
+  identity: NodeIdentity;
+  http: HttpClient;
+  log: (line: string) => void;
+}
+
+export function openMembers({ settings, identity, http, log }: MemberNeeds): Members {
+  const { dataDir, publicUrl, hasPublicUrl, group, seeds, boot, isPrivate, gossipMs } = settings;
+  const ownUrl = hasPublicUrl ? publicUrl : undefined;
+  const fetchJson = jsonFetcher(http);
+  const bootstrap =
+    boot &&
+    new Bootstrap({
+      maintainerPubHex: boot.maintainerPub,
+      channels: [dohChannel(boot.txtName, fetchJson), httpsChannel(boot.url, fetchJson)],
+      cache: fileCache(join(dataDir, 'bootstrap.json')),
+      log,
+    });
+
+  const named = () => [...seeds, ...(bootstrap?.seeds ?? [])];
+  const peers = createPeerClient({ http, named, ownUrl });
+  // On a network of private addresses all nodes may well stand at one of them.
+  const isLocalNetwork = [ownUrl ?? '', ...seeds].some(isLocalUrl);
+  const registry = new Registry({
+    path: join(dataDir, 'registry.json'),
+    ownId: identity.nodeId,
+    maxAgeMs: settings.nodeAgeMs,
+    proofs: isLocalNetwork ? undefined : new NodeProofs(nodeProofNeeds(peers, createHostLookup())),
+    log,
+  });
+  const directory = new Directory({ path: join(dataDir, 'directory.json'), log });
+
+  const ownRecord = () => makeRecord(identity, [publicUrl], Date.now(), group);
+  if (!isPrivate) registry.upsert(ownRecord());
+  const gossipOnce = joined(
+    createGossip({ registry, directory, peers, seeds: named, ownUrl: publicUrl, ownRecord }),
+  );
+  async function refreshSeeds(): Promise<void> {
+    const found = (await bootstrap?.resolve()) ?? [];
+    if (found.length > 0) await gossipOnce();
+  }
+
+  const jobs: Job[] = [];
+  if (!isPrivate && gossipMs !== null) {
+    jobs.push({ name: 'gossip', everyMs: gossipMs, firstAfterMs: 0, run: gossipOnce });
+    if (boot) jobs.push({ name: 'bootstrap', everyMs: boot.everyMs, firstAfterMs: 0, run: refreshSeeds });
+  }
+  return {
+    registry,
+    directory,
+    peers,
+    ownRecord,
+    gossipOnce,
+    part: { jobs, close: () => Promise.all([registry.close(), directory.close()]) },
+  };
+}

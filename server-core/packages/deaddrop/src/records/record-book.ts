@@ -1,0 +1,146 @@
+/** The signed records that others have made of themselves: of each author the newest, in the order of first sight. */
+import { nextTurn } from '@tarvesk/crypto/next-turn';
+import { isFromFuture } from '@tarvesk/network';
+import { readIfPresent } from '@tarvesk/platform';
+import { SavedList } from './saved-list.ts';
+
+export interface RecordEntry<Record> {
+  record: Record;
+  firstSeen: number;
+  lastSeen: number;
+}
+
+export interface RecordKind<Record> {
+  /** The author's name in a value that is not checked yet. */
+  idOf(value: Partial<Record>): unknown;
+  verify(value: unknown): value is Record;
+  /** Whether a newer record may take the place of the held one. */
+  mayFollow?(held: Record, next: Record): boolean;
+  /** The last to go when the book is full. */
+  isWanted?(record: Record): boolean;
+  max: number;
+}
+
+export interface RecordBookOptions {
+  path: string;
+  now?: (() => number) | undefined;
+  log: (line: string) => void;
+}
+
+/** Far more than an honest record has. */
+const MAX_CHARS = 4096;
+/** Signatures checked in one go. */
+const CHECKED_A_TURN = 32;
+/** When the book is full, so many go at once: looking for them costs a pass over all. */
+const MAKE_ROOM = 1 / 100;
+
+export class RecordBook<Record extends { addedAt: number }> {
+  readonly #kind: RecordKind<Record>;
+  readonly #now: () => number;
+  readonly #entries = new Map<string, RecordEntry<Record>>();
+  readonly #file: SavedList;
+
+  constructor(kind: RecordKind<Record>, { path, now = Date.now, log }: RecordBookOptions) {
+    this.#kind = kind;
+    this.#now = now;
+    this.#file = new SavedList({ path, items: () => this.#entries.values(), log });
+    for (const entry of savedEntries(path)) {
+      const { record, firstSeen, lastSeen } = (entry ?? {}) as Partial<RecordEntry<unknown>>;
+      const id = this.#acceptable(record);
+      if (id === undefined) continue;
+      const seen = (at: unknown) => (typeof at === 'number' ? Math.min(at, now()) : 0);
+      this.#entries.set(id, {
+        record: record as Record,
+        firstSeen: seen(firstSeen),
+        lastSeen: seen(lastSeen),
+      });
+    }
+  }
+
+  get size(): number {
+    return this.#entries.size;
+  }
+
+  get list(): Record[] {
+    return Array.from(this.#entries.values(), ({ record }) => record);
+  }
+
+  entries = (): Iterable<RecordEntry<Record>> => this.#entries.values();
+  get = (id: string): Record | undefined => this.#entries.get(id)?.record;
+  close = (): Promise<void> => this.#file.close();
+
+  /** False for what is no valid record, and for one under a key that its author never had. */
+  upsert(value: unknown): boolean {
+    const id = this.#acceptable(value);
+    if (id === undefined) return false;
+    const record = value as Record;
+    const held = this.#entries.get(id);
+    const now = this.#now();
+    if (!held) {
+      this.#makeRoom();
+      this.#entries.set(id, { record, firstSeen: now, lastSeen: now });
+    } else {
+      if (this.#kind.mayFollow?.(held.record, record) === false) return false;
+      if (record.addedAt >= held.record.addedAt) held.record = record;
+      held.lastSeen = now;
+    }
+    this.#file.changed();
+    return true;
+  }
+
+  /** How many were taken in. */
+  async upsertMany(values: unknown): Promise<number> {
+    let taken = 0;
+    let checked = 0;
+    for (const value of Array.isArray(values) ? values : []) {
+      if (this.upsert(value)) taken++;
+      if (++checked % CHECKED_A_TURN === 0) await nextTurn();
+    }
+    return taken;
+  }
+
+  /**
+   * Takes from a third party's list what is new in it, and so many unknown authors at most. A copy of what is known says
+   * nothing of its author: two nodes that hand it to each other would keep a dead one alive.
+   */
+  learn(values: unknown, mostNew: number): Promise<number> {
+    let unknown = 0;
+    const news = (Array.isArray(values) ? values : []).filter((value: unknown) => {
+      const { addedAt } = (value ?? {}) as Partial<Record>;
+      const held = this.#entries.get(String(this.#kind.idOf((value ?? {}) as Partial<Record>)));
+      return held ? Number(addedAt) > held.record.addedAt : ++unknown <= mostNew;
+    });
+    return this.upsertMany(news);
+  }
+
+  /** Whether the value is of somebody who is not in the book. */
+  isUnknown = (value: unknown): boolean =>
+    !this.#entries.has(String(this.#kind.idOf((value ?? {}) as Partial<Record>)));
+
+  #acceptable(value: unknown): string | undefined {
+    if (typeof value !== 'object' || value === null || JSON.stringify(value).length > MAX_CHARS)
+      return undefined;
+    if (!this.#kind.verify(value) || isFromFuture(value, this.#now())) return undefined;
+    return String(this.#kind.idOf(value));
+  }
+
+  #makeRoom(): void {
+    const { max, isWanted = () => false } = this.#kind;
+    if (this.#entries.size < max) return;
+    const leaving = [...this.#entries]
+      .map(([id, { record, lastSeen }]) => ({ id, lastSeen, wanted: Number(isWanted(record)) }))
+      .sort((a, b) => a.wanted - b.wanted || a.lastSeen - b.lastSeen)
+      .slice(0, Math.ceil(max * MAKE_ROOM));
+    for (const { id } of leaving) this.#entries.delete(id);
+  }
+}
+
+/** A damaged file is an empty book: everybody announces himself again. */
+function savedEntries(path: string): unknown[] {
+  try {
+    const saved: unknown = JSON.parse(readIfPresent(path) ?? '[]');
+    return Array.isArray(saved) ? saved : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,72 @@
+/** The nodes that this one knows, and those of them that count as the network's members. */
+import { groupOfNode, type NodeProofs, type NodeRecord, verifyRecord, webEndpoints } from '@tarvesk/network';
+import { RecordBook, type RecordBookOptions, type RecordEntry } from './record-book.ts';
+
+export interface LiveNode {
+  relayId: string;
+  /** The first is the one that is used. */
+  endpoint: string;
+  endpoints: string[];
+  /** What fails together. */
+  group: string;
+}
+
+export interface RegistryOptions extends RecordBookOptions {
+  ownId: string;
+  /** None on a private network, where everybody counts. */
+  proofs?: NodeProofs | undefined;
+  /** How long a node counts after it was last heard of. */
+  maxAgeMs?: number | undefined;
+}
+
+const MAX_NODES = 10_000;
+const MAX_AGE_MS = 3_600_000;
+
+export class Registry extends RecordBook<NodeRecord> {
+  readonly #ownId: string;
+  readonly #proofs: NodeProofs | undefined;
+  readonly #maxAgeMs: number;
+  readonly #now: () => number;
+
+  constructor({ ownId, proofs, maxAgeMs = MAX_AGE_MS, ...options }: RegistryOptions) {
+    super(
+      {
+        idOf: ({ relayId }) => relayId,
+        verify: verifyRecord,
+        isWanted: ({ relayId }) => relayId === ownId || proofs?.has(relayId) === true,
+        max: MAX_NODES,
+      },
+      options,
+    );
+    this.#ownId = ownId;
+    this.#proofs = proofs;
+    this.#maxAgeMs = maxAgeMs;
+    this.#now = options.now ?? Date.now;
+  }
+
+  /** The members, in the order in which they became known. */
+  nodes(): LiveNode[] {
+    const heard = this.#heardOf();
+    if (!this.#proofs) return heard;
+    const proven = new Set(this.#proofs.proven(heard.filter(({ relayId }) => relayId !== this.#ownId)));
+    return heard.filter((node) => node.relayId === this.#ownId || proven.has(node));
+  }
+
+  /** Asks announced nodes at their addresses whether they are there. */
+  async prove(): Promise<void> {
+    await this.#proofs?.check(this.#heardOf().filter(({ relayId }) => relayId !== this.#ownId));
+  }
+
+  #heardOf(): LiveNode[] {
+    const now = this.#now();
+    return [...this.entries()].filter(({ lastSeen }) => now - lastSeen < this.#maxAgeMs).flatMap(liveNode);
+  }
+}
+
+function liveNode({ record }: RecordEntry<NodeRecord>): LiveNode[] {
+  const endpoints = webEndpoints(record.endpoints);
+  const [endpoint] = endpoints;
+  return endpoint === undefined
+    ? []
+    : [{ relayId: record.relayId, endpoint, endpoints, group: groupOfNode(record) }];
+}

@@ -1,0 +1,88 @@
+/**
+ * A list as one JSON file, written whole in short steps. The first change is written at once and further ones together:
+ * strangers decide how often something changes.
+ */
+import { type FileHandle, open, rename, rm } from 'node:fs/promises';
+import { errorMessage } from '@tarvesk/basics';
+
+const PAUSE_MS = 5000;
+/** A long file rests for so many times as long as it took to write. */
+const REST = 50;
+const ITEMS_A_STEP = 500;
+
+export interface SavedListOptions {
+  path: string;
+  items: () => Iterable<unknown>;
+  log: (line: string) => void;
+  pauseMs?: number;
+}
+
+export class SavedList {
+  readonly #options: SavedListOptions;
+  #isChanged = false;
+  #next: NodeJS.Timeout | undefined;
+  #nextAt = 0;
+  #writing: Promise<void> | undefined;
+
+  constructor(options: SavedListOptions) {
+    this.#options = options;
+  }
+
+  changed(): void {
+    this.#isChanged = true;
+    if (this.#writing) return;
+    this.#next ??= setTimeout(() => this.#start(), Math.max(0, this.#nextAt - performance.now())).unref();
+  }
+
+  /** Writes what is not written yet. */
+  async close(): Promise<void> {
+    clearTimeout(this.#next);
+    await this.#writing;
+    clearTimeout(this.#next);
+    if (this.#isChanged) await this.#write();
+  }
+
+  #start(): void {
+    this.#next = undefined;
+    const began = performance.now();
+    this.#writing = this.#write().finally(() => {
+      this.#writing = undefined;
+      const took = performance.now() - began;
+      this.#nextAt = performance.now() + Math.max(this.#options.pauseMs ?? PAUSE_MS, took * REST);
+      if (this.#isChanged) this.changed();
+    });
+  }
+
+  /** Never fails: the old file stays until the new one is whole, and the next change tries again. */
+  async #write(): Promise<void> {
+    this.#isChanged = false;
+    const { path, log } = this.#options;
+    const temporary = `${path}.tmp`;
+    try {
+      const file = await open(temporary, 'w', 0o600);
+      try {
+        await this.#writeItems(file);
+        await file.sync();
+      } finally {
+        await file.close();
+      }
+      await rename(temporary, path);
+    } catch (error) {
+      log(`${path} не записан: ${errorMessage(error)}`);
+      await rm(temporary, { force: true }).catch(() => {});
+    }
+  }
+
+  async #writeItems(file: FileHandle): Promise<void> {
+    let text = '[';
+    let count = 0;
+    for (const item of this.#options.items()) {
+      if (count++ > 0) text += ',';
+      text += JSON.stringify(item);
+      if (count % ITEMS_A_STEP !== 0) continue;
+      await file.write(text);
+      text = '';
+    }
+    await file.write(`${text}]`);
+  }
+}

@@ -1,0 +1,111 @@
+/**
+ * The store's folders. Metadata is written last and removed first, so that its file says that the blob beside it is
+ * whole.
+ */
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isMsgId } from '@tarvesk/network';
+import type { AckRecord, BlobMeta } from './types.ts';
+
+const KINDS = { blobs: '.bin', meta: '.json', acks: '.json' } as const;
+type Kind = keyof typeof KINDS;
+
+export interface StoredFiles {
+  meta: [msgId: string, meta: BlobMeta][];
+  acks: [msgId: string, ack: AckRecord][];
+}
+
+export class BlobFiles {
+  readonly #folder: string;
+
+  constructor(folder: string) {
+    this.#folder = folder;
+    for (const kind of Object.keys(KINDS)) mkdirSync(join(folder, kind), { recursive: true, mode: 0o700 });
+  }
+
+  /** Resolves once a power cut can't take the blob any more. Of a failed write nothing is left. */
+  async write(msgId: string, blob: Uint8Array, meta: BlobMeta): Promise<void> {
+    try {
+      await writeFile(this.#path('blobs', msgId), blob, { flush: true, mode: 0o600 });
+      await writeFile(this.#path('meta', msgId), JSON.stringify(meta), { flush: true, mode: 0o600 });
+    } catch (error) {
+      this.remove(msgId);
+      throw error;
+    }
+  }
+
+  async read(msgId: string): Promise<Buffer | undefined> {
+    try {
+      return await readFile(this.#path('blobs', msgId));
+    } catch (error) {
+      if (isMissing(error)) return undefined;
+      throw error;
+    }
+  }
+
+  remove(msgId: string): void {
+    rmSync(this.#path('meta', msgId), { force: true });
+    rmSync(this.#path('blobs', msgId), { force: true });
+  }
+
+  writeAck(msgId: string, ack: AckRecord): void {
+    writeFileSync(this.#path('acks', msgId), JSON.stringify(ack), { mode: 0o600 });
+  }
+
+  removeAck(msgId: string): void {
+    rmSync(this.#path('acks', msgId), { force: true });
+  }
+
+  /** Clears away what an interrupted `put` or `ack` has left. */
+  load(): StoredFiles {
+    const acks = this.#records<AckRecord>('acks', (msgId) => this.removeAck(msgId));
+    const acked = new Set(acks.map(([msgId]) => msgId));
+    const unclear = new Set(this.#ids('blobs'));
+    const meta = this.#records<BlobMeta>(
+      'meta',
+      (msgId) => this.remove(msgId),
+      (msgId) => unclear.delete(msgId) && !acked.has(msgId),
+    );
+    // Blobs without metadata.
+    for (const msgId of unclear) this.remove(msgId);
+    return { meta, acks };
+  }
+
+  #path = (kind: Kind, msgId: string): string => {
+    // Ids come from strangers, and would otherwise lead to any file.
+    if (!isMsgId(msgId)) throw new RangeError('not a blob id');
+    return join(this.#folder, kind, msgId + KINDS[kind]);
+  };
+
+  #ids(kind: Kind): string[] {
+    return readdirSync(join(this.#folder, kind))
+      .filter((name) => name.endsWith(KINDS[kind]))
+      .map((name) => name.slice(0, -KINDS[kind].length))
+      .filter(isMsgId);
+  }
+
+  /** Half a record was never confirmed to anybody; one that can't be read just now may be whole, and stays. */
+  #records<Record>(
+    kind: 'meta' | 'acks',
+    remove: (msgId: string) => void,
+    isWanted: (msgId: string) => boolean = () => true,
+  ): [msgId: string, record: Record][] {
+    const found: [string, Record][] = [];
+    for (const msgId of this.#ids(kind)) {
+      if (!isWanted(msgId)) {
+        remove(msgId);
+        continue;
+      }
+      try {
+        found.push([msgId, JSON.parse(readFileSync(this.#path(kind, msgId), 'utf8'))]);
+      } catch (error) {
+        if (error instanceof SyntaxError) remove(msgId);
+      }
+    }
+    return found;
+  }
+}
+
+const isMissing = (error: unknown): boolean =>
+  error instanceof Error && 'code' in error && error.code === 'ENOENT';

@@ -1,0 +1,243 @@
+/** Keeps sealed packets in blind mailboxes until their recipients confirm them, or until they expire. */
+import { DAY_MS, isMsgId, mailboxOf, msgIdOf, verifyAck } from '@tarvesk/network';
+import { runPaced } from '@tarvesk/platform';
+import { BlobFiles } from './files.ts';
+import { Mailboxes } from './mailboxes.ts';
+import { Shares } from './shares.ts';
+import {
+  type AckRecord,
+  type AckResult,
+  type BlobMeta,
+  type HaveResult,
+  type PutBlob,
+  type PutResult,
+  type Refused,
+  refused,
+} from './types.ts';
+
+export interface StoreLimits {
+  maxBytes: number;
+  maxPerMailboxBytes: number;
+  maxBlobBytes: number;
+  ackTtlMs: number;
+  /** Blobs, and as many remembered ACKs: each costs memory and files, however small it is. */
+  maxEntries: number;
+}
+
+export const STORE_LIMITS: StoreLimits = {
+  maxBytes: 2 * 1024 ** 3,
+  maxPerMailboxBytes: 64 * 1024 ** 2,
+  maxBlobBytes: 16 * 1024 ** 2,
+  ackTtlMs: 7 * DAY_MS,
+  maxEntries: 200_000,
+};
+
+const DEFAULT_EXPIRY_MS = 7 * DAY_MS;
+/** Whatever its sender asked for, no blob stays longer. */
+const LONGEST_MS = 30 * DAY_MS;
+const MAX_MAILBOX_NAME = 256;
+/** What one answer lists. The rest of a longer mailbox follows as its owner confirms the first. */
+const POLL_ITEMS = 10_000;
+/** Of the whole store, what the packets of one address may take up. */
+const SHARE = 1 / 4;
+
+type Held<Record> = Record & { from?: string | undefined };
+
+/** What a clock that was ahead has stamped would never grow old. */
+function notAhead<Record extends { at: number }>(record: Record, now: number): Record {
+  record.at = Math.min(record.at || 0, now);
+  return record;
+}
+
+const numberOr0 = (value: number): number => (Number.isFinite(value) ? value : 0);
+
+export class Store {
+  readonly limits: StoreLimits;
+  readonly #files: BlobFiles;
+  readonly #now: () => number;
+  readonly #meta = new Map<string, Held<BlobMeta>>();
+  readonly #acks = new Map<string, Held<AckRecord>>();
+  readonly #mailboxes = new Mailboxes();
+  readonly #shares: Shares;
+  /** Blobs on their way to the disk. They count towards the limits, but nobody sees them yet. */
+  readonly #arriving = new Map<string, Promise<void>>();
+  #totalBytes = 0;
+
+  constructor(folder: string, limits: Partial<StoreLimits> = {}, now: () => number = Date.now) {
+    this.limits = { ...STORE_LIMITS, ...limits };
+    this.#now = now;
+    this.#shares = new Shares({
+      bytes: this.limits.maxBytes * SHARE,
+      entries: this.limits.maxEntries * SHARE,
+    });
+    this.#files = new BlobFiles(folder);
+    const { meta, acks } = this.#files.load();
+    // A mailbox lists its blobs in the order in which they came.
+    for (const [msgId, blob] of meta.sort(([, a], [, b]) => a.at - b.at)) {
+      this.#reserve(msgId, blob);
+      this.#meta.set(msgId, notAhead(blob, now()));
+    }
+    for (const [msgId, ack] of acks) this.#acks.set(msgId, notAhead(ack, now()));
+  }
+
+  get meta(): ReadonlyMap<string, BlobMeta> {
+    return this.#meta;
+  }
+
+  /** The answer comes once the blob is safe on disk. Fails when it can't be written. */
+  async put({ msgId, mailbox, epoch, expiry, blob, from }: PutBlob): Promise<PutResult> {
+    if (!msgId || !mailbox || mailbox.length > MAX_MAILBOX_NAME || blob.length === 0)
+      return refused('bad-args');
+    if (blob.length > this.limits.maxBlobBytes) return refused('too-large');
+    if (msgIdOf(blob) !== msgId) return refused('bad-msgid');
+    if (this.#acks.has(msgId)) return { ok: true, stale: true };
+    // Whoever brings the same blob meanwhile waits for the outcome, and stores it if that failed.
+    while (this.#arriving.has(msgId)) await this.#arriving.get(msgId)?.catch(() => {});
+    if (this.#meta.has(msgId)) return { ok: true, dup: true };
+    const full = this.#refusalFor(mailbox, blob.length, from);
+    if (full) return full;
+
+    const at = this.#now();
+    const meta: BlobMeta = {
+      mailbox,
+      epoch: numberOr0(epoch),
+      expiry: numberOr0(expiry) || at + DEFAULT_EXPIRY_MS,
+      size: blob.length,
+      at,
+    };
+    this.#reserve(msgId, { ...meta, from });
+    const written = this.#files.write(msgId, blob, meta);
+    this.#arriving.set(msgId, written);
+    try {
+      await written;
+      this.#meta.set(msgId, { ...meta, from });
+    } catch (error) {
+      this.#release(msgId, { ...meta, from });
+      throw error;
+    } finally {
+      this.#arriving.delete(msgId);
+    }
+    return { ok: true, stored: true };
+  }
+
+  #refusalFor(mailbox: string, size: number, from: string | undefined): Refused | undefined {
+    const { maxBytes, maxEntries, maxPerMailboxBytes } = this.limits;
+    const entries = this.#meta.size + this.#arriving.size;
+    const isFull = this.#totalBytes + size > maxBytes || entries >= maxEntries;
+    if (isFull || !this.#shares.hasRoom(from, size)) return refused('store-full');
+    if (this.#mailboxes.bytesIn(mailbox) + size > maxPerMailboxBytes) return refused('mailbox-quota');
+    return undefined;
+  }
+
+  /** A mailbox that never existed looks like an empty one. */
+  poll(mailbox: string, since = 0): { msgId: string; size: number; at: number }[] {
+    const items = [];
+    for (const msgId of this.#mailboxes.idsIn(mailbox)) {
+      const blob = this.#meta.get(msgId);
+      if (!blob || blob.at <= since) continue;
+      if (items.push({ msgId, size: blob.size, at: blob.at }) === POLL_ITEMS) break;
+    }
+    return items.sort((a, b) => a.at - b.at);
+  }
+
+  async get(msgId: string): Promise<Buffer | undefined> {
+    return this.#meta.has(msgId) ? this.#files.read(msgId) : undefined;
+  }
+
+  /** Only the mailbox's owner can make the key and the signature that delete a blob. */
+  ack(msgId: string, pub: string, sig: string): AckResult {
+    if (!msgId || !pub || !sig) return refused('bad-args');
+    if (this.#acks.has(msgId)) return { ok: true, already: true };
+    const blob = this.#meta.get(msgId);
+    if (!blob) return refused('unknown');
+    if (!verifyAck(pub, msgId, sig)) return refused('bad-sig');
+    const { mailbox, epoch, from } = blob;
+    if (mailboxOf(pub, epoch) !== mailbox) return refused('not-your-mailbox');
+    if (this.#acks.size >= this.limits.maxEntries) return refused('store-full');
+
+    const ack: AckRecord = { pub, epoch, sig, mailbox, at: this.#now() };
+    this.#files.writeAck(msgId, ack);
+    this.#acks.set(msgId, { ...ack, from });
+    // What an address has sent counts as its own for as long as anything is remembered of it.
+    this.#shares.change(from, { entries: 1 });
+    this.drop(msgId);
+    return { ok: true, deleted: true };
+  }
+
+  have(msgIds: readonly unknown[]): HaveResult {
+    const found: HaveResult = { acked: [], present: [], ackRecs: {} };
+    for (const msgId of msgIds.filter(isMsgId)) {
+      const ack = this.#acks.get(msgId);
+      if (ack) {
+        found.acked.push(msgId);
+        found.ackRecs[msgId] = { pub: ack.pub, sig: ack.sig };
+      } else if (this.#meta.has(msgId)) found.present.push(msgId);
+    }
+    return found;
+  }
+
+  /** Forgets a blob without an ACK: it may come again. */
+  drop(msgId: string): boolean {
+    const blob = this.#meta.get(msgId);
+    if (!blob) return false;
+    this.#meta.delete(msgId);
+    this.#release(msgId, blob);
+    this.#files.remove(msgId);
+    return true;
+  }
+
+  async sweep(): Promise<{ delBlobs: number; delAcks: number }> {
+    let delBlobs = 0;
+    let delAcks = 0;
+    await runPaced(this.#expiredBlobs(), (count) => {
+      delBlobs += count;
+    });
+    await runPaced(this.#oldAcks(), (count) => {
+      delAcks += count;
+    });
+    return { delBlobs, delAcks };
+  }
+
+  *#expiredBlobs(): Generator<number> {
+    const now = this.#now();
+    for (const [msgId, { expiry, at }] of this.#meta) {
+      const isOver = (expiry !== 0 && expiry < now) || now - at > LONGEST_MS;
+      yield isOver && this.drop(msgId) ? 1 : 0;
+    }
+  }
+
+  *#oldAcks(): Generator<number> {
+    const now = this.#now();
+    for (const [msgId, { at = 0, from }] of this.#acks) {
+      const isOld = now - at > this.limits.ackTtlMs;
+      if (isOld) {
+        this.#acks.delete(msgId);
+        this.#shares.change(from, { entries: -1 });
+        this.#files.removeAck(msgId);
+      }
+      yield isOld ? 1 : 0;
+    }
+  }
+
+  stats() {
+    return {
+      blobs: this.#meta.size,
+      mailboxes: this.#mailboxes.size,
+      acks: this.#acks.size,
+      bytes: this.#totalBytes,
+      maxBytes: this.limits.maxBytes,
+    };
+  }
+
+  #reserve(msgId: string, blob: Held<BlobMeta>): void {
+    this.#mailboxes.add(msgId, blob);
+    this.#shares.change(blob.from, { bytes: blob.size, entries: 1 });
+    this.#totalBytes += blob.size;
+  }
+
+  #release(msgId: string, blob: Held<BlobMeta>): void {
+    this.#mailboxes.remove(msgId, blob);
+    this.#shares.change(blob.from, { bytes: -blob.size, entries: -1 });
+    this.#totalBytes -= blob.size;
+  }
+}

@@ -1,0 +1,47 @@
+/** What a node knows of a sealed packet: where it waits and for how long, never for whom. */
+export interface BlobMeta {
+  mailbox: string;
+  /** The sender's day number, from which the mailbox was made. */
+  epoch: number;
+  /** Milliseconds since 1970, like `at`. */
+  expiry: number;
+  size: number;
+  /** When this node stored the blob. */
+  at: number;
+}
+
+/** The recipient's signed word that the packet has arrived. */
+export interface AckRecord {
+  pub: string;
+  epoch: number;
+  sig: string;
+  mailbox: string;
+  at: number;
+}
+
+export interface PutBlob {
+  msgId: string;
+  mailbox: string;
+  epoch: number;
+  expiry: number;
+  blob: Uint8Array;
+  /** Whose share of the store it takes; nobody's when absent. */
+  from?: string | undefined;
+}
+
+export interface Refused {
+  ok: false;
+  reason: string;
+}
+
+export type PutResult =
+  Refused | { ok: true; stored: true } | { ok: true; dup: true } | { ok: true; stale: true };
+export type AckResult = Refused | { ok: true; deleted: true } | { ok: true; already: true };
+
+export interface HaveResult {
+  acked: string[];
+  present: string[];
+  ackRecs: Record<string, Pick<AckRecord, 'pub' | 'sig'>>;
+}
+
+export const refused = (reason: string): Refused => ({ ok: false, reason });

@@ -1,0 +1,38 @@
+/** The node's housekeeping, and what its operator reads of it. Minus signs are the typographic ones. */
+import type { Job } from '@tarvesk/service';
+import type { Healer } from './healing/healer.ts';
+import type { NodeSettings } from './settings.ts';
+import type { Store } from './store/store.ts';
+
+const MIB = 1024 ** 2;
+
+export interface UpkeepNeeds {
+  store: Store;
+  healer: Healer;
+  settings: Pick<NodeSettings, 'sweepMs' | 'healMs'>;
+  print: (line: string) => void;
+}
+
+export function upkeepJobs({ store, healer, settings: { sweepMs, healMs }, print }: UpkeepNeeds): Job[] {
+  async function sweep(): Promise<void> {
+    const { delBlobs, delAcks } = await store.sweep();
+    if (delBlobs + delAcks > 0) {
+      print(`[deaddrop] уборка: −${delBlobs} протухших блобов, −${delAcks} старых ACK`);
+    }
+    const { blobs, mailboxes, bytes } = store.stats();
+    if (blobs === 0) return;
+    const size = (bytes / MIB).toFixed(1);
+    print(`[deaddrop] в очереди: ${blobs} сообщ. для ${mailboxes} получателей · ${size} МБ`);
+  }
+
+  async function heal(): Promise<void> {
+    const { backfilled, droppedAck, droppedSurplus } = await healer.healNext();
+    if (backfilled + droppedAck + droppedSurplus === 0) return;
+    print(`[deaddrop] исцеление: +${backfilled} долив, −${droppedAck} доставлено, −${droppedSurplus} лишних`);
+  }
+
+  return [
+    { name: 'уборка', everyMs: sweepMs, run: sweep },
+    ...(healMs === null ? [] : [{ name: 'исцеление', everyMs: healMs, run: heal }]),
+  ];
+}

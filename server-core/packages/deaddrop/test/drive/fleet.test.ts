@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { test } from 'node:test';
+import { ask, type HubNode, type HubNodeOptions, idOf, put, startHubNode, until } from './hub-node.ts';
+
+const ALICE = 'alice:x.org';
+
+/** Nodes that know each other, each with so many drives in a zone of their own. */
+async function startFleet(
+  t: Parameters<typeof startHubNode>[0],
+  drives: readonly number[],
+  options: HubNodeOptions = {},
+): Promise<HubNode[]> {
+  const urls: string[] = [];
+  const nodes: HubNode[] = [];
+  for (const [at, count] of drives.entries()) {
+    const node = await startHubNode(t, { graceMs: 0, peers: () => urls, ...options });
+    urls.push(node.url);
+    nodes.push(node);
+    for (let n = 0; n < count; n++) await node.worker({ zone: `node${at}` });
+  }
+  for (const node of nodes) await node.hub.gossip();
+  return nodes;
+}
+
+const chunksOf = async (node: HubNode) => (await node.hub.health()).chunks;
+
+test('a lost drive is replaced on another node, which fetches the chunk itself', async (t) => {
+  const [a, b, c] = (await startFleet(t, [0, 1, 1], {
+    rf: 2,
+    hasBackstop: false,
+    timing: { HEALTH_CACHE_MS: 0, FLEET_GOSSIP_MS: 100, FLEET_STALE_MS: 1000, HEAL_MS: 100 },
+  })) as [HubNode, HubNode, HubNode];
+  const chunks = Array.from({ length: 20 }, () => randomBytes(3000));
+  for (const bytes of chunks) await put(a.url, bytes, ALICE);
+  assert.equal((await chunksOf(a)).clean, 20);
+  await c.stop();
+  const spare = await b.worker({ zone: 'spare' });
+  await until(() => chunks.every((bytes) => spare.chunks.get(idOf(bytes))));
+  await until(async () => (await chunksOf(a)).clean === 20);
+  for (const bytes of chunks) assert.deepEqual(spare.chunks.get(idOf(bytes)), bytes);
+  assert.equal((await chunksOf(a)).lost, 0);
+});
+
+test('a fallback drive is booked as the one that has the copy', async (t) => {
+  const [a, b] = (await startFleet(t, [0, 2], { rf: 2, hasBackstop: false })) as [HubNode, HubNode];
+  const [first, second] = b.hub.ownDrives();
+  const bytes = randomBytes(50);
+  const accept = (driveId?: string) => b.hub.acceptReplica(idOf(bytes), bytes, driveId);
+  assert.deepEqual(await accept(first?.driveId), { ok: true, driveId: first?.driveId });
+  assert.deepEqual(await accept('ab'.repeat(32)), { ok: true, driveId: second?.driveId });
+  assert.deepEqual(await accept('ab'.repeat(32)), { ok: false, reason: 'no-local-drive' });
+  assert.deepEqual(await b.hub.acceptReplica(idOf(bytes), randomBytes(50)), { ok: false, reason: 'hash' });
+  assert.equal((await put(a.url, bytes, ALICE)).body.placed, 2);
+});
+
+test('only a coordinator gives its copies up, one drive at a time', async (t) => {
+  const [a, b] = (await startFleet(t, [0, 3], { rf: 3, timing: { HEALTH_CACHE_MS: 0 } })) as [
+    HubNode,
+    HubNode,
+  ];
+  const bytes = randomBytes(500);
+  const id = idOf(bytes);
+  await put(a.url, bytes, ALICE);
+  const holders = async () => {
+    const held = await Promise.all(b.workers.map((worker) => worker.chunks.get(id)));
+    return held.filter(Boolean).length;
+  };
+  assert.equal(await holders(), 3);
+  const forged = { method: 'POST', body: JSON.stringify({ id }) };
+  assert.deepEqual((await ask(b.url, 'delete-replica', forged)).body, { ok: false });
+  a.hub.setRf(2);
+  await until(async () => (await holders()) === 2);
+  await a.hub.heal();
+  assert.deepEqual([await holders(), (await chunksOf(a)).clean], [2, 1]);
+  assert.ok(await a.hub.have(id), 'the backstop copy stays');
+  await a.hub.release(ALICE, [id]);
+  await until(async () => (await holders()) === 0);
+});
+
+test('gossip is believed only from the node itself', async (t) => {
+  const [a, b] = (await startFleet(t, [1, 1])) as [HubNode, HubNode];
+  const drives = [{ driveId: 'ab'.repeat(32), cap: 2 ** 53, used: 0 }];
+  for (const endpoint of ['http://127.0.0.1:9', b.url]) {
+    const body = JSON.stringify({ endpoint, drives });
+    const answer = await ask(a.url, 'gossip', { method: 'POST', body });
+    assert.equal(answer.body.endpoint, a.url);
+  }
+  assert.equal((await a.hub.health()).fleetDrives, 2);
+});
+
+test('the holders go on with a chunk when its coordinator is gone for good', async (t) => {
+  const [a, b, c] = (await startFleet(t, [0, 1, 1], {
+    rf: 2,
+    timing: { COORDINATOR_LOST_MS: 300, HEALTH_CACHE_MS: 0 },
+  })) as [HubNode, HubNode, HubNode];
+  const chunks = Array.from({ length: 10 }, () => randomBytes(400));
+  for (const bytes of chunks) await put(a.url, bytes, ALICE);
+  await a.stop();
+  await new Promise((resolve) => setTimeout(resolve, 350));
+  for (const node of [b, c]) await node.hub.gossip();
+  for (const node of [b, c]) await node.hub.inherit();
+  const [ofB, ofC] = [await chunksOf(b), await chunksOf(c)];
+  assert.deepEqual([ofB.total + ofC.total, ofB.clean + ofC.clean], [10, 10]);
+  assert.equal(b.hub.usage(ALICE) + c.hub.usage(ALICE), 4000);
+});

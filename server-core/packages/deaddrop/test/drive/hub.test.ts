@@ -1,0 +1,190 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { cpSync, mkdtempSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { bytesToHex } from '@tarvesk/crypto/bytes';
+import { ed25519Pair } from '@tarvesk/crypto/primitives';
+import { DRIVE_TARGET, fedHash, fedMsg, fedSign } from '@tarvesk/network';
+import { ask, idOf, put, startHubNode, until } from './hub-node.ts';
+
+const ALICE = 'alice:x.org';
+
+test('a chunk goes to the backstop and to drives in different zones, and comes back', async (t) => {
+  const node = await startHubNode(t);
+  for (const zone of ['a', 'a', 'b', 'c']) await node.worker({ zone });
+  const bytes = randomBytes(100_000);
+  const { status, body } = await put(node.url, bytes, ALICE);
+  assert.equal(status, 200);
+  assert.deepEqual([body.id, body.stored, body.placed, body.local], [idOf(bytes), 4, 3, true]);
+  const reply = await fetch(`${node.url}/drive/get/${idOf(bytes)}`);
+  assert.deepEqual(Buffer.from(await reply.arrayBuffer()), bytes);
+  const health = await node.hub.health();
+  assert.deepEqual(health.chunks, { total: 1, clean: 1, waiting: 0, degraded: 0, recovering: 0, lost: 0 });
+  assert.deepEqual(health.geo, { zones: 3, singleZone: 0 });
+});
+
+test('bodies, ids and owners that are none are refused before anything is touched', async (t) => {
+  const node = await startHubNode(t, { hasBackstop: false });
+  for (const [method, path, body, status, reason] of [
+    ['PUT', 'put', '', 400, 'empty'],
+    ['GET', 'get/..%2fdrive-attr', undefined, 404, 'not-found'],
+    ['GET', `get/${'0'.repeat(64)}`, undefined, 404, 'not-found'],
+    ['POST', 'replicate', '{}', 400, 'bad-req'],
+    ['POST', 'pull', '{"id":"x","from":[]}', 400, 'bad-req'],
+    ['POST', 'delete', '{"ids":[]}', 400, 'no-owner'],
+    ['POST', 'delete-replica', 'no json', 400, 'bad-req'],
+  ] as const) {
+    const answer = await ask(node.url, path, { method, ...(body !== undefined && { body }) });
+    assert.deepEqual([answer.status, answer.body.reason], [status, reason], path);
+  }
+  const unstored = await put(node.url, randomBytes(10), ALICE);
+  assert.deepEqual([unstored.status, unstored.body.ok, unstored.body.stored], [503, false, 0]);
+  assert.equal((await node.hub.health()).chunks.total, 0, 'what nobody stored is not counted as lost');
+  await assert.rejects(put(node.url, randomBytes(8_392_705), ALICE));
+});
+
+test('a node that was killed knows everything that it confirmed', async (t) => {
+  const node = await startHubNode(t);
+  const chunks = Array.from({ length: 50 }, () => randomBytes(2000));
+  const last = await Promise.all(chunks.map((bytes) => put(node.url, bytes, '__proto__')));
+  assert.ok(last.every(({ body }) => body.ok === true));
+  // The disk as it was at this moment, with half a line at the end of a log.
+  const dir = mkdtempSync(join(tmpdir(), 'drive-hub-'));
+  cpSync(node.dir, dir, { recursive: true });
+  const log = readdirSync(dir).find((name) => name.startsWith('drive-attr.json.log')) ?? '';
+  writeFileSync(join(dir, log), `${readFileSync(join(dir, log), 'utf8')}["${idOf(randomBytes(1))}",{"si`);
+
+  const again = await startHubNode(t, { dir });
+  assert.equal(again.hub.usage('__proto__'), 100_000);
+  assert.equal((await again.hub.health()).chunks.total, 50);
+  for (const bytes of chunks) assert.deepEqual(await again.hub.get(idOf(bytes)), bytes);
+  await again.hub.release('__proto__', chunks.slice(1).map(idOf));
+  await again.stop();
+  const { chunks: left } = JSON.parse(readFileSync(join(dir, 'drive-attr.json'), 'utf8'));
+  assert.deepEqual(Object.keys(left), chunks.slice(0, 1).map(idOf));
+  assert.equal(JSON.parse(readFileSync(join(dir, 'drive-catalog.json'), 'utf8')).v, 2);
+});
+
+test('rotten and cut copies reach no reader, and are replaced', async (t) => {
+  const node = await startHubNode(t, { rf: 2 });
+  const rotten = await node.worker({
+    zone: 'a',
+    tamper: (answer) => (answer.t === 'get-res' ? { ...answer, data: 'AAAA' } : answer),
+  });
+  const sound = await node.worker({ zone: 'b' });
+  const bytes = randomBytes(5000);
+  const id = idOf(bytes);
+  await put(node.url, bytes, ALICE);
+  truncateSync(join(node.dir, 'drive-local', `${id}.bin`), 100);
+  assert.deepEqual(await node.hub.get(id), bytes);
+  assert.deepEqual(readdirSync(join(node.dir, 'drive-local')), [], 'the cut file is gone');
+
+  // A put repairs what only looks stored.
+  writeFileSync(join(node.dir, 'drive-local', `${id}.bin`), 'rotten');
+  await put(node.url, bytes, ALICE);
+  assert.deepEqual(readFileSync(join(node.dir, 'drive-local', `${id}.bin`)), bytes);
+  assert.ok(rotten.chunks.get(id) && sound.chunks.get(id));
+});
+
+test('a drive that does not answer makes a chunk neither lost nor slow to read', async (t) => {
+  const timing = { REQ_TIMEOUT: 400, HAVE_TIMEOUT: 200, NEXT_HOLDER_MS: 50 };
+  const node = await startHubNode(t, { hasBackstop: false, timing, rf: 1 });
+  let isSilent = false;
+  const holder = await node.worker({ tamper: (answer) => (isSilent ? undefined : answer) });
+  const bytes = randomBytes(100);
+  await put(node.url, bytes, ALICE);
+  isSilent = true;
+  assert.equal((await ask(node.url, `get/${idOf(bytes)}`)).status, 503);
+  const other = await node.worker();
+  other.chunks.set(idOf(bytes), bytes);
+  assert.deepEqual(await node.hub.get(idOf(bytes)), bytes);
+  assert.ok(holder.chunks.get(idOf(bytes)));
+});
+
+test('owners hold counted references; the last one gone, the chunk is erased everywhere', async (t) => {
+  const node = await startHubNode(t);
+  const drive = await node.worker();
+  const bytes = randomBytes(1000);
+  const id = idOf(bytes);
+  const owners = [ALICE, ALICE, 'bob:x.org', 'constructor'];
+  for (const owner of owners) await put(node.url, bytes, owner);
+  assert.equal(node.hub.usage(ALICE), 1000, 'counted once');
+  const release = (owner: string) =>
+    ask(node.url, 'delete', {
+      method: 'POST',
+      headers: { 'x-drive-owner': owner },
+      body: JSON.stringify({ ids: [id, id.toUpperCase()] }),
+    });
+  assert.deepEqual((await release('mallory:x.org')).body, { ok: true, released: 0, deleted: 0, freed: 0 });
+  assert.deepEqual((await release(ALICE)).body, { ok: true, released: 1, deleted: 0, freed: 0 });
+  assert.deepEqual((await release(ALICE)).body, { ok: true, released: 1, deleted: 0, freed: 1000 });
+  await release('bob:x.org');
+  assert.ok(drive.chunks.get(id));
+  assert.equal((await release('constructor')).body.deleted, 1);
+  await until(
+    () => drive.chunks.get(id) === undefined && readdirSync(join(node.dir, 'drive-local')).length === 0,
+  );
+  // Put again at once, it stays.
+  await put(node.url, bytes, ALICE);
+  const [released, stored] = await Promise.all([node.hub.release(ALICE, [id]), put(node.url, bytes, ALICE)]);
+  assert.equal(released.released, 1);
+  assert.equal(stored.body.ok, true);
+  await until(() => drive.chunks.get(id) !== undefined);
+  assert.deepEqual(await node.hub.get(id), bytes);
+});
+
+test('a clean-up spares what another device is just storing', async (t) => {
+  const node = await startHubNode(t);
+  const [old, fresh] = [randomBytes(10), randomBytes(11)];
+  await put(node.url, old, ALICE);
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  const askedAt = Date.now();
+  await put(node.url, fresh, ALICE);
+  const careful = await node.hub.reconcile(ALICE, new Set(), { askedAt, graceSec: 86_400 });
+  assert.equal(careful.deleted, 0);
+  const plain = await node.hub.reconcile(ALICE, new Set(), { askedAt });
+  assert.equal(plain.deleted, 1);
+  assert.ok(await node.hub.have(idOf(fresh)));
+});
+
+test('nobody clears away chunks while it is unknown whose they are', async (t) => {
+  const node = await startHubNode(t);
+  const bytes = randomBytes(100);
+  await put(node.url, bytes, ALICE);
+  await put(node.url, randomBytes(50), '');
+  assert.deepEqual(await node.hub.gcUnclaimed(), { ok: true, scanned: 2, removed: 0, freed: 0 });
+  assert.deepEqual(await node.hub.gcUnclaimed(0), { ok: true, scanned: 2, removed: 1, freed: 50 });
+  await node.hub.close();
+  const dir = mkdtempSync(join(tmpdir(), 'drive-hub-'));
+  cpSync(node.dir, dir, { recursive: true });
+  truncateSync(join(dir, 'drive-attr.json'), 40);
+  const again = await startHubNode(t, { dir });
+  assert.deepEqual(await again.hub.gcUnclaimed(0), { ok: false, reason: 'attribution-damaged' });
+  assert.ok(await again.hub.have(idOf(bytes)));
+});
+
+test('a homeserver that the node knows must sign what it says of its chunks', async (t) => {
+  const { privateKey, publicKey } = ed25519Pair();
+  const serverKey = (domain: string) => (domain === 'x.org' ? bytesToHex(publicKey) : undefined);
+  const node = await startHubNode(t, { serverKey });
+  await put(node.url, randomBytes(10), 'srv:x.org');
+  const send = (body: object) =>
+    ask(node.url, 'reconcile', {
+      method: 'POST',
+      headers: { 'x-drive-owner': 'srv:x.org' },
+      body: JSON.stringify(body),
+    });
+  const body = { keep: [] };
+  const signed = (path: string) => {
+    const [ts, n] = [Date.now(), bytesToHex(randomBytes(8))];
+    const message = fedMsg('x.org', DRIVE_TARGET, path, ts, n, fedHash(body));
+    return { ...body, _fsig: { o: 'x.org', ts, n, s: fedSign(privateKey, message) } };
+  };
+  assert.equal((await send(body)).status, 403);
+  assert.equal((await send(signed('/drive/delete'))).status, 403);
+  const good = signed('/drive/reconcile');
+  assert.equal((await send(good)).body.deleted, 1);
+  assert.equal((await send(good)).status, 403, 'overheard and repeated');
+});

@@ -1,0 +1,179 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { bytesToHex } from '@tarvesk/crypto/bytes';
+import { ed25519Pair } from '@tarvesk/crypto/primitives';
+import { DAY_MS, makeRecord, NodeProofs, placement } from '@tarvesk/network';
+import type { PeerClient } from '@tarvesk/platform';
+import { createGossip } from '../src/gossip.ts';
+import { makeHealer } from '../src/healing/healer.ts';
+import { Directory } from '../src/records/directory.ts';
+import { type LiveNode, Registry } from '../src/records/registry.ts';
+import { Store } from '../src/store/store.ts';
+import { recipient } from './packets.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'deaddrop-members-'));
+after(() => rmSync(root, { recursive: true }));
+let files = 0;
+const newPath = () => join(root, String(++files));
+const log = () => {};
+
+const newKeys = () => {
+  const { privateKey: priv, publicKey } = ed25519Pair();
+  return { priv, nodeId: bytesToHex(publicKey) };
+};
+
+test('a node counts for an hour after it was heard of itself, and its newest record holds', async () => {
+  let now = 100 * DAY_MS;
+  const path = newPath();
+  const keys = newKeys();
+  const open = () => new Registry({ path, ownId: 'own', now: () => now, log });
+  const registry = open();
+  const endpointsOf = ({ endpoints }: LiveNode) => endpoints;
+  assert.ok(registry.upsert(makeRecord(keys, ['http://new.example.org/', 'http://x/admin'], now)));
+  assert.ok(registry.upsert(makeRecord(keys, ['http://old.example.org'], now - 5)));
+  assert.ok(!registry.upsert(makeRecord(newKeys(), ['http://ahead.example.org'], now + DAY_MS + 1)));
+  assert.deepEqual(registry.nodes().map(endpointsOf), [['http://new.example.org']]);
+
+  // Two living nodes that hand each other the record of a dead one.
+  now += 3_599_999;
+  await registry.learn(registry.list, 10);
+  assert.equal(registry.nodes().length, 1);
+  now += 1;
+  assert.deepEqual([registry.nodes().length, registry.size], [0, 1]);
+  await registry.learn([makeRecord(keys, ['http://back.example.org'], now)], 10);
+  assert.equal(registry.nodes().length, 1);
+
+  await registry.close();
+  assert.equal(JSON.parse(readFileSync(path, 'utf8')).length, 1);
+  assert.deepEqual(open().nodes().map(endpointsOf), [['http://back.example.org']]);
+});
+
+test('invented nodes get nothing: each must answer at its address, and four at one count', async () => {
+  const honest = newKeys();
+  const invented = Array.from({ length: 9 }, newKeys);
+  const answers = new Map<string, string>();
+  const proofs = new NodeProofs({
+    placeOf: async (endpoint) => (endpoint.includes('evil') ? '6.6.6.6' : endpoint),
+    nodeIdAt: async (endpoint) => answers.get(endpoint) ?? Promise.reject(new Error('silent')),
+  });
+  const registry = new Registry({ path: newPath(), ownId: 'own', proofs, log });
+  invented.forEach((keys, i) => {
+    const endpoint = `http://evil-${i}.example.org`;
+    if (i > 0) answers.set(endpoint, keys.nodeId);
+    registry.upsert(makeRecord(keys, [endpoint]));
+  });
+  answers.set('http://honest.example.org', honest.nodeId);
+  registry.upsert(makeRecord(honest, ['http://honest.example.org']));
+  registry.upsert(makeRecord(newKeys(), ['http://honest.example.org']));
+  await registry.prove();
+  assert.deepEqual(
+    registry.nodes().map(({ relayId }) => relayId),
+    [...invented.slice(1, 5), honest].map(({ nodeId }) => nodeId),
+  );
+});
+
+test('a round of gossip tells everybody of this node and takes few strangers from each', async () => {
+  const own = newKeys();
+  const told: unknown[] = [];
+  const flood = Array.from({ length: 300 }, () => makeRecord(newKeys(), ['http://n.example.org']));
+  const peers: PeerClient = {
+    async ask({ endpoint, path, body }) {
+      if (endpoint.includes('silent')) throw new Error('time-out');
+      told.push([endpoint, path, JSON.parse(String(body)).records[0].relayId]);
+      return { status: 200, headers: {}, body: Buffer.alloc(0) };
+    },
+    askJson: async ({ path }) => ({ records: path === '/registry/list' ? flood : 'none' }),
+  };
+  const registry = new Registry({ path: newPath(), ownId: own.nodeId, log });
+  const gossip = createGossip({
+    registry,
+    directory: new Directory({ path: newPath(), log }),
+    peers,
+    seeds: () => ['http://silent', 'http://seed', 'http://own'],
+    ownUrl: 'http://own',
+    ownRecord: () => makeRecord(own, ['http://own']),
+  });
+  await gossip();
+  assert.deepEqual(told, [['http://seed', '/registry/announce', own.nodeId]]);
+  assert.equal(registry.size, 201);
+});
+
+/** A node among others that exist only in their answers. */
+async function healerAmong(
+  others: number,
+  answer: (node: LiveNode, path: string, msgIds: string[]) => unknown,
+) {
+  const store = new Store(newPath());
+  const packet = recipient().packet();
+  await store.put(packet);
+  const nodes: LiveNode[] = Array.from({ length: others + 1 }, (_, i) => {
+    const endpoint = `http://n${i}`;
+    return { relayId: `n${i}`, endpoint, endpoints: [endpoint], group: endpoint };
+  });
+  const order = placement(packet.msgId, nodes, nodes.length);
+  const asked: string[] = [];
+  const peers: PeerClient = {
+    ask: () => Promise.reject(new Error('not used')),
+    async askJson({ endpoint, path, body }) {
+      asked.push(`${endpoint.slice(7)} ${path}`);
+      const node = nodes.find((other) => other.endpoint === endpoint);
+      const { msgIds = [] } = path === '/dd/have' ? JSON.parse(String(body)) : {};
+      return node && answer(node, path, msgIds);
+    },
+  };
+  /** `place` is the node's own in the order in which the packet is placed. */
+  const healer = (place: number, rf: number) =>
+    makeHealer({ store, registry: { nodes: () => nodes }, nodeId: order[place] ?? '', peers }, { rf });
+  return { store, packet, order, asked, healer };
+}
+
+test('the first that holds a packet copies it, also when newcomers stand before it with empty hands', async () => {
+  let hasIt = -1;
+  const { healer, order, asked } = await healerAmong(4, ({ relayId }, path, msgIds) =>
+    path === '/dd/put' ? { ok: true } : { present: order.indexOf(relayId) === hasIt ? msgIds : [] },
+  );
+  const puts = () => asked.splice(0).filter((line) => line.endsWith('/dd/put'));
+  assert.equal((await healer(1, 3).healOnce()).backfilled, 2);
+  assert.deepEqual(puts(), [`${order[0]} /dd/put`, `${order[2]} /dd/put`]);
+  hasIt = 0;
+  assert.equal((await healer(1, 3).healOnce()).backfilled, 0);
+  hasIt = -1;
+  assert.equal((await healer(4, 3).healOnce()).backfilled, 3);
+});
+
+test('a surplus copy stays until every other node has its own, and silence is no answer', async () => {
+  let silent = true;
+  const { healer, store, order } = await healerAmong(4, ({ relayId }, _, msgIds) => {
+    if (silent && relayId === order[0]) throw new Error('time-out');
+    return { present: msgIds };
+  });
+  assert.equal((await healer(4, 4).healOnce()).droppedSurplus, 0);
+  silent = false;
+  assert.equal((await healer(4, 4).healOnce()).droppedSurplus, 1);
+  assert.equal(store.meta.size, 0);
+});
+
+test('refused copies are not counted, and a node gets the work that it asks for', async () => {
+  const { healer, asked } = await healerAmong(1, (_, path) => {
+    if (path === '/dd/health') return { powBits: 3 };
+    return path === '/dd/put' && !asked.includes('n0 /dd/health') && !asked.includes('n1 /dd/health')
+      ? { ok: false, reason: 'pow' }
+      : { ok: path === '/dd/put' };
+  });
+  assert.equal((await healer(0, 2).healOnce()).backfilled, 1);
+  const { healer: refusedHealer } = await healerAmong(1, () => ({ ok: false, reason: 'store-full' }));
+  assert.equal((await refusedHealer(0, 2).healOnce()).backfilled, 0);
+});
+
+test('another node can forge no confirmation', async () => {
+  const eve = recipient();
+  const { healer, store } = await healerAmong(1, (_, __, msgIds) => ({
+    acked: msgIds,
+    ackRecs: Object.fromEntries(msgIds.map((msgId) => [msgId, eve.ackOf(msgId)])),
+  }));
+  assert.equal((await healer(0, 2).healOnce()).droppedAck, 0);
+  assert.equal(store.meta.size, 1);
+});

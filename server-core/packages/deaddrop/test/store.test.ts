@@ -1,0 +1,162 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { after, test } from 'node:test';
+import { DAY_MS } from '@tarvesk/network';
+import { Store } from '../src/store/store.ts';
+import { type Packet, recipient } from './packets.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'deaddrop-store-'));
+after(() => rmSync(root, { recursive: true }));
+let folders = 0;
+const newFolder = () => join(root, String(++folders));
+const filesIn = (folder: string) =>
+  ['blobs', 'meta', 'acks'].flatMap((kind) =>
+    readdirSync(join(folder, kind)).map((name) => `${kind}/${name}`),
+  );
+
+test('a packet waits until its recipient confirms it, and never comes back', async () => {
+  const folder = newFolder();
+  const bob = recipient();
+  const packet = bob.packet();
+  const { msgId } = packet;
+  let store = new Store(folder);
+  assert.deepEqual(await Promise.all([store.put(packet), store.put(packet)]), [
+    { ok: true, stored: true },
+    { ok: true, dup: true },
+  ]);
+
+  store = new Store(folder);
+  assert.deepEqual(
+    store.poll(bob.mailbox).map((item) => item.msgId),
+    [msgId],
+  );
+  assert.deepEqual(await store.get(msgId), Buffer.from(packet.blob));
+  const { pub, sig } = bob.ackOf(msgId);
+  const eve = recipient().ackOf(msgId);
+  assert.deepEqual(store.ack(msgId, pub, eve.sig), { ok: false, reason: 'bad-sig' });
+  assert.deepEqual(store.ack(msgId, eve.pub, eve.sig), { ok: false, reason: 'not-your-mailbox' });
+  assert.deepEqual(store.ack(msgId, pub, sig), { ok: true, deleted: true });
+
+  store = new Store(folder);
+  assert.deepEqual(store.ack(msgId, pub, 'x'), { ok: true, already: true });
+  assert.deepEqual(await store.put(packet), { ok: true, stale: true });
+  assert.deepEqual(store.have([msgId, '../x', null]), {
+    acked: [msgId],
+    present: [],
+    ackRecs: { [msgId]: { pub, sig } },
+  });
+  assert.deepEqual(
+    [store.poll(bob.mailbox), await store.get(msgId), store.stats().bytes],
+    [[], undefined, 0],
+  );
+  assert.deepEqual(filesIn(folder), [`acks/${msgId}.json`]);
+});
+
+test('refusals come in their order', async () => {
+  const limits = { maxBytes: 1000, maxPerMailboxBytes: 600, maxBlobBytes: 500 };
+  const store = new Store(newFolder(), limits);
+  const [ann, bob] = [recipient(), recipient()];
+  const reasonOf = async (packet: Partial<Packet> & { from?: string }) => {
+    const result = await store.put({ ...ann.packet(300), ...packet });
+    return result.ok ? 'ok' : result.reason;
+  };
+  const wrong = 'ab'.repeat(32);
+  for (const [packet, reason] of [
+    [{ mailbox: '' }, 'bad-args'],
+    [{ mailbox: 'm'.repeat(257) }, 'bad-args'],
+    [{ blob: new Uint8Array() }, 'bad-args'],
+    [{ ...ann.packet(501), msgId: wrong }, 'too-large'],
+    [{ msgId: wrong }, 'bad-msgid'],
+    [{ from: '1.2.3.4' }, 'store-full'],
+    [{}, 'ok'],
+    [{}, 'ok'],
+    [ann.packet(1), 'mailbox-quota'],
+    [bob.packet(400), 'ok'],
+    [bob.packet(1), 'store-full'],
+  ] as const) {
+    assert.equal(await reasonOf(packet), reason);
+  }
+});
+
+test('one address fills a quarter of the store, in bytes and in number, also with packets it confirms itself', async () => {
+  const store = new Store(newFolder(), { maxBytes: 4000, maxEntries: 8 });
+  const eve = recipient();
+  const put = async (from: string, size = 10) => {
+    const packet = eve.packet(size);
+    const { ok } = await store.put({ ...packet, from });
+    const { pub, sig } = eve.ackOf(packet.msgId);
+    store.ack(packet.msgId, pub, sig);
+    return ok;
+  };
+  assert.deepEqual([await put('a'), await put('a'), await put('a')], [true, true, false]);
+  assert.deepEqual([await put('b', 1001), await put('b', 1000)], [false, true]);
+});
+
+test('what is over goes: expired packets, those a month old whatever they ask for, and old ACKs', async () => {
+  let now = 100 * DAY_MS;
+  const folder = newFolder();
+  const store = new Store(folder, {}, () => now);
+  const bob = recipient();
+  const [short, long, usual, confirmed] = [bob.packet(), bob.packet(), bob.packet(), bob.packet()];
+  await store.put({ ...short, expiry: now + 5 });
+  await store.put({ ...long, expiry: now + 1000 * DAY_MS });
+  await store.put({ ...usual, epoch: Number.NaN, expiry: Number.POSITIVE_INFINITY });
+  await store.put(confirmed);
+  const { msgId, pub, sig } = bob.ackOf(confirmed.msgId);
+  store.ack(msgId, pub, sig);
+  assert.deepEqual(
+    [store.meta.get(usual.msgId)?.epoch, store.meta.get(usual.msgId)?.expiry],
+    [0, now + 7 * DAY_MS],
+  );
+  now += 5;
+  assert.deepEqual(await store.sweep(), { delBlobs: 0, delAcks: 0 });
+  now += 7 * DAY_MS;
+  assert.deepEqual(await store.sweep(), { delBlobs: 2, delAcks: 1 });
+  now += 23 * DAY_MS;
+  assert.deepEqual(await store.sweep(), { delBlobs: 1, delAcks: 0 });
+  assert.deepEqual(filesIn(folder), []);
+});
+
+test('a killed node keeps every packet that it confirmed, and nothing by halves', async () => {
+  const folder = newFolder();
+  const module = (path: string) => JSON.stringify(new URL(path, import.meta.url).href);
+  const script = `
+    import { Store } from ${module('../src/store/store.ts')};
+    import { recipient } from ${module('./packets.ts')};
+    const store = new Store(${JSON.stringify(folder)});
+    const bob = recipient();
+    async function work() {
+      for (;;) {
+        const packet = bob.packet(3000);
+        await store.put(packet);
+        const { msgId, pub, sig } = bob.ackOf(packet.msgId);
+        if (Math.random() < 0.5) console.log(msgId);
+        else store.ack(msgId, pub, sig);
+      }
+    }
+    for (let i = 0; i < 8; i++) work();`;
+  const writer = spawn(process.execPath, ['--input-type=module', '-e', script]);
+  const confirmed: string[] = [];
+  for await (const line of createInterface({ input: writer.stdout })) {
+    if (confirmed.push(line) === 200) writer.kill('SIGKILL');
+  }
+  // As an interrupted `ack` and an interrupted `put` would leave them.
+  const [first = ''] = confirmed;
+  writeFileSync(join(folder, 'acks', `${first}.json`), '{}');
+  writeFileSync(join(folder, 'blobs', `${'ab'.repeat(32)}.bin`), 'half');
+
+  const store = new Store(folder);
+  // The last line may have been cut off.
+  const kept = confirmed.slice(1, -1).filter((msgId) => store.meta.has(msgId));
+  assert.equal(kept.length, confirmed.length - 2);
+  assert.ok(!store.meta.has(first));
+  const names = filesIn(folder);
+  const blobs = names.filter((name) => name.startsWith('blobs/'));
+  assert.equal(blobs.length, store.meta.size);
+  assert.equal(names.filter((name) => name.startsWith('meta/')).length, store.meta.size);
+  for (const msgId of store.meta.keys()) assert.equal((await store.get(msgId))?.length, 3000);
+});
