@@ -199,7 +199,10 @@ test('a paid reaction moves money only when the room takes it, and never twice',
   const { author, reader } = await authorAndReader();
   const room = { id: ROOM, type: 'channel', subscribers: [reader.userId], paidReactionsEnabled: true };
   const paid: unknown[] = [];
-  reader.sendTovels = async (...transfer) => paid.push(transfer);
+  reader.sendTovels = async (...transfer) => {
+    paid.push(transfer);
+    return { ok: true, balance: 0 };
+  };
   const react = (amount: number) => reader.reactPaidChannel(ROOM, 'm1', amount, author.userId);
 
   answer(reader, () => ({ ...room, paidReactionsEnabled: false }));

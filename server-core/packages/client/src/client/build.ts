@@ -3,12 +3,17 @@
  * They default to nothing where they name the services of one network.
  */
 declare const TARVESK_BANK_BASE: unknown;
+declare const TARVESK_PROMO_SITE: unknown;
 declare const TARVESK_HTTPS_ONLY_HOSTS: unknown;
 declare const TARVESK_BOOTSTRAP_DNS_NAME: unknown;
 declare const TARVESK_DOH_RESOLVERS: unknown;
 
 /** Base address of the wallet service. */
 export const BANK_BASE = typeof TARVESK_BANK_BASE === 'string' ? TARVESK_BANK_BASE : '';
+
+/** The web site to which referral links lead, and its mirror for users in Russia. Scheme and host only. */
+export const PROMO_SITE = typeof TARVESK_PROMO_SITE === 'string' ? TARVESK_PROMO_SITE : '';
+export const PROMO_SITE_RU = PROMO_SITE.replace('://', '://ru.');
 
 /** Domains, separated by commas, that are reached over TLS only, so that nobody on the way can read the token. */
 export const HTTPS_ONLY_HOSTS: readonly string[] =

@@ -6,6 +6,7 @@ import { chatsFeatures } from './chats/features.ts';
 import { deliveryFeatures } from './delivery/features.ts';
 import { devicesFeatures } from './devices/features.ts';
 import { epochFeatures } from './epoch/features.ts';
+import { giftsFeatures } from './gifts/features.ts';
 import { inboundFeatures } from './inbound/features.ts';
 import { mediaFeatures } from './media/features.ts';
 import { messagesFeatures } from './messages/features.ts';
@@ -20,6 +21,8 @@ import { stateFeatures } from './state/features.ts';
 import { syncFeatures } from './sync/features.ts';
 import type { Client, Feature } from './types/client.ts';
 import type { ClientFields, ClientGetters } from './types/fields.ts';
+import { vpnFeatures } from './vpn/features.ts';
+import { walletFeatures } from './wallet/features.ts';
 
 export const features = [
   ...stateFeatures,
@@ -40,6 +43,9 @@ export const features = [
   ...mediaFeatures,
   ...roomsFeatures,
   ...callsFeatures,
+  ...walletFeatures,
+  ...giftsFeatures,
+  ...vpnFeatures,
   ...siteSignInFeatures,
 ] as const satisfies readonly Feature[];
 

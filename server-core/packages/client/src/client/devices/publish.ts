@@ -36,7 +36,7 @@ type PublishApi = Pick<DevicesApi, 'publishDevice' | '_reannounceDevice' | 'ensu
 export function publishing(c: Needs): PublishApi {
   /** The homeserver records the wallet key once; a later one needs the password. */
   async function attestWalletKey(): Promise<void> {
-    const tovelPub = c.token && c.tovelPubHex?.();
+    const tovelPub = c.token && !c._keysMissing && c.tovelPubHex();
     if (tovelPub) await c._post(`${CLIENT}tovel-key`, { tovelPub });
   }
 

@@ -40,7 +40,6 @@ export const marking = (c: Needs): MarkingMembers => ({
   async reactPaidDirect(peerId, target, amount) {
     const paid = Math.floor(Number(amount));
     if (!(paid > 0)) throw new Error('bad amount');
-    if (!c.sendTovels) throw new Error('This client has no wallet');
     const transfer = await c.sendTovels(peerId, paid);
     // The money has moved: a reaction that does not arrive must not look like a failed payment.
     await c._sendWrapped(peerId, { t: 'reaction', target, paid }).catch(() => {});

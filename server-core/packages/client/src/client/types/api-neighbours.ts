@@ -8,10 +8,4 @@ interface DriveMembers {
   driveForget(chunkIds: readonly string[]): Promise<unknown>;
 }
 
-interface WalletMembers {
-  tovelPubHex(): string;
-  /** Resolves with the new balance; a failure raises, and then nothing was transferred. */
-  sendTovels(to: string, amount: number): Promise<unknown>;
-}
-
-export type NeighbourApi = Partial<DriveMembers & WalletMembers>;
+export type NeighbourApi = Partial<DriveMembers>;

@@ -101,11 +101,12 @@ export interface AttachmentInner extends InnerBase, AttachmentRecord {
   silent?: boolean;
 }
 
-interface GiftInner extends InnerBase {
+/** What the gift is, in the wallet service's words. */
+export interface GiftInner extends InnerBase {
   t: 'gift';
-  emoji: string;
-  name: string;
-  price: number;
+  emoji: unknown;
+  name: unknown;
+  price: unknown;
   msg: string;
   anon: boolean;
   nameEn?: string;

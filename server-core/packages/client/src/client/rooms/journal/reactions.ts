@@ -54,7 +54,6 @@ export function journalReactions(c: Needs): ReactionMembers {
       if (!author || author === c.userId) return post('channel/react-paid', body);
 
       await assertPaidAllowed(roomId);
-      if (!c.sendTovels) throw new Error('This client has no wallet');
       await c.sendTovels(author, amount);
       return record(body).catch(() => {
         throw codedError(

@@ -1,0 +1,31 @@
+/** The gift shop, and the gifts that users have. */
+import { listOf, withQuery } from '@tarvesk/wire';
+import { messageOf } from '../../util/errors.ts';
+import { bankOperations } from '../wallet/operations.ts';
+import type { GiftMembers } from './types.ts';
+
+type Lists = Omit<GiftMembers, 'sendGift' | 'giftMedia'>;
+
+export function giftLists(c: Parameters<typeof bankOperations>[0]): Lists {
+  const { order, pay } = bankOperations(c);
+
+  return {
+    giftCatalog: async () => (await c._bankFetch('/api/gifts/catalog')).json(),
+    giftsOf: async (userId) =>
+      listOf((await (await c._bankFetch(withQuery('/api/gifts/of', { userId }))).json())?.gifts),
+    myGifts: () => order('/api/gifts/mine'),
+
+    async giftsSent() {
+      try {
+        return listOf((await order('/api/gifts/sent')).gifts);
+      } catch (error) {
+        // An older service.
+        if (/404|не найден|not found/i.test(messageOf(error))) return [];
+        throw error;
+      }
+    },
+
+    convertGift: (id) => pay('/api/gifts/convert', { id: Number(id) }),
+    hideGift: (id, hidden) => order('/api/gifts/hide', { id: Number(id), hidden: Boolean(hidden) }),
+  };
+}

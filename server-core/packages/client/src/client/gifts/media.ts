@@ -1,0 +1,43 @@
+/** The animations of gifts. Their hash names the content, so none is fetched twice. */
+import { bytesToB64 } from '@tarvesk/crypto/base64';
+import type { Client } from '../types/client.ts';
+import type { GiftFile, GiftMembers } from './types.ts';
+
+const MAX_KEPT = 200;
+const IMAGES: ReadonlyMap<string, string> = new Map([
+  ['image/gif', 'gif'],
+  ['image/webp', 'webp'],
+]);
+
+async function readGift(response: Response): Promise<GiftFile> {
+  if (!response.ok) throw new Error(`gift media ${response.status}`);
+  const mime = (response.headers.get('content-type') ?? '').split(';')[0]?.trim() ?? '';
+  const type = response.headers.get('x-gift-type') || IMAGES.get(mime) || 'lottie';
+  if (type === 'lottie') return { type, mime: 'application/json', text: await response.text() };
+  const bytes = new Uint8Array(await response.arrayBuffer());
+  return { type, mime: mime || (type === 'gif' ? 'image/gif' : 'image/webp'), bytes, b64: bytesToB64(bytes) };
+}
+
+export function giftMedia(c: Pick<Client, '_bankFetch'>): Pick<GiftMembers, 'giftMedia'> {
+  /** The least recently used first. Downloads under way are there too, so that all who ask share one. */
+  const kept = new Map<string, Promise<GiftFile>>();
+
+  function fetchGift(h: string): Promise<GiftFile> {
+    const download = c._bankFetch(`/api/gifts/media/${h}`).then(readGift);
+    download.catch(() => {
+      if (kept.get(h) === download) kept.delete(h);
+    });
+    return download;
+  }
+
+  return {
+    async giftMedia(h) {
+      if (!/^[0-9a-f]{40}$/.test(h)) throw new Error('bad gift media id');
+      const file = kept.get(h) ?? fetchGift(h);
+      kept.delete(h);
+      kept.set(h, file);
+      if (kept.size > MAX_KEPT) for (const oldest of kept.keys().take(1)) kept.delete(oldest);
+      return file;
+    },
+  };
+}

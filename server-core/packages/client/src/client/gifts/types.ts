@@ -1,0 +1,28 @@
+/** Gifts: bought at the wallet service, told in the chat. */
+import type { Fields } from '@tarvesk/wire';
+
+export type GiftFile =
+  | { readonly type: 'lottie'; readonly mime: 'application/json'; readonly text: string }
+  | { readonly type: string; readonly mime: string; readonly bytes: Uint8Array; readonly b64: string };
+
+export interface GiftSent {
+  readonly ok: true;
+  readonly balance: number;
+  readonly gift: Fields;
+  /** Null: the gift is the recipient's, but the chat does not tell of it. */
+  readonly msgId: string | null;
+}
+
+export interface GiftMembers {
+  giftCatalog(): Promise<Fields>;
+  sendGift(to: string, gift: { giftId: number; msg?: string; anon?: boolean }): Promise<GiftSent>;
+  /** `h`: the hash of the animation. */
+  giftMedia(h: string): Promise<GiftFile>;
+  /** What everybody may see. */
+  giftsOf(userId: string): Promise<unknown[]>;
+  myGifts(): Promise<Fields>;
+  giftsSent(): Promise<unknown[]>;
+  /** Gives a part of the price back. */
+  convertGift(id: number): Promise<Fields>;
+  hideGift(id: number, hidden: boolean): Promise<Fields>;
+}

@@ -1,0 +1,34 @@
+/** The network's VPN: the wallet service finds relays and exits, the tunnel is the host's. */
+import type { Fields } from '@tarvesk/wire';
+
+export interface VpnMembers {
+  /** Exit countries with their rating; a failure gives none. */
+  vpnCountries(): Promise<unknown[]>;
+  vpnRelayCountries(): Promise<unknown[]>;
+  /** `fallback`: an exit elsewhere will do when the country has none. */
+  vpnConnect(
+    country: string,
+    options?: { fallback?: boolean; relayCountry?: string; lang?: string },
+  ): Promise<Fields>;
+  vpnRate(stars: number, country?: string): Promise<Fields>;
+  /** Traffic leaves through a home address. */
+  vpnResMode(on: boolean): Promise<Fields>;
+  /** For the host's native service, which signs orders by itself. The seed is a private key: keep it protected, never log it. */
+  vpnCreds(): { bankUrl: string; userId: string; tovelSeed: string };
+
+  /** Never raises; `disabled` tells an exit to stop serving. */
+  vpnExitAnnounce(body: Fields): Promise<Fields>;
+  vpnExitUsage(exitId: unknown, items: readonly { userId: string; bytes: number }[]): Promise<Fields>;
+  /** Mbit/s. */
+  vpnExitSpeedTest(mb?: number): Promise<{ down: number; up: number }>;
+
+  vpncPairInfo(code: unknown): Promise<Fields>;
+  /** `pick`: the digits that the user has compared with the computer's screen. */
+  vpncPairApprove(code: unknown, pick: unknown, reject?: boolean): Promise<Fields>;
+  vpncDevices(): Promise<Fields>;
+  vpncDeviceStats(id: unknown, days?: number): Promise<Fields>;
+  vpncRevoke(id: unknown): Promise<Fields>;
+
+  vpnMyNodes(): Promise<Fields>;
+  vpnNodeCmd(nodeId: unknown, cmd: unknown): Promise<Fields>;
+}

@@ -1,0 +1,68 @@
+/** Reaches the wallet service over the first of its addresses that answers. */
+import { AppError } from '@tarvesk/basics';
+import { timeoutSignal } from '../../update-hosts/timeout-signal.ts';
+import { after } from '../../util/timers.ts';
+import type { Client } from '../types/client.ts';
+
+/** A proxy's own answers when it could not reach the service. */
+const UNREACHED: ReadonlySet<number> = new Set([502, 503, 504, 521, 522, 523]);
+/** For connections that are stuck where an abort does not reach them. */
+const GUARD_MS = 1500;
+
+export interface BankAnswer {
+  readonly reply: Response;
+  /** An address before got the same request and gave no clear answer: it may have been carried out. */
+  readonly isRepeat: boolean;
+}
+
+export const isUnreached = ({ status }: Response): boolean => UNREACHED.has(status);
+
+const withoutSlash = (base: string): string => base.replace(/\/$/, '');
+
+type Needs = Pick<Client, 'bankBase' | 'bankBases' | '_bankLastMs' | '_bankTryMs' | '_fx' | '_noteBankClock'>;
+
+/** Raises when nobody answered. */
+export async function askBank(c: Needs, path: string, options: RequestInit = {}): Promise<BankAnswer> {
+  const bases = [...new Set([c.bankBase, ...c.bankBases])].filter(Boolean);
+  let failure: unknown = new Error('Банк недоступен');
+  for (const [index, base] of bases.entries()) {
+    const isLast = index === bases.length - 1;
+    // A caller with a signal of its own has its own idea of the time.
+    const limit = options.signal ? 0 : isLast ? c._bankLastMs : c._bankTryMs;
+    try {
+      const reply = await fetchWithin(c, base, path, options, limit);
+      if (isUnreached(reply) && !isLast) {
+        failure = new Error(`Банк недоступен (${reply.status})`);
+        void reply.body?.cancel().catch(() => {});
+        continue;
+      }
+      c.bankBase = base;
+      c._noteBankClock(reply);
+      return { reply, isRepeat: index > 0 };
+    } catch (error) {
+      failure = error;
+    }
+  }
+  throw failure;
+}
+
+async function fetchWithin(
+  c: Pick<Client, '_fx'>,
+  base: string,
+  path: string,
+  options: RequestInit,
+  limit: number,
+): Promise<Response> {
+  const url = withoutSlash(base) + path;
+  if (limit === 0) return c._fx('app')(url, options);
+  const signal = timeoutSignal(limit);
+  const { promise: late, reject } = Promise.withResolvers<never>();
+  const guard = after(limit + GUARD_MS, () =>
+    reject(new AppError(`Банк не ответил вовремя (${base})`, { code: 'timeout' })),
+  );
+  try {
+    return await Promise.race([c._fx('app')(url, { ...options, ...(signal && { signal }) }), late]);
+  } finally {
+    guard.stop();
+  }
+}

@@ -1,0 +1,18 @@
+/** The features of this folder. */
+import { bankKey } from './key.ts';
+import { nodeBinding } from './nodes.ts';
+import { partner } from './partner.ts';
+import { bankRegistration } from './registration.ts';
+import { tovels } from './tovels.ts';
+import { bankTransport } from './transport.ts';
+import { xmrWallets } from './xmr.ts';
+
+export const walletFeatures = [
+  bankKey,
+  bankTransport,
+  bankRegistration,
+  tovels,
+  xmrWallets,
+  partner,
+  nodeBinding,
+] as const;

@@ -1,0 +1,46 @@
+/** Binds dead-drop nodes to the account that is paid for their work. */
+import { type Fields, isFields, listOf, parseJson } from '@tarvesk/wire';
+import type { Client } from '../types/client.ts';
+import { bankOperations } from './operations.ts';
+import { noteBalance } from './tovels.ts';
+import type { NodeMembers } from './types.ts';
+
+/** The service checks the node's signature; this only keeps obvious mistakes from it. */
+function readClaimCode(code: unknown): Fields {
+  const base64 = String(code ?? '')
+    .trim()
+    .replaceAll('-', '+')
+    .replaceAll('_', '/');
+  let claim: unknown;
+  try {
+    claim = parseJson(atob(base64));
+  } catch {
+    // No base64: refused below.
+  }
+  if (isFields(claim) && /^[0-9a-f]{64}$/i.test(String(claim.relayId)) && claim.sig) return claim;
+  throw new Error('Некорректный код привязки');
+}
+
+type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'userId' | '_bankBalance'>;
+
+export function nodeBinding(c: Needs): NodeMembers {
+  const { order, read } = bankOperations(c);
+
+  return {
+    async bindNode(code) {
+      const { relayId, userId, sig } = readClaimCode(code);
+      if (userId && userId !== c.userId) throw new Error(`Код выписан для другого аккаунта (${userId})`);
+      const reply = await order('/api/nodes/bind', { relayId, sig });
+      return { ok: true, relayId: reply.relayId };
+    },
+
+    async bankMyNodes() {
+      try {
+        const reply = await read('/api/nodes/mine', { userId: c.userId });
+        return { balance: noteBalance(c, reply), nodes: listOf(reply.nodes) };
+      } catch {
+        return { balance: c._bankBalance, nodes: [] };
+      }
+    },
+  };
+}

@@ -1,0 +1,39 @@
+/** The two kinds of questions to the wallet service: signed ones by the account, and open ones. */
+import { type Fields, nonEmpty, withQuery } from '@tarvesk/wire';
+import type { Client } from '../types/client.ts';
+import { readReply } from './transport.ts';
+
+type Needs = Pick<Client, '_bankFetch' | '_bankSigned' | '_ensureBankRegistered'>;
+
+export const asSent = (value: unknown): string => String(value ?? '');
+
+export function wholeAmount(amount: unknown): number {
+  const whole = Math.floor(Number(amount));
+  if (Number.isSafeInteger(whole) && whole > 0) return whole;
+  throw new Error('Некорректная сумма');
+}
+
+export function bankOperations(c: Needs) {
+  async function order(path: string, fields: Fields = {}): Promise<Fields> {
+    await c._ensureBankRegistered();
+    return c._bankSigned(path, fields);
+  }
+
+  return {
+    order,
+
+    /** For whatever moves money. */
+    async pay(path: string, fields: Fields): Promise<Fields> {
+      await c._ensureBankRegistered();
+      return c._bankSigned(path, fields, { isPayment: true });
+    },
+
+    /** Raises also for a refusal. */
+    async read(path: string, query: Record<string, string | number> = {}): Promise<Fields> {
+      const response = await c._bankFetch(withQuery(path, query));
+      const reply = await readReply(response);
+      if (response.ok && reply) return reply;
+      throw new Error(nonEmpty(reply?.error) ?? `${path.replace('/api/', '')}: ${response.status}`);
+    },
+  };
+}

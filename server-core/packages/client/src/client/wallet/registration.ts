@@ -1,0 +1,74 @@
+/** Puts the account and its wallet key on record at the wallet service. */
+import { CLIENT } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
+import type { Client } from '../types/client.ts';
+import { type BankCheckRecord, bankCheckDue, bankCheckMark, recordOf } from './roll-call.ts';
+import { readReply } from './transport.ts';
+import type { BankRegistration } from './types.ts';
+
+type Needs = Pick<
+  Client,
+  | 'identity'
+  | 'name'
+  | 'token'
+  | 'tovelPubHex'
+  | 'userId'
+  | '_bankFetch'
+  | '_bankSign'
+  | '_keysMissing'
+  | '_onEvent'
+  | '_post'
+  | 'bankRegister'
+>;
+
+export function bankRegistration(c: Needs): BankRegistration {
+  /** The identity whose key is on record: another one has another key. */
+  let registered: unknown = null;
+  const isRegistered = (): boolean => registered !== null && registered === c.identity;
+
+  function tellConflict(): void {
+    void attempt(() => c._onEvent?.({ kind: 'bank-conflict', userId: c.userId, at: Date.now() }));
+  }
+
+  async function register(): Promise<boolean> {
+    const { identity, userId } = c;
+    const tovelPubKey = c.tovelPubHex();
+    // The service may compare the key with what the account's homeserver says.
+    if (c.token) await c._post(`${CLIENT}tovel-key`, { tovelPub: tovelPubKey }).catch(() => {});
+    const body = JSON.stringify({ userId, tovelPubKey, displayName: c.name, listed: true });
+    const headers = { 'content-type': 'application/json', 'x-sig': c._bankSign(body) };
+    const response = await c._bankFetch('/api/directory/register', { method: 'POST', headers, body });
+    const { ok, status } = response;
+    const isOnRecord = status === 401 || (ok && (await readReply(response)) !== null);
+    registered = isOnRecord ? identity : null;
+    if (status === 401 || status === 409) tellConflict();
+    return isOnRecord;
+  }
+
+  return {
+    async bankRegister() {
+      if (c._keysMissing) return false;
+      try {
+        return await register();
+      } catch {
+        // Messaging never depends on the wallet service.
+        return false;
+      }
+    },
+
+    async _ensureBankRegistered() {
+      if (!isRegistered()) await c.bankRegister();
+    },
+
+    async bankCheckIn(rec, now = Date.now()) {
+      const { userId } = c;
+      if (bankCheckDue(rec, userId, now)) {
+        const ok = await c.bankRegister();
+        return { rec: bankCheckMark(rec, userId, ok, now), ran: true, ok };
+      }
+      const ok = Boolean(recordOf(rec, userId)?.registeredAt);
+      if (ok) registered = c.identity;
+      return { rec: rec as BankCheckRecord, ran: false, ok };
+    },
+  };
+}

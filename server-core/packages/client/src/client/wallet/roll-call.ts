@@ -1,0 +1,39 @@
+/** When an account has to show itself to the wallet service again. Pure: the host keeps the record. */
+import { DAY_MS } from '../../util/timers.ts';
+
+export const BANK_CHECK_RETRY_MS = DAY_MS;
+export const BANK_CHECK_CONFIRM_MS = 30 * DAY_MS;
+
+export interface BankCheckRecord {
+  userId: string;
+  /** 0: not registered. */
+  registeredAt: number;
+  /** Survives later failures. */
+  firstAt: number;
+  lastTry: number;
+  /** Since the last success. */
+  fails: number;
+}
+
+export function recordOf(rec: unknown, userId: string): Partial<BankCheckRecord> | null {
+  const isOwn = typeof rec === 'object' && rec !== null && 'userId' in rec && rec.userId === userId;
+  return isOwn ? (rec as Partial<BankCheckRecord>) : null;
+}
+
+export function bankCheckDue(rec: unknown, userId: string, now = Date.now()): boolean {
+  const own = recordOf(rec, userId);
+  if (!own) return true;
+  // Written while the device's clock was ahead: until then nothing would ever be due.
+  const past = (time: number | undefined): number => (time && time <= now + DAY_MS ? time : 0);
+  const registeredAt = past(own.registeredAt);
+  if (registeredAt) return now - registeredAt >= BANK_CHECK_CONFIRM_MS;
+  const lastTry = past(own.lastTry);
+  return !lastTry || now - lastTry >= BANK_CHECK_RETRY_MS;
+}
+
+export function bankCheckMark(rec: unknown, userId: string, ok: boolean, now = Date.now()): BankCheckRecord {
+  const { firstAt = 0, fails = 0 } = recordOf(rec, userId) ?? {};
+  return ok
+    ? { userId, registeredAt: now, firstAt: firstAt || now, lastTry: now, fails: 0 }
+    : { userId, registeredAt: 0, firstAt, lastTry: now, fails: fails + 1 };
+}

@@ -1,0 +1,67 @@
+/** The in-app currency: balance, history, transfers and orders. */
+import { type Fields, isFields, listOf, numberOr } from '@tarvesk/wire';
+import { messageOf } from '../../util/errors.ts';
+import type { Client } from '../types/client.ts';
+import { asSent, bankOperations, wholeAmount } from './operations.ts';
+import type { BankHistory, TovelMembers } from './types.ts';
+
+const PAGE = 100;
+/** The old route has no pages. */
+const OLD_PAGE = 200;
+
+type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'userId' | 'bankBalance' | '_bankBalance'>;
+
+/** An answer without a balance is no empty wallet. */
+export function noteBalance(c: Pick<Client, '_bankBalance'>, reply: Fields): number {
+  c._bankBalance = numberOr(reply.balance, c._bankBalance);
+  return c._bankBalance;
+}
+
+export function tovels(c: Needs): TovelMembers {
+  const { order, pay, read } = bankOperations(c);
+
+  async function unsignedHistory(): Promise<BankHistory> {
+    const reply = await read('/api/tovels/history', { userId: c.userId, limit: OLD_PAGE });
+    return { balance: noteBalance(c, reply), ops: listOf(reply.ops) };
+  }
+
+  return {
+    _bankBalance: 0,
+
+    async bankBalance() {
+      try {
+        return noteBalance(c, await read('/api/tovels/balance', { userId: c.userId }));
+      } catch {
+        return c._bankBalance;
+      }
+    },
+
+    wallet: async () => ({ balance: await c.bankBalance(), tx: [] }),
+
+    async bankHistory({ before, limit = PAGE } = {}) {
+      try {
+        const reply = await order('/api/tovels/history', { limit, ...(before ? { before } : {}) });
+        return { balance: noteBalance(c, reply), ops: listOf(reply.ops), more: reply.more === true };
+      } catch (failure) {
+        const error = messageOf(failure);
+        if (!/404|405|not found/i.test(error)) return { balance: c._bankBalance, ops: [], error };
+        return unsignedHistory().catch(() => ({ balance: c._bankBalance, ops: [] }));
+      }
+    },
+
+    async sendTovels(to, amount) {
+      const reply = await pay('/api/tovels/transfer', { to, amount: wholeAmount(amount) });
+      return { ok: true, balance: noteBalance(c, reply) };
+    },
+
+    buyTovels: async (amount, method = 'card', extra = null) =>
+      pay('/api/tovels/buy', {
+        tovels: wholeAmount(amount),
+        method: asSent(method),
+        ...(isFields(extra) ? extra : {}),
+      }),
+
+    tovelsPayUrl: (ref) => order('/api/tovels/payurl', { ref: asSent(ref) }),
+    cryptoStatus: (ref) => order('/api/tovels/crypto-status', { ref: asSent(ref) }),
+  };
+}

@@ -1,0 +1,89 @@
+/** Requests to the wallet service, and its clock, by which they are signed. */
+import { AppError } from '@tarvesk/basics';
+import { randomHex } from '@tarvesk/crypto/bytes';
+import { type Fields, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import type { Client } from '../types/client.ts';
+import { askBank, type BankAnswer, isUnreached } from './bases.ts';
+import type { BankTransport } from './types.ts';
+
+/** Smaller numbers are no present time in seconds. */
+const TIMES_FROM = 1_000_000_000;
+
+const LATE =
+  'Подпись просрочена: часы устройства расходятся с Банком — включите автоматическую дату и время и повторите';
+const UNKNOWN = 'Банк не подтвердил операцию, но мог её выполнить. Проверьте историю, прежде чем повторять';
+
+const isLate = (status: number, reply: Fields): boolean =>
+  status === 401 && /просрочена|expired/i.test(textOr(reply.error, ''));
+
+/** Null: no JSON object. A provider's or proxy's page must not pass for an answer of the service. */
+export async function readReply(response: Response): Promise<Fields | null> {
+  try {
+    const reply: unknown = await response.json();
+    return isFields(reply) ? reply : null;
+  } catch {
+    return null;
+  }
+}
+
+type Needs = Parameters<typeof askBank>[0] & Pick<Client, 'userId' | '_bankNow' | '_bankSign'>;
+
+export function bankTransport(c: Needs): BankTransport {
+  /** What the service's clock is ahead, ms. */
+  let skew: number | null = null;
+
+  function post(path: string, fields: Fields): Promise<BankAnswer> {
+    // Nothing has been sent then, which an error from further on could not tell.
+    if (!c.bankBase && c.bankBases.length === 0) throw new Error('Банк недоступен');
+    const { userId } = c;
+    const body = JSON.stringify({ ...fields, userId, ts: c._bankNow(), nonce: randomHex(8) });
+    // Every address gets the same bytes: by the nonce the service knows a repeat.
+    const headers = { 'content-type': 'application/json', 'x-sig': c._bankSign(body) };
+    return askBank(c, path, { method: 'POST', headers, body });
+  }
+
+  async function signed(path: string, fields: Fields, isPayment: boolean, isRetry = false): Promise<Fields> {
+    const unknown = (cause?: unknown): Error => new AppError(UNKNOWN, { code: 'outcome-unknown', cause });
+    const { reply: response, isRepeat } = await post(path, fields).catch((error: unknown) => {
+      throw isPayment ? unknown(error) : error;
+    });
+    const reply = await readReply(response);
+    const serverTime = numberOr(reply?.serverTime, 0);
+    if (serverTime > TIMES_FROM) skew = serverTime * 1000 - Date.now();
+    if (response.ok && reply) return reply;
+
+    if (isPayment && (response.ok || isRepeat || isUnreached(response))) throw unknown();
+    if (reply && isLate(response.status, reply)) {
+      if (isRetry || skew === null) throw new Error(LATE);
+      return signed(path, fields, isPayment, true);
+    }
+    throw new Error(nonEmpty(reply?.error) ?? `${path}: ${response.status}`);
+  }
+
+  return {
+    bankBases: [],
+    _bankTryMs: 12_000,
+    _bankLastMs: 20_000,
+
+    setBankBases(list) {
+      const bases = list
+        .filter((base): base is string => typeof base === 'string' && /^https?:\/\//i.test(base))
+        .map((base) => base.replace(/\/+$/, ''));
+      const [first] = bases;
+      if (!first) return;
+      c.bankBases = [...new Set(bases)];
+      c.bankBase = first;
+    },
+
+    _bankUrl: (path) => c.bankBase.replace(/\/$/, '') + path,
+    _bankFetch: async (path, options) => (await askBank(c, path, options)).reply,
+    _bankNow: () => Math.floor((Date.now() + (skew ?? 0)) / 1000),
+
+    _noteBankClock(reply) {
+      const time = Date.parse(reply.headers.get('date') ?? '');
+      if (!Number.isNaN(time)) skew = time - Date.now();
+    },
+
+    _bankSigned: (path, fields, { isPayment = false } = {}) => signed(path, fields, isPayment),
+  };
+}

@@ -1,0 +1,108 @@
+/** The account's money at the network's wallet service. The homeserver's demonstration wallet is something else. */
+import type { KeyPair } from '@tarvesk/crypto/primitives';
+import type { Fields } from '@tarvesk/wire';
+import type { BankCheckRecord } from './roll-call.ts';
+
+export interface SignedOptions {
+  /**
+   * The operation moves money: it is never signed a second time while the first request may have been carried out. The code
+   * "outcome-unknown" then says that only the history can tell.
+   */
+  readonly isPayment?: boolean;
+}
+
+export interface BankTransport {
+  /** In the order in which they are tried; the host sets them after each start. */
+  bankBases: string[];
+  /** Time limits of one address, and of the last one, ms. */
+  _bankTryMs: number;
+  _bankLastMs: number;
+
+  setBankBases(list: readonly unknown[]): void;
+  _bankUrl(path: string): string;
+  /** Resolves with the answer of the first address that reached the service, whatever its status. */
+  _bankFetch(path: string, options?: RequestInit): Promise<Response>;
+  /** The service's clock, seconds. */
+  _bankNow(): number;
+  _noteBankClock(reply: Response): void;
+  _bankSigned(path: string, fields: Fields, options?: SignedOptions): Promise<Fields>;
+}
+
+export interface BankKey {
+  _tovelKey(): { readonly priv: Uint8Array; readonly pub: KeyPair['publicKey'] };
+  tovelPubHex(): string;
+  _bankSign(text: string): string;
+}
+
+export interface BankRegistration {
+  /** Never raises. False: the account is not on record. */
+  bankRegister(): Promise<boolean>;
+  _ensureBankRegistered(): Promise<void>;
+  /** Registers every account once and confirms it now and then. The host stores `rec`. */
+  bankCheckIn(
+    rec: unknown,
+    now?: number,
+  ): Promise<{ rec: BankCheckRecord | null; ran: boolean; ok: boolean }>;
+}
+
+export interface BankHistory {
+  readonly balance: number;
+  readonly ops: unknown[];
+  readonly more?: boolean;
+  readonly error?: string;
+}
+
+export interface TovelMembers {
+  /** The last balance that this client has read. */
+  _bankBalance: number;
+  /** A failed question gives the last known balance. */
+  bankBalance(): Promise<number>;
+  wallet(): Promise<{ balance: number; tx: never[] }>;
+  /** `before`: the id of the oldest entry shown. */
+  bankHistory(options?: { before?: unknown; limit?: number }): Promise<BankHistory>;
+  /** A failure raises, and then nothing was transferred, except with the code "outcome-unknown". */
+  sendTovels(to: string, amount: number): Promise<{ ok: true; balance: number }>;
+  buyTovels(amount: number, method?: string, extra?: unknown): Promise<Fields>;
+  tovelsPayUrl(ref: unknown): Promise<Fields>;
+  cryptoStatus(ref: unknown): Promise<Fields>;
+}
+
+export interface XmrMembers {
+  xmrWalletCreate(label?: unknown): Promise<Fields>;
+  xmrWalletList(): Promise<Fields>;
+  xmrWalletRename(walletId: unknown, label: unknown): Promise<Fields>;
+  xmrWalletAddress(walletId: unknown): Promise<Fields>;
+  xmrWalletHistory(walletId: unknown): Promise<Fields>;
+  /** Between wallets that the service keeps. */
+  xmrSendInternal(transfer: {
+    fromWalletId: unknown;
+    toUser: unknown;
+    toWalletId?: unknown;
+    amount: number;
+  }): Promise<Fields>;
+  xmrSendExternal(payment: { fromWalletId: unknown; address: unknown; amount: number }): Promise<Fields>;
+  xmrResolve(username: unknown): Promise<Fields>;
+}
+
+/** What operators of exits and drive nodes earn. */
+export interface PartnerMembers {
+  partnerInfo(): Promise<Fields>;
+  partnerWithdraw(tovels: number, details?: unknown): Promise<Fields>;
+  partnerDeposit(action?: 'lock' | 'return'): Promise<Fields>;
+  partnerDriveSettle(): Promise<Fields>;
+}
+
+export interface NodeMembers {
+  /** Credits the account with what the dead-drop node earns that has made the code. */
+  bindNode(code: unknown): Promise<{ ok: true; relayId: unknown }>;
+  bankMyNodes(): Promise<{ balance: number; nodes: unknown[] }>;
+}
+
+export interface WalletMembers
+  extends BankTransport,
+    BankKey,
+    BankRegistration,
+    TovelMembers,
+    XmrMembers,
+    PartnerMembers,
+    NodeMembers {}
