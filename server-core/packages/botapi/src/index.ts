@@ -35,6 +35,9 @@ export interface BotApi extends Pick<Service, 'ports' | 'boundPorts' | 'closeAll
   readonly clients: ReadonlyMap<number, RunningBot>;
 }
 
+/** What the thread of the bot API tells its homeserver. It is told to end by any message. */
+export type BotApiNotice = { readonly port: number } | { readonly failed: string };
+
 /** Completes once every bot has been started. Fails, with nothing left open, when the port can't be had. */
 export async function startBotApi(options: BotApiOptions): Promise<BotApi> {
   const {

@@ -1,10 +1,7 @@
 /** The bot API in a thread of the homeserver: what strangers write to bots must not slow down everybody's messages. */
 import { parentPort, workerData } from 'node:worker_threads';
 import { errorMessage } from '@tarvesk/basics';
-import { type BotApiOptions, startBotApi } from './index.ts';
-
-/** What the thread tells the homeserver. It is told to end by any message. */
-export type BotApiNotice = { readonly port: number } | { readonly failed: string };
+import { type BotApiNotice, type BotApiOptions, startBotApi } from './index.ts';
 
 const tell = (notice: BotApiNotice): void => parentPort?.postMessage(notice);
 

@@ -1,6 +1,7 @@
 /** The homeserver's areas. A new one is a folder and a line here; they end in reverse order. */
 import { accountEndArea } from '../account-end/area.ts';
 import { administrationArea } from '../administration/area.ts';
+import { botsArea } from '../bots/area.ts';
 import { clusterRoutes } from '../cluster/index.ts';
 import { deliveryArea } from '../delivery/area.ts';
 import { federationArea } from '../federation/area.ts';
@@ -16,8 +17,9 @@ import { legacyArea } from '../legacy/area.ts';
 import { linkPreviewArea } from '../link-preview/area.ts';
 import { oauthArea } from '../oauth/area.ts';
 import { pruningArea } from '../pruning/area.ts';
-import { callRelayArea, realtimeArea } from '../realtime/area.ts';
+import { realtimeArea } from '../realtime/area.ts';
 import { roomArea } from '../room-ops/area.ts';
+import { selfUpdateArea } from '../self-update/area.ts';
 import { conditionArea } from './condition.ts';
 import { deadDropArea } from './dead-drops.ts';
 import type { Area, Home } from './home.ts';
@@ -27,8 +29,8 @@ export const homeserverAreas = (home: Home): Area[] => [
   deliveryArea(home),
   federationArea(home),
   deadDropArea(home),
-  callRelayArea(home),
   realtimeArea(home),
+  home.calls.area,
   { routes: discoveryRoutes(home, home.identity) },
   { routes: clientConfigRoutes(home, home.fleet, home.cluster) },
   { routes: clusterRoutes(home.cluster) },
@@ -46,5 +48,5 @@ export const homeserverAreas = (home: Home): Area[] => [
   linkPreviewArea(home),
   administrationArea(home),
   conditionArea(home),
-  ...(home.standalone ? [standaloneArea(home)] : []),
+  ...(home.standalone ? [standaloneArea(home), botsArea(home), selfUpdateArea(home)] : []),
 ];
