@@ -1,5 +1,12 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { Call } from '@tarvesk/client/call';
+import { randomBytes } from '@tarvesk/crypto/bytes';
+import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
+import { createRelay } from '@tarvesk/relay';
 import { eventually } from './homeserver-process.ts';
 import { BOB, bothHear, hearsSignal, twoCallers } from './two-callers.ts';
 
@@ -31,4 +38,45 @@ test('a call finds its way through every change of the network', async (t) => {
 
   await alice.device.client.hangupCall(BOB, callId);
   await hearsSignal(bob.device, callId, 'hangup');
+});
+
+test('legs meet on a stealth relay, which wants its key and the ticket', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'calls-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const relay = await createRelay({
+    psk: 'shared',
+    host: '127.0.0.1',
+    tls: tlsPair(ensureOwnCert(folder) ?? undefined),
+    verify: (_callId, ticket) => ticket === 'permit',
+    log() {},
+  });
+  t.after(relay.close);
+  const shared = {
+    callId: 'c1',
+    mediaKey: randomBytes(32),
+    relays: [`stealth://127.0.0.1:${relay.port}`],
+    relayPsk: 'shared',
+    coverName: 'img.example.net',
+    ticket: 'permit',
+  };
+  const leg = async (more: object = {}) => {
+    const heard: string[] = [];
+    const log: string[] = [];
+    const onMedia = (payload: Uint8Array) => heard.push(Buffer.from(payload).toString());
+    const call = new Call({ ...shared, onMedia, log: (line) => log.push(line), ...more });
+    t.after(() => call.hangup());
+    return { call: await call.connect(), heard, log };
+  };
+  const [anna, boris] = [await leg(), await leg()];
+  await eventually(
+    async () => anna.call.sendMedia(Buffer.from('слышно?')),
+    () => boris.heard.length > 0,
+  );
+  for (const refused of [await leg({ ticket: null }), await leg({ relayPsk: 'other' })]) {
+    await eventually(
+      async () => refused.log,
+      (log) => log.some((line) => line.includes('закрыло')),
+    );
+    assert.deepEqual(refused.heard, []);
+  }
 });

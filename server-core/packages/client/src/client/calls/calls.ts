@@ -143,6 +143,7 @@ export function calls(c: Needs): CallMembers & { calls: Calls } {
       book.hold(held);
       const offer = writeOffer({ callId, mediaKey, relays, relayTicket: ticket, media, udp }, c.nowMs());
       const { delivered, queued } = await c._sendWrapped(peer, offer);
+      held.wasOffered = delivered || queued;
       return { ticket, udp, delivered, queued };
     },
 
