@@ -1,7 +1,10 @@
+import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { PROGRAMS } from '../build/programs.ts';
-import { emptyFolder, install, releases, service } from './installed-release.ts';
-import { freePorts } from './ports.ts';
+import { clientDevice } from './client-device.ts';
+import { eventually } from './homeserver-process.ts';
+import { emptyFolder, install, mirror, releases, service } from './installed-release.ts';
+import { freePort, freePorts } from './ports.ts';
 
 /** What each says once it serves. */
 const READY = {
@@ -25,3 +28,47 @@ for (const { name, entry } of PROGRAMS) {
     await program.says(READY[name as keyof typeof READY]);
   });
 }
+
+const health = (port: number) =>
+  fetch(`http://127.0.0.1:${port}/health`).then(
+    (response) => response.json() as Promise<Record<string, unknown>>,
+    () => ({}) as Record<string, unknown>,
+  );
+
+test('an installed homeserver updates itself, and its people notice nothing', async (t) => {
+  const { make } = releases(t);
+  const [old, next] = [await make('tarvesk-server', '0.1.0'), await make('tarvesk-server', '0.2.0')];
+  const app = await install(old.archive, emptyFolder(t, 'installed'), 'tarvesk-server');
+  const port = await freePort();
+  const base = await mirror(t, next.served);
+  const server = service(t, {
+    app,
+    entry: old.program.entry,
+    env: {
+      TARVESK_PORTS: String(port),
+      TARVESK_UPDATE_FEEDS: JSON.stringify([`${base}/update/api/${old.program.manifest}`]),
+      TARVESK_UPDATE_NOW: '1',
+    },
+  });
+  await eventually(
+    () => health(port),
+    ({ version }) => version === '0.1.0',
+  );
+
+  const baseUrl = `http://127.0.0.1:${port}`;
+  const device = (name: string) =>
+    clientDevice(t, { userId: `${name}:localhost`, deviceId: `${name}-phone`, baseUrl });
+  const [alice, bob] = [await device('alice'), await device('bob')];
+  const said: string[] = [];
+  for (let count = 0; (await health(port)).version !== '0.2.0'; count++) {
+    said.push(`message ${count}`);
+    await alice.say(bob.userId, `message ${count}`);
+  }
+  await alice.say(bob.userId, 'after the update');
+  await eventually(
+    async () => bob.texts(),
+    (texts) => texts.includes('after the update'),
+  );
+  assert.deepEqual(bob.texts(), [...said, 'after the update']);
+  assert.deepEqual(server.exits, [0]);
+});

@@ -1,33 +1,13 @@
-/** One program as it is installed: plain JavaScript that needs Node and nothing else. */
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { BUILD_SETTINGS } from '@tarvesk/network/releases';
+/** One program as it is installed on a server: plain JavaScript that needs Node and nothing else. */
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { build } from 'esbuild';
 import type { Program } from '../programs.ts';
-import { layPackage, manifestOf, PACKAGES, packagesOf } from './own-code.ts';
-import { layThirdParty } from './third-party.ts';
+import { layCode } from './lay-code.ts';
+import { manifestOf, PACKAGES } from './own-code.ts';
 
 const writeJson = (file: string, value: object): void =>
   writeFileSync(file, `${JSON.stringify(value, null, 2)}\n`);
-
-const THREAD = /new URL\('([^']+\.ts)', import\.meta\.url\)/g;
-
-/** Modules that no import names. */
-function threadsOf(name: string): string[] {
-  const sources = join(PACKAGES, name, 'src');
-  return readdirSync(sources, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && entry.name.endsWith('.ts'))
-    .flatMap(({ parentPath, name: file }) =>
-      Array.from(readFileSync(join(parentPath, file), 'utf8').matchAll(THREAD), ([, thread = '']) =>
-        join(parentPath, thread),
-      ),
-    );
-}
-
-function sourceOf({ entry }: Program): string {
-  const script = join(PACKAGES, '..', entry);
-  return existsSync(script) ? script : script.replace(/js$/, 'ts');
-}
 
 export const versionOf = ({ package: name, version }: Program): string =>
   version === 'VERSION'
@@ -58,34 +38,28 @@ export async function layProgram(
   folder: string,
   { version, key }: { version: string; key: string },
 ): Promise<void> {
-  const packages = join(folder, 'packages');
-  const others = join(packages, 'node_modules');
-  const names = [...packagesOf(program.package)];
-  for (const name of names) {
-    const own = name === program.package;
-    layPackage(name, own ? join(packages, name) : join(others, '@tarvesk', name), own ? version : undefined);
-  }
-  await layThirdParty([sourceOf(program), ...names.flatMap(threadsOf)], others);
-
-  // A release takes updates from whoever has signed it.
-  const updateKeys = [...new Set([key, ...BUILD_SETTINGS.updateKeys])];
-  writeFileSync(
-    join(others, '@tarvesk/network/src/releases/build-settings.js'),
-    `export const BUILD_SETTINGS = ${JSON.stringify({ ...BUILD_SETTINGS, updateKeys }, null, 2)};\n`,
-  );
-  for (const [path, content] of Object.entries(program.files ?? {})) writeJson(join(folder, path), content);
-
+  const { package: name, entry, bundle, files = {} } = program;
+  const own = join('packages', name);
+  await layCode({
+    package: name,
+    entries: [relative(own, entry)],
+    folder: join(folder, own),
+    others: join(folder, 'packages/node_modules'),
+    version,
+    key,
+  });
   await layStarter(folder);
-  const installer = join(PACKAGES, program.package, 'install.sh');
+  const installer = join(PACKAGES, name, 'install.sh');
   if (existsSync(installer))
     writeFileSync(join(folder, 'install.sh'), readFileSync(installer), { mode: 0o755 });
   writeFileSync(join(folder, 'VERSION'), `${version}\n`);
+  for (const [path, content] of Object.entries(files)) writeJson(join(folder, path), content);
   writeJson(join(folder, 'package.json'), {
-    name: program.bundle,
+    name: bundle,
     version,
     private: true,
     type: 'module',
-    scripts: { start: `node start.mjs ${program.entry}` },
+    scripts: { start: `node start.mjs ${entry}` },
     dependencies: {},
   });
 }

@@ -3,7 +3,11 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync
 import { stripTypeScriptTypes } from 'node:module';
 import { dirname, extname, join } from 'node:path';
 
-export const PACKAGES = join(import.meta.dirname, '../../server-core/packages');
+const ROOT = join(import.meta.dirname, '../..');
+export const PACKAGES = join(ROOT, 'server-core/packages');
+
+/** The desktop application stands beside `server-core`. */
+export const sourcesOf = (name: string): string => join(name === 'app' ? ROOT : PACKAGES, name);
 
 export interface Manifest {
   name: string;
@@ -13,7 +17,7 @@ export interface Manifest {
 }
 
 export const manifestOf = (name: string): Manifest =>
-  JSON.parse(readFileSync(join(PACKAGES, name, 'package.json'), 'utf8'));
+  JSON.parse(readFileSync(join(sourcesOf(name), 'package.json'), 'utf8'));
 
 const OURS = '@tarvesk/';
 
@@ -54,7 +58,7 @@ export function layPackage(name: string, folder: string, version?: string): void
   const text = JSON.stringify({ ...manifest, ...(version && { version }) }, null, 2);
   writeFileSync(join(folder, 'package.json'), text.replace(/\.ts"/g, '.js"'));
   for (const part of ['src', 'bin']) {
-    const from = join(PACKAGES, name, part);
+    const from = join(sourcesOf(name), part);
     if (existsSync(from)) copyCode(from, join(folder, part));
   }
 }

@@ -1,7 +1,9 @@
 /** What the administration uses of the rest of the homeserver. */
+
+import type { UdpFleet } from '../calls/index.ts';
 import type { ClusterManager } from '../cluster/index.ts';
+import type { SelfUpdate } from '../self-update/area.ts';
 import type { Services } from '../services.ts';
-import type { UdpFleet } from '../udp-fleet.ts';
 import type { AdminSettings } from './settings.ts';
 
 export interface AdministrationNeeds
@@ -11,6 +13,7 @@ export interface AdministrationNeeds
   readonly fleet: UdpFleet;
   /** The IPv4 addresses of a name. */
   readonly resolve4: (name: string) => Promise<string[]>;
+  readonly selfUpdate: SelfUpdate;
   /** True when no desktop application runs this server. */
   readonly standalone: boolean;
 }

@@ -2,10 +2,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import { AppError, errorMessage } from '@tarvesk/platform';
 import { isFields } from '@tarvesk/wire';
+import { DEFAULT_UDP, newNodeToken, type UdpSettings } from '../calls/index.ts';
 import type { ClusterConfig, Config } from '../config/index.ts';
 import { isValidRetention } from '../retention.ts';
 import type { Store } from '../store/index.ts';
-import { DEFAULT_UDP, newNodeToken, type UdpSettings } from '../udp-fleet.ts';
 
 export interface TierSettings {
   days: number;

@@ -1,7 +1,7 @@
 /** How calls over UDP find this server and the nodes that announce themselves to it. */
 import { AppError } from '@tarvesk/platform';
 import { asText, type Fields } from '@tarvesk/wire';
-import { cleanHost, newNodeToken, type UdpSettings, udpNodeId } from '../udp-fleet.ts';
+import { cleanHost, newNodeToken, type UdpSettings, udpNodeId } from '../calls/index.ts';
 import type { AdministrationNeeds } from './needs.ts';
 import { udpSettings } from './settings.ts';
 

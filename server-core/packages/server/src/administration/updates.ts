@@ -1,29 +1,43 @@
-/** What administrators see of the server's updates. This server does not update itself; it says who does. */
+/** What administrators see of the server's updates, and change in them. */
 import { AppError } from '@tarvesk/platform';
+import { UPDATE_MIRRORS } from '@tarvesk/updates/homeserver';
 import { asText } from '@tarvesk/wire';
 import type { AdministrationNeeds } from './needs.ts';
 
-const MIRRORS = ['auto', 'download', 'ru', 'world'];
 const OFF = 'Автообновление на этом сервере выключено (autoupdate в конфиге)';
 const IN_APP = 'Обновлениями управляет приложение Tarvesk-Server — проверьте их в нём';
 
-export const createUpdates = ({
+export function createUpdates({
   cfg,
   settings,
+  selfUpdate,
   standalone,
-}: Pick<AdministrationNeeds, 'cfg' | 'settings' | 'standalone'>) => ({
-  view: () => ({ enabled: false, reason: standalone ? (cfg.autoupdate ? 'layout' : 'off') : 'app' }),
+}: Pick<AdministrationNeeds, 'cfg' | 'settings' | 'selfUpdate' | 'standalone'>) {
+  function view() {
+    const { updater } = selfUpdate;
+    if (!updater) return { enabled: false, reason: standalone ? (cfg.autoupdate ? 'layout' : 'off') : 'app' };
+    const { lastCheck, lastResult, nextAt: nextCheck, busy, pendingVersion } = updater.state;
+    const mirrors = { mirror: updater.getMirror(), mirrors: updater.mirrors() };
+    return { enabled: true, ...mirrors, lastCheck, lastResult, nextCheck, busy, pendingVersion };
+  }
 
-  check(): never {
-    throw new AppError(standalone ? OFF : IN_APP, { status: 409 });
-  },
+  return {
+    view,
 
-  chooseMirror(value: unknown): string {
-    const mirror = asText(value) || 'auto';
-    if (!MIRRORS.includes(mirror)) throw new AppError('Неизвестное зеркало', { status: 400 });
-    settings.change((draft) => {
-      draft.updateMirror = mirror;
-    });
-    return mirror;
-  },
-});
+    async check() {
+      const { updater } = selfUpdate;
+      if (!updater) throw new AppError(standalone ? OFF : IN_APP, { status: 409 });
+      return { ...(await updater.checkNow()), update: view() };
+    },
+
+    chooseMirror(value: unknown): string {
+      const mirror = asText(value) || 'auto';
+      if (!UPDATE_MIRRORS.some(({ id }) => id === mirror))
+        throw new AppError('Неизвестное зеркало', { status: 400 });
+      settings.change((draft) => {
+        draft.updateMirror = mirror;
+      });
+      return mirror;
+    },
+  };
+}

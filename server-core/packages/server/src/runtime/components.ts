@@ -2,6 +2,7 @@
 import type { HttpClient } from '@tarvesk/platform';
 import { createAccountEnd } from '../account-end/index.ts';
 import { createLockout } from '../accounts/index.ts';
+import { createCalls } from '../calls/index.ts';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
 import {
   createDeliveredCounter,
@@ -16,10 +17,8 @@ import { createMessages } from '../messages/index.ts';
 import { createNotices } from '../notices/index.ts';
 import { createPresence, createPushWake } from '../presence/index.ts';
 import { createPruning } from '../pruning/index.ts';
-import { createRelayHub } from '../realtime/call-relay.ts';
 import { createClientHub } from '../realtime/client-hub.ts';
 import { createLive } from '../realtime/live.ts';
-import { createRelayTickets } from '../realtime/relay-ticket.ts';
 import { createRoomOps } from '../room-ops/index.ts';
 import type { Services } from '../services.ts';
 import { createMediaAccess } from '../storage/index.ts';
@@ -83,8 +82,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
   };
   const notices = createNotices({ ...shared, delivery, rooms });
   const accountEnd = createAccountEnd({ ...shared, pushWake, delivery, rooms });
-  const tickets = createRelayTickets({ store, relayAuth: cfg.relayAuth, now });
-  const relay = createRelayHub(tickets);
+  const calls = createCalls(foundations);
   const hub = createClientHub({ store, live, presence, wakePush, now });
 
   const services: Services = {
@@ -100,11 +98,11 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     media,
     notices,
     messages: createMessages({ ...foundations, delivery, notices, rooms }),
-    tickets,
+    tickets: calls.tickets,
     pruning: createPruning({ ...foundations, rooms }),
     accountEnd,
     legacy: createLegacy({ ...shared, delivery, accountEnd }),
     rooms,
   };
-  return { services, live, hub, relay };
+  return { services, live, hub, calls };
 }

@@ -64,7 +64,7 @@ export function createCondition({ folder, store, tlsCert, now, log }: ConditionN
 export function conditionArea(home: Home): Area {
   const condition = createCondition({ ...home, tlsCert: home.cfg.tlsCert });
   return {
-    routes: healthRoutes(home, condition),
+    routes: healthRoutes(home, condition, home.selfUpdate),
     jobs: [{ name: 'состояние', everyMs: 60_000, run: condition.check, firstAfterMs: 0 }],
   };
 }

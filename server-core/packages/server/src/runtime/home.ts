@@ -2,15 +2,15 @@
 import type { HttpClient } from '@tarvesk/platform';
 import type { Handler, Part } from '@tarvesk/service';
 import type { AdminSettings } from '../administration/index.ts';
+import type { Calls, UdpFleet } from '../calls/index.ts';
 import type { ClusterManager } from '../cluster/index.ts';
 import type { DeaddropFed } from '../deaddrop-fed/index.ts';
 import type { Access, RouteRequest } from '../http/route.ts';
 import type { ServerIdentity } from '../identity.ts';
-import type { RelayHub } from '../realtime/call-relay.ts';
 import type { ClientHub } from '../realtime/client-hub.ts';
 import type { LiveSockets } from '../realtime/live.ts';
+import type { SelfUpdate } from '../self-update/area.ts';
 import type { Services } from '../services.ts';
-import type { UdpFleet } from '../udp-fleet.ts';
 
 /** Everything that stands before the ports open. Each area names what it takes of it. */
 export interface Home extends Services {
@@ -25,11 +25,12 @@ export interface Home extends Services {
   readonly fleet: UdpFleet;
   readonly live: LiveSockets;
   readonly hub: ClientHub;
-  readonly relay: RelayHub;
+  readonly calls: Calls;
   /** The second road to other homeservers; null while it is switched off. */
   readonly ddfed: DeaddropFed | null;
   /** Answers a post of another homeserver that came by another road. Only once the ports are open. */
   readonly take: Handler['take'];
+  readonly selfUpdate: SelfUpdate;
   /** This process is the headless homeserver: nobody else updates it or runs its bots. */
   readonly standalone: boolean;
 }

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { createHostLookup, createHttpClient, lockDataFolder } from '@tarvesk/platform';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
+import { duringLongWork } from '@tarvesk/updates/homeserver';
 import {
   applyAdminSettings,
   fillTierSettings,
@@ -11,6 +12,7 @@ import {
   udpSettings,
   usableFolders,
 } from '../administration/index.ts';
+import { createUdpFleet } from '../calls/index.ts';
 import { createClusterManager } from '../cluster/index.ts';
 import type { Config } from '../config/index.ts';
 import type { DeaddropFed } from '../deaddrop-fed/index.ts';
@@ -18,7 +20,6 @@ import { loadServerIdentity } from '../identity.ts';
 import { createRules } from '../rules.ts';
 import { StorageManager } from '../storage/index.ts';
 import { Store } from '../store/index.ts';
-import { createUdpFleet } from '../udp-fleet.ts';
 import { dropPrivateChannelSecrets } from './channel-secrets.ts';
 import { createComponents } from './components.ts';
 import { openDeadDrops } from './dead-drops.ts';
@@ -57,7 +58,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   const closing = (close: () => void) => void opened.push({ close });
 
   closing(lockDataFolder(folder, !cfg.storePath));
-  const store = new Store(cfg.storePath, { now, log: print });
+  const store = duringLongWork(() => new Store(cfg.storePath, { now, log: print, version }));
   closing(() => store.close());
   const settings = loadAdminSettings(store, log);
   const { adminCfg } = settings;
@@ -93,5 +94,19 @@ export function openHome(start: Start, opened: Area[]): Home {
   const foundations = { cfg, rules, store, storage, identity, http, version, now, log };
   const { services, ...live } = createComponents({ ...foundations, deadDrops: () => ddfed });
   ddfed = openDeadDrops({ services, identity, folder, http, take, print });
-  return { ...services, ...live, ddfed, identity, http, folder, settings, cluster, fleet, standalone, take };
+  const selfUpdate = { updater: null };
+  return {
+    ...services,
+    ...live,
+    selfUpdate,
+    ddfed,
+    identity,
+    http,
+    folder,
+    settings,
+    cluster,
+    fleet,
+    standalone,
+    take,
+  };
 }

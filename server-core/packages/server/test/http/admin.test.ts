@@ -8,9 +8,9 @@ import {
   fillUdpSettings,
   loadAdminSettings,
 } from '../../src/administration/index.ts';
+import { createUdpFleet } from '../../src/calls/index.ts';
 import { loadConfig } from '../../src/config/index.ts';
 import { adminRoutes } from '../../src/http/admin/index.ts';
-import { createUdpFleet } from '../../src/udp-fleet.ts';
 import { DOMAIN, startFixture, type TestServices } from './fixture.ts';
 
 const DNS_SECRET = 'dns-token-of-the-file';
@@ -43,6 +43,7 @@ function routes(services: TestServices) {
         if (name === 'x.org') return ['10.0.0.1', '10.0.0.2', '10.0.0.1'];
         throw new Error('queryA ENOTFOUND');
       },
+      selfUpdate: { updater: null },
       standalone: false,
     }),
   );

@@ -1,0 +1,55 @@
+/** A program's code with all that it imports, as JavaScript that runs wherever it is put. */
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { BUILD_SETTINGS } from '@tarvesk/network/releases';
+import { layPackage, packagesOf, sourcesOf } from './own-code.ts';
+import { layThirdParty } from './third-party.ts';
+
+const THREAD = /new URL\('([^']+\.ts)', import\.meta\.url\)/g;
+
+/** Modules that no import names. */
+function threadsOf(name: string): string[] {
+  const sources = join(sourcesOf(name), 'src');
+  return readdirSync(sources, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && entry.name.endsWith('.ts'))
+    .flatMap(({ parentPath, name: file }) =>
+      Array.from(readFileSync(join(parentPath, file), 'utf8').matchAll(THREAD), ([, thread = '']) =>
+        join(parentPath, thread),
+      ),
+    );
+}
+
+export interface Code {
+  /** A folder of `server-core/packages`, or `app`. */
+  readonly package: string;
+  /** The modules that are started, as they are named in a release: `src/main.js`. */
+  readonly entries: readonly string[];
+  /** Where the package goes, and the folder `node_modules`, in or above it, for all others. */
+  readonly folder: string;
+  readonly others: string;
+  readonly version: string;
+  /** The public half of the key that signs the release: from whoever has it, it takes updates. */
+  readonly key: string;
+}
+
+export async function layCode(code: Code): Promise<void> {
+  const { package: program, folder, others, version, key } = code;
+  const names = [...packagesOf(program)];
+  for (const name of names) {
+    if (name === program) layPackage(name, folder, version);
+    else layPackage(name, join(others, '@tarvesk', name));
+  }
+  const sources = code.entries.map((entry) => {
+    const script = join(sourcesOf(program), entry);
+    return existsSync(script) ? script : script.replace(/js$/, 'ts');
+  });
+  await layThirdParty([...sources, ...names.flatMap(threadsOf)], others);
+
+  // As far from the own packages as in the repository, where they read it.
+  writeFileSync(join(others, 'VERSION'), `${version}\n`);
+  const updateKeys = [...new Set([key, ...BUILD_SETTINGS.updateKeys])];
+  writeFileSync(
+    join(others, '@tarvesk/network/src/releases/build-settings.js'),
+    `export const BUILD_SETTINGS = ${JSON.stringify({ ...BUILD_SETTINGS, updateKeys }, null, 2)};\n`,
+  );
+}

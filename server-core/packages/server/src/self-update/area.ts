@@ -1,0 +1,61 @@
+/** Keeps a homeserver that runs as a service on the newest release. */
+import { fileURLToPath } from 'node:url';
+import { within } from '@tarvesk/platform';
+import {
+  type AutoUpdateHandle,
+  answersOn,
+  bootOk,
+  isRelease,
+  startAutoUpdate,
+} from '@tarvesk/updates/homeserver';
+import type { Area, Home } from '../runtime/home.ts';
+import { mediaFolders } from '../runtime/settings.ts';
+
+/** The updater once it runs; null for a server that somebody else keeps up to date. */
+export interface SelfUpdate {
+  updater: AutoUpdateHandle | null;
+}
+
+/** As with an operator's stop: what is on its way to other homeservers gets into the outbox. */
+const CLOSE_WITHIN_MS = 10_000;
+const APP = fileURLToPath(new URL('../../../..', import.meta.url));
+
+/** All that belongs to the operator and must never go with an old release. */
+function ownPaths({ cfg, folder, settings }: Pick<Home, 'cfg' | 'folder' | 'settings'>): string[] {
+  const { TARVESK_CONFIG, TARVESK_TLS_DIR } = process.env;
+  const media = mediaFolders(cfg, settings.adminCfg.storagePaths ?? []);
+  const named = [TARVESK_CONFIG, TARVESK_TLS_DIR, cfg.tlsCert, cfg.tlsKey];
+  return [folder, ...media, ...named].filter((path): path is string => Boolean(path));
+}
+
+export function selfUpdateArea(home: Home): Area {
+  const { cfg, version, settings, calls, selfUpdate } = home;
+  const log = (line: string) => home.log(`[autoupdate] ${line}`);
+  let endTrial = () => {};
+  return {
+    start({ boundPorts, closeAll, closed }) {
+      // Also with updates off: a release that was installed before would stay on trial for good.
+      if (isRelease(APP)) {
+        const isStaging = () => selfUpdate.updater?.state.busy === true;
+        endTrial = bootOk({ app: APP, answers: () => answersOn(boundPorts[0]), isStaging, log });
+      }
+      selfUpdate.updater = startAutoUpdate({
+        cfg,
+        version,
+        app: APP,
+        keep: ownPaths(home),
+        getMirror: () => settings.adminCfg.updateMirror,
+        isBusy: calls.busy,
+        beforeExit() {
+          closeAll();
+          return within(CLOSE_WITHIN_MS, closed);
+        },
+        log,
+      });
+    },
+    stop() {
+      endTrial();
+      selfUpdate.updater?.stop();
+    },
+  };
+}
