@@ -1,6 +1,7 @@
 /** What the homeserver's components offer each other, each under its own name; wired once in `runtime/components.ts`. */
 import type { AccountEnd } from './account-end/index.ts';
 import type { Lockout } from './accounts/index.ts';
+import type { RelayTickets } from './calls/index.ts';
 import type { Config } from './config/index.ts';
 import type { DeliveredCounter, Delivery, ScheduledSends } from './delivery/index.ts';
 import type { Federation } from './federation/index.ts';
@@ -9,7 +10,7 @@ import type { Messages } from './messages/index.ts';
 import type { Notices } from './notices/index.ts';
 import type { Presence, PushWake } from './presence/index.ts';
 import type { Pruning } from './pruning/index.ts';
-import type { Live, RelayTickets } from './realtime/index.ts';
+import type { Live } from './realtime/index.ts';
 import type { RoomDispatcher } from './room-ops/index.ts';
 import type { Rules } from './rules.ts';
 import type { MediaAccess, StorageManager } from './storage/index.ts';

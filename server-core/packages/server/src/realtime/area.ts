@@ -1,5 +1,5 @@
-/** The live connections: of clients, and of calls that are relayed here. */
-import { LIVE_PATH, RELAY_PATH } from '@tarvesk/wire';
+/** The live connections of clients. */
+import { LIVE_PATH } from '@tarvesk/wire';
 import type { Area, Home } from '../runtime/home.ts';
 import { createRepush, repushEveryMs, repushMsFromEnv } from './repush.ts';
 
@@ -15,9 +15,3 @@ export function realtimeArea({ store, live, hub, now }: Pick<Home, 'store' | 'li
     stop: hub.close,
   };
 }
-
-export const callRelayArea = ({ relay }: Pick<Home, 'relay'>): Area => ({
-  upgrades: { [RELAY_PATH]: relay.handleUpgrade },
-  jobs: [{ name: 'пульс звонков', everyMs: 30_000, run: relay.heartbeat }],
-  stop: relay.close,
-});

@@ -20,9 +20,3 @@ export interface Live {
   /** Closes the sockets whose login no longer exists, and those that speak for `revokedDevice`, each after `frame`. */
   closeDeadLogins(userId: string, frame?: RealtimeFrame, revokedDevice?: string): void;
 }
-
-export interface RelayTickets {
-  relayTicket(callId: string): string;
-  /** Judges the ticket as it came. */
-  relayTicketOk(callId: string, ticket: unknown): boolean;
-}

@@ -10,14 +10,14 @@ import { type Envelope, LIVE_PATH, RELAY_PATH } from '@tarvesk/wire';
 import { WebSocket } from 'ws';
 import { listen } from '../../../../../tests/ports.ts';
 import { newToken } from '../../src/accounts/index.ts';
+import { createRelayTickets } from '../../src/calls/relay-ticket.ts';
+import { createRelayHub } from '../../src/calls/web-relay.ts';
 import { createDelivery } from '../../src/delivery/index.ts';
 import { createAskHome } from '../../src/federation/ask-home.ts';
 import type { Federation, FederationResult } from '../../src/federation/index.ts';
 import { createPresence } from '../../src/presence/index.ts';
-import { createRelayHub } from '../../src/realtime/call-relay.ts';
 import { createClientHub } from '../../src/realtime/client-hub.ts';
 import { createLive } from '../../src/realtime/live.ts';
-import { createRelayTickets } from '../../src/realtime/relay-ticket.ts';
 import { createRules } from '../../src/rules.ts';
 import { Store } from '../../src/store/index.ts';
 

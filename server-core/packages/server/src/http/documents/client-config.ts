@@ -1,8 +1,9 @@
 /** What a client learns before it signs in; other homeservers take any answer as proof that a server is here. */
+
+import type { UdpFleet } from '../../calls/index.ts';
 import type { ClusterManager } from '../../cluster/index.ts';
 import type { Config } from '../../config/index.ts';
 import type { Services } from '../../services.ts';
-import type { UdpFleet } from '../../udp-fleet.ts';
 import { any, type Route } from '../route.ts';
 import { baseAddressOf } from './discovery.ts';
 

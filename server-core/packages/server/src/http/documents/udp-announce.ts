@@ -2,8 +2,8 @@
 
 import type { Fields } from '@tarvesk/wire';
 import { UDP_ANNOUNCE_PATH } from '@tarvesk/wire';
+import { UDP_NODE_TTL, type UdpFleet } from '../../calls/index.ts';
 import type { Services } from '../../services.ts';
-import { UDP_NODE_TTL, type UdpFleet } from '../../udp-fleet.ts';
 import { post, type Route } from '../route.ts';
 
 export const udpAnnounceRoutes = (

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
 import { WebSocket } from 'ws';
-import { createRelayTickets } from '../../src/realtime/relay-ticket.ts';
-import { type LiveServer, startLiveServer } from './fixture.ts';
+import { createRelayTickets } from '../../src/calls/relay-ticket.ts';
+import { type LiveServer, startLiveServer } from '../realtime/fixture.ts';
 
 const CALL = '0123456789abcdef';
 

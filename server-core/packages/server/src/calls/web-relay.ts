@@ -1,10 +1,10 @@
-/** Forwards the encrypted media of calls between the sockets that joined under the same call id. */
+/** Forwards the encrypted media of calls between the WebSockets that joined under the same call id. */
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type CallLeg, createCallTable, readJoinFrame } from '@tarvesk/relay';
 import { type Server, WebSocket, WebSocketServer } from 'ws';
-import type { RelayTickets } from './types.ts';
+import type { RelayTickets } from './relay-ticket.ts';
 
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 const MAX_LEGS = 4;

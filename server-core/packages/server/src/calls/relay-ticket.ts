@@ -2,7 +2,12 @@
 import { createHmac, timingSafeEqual } from 'node:crypto';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import type { Store } from '../store/index.ts';
-import type { RelayTickets } from './types.ts';
+
+export interface RelayTickets {
+  relayTicket(callId: string): string;
+  /** Judges the ticket as it came. */
+  relayTicketOk(callId: string, ticket: unknown): boolean;
+}
 
 /** Until then calls of clients that know no tickets are relayed, unless the server is set to "strict". */
 const RELAY_STRICT_AT = Date.parse('2026-11-01T00:00:00Z');

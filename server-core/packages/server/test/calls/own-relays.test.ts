@@ -6,19 +6,14 @@ import { type TestContext, test } from 'node:test';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { connectStealth } from '@tarvesk/transport';
 import { freePorts } from '../../../../../tests/ports.ts';
-import { startCallRelays } from '../../src/calls/index.ts';
+import { createOwnRelays } from '../../src/calls/own-relays.ts';
 
 async function start(t: TestContext, cfg: { relayUrl?: string; startRelay?: boolean }, env = {}) {
   const lines: string[] = [];
   const note = (line: string) => void lines.push(line);
   const tickets = { relayTicketOk: (_: string, ticket: unknown) => ticket === 'good' };
-  const relays = await startCallRelays({
-    cfg: { relayUrl: undefined, ...cfg },
-    tickets,
-    env,
-    log: note,
-    print() {},
-  });
+  const relays = createOwnRelays({ cfg: { relayUrl: undefined, ...cfg }, tickets, env, log: note });
+  await relays.start();
   t.after(relays.stop);
   return { relays, lines };
 }

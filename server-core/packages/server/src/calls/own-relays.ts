@@ -1,0 +1,95 @@
+/** The call relays that a homeserver runs itself: the stealth relay, the reflector and the UDP relay. */
+import { errorMessage } from '@tarvesk/basics';
+import {
+  createRelay,
+  createRendezvous,
+  createUdpRelay,
+  portSetting,
+  RENDEZVOUS_PORT,
+  type Relay,
+  UDP_RELAY_PORT,
+} from '@tarvesk/relay';
+import type { Config } from '../config/index.ts';
+import type { RelayTickets } from './relay-ticket.ts';
+
+export interface OwnRelays {
+  /** Completes when all have been tried: one that can't start is logged, and keeps neither the others nor the server from starting. */
+  start(): Promise<void>;
+  /** Whether a call runs over the stealth relay: an update would cut it. */
+  busy(): boolean;
+  /** Ends the calls as well, and gives the ports back. */
+  stop(): void;
+}
+
+interface OwnRelayNeeds {
+  readonly cfg: Pick<Config, 'relayUrl' | 'startRelay'>;
+  readonly tickets: Pick<RelayTickets, 'relayTicketOk'>;
+  readonly env?: NodeJS.ProcessEnv;
+  readonly log: (line: string) => void;
+}
+
+interface Service {
+  readonly port: number;
+  close(): void;
+}
+
+/** "stealth://host:8810" gives 8810; an address without a port names a relay that runs elsewhere. */
+const relayPort = (relayUrl = ''): number => Number(/:(\d+)\s*$/.exec(relayUrl)?.[1] ?? 0);
+
+/** The relays say the same as this server does. */
+const silent = { log: () => {} };
+
+export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRelayNeeds): OwnRelays {
+  const running: Service[] = [];
+  let calls: Relay['calls'] | undefined;
+  let stopped = false;
+
+  async function start<S extends Service>(
+    up: string,
+    down: string,
+    create: () => Promise<S>,
+  ): Promise<S | null> {
+    try {
+      const service = await create();
+      running.push(service);
+      // The server was told to end in the meantime.
+      if (stopped) stop();
+      else log(`✅ ${up}${service.port}`);
+      return service;
+    } catch (error) {
+      log(`⚠ ${down}: ${errorMessage(error)}`);
+      return null;
+    }
+  }
+
+  async function stealthRelay(port: number): Promise<Relay> {
+    const psk = env.TARVESK_RELAY_PSK;
+    if (!psk) throw new Error('не задан TARVESK_RELAY_PSK, общий ключ реле и клиентов');
+    return createRelay({ psk, port, verify: tickets.relayTicketOk, ...silent });
+  }
+
+  function stop(): void {
+    stopped = true;
+    for (const { close } of running.splice(0)) close();
+  }
+
+  return {
+    async start() {
+      if (cfg.startRelay === false || env.TARVESK_NO_INPROC_RELAY === '1') return;
+      const port = relayPort(cfg.relayUrl);
+      if (port) {
+        const names = ['relay для звонков слушает :', `relay НЕ запущен на :${port}`] as const;
+        const relay = await start(...names, () => stealthRelay(port));
+        calls = relay?.calls;
+      }
+      await start('rendezvous (наш STUN) слушает UDP :', 'rendezvous НЕ запущен', async () =>
+        createRendezvous({ port: portSetting('TARVESK_RENDEZVOUS_PORT', RENDEZVOUS_PORT, env), ...silent }),
+      );
+      await start('UDP-реле звонков слушает UDP :', 'UDP-реле НЕ запущено', async () =>
+        createUdpRelay({ port: portSetting('TARVESK_UDP_RELAY_PORT', UDP_RELAY_PORT, env), ...silent }),
+      );
+    },
+    busy: () => (calls?.size ?? 0) > 0,
+    stop,
+  };
+}
