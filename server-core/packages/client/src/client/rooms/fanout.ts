@@ -1,7 +1,8 @@
 /** Messages to groups without a key of their own: one envelope for each device of every other participant. */
+
+import { inParallel } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { attempt } from '../../util/attempt.ts';
-import { inParallel } from '@tarvesk/basics';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { Inner } from '../types/inner.ts';

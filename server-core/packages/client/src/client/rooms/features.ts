@@ -20,6 +20,7 @@ import { roomRequests } from './requests.ts';
 import { sectionHealing } from './sections/healing.ts';
 import { sectionKeys } from './sections/keys.ts';
 import { sectionManaging } from './sections/manage.ts';
+import { sectionMoving } from './sections/moving.ts';
 import { sectionNames } from './sections/names.ts';
 import { sectionPosting } from './sections/posting.ts';
 import { roomSending } from './send.ts';
@@ -63,6 +64,7 @@ function rooms(c: Client): RoomMembers & { rooms: Rooms } {
     ...sectionHealing(c),
     ...sectionNames(c),
     ...sectionManaging(c),
+    ...sectionMoving(c),
     ...groupLock(c),
     rooms: {
       keys,

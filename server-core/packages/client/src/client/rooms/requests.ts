@@ -84,7 +84,11 @@ export function roomRequests(c: Needs): RoomRequests {
     join: (roomId) => change('join', { roomId }),
     leave: (roomId) => post('leave', { roomId }),
     setRoomRole: (roomId, userId, role) => change('role', { roomId, userId, role }),
-    transferRoom: (roomId, newOwner) => change('transfer', { roomId, newOwner }),
+    async transferRoom(roomId, newOwner) {
+      // Afterwards nobody could: closed sections and older epochs would stay unreadable for all.
+      await c.rooms.handOverKeys(await c.getRoom(roomId), newOwner);
+      return change('transfer', { roomId, newOwner });
+    },
 
     async kickMember(roomId, userId) {
       const room = await change('kick', { roomId, userId });

@@ -20,6 +20,7 @@ import type { RoomRequests } from './requests.ts';
 import type { SectionHealingMembers } from './sections/healing.ts';
 import type { SectionGrants, SectionKeyMembers } from './sections/keys.ts';
 import type { SectionManagingMembers } from './sections/manage.ts';
+import type { SectionMovingMembers } from './sections/moving.ts';
 import type { SectionNameMembers } from './sections/names.ts';
 import type { SectionPostingMembers } from './sections/posting.ts';
 import type { RoomSendMembers } from './send.ts';
@@ -55,6 +56,7 @@ export interface RoomMembers
     SectionHealingMembers,
     SectionNameMembers,
     SectionManagingMembers,
+    SectionMovingMembers,
     LockMembers {}
 
 export interface Rooms extends KeyWraps, KeyOrigin, SeenViews, SharedKeySending, PostKeys, SectionGrants {

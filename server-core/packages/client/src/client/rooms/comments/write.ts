@@ -28,7 +28,7 @@ export interface CommentOptions {
   readonly sec?: string | null;
 }
 
-type SealedComment = SealedObject & { readonly sk?: 1 };
+type SealedComment = SealedObject & { readonly sk?: 1; readonly sec?: string };
 
 /** `thread` is the id of the commented post. */
 export interface CommentWritingMembers {
@@ -96,7 +96,7 @@ export function commentWriting(c: Needs): CommentWritingMembers {
     async _sealComment(room, inner, sec = null) {
       const isClosed = sec !== null && secById(room, sec) !== null && !secOpen(room, sec);
       const key = isClosed ? await c._secKeyFor(room, sec) : await c._commentKey(room);
-      return { ...(await c.rooms.sealSigned(room.id, key, inner)), ...(isClosed && { sk: 1 }) };
+      return { ...(await c.rooms.sealSigned(room.id, key, inner)), ...(isClosed && { sec, sk: 1 }) };
     },
 
     async _commentSend(room, path, body, inner, sec = null) {
@@ -109,7 +109,7 @@ export function commentWriting(c: Needs): CommentWritingMembers {
           // The post lies in a closed section, or that one's key was changed meanwhile.
           const isOtherKey = statusOf(error) === 409 && codeOf(error) === 'sec-epoch';
           if (!isOtherKey || retries === RETRIES) throw error;
-          if (error instanceof RequestError) section = nonEmpty(error.sec) ?? section;
+          if (error instanceof RequestError && error.sec !== undefined) section = nonEmpty(error.sec);
           view = await c.getRoom(room.id);
         }
       }

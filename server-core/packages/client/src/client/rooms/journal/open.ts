@@ -57,8 +57,12 @@ const readText = (object: Fields, { editedAt }: JournalPost) => ({
 
 export function postOpening(c: Needs): { members: PostOpeningMembers; keys: PostKeys } {
   function open({ keyRoom, epoch, nonce, ct }: JournalPost): Fields | string {
-    const key = c.rooms.keys.get(keyRoom, epoch);
-    return key ? (openObject(key, nonce, ct) ?? NOT_OPENED) : NO_KEY;
+    const { keys } = c.rooms;
+    const key = keys.get(keyRoom, epoch);
+    if (!key) return NO_KEY;
+    const object = openObject(key, nonce, ct);
+    keys.tried(keyRoom, epoch, object !== null);
+    return object ?? (keys.isDoubtful(keyRoom, epoch) ? NO_KEY : NOT_OPENED);
   }
 
   /** Null for an author whose word it is. */
@@ -137,7 +141,8 @@ export function postOpening(c: Needs): { members: PostOpeningMembers; keys: Post
       async loadKeysFor(roomId, posts, { force = false } = {}) {
         const lacking = posts.filter((post) => {
           const { keyRoom, epoch, ct } = readPost(roomId, post);
-          return ct !== '' && c.rooms.keys.get(keyRoom, epoch) === null;
+          const { keys } = c.rooms;
+          return ct !== '' && (keys.get(keyRoom, epoch) === null || keys.isDoubtful(keyRoom, epoch));
         });
         const sections = new Set(lacking.map(closedSection));
         const loads = Array.from(sections, (sec) =>

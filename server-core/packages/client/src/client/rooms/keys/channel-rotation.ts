@@ -1,9 +1,10 @@
 /** Hands out a channel's key, and opens a new epoch when somebody must be cut off. */
+
+import { inParallel } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, numberOr } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
-import { inParallel } from '@tarvesk/basics';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isPublicChannel, keyHoldersOf, type RoomView } from '../room-view.ts';
 import { lostKeyWatch } from './lost-key.ts';

@@ -30,6 +30,13 @@ export interface KeyStore {
   unprovenWrapper(keyRoom: string, epoch: number): string | null;
   /** `isIssuer` false: another wrap may replace the key. */
   judge(keyRoom: string, epoch: number, isIssuer: boolean): void;
+  /** Whether the key opened a text that was sealed under this epoch. */
+  tried(keyRoom: string, epoch: number, hasOpened: boolean): void;
+  /**
+   * It has failed and never opened anything: any participant of a shared-key group may have given it. Another one takes its
+   * place, and nothing is sent under it.
+   */
+  isDoubtful(keyRoom: string, epoch: number): boolean;
 }
 
 const EPOCH = /^[1-9]\d{0,14}$/;
@@ -54,6 +61,11 @@ export function mergedKeys(...states: readonly (ChannelKeys | null | undefined)[
 export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | '_track' | 'commit'>): KeyStore {
   /** Wraps of nobody who may issue the key. */
   const refused = new Set<string>();
+  /** Keys that have opened something, or were made here. */
+  const good = new Set<string>();
+  const doubtful = new Set<string>();
+  /** Who wrapped it; two who give the same key are not both wrong. */
+  const givenBy = new Map<string, string | undefined>();
   const nameOf = (keyRoom: string, epoch: string | number): string => `${keyRoom} ${epoch}`;
 
   function keysOf(keyRoom: string): Record<string, string> {
@@ -65,15 +77,25 @@ export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | '_tra
     // Frames may name rooms that do not exist: asking leaves nothing in the saved state.
     of: (keyRoom) => c.channelKeys[keyRoom] ?? {},
     get: (keyRoom, epoch) => c.channelKeys[keyRoom]?.[epoch] ?? null,
-    lacks: (keyRoom, epoch) => !c.channelKeys[keyRoom]?.[epoch] || refused.has(nameOf(keyRoom, epoch)),
+    lacks(keyRoom, epoch) {
+      const name = nameOf(keyRoom, epoch);
+      return !c.channelKeys[keyRoom]?.[epoch] || refused.has(name) || doubtful.has(name);
+    },
 
     put(keyRoom, epoch, key, wrappedBy) {
       const name = nameOf(keyRoom, epoch);
       const held = c.channelKeys[keyRoom]?.[epoch];
       if (!isKeyOf(epoch, key)) return false;
       if (wrappedBy === undefined && held === key) c._unprovenKeys.delete(name);
-      if (held && (!refused.has(name) || wrappedBy === c._unprovenKeys.get(name))) return false;
+      const isOtherWrap = refused.has(name) && wrappedBy !== c._unprovenKeys.get(name);
+      const isOtherKey = doubtful.has(name) && held !== key;
+      if (held && !isOtherWrap && !isOtherKey) {
+        if (held === key && wrappedBy !== givenBy.get(name)) doubtful.delete(name);
+        return false;
+      }
       refused.delete(name);
+      doubtful.delete(name);
+      givenBy.set(name, wrappedBy);
       keysOf(keyRoom)[epoch] = key;
       if (wrappedBy === undefined) c._unprovenKeys.delete(name);
       else c._unprovenKeys.set(name, wrappedBy);
@@ -84,6 +106,7 @@ export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | '_tra
       if (c.channelKeys[keyRoom]?.[epoch]) throw new Error(`Ключ эпохи ${epoch} уже есть`);
       const key = randomHex(32);
       keysOf(keyRoom)[epoch] = key;
+      good.add(nameOf(keyRoom, epoch));
       // Nobody else has the key yet: a crash now would leave an epoch that no one can read.
       c._track({});
       void attempt(() => c.commit({ force: true }));
@@ -91,6 +114,17 @@ export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | '_tra
     },
 
     unprovenWrapper: (keyRoom, epoch) => c._unprovenKeys.get(nameOf(keyRoom, epoch)) ?? null,
+
+    tried(keyRoom, epoch, hasOpened) {
+      const name = nameOf(keyRoom, epoch);
+      if (hasOpened) {
+        good.add(name);
+        doubtful.delete(name);
+      } else if (!good.has(name)) {
+        doubtful.add(name);
+      }
+    },
+    isDoubtful: (keyRoom, epoch) => doubtful.has(nameOf(keyRoom, epoch)),
 
     judge(keyRoom, epoch, isIssuer) {
       const name = nameOf(keyRoom, epoch);

@@ -1,6 +1,7 @@
 /** Which keys may be sent under. The homeserver can store a wrap of its own making: it opens, but is nobody's. */
-import { canReadSec, isManager, secById } from '../../../room-rights/index.ts';
+
 import { inParallel } from '@tarvesk/basics';
+import { canReadSec, isManager, secById } from '../../../room-rights/index.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isPublicChannel, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
 import type { RoomKey } from '../shared-key/sending.ts';
@@ -104,6 +105,7 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
 
     async sendingKey(room, { sec = null, epoch = currentEpoch(room, sec) } = {}) {
       const keyRoom = keyRoomOf(room, sec);
+      if (keys.isDoubtful(keyRoom, epoch)) return null;
       const wrapper = keys.unprovenWrapper(keyRoom, epoch);
       if (wrapper !== null && !(wrapper === FROM_SERVER && isPublicChannel(room))) {
         const isProven =

@@ -1,8 +1,9 @@
 /** Brings the keys of closed sections to readers who were let in while nobody gave them any. */
+import { numberOr } from '@tarvesk/wire';
 import { canReadSec, isManager, secList, secOpen } from '../../../room-rights/index.ts';
 import { after, type Timer } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
-import { lostKeyWatch } from '../keys/lost-key.ts';
+import { keptKeyWatch, lostKeyWatch } from '../keys/lost-key.ts';
 import { secKeyRoom } from '../keys/origin.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
 import type { SectionKeyReport } from './keys.ts';
@@ -40,6 +41,7 @@ const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
 export function sectionHealing(c: Needs): SectionHealingMembers {
   const waiting = new Map<string, Timer>();
   const isLost = lostKeyWatch();
+  const isKept = keptKeyWatch();
 
   async function heal(room: RoomView, section: SectionView): Promise<SectionHeal | null> {
     const sec = section.id;
@@ -52,7 +54,12 @@ export function sectionHealing(c: Needs): SectionHealingMembers {
     const isUseless = async () =>
       (await c.rooms.isUnproven(room, sec)) ||
       (await c._secOp(room.id, 'sec-missing', { id: sec })).holders === 0;
-    if (!(await isLost(secKeyRoom(room.id, sec), isUseless))) return null;
+    if (!(await isLost(secKeyRoom(room.id, sec), isUseless))) {
+      const { holders, total } = await c._secOp(room.id, 'sec-missing', { id: sec });
+      const tryAgain = () => c.secHeal(room.id).catch(() => []);
+      const isAlone = holders === 1 && numberOr(total, 0) > 1;
+      if (!isAlone || !isKept(`${secKeyRoom(room.id, sec)} ${epoch}`, tryAgain)) return null;
+    }
     return { sec, ...(await c.secRotate(room.id, sec, epoch)) };
   }
 

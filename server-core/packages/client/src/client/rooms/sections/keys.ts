@@ -1,17 +1,19 @@
 /** The keys of closed sections: which one to write with, where they come from, and who is given them. */
+
+import { inParallel } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, fieldsOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { canReadSec, secById, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
-import { inParallel } from '@tarvesk/basics';
+import { mayPassLater } from '../../net/outbox.ts';
 import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';
-import { type KeyGrant, openedEpoch } from '../keys/channel-rotation.ts';
+import { GRANT_PATH, type KeyGrant, openedEpoch } from '../keys/channel-rotation.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
 import { secKeyRoom } from '../keys/origin.ts';
-import { epochOf, type RoomView } from '../room-view.ts';
+import { epochOf, isSharedKeyGroup, type RoomView } from '../room-view.ts';
 import type { RoomKey } from '../shared-key/sending.ts';
 
 const LOAD_EVERY_MS = 4000;
@@ -47,6 +49,13 @@ export interface SectionKeyMembers {
 export interface SectionGrants {
   /** Gives the user every held key of the sections that they may read. */
   grantSectionKeys(room: RoomView, userId: string): Promise<void>;
+  /** Gives the coming owner all that this device can read. Fails when the homeserver does not take it now. */
+  handOverKeys(room: RoomView, userId: string): Promise<void>;
+}
+
+/** What is refused now is refused at every try. */
+function passOverRefusal(error: unknown): void {
+  if (mayPassLater(error)) throw error;
 }
 
 type Needs = Pick<
@@ -56,6 +65,7 @@ type Needs = Pick<
   | '_post'
   | '_secIssueKey'
   | '_secOp'
+  | 'ensureChannelKeys'
   | 'ensureSecKeys'
   | 'getRoom'
   | 'rooms'
@@ -193,6 +203,21 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; grants: Sec
           if (!canReadSec(room, id, userId) || !canReadSec(room, id, c.userId)) continue;
           const grants = await grantsFor(userId, await c.rooms.shareableKeys(room, id));
           if (grants.length > 0) await c._secOp(room.id, 'sec-grant', { id, grants });
+        }
+      },
+
+      async handOverKeys(room, userId) {
+        if (room.type !== 'channel' && !isSharedKeyGroup(room)) return;
+        await c.ensureChannelKeys(room.id);
+        const give = async (keyRoom: string, post: (grants: KeyGrant[]) => Promise<unknown>) => {
+          const grants = await grantsFor(userId, Object.entries(c.rooms.keys.of(keyRoom)));
+          if (grants.length > 0) await post(grants).catch(passOverRefusal);
+        };
+        await give(room.id, (grants) => c._post(GRANT_PATH, { roomId: room.id, grants }));
+        for (const { id } of secList(room)) {
+          if (!canReadSec(room, id, c.userId)) continue;
+          await c.ensureSecKeys(room.id, id);
+          await give(secKeyRoom(room.id, id), (grants) => c._secOp(room.id, 'sec-grant', { id, grants }));
         }
       },
     },

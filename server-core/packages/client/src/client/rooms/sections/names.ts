@@ -1,9 +1,9 @@
 /** Names and icons of sections: sealed with the room's key, so that the homeserver sees ids only. */
 import { asText, fieldsOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
-import { secList } from '../../../room-rights/index.ts';
+import { isManager, secList } from '../../../room-rights/index.ts';
 import type { Client } from '../../types/client.ts';
 import { openObject } from '../keys/opening.ts';
-import type { RoomView, SectionView } from '../room-view.ts';
+import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
 import { type RoomKey, type SealedObject, sealObject } from '../shared-key/sending.ts';
 
 const MAX_NAME = 64;
@@ -21,10 +21,23 @@ export interface SectionNameMembers {
   /** Null as long as the room's key is not loaded. */
   secMeta(roomId: string, section: SectionView): SectionLabel | null;
   secName(roomId: string, section: SectionView): string | null;
+  /** Newcomers to a group with hidden history get no older keys: a manager's device seals the names with today's. */
+  _renewSecNames(room: RoomView): Promise<void>;
   sectionsOf(roomId: string, room?: RoomView): Promise<(SectionView & { name: string | null })[]>;
 }
 
-type Needs = Pick<Client, '_rootKeyNow' | 'ensureChannelKeys' | 'getRoom' | 'rooms' | 'secMeta' | 'secName'>;
+type Needs = Pick<
+  Client,
+  | '_encSecMeta'
+  | '_rootKeyNow'
+  | '_secOp'
+  | 'userId'
+  | 'ensureChannelKeys'
+  | 'getRoom'
+  | 'rooms'
+  | 'secMeta'
+  | 'secName'
+>;
 
 export function sectionNames(c: Needs): SectionNameMembers {
   /** Ciphertext to what it says. */
@@ -57,6 +70,16 @@ export function sectionNames(c: Needs): SectionNameMembers {
     },
 
     secName: (roomId, section) => c.secMeta(roomId, section)?.name ?? null,
+
+    async _renewSecNames(room) {
+      if (room.historyVisible !== false || !isManager(room, c.userId)) return;
+      for (const section of secList(room)) {
+        const label = fieldsOf(section.meta).epoch === epochOf(room) ? null : c.secMeta(room.id, section);
+        if (!label) continue;
+        const meta = await c._encSecMeta(room, label);
+        await c._secOp(room.id, 'sec-update', { id: section.id, meta });
+      }
+    },
 
     async sectionsOf(roomId, room) {
       const view = room ?? (await c.getRoom(roomId));

@@ -4,7 +4,7 @@ import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
 import type { Client } from '../../types/client.ts';
-import { lostKeyWatch } from '../keys/lost-key.ts';
+import { keptKeyWatch, lostKeyWatch } from '../keys/lost-key.ts';
 import { epochOf, isSharedKeyGroup } from '../room-view.ts';
 import type { KeyIssueReport } from './issuing.ts';
 
@@ -33,6 +33,7 @@ type Needs = Pick<
   | '_gkIssueKey'
   | '_gkRooms'
   | '_log'
+  | '_renewSecNames'
   | '_secRooms'
   | 'ensureChannelKeys'
   | 'getRoom'
@@ -46,6 +47,7 @@ type Needs = Pick<
 
 export function healing(c: Needs): HealingMembers {
   const isLost = lostKeyWatch();
+  const isKept = keptKeyWatch();
   const healedAt = new Map<string, number>();
 
   function isDue(name: string): boolean {
@@ -66,6 +68,7 @@ export function healing(c: Needs): HealingMembers {
       if (!isSharedKeyGroup(room)) return { notGk: true, granted: 0, total: 0, failed: [] };
       const epoch = epochOf(room);
       const key = await c.rooms.sendingKey(room);
+      if (key) void attempt(() => c._renewSecNames(room));
       if (key && all) return c._gkIssueKey(roomId, epoch, key);
       if (key) {
         const { missing, total } = await whoLacksKey(roomId);
@@ -79,7 +82,13 @@ export function healing(c: Needs): HealingMembers {
         const { missing, total } = await whoLacksKey(roomId);
         return total > 0 && missing.length >= total;
       };
-      if (isManager(room, c.userId) && (await isLost(roomId, isUseless))) return c.rotateGk(roomId, epoch);
+      if (isManager(room, c.userId)) {
+        if (await isLost(roomId, isUseless)) return c.rotateGk(roomId, epoch);
+        const { missing, total } = await whoLacksKey(roomId);
+        const hasOneHolder = total > 1 && total - missing.length === 1;
+        const tryAgain = () => attempt(() => c.gkHeal(roomId));
+        if (hasOneHolder && isKept(`${roomId} ${epoch}`, tryAgain)) return c.rotateGk(roomId, epoch);
+      }
       return { noKey: true, epoch, granted: 0, total: 0, failed: [] };
     },
 

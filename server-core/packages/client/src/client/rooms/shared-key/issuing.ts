@@ -1,10 +1,11 @@
 /** Gives the key of a shared-key group to its members: a new epoch to all, the held ones to a newcomer. */
+
+import { inParallel } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, listOf, numberOr } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
-import { inParallel } from '@tarvesk/basics';
 import type { Client } from '../../types/client.ts';
 import { GRANT_PATH, type KeyGrant, openedEpoch, ROTATE_PATH } from '../keys/channel-rotation.ts';
 import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
@@ -59,6 +60,7 @@ type Needs = Pick<
   | '_gkRooms'
   | '_log'
   | '_post'
+  | '_renewSecNames'
   | '_replaceLostKey'
   | '_wrapFor'
   | '_wrapKeyX1'
@@ -162,6 +164,7 @@ export function issuing(c: Needs): IssuingMembers {
       if (!target?.identityKey && !target?.pgpPublicKey) return 0;
 
       const onlyCurrent = isSharedKeyGroup(view) && view.historyVisible === false;
+      if (onlyCurrent) void attempt(() => c._renewSecNames(view));
       const grants: KeyGrant[] = [];
       for (const [name, key] of await c.rooms.shareableKeys(view)) {
         const epoch = Number(name);

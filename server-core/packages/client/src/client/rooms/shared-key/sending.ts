@@ -4,7 +4,7 @@ import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, nonEmpty } from '@tarvesk/wire';
 import { isManager, secById, secOpen } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
-import { statusOf } from '../../net/request-error.ts';
+import { RequestError, statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isSharedKeyGroup, type RoomView } from '../room-view.ts';
 import { signObject } from './signed-object.ts';
@@ -55,14 +55,16 @@ export function sealObject(object: object, { epoch, hex }: RoomKey): SealedObjec
 export async function postSealed<Result>(
   c: Pick<Client, 'getRoom'>,
   room: RoomView,
-  post: (room: RoomView) => Promise<Result>,
+  post: (room: RoomView, refusal?: RequestError) => Promise<Result>,
 ): Promise<Result> {
   let current = room;
+  let refusal: RequestError | undefined;
   for (let retries = 0; ; retries++) {
     try {
-      return await post(current);
+      return await post(current, refusal);
     } catch (error) {
       if (statusOf(error) !== 409 || retries >= RETRIES) throw error;
+      refusal = error instanceof RequestError ? error : undefined;
       current = await c.getRoom(room.id);
     }
   }

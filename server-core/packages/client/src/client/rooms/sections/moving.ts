@@ -1,0 +1,91 @@
+/** Moves messages between sections. What their new readers can't open is sealed anew, with the comments. */
+import { CLIENT, type Fields, isFields, listOf, numberOr, withQuery } from '@tarvesk/wire';
+import type { Client } from '../../types/client.ts';
+import { NOT_SIGNED } from '../journal/open.ts';
+import { closedSection, readPost } from '../journal/post-record.ts';
+import { openObject } from '../keys/opening.ts';
+import { type RoomKey, type SealedObject, sealObject } from '../shared-key/sending.ts';
+import { authorOf, isSignedBy } from '../shared-key/signed-object.ts';
+import { isClosed } from './manage.ts';
+
+const PAGE = 500;
+/** What the homeserver takes with one move. */
+const MAX_COMMENTS = 5000;
+
+export interface SectionMovingMembers {
+  /** `seq` is the message's place in the journal; null moves it to the main chat. */
+  moveToSection(roomId: string, msgId: string, seq: number, sec: string | null): Promise<Fields>;
+}
+
+type Needs = Pick<Client, '_get' | '_secKeyFor' | '_secOp' | 'getRoom' | 'rooms'>;
+
+export function sectionMoving(c: Needs): SectionMovingMembers {
+  /** A post or comment as its author wrote it, under another key. */
+  async function sealAnew(
+    roomId: string,
+    row: Fields,
+    to: RoomKey,
+  ): Promise<SealedObject & { sigEp?: number }> {
+    await c.rooms.loadKeysFor(roomId, [row]);
+    const post = readPost(roomId, row);
+    const key = c.rooms.keys.get(post.keyRoom, post.epoch);
+    const object = key && openObject(key, post.nonce, post.ct);
+    if (!object) throw new Error('Нет ключа, чтобы перенести это сообщение');
+    // A homeserver that answers with another text would have it shown to other readers.
+    if (object.msgId && object.msgId !== post.msgId) throw new Error('Сообщение не найдено');
+    const author = authorOf(object);
+    // Nobody can sign in the author's name: readers check the signature by the epoch that it was made for.
+    const sigEp = author && (post.sigEp ?? post.epoch);
+    if (author && !isSignedBy(author.pub, roomId, sigEp ?? 0, object)) throw new Error(NOT_SIGNED);
+    return { ...sealObject(object, to), ...(sigEp !== null && { sigEp }) };
+  }
+
+  async function findPost(roomId: string, msgId: string, seq: number): Promise<Fields> {
+    const query = { roomId, since: Math.max(0, seq - 1), limit: 1 };
+    const { posts } = await c._get(withQuery(`${CLIENT}rooms/channel/history`, query));
+    const found = listOf(posts)
+      .filter(isFields)
+      .find((post) => post.msgId === msgId);
+    if (!found) throw new Error('Сообщение не найдено');
+    return found;
+  }
+
+  /** The comments that only readers of the old section can open. */
+  async function closedComments(roomId: string, thread: string): Promise<Fields[]> {
+    const found: Fields[] = [];
+    for (let after = 0; found.length < MAX_COMMENTS; ) {
+      const query = { roomId, thread, after, limit: PAGE };
+      const { items, more } = await c._get(withQuery(`${CLIENT}rooms/comments`, query));
+      const rows = listOf(items).filter(isFields);
+      found.push(...rows.filter((row) => closedSection(row) !== null));
+      const last = numberOr(rows.at(-1)?.id, 0);
+      if (!more || last <= after) break;
+      after = last;
+    }
+    return found.slice(0, MAX_COMMENTS);
+  }
+
+  return {
+    async moveToSection(roomId, msgId, seq, sec) {
+      const room = await c.getRoom(roomId);
+      const found = await findPost(roomId, msgId, seq);
+      const toClosed = sec !== null && isClosed(room, sec);
+      const key = toClosed ? await c._secKeyFor(room, sec) : await c.rooms.rootKey(room);
+      if (!key) throw new Error('Нет ключа подпапки');
+      const post = await sealAnew(roomId, found, key);
+      const comments: Fields[] = [];
+      for (const comment of found.sec ? await closedComments(roomId, msgId) : []) {
+        // One that this device can't open either stays as it is.
+        const sealed = await sealAnew(roomId, comment, key).catch(() => null);
+        if (sealed) comments.push({ msgId: comment.msgId, ...sealed });
+      }
+      return c._secOp(roomId, 'channel-move', {
+        msgId,
+        sec,
+        ...post,
+        sk: toClosed ? 1 : 0,
+        ...(comments.length > 0 && { comments }),
+      });
+    },
+  };
+}
