@@ -25,7 +25,7 @@ async function start(port: number): Promise<void> {
     group: `group-${port}`,
     rf: 3,
     gossipMs: 300,
-    healMs: 400,
+    healMs: 100,
     nodeAgeMs: 3000,
     listRate: { capacity: 1000, refillPerSec: 1000 },
   };

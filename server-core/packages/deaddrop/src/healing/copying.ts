@@ -2,16 +2,18 @@
 import { inParallel } from '@tarvesk/basics';
 import { powSolveInTurns } from '@tarvesk/network';
 import { PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
-import type { LiveNode } from '../records/registry.ts';
 import type { Store } from '../store/store.ts';
 
-export interface Copy {
-  msgId: string;
-  to: LiveNode;
+/** Packets by the address of the node that is to get them. */
+export type Copies = ReadonlyMap<string, readonly string[]>;
+
+interface PutAnswer {
+  ok?: unknown;
+  reason?: unknown;
 }
 
-/** Each holds its packet in memory. */
-const AT_ONCE = 4;
+/** Each node gets one packet after another: what it takes in at a time is limited, and so is our memory. */
+const NODES_AT_ONCE = 4;
 /** A second of work or two. Who asks for more for each packet gets none. */
 const MOST_POW_BITS = 20;
 
@@ -19,19 +21,16 @@ const MOST_POW_BITS = 20;
 export async function sendCopies(
   store: Store,
   peers: PeerClient,
-  copies: readonly Copy[],
+  copies: Copies,
   timeoutMs: number,
 ): Promise<number> {
-  const silent = new Set<string>();
-  const powBits = new Map<string, number>();
   let arrived = 0;
 
-  async function put(endpoint: string, msgId: string): Promise<{ ok?: unknown; reason?: unknown } | null> {
+  async function put(endpoint: string, msgId: string, powBits: number): Promise<PutAnswer | null> {
     const meta = store.meta.get(msgId);
     const blob = meta && (await store.get(msgId));
     if (!blob) return null;
-    const bits = powBits.get(endpoint) ?? 0;
-    const answer = await peers.askJson({
+    return (await peers.askJson({
       endpoint,
       path: '/dd/put',
       method: 'PUT',
@@ -41,35 +40,38 @@ export async function sendCopies(
         'x-dd-mailbox': meta.mailbox,
         'x-dd-epoch': String(meta.epoch),
         'x-dd-expiry': String(meta.expiry),
-        ...(bits > 0 && { 'x-dd-pow': await powSolveInTurns(msgId, bits) }),
+        ...(powBits > 0 && { 'x-dd-pow': await powSolveInTurns(msgId, powBits) }),
       },
       body: blob,
       timeoutMs,
       maxBytes: PEER_ANSWER.health,
-    });
-    return answer as { ok?: unknown; reason?: unknown } | null;
+    })) as PutAnswer | null;
   }
 
-  async function learnPowBits(endpoint: string): Promise<void> {
+  async function powBitsOf(endpoint: string): Promise<number> {
     const path = '/dd/health';
     const health = await peers.askJson({ endpoint, path, timeoutMs, maxBytes: PEER_ANSWER.health });
     const bits = Number((health as { powBits?: unknown } | null)?.powBits);
-    if (!(bits > 0 && bits <= MOST_POW_BITS)) throw new Error('proof of work');
-    powBits.set(endpoint, bits);
+    if (bits > 0 && bits <= MOST_POW_BITS) return bits;
+    throw new Error('proof of work');
   }
 
-  await inParallel(copies, AT_ONCE, async ({ msgId, to: { endpoint } }) => {
-    if (silent.has(endpoint)) return;
-    try {
-      let answer = await put(endpoint, msgId);
-      if (answer?.reason === 'pow' && !powBits.has(endpoint)) {
-        await learnPowBits(endpoint);
-        answer = await put(endpoint, msgId);
+  async function sendTo(endpoint: string, msgIds: readonly string[]): Promise<void> {
+    let powBits = 0;
+    for (const msgId of msgIds) {
+      let answer = await put(endpoint, msgId, powBits);
+      if (answer?.reason === 'pow' && powBits === 0) {
+        powBits = await powBitsOf(endpoint);
+        answer = await put(endpoint, msgId, powBits);
       }
       if (answer?.ok === true) arrived++;
-    } catch {
-      silent.add(endpoint);
     }
-  });
+  }
+
+  await inParallel([...copies], NODES_AT_ONCE, ([endpoint, msgIds]) =>
+    sendTo(endpoint, msgIds).catch(() => {
+      // The next round asks it again.
+    }),
+  );
   return arrived;
 }

@@ -7,8 +7,9 @@ import { DEFAULT_COPIES, placement } from '@tarvesk/network';
 import { type PeerClient, runPaced } from '@tarvesk/platform';
 import type { LiveNode, Registry } from '../records/registry.ts';
 import type { Store } from '../store/store.ts';
-import { type Copy, sendCopies } from './copying.ts';
+import { sendCopies } from './copying.ts';
 import { type Answers, askHolders } from './holders.ts';
+import { verdictOn } from './verdict.ts';
 
 export interface HealerNeeds {
   store: Store;
@@ -79,7 +80,11 @@ export function makeHealer(
   }
 
   /** An ACK that another copy has received counts here too, if its signature does. */
-  function isDelivered(msgId: string, target: readonly LiveNode[], answers: Map<string, Answers>): boolean {
+  function isDelivered(
+    msgId: string,
+    target: readonly LiveNode[],
+    answers: ReadonlyMap<string, Answers>,
+  ): boolean {
     return target.some(({ relayId }) => {
       const ack = answers.get(relayId)?.acks.get(msgId);
       if (!ack) return false;
@@ -99,44 +104,38 @@ export function makeHealer(
     const targets = new Map<string, LiveNode[]>();
     await runPaced(targetsOf(members, targets));
     const answers = await askHolders(peers, questionsOf(targets), timeoutMs);
-    const copies: Copy[] = [];
-
-    function* judged(): Generator<number> {
-      for (const [msgId, target] of targets) {
-        if (store.meta.has(msgId)) judge(msgId, target);
-        yield 1;
-      }
-    }
-
-    function judge(msgId: string, target: readonly LiveNode[]): void {
-      if (isDelivered(msgId, target, answers)) {
-        result.droppedAck++;
-        return;
-      }
-      const holds = ({ relayId }: LiveNode) =>
-        relayId === nodeId || answers.get(relayId)?.present.has(msgId) === true;
-      const holders = target.filter(holds);
-      if (holders.length === target.length) settled.add(msgId);
-      else settled.delete(msgId);
-
-      const isListed = target.some(({ relayId }) => relayId === nodeId);
-      if (!isListed && target.length > 0 && holders.length === target.length) {
-        store.drop(msgId);
-        result.droppedSurplus++;
-        return;
-      }
-      // The first that holds the packet copies it. Nodes that have joined since may stand before it with empty hands.
-      const isCopier = isListed ? holders[0]?.relayId === nodeId : holders.length === 0;
-      if (!isCopier) return;
-      for (const node of target) {
-        const lacks = answers.has(node.relayId) && !answers.get(node.relayId)?.acks.has(msgId);
-        if (lacks && !holds(node) && copies.length < COPIES_A_ROUND) copies.push({ msgId, to: node });
-      }
-    }
-
-    await runPaced(judged());
+    const copies = new Map<string, string[]>();
+    await runPaced(judged(targets, answers, copies, result));
     result.backfilled = await sendCopies(store, peers, copies, timeoutMs);
     return result;
+  }
+
+  function* judged(
+    targets: ReadonlyMap<string, readonly LiveNode[]>,
+    answers: ReadonlyMap<string, Answers>,
+    copies: Map<string, string[]>,
+    result: HealResult,
+  ): Generator<number> {
+    let copied = 0;
+    for (const [msgId, target] of targets) {
+      yield 1;
+      if (!store.meta.has(msgId)) continue;
+      if (isDelivered(msgId, target, answers)) {
+        result.droppedAck++;
+        continue;
+      }
+      const { isSettled, isSurplus, lacking } = verdictOn(msgId, target, nodeId, answers);
+      if (isSettled) settled.add(msgId);
+      else settled.delete(msgId);
+      if (isSurplus && store.drop(msgId)) result.droppedSurplus++;
+      if (copied >= COPIES_A_ROUND) continue;
+      for (const { endpoint } of lacking) {
+        const msgIds = copies.get(endpoint) ?? [];
+        msgIds.push(msgId);
+        copies.set(endpoint, msgIds);
+        copied++;
+      }
+    }
   }
 
   let isThorough = false;

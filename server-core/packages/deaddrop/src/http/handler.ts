@@ -13,7 +13,7 @@ export interface NodeHandlerNeeds {
 }
 
 /** What callers may make a small machine hold: a few of the largest packets each. */
-const HELD = { perOwner: 48 * 1024 ** 2, total: 128 * 1024 ** 2 };
+const HELD = { perOwner: 40 * 1024 ** 2, total: 80 * 1024 ** 2 };
 
 /** Tells nobody by its time how much of a guess was right. */
 function keyCheck(key: string): (given: string) => boolean {
