@@ -206,6 +206,31 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     );
   });
 
+  test('a room keeps what was written, whoever owns it and wherever its texts are moved', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Дом', { gk: true });
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await owner.client.setSectionsOn(id, true);
+    const rule = { minRole: 'owner' as const, allow: [] };
+    const created = await owner.client.secCreate(id, { name: 'Сейф', rule, comments: true });
+    const sec = String(created.id);
+    for (const text of ['тайна', 'явно']) await say(owner, id, text, { sec });
+    await owner.client.postComment(id, 'id явно', 'согласен');
+
+    const { posts } = await owner.client.getJournal(id);
+    await owner.client.moveToSection(id, 'id явно', posts.at(-1)?.seq ?? 0, null);
+    await owner.client.setRoomSettings(id, { comments: true });
+    await readsAll(ann, id, ['gk-hidden', 'явно']);
+    assert.deepEqual(shown((await ann.client.getComments(id, 'id явно')).items), ['согласен']);
+    // The host still thinks that it lies in the section.
+    await owner.client.editRoom(id, 'id явно', 'яснее', null, { sec });
+    await readsAll(ann, id, ['gk-hidden', 'яснее']);
+
+    await owner.client.transferRoom(id, bob.userId);
+    owner.kill();
+    await readsAll(bob, id, ['тайна', 'яснее']);
+  });
+
   test('a device that dies between opening an epoch and handing out its key holds nobody up for long', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Дом', { gk: true });

@@ -1,9 +1,11 @@
 /** Room keys on one device: what is kept, what is replaced, and whose keys are used to send. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { decryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
+import { sealObject } from '../src/client/rooms/shared-key/sending.ts';
 import { introduce, person } from './support/people.ts';
 
 const ROOM = '!r:x.org';
@@ -195,4 +197,48 @@ test('a message that could be sealed for nobody is not reported as sent', async 
   reached.push('bob:y.org');
   const sent = await client._sendRoomInner(room, { t: 'text', body: 'a' }, { meta: 1 });
   assert.partialDeepStrictEqual(sent, { meta: 1, recipients: 2, delivered: true, queued: false });
+});
+
+test('a key that has opened nothing gives way to another, and nothing is sent under it', async () => {
+  const client = await person('ann');
+  const { keys } = client.rooms;
+  const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 1 };
+  const post = (key: string) => ({
+    from: client.userId,
+    ...sealObject({ t: 'text', body: '' }, { epoch: 1, hex: key }),
+  });
+  keys.put(ROOM, '1', OTHER);
+  assert.equal((await client._openChannelPost(ROOM, post(KEY))).error, 'нет ключа эпохи');
+  assert.equal(await client.rooms.sendingKey(room), null);
+  assert.equal(keys.put(ROOM, '1', KEY), true);
+  assert.equal(client._decryptChannelPost(ROOM, post(KEY)).error, undefined);
+  // From now on a text that nobody can read says nothing against it.
+  assert.equal(client._decryptChannelPost(ROOM, post(OTHER)).error, 'не расшифровать');
+  assert.deepEqual([await client.rooms.sendingKey(room), keys.put(ROOM, '1', OTHER)], [KEY, false]);
+});
+
+test('a manager replaces a key that whoever opened the epoch keeps to himself', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const client = await person('ann');
+  const room = {
+    id: ROOM,
+    type: 'group',
+    gk: true,
+    keyEpoch: 2,
+    owner: client.userId,
+    members: ['gone:x.org'],
+  };
+  const opened: unknown[] = [];
+  client.getRoom = async () => room;
+  client._post = async () => ({});
+  client._get = async () => ({ missing: [client.userId], total: 2 });
+  client.rotateGk = async (_roomId, expect) => {
+    opened.push(expect);
+    return { epoch: 3, already: true };
+  };
+  assert.equal((await client.gkHeal(ROOM)).noKey, true);
+  assert.deepEqual(opened, []);
+  t.mock.timers.tick(75_000);
+  for (let turns = 0; turns < 20; turns++) await setImmediate();
+  assert.deepEqual(opened, [2]);
 });

@@ -1,13 +1,20 @@
 /** A user's rooms: making one, listing them, and searching for the public rooms of all servers. */
 
-import { type HttpClient, isSuccess } from '@tarvesk/platform';
+import { type HttpClient, isSuccess, within } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, parseJson, textsOf } from '@tarvesk/wire';
-import { publicView } from '../room-view.ts';
+import { roomDomainOf } from '../federation/index.ts';
 import { makeRoom, type RoomView } from '../rooms/index.ts';
+import { publicView } from '../rooms/view.ts';
 import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
+import { createForwarding } from './forward.ts';
+import { inParallel } from './in-parallel.ts';
 
 const MAX_NAME = 1000;
 const MAX_HEADS = 500;
+/** Rooms of other servers, each of which costs a request. */
+const MAX_AWAY_HEADS = 100;
+const HEADS_AT_ONCE = 10;
+const HEADS_MS = 5000;
 const SEARCH_TIMEOUT_MS = 8000;
 const SEARCH_BYTES = 4 * 1024 * 1024;
 
@@ -15,14 +22,16 @@ export interface RoomCatalogue {
   createRoom(me: string, wanted: Fields): Promise<RoomView>;
   /** One by one: their pictures together may be larger than the memory. */
   roomsOf(me: string): Iterable<RoomView>;
-  /** The newest post number of each of these rooms that live here and have the user in them. */
-  journalHeads(me: string, roomIds: unknown): Record<string, number>;
+  /** The newest post number of each of these rooms that have the user in them. Rooms whose home does not answer are left out. */
+  journalHeads(me: string, roomIds: unknown): Promise<Record<string, number>>;
   searchRooms(query: string): Promise<RoomOpResult>;
 }
 
-type Needs = Pick<RoomOpNeeds, 'cfg' | 'rules' | 'store' | 'now'> & { http: Pick<HttpClient, 'request'> };
+type Needs = Pick<RoomOpNeeds, 'cfg' | 'federation' | 'rules' | 'store' | 'now'> & {
+  http: Pick<HttpClient, 'request'>;
+};
 
-export const createRoomCatalogue = ({ cfg, rules, store, http, now }: Needs): RoomCatalogue => ({
+export const createRoomCatalogue = ({ cfg, federation, rules, store, http, now }: Needs): RoomCatalogue => ({
   async createRoom(me, { type, name, gk }) {
     const room = makeRoom({
       type,
@@ -44,11 +53,24 @@ export const createRoomCatalogue = ({ cfg, rules, store, http, now }: Needs): Ro
     }
   },
 
-  journalHeads(me, roomIds) {
+  async journalHeads(me, roomIds) {
     // Devices ask often, and of many rooms at once: their records stay unread. An owner may have left the member list.
     const ours = new Set([...store.roomIdsOf(me), ...store.roomsOwnedBy(me)]);
-    const asked = textsOf(roomIds, MAX_HEADS).filter((id) => ours.has(id));
-    return Object.fromEntries(asked.map((id) => [id, store.channelHead(id)]));
+    const asked = [...new Set(textsOf(roomIds, MAX_HEADS))];
+    const heads = new Map(asked.filter((id) => ours.has(id)).map((id) => [id, store.channelHead(id)]));
+    const away = asked.filter((id) => !rules.isOurDomain(roomDomainOf(id, rules.domain)));
+    const asking = inParallel(away.slice(0, MAX_AWAY_HEADS), HEADS_AT_ONCE, async (roomId) => {
+      const params = { roomId, me, r: 1, ids: 1, limit: 1, afterR: Number.MAX_SAFE_INTEGER };
+      const { status, data } = await createForwarding(federation)(roomDomainOf(roomId, rules.domain), {
+        ...params,
+        op: 'channel-history',
+      });
+      const { headR } = fieldsOf(data);
+      if (status === 200 && typeof headR === 'number') heads.set(roomId, headR);
+    });
+    // A silent server costs the other rooms nothing but this wait.
+    await within(HEADS_MS, asking);
+    return Object.fromEntries(heads);
   },
 
   async searchRooms(query) {

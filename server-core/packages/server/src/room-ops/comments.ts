@@ -3,7 +3,7 @@ import { asText, type RealtimeFrame, textsOf } from '@tarvesk/wire';
 import { EDIT_WINDOW_MS } from '../notices/index.ts';
 import { canModerate, commentsOn, isBanned, memberCan, type RoomRecord } from '../rooms/index.ts';
 import { canReadSec, isSecOwner, secCommentsOn, secOpen } from '../sections/index.ts';
-import type { CommentRecord } from '../store/index.ts';
+import type { CommentFields, CommentRecord } from '../store/index.ts';
 import {
   change,
   ok,
@@ -14,7 +14,8 @@ import {
   read,
   refuse,
 } from './context.ts';
-import { ID_MAX, readSealed, sectionKeyRefusal } from './sealed.ts';
+import { floorOf } from './journal-read.ts';
+import { ID_MAX, keyPlace, readSealed } from './sealed.ts';
 
 const THREADS_MAX = 500;
 const TOO_LARGE = 'Слишком большой комментарий';
@@ -38,10 +39,27 @@ const commentsOnPost = (room: RoomRecord, sec: string | undefined): boolean =>
 const mayRead = ({ room, isPart }: RoomOpContext): boolean =>
   isPart || (room.type === 'channel' && room.privacy === 'public');
 
+/** Comments name their section only where its key opens them. */
+function commentPlace(...asked: Parameters<typeof keyPlace>): Pick<CommentFields, 'sec' | 'sk'> {
+  const { sec, sk } = keyPlace(...asked);
+  return sk ? { sec, sk } : {};
+}
+
 function shownComment({ id, msgId, from, at, editedAt, post }: CommentRecord): object {
   if (!post) return { id, msgId, at, del: 1 };
-  const { epoch, ct, nonce, sec, sk } = post;
-  return { id, msgId, from, at, ...(editedAt && { editedAt }), epoch, ct, nonce, ...(sk && { sec, sk }) };
+  const { epoch, ct, nonce, sec, sk, sigEp } = post;
+  return {
+    id,
+    msgId,
+    from,
+    at,
+    ...(editedAt && { editedAt }),
+    epoch,
+    ct,
+    nonce,
+    ...(sk && { sec, sk }),
+    ...(sigEp && { sigEp }),
+  };
 }
 
 export function commentOps({
@@ -87,9 +105,7 @@ export function commentOps({
         return refuse(403, 'Комментарии в этой комнате выключены', 'comments-off');
       }
       if (sec && !canReadSec(room, sec, me)) return SEC_DENIED;
-      const closedSec = sec && !secOpen(room, sec) ? sec : null;
-      const wrongKey = closedSec && sectionKeyRefusal(room, closedSec, params);
-      if (wrongKey) return wrongKey;
+      const place = commentPlace(room, sec, params);
 
       const earlier = store.commentGet(room.id, msgId);
       if (earlier && earlier.from !== me) return refuse(409, 'Такой id комментария уже занят');
@@ -100,7 +116,7 @@ export function commentOps({
       const tooSoon = slowMode.refusal(context, 'comment');
       if (tooSoon) return tooSoon;
 
-      const comment = { msgId, from: me, ...sealed, ...(closedSec && { sec: closedSec, sk: 1 as const }) };
+      const comment = { msgId, from: me, ...sealed, ...place };
       const { id, at } = store.commentAdd(room.id, thread, comment);
       const count = store.commentCount(room.id, thread);
       tell(context, thread, {
@@ -117,7 +133,12 @@ export function commentOps({
       if (!mayRead(context)) return refuse(403, 'Вы не участник');
       const { room, me, params } = context;
       const thread = asText(params.thread);
-      const found = thread ? store.getChannelPost(room.id, thread) : null;
+      const stored = thread ? store.getChannelPost(room.id, thread) : null;
+      const found = stored && stored.seq > floorOf(room, me) ? stored : null;
+      // What stands under a post from before the reader's time is hidden with it.
+      if (stored && !found) {
+        return ok({ items: [], more: false, count: 0, comments: commentsOn(room), postGone: true });
+      }
       if (found?.post.sec && !canReadSec(room, found.post.sec, me)) return SEC_DENIED;
       const { before, limit } = params;
       const after = asText(params.after) === '' ? null : params.after;
@@ -149,11 +170,19 @@ export function commentOps({
       }
       if (now() - at > EDIT_WINDOW_MS) return refuse(403, 'Окно редактирования (48ч) истекло');
       const sealed = readSealed(params, TOO_LARGE);
-      const wrongKey = post?.sk && post.sec && sectionKeyRefusal(room, post.sec, params);
-      if (wrongKey) return wrongKey;
+      const sec = sectionOf(room.id, thread);
+      const isMoved = !post?.sk && sec !== undefined && !secOpen(room, sec);
+      const place = commentPlace(room, sec, params, isMoved && !params.sk ? { needsSectionKey: false } : {});
 
       const editedAt = now();
-      const edited = store.commentEdit(room.id, msgId, { ...sealed, editedAt });
+      const edited = store.commentEdit(room.id, msgId, {
+        ...sealed,
+        sec: undefined,
+        sk: undefined,
+        sigEp: undefined,
+        ...place,
+        editedAt,
+      });
       tell(context, thread, {
         type: 'channel-comment-edit',
         roomId: room.id,

@@ -56,8 +56,9 @@ function sectionRefusal(room: RoomRecord, me: string, { sec, sk, epoch }: NewPos
   if (secPostAllowed(room, sec, me) === false) {
     return refuse(403, 'В этой подпапке пишут только её владельцы', 'sec-owners');
   }
-  if (secOpen(room, sec)) return null;
   const { keyEpoch: current = 1, keyStale } = section;
+  // It was opened since: readers of today have the room's key.
+  if (secOpen(room, sec)) return sk ? refuse(409, 'Подпапка открыта', 'sec-epoch', { epoch: current }) : null;
   if (keyStale) return refuse(409, 'Нужен новый ключ подпапки', 'sec-stale', { epoch: current });
   return sk && epoch === current
     ? null

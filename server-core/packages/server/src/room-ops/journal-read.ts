@@ -25,7 +25,7 @@ const sizeOf = (limit: unknown, usual: number, max: number): number =>
   Math.min(max, Math.floor(atLeast0(limit)) || usual);
 
 /** Where the journal begins for a member who joined while history was hidden. */
-const floorOf = ({ gk, historyVisible, gkJoin }: RoomRecord, me: string): number =>
+export const floorOf = ({ gk, historyVisible, gkJoin }: RoomRecord, me: string): number =>
   gk && historyVisible === false && gkJoin && Object.hasOwn(gkJoin, me) ? (gkJoin[me] ?? 0) : 0;
 
 /** Decides once for each section, however many posts a page has. */

@@ -11,6 +11,7 @@ export const keyRequestOps = ({
 }: Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'events'>): Record<string, RoomOperation> => ({
   'request-keys': change(({ room, me, isPart, after }) => {
     if (!isPart) return refuse(403, 'Вы не участник');
+    store.releaseChannelKeys(room.id, me);
     const asked = new Set([room.owner, ...room.admins]);
     if (room.gk) {
       const most = asked.size + ONLINE_ASKED;

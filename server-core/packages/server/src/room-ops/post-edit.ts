@@ -2,9 +2,9 @@
 import { asText } from '@tarvesk/wire';
 import { EDIT_WINDOW_MS } from '../notices/index.ts';
 import { canEditAny, isBanned } from '../rooms/index.ts';
-import { canReadSec } from '../sections/index.ts';
+import { canReadSec, secOpen } from '../sections/index.ts';
 import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from './context.ts';
-import { readSealed, sectionKeyRefusal } from './sealed.ts';
+import { keyPlace, readSealed } from './sealed.ts';
 
 export const postEditOps = ({
   store,
@@ -26,11 +26,18 @@ export const postEditOps = ({
       return refuse(403, 'Окно редактирования (48ч) истекло');
     }
     const sealed = readSealed(params, 'Слишком большое сообщение');
-    const wrongKey = sk && sec && sectionKeyRefusal(room, sec, params, { whileStale: true });
-    if (wrongKey) return wrongKey;
+    const place = keyPlace(room, sec, params, {
+      needsSectionKey: Boolean(sk && sec && !secOpen(room, sec)),
+      whileStale: true,
+    });
 
     const editedAt = Math.min(Number(params.editedAt) || now(), now());
-    const edited = fanout.editChannelPost(context, msgId, { ...sealed, editedAt, sigEp: undefined });
+    const edited = fanout.editChannelPost(context, msgId, {
+      ...sealed,
+      ...place,
+      editedAt,
+      sigEp: undefined,
+    });
     return edited ? ok({ ok: true, seq: edited.seq, msgId }) : refuse(404, 'Пост не найден');
   }),
 });

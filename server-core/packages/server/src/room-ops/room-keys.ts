@@ -1,8 +1,8 @@
 /** The keys of channels and shared-key groups: wrapped for each participant, in epochs. */
 import { asText, isFields } from '@tarvesk/wire';
 import { isUserId } from '../accounts/index.ts';
-import { publicView } from '../room-view.ts';
 import { canManage, isBanned, participantsOf, type RoomRecord, takesPart } from '../rooms/index.ts';
+import { publicView } from '../rooms/view.ts';
 import type { Store } from '../store/index.ts';
 import {
   change,
@@ -55,14 +55,19 @@ export function readGrants(
   });
 }
 
-/** Stores the grants under the key room and gives who got one, each once. */
+/**
+ * Stores the grants under the key room and gives who got one, each once. Only managers and the user himself replace a key
+ * that is there: any participant could otherwise put a useless one in its place.
+ */
 export function storeGrants(
   store: Pick<Store, 'grantChannelKeys'>,
   keyRoom: string,
   grants: readonly AcceptedGrant[],
+  { room, me }: Pick<RoomOpContext, 'room' | 'me'>,
 ): string[] {
   for (const { userId, epoch, wrapped } of grants) {
-    store.grantChannelKeys(keyRoom, userId, [{ epoch, wrapped }]);
+    const mayReplace = userId === me || canManage(room, me);
+    store.grantChannelKeys(keyRoom, userId, [{ epoch, wrapped }], { by: me, mayReplace });
   }
   return [...new Set(grants.map(({ userId }) => userId))];
 }
@@ -101,7 +106,7 @@ export const roomKeys = ({
     if (!mayGrant(context)) return refuse(403, 'Раздавать ключи канала может владелец или админ');
     const mayReceive = (userId: string) => canManage(room, me) || takesPart(room, userId);
     const grants = readGrants(params.grants, room.keyEpoch || 1, mayReceive);
-    const receivers = storeGrants(store, room.id, grants).filter((user) => user !== me);
+    const receivers = storeGrants(store, room.id, grants, context).filter((user) => user !== me);
     if (room.gk) {
       after(() => events.notifyUsers(receivers, { type: 'channel-keys-granted', roomId: room.id }));
     }

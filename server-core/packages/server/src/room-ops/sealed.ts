@@ -2,7 +2,7 @@
 import type { Fields } from '@tarvesk/wire';
 import { asText } from '@tarvesk/wire';
 import type { RoomRecord } from '../rooms/index.ts';
-import { secById } from '../sections/index.ts';
+import { secById, secOpen } from '../sections/index.ts';
 import { Refusal, type RoomOpResult, refuse } from './context.ts';
 
 const CT_MAX = 2 * 1024 * 1024;
@@ -23,7 +23,7 @@ export function readSealed({ epoch, ct, nonce }: Fields, tooLarge: string): Seal
 }
 
 /** A text in a closed section is sealed with that section's key of its current epoch; null when this one is. */
-export function sectionKeyRefusal(
+function sectionKeyRefusal(
   room: RoomRecord,
   sec: string,
   { sk, epoch }: Fields,
@@ -33,6 +33,37 @@ export function sectionKeyRefusal(
   const current = section?.keyEpoch ?? 1;
   const isUsable = section !== null && (whileStale || !section.keyStale);
   if (isUsable && sk && Number(epoch) === current) return null;
-  const text = 'Подпапка закрыта: нужен её ключ текущей эпохи';
-  return refuse(409, text, 'sec-epoch', { sec, epoch: current });
+  return wrongSectionKey(room, sec);
+}
+
+/** Tells the section whose key is wanted; null for the room's own. */
+const wrongSectionKey = (room: RoomRecord, sec: string | undefined): RoomOpResult =>
+  refuse(409, 'Подпапка закрыта: нужен её ключ текущей эпохи', 'sec-epoch', {
+    sec: sec ?? null,
+    epoch: (sec ? secById(room, sec) : room)?.keyEpoch ?? 1,
+  });
+
+/** The key under which readers find a stored text: the room's, or with `sk` the section's. */
+interface KeyPlace {
+  readonly sec: string | undefined;
+  readonly sk: 1 | undefined;
+}
+
+/**
+ * What to store with a ciphertext for `sec`, the section where it stands. That one may have been closed, opened or changed
+ * since the client looked, so the client's word on the key counts, and is refused where readers have another.
+ */
+export function keyPlace(
+  room: RoomRecord,
+  sec: string | undefined,
+  params: Fields,
+  { needsSectionKey = sec !== undefined && !secOpen(room, sec), whileStale = false } = {},
+): KeyPlace {
+  const hasSectionKey = Boolean(params.sk);
+  const isElsewhere = params.sec !== undefined && params.sec !== sec;
+  if (hasSectionKey && (!sec || isElsewhere)) throw new Refusal(wrongSectionKey(room, sec));
+  const isDue = hasSectionKey || needsSectionKey;
+  const refusal = sec && isDue ? sectionKeyRefusal(room, sec, params, { whileStale }) : null;
+  if (refusal) throw new Refusal(refusal);
+  return { sec, sk: hasSectionKey ? 1 : undefined };
 }

@@ -1,5 +1,5 @@
 /** The keys of closed sections: wrapped by clients for each reader, in epochs that only grow. */
-import { canManage } from '../rooms/index.ts';
+import { canManage, takesPart } from '../rooms/index.ts';
 import { canReadSec, readersOf, type SectionRecord, secById, secKeyRoom } from '../sections/index.ts';
 import {
   change,
@@ -46,8 +46,10 @@ export const sectionKeyOps = ({
     const { room, me, params, after } = context;
     const { section, epoch, keyRoom } = openSection(context);
     const readers = new Set(readersOf(room, section.id));
-    const grants = readGrants(params.grants, epoch, (user) => readers.has(user), MAX_GRANTS);
-    const receivers = storeGrants(store, keyRoom, grants).filter((user) => user !== me);
+    // An owner who is about to hand the room over gives the keys to the next one.
+    const mayReceive = (user: string) => readers.has(user) || (room.owner === me && takesPart(room, user));
+    const grants = readGrants(params.grants, epoch, mayReceive, MAX_GRANTS);
+    const receivers = storeGrants(store, keyRoom, grants, context).filter((user) => user !== me);
     const event = { type: 'channel-keys-granted' as const, roomId: room.id, sec: section.id };
     after(() => events.notifyUsers(receivers, event));
     return ok({ ok: true, stored: grants.length });

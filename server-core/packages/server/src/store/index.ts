@@ -64,7 +64,7 @@ export type { HistoryPage } from './messages/history-pages.ts';
 export type { PurgeMark } from './messages/purge.ts';
 export type { PeerWait, ScheduledSend } from './messages/scheduled.ts';
 export type { ChannelPost, PostFields } from './rooms/channel-post.ts';
-export type { CommentRecord } from './rooms/comments.ts';
+export type { CommentFields, CommentRecord } from './rooms/comments.ts';
 export type { ReactionSummary } from './rooms/reactions.ts';
 export type { KeyGrant } from './rooms/rooms.ts';
 

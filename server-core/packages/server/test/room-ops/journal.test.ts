@@ -148,3 +148,54 @@ test('large posts come in pages that fit into memory, and none is missing', asyn
     assert.deepEqual(ids(all.flatMap(({ posts }) => posts)), sent, name);
   }
 });
+
+test('an edited text is found under the key that its ciphertext names, whatever became of its section', async (t) => {
+  const { ann, change } = await startRoom(t, [BOB], { type: 'group', comments: true });
+  const closed = { rule: { minRole: 'admin', allow: [] }, keyEpoch: 2 };
+  const show = (more: object) => change({ sectionsOn: true, sections: [section('s', more)] });
+  const place = async () => {
+    const { posts } = await ann.run('channel-history', {});
+    return posts.map(({ sec, sk, ct }: Data) => [sec, sk, ct]);
+  };
+  const edit = (params: object) =>
+    ann.run('channel-edit', { msgId: 'm', epoch: 1, ct: 'aa', nonce: 'n', ...params });
+  show({});
+  await ann.post('m', { sec: 's' });
+  const cases: readonly (readonly [room: object, edit: object, refusal: string | null])[] = [
+    [closed, { sk: 1, sec: 's', epoch: 2, ct: 'closed' }, null],
+    [closed, { ct: 'room key' }, '409 sec-epoch'],
+    [closed, { sk: 1, sec: 'other', epoch: 2 }, '409 sec-epoch'],
+    [{ keyEpoch: 2 }, { ct: 'open again' }, null],
+  ];
+  for (const [room, params, refusal] of cases) {
+    show(room);
+    const before = await place();
+    const answer = await edit(params);
+    if (refusal) assert.deepEqual([answer, await place()], [refusal, before]);
+    else assert.deepEqual(await place(), [['s', 'sk' in params ? 1 : undefined, (params as Data).ct]]);
+  }
+  // Who saw the section closed seals with a key that nobody looks for any more.
+  assert.equal(await ann.post('late', { sec: 's', sk: 1, epoch: 2 }), '409 sec-epoch');
+});
+
+test('a newcomer to hidden history reads no comments from before his time', async (t) => {
+  const { ann, members, change } = await startRoom(t, [BOB], { type: 'group', comments: true });
+  const [bob] = members;
+  const comment = { ct: 'c', nonce: 'n', epoch: 1 };
+  const { seq } = await ann.post('before');
+  await ann.run('comment-post', { thread: 'before', msgId: 'c1', ...comment });
+  change({ historyVisible: false, gkJoin: { [BOB]: seq } });
+  await ann.post('after');
+  await ann.run('comment-post', { thread: 'after', msgId: 'c2', ...comment });
+  const read = async (thread: string) =>
+    (await bob.run('comment-list', { thread })).items.map(({ msgId }: Data) => msgId);
+  assert.deepEqual([await read('before'), await read('after')], [[], ['c2']]);
+});
+
+test('a device learns the newest numbers of rooms on other servers too', async (t) => {
+  const { ann, members, roomId } = await startRoom(t, [CID], { type: 'group' });
+  await ann.post('m1');
+  await ann.post('m2');
+  const [{ server }] = members;
+  assert.deepEqual(await server.rooms.journalHeads(CID, [roomId, '!no:home.test']), { [roomId]: 2 });
+});

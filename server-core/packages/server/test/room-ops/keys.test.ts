@@ -45,3 +45,19 @@ test('the server holds the key of a public channel only, and a group takes a sha
   assert.deepEqual([epoch, room.gk, room.maxMembers], [1, true, undefined]);
   assert.equal((await ann.run('gk-convert')).already, true);
 });
+
+test('no participant puts a useless key in the place of another’s, until that one asks for keys', async (t) => {
+  const { ann, members } = await startRoom(t, [BOB, CID], { type: 'group' });
+  const [bob, cid] = members;
+  const give = (from: typeof ann, wrapped: string) =>
+    from.run('channel-grant', { grants: [{ userId: CID, epoch: 1, wrapped }] });
+  const held = async () => (await cid.run('channel-keys')).keys[1];
+  await give(ann, 'good');
+  await give(bob, 'useless');
+  assert.equal(await held(), 'good');
+  await cid.run('request-keys');
+  await give(bob, 'useless');
+  assert.equal(await held(), 'useless');
+  await give(ann, 'good again');
+  assert.equal(await held(), 'good again');
+});

@@ -199,7 +199,9 @@ test('an erasure that fails midway erases nothing and says so', () => {
 test('a deleted room takes the keys of its sections along, and no neighbour', () => {
   const rooms = ['r_1', 'r_1/s', 'R_1/s', 'rx1/s', 'r_10', 'r_1-b/s'];
   for (const room of rooms) {
-    store._p("INSERT INTO channel_keys VALUES (?, ?, '1', 'w')").run(room, ANN);
+    store
+      ._p("INSERT INTO channel_keys (roomId, userId, epoch, wrapped) VALUES (?, ?, '1', 'w')")
+      .run(room, ANN);
   }
   store._p("INSERT INTO rooms VALUES ('r_1', '{}', 1)").run();
   store._p("INSERT INTO room_members VALUES (?, 'r_1')").run(ANN);

@@ -1,5 +1,5 @@
 /** Changes the text of a sent message for everyone. Homeservers say who may, and until when. */
-import { CLIENT, isGoneCode } from '@tarvesk/wire';
+import { CLIENT, isGoneCode, nonEmpty } from '@tarvesk/wire';
 import { secById, secOpen } from '../../room-rights/index.ts';
 import { isSharedKeyGroup, type RoomView, recipientsOf } from '../rooms/room-view.ts';
 import { postSealed, type RoomKey, sealObject } from '../rooms/shared-key/sending.ts';
@@ -128,8 +128,10 @@ export function editing(c: Needs): EditingMembers {
 
   /** Replaces a post of the room's journal. */
   const replacePost = (room: RoomView, edit: Edit): Promise<unknown> =>
-    postSealed(c, room, async (current) => {
-      const { msgId, editedAt, sec } = edit;
+    postSealed(c, room, async (current, refusal) => {
+      const { msgId, editedAt } = edit;
+      // The post was moved since: the homeserver names the section that it lies in.
+      const sec = refusal?.sec === undefined ? edit.sec : nonEmpty(refusal.sec);
       const { sk, ...key } = await keyFor(current, sec);
       const object = postObject(edit);
       const sealed = isSharedKeyGroup(current)
@@ -140,7 +142,7 @@ export function editing(c: Needs): EditingMembers {
         msgId,
         ...sealed,
         editedAt,
-        ...(sec && { sk }),
+        ...(sec && { sec, sk }),
       });
     });
 

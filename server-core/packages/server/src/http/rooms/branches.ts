@@ -40,7 +40,10 @@ export const branchRoutes = ({ rooms }: RoomNeeds): Route[] => {
     ...COMMENT_OPS.map((name) =>
       post(`rooms/comments/${name}`, 'user', async ({ userId, body }) => {
         const fields = await body();
-        return run(`comment-${name}`, userId, { ...commentFields(fields), ...(fields.sk ? { sk: 1 } : {}) });
+        return run(`comment-${name}`, userId, {
+          ...commentFields(fields),
+          ...(fields.sk ? { sk: 1, ...only('sec')(fields) } : {}),
+        });
       }),
     ),
     // A path of its own and what lies under it are looked up apart.

@@ -22,7 +22,7 @@ function historyParameters(query: URLSearchParams): Fields {
 
 export const journalRoutes = ({ rooms }: RoomNeeds): Route[] => [
   post('rooms/channel/heads', 'user', async ({ userId, body }) => ({
-    heads: rooms.journalHeads(userId, (await body()).roomIds),
+    heads: await rooms.journalHeads(userId, (await body()).roomIds),
   })),
   get('rooms/channel/history', 'user', async ({ userId, query }) =>
     toReply(await rooms.clientRoomOp('channel-history', userId, historyParameters(query))),

@@ -38,7 +38,7 @@ const CHANGES: readonly (readonly [path: string, op: string, parameters: Paramet
     'channel-edit',
     (body) => ({
       ...only('roomId', 'msgId', 'epoch', 'ct', 'nonce', 'editedAt')(body),
-      ...(body.sk ? { sk: 1 } : undefined),
+      ...(body.sk ? { sk: 1, ...only('sec')(body) } : undefined),
     }),
   ],
   ['retention', 'retention', only('roomId', 'retention')],

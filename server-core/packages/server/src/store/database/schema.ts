@@ -1,8 +1,15 @@
 /** Every table and index of the homeserver's database, and the columns that later versions added. */
 import type { Database } from '@tarvesk/platform';
 import { CHAT_PEER, member, SENDER } from '../messages/envelope-fields.ts';
-import { POST_HEAD } from '../rooms/channel-post.ts';
-import { DELETION_DUE, DUTY_DOMAIN, LEGACY, ROOM_OWNER, ROOM_PERIOD, ROOM_PRIVACY } from './record-fields.ts';
+import {
+  DELETION_DUE,
+  DUTY_DOMAIN,
+  LEGACY,
+  POST_HEAD,
+  ROOM_OWNER,
+  ROOM_PERIOD,
+  ROOM_PRIVACY,
+} from './record-fields.ts';
 
 /** The website that an object of the sign-in provider belongs to. */
 export const OAUTH_CLIENT = member('data', 'client_id');
@@ -90,6 +97,7 @@ const ADDED_COLUMNS = [
   ['devices', 'info', 'TEXT'],
   ['channel_posts', 'rseq', 'INTEGER'],
   ['dm_retention', 'peerAt', 'INTEGER'],
+  ['channel_keys', 'grantor', 'TEXT'],
   ['purged', 'roomId', 'TEXT'],
   ['purged', 'server', 'TEXT'],
 ] as const;

@@ -2,14 +2,16 @@
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { BOUND, bytesOf, pageSize, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
 
-interface CommentFields {
+export interface CommentFields {
   msgId: string;
   from?: string;
   epoch?: number;
   ct?: string;
   nonce?: string;
-  sec?: string;
-  sk?: 1;
+  sec?: string | undefined;
+  sk?: 1 | undefined;
+  /** The key epoch of the author's signature, on a comment that was moved with its post. */
+  sigEp?: number | undefined;
   editedAt?: number;
 }
 
@@ -119,6 +121,15 @@ export const commentOps = (core: StoreCore) => {
         ._p('UPDATE comments SET data = ?, editedAt = ? WHERE id = ?')
         .run(JSON.stringify({ ...comment.post, ...patch }), Number(patch.editedAt) || core.now(), comment.id);
       return commentGet(roomId, msgId);
+    },
+
+    /** The same text under another key. */
+    commentReseal(roomId: string, thread: string, msgId: string, patch: Partial<CommentFields>): void {
+      const comment = commentGet(roomId, msgId);
+      if (!comment?.post || comment.thread !== thread) return;
+      core
+        ._p('UPDATE comments SET data = ? WHERE id = ?')
+        .run(JSON.stringify({ ...comment.post, ...patch }), comment.id);
     },
 
     commentDelete: (roomId: string, msgId: string): number =>

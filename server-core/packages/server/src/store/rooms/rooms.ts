@@ -96,16 +96,35 @@ export const roomOps = (core: StoreCore) => {
         .all()
         .map((row) => ({ id: String(row.id), retention: String(row.retention) })),
 
-    /** A closed section's own key is held under a key room of its own, beside that of its room. */
-    grantChannelKeys(keyRoom: string, userId: string, grants: readonly KeyGrant[]): void {
+    /**
+     * A closed section's own key is held under a key room of its own, beside that of its room. Without `mayReplace` a key
+     * that somebody else gave stays, unless its user has asked for keys since.
+     */
+    grantChannelKeys(
+      keyRoom: string,
+      userId: string,
+      grants: readonly KeyGrant[],
+      { by = null, mayReplace = true }: { by?: string | null; mayReplace?: boolean } = {},
+    ): void {
       core._tx(() => {
-        const replace = core._p(
-          'REPLACE INTO channel_keys (roomId, userId, epoch, wrapped) VALUES (?, ?, ?, ?)',
+        const put = core._p(
+          `INSERT INTO channel_keys (roomId, userId, epoch, wrapped, grantor) VALUES (?, ?, ?, ?, ?)
+           ON CONFLICT (roomId, userId, epoch) DO UPDATE SET wrapped = excluded.wrapped, grantor = excluded.grantor
+             WHERE ? OR grantor = '' OR grantor = excluded.grantor`,
         );
         for (const { epoch, wrapped } of grants) {
-          replace.run(keyRoom, userId, String(epoch), orNull(wrapped));
+          put.run(keyRoom, userId, String(epoch), orNull(wrapped), by, Number(mayReplace));
         }
       });
+    },
+
+    /** The user asks for keys: those held may be of no use. "0" is the character after "/". */
+    releaseChannelKeys(roomId: string, userId: string): void {
+      core
+        ._p(
+          `UPDATE channel_keys SET grantor = '' WHERE userId = ? AND (roomId = ? OR (roomId > ? AND roomId < ?))`,
+        )
+        .run(userId, roomId, `${roomId}/`, `${roomId}0`);
     },
 
     channelKeyHolders: (keyRoom: string, epoch: string | number) =>
