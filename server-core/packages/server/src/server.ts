@@ -3,6 +3,7 @@ import type { Server } from 'node:http';
 import { isMain } from '@tarvesk/platform';
 import { endParts, openService, quietLog, readTls, readVersion, type Service } from '@tarvesk/service';
 import type { AdminCfg } from './administration/index.ts';
+import type { OwnRelays } from './calls/index.ts';
 import type { ClusterManager } from './cluster/index.ts';
 import type { Config } from './config/index.ts';
 import type { DeaddropFed } from './deaddrop-fed/index.ts';
@@ -34,6 +35,9 @@ export interface HomeserverHandle {
   readonly cluster: ClusterManager;
   /** The second road to other homeservers; null while it is switched off. */
   readonly ddfed: DeaddropFed | null;
+  /** The call relays of this process; null where they don't run. */
+  readonly relay: OwnRelays['relay'];
+  readonly rendezvous: OwnRelays['rendezvous'];
   readonly wss: ClientHub['wss'];
   readonly deliver: Services['delivery']['deliver'];
   readonly drainOutbox: Services['federation']['drainOutbox'];
@@ -104,6 +108,8 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     serverIdentity: home.identity,
     cluster: home.cluster,
     ddfed: home.ddfed,
+    relay: home.calls.own.relay,
+    rendezvous: home.calls.own.rendezvous,
     wss: home.hub.wss,
     deliver: home.delivery.deliver,
     drainOutbox: home.federation.drainOutbox,

@@ -2,7 +2,7 @@
 import { RELAY_PATH } from '@tarvesk/wire';
 import type { Area } from '../runtime/home.ts';
 import type { Services } from '../services.ts';
-import { createOwnRelays } from './own-relays.ts';
+import { createOwnRelays, type OwnRelays } from './own-relays.ts';
 import { createRelayTickets, type RelayTickets } from './relay-ticket.ts';
 import { createRelayHub } from './web-relay.ts';
 
@@ -10,6 +10,7 @@ export interface Calls {
   readonly tickets: RelayTickets;
   /** Whether a call is being relayed: a restart would cut it. */
   busy(): boolean;
+  readonly own: Pick<OwnRelays, 'relay' | 'rendezvous'>;
   readonly area: Area;
 }
 
@@ -24,6 +25,7 @@ export function createCalls({
   const own = createOwnRelays({ cfg, tickets, log });
   return {
     tickets,
+    own,
     busy: () => web.busy() || own.busy(),
     area: {
       upgrades: { [RELAY_PATH]: web.handleUpgrade },

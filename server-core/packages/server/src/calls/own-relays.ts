@@ -12,11 +12,19 @@ import {
 import type { Config } from '../config/index.ts';
 import type { RelayTickets } from './relay-ticket.ts';
 
+interface Service {
+  readonly port: number;
+  close(): void;
+}
+
 export interface OwnRelays {
   /** Completes when all have been tried: one that can't start is logged, and keeps neither the others nor the server from starting. */
   start(): Promise<void>;
   /** Whether a call runs over the stealth relay: an update would cut it. */
   busy(): boolean;
+  /** Null while they don't run. */
+  readonly relay: Service | null;
+  readonly rendezvous: Service | null;
   /** Ends the calls as well, and gives the ports back. */
   stop(): void;
 }
@@ -28,11 +36,6 @@ interface OwnRelayNeeds {
   readonly log: (line: string) => void;
 }
 
-interface Service {
-  readonly port: number;
-  close(): void;
-}
-
 /** "stealth://host:8810" gives 8810; an address without a port names a relay that runs elsewhere. */
 const relayPort = (relayUrl = ''): number => Number(/:(\d+)\s*$/.exec(relayUrl)?.[1] ?? 0);
 
@@ -41,7 +44,8 @@ const silent = { log: () => {} };
 
 export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRelayNeeds): OwnRelays {
   const running: Service[] = [];
-  let calls: Relay['calls'] | undefined;
+  let relay: Relay | null = null;
+  let rendezvous: Service | null = null;
   let stopped = false;
 
   async function start<S extends Service>(
@@ -79,17 +83,22 @@ export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRel
       const port = relayPort(cfg.relayUrl);
       if (port) {
         const names = ['relay для звонков слушает :', `relay НЕ запущен на :${port}`] as const;
-        const relay = await start(...names, () => stealthRelay(port));
-        calls = relay?.calls;
+        relay = await start(...names, () => stealthRelay(port));
       }
-      await start('rendezvous (наш STUN) слушает UDP :', 'rendezvous НЕ запущен', async () =>
+      rendezvous = await start('rendezvous (наш STUN) слушает UDP :', 'rendezvous НЕ запущен', async () =>
         createRendezvous({ port: portSetting('TARVESK_RENDEZVOUS_PORT', RENDEZVOUS_PORT, env), ...silent }),
       );
       await start('UDP-реле звонков слушает UDP :', 'UDP-реле НЕ запущено', async () =>
         createUdpRelay({ port: portSetting('TARVESK_UDP_RELAY_PORT', UDP_RELAY_PORT, env), ...silent }),
       );
     },
-    busy: () => (calls?.size ?? 0) > 0,
+    busy: () => (relay?.calls.size ?? 0) > 0,
+    get relay() {
+      return relay;
+    },
+    get rendezvous() {
+      return rendezvous;
+    },
     stop,
   };
 }
