@@ -67,7 +67,7 @@ async function measure([road, script]: [Road, string], calls: number, folder: st
       perCpuSecond: delays.length / cpu,
       cores: cpu / SECONDS,
       late: percentile(delays, 0.99),
-      arrived: delays.length / sent,
+      arrived: (10_000 * delays.length) / sent,
       bytesPerCall: (full - empty) / IDLE_CALLS,
     };
   } finally {
@@ -94,7 +94,7 @@ export async function run(): Promise<BenchRow[]> {
         row('frames for each second of a core', '/s', 'perCpuSecond', '>= 0.8'),
         row(`${calls} calls`, 'cores', 'cores', 'value <= 1'),
         row(`${calls} calls, p99 delay`, 'ms', 'late', 'value <= 20'),
-        row(`${calls} calls, frames that arrived`, 'of 1', 'arrived', 'value >= 0.999'),
+        row(`${calls} calls, frames that arrived`, 'of 10,000', 'arrived', 'value >= 9990'),
         row('memory of a silent call', 'bytes', 'bytesPerCall'),
       );
     }
