@@ -1,11 +1,12 @@
 /** What this node tells everybody of the chunks that it answers for: without accounts or full addresses. */
-import { runPaced, within } from '@tarvesk/platform';
+import { nextTurn } from '@tarvesk/crypto/next-turn';
+import { within } from '@tarvesk/platform';
 import { driveZone, maskAddr } from './addresses.ts';
 import type { CatalogRecord } from './catalog.ts';
 import type { Healer } from './healer.ts';
 import type { HubState } from './state.ts';
 
-const LOOKS_A_STEP = 500;
+const LOOKS_A_TURN = 2000;
 /** After so long the last document is given once more, while the next one is being counted. */
 const PATIENCE_MS = 1000;
 const MINUTE = 60_000;
@@ -76,14 +77,11 @@ export class Health {
     const look = { live, rf: economy.rf, now };
     const chunks = { total: 0, clean: 0, waiting: 0, degraded: 0, recovering: 0, lost: 0 };
     let singleZone = 0;
-    const count = function* (this: Health): Generator<number> {
-      for (const [chunkId, record] of catalog) {
-        chunks[this.#stateOf(chunkId, record, look)]++;
-        if (zones > 1 && isInOneZone(record, look)) singleZone++;
-        if (++chunks.total % LOOKS_A_STEP === 0) yield LOOKS_A_STEP;
-      }
-    };
-    await runPaced(count.call(this));
+    for (const [chunkId, record] of catalog) {
+      chunks[this.#stateOf(chunkId, record, look)]++;
+      if (zones > 1 && isInOneZone(record, look)) singleZone++;
+      if (++chunks.total % LOOKS_A_TURN === 0) await nextTurn();
+    }
     const document: DriveHealthDocument = {
       ok: true,
       v: 1,
@@ -110,13 +108,15 @@ export class Health {
 
   #stateOf(chunkId: string, { targets }: CatalogRecord, { live, rf, now }: Look): ChunkState {
     if (this.#healer.now.has(chunkId)) return 'recovering';
-    const missing = targets.filter((id) => !live.has(id));
-    const copies = targets.length - missing.length;
-    if (copies >= rf) return 'clean';
     const { clock, backstop } = this.#hub;
-    const awaited = missing.filter((id) => clock.inGrace(id, now)).length;
+    let [copies, awaited] = [0, 0];
+    for (const id of targets) {
+      if (live.has(id)) copies++;
+      else if (clock.inGrace(id, now)) awaited++;
+    }
+    if (copies >= rf) return 'clean';
     if (copies === 0 && awaited === 0 && !backstop?.has(chunkId)) return 'lost';
-    const isWaitedFor = missing.length > 0 && awaited === missing.length && targets.length >= rf;
+    const isWaitedFor = awaited > 0 && copies + awaited === targets.length && targets.length >= rf;
     return isWaitedFor ? 'waiting' : 'degraded';
   }
 
@@ -170,6 +170,14 @@ export class Health {
 }
 
 function isInOneZone({ targets }: CatalogRecord, { live }: Look): boolean {
-  const zones = targets.map((id) => live.get(id)).filter((zone) => zone !== undefined);
-  return zones.length > 1 && zones.every((zone) => zone === zones[0]);
+  let copies = 0;
+  let first: string | undefined;
+  for (const id of targets) {
+    const zone = live.get(id);
+    if (zone === undefined) continue;
+    first ??= zone;
+    if (zone !== first) return false;
+    copies++;
+  }
+  return copies > 1;
 }

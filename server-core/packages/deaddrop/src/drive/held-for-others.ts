@@ -54,12 +54,12 @@ export class HeldForOthers {
     return this.#notes.entries();
   }
 
-  /** A coordinator's latest note replaces its former one. Safe on disk when this resolves. */
-  async keep(chunkId: string, note: Note): Promise<void> {
+  /** A coordinator's latest note replaces its former one. */
+  keep(chunkId: string, note: Note): void {
     const others = this.of(chunkId).filter(({ node }) => node !== note.node);
     if (others.length >= MAX_NOTES) return;
     this.#set(chunkId, [...others, this.#compact(note)]);
-    await this.#file.commit();
+    this.#file.commitSoon();
   }
 
   remove(chunkId: string, node: string): void {

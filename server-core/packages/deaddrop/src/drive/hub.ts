@@ -91,7 +91,7 @@ export class DriveHub {
     const fileIn = (folder: string | undefined, name: string) => folder && join(folder, name);
 
     const clock = new DriveClock(settings.GRACE_MS, timing);
-    const attribution = new Attribution(fileIn(besideBackstop, 'drive-attr.json'), log);
+    const attribution = new Attribution(fileIn(besideBackstop ?? stateDir, 'drive-attr.json'), log);
     const catalog = new Catalog(fileIn(stateDir, 'drive-catalog.json'), log);
     // After a restart every absent drive is waited for anew.
     for (const id of catalog.drives()) clock.see(id);

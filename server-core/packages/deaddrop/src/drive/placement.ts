@@ -87,14 +87,10 @@ export async function coordinate(
   const [local, placed] = await Promise.all([
     backstop?.put(chunk) ?? false,
     placeAcrossFleet(hub, chunk, isPinned),
+    recorded(attribution.commit()),
   ]);
   if (local || placed.length > 0 || catalog.get(id)) remember(hub, chunk, placed);
-  try {
-    await Promise.all([catalog.commit(), attribution.commit()]);
-  } catch (cause) {
-    // Nobody would heal it after a restart, or know whose it is: the caller tries the next node.
-    throw new AppError('not-recorded', { status: 503, cause });
-  }
+  await recorded(catalog.commit());
 
   const own = workers.live().map(({ driveId }) => driveId);
   const stored = placed.length + (local ? 1 : 0);
@@ -108,6 +104,12 @@ export async function coordinate(
     pinned: isPinned && (own.length > 0 ? own.some((drive) => placed.includes(drive)) : local),
   };
 }
+
+/** Else nobody would heal the chunk after a restart, or know whose it is: the caller tries the next node. */
+const recorded = (commit: Promise<void>): Promise<void> =>
+  commit.catch((cause) => {
+    throw new AppError('not-recorded', { status: 503, cause });
+  });
 
 function targetsFor(hub: Needs, { id, bytes }: Chunk, isPinned: boolean): FleetCandidate[] {
   const fleet = hub.fleet.entries();

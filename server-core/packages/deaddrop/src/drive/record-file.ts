@@ -19,6 +19,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { errorMessage, runPaced, syncFolder } from '@tarvesk/platform';
 
 const RECORDS_A_STEP = 200;
+const SOON_MS = 1000;
 /** A whole write takes long with many records: it waits so long for each of them. */
 const REWRITE_MS_EACH = 1;
 const READ_BYTES = 1024 * 1024;
@@ -60,6 +61,7 @@ export class RecordFile {
   #queued: Promise<void> | undefined;
   #log: { number: number; file?: FileHandle; endsInHalfLine?: boolean } = { number: 1 };
   #records = 0;
+  #soon: NodeJS.Timeout | undefined;
   #rewrite: NodeJS.Timeout | undefined;
   #rewriting: Promise<void> = Promise.resolve();
   #isClosed = false;
@@ -95,13 +97,17 @@ export class RecordFile {
     return this.#queued;
   }
 
-  /** For changes that nobody waits for. */
+  /** For changes that nobody waits for: many of them share one write. */
   commitSoon(): void {
-    this.commit().catch((error) => this.#options.log(this.#options.failure + errorMessage(error)));
+    this.#soon ??= setTimeout(() => {
+      this.#soon = undefined;
+      this.commit().catch((error) => this.#options.log(this.#options.failure + errorMessage(error)));
+    }, SOON_MS).unref();
   }
 
   /** Leaves one whole file with everything in it. */
   async close(): Promise<void> {
+    clearTimeout(this.#soon);
     clearTimeout(this.#rewrite);
     if (!this.#path || this.#isClosed) return;
     await this.commit().catch(() => {});
@@ -227,9 +233,11 @@ export class RecordFile {
     format.readWhole(JSON.parse(head + format.tail));
     for (const line of lines) {
       if (line === format.tail) return;
-      for (const [id, value] of Object.entries(JSON.parse(`{${line.replace(/,$/, '')}}`))) {
-        format.readRecord(id, value);
-      }
+      // An object with one name of its own for each line would take ten times as long.
+      const end = line.indexOf('":');
+      const value = line.slice(end + 2, line.endsWith(',') ? -1 : undefined);
+      // Parsed, the id is a text of its own; as a slice it would keep the whole block that was read.
+      format.readRecord(JSON.parse(line.slice(0, end + 1)), JSON.parse(value));
       this.#records++;
     }
     throw new Error('нет конца');

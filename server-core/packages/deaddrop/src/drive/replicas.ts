@@ -117,7 +117,7 @@ export class Replicas {
       taken = entry && (await this.#put(entry, parcel));
     }
     if (!taken) return { ok: false, reason: 'no-local-drive' };
-    await this.#keepNote(chunk.id, taken, readNote(noteText, 'keep', chunk.id));
+    this.#keepNote(chunk.id, taken, readNote(noteText, 'keep', chunk.id));
     return { ok: true, driveId: taken };
   }
 
@@ -128,13 +128,10 @@ export class Replicas {
     return entry.driveId;
   }
 
-  async #keepNote(chunkId: string, drive: string, note: Note | undefined): Promise<void> {
-    const { held, nodeId, log } = this.#hub;
+  #keepNote(chunkId: string, drive: string, note: Note | undefined): void {
+    const { held, nodeId } = this.#hub;
     if (!note || note.node === nodeId) return;
     const drives = note.drives.includes(drive) ? note.drives : [...note.drives, drive];
-    // The copy itself is safe; without the note only its way on without the coordinator is lost.
-    await held
-      .keep(chunkId, { ...note, drives })
-      .catch(() => log('[drive] запись о чужом чанке не сохранена'));
+    held.keep(chunkId, { ...note, drives });
   }
 }

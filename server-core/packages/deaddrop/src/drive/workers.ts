@@ -4,6 +4,7 @@ import { isIP } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { isSignedText, ownerHash } from '@tarvesk/network';
 import { every, type PeriodicJob } from '@tarvesk/platform';
+import { createClientIp } from '@tarvesk/service';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { withoutMapping } from './addresses.ts';
 import { MAX_FRAME_BYTES, type Timing } from './constants.ts';
@@ -297,11 +298,14 @@ export class Workers {
   }
 }
 
-/** A proxy on this machine names the peer; anybody else could name whom they like. */
-function peerAddress({ headers, socket }: IncomingMessage): string {
-  const direct = withoutMapping(socket.remoteAddress ?? '');
-  if (!/^127\.|^::1$/.test(direct)) return direct;
-  const named = String(headers['x-forwarded-for'] ?? headers['x-real-ip'] ?? '').split(',')[0] ?? '';
-  const address = withoutMapping(named.trim());
-  return isIP(address) ? address : direct;
+/** Only a proxy on this machine names the peer; anybody else could name whom they like. */
+const LOCAL_PROXY = ['127.0.0.1', '::1'];
+const seenThrough = ['x-forwarded-for', 'x-real-ip'].map((header) => ({
+  header,
+  clientIp: createClientIp(LOCAL_PROXY, header),
+}));
+
+function peerAddress(request: IncomingMessage): string {
+  const named = seenThrough.find(({ header }) => request.headers[header])?.clientIp(request) ?? '';
+  return isIP(named) ? named : withoutMapping(request.socket.remoteAddress ?? '');
 }

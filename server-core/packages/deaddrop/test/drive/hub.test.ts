@@ -53,8 +53,7 @@ test('a node that was killed knows everything that it confirmed', async (t) => {
   // The disk as it was at this moment, with half a line at the end of a log.
   const dir = mkdtempSync(join(tmpdir(), 'drive-hub-'));
   cpSync(node.dir, dir, { recursive: true });
-  const log = readdirSync(dir).find((name) => name.startsWith('drive-attr.json.log')) ?? '';
-  writeFileSync(join(dir, log), `${readFileSync(join(dir, log), 'utf8')}["${idOf(randomBytes(1))}",{"si`);
+  writeFileSync(join(dir, 'drive-attr.json.log-99'), `["${idOf(randomBytes(1))}",{"si`);
 
   const again = await startHubNode(t, { dir });
   assert.equal(again.hub.usage('__proto__'), 100_000);

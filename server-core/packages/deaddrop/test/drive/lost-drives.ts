@@ -3,7 +3,7 @@
  * `node lost-drives.ts [--nodes 5] [--drives 40] [--chunks 20000] [--bytes 16384] [--lost 13]`. Takes some minutes.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { createHash } from 'node:crypto';
+import { createHash, randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, openSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -113,12 +113,26 @@ async function health(nodes: readonly Node[]): Promise<Counts & { drives: number
   return sum;
 }
 
+/** How long a reader waits for a chunk. */
+async function readMs(nodes: readonly Node[]): Promise<number> {
+  const times: number[] = [];
+  for (let turn = 0; turn < 50; turn++) {
+    const chunk = randomInt(CHUNKS);
+    const id = idOf(bytesOf(chunk));
+    const since = performance.now();
+    const reply = await fetch(`${nodes[chunk % nodes.length]?.url}/drive/get/${id}`);
+    await reply.arrayBuffer();
+    times.push(performance.now() - since);
+  }
+  return times.sort((a, b) => a - b)[25] ?? 0;
+}
+
 async function untilHealed(nodes: readonly Node[]): Promise<void> {
   const deadline = Date.now() + PATIENCE_MS;
   for (let told = ''; ; ) {
     const { total, clean, lost, drives } = await health(nodes);
     const text = `${clean} of ${total} chunks whole, ${lost} lost, ${drives} drives`;
-    if (text !== told) tell(text);
+    if (text !== told) tell(`${text}; a read takes ${(await readMs(nodes)).toFixed(1)} ms`);
     told = text;
     if (total >= CHUNKS && clean === total) return;
     if (Date.now() > deadline) throw new Error('not healed in time');
@@ -182,14 +196,14 @@ try {
   await untilHealed(nodes);
 
   const [gone, ...left] = nodes as [Node, ...Node[]];
-  const ofGone = drives.filter((_, at) => at % NODES === 0);
-  await Promise.all([gone, ...ofGone].map(kill));
-  tell('one node lost, with the drives that were connected to it');
-  await untilHealed(left);
-  await check(
-    left,
-    drives.filter((drive) => !lost.includes(drive) && !ofGone.includes(drive)),
-  );
+  const isLeft = (drive: Program) => drive.process.exitCode === null && drive.process.signalCode === null;
+  if (left.length > 0) {
+    const ofGone = drives.filter((_, at) => at % NODES === 0);
+    await Promise.all([gone, ...ofGone].map(kill));
+    tell('one node lost, with the drives that were connected to it');
+    await untilHealed(left);
+  }
+  await check(left.length > 0 ? left : nodes, drives.filter(isLeft));
 } finally {
   await Promise.all(programs.map(kill));
   if (process.env.KEEP) console.log(folder);
