@@ -1,6 +1,6 @@
 /** A room event that waited for another homeserver, as it stands when it leaves: an old view or text would stay there. */
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
-import { publicView } from '../room-view.ts';
+import { publicView } from '../rooms/view.ts';
 import type { Store } from '../store/index.ts';
 import { CHANNEL_EVENT } from './attempt.ts';
 

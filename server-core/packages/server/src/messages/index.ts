@@ -3,6 +3,7 @@ import { createArchive } from './archive.ts';
 import { createDeleteMessage } from './delete-message.ts';
 import { createEdit } from './edit.ts';
 import { createEraseChat } from './erase-chat.ts';
+import { createOwnDevices } from './own-devices.ts';
 import { createSchedule } from './schedule.ts';
 import { createSend } from './send.ts';
 
@@ -10,6 +11,7 @@ type MessagesNeeds = Parameters<typeof createSend>[0] &
   Parameters<typeof createDeleteMessage>[0] &
   Parameters<typeof createEdit>[0] &
   Parameters<typeof createEraseChat>[0] &
+  Parameters<typeof createOwnDevices>[0] &
   Parameters<typeof createSchedule>[0] &
   Parameters<typeof createArchive>[0];
 
@@ -18,6 +20,7 @@ export const createMessages = (needs: MessagesNeeds) => ({
   ...createDeleteMessage(needs),
   ...createEdit(needs),
   ...createEraseChat(needs),
+  ...createOwnDevices(needs),
   ...createSchedule(needs),
   archive: createArchive(needs),
 });

@@ -6,6 +6,7 @@ import type { Store } from '../store/index.ts';
 import type { PushWake } from './types.ts';
 
 const MAX_ENDPOINT = 2048;
+const MAX_DEVICE_ID = 128;
 /** Device ids are free text, and all endpoints are written on each change. */
 const MAX_DEVICES_PER_USER = 32;
 const WAKE_SPACING_MS = 4000;
@@ -57,7 +58,9 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
     }
   }
 
-  function registerPush(userId: string, deviceId: string, endpoint: string | null): void {
+  function registerPush(userId: string, device: string, endpoint: string | null): void {
+    const deviceId = device.trim().slice(0, MAX_DEVICE_ID);
+    if (!deviceId) throw new AppError('Нужен deviceId', { status: 400 });
     if (!endpoint) {
       forgetPush(userId, deviceId);
       return;

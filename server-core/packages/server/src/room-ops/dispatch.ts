@@ -26,8 +26,8 @@ import { reactionOps } from './reactions.ts';
 import { retentionOps } from './retention.ts';
 import { roomKeys } from './room-keys.ts';
 import { sectionKeyOps } from './section-keys.ts';
+import { createSectionKeysDue } from './section-keys-due.ts';
 import { sectionOps } from './section-ops.ts';
-import { createStalePass } from './stale-pass.ts';
 
 /** Each group gives its operations by their names on the wire. */
 const GROUPS: readonly ((needs: RoomOpNeeds) => Record<string, RoomOperation>)[] = [
@@ -61,7 +61,7 @@ function refusalIn(error: unknown): RoomOpResult {
 export function createDispatch(needs: RoomOpNeeds) {
   const { store, log } = needs;
   const operations = new Map(GROUPS.flatMap((group) => Object.entries(group(needs))));
-  const withStalePass = createStalePass(needs);
+  const notingSectionKeysDue = createSectionKeysDue(needs);
 
   async function attempt(effect: () => unknown): Promise<void> {
     try {
@@ -86,7 +86,7 @@ export function createDispatch(needs: RoomOpNeeds) {
       const context = open();
       if (!context) return NO_ROOM;
       try {
-        return withStalePass(op, context, run);
+        return notingSectionKeysDue(op, context, run);
       } catch (error) {
         return refusalIn(error);
       }

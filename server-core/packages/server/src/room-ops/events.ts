@@ -2,8 +2,8 @@
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
-import { publicView } from '../room-view.ts';
 import { participantsOf, type RoomRecord } from '../rooms/index.ts';
+import { publicView } from '../rooms/view.ts';
 import type { Rules } from '../rules.ts';
 import { createAwayEvents } from './away-events.ts';
 

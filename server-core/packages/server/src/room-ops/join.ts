@@ -1,6 +1,5 @@
 /** Coming into a room and going out of it, on one's own or on somebody's invitation. */
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { publicView } from '../room-view.ts';
 import {
   addParticipant,
   canInvite,
@@ -14,6 +13,7 @@ import {
   takesPart,
   withEntry,
 } from '../rooms/index.ts';
+import { publicView } from '../rooms/view.ts';
 import type { Store } from '../store/index.ts';
 import { change, ok, type RoomOperation, type RoomOpNeeds, read, refuse } from './context.ts';
 import { targetOf } from './target.ts';

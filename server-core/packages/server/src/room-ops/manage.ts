@@ -1,6 +1,5 @@
 /** What owner and admins change: the settings, who has which role, and who stays out. */
 import { asText, fieldsOf, type RealtimeFrame } from '@tarvesk/wire';
-import { publicView } from '../room-view.ts';
 import {
   ban,
   kick,
@@ -12,6 +11,7 @@ import {
   transferOwner,
   unban,
 } from '../rooms/index.ts';
+import { publicView } from '../rooms/view.ts';
 import {
   change,
   fromModel,

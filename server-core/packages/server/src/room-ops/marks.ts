@@ -1,6 +1,7 @@
 /** Pins, keep marks, and the sections that a user muted for himself. */
-import { publicView } from '../room-view.ts';
+
 import { keepMessage, pinMessage, type RoomRecord, setSecOff } from '../rooms/index.ts';
+import { publicView } from '../rooms/view.ts';
 import {
   change,
   fromModel,

@@ -1,6 +1,7 @@
 /** A room's name, description, picture and chat background. */
+
 import { asText, cutOr, type Fields, isFields, numberOr } from '@tarvesk/wire';
-import { publicView } from '../room-view.ts';
+import { MAX_AVATAR } from '../accounts/public-profile.ts';
 import {
   canManage,
   looksLikeRoomId,
@@ -9,9 +10,9 @@ import {
   type RoomBackground,
   type RoomRecord,
 } from '../rooms/index.ts';
+import { publicView } from '../rooms/view.ts';
 import { change, ok, Refusal, type RoomOperation, type RoomOpNeeds, refuse } from './context.ts';
 
-const MAX_AVATAR = 700_000;
 const MAX_PRESET = 39;
 
 const mayChange = (room: RoomRecord, me: string): boolean =>

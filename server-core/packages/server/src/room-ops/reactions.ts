@@ -1,6 +1,7 @@
 /** Reactions to posts, free and paid, and which of them the room offers. */
-import { publicView } from '../room-view.ts';
+
 import { isReaction, MAX_REACTIONS, setRoomReactions } from '../rooms/index.ts';
+import { publicView } from '../rooms/view.ts';
 import {
   change,
   fromModel,

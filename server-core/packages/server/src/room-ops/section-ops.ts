@@ -1,7 +1,7 @@
 /** Making, changing and deleting sections. */
 import type { Fields } from '@tarvesk/wire';
-import { publicView } from '../room-view.ts';
 import { canManage, isBanned } from '../rooms/index.ts';
+import { publicView } from '../rooms/view.ts';
 import {
   createSection,
   deleteSection,

@@ -97,7 +97,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     federation,
     media,
     notices,
-    messages: createMessages({ ...foundations, delivery, notices, rooms }),
+    messages: createMessages({ ...foundations, live, delivery, notices, rooms }),
     tickets: calls.tickets,
     pruning: createPruning({ ...foundations, rooms }),
     accountEnd,

@@ -5,6 +5,7 @@ import { AppError } from '@tarvesk/platform';
 import type { Blobs } from './blobs.ts';
 import { blobFile, hasFile, isLocalEntry, type StorageCore } from './core.ts';
 import type { ColdDescriptor, MediaIndexEntry } from './media-index.ts';
+import { createOldest } from './oldest.ts';
 import { deleteFile, type Space } from './space.ts';
 
 interface SaveOption {
@@ -38,8 +39,6 @@ function driveDelayMs(entry: MediaIndexEntry, { delayMsOf, daysOf }: DriveCandid
 
 export const coldOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const fetching = new Map<MediaIndexEntry, Promise<boolean>>();
-
-  const localEntries = () => [...core.index].filter(([, entry]) => isLocalEntry(entry));
 
   async function fetchBack(id: string, entry: MediaIndexEntry): Promise<boolean> {
     if (!entry.cold || typeof core.cold?.fetch !== 'function') {
@@ -111,7 +110,7 @@ export const coldOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     },
 
     /** Files not read for a while, oldest access first. */
-    coldCandidates: ({
+    coldCandidates({
       olderThanMs,
       minBytes = 0,
       limit = 50,
@@ -119,25 +118,29 @@ export const coldOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       olderThanMs: number;
       minBytes?: number;
       limit?: number;
-    }) =>
-      localEntries()
-        .map(([id, { la, at, bytes, cold }]) => ({ id, la: la ?? at ?? 0, bytes, cold: Boolean(cold) }))
-        .filter(({ la, bytes }) => bytes >= minBytes && la < core.now() - olderThanMs)
-        .sort((a, b) => a.la - b.la)
-        .slice(0, limit),
+    }) {
+      const before = core.now() - olderThanMs;
+      const oldest = createOldest<{ id: string; la: number; bytes: number; cold: boolean }>(limit);
+      for (const [id, entry] of core.index) {
+        const la = entry.la ?? entry.at ?? 0;
+        if (la >= before || entry.bytes < minBytes || !oldest.takes(la) || !isLocalEntry(entry)) continue;
+        oldest.add(la, { id, la, bytes: entry.bytes, cold: Boolean(entry.cold) });
+      }
+      return oldest.items();
+    },
 
     /** Files whose days on this server are over, oldest upload first. */
     groupDriveCandidates(options: DriveCandidates = {}) {
       const { limit = 200, cacheGraceMs = DAY_MS, now = core.now(), all = false } = options;
-      return localEntries()
-        .filter(([, entry]) => {
-          if (!all && !entry.rdd) return false;
-          if (entry.at >= now - driveDelayMs(entry, options)) return false;
-          return !entry.cold || (entry.la ?? 0) < now - cacheGraceMs;
-        })
-        .map(([id, { at, bytes, cold }]) => ({ id, at, bytes, cold: Boolean(cold) }))
-        .sort((a, b) => a.at - b.at)
-        .slice(0, limit);
+      const oldest = createOldest<{ id: string; at: number; bytes: number; cold: boolean }>(limit);
+      for (const [id, entry] of core.index) {
+        const { at, bytes, cold, rdd, la = 0 } = entry;
+        if (!oldest.takes(at) || !(all || rdd) || (cold && la >= now - cacheGraceMs)) continue;
+        // The delay comes last: it may have to look at the file's room.
+        if (!isLocalEntry(entry) || at >= now - driveDelayMs(entry, options)) continue;
+        oldest.add(at, { id, at, bytes, cold: Boolean(cold) });
+      }
+      return oldest.items();
     },
 
     coldStats() {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
 import { WebSocket } from 'ws';
-import { inboxFeed } from '../../src/inbox-feed.ts';
+import { inboxFeed } from '../../src/messages/inbox-feed.ts';
 import { ANN, BOB, message, startLiveServer, TestClient } from './fixture.ts';
 
 test('a socket without a valid login is closed and never registered', async (t) => {

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { publicView } from '../../src/room-view.ts';
 import {
   addParticipant,
   ban,
@@ -23,6 +22,7 @@ import {
   transferOwner,
   unpinGone,
 } from '../../src/rooms/index.ts';
+import { publicView } from '../../src/rooms/view.ts';
 
 const make = (type: 'group' | 'channel', gk = false): RoomRecord => {
   const room = makeRoom({ type, creator: 'o:x', domain: 'x.org', gk, now: 1 });

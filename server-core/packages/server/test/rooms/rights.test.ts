@@ -2,8 +2,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import * as client from '@tarvesk/client/room-rights';
-import { publicView } from '../../src/room-view.ts';
 import * as home from '../../src/rooms/index.ts';
+import { publicView } from '../../src/rooms/view.ts';
 
 const USERS = ['owner', 'admin', 'admin2', 'mod', 'mod2', 'muted', 'plain', 'banned', 'outsider'] as const;
 type User = (typeof USERS)[number];

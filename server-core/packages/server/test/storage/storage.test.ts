@@ -16,6 +16,7 @@ import { Readable } from 'node:stream';
 import { afterEach, beforeEach, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type ColdDescriptor, StorageManager, type StorageOptions } from '../../src/storage/index.ts';
+import { createOldest } from '../../src/storage/oldest.ts';
 import { total } from '../steps.ts';
 
 const FULL = { status: 413, code: 'storage-full', message: /^Хранилище сервера заполнено/ };
@@ -423,4 +424,11 @@ test('files and the folder with their names are for their owner only', {
   await storage.putStream('stream', Readable.from([bytes('x')]));
   for (const id of ['whole', 'stream']) assert.equal(statSync(storage.pathOf(id) ?? '').mode & 0o777, 0o600);
   assert.equal(statSync(join(root, 'a')).mode & 0o777, 0o700);
+});
+
+test('of very many files only the oldest are gathered, wherever they stand', () => {
+  const oldest = createOldest<string>(3);
+  for (const [at, id] of [5, 2, 9, 2, 7, 1].entries()) oldest.add(id, `${id}.${at}`);
+  assert.deepEqual(oldest.items(), ['1.5', '2.1', '2.3']);
+  assert.deepEqual([oldest.takes(2), oldest.takes(1)], [false, true]);
 });

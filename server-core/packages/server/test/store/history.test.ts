@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Envelope } from '@tarvesk/wire';
-import { inboxFeed } from '../../src/inbox-feed.ts';
+import { inboxFeed } from '../../src/messages/inbox-feed.ts';
 import { Store } from '../../src/store/index.ts';
 import { total } from '../steps.ts';
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { inboxFeed } from '../../src/inbox-feed.ts';
+import { inboxFeed } from '../../src/messages/inbox-feed.ts';
 import { Store } from '../../src/store/index.ts';
 
 const ANN = 'ann:x.org';

@@ -24,7 +24,6 @@ import { sizeOf } from './record.ts';
 import type { MediaMembers, TransferOptions } from './types.ts';
 
 const STREAMED_MAX = 4 * 1024 * 1024;
-const CONNECTIONS = 6;
 /** How long homeservers wait for the one where a file lies. */
 const ORIGIN_MS = 120_000;
 
@@ -129,7 +128,7 @@ export function downloads(c: Needs): Members {
     }
 
     await runPump(parts, fetchPart, {
-      maxConc: c.media.isCallRunning() ? 1 : CONNECTIONS,
+      ...(c.media.isCallRunning() && { maxConc: 1 }),
       isCancelled: options.isCancelled,
       onDone: (_done, _total, { len }) => {
         got += len;

@@ -20,7 +20,6 @@ export const SHAPE_PART = 64 * KIB;
 /** While a call runs, smaller files go in one request all the same. */
 const CALL_MIN = 96 * KIB;
 const LEAST_PART = 256 * KIB;
-const CONNECTIONS = 6;
 const PREVIEW_LIMIT = 400 * KIB;
 
 const MEDIA = `${CLIENT}media`;
@@ -141,7 +140,6 @@ export function uploads(c: Needs): UploadMembers {
     takesOffsets = await postFirst(upload, first);
     if (!takesOffsets) return false;
     await runPump(await postDuringCall(upload, others), persist(upload), {
-      maxConc: CONNECTIONS,
       isCancelled: upload.options.isCancelled,
       onDone: (_done, _total, part) => noteSent(upload, part.len),
     });

@@ -13,9 +13,7 @@ export type DestructiveNeeds = Pick<
 const WRONG_SERVER = refuse(400, 'Не тот сервер');
 const UNCONFIRMED = refuse(403, 'Операция не подтверждена сервером отправителя');
 
-export function destructiveRoutes(
-  services: DestructiveNeeds,
-): Record<'purges' | 'deletion' | 'deleteRequest', Route[]> {
+export function destructiveRoutes(services: DestructiveNeeds): Route[] {
   const {
     store,
     rules: { isLocal },
@@ -78,9 +76,5 @@ export function destructiveRoutes(
     return outcome.ok ? { ok: true } : refuse(403, 'нет прав');
   });
 
-  return {
-    purges: [dmRetention, mediaPurge, convPurge],
-    deletion: [deletion],
-    deleteRequest: [deleteRequest],
-  };
+  return [dmRetention, mediaPurge, convPurge, deletion, deleteRequest];
 }

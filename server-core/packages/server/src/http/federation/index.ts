@@ -1,4 +1,4 @@
-/** The routes between homeservers, in their order. */
+/** The routes between homeservers. */
 import type { Route } from '../route.ts';
 import { type DeliverNeeds, deliverRoutes } from './deliver.ts';
 import { type DestructiveNeeds, destructiveRoutes } from './destructive.ts';
@@ -8,20 +8,12 @@ import { previewRoute, type RoomNeeds, roomOpRoute } from './rooms.ts';
 
 type FederationRouteNeeds = DeliverNeeds & DestructiveNeeds & RecipientNeeds & ReadNeeds & RoomNeeds;
 
-export function federationRoutes(services: FederationRouteNeeds): Route[] {
-  const deliver = deliverRoutes(services);
-  const destructive = destructiveRoutes(services);
-  return [
-    previewRoute(services),
-    ...presenceRoutes(services),
-    verifyRoute(services),
-    ...destructive.purges,
-    ...recipientRoutes(services),
-    ...deliver.messages,
-    ...destructive.deletion,
-    ...deliver.edits,
-    ...destructive.deleteRequest,
-    roomOpRoute(services),
-    ...deliver.roomEvents,
-  ];
-}
+export const federationRoutes = (services: FederationRouteNeeds): Route[] => [
+  ...deliverRoutes(services),
+  ...destructiveRoutes(services),
+  ...recipientRoutes(services),
+  ...presenceRoutes(services),
+  verifyRoute(services),
+  previewRoute(services),
+  roomOpRoute(services),
+];

@@ -1,5 +1,5 @@
 /** Where a device without an open socket fetches what has arrived. */
-import { inboxFeed } from '../../inbox-feed.ts';
+import { inboxFeed } from '../../messages/inbox-feed.ts';
 import type { Services } from '../../services.ts';
 import { get, type Route } from '../route.ts';
 

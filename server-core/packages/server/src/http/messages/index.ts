@@ -1,4 +1,4 @@
-/** The routes of messages between users, and of what belongs to them, in the order in which they are tried. */
+/** The routes of messages between users, and of what belongs to them. */
 import type { Services } from '../../services.ts';
 import type { Route } from '../route.ts';
 import { ackRoutes } from './ack.ts';

@@ -1,7 +1,7 @@
 /** A room's profile, the link into it, and whom its messages reach. */
 import { asText, fieldsOf, nonEmpty } from '@tarvesk/wire';
-import { displayRoomName } from '../../room-view.ts';
 import { type RoomRecord, splitJoin } from '../../rooms/index.ts';
+import { displayRoomName } from '../../rooms/view.ts';
 import type { Services } from '../../services.ts';
 import { get, post, type Route, refuse } from '../route.ts';
 import { toReply } from './operations.ts';

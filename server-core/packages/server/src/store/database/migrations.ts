@@ -1,9 +1,10 @@
 /** One-time changes of rows that older versions wrote. */
+
 import { tokHash } from '../accounts/token-hash.ts';
 import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
-import { POST_HEAD } from '../rooms/channel-post.ts';
 import { readList, type StoreCore } from './core.ts';
 import type { MetaKey } from './meta-keys.ts';
+import { POST_HEAD } from './record-fields.ts';
 
 interface Migration {
   /** Marks it as made. */

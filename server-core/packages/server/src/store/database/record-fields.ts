@@ -12,3 +12,10 @@ export const LEGACY = member('data', 'legacy');
 
 /** Of the owner who entrusted a duty. */
 export const DUTY_DOMAIN = "lower(substr(owner, instr(owner, ':') + 1))";
+
+/**
+ * Id, deletion mark and section of a stored post as a JSON list. The index of the numbers holds it, so that lists of
+ * them open no ciphertext.
+ */
+export const POST_HEAD =
+  "CASE WHEN json_valid(data) THEN json_extract(data, '$.msgId', '$.del', '$.sec') ELSE '[]' END";

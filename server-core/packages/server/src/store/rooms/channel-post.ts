@@ -33,10 +33,3 @@ export function readPost(row: PostRow): ChannelPost {
   const post = { ...readJson<Partial<ChannelPost>>(row.data, {}), seq: num(row.seq), at: num(row.at) };
   return row.rseq == null ? post : { ...post, rseq: num(row.rseq) };
 }
-
-/**
- * Id, deletion mark and section of a stored post as a JSON list. The index of the numbers holds it, so that lists of
- * them open no ciphertext.
- */
-export const POST_HEAD =
-  "CASE WHEN json_valid(data) THEN json_extract(data, '$.msgId', '$.del', '$.sec') ELSE '[]' END";

@@ -3,7 +3,8 @@
 import type { Row, SQLInputValue } from '@tarvesk/platform';
 import { num, readList, type StoreCore } from '../database/core.ts';
 import { BOUND, bytesOf, pageSize, readWithin } from '../database/limits.ts';
-import { type ChannelPost, POST_HEAD, readPost } from './channel-post.ts';
+import { POST_HEAD } from '../database/record-fields.ts';
+import { type ChannelPost, readPost } from './channel-post.ts';
 
 interface JournalPage {
   /** Present (0 too): the posts after this number, oldest first. */

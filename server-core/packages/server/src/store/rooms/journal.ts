@@ -1,7 +1,8 @@
 /** The numbered journal of a room: a post's number is never used twice, and deleting a post keeps its number. */
 
 import { num, readJson, type StoreCore } from '../database/core.ts';
-import { type ChannelPost, POST_HEAD, type PostFields, readPost } from './channel-post.ts';
+import { POST_HEAD } from '../database/record-fields.ts';
+import { type ChannelPost, type PostFields, readPost } from './channel-post.ts';
 
 export type { ChannelPost, PostFields } from './channel-post.ts';
 

@@ -13,7 +13,7 @@ import {
   PAGE_BYTES,
   type QueuedRecord,
   type Store,
-} from './store/index.ts';
+} from '../store/index.ts';
 
 /** Requests for room keys travel over the live connection only. */
 const KINDS = QUEUE_KINDS.filter((kind): kind is InboxQueueKind => QUEUES[kind].list !== null);

@@ -1,5 +1,6 @@
 /** What clients receive of a room: the same for every viewer, without its secrets. */
 import { basePerms } from '@tarvesk/client/room-rights';
+import { sectionsView } from '../sections/index.ts';
 import {
   commentsOn,
   DEFAULT_REACTIONS,
@@ -10,8 +11,7 @@ import {
   oldGroupMax,
   type RoomRecord,
   type RoomView,
-} from './rooms/index.ts';
-import { sectionsView } from './sections/index.ts';
+} from './index.ts';
 
 export function displayRoomName({ name, type }: Pick<RoomRecord, 'name' | 'type'>): string {
   const shown = String(name ?? '').trim();

@@ -1,5 +1,5 @@
 /** Operations that may take a closed section from one of its readers: its key is then due for a change. */
-import { publicView } from '../room-view.ts';
+import { publicView } from '../rooms/view.ts';
 import { closedReadersSnapshot, markStaleAfter } from '../sections/index.ts';
 import type { RoomOpContext, RoomOpNeeds, RoomOpResult } from './context.ts';
 
@@ -12,7 +12,7 @@ const SEC_SHRINK_OPS: ReadonlySet<string> = new Set([
   'sec-update',
 ]);
 
-export const createStalePass =
+export const createSectionKeysDue =
   ({ store, events }: Pick<RoomOpNeeds, 'store' | 'events'>) =>
   (op: string, context: RoomOpContext, run: (context: RoomOpContext) => RoomOpResult): RoomOpResult => {
     const { room: before, after } = context;

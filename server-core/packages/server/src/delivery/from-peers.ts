@@ -1,0 +1,134 @@
+/** What other homeservers bring for users of this one, and whether they may: messages, receipts, invitations, edits, room events. */
+import { AppError } from '@tarvesk/platform';
+import {
+  type Envelope,
+  type Fields,
+  fieldsOf,
+  type GoneCode,
+  isFields,
+  isRoomEvent,
+  listOf,
+  type RealtimeFrame,
+  textsOf,
+} from '@tarvesk/wire';
+import { isBarred, NOT_IN_ROOM } from '../messages/room-right.ts';
+import type { Services } from '../services.ts';
+
+export type FromPeersNeeds = Pick<
+  Services,
+  'store' | 'rooms' | 'rules' | 'federation' | 'delivery' | 'notices' | 'live' | 'delivered' | 'now'
+>;
+
+/** What the other homeserver is told; what it may not do is an error with a status. */
+interface Told {
+  readonly status: number;
+  readonly data: object;
+}
+
+const DONE: Told = { status: 200, data: { ok: true } };
+const ROUTING_FIELDS = ['from', 'msgId', 'toDevice', 'roomId', 'kind', 'sp'];
+
+const refusal = (status: number, text: string): AppError => new AppError(text, { status });
+
+export function createFromPeers(services: FromPeersNeeds) {
+  const {
+    store,
+    rooms,
+    rules: { isLocal },
+    federation: { fedFromOk },
+    delivery,
+    notices,
+    live,
+    delivered,
+    now,
+  } = services;
+
+  /** The tests that messages and edits share; gives the body as an envelope for a local user. */
+  function checked(body: Fields, origin: string | null): Envelope {
+    const { to, from, roomId, kind } = body;
+    if (typeof to !== 'string' || !isLocal(to)) throw refusal(400, 'Получатель не на этом сервере');
+    if (ROUTING_FIELDS.some((name) => body[name] != null && typeof body[name] !== 'string')) {
+      throw refusal(400, 'Неверный конверт');
+    }
+    // Copies for the author's own devices never come from elsewhere, whatever room relays them.
+    const isForgedCopy = kind === 'selfsync' && isLocal(from);
+    if (isForgedCopy || !fedFromOk(origin, from, roomId))
+      throw refusal(403, 'Отправитель не с сервера-подписанта');
+    if (isBarred(rooms, body, String(from))) throw refusal(403, NOT_IN_ROOM);
+    return body as Envelope;
+  }
+
+  const isGone = (userId: string, code: GoneCode): Told => ({
+    status: delivery.goneStatus(code),
+    data: delivery.goneBody(userId, code),
+  });
+
+  /** Older servers don't say who invites: then one participant from whom the user accepts it is enough. */
+  const isWelcome = (userId: string, by: unknown, room: Fields): boolean =>
+    (typeof by === 'string'
+      ? [by]
+      : textsOf([room.owner, ...listOf(room.admins), ...listOf(room.members)])
+    ).some((inviter) => rooms.mayInvite(inviter, userId));
+
+  /** Any other frame speaks for the user's own server, and settings of another room for that room's home. */
+  const isAboutRoom = ({ type, roomId, room }: Fields): boolean =>
+    isRoomEvent(type) && (type !== 'room-settings' || fieldsOf(room).id === roomId);
+
+  return {
+    async message(body: Fields, origin: string | null): Promise<Told> {
+      const envelope = checked(body, origin);
+      const { to, from, msgId, roomId } = envelope;
+      const byRoom = Boolean(roomId) && fedFromOk(origin, null, roomId);
+      const { isNew, gone } = await delivery.deliverLocal(envelope, byRoom);
+      if (gone) return isGone(to, gone);
+      if (isNew && !roomId && from && msgId)
+        void notices.routeReceipt({ to: from, from: to, msgIds: [msgId], status: 'server', at: now() });
+      return { status: 200, data: { ok: true, delivered: to } };
+    },
+
+    async receipt(record: Fields, origin: string | null): Promise<Told> {
+      const { to, from } = record;
+      if (typeof to !== 'string' || !isLocal(to)) throw refusal(400, 'Не тот сервер');
+      if (!fedFromOk(origin, from)) throw refusal(403, 'Отправитель не с сервера-подписанта');
+      const gone = delivery.recipientGone(to);
+      if (gone) return isGone(to, gone);
+      await notices.deliverReceipt(record);
+      return DONE;
+    },
+
+    invitation({ userId, room, by }: Fields, origin: string | null): Told {
+      if (typeof userId !== 'string' || !isLocal(userId)) throw refusal(400, 'Не тот сервер');
+      if (!isFields(room) || !fedFromOk(origin, null, room.id)) {
+        throw refusal(403, 'Приглашение не от сервера комнаты');
+      }
+      // Silent, so that nobody learns of the choice.
+      if (isWelcome(userId, by, room)) notices.deliverInvite(userId, room);
+      return DONE;
+    },
+
+    /** `signedAt` is the time of an edit that came by a slow road. */
+    edit(body: Fields, origin: string | null, signedAt: number | null): Told {
+      const received = checked(body, origin);
+      const envelope = { ...received, editedAt: received.editedAt ?? signedAt };
+      const gone = delivery.recipientGone(envelope.to);
+      if (gone) return isGone(envelope.to, gone);
+      notices.editLocal(envelope, { roomBound: !fedFromOk(origin, envelope.from) });
+      return DONE;
+    },
+
+    roomEvent({ to, ev, durable }: Fields, origin: string | null): Told {
+      if (!origin || !isFields(ev) || !fedFromOk(origin, null, ev.roomId)) {
+        throw refusal(403, 'Событие не от сервера канала');
+      }
+      if (typeof to !== 'string' || !isLocal(to) || !isAboutRoom(ev)) return DONE;
+      // The number of a queue record here, set by a stranger, would make the client skip what really waits.
+      const { qid: _, ...event } = ev;
+      if (durable === true && event.type === 'channel-keyreq' && !delivery.recipientGone(to)) {
+        store.pushKeyReq(to, { roomId: event.roomId, from: event.from });
+      }
+      live.notifyEvent(to, event as RealtimeFrame);
+      if (event.type === 'channel-post') delivered.bumpDelivered();
+      return DONE;
+    },
+  };
+}

@@ -1,0 +1,22 @@
+/** Signals between a user's own devices, to those that are connected now. */
+import { AppError } from '@tarvesk/platform';
+import { asText, type Fields } from '@tarvesk/wire';
+import type { Services } from '../services.ts';
+
+const MAX_SIGNAL = 4096;
+const MAX_DEVICE = 80;
+
+export const createOwnDevices = ({ live, now }: Pick<Services, 'live' | 'now'>) => ({
+  /** Gives how many devices it reached, without the one that sent it. */
+  signalOwnDevices(userId: string, { data, device }: Fields): number {
+    if (typeof data !== 'string' || !data) throw new AppError('нужен data', { status: 400 });
+    const sender = asText(device).slice(0, MAX_DEVICE) || null;
+    const signal = {
+      type: 'self-signal',
+      device: sender,
+      data: data.slice(0, MAX_SIGNAL),
+      at: now(),
+    } as const;
+    return live.notifyOthers(userId, signal, sender);
+  },
+});
