@@ -163,10 +163,13 @@ export function createSecondRoad({
     if (id) waiting.set(id, resolve);
     let run = runs.get(domain);
     if (!run) {
-      run = carryAll(domain, nodes).catch((error) => {
-        runs.delete(domain);
-        log(`[federation] ⚠ тайники → ${domain}: ${errorMessage(error)}`);
-      });
+      // Not before it is noted: with nothing to do it ends, and is forgotten, at once.
+      run = Promise.resolve()
+        .then(() => carryAll(domain, nodes))
+        .catch((error) => {
+          runs.delete(domain);
+          log(`[federation] ⚠ тайники → ${domain}: ${errorMessage(error)}`);
+        });
       runs.set(domain, run);
     }
     try {

@@ -1,0 +1,42 @@
+/** Dead-drop nodes as processes of their own, each with its data folder. */
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+
+const ENTRY = new URL('../server-core/packages/deaddrop/test/node-process.ts', import.meta.url);
+
+export type NodeProcess = ReturnType<typeof nodeProcess>;
+
+/** `seeds` are the addresses of nodes that it knows from the beginning. */
+export function nodeProcess(t: TestContext, port: number, seeds: readonly string[]) {
+  const dataDir = mkdtempSync(join(tmpdir(), 'drop-node-'));
+  const url = `http://127.0.0.1:${port}`;
+  const options = {
+    ...{ dataDir, port, host: '127.0.0.1', publicUrl: url, seeds: seeds.join(), group: String(port) },
+    ...{ gossipMs: 1000, healMs: 2000, listRate: { capacity: 1e6, refillPerSec: 1e6 } },
+  };
+  let child: ChildProcess | undefined;
+
+  async function kill(): Promise<void> {
+    if (!child || child.exitCode !== null || child.signalCode !== null) return;
+    child.kill('SIGKILL');
+    await once(child, 'exit');
+  }
+
+  t.after(async () => {
+    await kill();
+    rmSync(dataDir, { recursive: true, force: true });
+  });
+  return {
+    url,
+    kill,
+    async start(): Promise<void> {
+      const env = { PATH: process.env.PATH, DD_BOOT: '0' };
+      child = fork(ENTRY, [JSON.stringify(options)], { env, stdio: ['ignore', 'ignore', 'inherit', 'ipc'] });
+      await once(child, 'message');
+    },
+  };
+}
