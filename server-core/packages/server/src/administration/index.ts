@@ -14,7 +14,7 @@ export * from './settings.ts';
 export { usableFolders } from './storage.ts';
 
 export function createAdministration(needs: AdministrationNeeds) {
-  const { cluster, live, now, rules, store, version } = needs;
+  const { cluster, ddfed, live, now, rules, store, version } = needs;
   const startedAt = now();
   const clusterSettings = createClusterSettings(needs);
   const storage = createStorageAdministration(needs);
@@ -52,6 +52,13 @@ export function createAdministration(needs: AdministrationNeeds) {
       domains: rules.domains,
       clusterConfig: clusterSettings.view(),
       udp: udp.view(),
+      /** Null while the server uses no dead-drop nodes. */
+      deaddrop: ddfed && {
+        seeds: ddfed.seeds,
+        nodes: ddfed.nodes.length,
+        bridges: ddfed.nodes.filter(({ bridge }) => bridge).length,
+        unconfirmed: store.countPlaced(),
+      },
     }),
   };
 }

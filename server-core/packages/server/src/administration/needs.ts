@@ -2,6 +2,7 @@
 
 import type { UdpFleet } from '../calls/index.ts';
 import type { ClusterManager } from '../cluster/index.ts';
+import type { DeaddropFed } from '../deaddrop-fed/index.ts';
 import type { SelfUpdate } from '../self-update/area.ts';
 import type { Services } from '../services.ts';
 import type { AdminSettings } from './settings.ts';
@@ -11,6 +12,7 @@ export interface AdministrationNeeds
   readonly settings: AdminSettings;
   readonly cluster: Pick<ClusterManager, 'status'>;
   readonly fleet: UdpFleet;
+  readonly ddfed: Pick<DeaddropFed, 'seeds' | 'nodes'> | null;
   /** The IPv4 addresses of a name. */
   readonly resolve4: (name: string) => Promise<string[]>;
   readonly selfUpdate: SelfUpdate;

@@ -5,7 +5,15 @@ import { clusterConfig } from './cluster.ts';
 import { derivedConfig } from './derived.ts';
 import { KEYS } from './keys.ts';
 import { NETWORK_DEFAULTS } from './network-defaults.ts';
-import { BOOLEANS, type Env, type Rule, readSettingsFile, type Settings, type Sources } from './sources.ts';
+import {
+  BOOLEANS,
+  commaList,
+  type Env,
+  type Rule,
+  readSettingsFile,
+  type Settings,
+  type Sources,
+} from './sources.ts';
 
 export interface SettingsProblem {
   text: string;
@@ -118,8 +126,14 @@ function checkAddresses(env: Env, file: Settings): SettingsProblem[] {
     : [];
   const peers = Object.entries(KEYS.resolver(sources, 'resolver'));
   const unreachable = peers.filter(([, address]) => !/^https?:\/\//i.test(String(address)));
+  const nodes = commaList(KEYS.deaddropNodes(sources, 'deaddropNodes'));
+  const noNodes = nodes.filter((address) => address !== 'off' && !/^https?:\/\//i.test(address));
   return [
     ...wrong,
+    ...noNodes.map((address) => ({
+      text: `«deaddropNodes»: адрес узла должен начинаться с http:// или https://, а стоит «${address}»`,
+      stops: false,
+    })),
     ...unreachable.map(([name, address]) => ({
       text: `«resolver»: адрес ${name} должен начинаться с http:// или https://, а стоит «${address}»`,
       stops: false,

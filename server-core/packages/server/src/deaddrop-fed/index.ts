@@ -30,7 +30,8 @@ export type { Answered } from './hand-over.ts';
 export type { DropNode } from './nodes.ts';
 
 export type Placing =
-  { ok: boolean; replicas: number; msgId: string } | { ok: false; reason: 'no-pubkey' | 'no-nodes' };
+  | { ok: boolean; replicas: number; msgId: string; settled: Promise<void> }
+  | { ok: false; reason: 'no-pubkey' | 'no-nodes' };
 
 /** What sending to other homeservers uses of it. */
 export interface DeadDrops extends Pick<ServerDirectory, 'keysOf'> {
@@ -46,6 +47,8 @@ export interface DeaddropFed
     Pick<NodeSet, 'nodes' | 'seeds'>,
     Pick<NodeApi, 'health'> {
   refreshNodes(): Promise<number>;
+  /** Tells the nodes of this server, and learns of others. */
+  syncDirectory(): Promise<void>;
   start(): void;
   stop(): void;
 }
@@ -119,6 +122,7 @@ export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
     health: api.health,
     refreshNodes: set.refresh,
     keysOf: directory.keysOf,
+    syncDirectory: directory.sync,
     pollOnce: polling.pollOnce,
 
     async send(domain, path, body) {
@@ -132,12 +136,12 @@ export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
         epoch,
         expiry: now() + PACKET_LIFE_MS,
       };
-      const { replicas, targets, msgId } = await spreading.spread(letter, keys.ed);
+      const { replicas, targets, msgId, settled } = await spreading.spread(letter, keys.ed);
       if (replicas > 0) {
         const where = `${replicas}/${targets} реплик, msgId=${msgId.slice(0, 12)}`;
         log(`[deaddrop-fed] ${cfg.domain}→${domain} через тайники: ${where}`);
       }
-      return { ok: replicas > 0, replicas, msgId };
+      return { ok: replicas > 0, replicas, msgId, settled };
     },
 
     async confirmed(domain, msgIds) {

@@ -9,6 +9,8 @@ export interface Spread {
   replicas: number;
   targets: number;
   msgId: string;
+  /** Once no copy is on its way any more. What is placed later lies nowhere before this one. */
+  settled: Promise<void>;
 }
 
 export interface Spreading {
@@ -88,13 +90,17 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds): 
       const first = seed && !targets.includes(seed) ? [...targets, seed] : targets;
       const started = performance.now();
       // All at once: a node that gets the blob first could otherwise take it to the others before us.
-      let replicas = await countSoon(first.map(({ endpoint }) => put(endpoint, drop, reader)));
+      const puts = first.map(({ endpoint }) => put(endpoint, drop, reader));
+      let replicas = await countSoon(puts);
       for (let at = copies; replicas === 0 && at < order.length; at += copies) {
         if (performance.now() - started > ALL_MS) break;
         const next = order.slice(at, at + copies).filter((node) => node !== seed);
-        replicas = await countSoon(next.map(({ endpoint }) => put(endpoint, drop, reader)));
+        const more = next.map(({ endpoint }) => put(endpoint, drop, reader));
+        puts.push(...more);
+        replicas = await countSoon(more);
       }
-      return { replicas, targets: targets.length, msgId };
+      const settled = Promise.allSettled(puts).then(() => {});
+      return { replicas, targets: targets.length, msgId, settled };
     },
 
     async confirmed(msgIds, reader) {

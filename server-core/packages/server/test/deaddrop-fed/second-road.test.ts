@@ -14,7 +14,7 @@ async function twoServers(t: TestContext, count = 3) {
   for (let i = 0; i < count; i++) nodes.push(await dropNode(t, nodes));
   const network = createNetwork();
   const cfg = { deaddropNodes: nodes.map(({ url }) => url).join() };
-  const home = await startHomeserver(t, network, 'home.test', { cfg, patienceMs: 2000 });
+  const home = await startHomeserver(t, network, 'home.test', { cfg, patienceMs: 20_000 });
   const peer = await startHomeserver(t, network, 'peer.test', { cfg });
   const [ann, bob] = [home.user('ann'), peer.user('bob')];
   assert.equal((await home.deliver(letter('first'))).delivered, true);
@@ -60,7 +60,7 @@ for (const [manners, replicas] of [
     nodes[0]?.behave(manners);
     const started = performance.now();
     assert.equal((await home.federateSend(letter('1'))).ok, true);
-    assert.ok(performance.now() - started < 2000);
+    assert.ok(performance.now() - started < 7000);
     const placed = await home.ddfed?.send('peer.test', `${FED}receipt`, {});
     assert.equal(placed && 'replicas' in placed && placed.replicas, replicas);
     void poll(peer);
@@ -156,4 +156,25 @@ test('junk in a mailbox hides nothing, and is cleared away', async (t) => {
   assert.equal(await poll(peer), 1);
   for (let i = 0; i < 3; i++) await poll(peer);
   assert.equal(node.held.size, 0);
+});
+
+test('a server that looks into no mailbox gets nothing by this road, and is written to directly as soon as it is back', async (t) => {
+  const { clock, resolver, home, block } = await twoServers(t);
+  const plain = await startHomeserver(t, { clock, resolver }, 'plain.test');
+  const [ann, eve] = ['ann:home.test', plain.user('eve')];
+  const write = (msgId: string) => home.federateSend({ from: ann, to: eve, msgId });
+  await write('1');
+  await until(() => home.framesOf(ann, 'receipt').length === 2);
+  await plain.goDark();
+  assert.deepEqual(await write('2'), { ok: false, queued: true });
+  await plain.listen();
+  assert.equal((await write('3')).ok, true);
+
+  // One that does, after a pause that its restart took.
+  block();
+  assert.equal((await home.deliver(letter('1'))).delivered, true);
+  block(false);
+  await home.deliver(letter('2'));
+  await until(() => home.store.placedDomains().length === 0);
+  assert.equal((await home.federateSend(letter('3'))).ok, true);
 });

@@ -38,6 +38,7 @@ function routes(services: TestServices) {
       ...services,
       settings,
       fleet,
+      ddfed: null,
       cluster: { status: () => ({ enabled: false, domain: DOMAIN, self: { ip: '', pub: '' } }) },
       resolve4: async (name) => {
         if (name === 'x.org') return ['10.0.0.1', '10.0.0.2', '10.0.0.1'];

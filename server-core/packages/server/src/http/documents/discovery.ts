@@ -1,5 +1,6 @@
 /** The discovery document: who this server is, and the keys by which others know it. */
 import { DISCOVERY_PATH } from '@tarvesk/wire';
+import { seedsOf } from '../../deaddrop-fed/settings.ts';
 import { publicKeys, type ServerIdentity } from '../../identity.ts';
 import type { Services } from '../../services.ts';
 import { any, type Route } from '../route.ts';
@@ -16,6 +17,6 @@ export const discoveryRoutes = (
     base_url: baseAddressOf(cfg.resolver, reqDomain),
     keys: publicKeys(identity),
     domains,
-    deaddrop: false,
+    deaddrop: seedsOf(cfg).length > 0 || Boolean(cfg.deaddropBootstrap?.maintainerPub),
   })),
 ];

@@ -18,6 +18,7 @@ export interface PlacedItem extends Pick<PostItem, 'id' | 'domain' | 'path' | 'b
 const ITEM = 'id, domain, path, body, at, blob, placedAt';
 /** A confirmation takes at least one look of the other server into its mailbox. */
 const FIRST_LOOK_MS = 20_000;
+const LOOK_TAKES_MS = 120_000;
 /** Longer than any node may bring a packet again. */
 const REMEMBERED_MS = 31 * 86_400_000;
 
@@ -54,11 +55,15 @@ export const placedOps = (core: StoreCore) => ({
       return num(moved.changes) > 0;
     }),
 
-  /** The requests whose confirmation should be looked for now. */
-  duePlaced: (limit: number): PlacedItem[] =>
+  /** The requests whose confirmation should be looked for now. Nobody else gets them meanwhile. */
+  takeDuePlaced: (limit: number): PlacedItem[] =>
     core
-      ._p(`SELECT ${ITEM} FROM placed WHERE checkAt <= ? ORDER BY checkAt LIMIT ${BOUND}`)
-      .all(core.now(), limit)
+      ._p(
+        `UPDATE placed SET checkAt = ? WHERE place IN (
+           SELECT place FROM placed WHERE checkAt <= ? ORDER BY checkAt LIMIT ${BOUND}
+         ) RETURNING ${ITEM}`,
+      )
+      .all(core.now() + LOOK_TAKES_MS, core.now(), limit)
       .map(toPlaced),
 
   lookAgainAt(id: string, at: number): void {
@@ -70,6 +75,8 @@ export const placedOps = (core: StoreCore) => ({
       ._p('UPDATE placed SET blob = ?, placedAt = ?, checkAt = ? WHERE id = ?')
       .run(blob, core.now(), core.now() + FIRST_LOOK_MS, id);
   },
+
+  countPlaced: (): number => num(core._p('SELECT count(*) AS count FROM placed').get()?.count),
 
   placedDomains: (): string[] =>
     core

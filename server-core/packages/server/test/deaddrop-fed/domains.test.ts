@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { fedHash, fedMsg, fedSign, makeServerRecord } from '@tarvesk/network';
+import { dropNode } from '../../../../../tests/drop-node.ts';
+import { createNetwork, FED, type Homeserver, startHomeserver } from '../federation/homeserver.ts';
+
+/** Homeservers that never reached each other, and one node. */
+async function strangers(t: TestContext, ...domains: string[]) {
+  const node = await dropNode(t);
+  const { clock } = createNetwork();
+  const cfg = { deaddropNodes: node.url, federationAllowPrivate: true };
+  const servers = [];
+  for (const domain of domains) {
+    const alone = { clock, resolver: {} as Record<string, string> };
+    const server = await startHomeserver(t, alone, domain, { cfg });
+    // Nobody else is found under any name.
+    for (const other of domains) alone.resolver[other] ??= 'http://127.0.0.1:9';
+    await server.ddfed?.syncDirectory();
+    servers.push(server);
+  }
+  for (const { ddfed } of servers) await ddfed?.syncDirectory();
+  return { node, clock, servers };
+}
+
+test('servers that could never reach each other find their keys through the nodes', async (t) => {
+  const { servers } = await strangers(t, 'a.test', 'b.test');
+  const [a, b] = servers;
+  assert.ok(a && b);
+  b.user('bob');
+  const sent = await a.federateSend({ from: 'ann:a.test', to: 'bob:b.test', msgId: '1' });
+  assert.equal(sent.ok, true);
+  assert.deepEqual(await b.ddfed?.pollOnce(), { got: 1 });
+  assert.equal(b.heldBy('bob:b.test').length, 1);
+  assert.ok(b.lines.some((line) => line.includes('известен только из каталога')));
+});
+
+test('a stranger who announces a domain gets neither its packets nor its signature', async (t) => {
+  const { node, clock, servers } = await strangers(t, 'a.test', 'b.test', 'evil.test');
+  const [a, b, evil] = servers;
+  assert.ok(a && b && evil);
+  const claim = (domain: string) =>
+    node.servers.set(`${domain} false`, makeServerRecord(evil.identity, domain, [], clock.now));
+  claim('b.test');
+  await a.ddfed?.syncDirectory();
+  assert.equal(await a.resolvePubkeys('b.test'), null, 'while two disagree, nothing is sealed to either');
+
+  // Once the true server has been heard of, no record counts against it.
+  a.store._meta('fedkey:b.test', b.identity.edPubHex);
+  await a.ddfed?.syncDirectory();
+  assert.deepEqual(await a.resolvePubkeys('b.test'), { ed: b.identity.edPubHex, x: b.identity.xPubHex });
+  // A search that found nothing is repeated after a few seconds.
+  clock.now += 10_000;
+  const body = { from: 'bob:b.test', to: a.user('ann'), msgId: 'forged' };
+  const signedBy = ({ identity }: Homeserver) => {
+    const [ts, n] = [clock.now, 'ab'.repeat(8)];
+    const message = fedMsg('b.test', 'a.test', `${FED}send`, ts, n, fedHash(body));
+    return { ...body, _fsig: { o: 'b.test', ts, n, s: fedSign(identity.edPriv, message) } };
+  };
+  assert.equal((await a.post('a.test', 'send', signedBy(evil))).status, 403);
+  assert.equal((await a.post('a.test', 'send', signedBy(b))).status, 200);
+});
