@@ -3,3 +3,5 @@ import { startNode } from '../src/start-node.ts';
 
 await startNode(JSON.parse(process.argv[2] ?? '{}'));
 process.send?.('ready');
+// Nothing outlives the test, however that ends.
+process.on('disconnect', () => process.exit());
