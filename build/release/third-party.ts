@@ -19,6 +19,8 @@ export async function layThirdParty(entries: readonly string[], nodeModules: str
     format: 'esm',
     // Named, so that the bundler resolves as Node does, without its own condition "module".
     conditions: ['node-addons'],
+    // Part of the program that runs the desktop applications.
+    external: ['electron'],
     logLevel: 'error',
   });
   const files = new Set<string>();

@@ -10,6 +10,10 @@ export interface WindowOptions {
   readonly minWidth?: number;
   readonly minHeight?: number;
   readonly icon?: string | null;
+  /** Seen before the page is. */
+  readonly background?: string;
+  /** The page draws its own title bar; the system lays the window's buttons over it in these colours. */
+  readonly ownTitleBar?: { readonly color: string; readonly symbolColor: string; readonly height: number };
   /** False: it stays hidden until `show`. */
   readonly show?: boolean;
 }
@@ -40,21 +44,30 @@ export interface ShellTray {
   onClick(clicked: () => void): void;
 }
 
+export interface TrayImage {
+  readonly file: string;
+  /** Shown so many points wide and high; as it is without it. */
+  readonly size?: number;
+}
+
 export interface DesktopShell {
   readonly platform: NodeJS.Platform;
   readonly appVersion: string;
   readonly userDataDir: string;
+  /** The system started the program at login, and nobody has asked to see it yet. */
+  readonly startedHidden: boolean;
 
   /** False when another instance runs; that one hears of this start. */
   singleInstance(onSecond: () => void): boolean;
   whenReady(): Promise<void>;
   useDarkTheme(): void;
   setDockIcon(file: string): void;
+  /** Whether the program starts at login, hidden where the system can do that. */
   setLoginItem(on: boolean): void;
 
   openWindow(options: WindowOptions): ShellWindow;
   /** Null where the system has no tray. */
-  createTray(image: string | null, tip: string): ShellTray | null;
+  createTray(image: TrayImage | null, tip: string): ShellTray | null;
   /** Null for a file that is missing or no image. */
   imageSize(file: string): { width: number; height: number } | null;
 
@@ -65,7 +78,8 @@ export interface DesktopShell {
   openExternal(url: string): Promise<void>;
 
   onActivate(activated: () => void): void;
-  onBeforeQuit(quitting: () => void): void;
+  /** The process ends once the work of every listener is done; its windows are closed by then. */
+  onBeforeQuit(quitting: () => unknown): void;
   onAllWindowsClosed(closed: () => void): void;
   /** The ordinary way, which windows and listeners take part in. */
   quit(): void;

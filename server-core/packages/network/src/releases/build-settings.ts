@@ -18,6 +18,12 @@ export const BUILD_SETTINGS = {
   },
   /** What the wallet service says about the copies of the distributed drive. */
   driveEconomyUrl: 'https://bank.tarvesk.example/api/drive/econ',
+  /** Pages that the desktop application opens in the browser. */
+  pages: {
+    changelog: 'https://tarvesk.example/changelog',
+    changelogRu: 'https://ru.tarvesk.example/changelog',
+    cloudflareToken: 'https://tarvesk.example/help/cloudflare-token',
+  },
   /** The maintainers' release keys (Ed25519, hex), the present one first. Nobody has the private half of this one. */
   updateKeys: ['7952a9d9d84850f6c0f13776676be687a45ff5a54935ae8e35146857edea9843'],
 };

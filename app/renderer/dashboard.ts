@@ -1,0 +1,53 @@
+/** The dashboard: shows the homeserver, and lets the operator change and restart it. */
+import { BUILD_SETTINGS } from '@tarvesk/network/releases';
+import { addRetentions, fillConfig, matchNodesField, save } from './form.ts';
+import { I18N } from './i18n/index.ts';
+import { addLine, showLines } from './log-view.ts';
+import { at, button, field, tksrv } from './page.ts';
+import { renderLastStatus, renderStatus } from './status-view.ts';
+import { applyUpd, wireUpdates } from './updates-view.ts';
+
+function relocalize(lang: string): void {
+  I18N.setLang(lang);
+  document.documentElement.lang = I18N.lang();
+  I18N.applyI18n();
+  renderLastStatus();
+}
+
+function wireControls(): void {
+  at('settings').addEventListener('submit', (event) => {
+    event.preventDefault();
+    void save();
+  });
+  button('btnRestart').addEventListener('click', () => void tksrv.restart());
+  button('btnData').addEventListener('click', () => void tksrv.openData());
+  button('dnsHelp').addEventListener(
+    'click',
+    () => void tksrv.openExternal(BUILD_SETTINGS.pages.cloudflareToken),
+  );
+  field('cFederation').addEventListener('change', matchNodesField);
+  field('cLang').addEventListener('change', () => {
+    const lang = field('cLang').value;
+    relocalize(lang);
+    tksrv.setConfig({ lang }).catch(() => {
+      // The page is in that language all the same.
+    });
+  });
+  wireUpdates();
+}
+
+async function init(): Promise<void> {
+  addRetentions();
+  const settings = await tksrv.getConfig();
+  relocalize(settings.lang);
+  fillConfig(settings);
+  // First, or an error that comes in between would never be seen.
+  tksrv.onStatus(renderStatus);
+  renderStatus(await tksrv.getStatus());
+  tksrv.onLog(addLine);
+  tksrv.onUpdate(applyUpd);
+  wireControls();
+  showLines(await tksrv.getLog());
+}
+
+void init();

@@ -1,0 +1,22 @@
+/** The application's own reasons, which come in Russian, for a page in English. Others are shown as they are. */
+const ENGLISH: readonly (readonly [cause: RegExp, text: string])[] = [
+  [/^порт (.+) занят другой программой или запрещён$/, 'port $1 is in use by another program, or forbidden'],
+  [/^Папка данных (.+) занята другим процессом$/, 'another program uses the data folder $1'],
+  [/^Папка данных (.+) недоступна: .+ \((.+)\)$/, 'the data folder $1 can’t be written ($2)'],
+  [/^сервер не отвечает$/, 'the server doesn’t answer'],
+  [/^процесс завершился \(код (\d+)\)$/, 'the server ended unexpectedly (code $1)'],
+  [/^процесс завершился \(сигнал (\w+)\)$/, 'the server ended unexpectedly (signal $1)'],
+  [
+    /^настройки потеряны, .+$/,
+    'the settings are lost, but the server’s data is there: check domain and administrators, then save',
+  ],
+  [/^нет доступного манифеста$/, 'no update server could be reached'],
+  [/^нет пакета под платформу$/, 'no package for this system'],
+  [/^обновление не загружено$/, 'the update has not been downloaded'],
+  [/^SHA-256 не совпал — .+$/, 'SHA-256 mismatch: the package is damaged or forged'],
+];
+
+export function inEnglish(cause: string): string {
+  const known = ENGLISH.find(([pattern]) => pattern.test(cause));
+  return known ? cause.replace(...known) : cause;
+}

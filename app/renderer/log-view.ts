@@ -1,0 +1,19 @@
+/** The last lines of the log, as the application keeps them. */
+import { at } from './page.ts';
+
+const MOST_LINES = 500;
+
+const textNode = (line: string): Text => document.createTextNode(`${line}\n`);
+
+export function addLine(line: string): void {
+  const panel = at('log');
+  panel.append(textNode(line));
+  if (panel.childNodes.length > MOST_LINES) panel.firstChild?.remove();
+  panel.scrollTop = panel.scrollHeight;
+}
+
+export function showLines(lines: readonly string[]): void {
+  const panel = at('log');
+  panel.replaceChildren(...lines.map(textNode));
+  panel.scrollTop = panel.scrollHeight;
+}

@@ -1,0 +1,72 @@
+/** Shows how the homeserver is. */
+import type { Status } from '../src/supervisor/status.ts';
+import { renderClusterStatus } from './cluster-view.ts';
+import { fmtBytes } from './format.ts';
+import { I18N, type Key } from './i18n/index.ts';
+import { at, write } from './page.ts';
+
+const { t } = I18N;
+type Running = Extract<Status, { running: true }>;
+
+let lastStatus: Status | undefined;
+
+function badge(status: Status): readonly [text: Key, look: string] {
+  if (status.running) return ['badge.online', 'online'];
+  return status.error ? ['badge.err', 'error'] : ['badge.stopped', ''];
+}
+
+export function regLabel({ registrationEnabled, requiresInvite }: Running): string {
+  if (registrationEnabled === false) return t('reg.off');
+  return t(requiresInvite ? 'reg.onInvite' : 'reg.on');
+}
+
+export function servicesLabel({ federation, relay, rendezvous }: Running): string {
+  const names = [
+    federation && t('svc.federation'),
+    relay && t('svc.relay'),
+    rendezvous && t('svc.rendezvous'),
+  ].filter(Boolean);
+  return names.join(' · ') || t('svc.none');
+}
+
+function storageUse({ storageBytes, storageMaxBytes }: Running): string {
+  if (!storageMaxBytes) return t('st.off');
+  const pct = Math.round((storageBytes / storageMaxBytes) * 100);
+  return t('st.usedMax', { used: fmtBytes(storageBytes), max: fmtBytes(storageMaxBytes), pct });
+}
+
+function renderServer(status: Running): void {
+  write('stUsers', String(status.users ?? 0));
+  write('stStore', fmtBytes(status.storageBytes));
+  write('stStoreSub', storageUse(status));
+  const ports = status.boundPorts.join(', ') || status.port || '—';
+  write('stAddress', t('addr.line', { ports, reg: regLabel(status) }));
+  write('stServices', servicesLabel(status));
+  write('stServerId', status.serverId ?? '—');
+  renderClusterStatus(status.cluster);
+}
+
+function renderNoServer(error: string | undefined): void {
+  for (const id of ['stUsers', 'stStore', 'stServices', 'stServerId']) write(id, '—');
+  write('stStoreSub', t('st.off'));
+  write('stAddress', error ? t('err.prefix', { e: I18N.cause(error) }) : '—');
+  renderClusterStatus(undefined);
+}
+
+export function renderStatus(status: Status): void {
+  lastStatus = status;
+  const [text, look] = badge(status);
+  write('badge', t(text));
+  at('badge').className = `badge ${look}`;
+  at('stAddress').classList.toggle('error', look === 'error');
+  if (status.version) for (const id of ['ver', 'updCur']) write(id, `v${status.version}`);
+  if (status.running) renderServer(status);
+  else renderNoServer(status.error);
+  write('stDomain', status.domain || 'localhost');
+  write('stData', status.dataDir || '—');
+}
+
+/** In the page's present language. */
+export function renderLastStatus(): void {
+  if (lastStatus) renderStatus(lastStatus);
+}

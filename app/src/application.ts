@@ -1,0 +1,165 @@
+/** The desktop application: one homeserver, its window and its tray icon. */
+import { fork } from 'node:child_process';
+import { join } from 'node:path';
+import type { DesktopShell } from '@tarvesk/desktop-shell';
+import { createDesktopUpdater, FIRST_CHECK_MS, UPDATE_POLL_MS } from '@tarvesk/updates/desktop';
+import { NOTICES } from './bridge/channels.ts';
+import { handleRequests } from './bridge/handlers.ts';
+import { OVERRIDES } from './runner/messages.ts';
+import { changeSettings } from './settings/change.ts';
+import { buildOverrides } from './settings/overrides.ts';
+import { cleanPatch, forPage, needsRestart, type Settings } from './settings/settings.ts';
+import { createSettingsStore } from './settings/store.ts';
+import { createLogRing } from './supervisor/log-ring.ts';
+import { statusOf } from './supervisor/status.ts';
+import { createSupervisor } from './supervisor/supervisor.ts';
+import { createDashboardWindow, type DashboardWindow } from './window/dashboard-window.ts';
+import { iconImage } from './window/images.ts';
+import { buildTray, type Tray } from './window/tray.ts';
+import { trayMenu } from './window/tray-menu.ts';
+
+export interface ApplicationFiles {
+  readonly page: string;
+  readonly preload: string;
+  /** The folder of the icons. */
+  readonly images: string;
+  /** Node, and the script that it runs the homeserver by. */
+  readonly node: string;
+  readonly runner: string;
+}
+
+const SETTINGS_LOST =
+  'настройки потеряны, а данные сервера на месте: проверьте домен и администраторов и сохраните настройки';
+
+const ignoringFailure = (work: () => void): void => {
+  try {
+    work();
+  } catch {
+    // The application is as useful without it.
+  }
+};
+
+export async function startApplication(shell: DesktopShell, files: ApplicationFiles): Promise<void> {
+  let window: DashboardWindow | undefined;
+  let tray: Tray | undefined;
+  let quitting = false;
+
+  ignoringFailure(() => shell.useDarkTheme());
+  if (!shell.singleInstance(() => window?.show())) return shell.quit();
+  await shell.whenReady();
+
+  const icon = iconImage(shell, files.images);
+  if (shell.platform === 'darwin' && icon) ignoringFailure(() => shell.setDockIcon(icon));
+
+  const ring = createLogRing((line) => window?.tell(NOTICES.onLog, line));
+  const store = createSettingsStore(shell.userDataDir, ring.log);
+  const { dataDir } = store;
+  const loaded = store.load();
+  let { settings } = loaded;
+  /** Until the operator has filled in the form: nothing else may start the server, or save what stands there now. */
+  let settingsLost = loaded.lost;
+
+  const supervisor = createSupervisor({
+    log: ring.log,
+    changed: pushStatus,
+    fork: () =>
+      fork(files.runner, {
+        execPath: files.node,
+        execArgv: ['--disable-warning=ExperimentalWarning'],
+        env: {
+          // Compiled once, its code starts faster.
+          NODE_COMPILE_CACHE: join(shell.userDataDir, 'code-cache'),
+          ...process.env,
+          [OVERRIDES]: JSON.stringify(buildOverrides(settings, dataDir)),
+        },
+        stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      }),
+  });
+
+  const getStatus = () =>
+    statusOf(supervisor.state, { ...forPage(settings), dataDir, version: shell.appVersion });
+
+  function pushStatus(): void {
+    window?.tell(NOTICES.onStatus, getStatus());
+    tray?.refresh();
+  }
+
+  const setLoginItem = () => ignoringFailure(() => shell.setLoginItem(settings.autostart));
+
+  function restart(): void {
+    if (settingsLost) supervisor.refuse(SETTINGS_LOST);
+    else supervisor.restartServer();
+  }
+
+  function setConfig(patch: Partial<Settings>) {
+    const before = settings;
+    settings = changeSettings(before, patch, supervisor.state.snapshot?.users ?? null);
+    const recovered = settingsLost && cleanPatch(patch).domain !== undefined;
+    if (recovered) settingsLost = false;
+    if (!settingsLost) store.save(settings);
+    setLoginItem();
+    tray?.refresh();
+    if (recovered || (!settingsLost && needsRestart(before, settings))) restart();
+    else pushStatus();
+    return forPage(settings);
+  }
+
+  shell.onBeforeQuit(() => {
+    quitting = true;
+    return supervisor.quit();
+  });
+  const updater = createDesktopUpdater({
+    host: { ...hostOf(shell), stopServer: supervisor.stopServer },
+    notify: (notice) => window?.tell(NOTICES.onUpdate, notice),
+  });
+
+  setLoginItem();
+  handleRequests({
+    shell,
+    updater,
+    dataDir,
+    getConfig: () => forPage(settings),
+    setConfig,
+    getStatus,
+    getLog: ring.lines,
+    restart,
+  });
+  window = createDashboardWindow({
+    shell,
+    page: files.page,
+    preload: files.preload,
+    icon,
+    hidden: shell.startedHidden,
+    onLoaded: pushStatus,
+    onClose() {
+      if (quitting) return 'close';
+      if (!tray?.exists) return 'minimize';
+      return settings.closeToTray ? 'hide' : 'close';
+    },
+  });
+  const open = () => window?.show();
+  const actions = { open, restart, quit: () => shell.quit() };
+  tray = buildTray(shell, files.images, () => trayMenu(supervisor.state, settings, actions), open);
+  if (!tray.exists) open();
+
+  if (settingsLost) supervisor.refuse(SETTINGS_LOST);
+  else supervisor.startServer();
+
+  const checkForUpdate = () => void updater.runUpdateCheck({ auto: true }).catch(() => {});
+  setTimeout(checkForUpdate, FIRST_CHECK_MS).unref();
+  setInterval(checkForUpdate, UPDATE_POLL_MS).unref();
+  shell.onActivate(open);
+  // A listener keeps the system from quitting for it.
+  shell.onAllWindowsClosed(() => {});
+}
+
+/** Its members are not all own ones, so it can't be spread. */
+const hostOf = (shell: DesktopShell) => ({
+  platform: shell.platform,
+  appVersion: shell.appVersion,
+  userDataDir: shell.userDataDir,
+  openPath: (path: string) => shell.openPath(path),
+  relaunch: (execPath?: string) => shell.relaunch(execPath),
+  exit: (code: number) => shell.exit(code),
+  quit: () => shell.quit(),
+});

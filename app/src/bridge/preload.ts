@@ -1,0 +1,16 @@
+/** Runs before the page, apart from it, and leaves it one object to reach the application by. */
+import { contextBridge, type IpcRendererEvent, ipcRenderer } from 'electron';
+import { NOTICES, REQUESTS } from './channels.ts';
+
+const requests = REQUESTS.map((name) => [name, (given?: unknown) => ipcRenderer.invoke(name, given)]);
+
+const notices = Object.entries(NOTICES).map(([name, channel]) => [
+  name,
+  (heard: (notice: unknown) => void) => {
+    const listener = (_: IpcRendererEvent, notice: unknown) => heard(notice);
+    ipcRenderer.on(channel, listener);
+    return () => void ipcRenderer.removeListener(channel, listener);
+  },
+]);
+
+contextBridge.exposeInMainWorld('tksrv', Object.fromEntries([...requests, ...notices]));

@@ -1,0 +1,40 @@
+/** The object `tksrv` of the page. */
+import type { UpdateNotice } from '@tarvesk/updates/desktop';
+import type { PageSettings, Settings } from '../settings/settings.ts';
+import type { Status } from '../supervisor/status.ts';
+
+export type UpdateAnswer = { readonly current: string; readonly latest: string } & (
+  | { readonly isNewer: true; readonly ready: true; readonly notes: string }
+  | { readonly isNewer: true; readonly downloading: true; readonly percent: number }
+  | { readonly isNewer: false }
+);
+
+export type InstallAnswer = { readonly ok: true } | { readonly ok: false; readonly error: string };
+
+export interface Requests {
+  getConfig(): PageSettings;
+  setConfig(patch: Partial<Settings>): PageSettings;
+  getStatus(): Status;
+  getLog(): readonly string[];
+  restart(): void;
+  openData(): void;
+  openExternal(url: string): void;
+  checkUpdate(): Promise<UpdateAnswer>;
+  updateState(): object;
+  installUpdate(): Promise<InstallAnswer>;
+}
+
+export interface Notices {
+  onStatus: Status;
+  onLog: string;
+  onUpdate: UpdateNotice;
+}
+
+export type Bridge = {
+  readonly [R in keyof Requests]: (
+    ...given: Parameters<Requests[R]>
+  ) => Promise<Awaited<ReturnType<Requests[R]>>>;
+} & {
+  /** Returns what ends the subscription. */
+  readonly [N in keyof Notices]: (heard: (notice: Notices[N]) => void) => () => void;
+};

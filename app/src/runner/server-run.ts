@@ -1,0 +1,87 @@
+/** The homeserver's own process: it reports to the application, and ends with it. */
+import { setTimeout as delay } from 'node:timers/promises';
+import { errorMessage, within } from '@tarvesk/basics';
+import type { HomeserverHandle } from '@tarvesk/server';
+import type { RunnerMessage } from './messages.ts';
+import { snapshot } from './snapshot.ts';
+
+const REPORT_MS = 3000;
+const LAST_WORDS_MS = 100;
+const LEAST_END_MS = 150;
+const MOST_END_MS = 3000;
+
+const stackOf = (error: unknown): unknown => (error instanceof Error ? error.stack : error);
+
+let server: HomeserverHandle | undefined;
+let report: NodeJS.Timeout | undefined;
+let ending = false;
+
+function send(message: RunnerMessage): void {
+  if (process.connected) process.send?.(message, undefined, undefined, () => {});
+}
+
+async function end(): Promise<void> {
+  if (ending) return;
+  ending = true;
+  clearInterval(report);
+  // The application takes it as the sign that this process is ending by itself.
+  if (process.connected) process.disconnect();
+  const closed = server?.closed;
+  try {
+    server?.closeAll();
+  } catch (error) {
+    console.error('[app]', stackOf(error));
+  }
+  await Promise.all([
+    delay(LEAST_END_MS),
+    closed &&
+      within(
+        MOST_END_MS,
+        closed.catch(() => {}),
+      ),
+  ]);
+  process.exit(0);
+}
+
+process.on('uncaughtException', (error) => {
+  console.error('[app] uncaught:', stackOf(error));
+  send({ type: 'fatal', error: errorMessage(error) || 'uncaught' });
+});
+process.on('unhandledRejection', (reason) => console.error('[app] unhandledRejection:', stackOf(reason)));
+
+const status = () => (server ? snapshot(server) : ({ running: false } as const));
+
+if (process.send) {
+  // Without the application nobody could end it, and the next start would find port and data taken.
+  process.on('disconnect', () => void end());
+  process.on('message', (message: unknown) => {
+    const { cmd } = Object(message);
+    if (cmd === 'shutdown') void end();
+    if (cmd === 'status') send({ type: 'status', ...status() });
+  });
+  if (!process.connected) void end();
+}
+
+try {
+  const { startServer, takeOverrides } = await import('./start.ts');
+  const overrides = takeOverrides(process.env);
+  server = await startServer(overrides);
+  if (ending) server.closeAll();
+  const { domain, version, boundPorts, adminCfg } = server;
+  const { users } = snapshot(server);
+  console.log(
+    `[app] homeserver up: ${domain} v${version} · ports ${boundPorts.join(',') || '—'} · users ${users}`,
+  );
+  const saved = adminCfg.domains ?? [];
+  const missing = (overrides.domains ?? []).filter((name) => saved.length > 0 && !saved.includes(name));
+  if (missing.length > 0)
+    console.log(
+      `[app] ⚠ в панели администратора сохранён свой список доменов, и в нём нет: ${missing.join(', ')}. Сообщения туда не дойдут`,
+    );
+  send({ type: 'ready', info: snapshot(server) });
+  report = setInterval(() => send({ type: 'status', ...status() }), REPORT_MS).unref();
+} catch (error) {
+  send({ type: 'fatal', error: errorMessage(error) || 'unknown' });
+  console.error('[app] fatal:', stackOf(error));
+  setTimeout(() => process.exit(1), LAST_WORDS_MS);
+}

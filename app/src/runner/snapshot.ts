@@ -1,0 +1,34 @@
+/** The homeserver's state at one moment. It is looked at while the server works, so no part of it may fail the whole. */
+import type { HomeserverHandle } from '@tarvesk/server';
+import type { StatusSnapshot } from './messages.ts';
+
+function readOr<T>(otherwise: T, read: () => T | undefined | null): T {
+  try {
+    return read() ?? otherwise;
+  } catch {
+    return otherwise;
+  }
+}
+
+export function snapshot(server: HomeserverHandle): StatusSnapshot {
+  const { version, domain, port, cfg } = server;
+  return {
+    running: true,
+    version,
+    domain,
+    port,
+    boundPorts: server.boundPorts ?? [],
+    serverId: readOr<string | null>(null, () => server.serverIdentity.edPubHex),
+    registrationEnabled: cfg.registrationEnabled ?? false,
+    requiresInvite: Boolean(cfg.registrationInviteCode),
+    retention: cfg.historyRetention ?? null,
+    relay: Boolean(server.relay),
+    rendezvous: Boolean(server.rendezvous),
+    federation: Boolean(server.ddfed),
+    storageBytes: readOr(0, () => server.storage.totalBytes()),
+    storageMaxBytes: cfg.storageMaxBytes ?? 0,
+    users: readOr(0, () => server.store.countAccounts()),
+    uptimeMs: Math.round(process.uptime() * 1000),
+    cluster: readOr<StatusSnapshot['cluster']>({ enabled: false }, () => server.cluster.status()),
+  };
+}

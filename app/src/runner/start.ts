@@ -1,0 +1,46 @@
+/** Starts the homeserver with the operator's settings, waiting a moment for a predecessor that still ends. */
+import { setTimeout as delay } from 'node:timers/promises';
+import { AppError, errorMessage } from '@tarvesk/basics';
+import { createServer, type HomeserverHandle } from '@tarvesk/server';
+import type { Overrides } from '../settings/overrides.ts';
+import { OVERRIDES } from './messages.ts';
+
+const AGAIN_MS = 1000;
+/** Of the process's life: the operator soon wants to know. */
+const PATIENCE_MS = 4000;
+/** What a process that is just ending leaves behind in a moment. */
+const PASSING: readonly unknown[] = ['no-port', 'data-folder-in-use'];
+
+/** Started without any, as by hand, the homeserver has its own. */
+export function takeOverrides(env: NodeJS.ProcessEnv): Partial<Overrides> {
+  const text = env[OVERRIDES];
+  delete env[OVERRIDES];
+  if (!text) return {};
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    // Its own settings would open other ports and keep accounts in memory only.
+    throw new AppError(`настройки сервера не читаются: ${errorMessage(error)}`);
+  }
+}
+
+async function open(overrides: Partial<Overrides>): Promise<HomeserverHandle> {
+  const server = await createServer(overrides as Parameters<typeof createServer>[0]);
+  if (server.boundPorts.length > 0) return server;
+  server.closeAll();
+  await server.closed;
+  const ports = overrides.ports ?? [server.port];
+  throw new AppError(`порт ${ports.join(', ')} занят другой программой или запрещён`, { code: 'no-port' });
+}
+
+export async function startServer(overrides: Partial<Overrides>): Promise<HomeserverHandle> {
+  for (;;) {
+    try {
+      return await open(overrides);
+    } catch (error) {
+      const passing = error instanceof Error && 'code' in error && PASSING.includes(error.code);
+      if (!passing || process.uptime() * 1000 + AGAIN_MS > PATIENCE_MS) throw error;
+    }
+    await delay(AGAIN_MS);
+  }
+}

@@ -1,0 +1,25 @@
+/** What a change on the page makes of the settings. */
+import { cleanPatch, type Settings } from './settings.ts';
+
+export const listOf = (text: string): string[] =>
+  text
+    .split(/[\r\n,]+/)
+    .map((item) => item.trim())
+    .filter(Boolean);
+
+export const domainOf = ({ domain }: Settings): string => domain.trim() || 'localhost';
+
+/** `accounts` is null while nobody can tell how many there are. */
+export function changeSettings(before: Settings, patch: unknown, accounts: number | null): Settings {
+  const clean = cleanPatch(patch);
+  const after = { ...before, ...clean };
+  // The form shows the old list while there is no new one; emptied, it must not come back.
+  if (clean.clusterNodes !== undefined && clean.clusterPeers === undefined) after.clusterPeers = '';
+
+  // Whoever has an account keeps its name: without the old domain no message would reach them any more.
+  const former = domainOf(before);
+  const served = [domainOf(after), ...listOf(after.domains)].map((domain) => domain.toLowerCase());
+  if (accounts !== 0 && !served.includes(former.toLowerCase()))
+    after.domains = [...listOf(after.domains), former].join('\n');
+  return after;
+}

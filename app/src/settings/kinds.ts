@@ -1,0 +1,55 @@
+/** In which form a setting's value is taken from the page, and what is made of a value that somebody wrote into the file. */
+export interface Kind<T> {
+  /** Undefined for a value in another form: it changes nothing. */
+  accept(value: unknown): T | undefined;
+  read(value: unknown, first: T): T;
+}
+
+const readText = (value: unknown, first: string): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : first;
+
+const textKind = (tidy: (text: string) => string): Kind<string> => ({
+  accept: (value) => (typeof value === 'string' ? tidy(value) : undefined),
+  read: readText,
+});
+
+export const text = textKind((value) => value.trim());
+export const lines = textKind((value) => value);
+export const lowerText = textKind((value) => value.trim().toLowerCase());
+export const language = textKind((value) => (value === 'ru' ? 'ru' : 'en'));
+
+/** With an address or a blank in its place no request would find the server. */
+export const domainName: Kind<string> = {
+  accept: (value) =>
+    typeof value === 'string' && /^\s*[a-z0-9.-]*\s*$/i.test(value) ? value.trim() : undefined,
+  read: readText,
+};
+
+/** An empty one keeps what is stored: the page never sees it. */
+export const secret: Kind<string> = {
+  accept: (value) => (typeof value === 'string' && value.trim() ? value.trim() : undefined),
+  read: readText,
+};
+
+export const onOff: Kind<boolean> = {
+  accept: (value) => (typeof value === 'boolean' ? value : undefined),
+  read: (value, first) => (typeof value === 'boolean' ? value : first),
+};
+
+export const whole = (least: number, most: number, otherwise: number): Kind<number> => ({
+  accept(value) {
+    if (value == null) return undefined;
+    return Math.min(Math.max(Number.parseInt(String(value), 10) || otherwise, least), most);
+  },
+  read: (value, first) => Number(value) || first,
+});
+
+export function parseAdmins(value: unknown): string[] {
+  const names = Array.isArray(value) ? value.map(String) : String(value).split(/[\r\n,]+/);
+  return names.map((name) => name.trim()).filter(Boolean);
+}
+
+export const names: Kind<readonly string[]> = {
+  accept: (value) => (value == null ? undefined : parseAdmins(value)),
+  read: (value) => (Array.isArray(value) ? parseAdmins(value) : []),
+};

@@ -1,0 +1,60 @@
+/** What the homeserver is started with. A key that stands here replaces the homeserver's own, so some must be absent. */
+import { join } from 'node:path';
+import type { createServer } from '@tarvesk/server';
+import { domainOf, listOf } from './change.ts';
+import type { Settings } from './settings.ts';
+
+type Key = keyof NonNullable<Parameters<typeof createServer>[0]>;
+export type Overrides = ReturnType<typeof buildOverrides>;
+
+const GIB = 1024 ** 3;
+
+const linesOf = (text: string): string[] =>
+  text
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .filter(Boolean);
+
+function deaddropNodes({ federation, nodes }: Settings): { deaddropNodes?: string } {
+  if (!federation) return { deaddropNodes: 'off' };
+  const own = linesOf(nodes);
+  return own.length > 0 ? { deaddropNodes: own.join(',') } : {};
+}
+
+const clusterOf = (settings: Settings) => ({
+  enabled: true,
+  domain: settings.clusterDomain.trim().toLowerCase(),
+  nodes: linesOf(settings.clusterNodes || settings.clusterPeers),
+  selfIp: settings.clusterSelfIp.trim(),
+  port: settings.clusterPort,
+  region: settings.clusterRegion.trim(),
+  rf: settings.clusterRf,
+  dns: {
+    enabled: settings.clusterDnsEnabled,
+    provider: 'cloudflare',
+    token: settings.clusterDnsToken,
+    zone: settings.clusterDnsZone.trim(),
+    record: settings.clusterDnsRecord.trim(),
+    downSeconds: settings.clusterDnsDown,
+  },
+});
+
+export function buildOverrides(settings: Settings, dataDir: string) {
+  const domains = listOf(settings.domains).map((domain) => domain.toLowerCase());
+  return {
+    domain: domainOf(settings),
+    port: settings.port,
+    ports: [settings.port],
+    storePath: join(dataDir, 'store.json'),
+    storageMaxBytes: Math.max(1, settings.storageMaxGB) * GIB,
+    registrationEnabled: settings.registrationEnabled,
+    registrationInviteCode: settings.inviteCode.trim() || null,
+    admins: [...settings.admins],
+    historyRetention: settings.retention || 'forever',
+    relayUrl: settings.relayUrl.trim() || null,
+    botapiEnabled: false,
+    ...deaddropNodes(settings),
+    ...(domains.length > 0 && { domains }),
+    ...(settings.clusterEnabled && { cluster: clusterOf(settings) }),
+  } satisfies Partial<Record<Key, unknown>>;
+}

@@ -1,0 +1,88 @@
+/** The operator's choices: every key with its first value, its form, and whether the homeserver restarts for it. */
+import {
+  domainName,
+  type Kind,
+  language,
+  lines,
+  lowerText,
+  names,
+  onOff,
+  secret,
+  text,
+  whole,
+} from './kinds.ts';
+
+interface Field<T> extends Kind<T> {
+  readonly first: T;
+  readonly restarts: boolean;
+}
+
+/** The homeserver reads it at its start. */
+const server = <T>(first: T, kind: Kind<T>): Field<T> => ({ ...kind, first, restarts: true });
+const own = <T>(first: T, kind: Kind<T>): Field<T> => ({ ...kind, first, restarts: false });
+
+const FIELDS = {
+  domain: server('localhost', domainName),
+  port: server(8801, whole(1, 65_535, 8801)),
+  /** Further ones, separated by line breaks or commas. */
+  domains: server('', lines),
+  registrationEnabled: server(true, onOff),
+  inviteCode: server('', text),
+  admins: server<readonly string[]>([], names),
+  retention: server('forever', lines),
+  storageMaxGB: server(5, whole(1, 1_000_000, 5)),
+  relayUrl: server('', text),
+  federation: server(true, onOff),
+  /** Dead-drop nodes to begin with, one a line. */
+  nodes: server('', text),
+  autostart: own(false, onOff),
+  closeToTray: own(true, onOff),
+  lang: own('en', language),
+  clusterEnabled: server(false, onOff),
+  clusterNodeId: server('', text),
+  /** The older name of `clusterNodes`, which counts before it. */
+  clusterPeers: server('', lines),
+  clusterRegion: server('', text),
+  clusterRf: server(2, whole(1, 7, 2)),
+  clusterDomain: server('', lowerText),
+  clusterNodes: server('', lines),
+  clusterSelfIp: server('', text),
+  clusterPort: server(443, whole(1, 65_535, 443)),
+  clusterDnsEnabled: server(false, onOff),
+  clusterDnsToken: server('', secret),
+  clusterDnsZone: server('', text),
+  clusterDnsRecord: server('', lowerText),
+  clusterDnsDown: server(300, whole(30, 3600, 300)),
+};
+
+type Key = keyof typeof FIELDS;
+export type Settings = { readonly [K in Key]: (typeof FIELDS)[K]['first'] };
+
+/** What the page may see: it learns only whether a token is stored. */
+export type PageSettings = Omit<Settings, 'clusterDnsToken'> & { readonly clusterDnsTokenSet: boolean };
+
+const KEYS = Object.keys(FIELDS) as Key[];
+
+const collect = (pick: (key: Key) => unknown): Partial<Settings> =>
+  Object.fromEntries(KEYS.map((key) => [key, pick(key)] as const).filter(([, value]) => value !== undefined));
+
+export const DEFAULTS = collect((key) => FIELDS[key].first) as Settings;
+
+/** Unknown keys of the file stay: a newer version may have written them. */
+export function readSettings(file: Readonly<Record<string, unknown>>): Settings {
+  const read = <K extends Key>(key: K) => (FIELDS[key] as Field<unknown>).read(file[key], DEFAULTS[key]);
+  return { ...file, ...(collect(read) as Settings) };
+}
+
+/** Only known keys, each in the form that it must have. */
+export function cleanPatch(patch: unknown): Partial<Settings> {
+  const given = new Map(Object.entries(Object(patch)));
+  return collect((key) => (given.has(key) ? FIELDS[key].accept(given.get(key)) : undefined));
+}
+
+export const needsRestart = (before: Settings, after: Settings): boolean =>
+  KEYS.some((key) => FIELDS[key].restarts && JSON.stringify(before[key]) !== JSON.stringify(after[key]));
+
+export function forPage({ clusterDnsToken, ...settings }: Settings): PageSettings {
+  return { ...settings, clusterDnsTokenSet: clusterDnsToken !== '' };
+}

@@ -1,0 +1,77 @@
+/** The settings file. Beside it stays its last state, since a lost one would cost the operator his domain and administrators. */
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorMessage } from '@tarvesk/basics';
+import { readIfPresent, writeFileAtomic } from '@tarvesk/platform/atomic-file';
+import { DEFAULTS, readSettings, type Settings } from './settings.ts';
+
+export interface SettingsStore {
+  /** Of the homeserver. */
+  readonly dataDir: string;
+  /**
+   * `lost`: there is data of a homeserver, but nobody knows its settings any more. Started as "localhost", it would refuse
+   * what other servers send for good.
+   */
+  load(): { settings: Settings; lost: boolean };
+  save(settings: Settings): void;
+}
+
+type Fields = Record<string, unknown>;
+
+const isFields = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export function createSettingsStore(userDataDir: string, log: (line: string) => void): SettingsStore {
+  const file = join(userDataDir, 'config.json');
+  const former = `${file}.last`;
+  const dataDir = join(userDataDir, 'server-data');
+
+  /** Null when there is none; one that can't be understood is put aside. */
+  function read(path: string): Fields | null {
+    let problem: string;
+    try {
+      const text = readIfPresent(path);
+      if (text === undefined) return null;
+      const value: unknown = JSON.parse(text);
+      if (isFields(value)) return value;
+      problem = 'не объект JSON';
+    } catch (error) {
+      problem = errorMessage(error);
+    }
+    log(`⚠ файл настроек не читается (${problem}); он сохранён как ${path}.bad`);
+    try {
+      renameSync(path, `${path}.bad`);
+    } catch (error) {
+      log(`⚠ ${errorMessage(error)}`);
+    }
+    return null;
+  }
+
+  function keepFormer(): void {
+    const text = readIfPresent(file);
+    if (text !== undefined) writeFileAtomic(former, text);
+  }
+
+  return {
+    dataDir,
+
+    load() {
+      const present = read(file);
+      if (present) return { settings: readSettings(present), lost: false };
+      const last = read(former);
+      if (last) log('⚠ взяты предыдущие настройки: проверьте их');
+      const hasData = existsSync(join(dataDir, 'store.sqlite'));
+      return { settings: last ? readSettings(last) : DEFAULTS, lost: !last && hasData };
+    },
+
+    save(settings) {
+      try {
+        mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
+        keepFormer();
+        writeFileAtomic(file, `${JSON.stringify(settings, null, 2)}\n`);
+      } catch (error) {
+        log(`✗ не удалось сохранить настройки: ${errorMessage(error)}`);
+      }
+    },
+  };
+}

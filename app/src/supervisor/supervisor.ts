@@ -1,0 +1,192 @@
+/** Runs the homeserver in a process of its own. There is never a second one: both would write to the same data. */
+import type { ChildProcess } from 'node:child_process';
+import { errorMessage } from '@tarvesk/basics';
+import type { RunnerMessage, RunnerRequest, StatusSnapshot } from '../runner/messages.ts';
+import { eachLine } from './output-lines.ts';
+import type { ServerState } from './status.ts';
+
+const STOP_MS = 800;
+const RESTART_MS = 1200;
+/** For one that has said that it is ending, and still finishes its work. */
+const ORDERLY_END_MS = 3000;
+const PAUSE_MS = 300;
+const TICK_MS = 1000;
+const SILENT_TICKS = 10;
+
+export interface SupervisorNeeds {
+  /** Starts the homeserver's process with the settings of this moment. */
+  readonly fork: () => ChildProcess;
+  readonly log: (line: string) => void;
+  /** The state is another one now. */
+  readonly changed: () => void;
+}
+
+export interface Supervisor {
+  readonly state: ServerState;
+  startServer(): void;
+  restartServer(): void;
+  /** Resolves when the process is gone. */
+  stopServer(): Promise<void>;
+  /** Doesn't start it: the reason is shown instead. */
+  refuse(reason: string): void;
+  /** From now on nothing starts any more. */
+  quit(): Promise<void>;
+}
+
+interface Runner {
+  readonly process: ChildProcess;
+  readonly ended: Promise<void>;
+  /** Its end was asked for. */
+  killer?: NodeJS.Timeout;
+  /** Nobody counts on it any more. */
+  released: boolean;
+  silentTicks: number;
+}
+
+function reportOf(message: Exclude<RunnerMessage, { type: 'fatal' }>) {
+  if (message.type === 'ready') return message.info;
+  const { type: _, ...report } = message;
+  return report;
+}
+
+export function createSupervisor({ fork, log, changed }: SupervisorNeeds): Supervisor {
+  /** Also one that is still ending. */
+  let runner: Runner | null = null;
+  let error: string | null = null;
+  let snapshot: StatusSnapshot | null = null;
+  let restartWanted = false;
+  let pause: NodeJS.Timeout | undefined;
+  let quitting = false;
+
+  function fail(reason: string, line: string): void {
+    error = reason;
+    log(line);
+  }
+
+  function heard(message: RunnerMessage): void {
+    if (message.type === 'fatal') {
+      const reason = message.error || 'ошибка запуска';
+      fail(reason, `✗ сервер не запустился: ${reason}`);
+    } else {
+      const status = reportOf(message);
+      snapshot = status.running ? status : null;
+      error = null;
+    }
+    changed();
+  }
+
+  function ended(was: Runner, code: number | null, signal: NodeJS.Signals | null): void {
+    clearTimeout(was.killer);
+    runner = null;
+    if (quitting) return;
+    if (restartWanted) {
+      restartWanted = false;
+      pause = setTimeout(startServer, PAUSE_MS);
+      return;
+    }
+    if (was.released) return;
+    const how = signal ? `сигнал ${signal}` : code && `код ${code}`;
+    if (!error && how) {
+      const reason = `процесс завершился (${how})`;
+      fail(reason, `✗ ${reason}`);
+    }
+    snapshot = null;
+    changed();
+  }
+
+  function startServer(): void {
+    if (quitting) return;
+    clearTimeout(pause);
+    if (runner) {
+      restartWanted = true;
+      end(runner, RESTART_MS);
+      return;
+    }
+    error = null;
+    try {
+      runner = follow(fork());
+      log('Сервер запускается…');
+    } catch (cause) {
+      notStarted(cause);
+    }
+  }
+
+  function notStarted(cause: unknown): void {
+    runner = null;
+    fail(errorMessage(cause), `✗ не удалось запустить сервер: ${errorMessage(cause)}`);
+    changed();
+  }
+
+  function follow(process: ChildProcess): Runner {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const started: Runner = { process, ended: promise, released: false, silentTicks: 0 };
+    eachLine(process.stdout, log);
+    eachLine(process.stderr, log);
+    process.on('message', (message: RunnerMessage) => {
+      started.silentTicks = 0;
+      if (!started.released && ['ready', 'status', 'fatal'].includes(Object(message).type)) heard(message);
+    });
+    process.on('error', (cause) => {
+      // Others say that a message or a signal didn't reach it: then it is ending.
+      if (process.pid !== undefined) return;
+      resolve();
+      notStarted(cause);
+    });
+    process.on('exit', (code, signal) => {
+      resolve();
+      ended(started, code, signal);
+    });
+    return started;
+  }
+
+  /** Its own ticks: while the computer sleeps, nobody is silent. */
+  setInterval(() => {
+    if (!runner || runner.killer || ++runner.silentTicks !== SILENT_TICKS) return;
+    fail('сервер не отвечает', '✗ сервер не отвечает');
+    changed();
+  }, TICK_MS).unref();
+
+  function end(asked: Runner, patienceMs: number): void {
+    if (asked.killer) return;
+    const { process } = asked;
+    const killIn = (ms: number) => {
+      clearTimeout(asked.killer);
+      asked.killer = setTimeout(() => process.kill('SIGKILL'), ms);
+    };
+    killIn(patienceMs);
+    process.once('disconnect', () => {
+      if (process.exitCode === null && process.signalCode === null) killIn(ORDERLY_END_MS);
+    });
+    const request: RunnerRequest = { cmd: 'shutdown' };
+    if (process.connected) process.send(request, () => {});
+  }
+
+  async function stopServer(): Promise<void> {
+    restartWanted = false;
+    clearTimeout(pause);
+    if (!runner) return;
+    runner.released = true;
+    end(runner, STOP_MS);
+    await runner.ended;
+  }
+
+  return {
+    get state() {
+      return { alive: runner !== null && !runner.released, error, snapshot };
+    },
+    startServer,
+    restartServer() {
+      log('Перезапуск сервера…');
+      startServer();
+    },
+    stopServer,
+    refuse(reason) {
+      fail(reason, `✗ ${reason}`);
+      changed();
+    },
+    quit() {
+      quitting = true;
+      return stopServer();
+    },
+  };
+}

@@ -1,0 +1,38 @@
+/** The icon that stays when the window is closed. */
+import type { DesktopShell, MenuItem, ShellTray } from '@tarvesk/desktop-shell';
+import { trayImage } from './images.ts';
+
+export interface Tray {
+  /** False where the system has none: then the window is the only way in. */
+  readonly exists: boolean;
+  refresh(): void;
+}
+
+export function buildTray(
+  shell: DesktopShell,
+  images: string,
+  menu: () => MenuItem[],
+  open: () => void,
+): Tray {
+  const tray = createTray(shell, images);
+  let shown = '';
+  function refresh(): void {
+    const items = menu();
+    const texts = JSON.stringify(items);
+    // A menu that is replaced while it is open closes under the pointer.
+    if (texts === shown) return;
+    shown = texts;
+    tray?.setMenu(items);
+  }
+  refresh();
+  tray?.onClick(open);
+  return { exists: tray !== null, refresh };
+}
+
+function createTray(shell: DesktopShell, images: string): ShellTray | null {
+  try {
+    return shell.createTray(trayImage(shell, images), 'Tarvesk-Server');
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,135 @@
+import assert from 'node:assert/strict';
+import { type ChildProcess, fork } from 'node:child_process';
+import { on, once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { createRecordedShell, type RecordedOptions } from '@tarvesk/desktop-shell/trial';
+import { lockDataFolder } from '@tarvesk/platform';
+import { eventually } from '../../tests/homeserver-process.ts';
+import { freePort } from '../../tests/ports.ts';
+import { startApplication } from '../src/application.ts';
+import type { Status } from '../src/supervisor/status.ts';
+
+// Nothing under test asks anything of the real network.
+process.env.DD_NODES = 'off';
+process.env.SERVER_UPDATE_FEED = 'http://127.0.0.1:9/none';
+process.env.TARVESK_NO_INPROC_RELAY = '1';
+
+async function folderWith(t: TestContext, settings: object | string = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'application-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const port = await freePort();
+  const text = typeof settings === 'string' ? settings : JSON.stringify({ port, ...settings });
+  writeFileSync(join(folder, 'config.json'), text);
+  return { folder, port };
+}
+
+async function application(t: TestContext, userDataDir: string, options: Partial<RecordedOptions> = {}) {
+  const recorded = createRecordedShell({ userDataDir, ...options });
+  t.after(recorded.quit);
+  await startApplication(recorded.shell, {
+    page: 'page',
+    preload: '',
+    images: '',
+    node: process.execPath,
+    runner: new URL('../src/runner/server-run.ts', import.meta.url).pathname,
+  });
+  const status = () => recorded.ask('getStatus') as Promise<Status>;
+  return {
+    ...recorded,
+    status,
+    labels: () => recorded.tray.menu.flatMap((item) => ('label' in item ? item.label : [])),
+  };
+}
+
+test('the window comes and goes, the homeserver runs on', async (t) => {
+  const { folder, port } = await folderWith(t, { clusterDnsToken: 'secret-token', domain: 'x.org' });
+  const app = await application(t, folder);
+  assert.ok(app.labels().includes('○ stopped'));
+  await eventually(app.status, ({ running }) => running);
+  assert.ok(app.labels().includes('● online · x.org'));
+  assert.equal((await fetch(`http://127.0.0.1:${port}/health`)).status, 200);
+
+  const [first] = app.windows;
+  first?.close();
+  assert.equal(first?.state, 'hidden');
+  app.listeners.second[0]?.();
+  assert.equal(first?.state, 'shown');
+  await app.ask('setConfig', { closeToTray: false, lang: 'ru' });
+  assert.ok(app.labels().includes('Перезапустить сервер'));
+  first?.close();
+  app.choose('Открыть панель');
+  assert.deepEqual(
+    app.windows.map((window) => window.state),
+    ['destroyed', 'shown'],
+  );
+
+  for (const url of ['file:///etc/passwd', 'javascript:alert(1)', '/tmp', 7, 'HTTPS://x.org'])
+    await app.ask('openExternal', url);
+  assert.deepEqual(app.opened, ['HTTPS://x.org']);
+  assert.deepEqual(await app.ask('installUpdate'), { ok: false, error: 'обновление не загружено' });
+  const heard = JSON.stringify([app.windows.map((window) => window.sent), await app.status()]);
+  assert.equal(heard.includes('secret-token'), false);
+  assert.equal((await app.status()).running, true);
+
+  await app.quit();
+  await assert.rejects(fetch(`http://127.0.0.1:${port}/health`));
+});
+
+test('without a tray the window can’t disappear', async (t) => {
+  const { folder } = await folderWith(t);
+  const { windows } = await application(t, folder, { hasTray: false, startedHidden: true });
+  assert.equal(windows[0]?.state, 'shown');
+  windows[0]?.close();
+  assert.equal(windows[0]?.state, 'minimized');
+});
+
+test('lost settings: the server waits for the operator', async (t) => {
+  const { folder, port } = await folderWith(t, '{"doma');
+  mkdirSync(join(folder, 'server-data'));
+  writeFileSync(join(folder, 'server-data/store.sqlite'), '');
+  const app = await application(t, folder);
+  await app.ask('setConfig', { lang: 'ru' });
+  await app.ask('restart');
+  const status = await app.status();
+  assert.match(String('error' in status && status.error), /^настройки потеряны/);
+  await app.ask('setConfig', { domain: 'x.org', port });
+  await eventually(app.status, ({ running }) => running);
+});
+
+test('a data folder in use is named', async (t) => {
+  const { folder } = await folderWith(t);
+  const unlock = lockDataFolder(join(folder, 'server-data'));
+  t.after(unlock);
+  const { status } = await application(t, folder);
+  const failed = await eventually(status, (now) => 'error' in now);
+  assert.match(String('error' in failed && failed.error), /занята другим процессом$/);
+});
+
+test('a killed application leaves no homeserver behind', async (t) => {
+  const { folder, port } = await folderWith(t);
+  const start = (): ChildProcess =>
+    fork(new URL('./application-process.ts', import.meta.url), [folder], {
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    });
+  async function serving(app: ChildProcess): Promise<void> {
+    for await (const [{ notice, data }] of on(app, 'message')) {
+      if (notice !== 'status') continue;
+      assert.equal(data.error, undefined);
+      if (data.running) return;
+    }
+  }
+  const killed = start();
+  await serving(killed);
+  killed.kill('SIGKILL');
+  await once(killed, 'exit');
+
+  const next = start();
+  await serving(next);
+  assert.equal((await fetch(`http://127.0.0.1:${port}/health`)).status, 200);
+  next.send('quit');
+  assert.deepEqual(await once(next, 'exit'), [0, null]);
+  await assert.rejects(fetch(`http://127.0.0.1:${port}/health`));
+});

@@ -1,0 +1,89 @@
+/**
+ * `npm run app` starts the desktop application from this checkout, `npm run app -- --package` makes the installer for the system
+ * that it runs on. Both take the program's name, `homeserver` or `node`.
+ */
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { parseArgs } from 'node:util';
+import { errorMessage } from '@tarvesk/basics';
+import { APPLICATIONS, type Application, layApplication } from './desktop/applications.ts';
+
+const ROOT = join(import.meta.dirname, '..');
+const ELECTRON = join(ROOT, 'node_modules/electron');
+const BUILDER = 'electron-builder@26.17.0';
+
+const NO_ELECTRON = `
+The window needs Electron, whose program is not here yet. Get it once (about 120 MB):
+
+  npx install-electron
+
+Or look at the dashboard in an installed Chromium:
+
+  npm run app -- --browser
+`;
+
+function electronProgram(): string | null {
+  const { ELECTRON_OVERRIDE_DIST_PATH: folder = join(ELECTRON, 'dist') } = process.env;
+  const named = join(ELECTRON, 'path.txt');
+  const program = join(folder, existsSync(named) ? readFileSync(named, 'utf8') : 'electron');
+  return existsSync(program) ? program : null;
+}
+
+/** Ends this process as that one ended. */
+function run(command: string, args: readonly string[]): never {
+  const { status, error } = spawnSync(command, args, {
+    stdio: 'inherit',
+    cwd: ROOT,
+    shell: process.platform === 'win32' && command === 'npx',
+  });
+  if (error) console.error(error.message);
+  process.exit(status ?? 1);
+}
+
+async function start(application: Application): Promise<void> {
+  const program = electronProgram();
+  if (!program) {
+    console.error(NO_ELECTRON.trim());
+    process.exit(1);
+  }
+  run(program, [await layApplication(application)]);
+}
+
+async function makeInstaller(application: Application, more: readonly string[]): Promise<void> {
+  const { version } = JSON.parse(readFileSync(join(ELECTRON, 'package.json'), 'utf8'));
+  const folder = await layApplication(application);
+  const output = join(ROOT, application.name === 'homeserver' ? 'dist/desktop' : 'dist/desktop-node');
+  run('npx', [
+    '--yes',
+    BUILDER,
+    `--projectDir=${folder}`,
+    `--config=${join(ROOT, 'build/desktop/packaging.mjs')}`,
+    `--config.appId=${application.id}`,
+    `--config.electronVersion=${version}`,
+    `--config.directories.output=${output}`,
+    ...more,
+  ]);
+}
+
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: { browser: { type: 'boolean' }, package: { type: 'boolean' }, electron: { type: 'string' } },
+});
+const [name = 'homeserver'] = positionals;
+const application = APPLICATIONS.find((candidate) => candidate.name === name);
+if (!application) {
+  console.error(`There is no program ${name}: ${APPLICATIONS.map((known) => known.name).join(', ')}`);
+  process.exit(1);
+}
+if (values.package) {
+  // An unpacked Electron where none can be fetched: then a folder is made in place of an installer.
+  const { electron } = values;
+  await makeInstaller(application, electron ? ['--dir', `--config.electronDist=${electron}`] : []);
+} else if (values.browser) {
+  const { runInBrowser } = await import('./desktop/in-browser.ts');
+  await runInBrowser(application).catch((error: unknown) => {
+    console.error(`Chromium can't open a window here: ${errorMessage(error).split('\n')[0]}`);
+    process.exit(1);
+  });
+} else await start(application);

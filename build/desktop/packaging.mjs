@@ -1,0 +1,23 @@
+/** How electron-builder makes installers of a desktop program that is laid out in its project folder. */
+import { cpSync } from 'node:fs';
+import { join } from 'node:path';
+
+/** @type {import('electron-builder').Configuration} */
+export default {
+  // The program's code is copied below, whole and as it was tried.
+  files: ['package.json'],
+  asar: false,
+  npmRebuild: false,
+  publish: null,
+  // Releases find the version in the name.
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder fills them
+  artifactName: '${productName}-${version}-${arch}.${ext}',
+  linux: { target: 'AppImage', category: 'Network', icon: 'build/icon.png' },
+  mac: { target: 'dmg', category: 'public.app-category.social-networking', icon: 'build/icon.png' },
+  win: { target: 'nsis', icon: 'build/icon.ico' },
+
+  /** Before anything is signed. Plain files: the homeserver's own Node can't look into an archive. */
+  afterPack({ packager, appOutDir }) {
+    cpSync(packager.projectDir, join(packager.getResourcesDir(appOutDir), 'app'), { recursive: true });
+  },
+};

@@ -1,0 +1,16 @@
+/** The node's desktop application, as the system starts it. */
+import { fileURLToPath } from 'node:url';
+import { createElectronShell } from '@tarvesk/desktop-shell/electron';
+import { runNodeWindow } from './node-window.ts';
+
+// Strangers connect to the node: none of them may end it.
+process.on('uncaughtException', (error) => console.error(`⚠ uncaughtException: ${error.message}`));
+process.on('unhandledRejection', (reason) => console.error(`⚠ unhandledRejection: ${reason}`));
+
+const file = (path: string): string => fileURLToPath(new URL(`../../${path}`, import.meta.url));
+
+await runNodeWindow(createElectronShell(), {
+  page: file('page/index.html'),
+  preload: file('page/preload.cjs'),
+  icon: file('build/icon.png'),
+});

@@ -1,0 +1,71 @@
+/** A node as an ordinary application: it runs while its window is open. */
+import type { DesktopShell, ShellWindow } from '@tarvesk/desktop-shell';
+import { errorMessage } from '@tarvesk/platform';
+import { type NodeHandle, startNode } from '../start-node.ts';
+
+export interface NodeWindowFiles {
+  readonly page: string;
+  readonly preload: string;
+  readonly icon: string;
+}
+
+export interface NodeWindowStatus extends ReturnType<NodeHandle['store']['stats']> {
+  readonly nodeId: string;
+  readonly port: number;
+  readonly host: string;
+  readonly dataDir: string;
+  readonly uptimeMs: number;
+}
+
+/** Null for a node that nobody can reach. */
+function statusOf(node: NodeHandle | null): NodeWindowStatus | null {
+  if (!node?.server.listening) return null;
+  const { identity, port, host, dataDir, startedAt, store } = node;
+  return { nodeId: identity.nodeId, port, host, dataDir, uptimeMs: Date.now() - startedAt, ...store.stats() };
+}
+
+export async function runNodeWindow(shell: DesktopShell, files: NodeWindowFiles): Promise<void> {
+  const { page, preload, icon } = files;
+  let window: ShellWindow | undefined;
+  let node: Promise<NodeHandle | null> | undefined;
+
+  if (!shell.singleInstance(() => window?.show())) return shell.quit();
+  await shell.whenReady();
+  if (shell.platform === 'darwin') shell.setDockIcon(icon);
+
+  function start(): void {
+    node ??= startNode().catch((error: unknown) => {
+      console.error(`[deaddrop] не удалось запустить узел: ${errorMessage(error)}`);
+      return null;
+    });
+  }
+
+  async function stop(): Promise<void> {
+    const running = node;
+    node = undefined;
+    await (await running)?.stop().catch(() => {});
+  }
+
+  function open(): void {
+    start();
+    window = shell.openWindow({
+      title: 'Tarvesk — узел-тайник',
+      width: 540,
+      height: 480,
+      page,
+      preload,
+      icon,
+    });
+  }
+
+  shell.handle('status', async () => statusOf((await node) ?? null));
+  open();
+  shell.onActivate(() => {
+    if (window?.isDestroyed()) open();
+  });
+  shell.onAllWindowsClosed(() => {
+    if (shell.platform === 'darwin') void stop();
+    else shell.quit();
+  });
+  shell.onBeforeQuit(stop);
+}

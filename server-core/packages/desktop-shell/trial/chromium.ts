@@ -1,0 +1,97 @@
+/**
+ * Opens the programs' pages in an installed Chromium, with the same files and the same preload script as the shell that
+ * ships. Page and program talk over the browser's own pipe: no port is open that others could use.
+ */
+import { existsSync, readFileSync } from 'node:fs';
+import { pathToFileURL } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import type { ShellWindow, WindowOptions } from '../src/types.ts';
+import { createRecordedShell, type RecordedOptions, recordedWindow } from './recorded.ts';
+
+export const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'].find(
+  existsSync,
+);
+
+export interface ChromiumOptions extends RecordedOptions {
+  readonly headless?: boolean;
+  readonly locale?: string;
+  readonly timezoneId?: string;
+}
+
+/** What the preload script gets in place of Electron. Runs in the page. */
+const BRIDGE = `
+const heard = new Map();
+globalThis.__notice = (channel, data) => heard.get(channel)?.forEach((listener) => listener({}, data));
+const electron = {
+  contextBridge: { exposeInMainWorld: (name, api) => Object.defineProperty(globalThis, name, { value: Object.freeze(api) }) },
+  ipcRenderer: {
+    invoke: (operation, argument) => globalThis.__ask(operation, argument),
+    on: (channel, listener) => void heard.set(channel, (heard.get(channel) ?? new Set()).add(listener)),
+    removeListener: (channel, listener) => void heard.get(channel)?.delete(listener),
+  },
+};
+`;
+
+const withBridge = (preload: string): string =>
+  `{${BRIDGE}((require) => {${readFileSync(preload, 'utf8')}\n})(() => electron);}`;
+
+export async function createChromiumShell(options: ChromiumOptions) {
+  const { headless = true, locale = 'en-US', timezoneId = 'Europe/Berlin' } = options;
+  const browser: Browser = await chromium.launch({
+    executablePath: CHROMIUM ?? 'chromium',
+    headless,
+    args: ['--no-sandbox'],
+    ignoreDefaultArgs: ['--hide-scrollbars'],
+  });
+  const recorded = createRecordedShell({
+    ...options,
+    onExit: (code) => void browser.close().finally(() => options.onExit?.(code)),
+  });
+  const faults: string[] = [];
+  let shown = Promise.withResolvers<Page>();
+
+  async function open(window: WindowOptions, loaded: () => void): Promise<Page> {
+    const { page: file, preload, width, height } = window;
+    const context = await browser.newContext({ viewport: { width, height }, locale, timezoneId });
+    const page = await context.newPage();
+    page.on('pageerror', (error) => faults.push(error.message));
+    page.on('console', (message) => {
+      if (message.type() === 'error') faults.push(message.text());
+    });
+    await page.exposeFunction('__ask', recorded.ask);
+    if (preload) await page.addInitScript(withBridge(preload));
+    page.on('load', loaded);
+    await page.goto(pathToFileURL(file).href);
+    return page;
+  }
+
+  recorded.shell.openWindow = (window): ShellWindow => {
+    const frame = recordedWindow(window, () => {
+      shown = Promise.withResolvers();
+      void page.then((opened) => opened.context().close()).catch(() => {});
+      for (const closed of recorded.listeners.allClosed) closed();
+    });
+    recorded.windows.push(frame);
+    const page = open(window, frame.load);
+    page.then(shown.resolve, shown.reject);
+    const { send } = frame;
+    frame.send = (notice, data) => {
+      send(notice, data);
+      const given = JSON.stringify([notice, data]).slice(1, -1);
+      page
+        .then((opened) => opened.evaluate(`globalThis.__notice(${given})`))
+        .catch(() => {
+          // The window closed in the meantime.
+        });
+    };
+    return frame;
+  };
+
+  return {
+    ...recorded,
+    /** What went wrong in the pages. */
+    faults,
+    /** Of the present window. */
+    page: (): Promise<Page> => shown.promise,
+  };
+}
