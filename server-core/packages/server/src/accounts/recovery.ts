@@ -5,6 +5,7 @@ import { assertLoginAlive, createCredentials, isKey64, phraseLock, type Secrets 
 import { hashPasswordAsync } from './password.ts';
 import { newToken } from './tokens.ts';
 import { parseUserId } from './user-id.ts';
+import { assertWeight } from './weight.ts';
 
 const DAY_MS = 24 * 3_600_000;
 
@@ -26,7 +27,10 @@ interface PhraseRecovery {
 const wrongPassword = () => new AppError('Неверный пароль', { status: 401 });
 const passwordRequired = (text: string) => new AppError(text, { status: 403, code: 'password-required' });
 
-export type RecoveryNeeds = Pick<Services, 'store' | 'lockout' | 'rules' | 'live' | 'pushWake' | 'now'>;
+export type RecoveryNeeds = Pick<
+  Services,
+  'store' | 'lockout' | 'presence' | 'rules' | 'live' | 'pushWake' | 'now'
+>;
 
 export function createRecovery(needs: RecoveryNeeds) {
   const {
@@ -53,7 +57,7 @@ export function createRecovery(needs: RecoveryNeeds) {
   }
 
   function assertNotEnded(userId: string): void {
-    if (!store.getTombstone(userId)) return;
+    if (!store.getTombstone(userId) && !store.getAccount(userId)?.deletion?.byAdmin) return;
     throw new AppError('Этот аккаунт удалён или памятный — восстановить нельзя', {
       status: 410,
       code: 'user-deleted',
@@ -63,6 +67,7 @@ export function createRecovery(needs: RecoveryNeeds) {
   return {
     async enablePhrase(userId: string, token: string, { seedBackup, seedAuth, password }: NewPhrase) {
       if (!seedBackup || !seedAuth) throw new AppError('Нужны seedBackup и seedAuth', { status: 400 });
+      assertWeight(seedBackup, 'ownCopy');
       const confirmed = typeof password === 'string' && password !== '';
       if (!confirmed) assertFirstPhrase(userId, token);
       else if (!(await credentials.ownerKnows(userId, { password, authKey: password })))
@@ -106,6 +111,7 @@ export function createRecovery(needs: RecoveryNeeds) {
         store.revokeTokens(userId);
         store.putToken(token, userId);
       });
+      needs.presence.noteAlive(userId);
       closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
       forgetPush(userId);
       return { userId, token, isAdmin: Boolean(store.getAccount(userId)?.isAdmin), seedBackup, authV };
@@ -115,6 +121,7 @@ export function createRecovery(needs: RecoveryNeeds) {
       if (!store.hasAccount(userId) || typeof keyBackup !== 'string' || !keyBackup) {
         throw new AppError('Нужен keyBackup', { status: 400 });
       }
+      assertWeight(keyBackup, 'ownCopy');
       if (!(await credentials.ownerKnows(userId, secrets))) throw wrongPassword();
       store.putKeyBackup(userId, keyBackup);
     },

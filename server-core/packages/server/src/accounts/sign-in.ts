@@ -15,8 +15,9 @@ import {
 import { hashPasswordAsync } from './password.ts';
 import { type PublishedKeys, storeKeys } from './registration.ts';
 import { newToken } from './tokens.ts';
+import { assertWeight } from './weight.ts';
 
-type Needs = Pick<Services, 'store' | 'lockout'>;
+type Needs = Pick<Services, 'store' | 'lockout' | 'presence'>;
 
 /** How the two ways to sign in word their refusals. */
 interface SignInTexts {
@@ -36,8 +37,8 @@ export function createCredentialSignIn(needs: Needs, texts: SignInTexts) {
 
   function assertNotEnded(userId: string): void {
     const tombstone = store.getTombstone(userId);
-    if (!tombstone) return;
-    const { text, code } = tombstone.state === 'memorial' ? texts.memorial : DELETED;
+    if (!tombstone && !store.getAccount(userId)?.deletion?.byAdmin) return;
+    const { text, code } = tombstone?.state === 'memorial' ? texts.memorial : DELETED;
     throw new AppError(text, { status: 410, code });
   }
 
@@ -55,6 +56,7 @@ export function createCredentialSignIn(needs: Needs, texts: SignInTexts) {
     if (!account || !known) throw new AppError('Неверные логин или пароль', { status: 401 });
     // The account may have ended while the credential was checked.
     assertNotEnded(userId);
+    needs.presence.noteAlive(userId);
     return account;
   };
 }
@@ -99,6 +101,7 @@ export function createSignIn(needs: Needs) {
       if (!isKey64(authKey) || typeof keyBackup !== 'string' || !keyBackup) {
         throw new AppError('Нужны authKey и keyBackup', { status: 400 });
       }
+      assertWeight(keyBackup, 'ownCopy');
       if (!(await credentials.ownerKnows(userId, { password }))) {
         throw new AppError('Неверный пароль', { status: 401 });
       }

@@ -22,7 +22,7 @@ function deviceName(name: unknown): string {
   return plain.trim().slice(0, MAX_NAME) || 'Tarvesk VPN';
 }
 
-export function createVpnLogin(needs: Pick<Services, 'store' | 'lockout' | 'live' | 'now'>) {
+export function createVpnLogin(needs: Pick<Services, 'store' | 'lockout' | 'presence' | 'live' | 'now'>) {
   const {
     store,
     now,

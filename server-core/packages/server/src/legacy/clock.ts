@@ -1,6 +1,7 @@
 /** Counts an owner's silence: warns, asks the trustees, and ends the wait. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage, within } from '@tarvesk/platform';
+import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import type { Duties } from './duties.ts';
 import { lastActiveOf, legacyArmed, legacyOf, procedureOf, silenceLimit } from './record.ts';
@@ -11,7 +12,8 @@ const LEGACY_WARN_DAYS = [30, 14, 7, 1];
 const PATIENCE_MS = 30_000;
 
 export interface ClockNeeds {
-  store: Pick<Store, 'getAccount' | 'getTombstone' | 'getLastSeen' | 'legacyOwners'>;
+  store: Pick<Store, 'getAccount' | 'getTombstone' | 'legacyOwners'>;
+  presence: Pick<Services['presence'], 'lastAliveOf'>;
   duties: Duties;
   save: (owner: string, record: LegacyRecord) => void;
   /** Goes on with a hand-over that a crash interrupted. */
@@ -28,7 +30,16 @@ export interface LegacyClock {
   cancelIfActive(owner: string, record: LegacyRecord): boolean;
 }
 
-export function createClock({ store, duties, save, resume, monthMs, now, log }: ClockNeeds): LegacyClock {
+export function createClock({
+  store,
+  presence,
+  duties,
+  save,
+  resume,
+  monthMs,
+  now,
+  log,
+}: ClockNeeds): LegacyClock {
   const dayMs = monthMs / 30;
 
   function legacyCancel(owner: string, record: LegacyRecord, why: string): void {
@@ -44,14 +55,14 @@ export function createClock({ store, duties, save, resume, monthMs, now, log }: 
     if (stage === 'idle' || stage === 'done') return false;
     // A clock that ran ahead counted too much silence, and no later activity would seem to follow its question.
     const isAhead = askedAt > now();
-    if (!isAhead && lastActiveOf(record, store.getLastSeen(owner)) <= askedAt) return false;
+    if (!isAhead && lastActiveOf(record, presence.lastAliveOf(owner)) <= askedAt) return false;
     legacyCancel(owner, record, 'owner-active');
     return true;
   }
 
   function countSilence(owner: string, record: LegacyRecord): void {
     const proc = procedureOf(record);
-    const since = Math.max(lastActiveOf(record, store.getLastSeen(owner)), record.awayUntil ?? 0);
+    const since = Math.max(lastActiveOf(record, presence.lastAliveOf(owner)), record.awayUntil ?? 0);
     const left = silenceLimit(record, monthMs) - (now() - since);
     const daysLeft = Math.ceil(left / dayMs);
     const warned = { ...proc.warned };

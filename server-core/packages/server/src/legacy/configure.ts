@@ -16,7 +16,8 @@ const MAX_LETTER = 409_600;
 const MAX_AWAY_MS = 2 * 365 * 86_400_000;
 
 export interface ConfigureNeeds {
-  store: Pick<Store, 'getAccount' | '_updateAccount' | 'hasAccount' | 'getLastSeen'>;
+  store: Pick<Store, 'getAccount' | '_updateAccount' | 'hasAccount'>;
+  presence: Pick<Services['presence'], 'lastAliveOf'>;
   rules: Pick<Services['rules'], 'isLocal' | 'isAdminUser'>;
   delivery: Pick<Services['delivery'], 'recipientGone' | 'goneBody'>;
   duties: Duties;
@@ -46,7 +47,7 @@ const withoutLetter = ({ sealed, ...record }: LegacyRecord, withSize = false) =>
 });
 
 export function createLegacySettings(needs: ConfigureNeeds): LegacySettings {
-  const { store, rules, delivery, duties, save, monthMs, now } = needs;
+  const { store, rules, presence, delivery, duties, save, monthMs, now } = needs;
 
   function recordOf(owner: string): LegacyRecord {
     const record = legacyOf(store.getAccount(owner));
@@ -129,7 +130,7 @@ export function createLegacySettings(needs: ConfigureNeeds): LegacySettings {
       const record = legacyOf(store.getAccount(owner));
       const shared = { monthMs, isAdmin: rules.isAdminUser(owner) };
       if (!record) return { legacy: null, ...shared };
-      const lastActive = lastActiveOf(record, store.getLastSeen(owner));
+      const lastActive = lastActiveOf(record, presence.lastAliveOf(owner));
       return {
         legacy: withoutLetter(record, true),
         lastActive,

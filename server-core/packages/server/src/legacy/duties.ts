@@ -9,9 +9,14 @@ import type { LegacyRecord, Trustee } from './types.ts';
 
 const LOG_KEY = 'legacy-log';
 const LOG_KEPT = 500;
+/** More people than anybody is trusted by: the user's devices read all of it at once. */
+const MAX_DUTIES = 100;
 
 export interface DutyNeeds {
-  store: Pick<Store, '_meta' | 'pushLegacyEv' | 'putDuty' | 'delDuty' | 'getProfile'>;
+  store: Pick<
+    Store,
+    '_meta' | 'pushLegacyEv' | 'putDuty' | 'delDuty' | 'hasDuty' | 'countDutiesOf' | 'getProfile'
+  >;
   live: Pick<Services['live'], 'notifyEvent'>;
   rules: Pick<Services['rules'], 'isLocal' | 'domainOf'>;
   federation: Pick<Services['federation'], 'federationPost'>;
@@ -26,6 +31,8 @@ export interface Duties {
   pushDuty(owner: string, record: LegacyRecord, trustee: Trustee, ev: string, extra?: Fields): void;
   /** To the trustees who have accepted. */
   pushAccepted(owner: string, record: LegacyRecord, ev: string, extra?: Fields): void;
+  /** Whether one more owner may entrust something to the user. */
+  hasRoomFor(userId: string): boolean;
   note(owner: string, what: string): void;
 }
 
@@ -43,6 +50,8 @@ export function createDuties(needs: DutyNeeds): Duties {
     live.notifyEvent(userId, { ...event, type: 'legacy', qid });
   }
 
+  const hasRoomFor = (userId: string): boolean => store.countDutiesOf(userId) < MAX_DUTIES;
+
   function pushDuty(
     owner: string,
     record: LegacyRecord,
@@ -56,7 +65,8 @@ export function createDuties(needs: DutyNeeds): Duties {
       // Of a trustee who has left nothing may come back.
       if (delivery.recipientGone(userId)) return;
       if (ev === 'removed') store.delDuty(userId, owner);
-      else store.putDuty(userId, owner, duty);
+      else if (store.hasDuty(userId, owner) || hasRoomFor(userId)) store.putDuty(userId, owner, duty);
+      else return;
       legacyEvLocal(userId, { ev, owner, duty, ...extra });
       return;
     }
@@ -69,6 +79,7 @@ export function createDuties(needs: DutyNeeds): Duties {
   return {
     legacyEvLocal,
     pushDuty,
+    hasRoomFor,
     pushAccepted(owner, record, ev, extra) {
       for (const trustee of record.trustees.filter(isAccepted)) pushDuty(owner, record, trustee, ev, extra);
     },

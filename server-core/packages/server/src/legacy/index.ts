@@ -15,7 +15,10 @@ export type { LegacyAnswer } from './types.ts';
 
 const MONTH_MS = 30 * 86_400_000;
 
-type Needs = Pick<Services, 'store' | 'rules' | 'live' | 'federation' | 'delivery' | 'now' | 'log'> & {
+type Needs = Pick<
+  Services,
+  'store' | 'rules' | 'live' | 'presence' | 'federation' | 'delivery' | 'now' | 'log'
+> & {
   readonly accountEnd: AccountEnd;
 };
 

@@ -9,8 +9,8 @@ import type { LegacyResponder } from './respond.ts';
 import type { LegacyAnswer } from './types.ts';
 
 const ANSWER_TIMEOUT_MS = 20_000;
-/** A snapshot has about one kilobyte; a name may be longer. */
-const MAX_DUTY = 128 * 1024;
+/** A snapshot has about one kilobyte. */
+const MAX_DUTY = 8 * 1024;
 const MAX_NOTE = 1000;
 /** Beyond it a server that invents owners would fill the disk. */
 const MAX_DUTIES_A_SERVER = 10_000;
@@ -84,9 +84,12 @@ export function createTrusteeSide(needs: TrusteeNeeds): TrusteeSide {
       if (JSON.stringify(duty).length > MAX_DUTY) return refuse(413, 'Слишком большая запись');
       const ev = asText(sentEv).slice(0, MAX_NOTE) || 'update';
       if (ev === 'removed') store.delDuty(to, owner);
-      else if (store.hasDuty(to, owner) || store.countDutiesFrom(origin ?? '') < MAX_DUTIES_A_SERVER) {
+      else if (
+        store.hasDuty(to, owner) ||
+        (duties.hasRoomFor(to) && store.countDutiesFrom(origin ?? '') < MAX_DUTIES_A_SERVER)
+      ) {
         store.putDuty(to, owner, duty);
-      } else return refuse(429, 'Слишком много записей от этого сервера');
+      } else return refuse(429, 'Слишком много записей');
 
       duties.legacyEvLocal(to, {
         ev,

@@ -3,18 +3,22 @@ import type { Rules } from '../rules.ts';
 import { createLocalPresence, type LocalPresenceOptions } from './local.ts';
 import { createRemotePresence, type RemotePresenceOptions } from './remote.ts';
 import { createRoomPresence } from './rooms.ts';
+import { createSignsOfLife, type SignsOfLifeOptions } from './signs-of-life.ts';
 import type { Presence } from './types.ts';
 
 export { createPushWake } from './push-wake.ts';
 export type * from './types.ts';
 
-type PresenceOptions = LocalPresenceOptions & RemotePresenceOptions & { rules: Pick<Rules, 'isLocal'> };
+type PresenceOptions = LocalPresenceOptions &
+  RemotePresenceOptions &
+  SignsOfLifeOptions & { rules: Pick<Rules, 'isLocal'> };
 
 export function createPresence({ store, live, rules, federation, now }: PresenceOptions): Presence {
   const local = createLocalPresence({ store, live, now });
   const { refreshRemotePresence, wasOnline, isOnlineNow } = createRemotePresence({ rules, federation, now });
   return {
     ...local,
+    ...createSignsOfLife({ store, live, now }),
     ...createRoomPresence({ rules, local, remote: { refreshRemotePresence, wasOnline }, now }),
     refreshRemotePresence,
     async peerOnline(peer) {

@@ -23,6 +23,10 @@ export interface Presence {
   /** The device's last "active" signal; 0 marks it away. */
   markActive(userId: string, deviceKey: string, active: boolean): void;
   markPresenceClient(userId: string): void;
+  /** Somebody signed in to the account, connected to it or did something in it. */
+  noteAlive(userId: string): void;
+  /** When that was, or when presence last saw the user; 0 for never. */
+  lastAliveOf(userId: string): number;
   /** Fills the cache for users of other servers; never throws. */
   refreshRemotePresence(userIds: readonly string[]): Promise<void>;
   /** Whether a message that waits for the user may go out: always, for one who hides when he is here. */

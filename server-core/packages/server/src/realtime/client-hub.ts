@@ -37,7 +37,7 @@ interface ClientHubOptions {
   store: WaitingStore &
     Pick<Store, 'getToken' | 'isLoginAlive' | 'setLastSeen' | 'setAckMode' | 'getAck' | 'ackDevice'>;
   live: LiveSockets;
-  presence: Pick<Presence, 'isPresenceClient'>;
+  presence: Pick<Presence, 'isPresenceClient' | 'noteAlive'>;
   wakePush: PushWake['wakePush'];
   now: () => number;
 }
@@ -54,6 +54,7 @@ export function createClientHub({ store, live, presence, wakePush, now }: Client
 
   /** Clients that report their activity are seen when they do, not when they hold a socket. */
   function noteSeen(userId: string): void {
+    presence.noteAlive(userId);
     try {
       if (!presence.isPresenceClient(userId)) store.setLastSeen(userId, now());
     } catch {

@@ -101,7 +101,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     tickets: calls.tickets,
     pruning: createPruning({ ...foundations, rooms }),
     accountEnd,
-    legacy: createLegacy({ ...shared, delivery, accountEnd }),
+    legacy: createLegacy({ ...shared, presence, delivery, accountEnd }),
     rooms,
   };
   return { services, live, hub, calls };

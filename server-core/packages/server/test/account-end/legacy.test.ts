@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
 import { accountEndRoutes } from '../../src/http/account-end/index.ts';
+import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
-import { DOMAIN, startFixture } from '../http/fixture.ts';
+import { DOMAIN, PASSWORD, startFixture } from '../http/fixture.ts';
 
 const DAY = 86_400_000;
 const MONTH = 30 * DAY;
@@ -11,8 +12,11 @@ const FAR = 'witness:far.test';
 let server: Awaited<ReturnType<typeof startFixture>>;
 /** What the trustee on another server was told. */
 let posted: { ev?: string; duty?: Record<string, unknown> }[] = [];
+/** Who holds an open connection. */
+const connected = new Set<string>();
 before(async () => {
-  server = await startFixture(accountEndRoutes, {
+  server = await startFixture((services) => [...accountEndRoutes(services), ...accountRoutes(services)], {
+    replace: { live: { isOpen: (userId) => connected.has(userId) } },
     peer: (_domain, path, body) => {
       if (path.endsWith('legacy-evt')) posted.push(body ?? {});
       return path.endsWith('legacy-respond') ? null : { status: 200, data: { ok: true } };
@@ -287,4 +291,32 @@ test('duties from other servers are stored within bounds, and only for their own
   );
   receive('far.test', { ev: 'removed' });
   assert.deepEqual(await duties(), []);
+});
+
+test('an owner who uses the account is alive, whatever presence shows', async () => {
+  const { store, clock } = server;
+  for (const [name, live] of [
+    ['writes', ({ token }) => post('account/delete-cancel', token)],
+    ['signs-in', ({ userId }) => post('login', '', { userId, password: PASSWORD })],
+    ['listens', ({ userId }) => connected.add(userId)],
+  ] as [string, (owner: { userId: string; token: string }) => unknown][]) {
+    const { owner, answer, stage } = await settle(name);
+    const lastSeen = store.getLastSeen(owner.userId);
+    await pass(2 * MONTH);
+    await live(owner);
+    await pass(2 * MONTH);
+    assert.equal(await stage(), 'idle', name);
+    connected.clear();
+    await pass(3 * MONTH);
+    assert.equal(await stage(), 'asked', name);
+    clock.now++;
+    await live(owner);
+    assert.equal((await answer('confirm')).status, 409, name);
+    assert.equal(store.getLastSeen(owner.userId), lastSeen, 'others see nothing of it');
+    connected.clear();
+  }
+  const { owner } = await settle('restarted');
+  clock.now += MONTH;
+  await post('account/delete-cancel', owner.token);
+  assert.equal(store.getLastAlive(owner.userId), clock.now, 'kept over a restart');
 });

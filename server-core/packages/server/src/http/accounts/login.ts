@@ -3,7 +3,7 @@ import { createSignIn } from '../../accounts/sign-in.ts';
 import type { Services } from '../../services.ts';
 import { get, post, type Route } from '../route.ts';
 
-export function loginRoutes(services: Pick<Services, 'store' | 'lockout' | 'rules'>): Route[] {
+export function loginRoutes(services: Pick<Services, 'store' | 'lockout' | 'presence' | 'rules'>): Route[] {
   const signIn = createSignIn(services);
   return [
     post('login', 'open', async ({ req, body }) => ({

@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 import { fedGet, post, Reply, type Route } from '../route.ts';
 
 export function vpnLoginRoutes(
-  services: Pick<Services, 'store' | 'lockout' | 'live' | 'rules' | 'now'>,
+  services: Pick<Services, 'store' | 'lockout' | 'presence' | 'live' | 'rules' | 'now'>,
 ): Route[] {
   const vpnLogin = createVpnLogin(services);
   return [

@@ -135,10 +135,27 @@ export const userRecordOps = (core: StoreCore) => {
     },
 
     setLastSeen(userId: string, ts?: number): void {
-      core._p('REPLACE INTO last_seen (userId, ts) VALUES (?, ?)').run(userId, safePosition(ts));
+      core
+        ._p(
+          'INSERT INTO last_seen (userId, ts) VALUES (?, ?) ON CONFLICT (userId) DO UPDATE SET ts = excluded.ts',
+        )
+        .run(userId, safePosition(ts));
     },
 
     getLastSeen: (userId: string): number =>
       num(core._p('SELECT ts FROM last_seen WHERE userId = ?').get(userId)?.ts),
+
+    /** When the account was last used, which nobody is shown. */
+    setLastAlive(userId: string, at: number): void {
+      core
+        ._p(
+          `INSERT INTO last_seen (userId, ts, aliveAt) VALUES (?, 0, ?)
+           ON CONFLICT (userId) DO UPDATE SET aliveAt = excluded.aliveAt`,
+        )
+        .run(userId, safePosition(at));
+    },
+
+    getLastAlive: (userId: string): number =>
+      num(core._p('SELECT aliveAt FROM last_seen WHERE userId = ?').get(userId)?.aliveAt),
   };
 };

@@ -100,6 +100,7 @@ const ADDED_COLUMNS = [
   ['channel_keys', 'grantor', 'TEXT'],
   ['purged', 'roomId', 'TEXT'],
   ['purged', 'server', 'TEXT'],
+  ['last_seen', 'aliveAt', 'INTEGER'],
 ] as const;
 
 /** Each index with what it covers. One whose text changes here is built anew in databases that have the old form. */
