@@ -4,6 +4,7 @@ import { asText, type Fields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { assertLoginAlive, createCredentials, isKey64, UPGRADE_REQUIRED } from './credentials.ts';
 import { hashPasswordAsync } from './password.ts';
+import { assertWeight } from './weight.ts';
 
 const DAY_MS = 86_400_000;
 
@@ -29,11 +30,11 @@ export function createPasswordChange(needs: PasswordChangeNeeds) {
 
   /**
    * From when on this login may change the password: whoever stole it must not lock the owner out at once. Accounts
-   * of old apps have no devices, and wait for nothing.
+   * of old apps never had a device, and wait for nothing; revoking all devices frees nobody from waiting.
    */
   function allowedFrom(userId: string, token: string, deviceId: string): number {
     const devices = store.getDevices(userId);
-    if (devices.length === 0) return 0;
+    if (devices.length === 0 && !store.hadDevice(userId)) return 0;
     const login = store.getToken(token);
     const device = devices.find((known) => known.deviceId === login?.deviceId && known.deviceId === deviceId);
     if (!login || !device) {
@@ -50,6 +51,7 @@ export function createPasswordChange(needs: PasswordChangeNeeds) {
     /** Resolves with the time from which this device may do it, when that is still ahead; else with null. */
     async change(userId: string, token: string, sent: Fields): Promise<number | null> {
       const old = { password: sent.oldPassword, authKey: sent.oldAuthKey };
+      assertWeight(sent.keyBackup, 'ownCopy');
       await credentials.proveOwner(userId, token, old, TEXTS);
       const { secret, authV } = newSecret(userId, sent);
       const deviceId = asText(sent.deviceId);

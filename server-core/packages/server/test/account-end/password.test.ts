@@ -53,6 +53,18 @@ test('only a device that has been there for a day changes the password', async (
   assert.equal(await change(owner.token, { deviceId: 'laptop' }), 401, 'the old password is gone');
 });
 
+test('revoking every device frees nobody from waiting', async () => {
+  const owner = server.user('emptied');
+  await publish(owner.token, 'laptop');
+  server.clock.now += DAY;
+  const thief = server.user('emptied');
+  await post('devices/revoke', thief.token, { deviceId: 'laptop' });
+  assert.equal(await change(thief.token, { deviceId: 'laptop' }), '403 device-unknown');
+  await publish(thief.token, 'laptop');
+  assert.equal(await change(thief.token, { deviceId: 'laptop' }), '403 device-too-new');
+  assert.equal(await change(server.user('without-devices').token, {}), 200, 'an app of old');
+});
+
 test('a change moves the account to the newer scheme, and ends the other logins when asked', async () => {
   const [here, other] = [server.user('mover'), server.user('mover')];
   for (const device of ['here', 'other']) {

@@ -92,6 +92,10 @@ export const deviceOps = (core: StoreCore) => {
         .all(userId)
         .map((row) => String(row.deviceId)),
 
+    /** Whether the user has ever published a device: a revoked one keeps its row. */
+    hadDevice: (userId: string): boolean =>
+      core._p('SELECT 1 FROM devices WHERE userId = ? LIMIT 1').get(userId) !== undefined,
+
     getDevice(userId: string, deviceId: string): DeviceRecord | null {
       const row = core
         ._p(`SELECT ${COLUMNS} FROM devices WHERE userId = ? AND deviceId = ? AND revoked = 0`)
