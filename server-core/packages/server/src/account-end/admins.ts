@@ -3,7 +3,7 @@ import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
 
 export interface AdminNeeds {
-  store: Pick<Store, 'listAdmins' | 'hasAccount' | 'getTombstone'>;
+  store: Pick<Store, 'listAdmins' | 'hasAccount' | 'getAccount' | 'getTombstone'>;
   rules: Pick<Services['rules'], 'adminSet' | 'isAdminUser'>;
 }
 
@@ -14,12 +14,14 @@ export interface Admins {
 }
 
 export function createAdmins({ store, rules }: AdminNeeds): Admins {
+  /** Who has asked for the end of the account will soon be none. */
+  const stays = (admin: string): boolean => !store.getAccount(admin)?.deletion;
   const otherAdmins = (userId: string): string[] =>
     [...new Set([...store.listAdmins(), ...rules.adminSet])].filter(
       (admin) => admin !== userId && store.hasAccount(admin) && !store.getTombstone(admin),
     );
   return {
     otherAdmins,
-    isLastAdmin: (userId) => rules.isAdminUser(userId) && otherAdmins(userId).length === 0,
+    isLastAdmin: (userId) => rules.isAdminUser(userId) && !otherAdmins(userId).some(stays),
   };
 }

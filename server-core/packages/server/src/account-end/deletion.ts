@@ -17,9 +17,9 @@ const ACTIONS = ['transfer', 'delete'] as const;
 export interface DeletionNeeds {
   store: Pick<
     Store,
-    'getAccount' | '_updateAccount' | 'getUser' | 'getTombstone' | 'dueDeletions' | 'wallet'
+    'getAccount' | '_updateAccount' | 'getUser' | 'getTombstone' | 'dueDeletions' | 'wallet' | 'revokeTokens'
   >;
-  live: Pick<Services['live'], 'notifyEvent'>;
+  live: Pick<Services['live'], 'notifyEvent' | 'closeDeadLogins'>;
   rules: Pick<Services['rules'], 'isLocal' | 'adminSet'>;
   closer: AccountCloser;
   handover: RoomHandover;
@@ -150,6 +150,14 @@ export function createDeletion(needs: DeletionNeeds): AccountDeletion {
       const at = now();
       store._updateAccount(userId, {
         deletion: { requestedAt: at, ...account?.deletion, at, byAdmin: true },
+      });
+      // What his rooms elsewhere take must not leave him time to go on.
+      store.revokeTokens(userId);
+      live.closeDeadLogins(userId, {
+        type: 'account',
+        event: 'session-revoked',
+        at,
+        reason: 'account-deleted',
       });
       const result = await performAccountDeletion(userId).catch((error: unknown) => {
         throw refuse(errorMessage(error));

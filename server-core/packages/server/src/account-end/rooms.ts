@@ -1,6 +1,7 @@
 /** Hands on the rooms of somebody whose account ends. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { errorMessage } from '@tarvesk/platform';
+import { inParallel } from '@tarvesk/basics';
+import { errorMessage, within } from '@tarvesk/platform';
 import { asText, fieldsOf, textsOf } from '@tarvesk/wire';
 import type { RoomOpResult } from '../room-ops/index.ts';
 import { addParticipant, isBanned, isParticipant } from '../rooms/index.ts';
@@ -9,6 +10,9 @@ import type { LeavePlan, RoomHandover, RoomOutcome } from './types.ts';
 
 /** Each costs up to three requests to another server. */
 const MAX_REMOTE_ROOMS = 500;
+/** For all of them together: the user has named the servers, and a silent one must not keep the account alive. */
+const LEAVE_WITHIN_MS = 60_000;
+const SERVERS_AT_ONCE = 8;
 /** No room has a longer id. */
 const MAX_ROOM_ID = 300;
 
@@ -93,13 +97,16 @@ export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds):
     return { roomId, left: true };
   }
 
-  /** A room that fails must not keep the others. */
+  /** What became of the rooms by then is added to `outcomes`. */
   async function each(
     roomIds: Iterable<string>,
     leave: (roomId: string) => Promise<RoomOutcome | null>,
+    outcomes: RoomOutcome[] = [],
+    isOver: () => boolean = () => false,
   ): Promise<RoomOutcome[]> {
-    const outcomes: RoomOutcome[] = [];
     for (const roomId of roomIds) {
+      if (isOver()) break;
+      // A room that fails must not keep the others.
       const outcome = await leave(roomId).catch((error: unknown) => ({ roomId, error: errorMessage(error) }));
       if (outcome) outcomes.push(outcome);
       await nextTurn();
@@ -114,9 +121,18 @@ export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds):
       );
     },
 
-    leaveRemote(userId, roomIds, plan) {
+    async leaveRemote(userId, roomIds, plan) {
       const remote = readRemoteRooms(roomIds).filter((id) => !rooms.isRoomLocal(id));
-      return each(remote, (roomId) => leaveRemoteRoom(userId, roomId, plan));
+      const byServer = Map.groupBy(remote, (id) => id.slice(id.indexOf(':') + 1));
+      const outcomes: RoomOutcome[] = [];
+      let isOver = false;
+      const leave = (roomId: string) => leaveRemoteRoom(userId, roomId, plan);
+      const leaveServer = (ids: string[]) => each(ids, leave, outcomes, () => isOver);
+      await within(LEAVE_WITHIN_MS, inParallel([...byServer.values()], SERVERS_AT_ONCE, leaveServer));
+      isOver = true;
+      const told = new Set(outcomes.map(({ roomId }) => roomId));
+      const late = remote.filter((roomId) => !told.has(roomId));
+      return [...outcomes, ...late.map((roomId) => ({ roomId, error: 'сервер комнаты не ответил вовремя' }))];
     },
   };
 }

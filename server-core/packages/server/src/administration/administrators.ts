@@ -20,7 +20,8 @@ export function createAdministrators({ store, rules }: Pick<AdministrationNeeds,
     revoke(value: unknown) {
       const userId = known(value, 'Пользователь не найден');
       const flagged = store.listAdmins();
-      if (flagged.length <= 1 && flagged.includes(userId))
+      const stays = (admin: string) => admin !== userId && !store.getAccount(admin)?.deletion;
+      if (flagged.includes(userId) && !flagged.some(stays))
         throw new AppError('Нельзя снять последнего администратора', { status: 400 });
       store.setAdmin(userId, false);
       const isAdmin = rules.isAdminUser(userId);

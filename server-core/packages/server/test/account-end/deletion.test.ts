@@ -186,7 +186,7 @@ test('what a user began to send before the end does nothing after it', async () 
   assert.deepEqual([statusCode, server.store.getProfile(userId)], [401, null]);
 });
 
-test('a deletion that a crash interrupted anywhere goes on to its end', async () => {
+test('a deletion that a crash interrupted anywhere goes on to its end', async (t) => {
   const { store } = server;
   const [root, lost] = [server.user('root'), server.user('lost')];
   for (let n = 0; n < 500; n++)
@@ -199,7 +199,9 @@ test('a deletion that a crash interrupted anywhere goes on to its end', async ()
     createAccountEnd({ ...server.services, ...changed });
 
   const never = { ...server.services.rooms, clientRoomOp: () => new Promise<never>(() => {}) };
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   void reborn({ rooms: never }).deleteNow(lost.userId, root.userId);
+  t.mock.timers.reset();
   assert.equal(store.hasAccount(lost.userId), true);
   assert.equal(
     reborn().cancel(lost.userId),
@@ -215,6 +217,43 @@ test('a deletion that a crash interrupted anywhere goes on to its end', async ()
   assert.ok(store.historySince(lost.userId).length > 0);
   await reborn().runAccountDeletions();
   assert.deepEqual([store.halfErased(), store.historySince(lost.userId)], [[], []]);
+});
+
+test('whom an administrator removes is out at once, and silent servers get a minute for all his rooms', async (t) => {
+  const { store, services } = server;
+  const [root, busy] = [server.user('root'), server.user('busy')];
+  const silent = Array.from({ length: 499 }, (_, n) => `!abcd${n}:silent.test`);
+  const remoteRooms = [...silent, '!abcd1234:far.test'];
+  const left: unknown[] = [];
+  const rooms = {
+    ...services.rooms,
+    clientRoomOp: (op: string, _me: string, { roomId }: { roomId?: unknown }) => {
+      if (String(roomId).endsWith('silent.test')) return new Promise<never>(() => {});
+      left.push(op);
+      return Promise.resolve({ status: 200, data: { ok: true } });
+    },
+  };
+  store._updateAccount(busy.userId, {
+    deletion: { requestedAt: 1, at: server.clock.now + WEEK, remoteRooms },
+  });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const ending = createAccountEnd({ ...services, rooms }).deleteNow(busy.userId, root.userId);
+  assert.equal(store.getToken(busy.token), null);
+  for (let turn = 0; turn < 10; turn++) await new Promise((done) => setImmediate(done));
+  assert.deepEqual(left, ['get', 'leave'], 'another server is not held up');
+  t.mock.timers.tick(60_000);
+  assert.equal((await ending).ok, true);
+  assert.equal(store.getTombstone(busy.userId)?.reason, 'admin');
+});
+
+test('administrators cannot all leave in the same week', async () => {
+  const [root, mate] = [server.user('root'), server.user('leaving')];
+  server.store.setAdmin(mate.userId, true);
+  const leave = ({ token }: { token: string }) =>
+    outcome(post('account/delete', token, { password: PASSWORD }));
+  assert.equal(await leave(mate), 200);
+  assert.equal(await leave(root), '409 last-admin');
+  server.accountEnd.close(mate.userId, { reason: 'self', state: 'deleted' });
 });
 
 test('an administrator removes users, but never the last administrator', async () => {
