@@ -366,3 +366,17 @@ test('what has had its time is removed, tokens that last are kept', async (t) =>
   prune();
   assert.deepEqual(kinds(), ['rtok', 'grant']);
 });
+
+test('a browser goes back to addresses in any script, and keeps no tokens', async (t) => {
+  const { createSite, port } = await provider(t);
+  const { client_id } = await createSite();
+  const address = 'https://shop.example/выход?из=магазина';
+  const query = new URLSearchParams({ client_id, post_logout_redirect_uri: address });
+  const back = await fetch(`http://127.0.0.1:${port}/oauth/end_session?${query}`, { redirect: 'manual' });
+  assert.deepEqual([back.status, back.headers.get('location')], [302, new URL(address).href]);
+
+  const refused = await fetch(`http://127.0.0.1:${port}/oauth/token`, { method: 'POST' });
+  const { status, headers } = refused;
+  assert.deepEqual([status, headers.get('cache-control')], [401, 'no-store']);
+  assert.match(headers.get('www-authenticate') ?? '', /^Basic /);
+});

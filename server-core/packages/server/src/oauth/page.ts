@@ -52,6 +52,7 @@ export const errorPage = (res: ServerResponse, message: string, status = 400): t
   );
 
 export function redirect(res: ServerResponse, location: string): typeof WRITTEN {
-  res.writeHead(302, { location, 'cache-control': 'no-store' }).end();
+  // A header holds no letters of other scripts; a parsed address has them encoded.
+  res.writeHead(302, { location: URL.parse(location)?.href ?? location, 'cache-control': 'no-store' }).end();
   return WRITTEN;
 }

@@ -18,15 +18,25 @@ interface Caller {
   site: Kept<Site>;
 }
 
+/** Neither a browser nor a proxy may keep what the endpoint answers. */
+const NOT_KEPT = { 'cache-control': 'no-store', pragma: 'no-cache' };
+const CHALLENGE = { 'www-authenticate': 'Basic realm="oauth"' };
+
 const oauthError = (status: number, error: string, description?: string): Reply =>
-  new Reply(status, description ? { error, error_description: description } : { error });
+  new Reply(status, description ? { error, error_description: description } : { error }, {
+    ...NOT_KEPT,
+    ...(status === 401 && CHALLENGE),
+  });
 
 const invalidGrant = (description?: string): Reply => oauthError(400, 'invalid_grant', description);
 
 const algOf = ({ alg }: Site) => (alg === 'ES256' ? 'ES256' : 'RS256');
 
 export function createTokenEndpoint({ tables, tokenFor, delivery, rules, now }: EndpointNeeds) {
-  function redeemCode({ id, site }: Caller, form: Form): Reply | object {
+  const tokens: (...login: Parameters<TokenFor>) => Reply = (...login) =>
+    new Reply(200, tokenFor(...login), NOT_KEPT);
+
+  function redeemCode({ id, site }: Caller, form: Form): Reply {
     const name = form.code ?? '';
     const code = tables.codes.get(name);
     // Gone before any test: whoever stole a code has one try, and the site then notices.
@@ -39,10 +49,10 @@ export function createTokenEndpoint({ tables, tokenFor, delivery, rules, now }: 
       return invalidGrant('PKCE: неверный code_verifier');
     }
     if (!code.cc && !site.secretHash) return invalidGrant('Нужен PKCE');
-    return tokenFor({ ...code, clientId: id, alg: algOf(site) });
+    return tokens({ ...code, clientId: id, alg: algOf(site) });
   }
 
-  function refresh({ id, site }: Caller, form: Form): Reply | object {
+  function refresh({ id, site }: Caller, form: Form): Reply {
     const name = sha(form.refresh_token ?? '');
     const token = tables.refreshTokens.get(name);
     const user = token?._owner;
@@ -50,10 +60,10 @@ export function createTokenEndpoint({ tables, tokenFor, delivery, rules, now }: 
     if (rules.isLocal(user) && delivery.recipientGone(user)) return invalidGrant('Аккаунт удалён');
     tables.refreshTokens.remove(name);
     const { scope, profile } = token;
-    return tokenFor({ user, clientId: id, scope, profile, alg: algOf(site) });
+    return tokens({ user, clientId: id, scope, profile, alg: algOf(site) });
   }
 
-  return async (request: RouteRequest): Promise<Reply | object> => {
+  return async (request: RouteRequest): Promise<Reply> => {
     const form = await readForm(request);
     const caller = clientAuth(request.req, form, tables);
     if ('refused' in caller) return oauthError(401, 'invalid_client', caller.refused);
