@@ -108,3 +108,17 @@ test('a room with a period loses its old posts, and its people hear which', asyn
   );
   assert.equal(frames.filter(([, { type }]) => type === 'room-settings').length, 1);
 });
+
+test('saved periods begin a pass of their own when one is running', async (t) => {
+  const server = await startFixture(() => []);
+  t.after(() => server.close());
+  const { store, clock, pruning } = server;
+  const me = `ann:${DOMAIN}`;
+  const running = pruning.pruneAll();
+  store.appendHistory(me, { envelope: { to: me, from: `bob:${DOMAIN}`, msgId: 'old' } });
+  store.setDmRetention(me, `bob:${DOMAIN}`, { ttl: '1h', owner: me });
+  clock.now += DAY;
+  const afresh = pruning.pruneSome(60_000);
+  await running;
+  assert.equal((await afresh).history, 1);
+});

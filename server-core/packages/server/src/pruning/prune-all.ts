@@ -48,7 +48,7 @@ export interface PruneNeeds {
 export interface PruneAll {
   /** Joins a pass that is running. */
   pruneAll(): Promise<PruneCounts>;
-  /** Begins a pass and gives what it has removed by then; it goes on by itself. */
+  /** Begins a pass, after the running one, whose periods may be out of date, and gives what it has removed by then; it goes on by itself. */
   pruneSome(patienceMs: number): Promise<PruneCounts>;
   /** Ends a running pass at its next step, and begins no other. */
   stop(): void;
@@ -58,6 +58,7 @@ export function createPruneAll(needs: PruneNeeds): PruneAll {
   const { store, storage, periods, journals, rules, now, log } = needs;
   let stopped = false;
   let running: Promise<PruneCounts> | undefined;
+  let next: Promise<PruneCounts> | undefined;
   let counts = { ...NOTHING };
 
   function roomPeriod(roomId: string) {
@@ -145,10 +146,20 @@ export function createPruneAll(needs: PruneNeeds): PruneAll {
     return running;
   }
 
+  function pruneAfresh(): Promise<PruneCounts> {
+    if (!running) return pruneAll();
+    const begin = () => {
+      next = undefined;
+      return pruneAll();
+    };
+    next ??= running.then(begin, begin);
+    return next;
+  }
+
   return {
     pruneAll,
     async pruneSome(patienceMs) {
-      return { ...((await within(patienceMs, pruneAll())) ?? counts) };
+      return { ...((await within(patienceMs, pruneAfresh())) ?? counts) };
     },
     stop() {
       stopped = true;
