@@ -68,9 +68,11 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
   const log = (line: string) => print(`[homeserver ${domain}] ${line}`);
   const standalone = overrides.__standalone === true;
 
-  const take: Service['take'] = (packet) => service.take(packet);
+  // Packets may come while later areas still start.
+  const running = Promise.withResolvers<Service>();
+  const take: Service['take'] = async (packet) => (await running.promise).take(packet);
 
-  const parts: Area[] = [];
+  const parts: Area[] = [{ start: running.resolve }];
   let home: Home;
   try {
     home = openHome({ cfg, version, standalone, take, now, log, print }, parts);

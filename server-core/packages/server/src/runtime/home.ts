@@ -28,7 +28,7 @@ export interface Home extends Services {
   readonly calls: Calls;
   /** The second road to other homeservers; null while it is switched off. */
   readonly ddfed: DeaddropFed | null;
-  /** Answers a post of another homeserver that came by another road. Only once the ports are open. */
+  /** Answers a post of another homeserver that came by another road, once the ports are open. */
   readonly take: Handler['take'];
   readonly selfUpdate: SelfUpdate;
   /** This process is the headless homeserver: nobody else updates it or runs its bots. */
