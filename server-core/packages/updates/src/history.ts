@@ -1,16 +1,22 @@
 /** What an updater remembers of releases, so that it doesn't install the same one again and again. */
 import { INSTALLED, type Installed, REFUSED, type Refused, readRecord } from './start/records.ts';
 
+/** Says that a release was taken back, for as long as it isn't tried again. */
+export function takenBack(folder: string, now = Date.now()): { version: string; text: string } | undefined {
+  const { version = '', until = 0 } = readRecord<Refused>(folder, REFUSED) ?? {};
+  if (until <= now) return undefined;
+  const time = new Date(until).toISOString().slice(0, 16).replace('T', ' ');
+  const text = `версия ${version} не поднялась и была откачена; новая попытка не раньше ${time} UTC`;
+  return { version, text };
+}
+
 /** Why a newer release is left alone for now; undefined when nothing speaks against it. */
 export function reasonToWait(
   folder: string,
   { offered, running, now = Date.now() }: { offered: string; running: string; now?: number },
 ): string | undefined {
-  const refused = readRecord<Refused>(folder, REFUSED);
-  if (refused?.version === offered && (refused.until ?? 0) > now) {
-    const until = new Date(refused.until ?? 0).toISOString().slice(0, 16).replace('T', ' ');
-    return `версия ${offered} не поднялась и была откачена; новая попытка не раньше ${until} UTC`;
-  }
+  const refused = takenBack(folder, now);
+  if (refused?.version === offered) return refused.text;
   const installed = readRecord<Installed>(folder, INSTALLED);
   if (installed?.manifest === offered && installed.version === running)
     return `версия ${offered} уже установлена, она называет себя ${running}`;

@@ -3,23 +3,15 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { errorMessage } from '@tarvesk/basics';
-import { isNewer, UPDATE_PUBKEYS } from '@tarvesk/network/releases';
-import { chooseRelease } from '../choose-release.ts';
 import type { Fetch } from '../fetch-limited.ts';
 import { rmForce } from '../force-remove.ts';
-import { reasonToWait } from '../history.ts';
+import { takenBack } from '../history.ts';
 import { installRelease } from '../install.ts';
 import { HOMESERVER } from '../profiles.ts';
 import { confirmWhenWorking, isOnTrial } from '../trial.ts';
+import { checkMirrors, type UpdateCandidate } from './check.ts';
 import { activeFeeds, configuredFeeds, type MirrorId, mirrorOf, UPDATE_MIRRORS } from './feeds.ts';
-import {
-  candidateOf,
-  packageOf,
-  releaseEntries,
-  type StagedRelease,
-  stage,
-  type UpdateCandidate,
-} from './stage.ts';
+import { releaseEntries, type StagedRelease, stage } from './stage.ts';
 
 export { answersOn } from '../answers.ts';
 export { duringLongWork } from '../trial.ts';
@@ -28,7 +20,6 @@ export { UPDATE_MIRRORS } from './feeds.ts';
 const MINUTE_MS = 60_000;
 const [MIN_MS, MAX_MS] = [60 * MINUTE_MS, 120 * MINUTE_MS];
 const SOON_MS = 5000;
-const FEED_MS = 15_000;
 const CALL_POLL_MS = 30_000;
 const EXIT_AFTER_MS = 500;
 
@@ -118,7 +109,7 @@ export function startAutoUpdate({
   const waitMaxMs = Math.max(1, Number(cfg.updateRestartWaitMaxMin) || 360) * MINUTE_MS;
   const state: UpdateState = {
     lastCheck: 0,
-    lastResult: null,
+    lastResult: takenBack(folder)?.text ?? null,
     busy: false,
     timer: undefined,
     staged: undefined,
@@ -144,39 +135,16 @@ export function startAutoUpdate({
 
   async function check(): Promise<UpdateCandidate | undefined> {
     state.lastCheck = Date.now();
-    const { offers, reasons } = await chooseRelease({
-      feeds: activeFeeds(allFeeds, getMirror()),
-      keys: process.env.TARVESK_UPDATE_PUBKEY || UPDATE_PUBKEYS,
-      isOurs: (product) => product.startsWith('server'),
-      packageOf,
-      timeoutMs: FEED_MS,
-      fetch,
-      texts: { unsigned: 'манифест НЕ подписан ключом мейнтейнера — игнорируем' },
-    });
-    const [best] = offers;
-    if (!best) {
-      conclude(`фиды недоступны: ${reasons.join('; ')}`);
-      return undefined;
-    }
-    const offered = String(best.manifest.version);
-    const candidate = candidateOf(offers);
-    if (!candidate) state.lastResult = 'в манифесте нет files.server2';
-    else if (!isNewer(offered, version)) state.lastResult = `актуально (${version}, манифест ${offered})`;
-    else {
-      const wait = reasonToWait(folder, { offered, running: version });
-      if (!wait) return candidate;
-      conclude(wait);
-    }
-    return undefined;
-  }
-
-  async function checked(): Promise<UpdateCandidate | undefined> {
     try {
-      return await check();
+      const feeds = activeFeeds(allFeeds, getMirror());
+      const checked = await checkMirrors({ feeds, version, folder, fetch });
+      if (checked.candidate) return checked.candidate;
+      if (checked.notable) conclude(checked.result);
+      else state.lastResult = checked.result;
     } catch (error) {
       conclude(`сбой проверки: ${errorMessage(error)}`);
-      return undefined;
     }
+    return undefined;
   }
 
   async function waitForCalls(): Promise<void> {
@@ -232,7 +200,7 @@ export function startAutoUpdate({
     // Whoever is at work arms the next pass.
     if (state.busy) return;
     state.busy = true;
-    await installThenArm(await checked());
+    await installThenArm(await check());
   }
 
   const first = process.env.TARVESK_UPDATE_NOW ? SOON_MS : nextDelay();
@@ -246,7 +214,7 @@ export function startAutoUpdate({
     async checkNow() {
       if (state.busy) return { busy: true, found: state.pendingVersion, result: state.lastResult };
       state.busy = true;
-      const candidate = await checked();
+      const candidate = await check();
       const installing = installThenArm(candidate);
       if (!candidate) {
         await installing;

@@ -3,25 +3,15 @@ import { existsSync, readdirSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
-import { mirrorUrl, type ReleaseManifest, type ReleasePackage } from '@tarvesk/network/releases';
-import type { Offer } from '../choose-release.ts';
 import type { Fetch } from '../fetch-limited.ts';
 import { fetchPackage } from '../fetch-package.ts';
 import { unpackRelease } from '../staged-root.ts';
 import { versionIn } from '../start/guard.ts';
+import { packageOf, type UpdateCandidate } from './check.ts';
 import { mergeConfigDefaults } from './config-defaults.ts';
 
 const DOWNLOAD_MS = 10 * 60_000;
 const ENTRY = 'packages/server/src/server.js';
-
-export interface UpdateCandidate {
-  readonly version: string;
-  readonly file: ReleasePackage;
-  readonly notes: string;
-  readonly feed: string;
-  /** All mirrors that have it, the chosen one first. */
-  readonly offers: readonly Offer[];
-}
 
 export interface StagedRelease {
   readonly root: string;
@@ -29,26 +19,6 @@ export interface StagedRelease {
   readonly version: string;
   /** By which it will know itself. */
   readonly ownVersion: string;
-}
-
-/** The one package that a homeserver ever uses. */
-export function packageOf({ files }: ReleaseManifest): ReleasePackage | undefined {
-  const entry = files?.server2;
-  return entry?.url && entry.sha256 ? entry : undefined;
-}
-
-export function candidateOf(offers: readonly Offer[]): UpdateCandidate | undefined {
-  const [best] = offers;
-  const file = best && packageOf(best.manifest);
-  if (!file) return undefined;
-  const { feed, manifest } = best;
-  return {
-    version: String(manifest.version),
-    file: { ...file, url: mirrorUrl(feed, String(file.url)) },
-    notes: manifest.notes ?? '',
-    feed,
-    offers,
-  };
 }
 
 export interface Workshop {
@@ -65,7 +35,7 @@ async function proveWritable(app: string, folder: string): Promise<void> {
     await writeFile(probe, '1');
     await rm(probe);
   } catch (error) {
-    const user = process.env.USER || process.getuid?.() || '?';
+    const user = process.env.USER || (process.getuid?.() ?? '?');
     throw new Error(
       `нет прав на запись в ${app} (сервис запущен от ${user}) — chown каталог пользователю сервиса или ReadWritePaths в unit: ${errorMessage(error)}`,
     );

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@tarvesk/basics';
 import type { Fetch } from '../fetch-limited.ts';
+import { takenBack } from '../history.ts';
 import { confirmWhenWorking } from '../trial.ts';
 import { checkUpdate } from './check.ts';
 import { appWritable, installUpdate, updateFolder } from './install.ts';
@@ -121,6 +122,7 @@ export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions
   if (!writable) say(`⚠ ${profile.readOnly}; выполните sudo ./install.sh из свежего архива`);
   void updateFolder(profile, app).then(
     (folder) => {
+      state.lastResult ||= takenBack(folder)?.text ?? '';
       if (!stopped) endTrial = confirmWhenWorking({ profile, folder, answers: options.answers, log: say });
     },
     () => {}, // Nothing could be installed here either.

@@ -1,0 +1,76 @@
+/** Whether the mirrors have a newer release of the homeserver that may be installed now. */
+import {
+  isNewer,
+  mirrorUrl,
+  type ReleaseManifest,
+  type ReleasePackage,
+  UPDATE_PUBKEYS,
+} from '@tarvesk/network/releases';
+import { chooseRelease, type Offer } from '../choose-release.ts';
+import type { Fetch } from '../fetch-limited.ts';
+import { reasonToWait } from '../history.ts';
+
+const FEED_MS = 15_000;
+
+export interface UpdateCandidate {
+  readonly version: string;
+  readonly file: ReleasePackage;
+  readonly notes: string;
+  readonly feed: string;
+  /** All mirrors that have it, the chosen one first. */
+  readonly offers: readonly Offer[];
+}
+
+/** The one package that a homeserver ever uses. */
+export function packageOf({ files }: ReleaseManifest): ReleasePackage | undefined {
+  const entry = files?.server2;
+  return entry?.url && entry.sha256 ? entry : undefined;
+}
+
+function candidateOf(offers: readonly Offer[]): UpdateCandidate | undefined {
+  const [best] = offers;
+  const file = best && packageOf(best.manifest);
+  if (!file) return undefined;
+  const { feed, manifest } = best;
+  return {
+    version: String(manifest.version),
+    file: { ...file, url: mirrorUrl(feed, String(file.url)) },
+    notes: manifest.notes ?? '',
+    feed,
+    offers,
+  };
+}
+
+interface Check {
+  readonly feeds: readonly string[];
+  /** Of the running release. */
+  readonly version: string;
+  /** Where the updater keeps its files. */
+  readonly folder: string;
+  readonly fetch: Fetch;
+}
+
+/** Without a candidate, `result` says why; a `notable` one belongs into the log. */
+export type Checked =
+  | { readonly candidate: UpdateCandidate }
+  | { readonly candidate?: undefined; readonly result: string; readonly notable?: true };
+
+export async function checkMirrors({ feeds, version, folder, fetch }: Check): Promise<Checked> {
+  const { offers, reasons } = await chooseRelease({
+    feeds,
+    keys: process.env.TARVESK_UPDATE_PUBKEY || UPDATE_PUBKEYS,
+    isOurs: (product) => product.startsWith('server'),
+    packageOf,
+    timeoutMs: FEED_MS,
+    fetch,
+    texts: { unsigned: 'манифест НЕ подписан ключом мейнтейнера — игнорируем' },
+  });
+  const [best] = offers;
+  if (!best) return { result: `фиды недоступны: ${reasons.join('; ')}`, notable: true };
+  const offered = String(best.manifest.version);
+  const candidate = candidateOf(offers);
+  if (!candidate) return { result: 'в манифесте нет files.server2' };
+  if (!isNewer(offered, version)) return { result: `актуально (${version}, манифест ${offered})` };
+  const wait = reasonToWait(folder, { offered, running: version });
+  return wait ? { result: wait, notable: true } : { candidate };
+}
