@@ -1,6 +1,5 @@
 /** Chunks on this node: in its backstop, or on the drives that are connected to it. */
-import { AppError } from '@tarvesk/platform';
-import { firstOf } from './first-of.ts';
+import { AppError, firstOf } from '@tarvesk/platform';
 import type { HubState } from './state.ts';
 import { type Chunk, checkedChunk, isChunkId } from './types.ts';
 import type { WorkerEntry } from './workers.ts';
@@ -24,8 +23,17 @@ export class ChunkAccess {
     const stored = await this.#hub.backstop?.get(id);
     if (stored) return stored;
     const holders = this.#holdersOf(id);
-    const found = await firstOf(holders, this.#hub.timing.NEXT_HOLDER_MS, (entry) => this.read(entry, id));
-    return found ?? this.#search(id, holders);
+    let isUnsure = false;
+    const readFrom = (entry: WorkerEntry) =>
+      this.read(entry, id).catch(() => {
+        isUnsure = true;
+        return undefined;
+      });
+    const found =
+      (await firstOf(holders, this.#hub.timing.NEXT_HOLDER_MS, readFrom)) ??
+      (await this.#search(id, holders, readFrom));
+    if (!found && isUnsure) throw noAnswer();
+    return found;
   }
 
   /** As `get`, but without moving the chunk. A drive that confirmed it and is still here is believed. */
@@ -56,11 +64,11 @@ export class ChunkAccess {
     });
   }
 
-  /** One drive's copy, if it is whole. One that is not counts no longer, so that healing makes another. */
+  /** One drive's copy; throws without an answer. One that is not whole counts no longer, so that healing makes another. */
   async read(entry: WorkerEntry, chunkId: string): Promise<Chunk | undefined> {
     const { workers, timing } = this.#hub;
     const answer = await workers.request(entry, { t: 'get', id: chunkId }, timing.REQ_TIMEOUT);
-    if (!answer) return undefined;
+    if (!answer) throw noAnswer();
     const data = typeof answer.data === 'string' ? answer.data : '';
     const chunk = checkedChunk(chunkId, Buffer.from(data, 'base64'));
     if (!chunk) this.#lost(entry.driveId, chunkId, data ? 'испорчена' : 'пропала');
@@ -83,7 +91,11 @@ export class ChunkAccess {
   }
 
   /** All other drives are asked at once; then one that has the chunk is read. */
-  async #search(chunkId: string, known: readonly WorkerEntry[]): Promise<Chunk | undefined> {
+  async #search(
+    chunkId: string,
+    known: readonly WorkerEntry[],
+    readFrom: (entry: WorkerEntry) => Promise<Chunk | undefined>,
+  ): Promise<Chunk | undefined> {
     let asked = this.#hub.workers
       .live()
       .filter((entry) => !known.includes(entry))
@@ -91,12 +103,11 @@ export class ChunkAccess {
     for (;;) {
       const holder = await firstTrue(asked.map(async (one) => ((await one.held) ? one : undefined)));
       if (!holder) break;
-      const chunk = await this.read(holder.entry, chunkId);
+      const chunk = await readFrom(holder.entry);
       if (chunk) return chunk;
       asked = asked.filter((one) => one !== holder);
     }
-    const answers = await Promise.all(asked.map(({ held }) => held));
-    if (answers.includes(undefined) || known.some(({ isSilent }) => isSilent)) throw noAnswer();
+    if ((await Promise.all(asked.map(({ held }) => held))).includes(undefined)) throw noAnswer();
     return undefined;
   }
 

@@ -14,6 +14,8 @@ export const TIMING = {
   HAVE_TIMEOUT: 5 * SECOND,
   PULL_TIMEOUT: 30 * SECOND,
   GOSSIP_TIMEOUT: 5 * SECOND,
+  /** Whoever let a request time out is passed over for so long where others can do the same. */
+  SILENT_MS: MINUTE,
   /** After so long without an answer the next holder is asked as well. */
   NEXT_HOLDER_MS: 3 * SECOND,
   NETSTATS_MS: 3 * SECOND,

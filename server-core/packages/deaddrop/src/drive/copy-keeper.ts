@@ -24,7 +24,8 @@ export class CopyKeeper {
       (a, b) => speeds.of(a.id).fail - speeds.of(b.id).fail,
     )) {
       const entry = local ? workers.liveOne(id) : undefined;
-      const chunk = entry ? await this.#access.read(entry, chunkId) : await peers.get(endpoint, chunkId);
+      const copy = entry ? this.#access.read(entry, chunkId) : peers.get(endpoint, chunkId);
+      const chunk = await copy.catch(() => undefined);
       if (chunk) return chunk;
     }
     return undefined;

@@ -86,14 +86,21 @@ export class Fleet {
     return entries;
   }
 
-  #ownEntry = ({ driveId, capacityBytes, usedBytes, zone, addr, isSilent }: WorkerEntry): FleetCandidate => ({
+  #ownEntry = ({
+    driveId,
+    capacityBytes,
+    usedBytes,
+    zone,
+    addr,
+    silentUntil,
+  }: WorkerEntry): FleetCandidate => ({
     id: driveId,
     free: freeOf(capacityBytes, usedBytes),
     endpoint: this.#needs.publicUrl,
     local: true,
     zone,
     addr,
-    isSilent,
+    isSilent: silentUntil > Date.now(),
   });
 
   isPresent = (driveId: string): boolean =>

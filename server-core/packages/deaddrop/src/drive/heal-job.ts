@@ -14,7 +14,7 @@ export interface HealNeeds extends HubState {
   readonly stats: HealStats;
 }
 
-interface Job {
+export interface HealJob {
   readonly chunkId: string;
   readonly plan: ChunkPlan;
 }
@@ -22,7 +22,11 @@ interface Job {
 const short = (chunkId: string): string => `${chunkId.slice(0, 12)}…`;
 
 /** False when a copy was wanted and none could be made. */
-export async function healChunk(hub: HealNeeds, { chunkId, plan }: Job, view: FleetView): Promise<boolean> {
+export async function healChunk(
+  hub: HealNeeds,
+  { chunkId, plan }: HealJob,
+  view: FleetView,
+): Promise<boolean> {
   const { catalog, copies, log } = hub;
   const { drops, picks, live, due, record } = plan;
   // Noted first: a crash in between leaves a surplus copy, not a record of one that is gone.
@@ -64,7 +68,8 @@ const isChanged = (now: CatalogRecord | undefined, { targets, gone }: CatalogRec
   now !== undefined &&
   (now.targets.length !== targets.length ||
     now.targets.some((id, at) => id !== targets[at]) ||
-    (now.gone?.size ?? 0) !== (gone?.size ?? 0));
+    (now.gone?.size ?? 0) !== (gone?.size ?? 0) ||
+    [...(gone?.keys() ?? [])].some((id) => !now.gone?.has(id)));
 
 /** On the record as it is now: a put may have changed it meanwhile. False when it is gone. */
 function change(

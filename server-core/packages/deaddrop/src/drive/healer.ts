@@ -3,9 +3,9 @@ import { errorMessage, runPaced } from '@tarvesk/platform';
 import type { CatalogRecord } from './catalog.ts';
 import { HEAL_BATCH } from './constants.ts';
 import type { CopyKeeper } from './copy-keeper.ts';
-import { healChunk } from './heal-job.ts';
+import { type HealJob, healChunk } from './heal-job.ts';
 import type { HealLimits } from './heal-limits.ts';
-import { type ChunkPlan, type FleetView, isSettled, liveCopies, planChunk } from './heal-plan.ts';
+import { type FleetView, isSettled, liveCopies, planChunk } from './heal-plan.ts';
 import { runPool } from './heal-pool.ts';
 import type { HealStats } from './heal-stats.ts';
 import type { HubState } from './state.ts';
@@ -13,11 +13,6 @@ import type { HubState } from './state.ts';
 /** Chunks looked at, and plans made, before others may have a turn. A plan hashes once for each drive. */
 const LOOKS_A_STEP = 500;
 const PLANS_A_STEP = 5;
-
-export interface HealJob {
-  readonly chunkId: string;
-  readonly plan: ChunkPlan;
-}
 
 export class Healer {
   readonly stats: HealStats;

@@ -139,7 +139,7 @@ export class DriveHub {
     this.#owners = new Owners(this.#hub, this.#deletions);
     this.#healer = new Healer(this.#hub, copies, new HealLimits(settings), new HealStats());
     this.#health = new Health(this.#hub, this.#healer, this.#nodeStorage);
-    this.#inheritance = new Inheritance(this.#hub, this.#access, this.#replicas);
+    this.#inheritance = new Inheritance(this.#hub, this.#access, this.#replicas, this.#notary);
     this.#jobs = isFleet
       ? [
           every('[drive] gossip', timing.FLEET_GOSSIP_MS, () => this.gossip(), { log }),

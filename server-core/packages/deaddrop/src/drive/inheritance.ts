@@ -1,6 +1,7 @@
 /** Goes on with chunks whose coordinator is gone for good: without this nobody would replace the drives that leave. */
 import { inParallel } from '@tarvesk/platform';
 import type { ChunkAccess } from './chunk-access.ts';
+import type { Notary } from './notary.ts';
 import type { Note } from './notes.ts';
 import { hrwPick } from './pickers.ts';
 import type { Replicas } from './replicas.ts';
@@ -15,8 +16,10 @@ export class Inheritance {
   readonly #hub: HubState;
   readonly #access: ChunkAccess;
   readonly #replicas: Replicas;
+  readonly #notary: Notary;
 
-  constructor(hub: HubState, access: ChunkAccess, replicas: Replicas) {
+  constructor(hub: HubState, access: ChunkAccess, replicas: Replicas, notary: Notary) {
+    this.#notary = notary;
     this.#hub = hub;
     this.#access = access;
     this.#replicas = replicas;
@@ -31,49 +34,62 @@ export class Inheritance {
       batch = [];
     };
     for (const [chunkId, notes] of this.#hub.held) {
-      for (const note of notes) if (this.#replicas.isLost(note.endpoint)) batch.push([chunkId, note]);
+      for (const note of notes) if (this.#isOrphaned(note, notes)) batch.push([chunkId, note]);
       if (batch.length >= BATCH) await takeBatch();
     }
     await takeBatch();
     if (taken > 0) this.#hub.log(`[drive] принято чанков от пропавших узлов: ${taken}`);
   }
 
-  /** All holders that know the same drives choose the same one among them. */
+  /** Its coordinator is gone, and no other one keeps the chunk for the same owners. */
+  #isOrphaned(note: Note, notes: readonly Note[]): boolean {
+    const isLost = ({ endpoint }: Note) => this.#replicas.isLost(endpoint);
+    const covers = ({ owners }: Note) => note.owners.every((owner) => owners.includes(owner));
+    return isLost(note) && !notes.some((other) => !isLost(other) && covers(other));
+  }
+
+  /**
+   * All holders that know the same drives put them into the same order. The first takes the chunk over after a day, and
+   * the next one after another, should the first have lost its copy.
+   */
   async #take(chunkId: string, note: Note): Promise<boolean> {
     const { fleet, catalog, attribution, held, workers } = this.#hub;
     const drives = fleet.entries().filter(({ id }) => note.drives.includes(id));
-    const [first = ''] = hrwPick(
-      chunkId,
-      drives.map(({ id }) => id),
-      1,
-    );
-    const own = workers.liveOne(first);
-    if (!own) return false;
-    if (!catalog.get(chunkId)) {
-      const chunk = await this.#access.read(own, chunkId);
-      if (!chunk) return false;
-      const targets = await this.#holders(chunkId, drives, first);
-      catalog.set(chunkId, { size: chunk.bytes.length, targets });
-    }
-    const size = catalog.get(chunkId)?.size ?? 0;
+    const ids = drives.map(({ id }) => id);
+    const order = hrwPick(chunkId, ids, ids.length);
+    const place = order.findIndex(workers.liveOne);
+    const own = workers.liveOne(order[place] ?? '');
+    if (!own || !this.#replicas.isLost(note.endpoint, place + 1)) return false;
+
+    const known = catalog.get(chunkId);
+    const size = known?.size ?? (await this.#access.read(own, chunkId).catch(() => undefined))?.bytes.length;
+    if (size === undefined) return false;
     for (const owner of note.owners) {
       if (!attribution.isHeldBy(chunkId, owner)) attribution.attribute(chunkId, owner, size);
     }
+    if (!known) catalog.set(chunkId, { size, targets: await this.#holders(chunkId, drives, own.driveId) });
     await Promise.all([catalog.commit(), attribution.commit()]);
     held.remove(chunkId, note.node);
     return true;
   }
 
-  async #holders(chunkId: string, drives: readonly FleetCandidate[], first: string): Promise<string[]> {
+  /**
+   * The other holders are asked to store their copy once more, from where it is: that checks it, and they learn who
+   * counts on it now. Else another node could have it deleted.
+   */
+  async #holders(chunkId: string, drives: readonly FleetCandidate[], own: string): Promise<string[]> {
     const { peers, holders } = this.#hub;
+    const note = this.#notary.keep(
+      chunkId,
+      drives.map(({ id }) => id),
+    );
     const answers = await Promise.all(
       drives.map(async ({ id, local, endpoint }) => {
-        const isHolder = local
-          ? id === first || holders.has(chunkId, id)
-          : await peers.has(endpoint, chunkId);
-        return isHolder ? id : undefined;
+        if (local) return id === own || holders.has(chunkId, id) ? id : undefined;
+        const answer = await peers.pull(endpoint, chunkId, [endpoint], id, note);
+        return answer !== 'no-route' && answer.ok ? answer.driveId : undefined;
       }),
     );
-    return answers.filter((id) => id !== undefined);
+    return [...new Set(answers.filter((id) => id !== undefined))];
   }
 }

@@ -17,6 +17,8 @@ export interface Note {
 /** Also bounds how long an overheard order to delete could be repeated. */
 const VALID_MS = 10 * 60 * 1000;
 const MAX_OWNERS = 16;
+/** An account id; the whole note must fit into a header. */
+const MAX_OWNER = 320;
 const MAX_DRIVES = 32;
 const MAX_NOTE = 8192;
 
@@ -32,7 +34,7 @@ export function writeNote(
   chunkId: string,
   note: Note,
 ): string {
-  const owners = note.owners.slice(0, MAX_OWNERS);
+  const owners = note.owners.filter(({ length }) => length <= MAX_OWNER).slice(0, MAX_OWNERS);
   const payload = Buffer.from(JSON.stringify({ ...note, owners })).toString('base64url');
   return `${payload}.${sign(signedText(purpose, chunkId, payload))}`;
 }

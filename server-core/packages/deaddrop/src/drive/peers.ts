@@ -3,6 +3,7 @@ import { BlockList, isIP } from 'node:net';
 import { webEndpoint } from '@tarvesk/network';
 import {
   AppError,
+  BoundedMap,
   createHostLookup,
   createHttpClient,
   createPeerClient,
@@ -13,11 +14,13 @@ import {
   parseOutsideJson,
 } from '@tarvesk/platform';
 import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES, type Timing } from './constants.ts';
-import { type Chunk, checkedChunk } from './types.ts';
+import { type Chunk, checkedChunk, isDriveId } from './types.ts';
 
+const GOSSIP = '/drive/gossip';
 const REPLY_BYTES = 64 * 1024;
 const MIB = 1024 * 1024;
 const MARKS_KEPT_MS = 60 * 60 * 1000;
+const MAX_MARKS = 10_000;
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -65,6 +68,9 @@ function withoutLinkLocal(): HttpClient {
   });
 }
 
+/** Older nodes name no drive. */
+const takerOf = (named: unknown, asked: string): string => (isDriveId(named) ? named.toLowerCase() : asked);
+
 function fieldsOf(reply: HttpReply | undefined): Fields {
   if (!reply || !isSuccess(reply.status)) return {};
   try {
@@ -86,12 +92,9 @@ export function createDrivePeers({
 }): DrivePeers {
   const client = createPeerClient({ http, ownUrl: publicUrl });
   /** Nodes without a route that came later, until they may have been updated. */
-  const jsonOnly = new Map<string, number>();
-  const noPull = new Map<string, number>();
-  const silent = new Set<string>();
-
-  const isMarked = (marks: Map<string, number>, endpoint: string): boolean =>
-    Date.now() - (marks.get(endpoint) ?? 0) < MARKS_KEPT_MS;
+  const jsonOnly = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });
+  const noPull = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });
+  const silent = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: timing.SILENT_MS });
 
   /** Nothing when the node can't be reached or doesn't answer in time. */
   async function ask(
@@ -110,10 +113,11 @@ export function createDrivePeers({
         maxBytes: REPLY_BYTES,
         ...options,
       });
-      silent.delete(endpoint);
+      // A node that only gossips in time may still be too slow for chunks.
+      if (path !== GOSSIP) silent.delete(endpoint);
       return reply;
     } catch {
-      silent.add(endpoint);
+      silent.set(endpoint, true);
       return undefined;
     }
   }
@@ -129,7 +133,7 @@ export function createDrivePeers({
   async function replicate(endpoint: string, chunk: Chunk, driveId: string, note: string) {
     const { id, bytes } = chunk;
     let reply: HttpReply | undefined;
-    if (!isMarked(jsonOnly, endpoint)) {
+    if (!jsonOnly.has(endpoint)) {
       const headers = {
         'content-type': 'application/octet-stream',
         'x-drive-chunk': id,
@@ -137,15 +141,14 @@ export function createDrivePeers({
         ...(note && { 'x-drive-note': note }),
       };
       reply = await ask(endpoint, '/drive/replicate-bin', { method: 'POST', headers, body: bytes });
-      if (reply?.status === 404) jsonOnly.set(endpoint, Date.now());
+      if (reply?.status === 404) jsonOnly.set(endpoint, true);
     }
-    if (isMarked(jsonOnly, endpoint)) {
+    if (jsonOnly.has(endpoint)) {
       const data = bytes.toString('base64');
       reply = await post(endpoint, '/drive/replicate', { id, data, driveId, ...(note && { note }) });
     }
     const { ok, driveId: taken } = fieldsOf(reply);
-    // Older nodes name no drive.
-    return ok === true ? String(taken ?? driveId) : undefined;
+    return ok === true ? takerOf(taken, driveId) : undefined;
   }
 
   return {
@@ -153,20 +156,20 @@ export function createDrivePeers({
 
     async gossip(endpoint, message) {
       const options = { timeoutMs: timing.GOSSIP_TIMEOUT, maxBytes: MAX_GOSSIP_BYTES };
-      const { drives } = fieldsOf(await post(endpoint, '/drive/gossip', message, options));
+      const { drives } = fieldsOf(await post(endpoint, GOSSIP, message, options));
       return Array.isArray(drives) ? drives : undefined;
     },
 
     async pull(endpoint, chunkId, from, driveId, note) {
-      if (isMarked(noPull, endpoint)) return 'no-route';
+      if (noPull.has(endpoint)) return 'no-route';
       const command = { id: chunkId, from, driveId, ...(note && { note }) };
       const reply = await post(endpoint, '/drive/pull', command, { timeoutMs: timing.PULL_TIMEOUT });
       if (reply?.status === 404) {
-        noPull.set(endpoint, Date.now());
+        noPull.set(endpoint, true);
         return 'no-route';
       }
       const { ok, bytes, driveId: taken } = fieldsOf(reply);
-      return { ok: ok === true, bytes: Number(bytes) || 0, driveId: String(taken ?? driveId) };
+      return { ok: ok === true, bytes: Number(bytes) || 0, driveId: takerOf(taken, driveId) };
     },
 
     async get(endpoint, chunkId) {

@@ -79,10 +79,10 @@ export class Replicas {
     return { ok: true };
   }
 
-  /** A node that has told nothing for so long will not come back for its chunks. */
-  isLost(endpoint: string, now = Date.now()): boolean {
+  /** A node that has told nothing for so long (some days, when `times` is more) will not come back for its chunks. */
+  isLost(endpoint: string, times = 1): boolean {
     const { fleet, startedAt, timing } = this.#hub;
-    return now - (fleet.lastHeard(endpoint) ?? startedAt) > timing.COORDINATOR_LOST_MS;
+    return Date.now() - (fleet.lastHeard(endpoint) ?? startedAt) > times * timing.COORDINATOR_LOST_MS;
   }
 
   #givenUp(chunkId: string, driveId: string | undefined): string[] {

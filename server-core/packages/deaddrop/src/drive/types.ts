@@ -30,7 +30,7 @@ export function checkedChunk(id: string, bytes: Buffer): Chunk | undefined {
 export interface FleetCandidate extends Candidate {
   /** Connected to this node. */
   local: boolean;
-  /** It, or its node, has let a request time out and gave no sign of life since. */
+  /** It, or its node, has just let a request time out. */
   isSilent: boolean;
 }
 

@@ -45,8 +45,8 @@ export interface WorkerEntry {
   readonly addr: string;
   readonly oh: string;
   readonly zone: string;
-  /** A request timed out, and nothing has come since. */
-  isSilent: boolean;
+  /** Until then it is passed over where others can do the same: it let a request time out. */
+  silentUntil: number;
 }
 
 /** What the health document tells of this node's own drives, also after they went away. */
@@ -120,13 +120,13 @@ export class Workers {
 
   async put(entry: WorkerEntry, chunkId: string, base64: string): Promise<boolean> {
     const stored = await entry.connection.put(chunkId, base64, this.#needs.timing.REQ_TIMEOUT);
-    if (stored === undefined) entry.isSilent = true;
+    entry.silentUntil = stored === undefined ? Date.now() + this.#needs.timing.SILENT_MS : 0;
     return stored === true;
   }
 
   async request(entry: WorkerEntry, frame: Frame, timeoutMs: number): Promise<Frame | undefined> {
     const answer = await entry.connection.request(++this.#lastRid, frame, timeoutMs);
-    if (!answer) entry.isSilent = true;
+    entry.silentUntil = answer ? 0 : Date.now() + this.#needs.timing.SILENT_MS;
     return answer;
   }
 
@@ -163,7 +163,6 @@ export class Workers {
     const entry = this.#entryOf(connection);
     if (!entry) return;
     entry.lastSeen = Date.now();
-    entry.isSilent = false;
   }
 
   #take(connection: WorkerConnection, frame: Frame): void {
@@ -221,7 +220,7 @@ export class Workers {
       addr: connection.addr,
       oh: ownerHash(tarveskId),
       zone: textOf(frame.zone, 48),
-      isSilent: false,
+      silentUntil: 0,
     };
     connection.driveId = driveId;
     this.entries.set(driveId, entry);

@@ -92,12 +92,12 @@ test('gossip is believed only from the node itself', async (t) => {
 test('the holders go on with a chunk when its coordinator is gone for good', async (t) => {
   const [a, b, c] = (await startFleet(t, [0, 1, 1], {
     rf: 2,
-    timing: { COORDINATOR_LOST_MS: 300, HEALTH_CACHE_MS: 0 },
   })) as [HubNode, HubNode, HubNode];
   const chunks = Array.from({ length: 10 }, () => randomBytes(400));
   for (const bytes of chunks) await put(a.url, bytes, ALICE);
   await a.stop();
-  await new Promise((resolve) => setTimeout(resolve, 350));
+  const now = Date.now;
+  t.mock.method(Date, 'now', () => now() + 30 * 3_600_000);
   for (const node of [b, c]) await node.hub.gossip();
   for (const node of [b, c]) await node.hub.inherit();
   const [ofB, ofC] = [await chunksOf(b), await chunksOf(c)];
