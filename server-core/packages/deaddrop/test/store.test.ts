@@ -144,16 +144,18 @@ test('a killed node keeps every packet that it confirmed, and nothing by halves'
   for await (const line of createInterface({ input: writer.stdout })) {
     if (confirmed.push(line) === 200) writer.kill('SIGKILL');
   }
-  // As an interrupted `ack` and an interrupted `put` would leave them.
+  // As a power cut, an interrupted `ack` and an interrupted `put` would leave them.
   const [first = ''] = confirmed;
   writeFileSync(join(folder, 'acks', `${first}.json`), '{}');
   writeFileSync(join(folder, 'blobs', `${'ab'.repeat(32)}.bin`), 'half');
+  const [, second = ''] = confirmed;
+  writeFileSync(join(folder, 'blobs', `${second}.bin`), 'half');
 
   const store = new Store(folder);
   // The last line may have been cut off.
-  const kept = confirmed.slice(1, -1).filter((msgId) => store.meta.has(msgId));
-  assert.equal(kept.length, confirmed.length - 2);
-  assert.ok(!store.meta.has(first));
+  const kept = confirmed.slice(2, -1).filter((msgId) => store.meta.has(msgId));
+  assert.equal(kept.length, confirmed.length - 3);
+  assert.ok(!store.meta.has(first) && !store.meta.has(second));
   const names = filesIn(folder);
   const blobs = names.filter((name) => name.startsWith('blobs/'));
   assert.equal(blobs.length, store.meta.size);

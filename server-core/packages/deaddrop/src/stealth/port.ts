@@ -2,6 +2,7 @@
 import type { Server } from 'node:http';
 import { join } from 'node:path';
 import { duplexPair } from 'node:stream';
+import type { TLSSocket } from 'node:tls';
 import { errorMessage } from '@tarvesk/basics';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { isLoopback } from '@tarvesk/service';
@@ -36,7 +37,16 @@ export function openStealthPort(
     front.listen(stealth.port, host, () =>
       log(`[deaddrop] 🥷 стелс-фронт (TLS) слушает :${stealth.port} → узел на :${port}`),
     );
-    return () => front.close();
+    const tunnels = new Set<TLSSocket>();
+    front.on('secureConnection', (tunnel) => {
+      tunnels.add(tunnel);
+      tunnel.once('close', () => tunnels.delete(tunnel));
+    });
+    return () => {
+      front.close();
+      // Clients keep them open for good.
+      for (const tunnel of tunnels) tunnel.destroy();
+    };
   } catch (error) {
     log(`[deaddrop] стелс-фронт не запущен: ${errorMessage(error)}`);
     return () => {};

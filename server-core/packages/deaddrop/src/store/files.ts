@@ -1,8 +1,5 @@
-/**
- * The store's folders. Metadata is written last and removed first, so that its file says that the blob beside it is
- * whole.
- */
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+/** The store's folders: for each blob one file with its bytes and one with what is known of it. */
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isMsgId } from '@tarvesk/network';
@@ -26,13 +23,16 @@ export class BlobFiles {
 
   /** Resolves once a power cut can't take the blob any more. Of a failed write nothing is left. */
   async write(msgId: string, blob: Uint8Array, meta: BlobMeta): Promise<void> {
-    try {
-      await writeFile(this.#path('blobs', msgId), blob, { flush: true, mode: 0o600 });
-      await writeFile(this.#path('meta', msgId), JSON.stringify(meta), { flush: true, mode: 0o600 });
-    } catch (error) {
-      this.remove(msgId);
-      throw error;
-    }
+    const options = { flush: true, mode: 0o600 };
+    // Together they wait for the disk once.
+    const written = await Promise.allSettled([
+      writeFile(this.#path('blobs', msgId), blob, options),
+      writeFile(this.#path('meta', msgId), JSON.stringify(meta), options),
+    ]);
+    const failed = written.find((result) => result.status === 'rejected');
+    if (!failed) return;
+    this.remove(msgId);
+    throw failed.reason;
   }
 
   async read(msgId: string): Promise<Buffer | undefined> {
@@ -69,7 +69,14 @@ export class BlobFiles {
     );
     // Blobs without metadata.
     for (const msgId of unclear) this.remove(msgId);
-    return { meta, acks };
+    return { meta: meta.filter(([msgId, { size }]) => this.#isWhole(msgId, size)), acks };
+  }
+
+  /** Removes a blob of which a power cut has left a part. */
+  #isWhole(msgId: string, size: number): boolean {
+    const isWhole = statSync(this.#path('blobs', msgId)).size === size;
+    if (!isWhole) this.remove(msgId);
+    return isWhole;
   }
 
   #path = (kind: Kind, msgId: string): string => {
