@@ -2,14 +2,13 @@
  * `npm run release` makes what update mirrors serve: a signed manifest and an archive of each program, in `dist/releases`.
  * Without a key it makes one first, so that releases of this checkout follow each other.
  */
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { parseArgs } from 'node:util';
-import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto/bytes';
-import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
 import { BUILD_SETTINGS, type ReleasePackage, sha256Hex, signManifest } from '@tarvesk/network/releases';
 import { PROGRAMS, type Program } from './programs.ts';
 import { desktopPackages } from './release/desktop.ts';
+import { publicKeyOf, releaseKey } from './release/key.ts';
 import { layProgram, versionOf } from './release/lay-program.ts';
 import { zip } from './release/zip.ts';
 
@@ -25,8 +24,6 @@ export interface ReleaseOptions {
   readonly notes?: string | undefined;
   readonly log?: (line: string) => void;
 }
-
-const publicKeyOf = (key: string): string => bytesToHex(ed25519Public(hexToBytesStrict(key)));
 
 function publishPackage(folder: string, name: string, data: Uint8Array): ReleasePackage {
   const path = join(folder, 'update', name);
@@ -84,18 +81,6 @@ function releaseDesktop(options: ReleaseOptions): void {
   const { version = found.version, notes = '' } = options;
   publishManifest(options, 'manifest-server.json', { version, product: 'server', notes, files });
   options.log?.(`desktop ${version}: ${Object.keys(files).join(', ')}`);
-}
-
-/** The maintainers' key, or one of this checkout's own. */
-function releaseKey(log: (line: string) => void): string {
-  const { TARVESK_RELEASE_KEY } = process.env;
-  const path = TARVESK_RELEASE_KEY ?? join(ROOT, 'data/release-key');
-  if (!TARVESK_RELEASE_KEY && !existsSync(path)) {
-    mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(path, `${bytesToHex(ed25519Pair().privateKey)}\n`, { mode: 0o600 });
-    log(`made a release key: ${relative(ROOT, path)}. Keep it: only its releases can update those made now`);
-  }
-  return readFileSync(path, 'utf8').trim();
 }
 
 if (import.meta.main) {
