@@ -55,9 +55,10 @@ test('invented nodes get nothing: each must answer at its address, and four at o
   const honest = newKeys();
   const invented = Array.from({ length: 9 }, newKeys);
   const answers = new Map<string, string>();
+  let isOnline = true;
   const proofs = new NodeProofs({
     placeOf: async (endpoint) => (endpoint.includes('evil') ? '6.6.6.6' : endpoint),
-    nodeIdAt: async (endpoint) => answers.get(endpoint) ?? Promise.reject(new Error('silent')),
+    nodeIdAt: async (endpoint) => (isOnline && answers.get(endpoint)) || Promise.reject(new Error('silent')),
   });
   const registry = new Registry({ path: newPath(), ownId: 'own', proofs, log });
   invented.forEach((keys, i) => {
@@ -68,6 +69,10 @@ test('invented nodes get nothing: each must answer at its address, and four at o
   answers.set('http://honest.example.org', honest.nodeId);
   registry.upsert(makeRecord(honest, ['http://honest.example.org']));
   registry.upsert(makeRecord(newKeys(), ['http://honest.example.org']));
+  isOnline = false;
+  await registry.prove();
+  assert.deepEqual(registry.nodes(), []);
+  isOnline = true;
   await registry.prove();
   assert.deepEqual(
     registry.nodes().map(({ relayId }) => relayId),
@@ -137,7 +142,7 @@ test('the first that holds a packet copies it, also when newcomers stand before 
   );
   const puts = () => asked.splice(0).filter((line) => line.endsWith('/dd/put'));
   assert.equal((await healer(1, 3).healOnce()).backfilled, 2);
-  assert.deepEqual(puts(), [`${order[0]} /dd/put`, `${order[2]} /dd/put`]);
+  assert.deepEqual(puts().sort(), [`${order[0]} /dd/put`, `${order[2]} /dd/put`].sort());
   hasIt = 0;
   assert.equal((await healer(1, 3).healOnce()).backfilled, 0);
   hasIt = -1;

@@ -53,7 +53,9 @@ export class NodeProofs {
   /** Asks those whose proof is missing or old. Never fails. */
   async check(nodes: readonly AnnouncedNode[]): Promise<void> {
     const due = nodes.filter((node) => this.#isDue(node)).slice(0, ASKED_A_PASS);
-    await inParallel(due, ASKED_AT_ONCE, (node) => this.#ask(node));
+    const answered = await inParallel(due, ASKED_AT_ONCE, (node) => this.#ask(node));
+    // When nobody at all answers, it is our own line that is down.
+    if (!answered.includes(true)) this.#silent.clear();
   }
 
   has = (relayId: string): boolean => this.#proofs.has(relayId);
@@ -76,7 +78,8 @@ export class NodeProofs {
     return proof?.endpoint !== endpoint || this.#now() - proof.at >= this.#validMs * RENEW_AFTER;
   }
 
-  async #ask({ relayId, endpoint }: AnnouncedNode): Promise<void> {
+  /** Whether somebody answered, whoever it was. */
+  async #ask({ relayId, endpoint }: AnnouncedNode): Promise<boolean> {
     try {
       const [place, found] = await Promise.all([
         this.#needs.placeOf(endpoint),
@@ -84,12 +87,15 @@ export class NodeProofs {
       ]);
       if (found === relayId) {
         this.#proofs.set(relayId, { place, endpoint, at: this.#now() });
-        return;
+        return true;
       }
       this.#proofs.delete(relayId);
+      this.#silent.set(relayId + endpoint, true);
+      return true;
     } catch {
       // A node that is away for some minutes keeps its proof while that is valid.
+      this.#silent.set(relayId + endpoint, true);
+      return false;
     }
-    this.#silent.set(relayId + endpoint, true);
   }
 }

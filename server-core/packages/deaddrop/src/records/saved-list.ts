@@ -14,7 +14,6 @@ export interface SavedListOptions {
   path: string;
   items: () => Iterable<unknown>;
   log: (line: string) => void;
-  pauseMs?: number;
 }
 
 export class SavedList {
@@ -48,7 +47,7 @@ export class SavedList {
     this.#writing = this.#write().finally(() => {
       this.#writing = undefined;
       const took = performance.now() - began;
-      this.#nextAt = performance.now() + Math.max(this.#options.pauseMs ?? PAUSE_MS, took * REST);
+      this.#nextAt = performance.now() + Math.max(PAUSE_MS, took * REST);
       if (this.#isChanged) this.changed();
     });
   }
