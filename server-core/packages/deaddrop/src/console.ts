@@ -1,5 +1,4 @@
 /** What the node's program adds to a node: options on its command line, diagnostics, and updates of itself. */
-import { join } from 'node:path';
 import { runProgram } from '@tarvesk/service';
 import { NODE, startAutoUpdate } from '@tarvesk/updates/node';
 import { keepDiagnostics } from './diagnostics.ts';
@@ -53,7 +52,6 @@ export async function runConsole(): Promise<void> {
           dataDir: node.dataDir,
           log: console.log,
           answers: () => answers(node).catch(() => false),
-          keep: [join(node.dataDir, 'tls')],
         });
       }
       const closed = Promise.withResolvers<void>();
