@@ -246,3 +246,29 @@ test('a text is sent only once the state that holds its waiting copy is saved', 
   assert.deepEqual(steps.slice(0, 2), ['saved 1', 'sent']);
   phone.disconnectRealtime();
 });
+
+test('a device is stored before anybody can write to it', async () => {
+  const office = new PostOffice();
+  const first = await office.device(ANNA);
+  const phone = new TarveskClient({
+    name: 'Анна',
+    userId: ANNA,
+    baseUrl: 'http://post.test:1',
+    deviceId: 'new',
+  });
+  phone._importSecret(first._exportSecret());
+  office.connect(phone);
+  const steps: string[] = [];
+  phone.persistHook = async () => {
+    const { device } = saved(phone);
+    for (let turns = 0; turns < 20; turns++) await setImmediate();
+    if (device) steps.push('stored');
+  };
+  office.intercept = (path) => {
+    if (path === 'devices/publish') steps.push('published');
+    return undefined;
+  };
+  await phone.publishDevice();
+  assert.deepEqual(steps.slice(0, 2), ['stored', 'published']);
+  phone.disconnectRealtime();
+});

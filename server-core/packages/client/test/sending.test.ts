@@ -88,7 +88,10 @@ test('a deleted account ends the sending at once', async () => {
     return undefined;
   };
   office.paths.length = 0;
-  await assert.rejects(anna.send(BORIS, 'привет'), {
+  const { delivered, queued, gone } = await anna.send(BORIS, 'привет');
+  assert.deepEqual([delivered, queued, gone], [false, false, 'user-deleted']);
+  office.paths.length = 0;
+  await assert.rejects(anna.sendTextWithId(BORIS, 'm', 'привет'), {
     message: 'Пользователь удалил аккаунт',
     code: 'user-deleted',
     gone: true,

@@ -6,6 +6,8 @@ import { hostStorage } from './host-storage.ts';
 import { ceilings, emptyBatch, mergeBatches, type PendingBatch } from './positions.ts';
 
 const RETRY_MS = 2000;
+/** Nobody waits longer for the host's storage. */
+const SAVING_MS = 5000;
 /** A state write serializes and encrypts everything, so a backlog is gathered for longer. */
 const BACKLOG_DELAY_MS = 1200;
 
@@ -14,6 +16,8 @@ export interface Commits {
   readonly pending: Readonly<PendingBatch> | null;
   /** The one that runs now. */
   readonly running: Promise<boolean> | null;
+  /** Returns once the host has saved the state as it is now, or has not for a while. */
+  saved(): Promise<void>;
   /** Takes what is processed now; begins a batch when there is none. */
   batch(): PendingBatch;
 }
@@ -78,16 +82,25 @@ export function committing(c: Needs): CommitApi & { commits: Commits } {
         return running;
       },
       batch,
+      async saved() {
+        const { promise, resolve } = Promise.withResolvers<void>();
+        batch().saved.push(resolve);
+        // A commit that runs has read the state already.
+        const next = running ?? Promise.resolve(true);
+        void next.then(() => c.commit({ force: true }));
+        const limit = after(SAVING_MS, resolve);
+        await promise;
+        limit.stop();
+      },
     },
 
-    _track({ seq = 0, qkind, qid = 0, p, stored, saved }) {
+    _track({ seq = 0, qkind, qid = 0, p, stored }) {
       const current = batch();
       // Behind a gap only what is known to be complete may be acknowledged.
       current.seq = Math.max(current.seq, c._cursorFrozen ? Math.min(seq, c.cursor) : seq);
       if (qkind && qid > (current.q[qkind] ?? 0)) current.q[qkind] = qid;
       if (isPromise(p)) current.ps.push(settled(p));
       if (stored) current.stored.push(stored);
-      if (saved) current.saved.push(saved);
       c._scheduleCommit();
     },
 

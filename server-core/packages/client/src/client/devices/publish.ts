@@ -22,6 +22,7 @@ type Needs = Pick<
   | 'devicePreKeys'
   | 'publishDevice'
   | 'publishDeviceManifest'
+  | 'commits'
   | 'tovelPubHex'
   | '_deviceInfo'
   | '_flushKeyEvents'
@@ -34,6 +35,9 @@ type Needs = Pick<
 type PublishApi = Pick<DevicesApi, 'publishDevice' | '_reannounceDevice' | 'ensureDeviceListed'>;
 
 export function publishing(c: Needs): PublishApi {
+  /** The keys that the host has saved for certain. */
+  let stored: Client['deviceIdentity'] = null;
+
   /** The homeserver records the wallet key once; a later one needs the password. */
   async function attestWalletKey(): Promise<void> {
     const tovelPub = c.token && !c._keysMissing && c.tovelPubHex();
@@ -82,6 +86,9 @@ export function publishing(c: Needs): PublishApi {
       if (!c.deviceIdentity || !c.devicePreKeys) await makeKeys();
       const bundle = await ownBundle();
       if (!bundle) return null;
+      // From then on texts are sealed to this device, and without its keys nobody could open them.
+      if (c.deviceIdentity !== stored) await c.commits.saved();
+      stored = c.deviceIdentity;
 
       const info = c._deviceInfo;
       const reply = await announce(bundle, info && { info }).catch(() => null);

@@ -66,7 +66,7 @@ export function sending(c: Needs): SendApi {
           continue;
         }
         const { code, deletedAt = null, diedOn = null } = error;
-        Object.assign(result, { gone: code, deletedAt, diedOn });
+        Object.assign(result, { gone: code, deletedAt, diedOn, reason: code });
         return [];
       }
     }
@@ -78,7 +78,7 @@ export function sending(c: Needs): SendApi {
     const { state, deletedAt = null, diedOn = null } = await c.peerState(peerId, { fresh: true });
     if (isGoneCode(state)) Object.assign(result, { gone: state, deletedAt, diedOn });
     if (state === 'unreachable') result.unreachable = true;
-    result.reason = state === 'unreachable' ? 'server-unreachable' : 'no-device';
+    result.reason = isGoneCode(state) ? state : state === 'unreachable' ? 'server-unreachable' : 'no-device';
   }
 
   async function copyToOwnDevices(peerId: string, inner: TextInner): Promise<void> {
@@ -108,8 +108,7 @@ export function sending(c: Needs): SendApi {
     async send(peerId, text, preview = null, options = null) {
       const inner = textInner(text, preview, options);
       const result = await c._sendWrapped(peerId, inner);
-      if (result.gone) throw goneError(result);
-      await copyToOwnDevices(peerId, inner);
+      if (!result.gone) await copyToOwnDevices(peerId, inner);
       return result;
     },
 

@@ -10,8 +10,6 @@ const FIRST_RETRY_MS = 5000;
 const LAST_RETRY_MS = 600_000;
 /** Each is left over from an operation whose other requests went through, so few ever wait. */
 const MAX = 1000;
-/** A sender does not wait longer for the host's storage. */
-const STORING_MS = 5000;
 
 export interface UnsentRequest {
   path: string;
@@ -50,7 +48,7 @@ function lineOf(request: UnsentRequest): string {
   return JSON.stringify([request.path, subjectOf(request), to, toDevice]);
 }
 
-type Needs = Pick<Client, '_authLost' | '_log' | '_post' | '_rtStop' | '_track' | 'commit' | 'unsent'>;
+type Needs = Pick<Client, '_authLost' | '_log' | '_post' | '_rtStop' | '_track' | 'commits' | 'unsent'>;
 
 export function outbox(c: Needs): { outbox: Outbox } {
   let timer: Timer | null = null;
@@ -102,12 +100,7 @@ export function outbox(c: Needs): { outbox: Outbox } {
         c._log(`[sync] неотправленных запросов больше ${MAX}, старейшие отброшены`);
       c.unsent = [...c.unsent, ...requests].slice(-MAX);
       retryLater();
-      const { promise, resolve } = Promise.withResolvers<void>();
-      c._track({ saved: resolve });
-      void c.commit({ force: true });
-      const limit = after(STORING_MS, resolve);
-      await promise;
-      limit.stop();
+      await c.commits.saved();
     },
 
     noteAnswer() {

@@ -32,8 +32,6 @@ interface Tracked {
   p?: unknown;
   /** Called once the host has stored what belongs to this item. */
   stored?: () => unknown;
-  /** Called once the state is saved that holds this item. */
-  saved?: () => unknown;
 }
 
 interface RowOptions {

@@ -22,7 +22,10 @@ export interface SendResult {
   deletedAt?: unknown;
   diedOn?: unknown;
   unreachable?: true;
-  /** Neither delivered nor queued: "offline", the homeserver's code or text, or "no-device" when the peer has none. */
+  /**
+   * Neither delivered nor queued: "offline", the homeserver's code or text, the code in `gone`, or "no-device" when the peer
+   * has none.
+   */
   reason?: string;
 }
 
@@ -68,7 +71,8 @@ export interface MessagesApi {
     options?: { redeliver?: boolean } | null,
   ): Promise<SendResult>;
   /**
-   * Resolves also when nothing was sent: look at `delivered`, `queued` and `reason`. Only `sendTextWithId` raises then.
+   * Resolves also when nothing was sent: look at `delivered`, `queued` and `reason`; with `gone` no repeat will help. Only
+   * `sendTextWithId` raises then.
    */
   send(peerId: string, text: string, preview?: unknown, options?: SendOptions | null): Promise<SendResult>;
   sendTextWithId(
