@@ -23,6 +23,7 @@ import { createSecondRoad } from './second-road.ts';
 import { createSending } from './send.ts';
 import { createSigning } from './signing.ts';
 import type { Federation } from './types.ts';
+import { createUnconfirmed } from './unconfirmed.ts';
 import { createWaitingList } from './waiting-list.ts';
 
 export { roomDomainOf } from './binding.ts';
@@ -70,14 +71,19 @@ export function createFederation(needs: FederationNeeds): Federation {
   const attempt = createAttempt({ ...needs, signFed: signing.signFed, peers });
   const road = createSecondRoad({ ...needs, deadDrops, attempt });
   const shared = { ...needs, peers, limited, attempt, staleMs, road, list: createWaitingList(needs) };
-  const sending = createSending({ ...shared, fedKeyOf: keys.fedKeyOf });
   const { retryPushes, ...mediaPush } = createMediaPush({ ...shared, signFedHeader: signing.signFedHeader });
+  const { drainOutbox, lookAgain } = createOutbox({
+    ...shared,
+    retryPushes,
+    unconfirmed: createUnconfirmed({ ...shared, deadDrops }),
+  });
+  const sending = createSending({ ...shared, fedKeyOf: keys.fedKeyOf, lookAgain });
   return {
     ...signing,
     ...sending,
     ...createGate({ ...needs, fedCheck: createCheck({ ...needs, fedKeyOf: keys.fedKeyOf }) }),
     ...createBinding({ rules, limited, ask: sending.federationGet }),
-    ...createOutbox({ ...shared, retryPushes }),
+    drainOutbox,
     ...mediaPush,
     ...createMediaReceive(needs),
     ...createMediaPull(shared),

@@ -1,6 +1,6 @@
 /** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { errorMessage, within } from '@tarvesk/platform';
+import { BoundedMap, errorMessage, within } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
@@ -11,11 +11,15 @@ import type { PeerAddress } from './peer-address.ts';
 import { roomEventNow } from './room-event-now.ts';
 import type { SecondRoad } from './second-road.ts';
 import type { Federation } from './types.ts';
+import type { Unconfirmed } from './unconfirmed.ts';
 import type { WaitingList } from './waiting-list.ts';
 
 /** A pass does not wait longer for slow servers; their items go on by themselves. */
 const PASS_MS = 20_000;
 const SILENT_TIMEOUT_MS = 5000;
+/** While somebody writes to a blocked server, this often it is seen whether it is back. */
+const LOOK_AGAIN_MS = 3000;
+const MAX_PEERS = 10_000;
 /** So many senders are told before other work gets its turn. */
 const SLICE = 100;
 
@@ -24,7 +28,8 @@ interface OutboxNeeds {
   store: FederationStore & Pick<Store, 'getRoom' | 'getChannelPost'>;
   list: Pick<WaitingList, 'walk' | 'copies' | 'tried'>;
   peers: Pick<PeerAddress, 'isUp'>;
-  road: SecondRoad;
+  road: Pick<SecondRoad, 'isBlocked' | 'blocked' | 'block' | 'unblock' | 'carry'>;
+  unconfirmed: Unconfirmed;
   attempt: Attempt;
   dlvNotify: Delivery['dlvNotify'];
   staleMs: number;
@@ -34,9 +39,16 @@ interface OutboxNeeds {
   now: () => number;
 }
 
-export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'> {
-  const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, retryPushes, log, now } = needs;
+export interface Outbox extends Pick<Federation, 'drainOutbox'> {
+  /** Sends what waits for a server that may be back; needless calls cost nothing. */
+  lookAgain(domain: string): Promise<void>;
+}
+
+export function createOutbox(needs: OutboxNeeds): Outbox {
+  const { cfg, store, list, peers, road, unconfirmed, attempt, dlvNotify, staleMs, retryPushes, log, now } =
+    needs;
   const walking = new Set<string>();
+  const lookedAt = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: LOOK_AGAIN_MS, now });
   const report = (error: unknown): void =>
     log(`[federation ${cfg.domain}] ⚠ очередь исходящих: ${errorMessage(error)}`);
 
@@ -95,7 +107,7 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
   async function walk(domain: string, end: number): Promise<void> {
     // A server that hides everything but these routes looks silent, so one item is tried in any case.
     const wasUp = await isUp(domain);
-    if (wasUp) await road.deliverPlaced(domain);
+    if (wasUp) await unconfirmed.deliver(domain);
     let { up, done } = await walkOnce(domain, end, wasUp);
     // Whoever writes meanwhile still queues behind these, so that nothing passes them.
     while (up && done > 0 && road.isBlocked(domain)) {
@@ -144,6 +156,11 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
   }
 
   return {
+    async lookAgain(domain) {
+      if (walking.has(domain) || lookedAt.has(domain)) return;
+      lookedAt.set(domain, true);
+      if ((await isUp(domain)) && !walking.has(domain)) await walkAlone(domain, Number.MAX_SAFE_INTEGER);
+    },
     async drainOutbox() {
       try {
         retryPushes(list.copies());
@@ -151,7 +168,7 @@ export function createOutbox(needs: OutboxNeeds): Pick<Federation, 'drainOutbox'
         const waiting = [...store.outboxDomains(), ...store.placedDomains(), ...road.blocked()];
         const idle = [...new Set(waiting)].filter((domain) => !walking.has(domain));
         const walks = Promise.all(idle.map((domain) => walkAlone(domain, end)));
-        await within(PASS_MS, Promise.all([walks, road.lookAfter()]));
+        await within(PASS_MS, Promise.all([walks, unconfirmed.lookAfter()]));
         await dropExpired();
       } catch (error) {
         report(error);

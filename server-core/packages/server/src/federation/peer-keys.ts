@@ -19,6 +19,7 @@ interface ServerDocument {
   names: unknown[];
   keys: Readonly<Fields>;
   secure: boolean;
+  mark: '' | typeof NO_MAILBOX;
 }
 
 interface PeerKeysNeeds {
@@ -43,6 +44,8 @@ export interface PeerKeys extends Pick<Federation, 'resolvePubkeys'> {
 }
 
 const KEY_DIGITS = 64;
+/** Stands behind the keys of a server that uses no dead drops: what is left there for it would never be fetched. */
+const NO_MAILBOX = '-';
 
 const isKey = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
@@ -62,7 +65,8 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
       if (!isSuccess(status)) return null;
       const document = fieldsOf(data);
       const further = Array.isArray(document.domains) ? document.domains : [];
-      return { names: [document['m.server'], ...further], keys: fieldsOf(document.keys), secure };
+      const mark = document.deaddrop === false ? NO_MAILBOX : '';
+      return { names: [document['m.server'], ...further], keys: fieldsOf(document.keys), secure, mark };
     } catch {
       return null;
     }
@@ -77,7 +81,7 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
     if (document.secure) store._meta(`fedkey-tls:${origin}`, offered);
     // Whoever sits on an unencrypted road could otherwise take over a peer that was known securely.
     else if (stored && store._meta(`fedkey-tls:${origin}`) === stored) return stored;
-    if (isKey(document.keys.x)) keepPair(origin, offered + document.keys.x);
+    if (isKey(document.keys.x)) keepPair(origin, offered + document.keys.x + document.mark);
     return offered;
   }
 
@@ -88,8 +92,10 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
 
   function keptPair(domain: string): PublicKeys | null {
     const pair = store._meta(`fedkey-pair:${domain}`) ?? '';
-    const [ed, x] = [pair.slice(0, KEY_DIGITS), pair.slice(KEY_DIGITS)];
-    return x && ed === store._meta(`fedkey:${domain}`) ? { ed, x } : null;
+    const [ed, x] = [pair.slice(0, KEY_DIGITS), pair.slice(KEY_DIGITS, 2 * KEY_DIGITS)];
+    if (!x || ed !== store._meta(`fedkey:${domain}`)) return null;
+    // Whoever announces itself through the nodes uses them, whatever its document says.
+    return pair.endsWith(NO_MAILBOX) && !directory?.(domain, ed) ? null : { ed, x };
   }
 
   function configuredPair(domain: string): PublicKeys | null {

@@ -9,6 +9,7 @@ import type { Store } from '../store/index.ts';
 import { createAskHome, forClients } from './ask-home.ts';
 import { type Attempt, SEND } from './attempt.ts';
 import type { CallerLimit } from './caller-limit.ts';
+import type { Outbox } from './outbox.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { PeerKeys } from './peer-keys.ts';
 import type { SecondRoad } from './second-road.ts';
@@ -31,6 +32,7 @@ interface SendingNeeds {
   road: Pick<SecondRoad, 'isThere' | 'isBlocked' | 'block' | 'carry'>;
   attempt: Attempt;
   fedKeyOf: PeerKeys['fedKeyOf'];
+  lookAgain: Outbox['lookAgain'];
   dlvNotify: Delivery['dlvNotify'];
   staleMs: number;
   patienceMs?: number | undefined;
@@ -50,7 +52,21 @@ type Sending = Pick<
 >;
 
 export function createSending(needs: SendingNeeds): Sending {
-  const { rules, store, list, limited, peers, road, attempt, fedKeyOf, dlvNotify, staleMs, log, now } = needs;
+  const {
+    rules,
+    store,
+    list,
+    limited,
+    peers,
+    road,
+    attempt,
+    fedKeyOf,
+    lookAgain,
+    dlvNotify,
+    staleMs,
+    log,
+    now,
+  } = needs;
   const { patienceMs = PATIENCE_MS } = needs;
 
   /** One attempt and what came of it: null when the request has to wait for another. */
@@ -117,7 +133,10 @@ export function createSending(needs: SendingNeeds): Sending {
       if (path === SEND && queue && store.purgeWaits(domain, String(from), String(to))) {
         return await enqueue(domain, path, signed);
       }
-      if (queue && road.isBlocked(domain)) return await enqueue(domain, path, signed);
+      if (queue && road.isBlocked(domain)) {
+        void lookAgain(domain);
+        return await enqueue(domain, path, signed);
+      }
       const late = list.overdue(domain);
       if (queue && late >= MAX_OVERDUE) return await enqueue(domain, path, signed);
       const sending = sendNow(domain, path, signed, queue);
