@@ -61,7 +61,15 @@ export interface RoomOpNeeds {
   readonly store: RoomStore &
     Pick<
       Store,
-      '_together' | 'seq' | 'getPrivacy' | 'getUser' | 'isPeer' | 'logDel' | 'pushDeletion' | 'pushKeyReq'
+      | '_together'
+      | 'seq'
+      | 'getPrivacy'
+      | 'getUser'
+      | 'isMessageKnown'
+      | 'isPeer'
+      | 'logDel'
+      | 'pushDeletion'
+      | 'pushKeyReq'
     >;
   readonly rules: Rules;
   readonly live: Pick<Live, 'notifyEvent' | 'isOpen'>;

@@ -1,5 +1,5 @@
 /** Runs operations on the rooms that live here. */
-import { errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import { splitJoin, takesPart } from '../rooms/index.ts';
 import { commentOps } from './comments.ts';
@@ -58,6 +58,12 @@ function refusalIn(error: unknown): RoomOpResult {
   throw error;
 }
 
+/** What the store doesn't take. The change has been taken back by then. */
+function refusedByStore(error: unknown): RoomOpResult {
+  if (error instanceof AppError && error.status) return refuse(error.status, error.message, error.code);
+  throw error;
+}
+
 export function createDispatch(needs: RoomOpNeeds) {
   const { store, log } = needs;
   const operations = new Map(GROUPS.flatMap((group) => Object.entries(group(needs))));
@@ -102,7 +108,7 @@ export function createDispatch(needs: RoomOpNeeds) {
     }
 
     const result = await (operation.kind === 'change'
-      ? store._together(() => runChange(operation.run))
+      ? store._together(() => runChange(operation.run)).catch(refusedByStore)
       : runRead(operation.run));
     if (result.status === 200) for (const effect of effects) void attempt(effect);
     return result;

@@ -9,6 +9,7 @@ import { createRoomEvents } from './events.ts';
 import { createRoomFanout } from './fanout.ts';
 import { createForwarding } from './forward.ts';
 import { createInviteGate } from './invite-gate.ts';
+import { createJoinPace } from './join-pace.ts';
 import { createJudgement } from './judgement.ts';
 import { roomProfile } from './profile.ts';
 import { createRoomRegistry } from './registry.ts';
@@ -21,7 +22,18 @@ export type { RoomDispatcher } from './types.ts';
 type Needs = Omit<RoomOpNeeds, 'events' | 'fanout' | 'slowMode' | 'registry'> &
   Parameters<typeof createRoomRegistry>[0];
 
+/** In every operation these are texts or numbers. */
+const PLAIN = [
+  ...['roomId', 'msgId', 'userId', 'newOwner', 'from', 'thread', 'sec', 'secId'],
+  ...['ct', 'nonce', 'emoji', 'role', 'tag', 'retention'],
+  ...['epoch', 'before', 'after', 'limit'],
+];
+const hasObject = (params: Fields): boolean =>
+  PLAIN.some((name) => typeof params[name] === 'object' && params[name] !== null);
+const NOT_PLAIN = refuse(400, 'Неверный запрос: вместо текста стоит объект');
+
 const NOT_INVITABLE = refuse(403, 'Пользователь ограничил приглашения в группы');
+const TOO_MANY_JOINS = refuse(429, 'Слишком много новых участников — попробуйте через несколько минут');
 
 export function createRoomOps(outside: Needs): RoomDispatcher {
   const { rules } = outside;
@@ -37,6 +49,7 @@ export function createRoomOps(outside: Needs): RoomDispatcher {
   const profile = roomProfile(needs);
   const forward = createForwarding(outside.federation);
   const gate = createInviteGate(outside);
+  const isTooFast = createJoinPace(outside);
 
   const isRoomLocal = (roomId: unknown): boolean => rules.isOurDomain(roomDomainOf(roomId, rules.domain));
 
@@ -44,8 +57,11 @@ export function createRoomOps(outside: Needs): RoomDispatcher {
   const isUnwanted = (op: string, me: string, { userId }: Fields): boolean =>
     op === 'invite' && !gate.mayInvite(me, asText(userId));
 
-  const roomOp: RoomDispatcher['roomOp'] = async (op, me, params) =>
-    isUnwanted(op, me, params) ? NOT_INVITABLE : dispatch.roomOp(op, me, params);
+  const roomOp: RoomDispatcher['roomOp'] = async (op, me, params) => {
+    if (hasObject(params)) return NOT_PLAIN;
+    if (isUnwanted(op, me, params)) return NOT_INVITABLE;
+    return isTooFast(op, me) ? TOO_MANY_JOINS : dispatch.roomOp(op, me, params);
+  };
 
   const federateRoomOp: RoomDispatcher['federateRoomOp'] = (roomId, request) =>
     forward(roomDomainOf(roomId, rules.domain), request);
@@ -61,6 +77,7 @@ export function createRoomOps(outside: Needs): RoomDispatcher {
     roomOp,
     federateRoomOp,
     async clientRoomOp(op, me, params) {
+      if (hasObject(params)) return NOT_PLAIN;
       if (isRoomLocal(params.roomId)) return roomOp(op, me, params);
       if (isUnwanted(op, me, params)) return NOT_INVITABLE;
       return federateRoomOp(asText(params.roomId), { ...params, op, me });

@@ -1,6 +1,6 @@
 /** Reactions to posts, free and paid, and which of them the room offers. */
 
-import { isReaction, MAX_REACTIONS, setRoomReactions } from '../rooms/index.ts';
+import { isReaction, MAX_REACTIONS, type RoomRecord, setRoomReactions } from '../rooms/index.ts';
 import { publicView } from '../rooms/view.ts';
 import {
   change,
@@ -15,8 +15,23 @@ import {
 import { ID_MAX } from './sealed.ts';
 
 const NOT_IN = refuse(403, 'Вы не участник');
+const NO_POST = refuse(404, 'Публикация не найдена', 'post-gone');
 
-/** The post is not looked up: in groups that encrypt for each member the server knows of no posts. */
+/**
+ * Groups that encrypt for each member have no journal to look in, and what was written before a group got its journal may
+ * stand in histories.
+ */
+function hasPost(
+  store: Pick<RoomOpNeeds['store'], 'getChannelPost' | 'isMessageKnown'>,
+  room: RoomRecord,
+  msgId: string,
+) {
+  if (room.type === 'group' && !room.gk) return true;
+  return (
+    store.getChannelPost(room.id, msgId) !== null || (room.type === 'group' && store.isMessageKnown(msgId))
+  );
+}
+
 const postIdOf = ({ params: { msgId } }: RoomOpContext): string | null =>
   typeof msgId === 'string' && msgId && msgId.length <= ID_MAX ? msgId : null;
 
@@ -36,6 +51,7 @@ export const reactionOps = ({
     if (!isReaction(emoji)) return refuse(400, 'Нужен emoji');
     const msgId = postIdOf(context);
     if (!msgId) return refuse(400, 'Неверное сообщение');
+    if (!hasPost(store, room, msgId)) return NO_POST;
 
     const { counts } = store.reactionSummary(room.id, msgId, me);
     const most = room.maxReactions || MAX_REACTIONS;
@@ -56,6 +72,7 @@ export const reactionOps = ({
     if (!Number.isSafeInteger(amount) || amount <= 0) return refuse(400, 'Некорректная сумма');
     const msgId = postIdOf(context);
     if (!msgId) return refuse(400, 'Неверное сообщение');
+    if (!hasPost(store, room, msgId)) return NO_POST;
 
     const summary = store.addPaidReaction(room.id, msgId, me, amount);
     after(() => fanout.notifyReaction(room, msgId));

@@ -2,6 +2,7 @@
 import { DEFAULT_PERMS, PERM_KEYS } from '@tarvesk/client/room-rights';
 import { AppError } from '@tarvesk/platform';
 import { asText, type Fields, isFields } from '@tarvesk/wire';
+import { isUserId } from '../accounts/user-id.ts';
 import { lockSupported, sectionsSupported } from '../sections/index.ts';
 import { mediaDriveDaysOf } from './make-room.ts';
 import { withEntry } from './maps.ts';
@@ -26,23 +27,34 @@ function editorsFrom(room: RoomRecord, list: readonly unknown[]): string[] {
   return [...new Set(list.map(asText))].filter((user) => eligible.has(user));
 }
 
+/** Every operation reads and writes the whole record. */
+const EXCEPTIONS_MAX = 1000;
+
+function assertFewExceptions(count: number): void {
+  if (count > EXCEPTIONS_MAX) throw new AppError(`Не больше ${EXCEPTIONS_MAX} исключений из прав`);
+}
+
 function exceptionsFrom(value: Fields): Record<string, Partial<Perms>> {
-  const exceptions = Object.entries(value).map(
-    ([user, perms]) => [user, permsIn(isFields(perms) ? perms : {})] as const,
+  const given = Object.entries(value);
+  assertFewExceptions(given.length);
+  const exceptions = given.map(([user, perms]) => [user, permsIn(isFields(perms) ? perms : {})] as const);
+  return Object.fromEntries(
+    exceptions.filter(([user, perms]) => isUserId(user) && Object.keys(perms).length > 0),
   );
-  return Object.fromEntries(exceptions.filter(([user, perms]) => user && Object.keys(perms).length > 0));
 }
 
 /** One user's exception, so that two admins who edit different users don't overwrite each other. */
 function setException(room: RoomRecord, { userId, perms }: Fields): void {
-  const user = asText(userId);
-  if (!user) return;
+  if (!isUserId(userId)) return;
+  const user = userId;
   if (canManage(room, user)) {
     throw new AppError('У владельца и админов все права — исключения к ним не применяются');
   }
   const exception = permsIn(isFields(perms) ? perms : {});
   const left = Object.keys(exception).length > 0 ? exception : undefined;
-  room.permExceptions = withEntry(room.permExceptions, user, left);
+  const exceptions = withEntry(room.permExceptions, user, left);
+  if (left) assertFewExceptions(Object.keys(exceptions).length);
+  room.permExceptions = exceptions;
 }
 
 type Setting = (room: RoomRecord, value: unknown) => void;

@@ -32,7 +32,7 @@ test('a server acts in a room for its own users only', async (t) => {
   const answers = await Promise.all([cid.post('a'), ann.post('b'), cid.run('channel-delete', { msgId: {} })]);
   assert.deepEqual(
     answers.map((answer) => answer.ok ?? answer),
-    [true, true, '404 Сообщение не найдено'],
+    [true, true, '400 Неверный запрос: вместо текста стоит объект'],
   );
 });
 

@@ -105,7 +105,7 @@ for (const [patch, stored] of [
   ],
   [
     JSON.parse('{"permException":{"userId":"__proto__","perms":{"sendMedia":false}}}'),
-    { permExceptions: JSON.parse('{"__proto__":{"sendMedia":false}}') },
+    { permExceptions: {} },
   ],
 ] as [Record<string, unknown>, Partial<RoomRecord>][]) {
   test(`settings ${JSON.stringify(patch)}`, () => {

@@ -198,7 +198,9 @@ test('an author edits for 48 hours and only while in the room, an admin at any t
 });
 
 test("reactions stay within the room's limit and are anybody's text but not any length", async (t) => {
-  const { ann, bob, eve, does, refused } = await start(t, 'group', { maxReactions: 2 });
+  const { server, id, ann, bob, eve, does, refused } = await start(t, 'group', { maxReactions: 2 });
+  await refused(ann, 'channel-react', { msgId: 'p1', emoji: '👍' }, 404, 'post-gone');
+  server.store.appendChannelPost(id, { msgId: 'p1', from: ann, ...sealed });
   for (const emoji of ['👍', '__proto__']) await does(ann, 'channel-react', { msgId: 'p1', emoji });
   await refused(bob, 'channel-react', { msgId: 'p1', emoji: '🔥' }, 403);
   const summary = await does(bob, 'channel-react', { msgId: 'p1', emoji: '👍' });
@@ -211,7 +213,8 @@ test("reactions stay within the room's limit and are anybody's text but not any 
 });
 
 test('paid amounts are whole and add up', async (t) => {
-  const { ann, does, refused } = await start(t, 'group', { paidReactionsEnabled: true });
+  const { server, id, ann, does, refused } = await start(t, 'group', { paidReactionsEnabled: true });
+  server.store.appendChannelPost(id, { msgId: 'p', from: ann, ...sealed });
   for (const amount of [0.5, -1, 'many', 1e300])
     await refused(ann, 'channel-react-paid', { msgId: 'p', amount }, 400);
   await does(ann, 'channel-react-paid', { msgId: 'p', amount: 2.9 });
@@ -319,4 +322,44 @@ test('marks: pinned for all, muted for oneself', async (t) => {
     saved().pinned?.map(({ msgId, from }) => [msgId, from]),
     [['p1', owner]],
   );
+});
+
+test("a room's record stays small enough to be read by every operation", async (t) => {
+  const { owner, ann, does, refused, saved } = await start(t);
+  const many = (count: number) =>
+    Object.fromEntries(Array.from({ length: count }, (_, n) => [`u${n}:far.test`, { sendMessages: false }]));
+  await refused(owner, 'settings', { settings: { permExceptions: many(1001) } }, 403);
+  const permExceptions = { ...many(999), 'no user': { sendMessages: false } };
+  await does(owner, 'settings', { settings: { permExceptions } });
+  assert.equal(Object.keys(saved().permExceptions ?? {}).length, 999);
+  for (const [userId, allowed] of [
+    [ann, true],
+    ['one:more.test', false],
+  ] as const) {
+    const settings = { permException: { userId, perms: { pinMessages: false } } };
+    await (allowed ? does(owner, 'settings', { settings }) : refused(owner, 'settings', { settings }, 403));
+  }
+
+  await does(owner, 'settings', { settings: { sectionsOn: true } });
+  const allow = Array.from({ length: 500 }, (_, n) => `${'x'.repeat(290)}${n}`);
+  for (let n = 0; n < 6; n++) await does(owner, 'sec-create', { meta, rule: { allow } });
+  await refused(owner, 'sec-create', { meta, rule: { allow } }, 413, 'room-too-large');
+  await does(ann, 'leave');
+});
+
+test('a homeserver that invents users fills no room with them', async (t) => {
+  const { owner, does, refused } = await start(t, 'channel', { privacy: 'public' });
+  for (let n = 0; n < 1000; n++) await does(`u${n}:far.test`, 'join');
+  await refused('one:far.test', 'join', {}, 429);
+  await does('one:other.test', 'join');
+  await does(owner, 'invite', { userId: 'two:far.test' });
+});
+
+test('an object in the place of a text is a wrong request', async (t) => {
+  const { server, id, ann, refused } = await start(t);
+  for (const name of ['userId', 'tag', 'msgId', 'ct']) {
+    await refused(ann, 'tag', { userId: ann, tag: 'x', [name]: { toString: 1 } }, 400);
+  }
+  const { status } = await server.rooms.clientRoomOp('get', ann, { roomId: { id } });
+  assert.equal(status, 400);
 });

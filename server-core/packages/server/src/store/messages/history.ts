@@ -136,6 +136,10 @@ export function historyOps(core: StoreCore) {
     appendHistory,
     findMessage,
 
+    /** Whether anybody here has a copy. */
+    isMessageKnown: (msgId: string): boolean =>
+      core._p(`SELECT 1 ${COPIES} LIMIT 1`).get(msgId) !== undefined,
+
     /** A limit of 0 gives everything after `after`; `maxBytes` ends a page early, after at least one row. */
     historySince: (
       userId: string,

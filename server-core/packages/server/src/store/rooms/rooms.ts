@@ -1,4 +1,5 @@
 /** The rooms that live on this server, the index of who is in them, and the room keys held for their members. */
+import { AppError } from '@tarvesk/platform';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { num, orNull, type StoreCore } from '../database/core.ts';
 import { bytesOf, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
@@ -11,7 +12,10 @@ export interface KeyGrant {
 }
 
 /** What the store itself reads of a room. */
-type StoredRoom = Pick<RoomRecord, 'id'> & Partial<Pick<RoomRecord, 'members' | 'subscribers'>>;
+type StoredRoom = Pick<RoomRecord, 'id'> & Partial<Pick<RoomRecord, 'members' | 'subscribers' | 'gkJoin'>>;
+
+/** Every operation on a room reads and writes its record. */
+const MAX_RECORD = 1024 * 1024;
 
 /** What stands in either list between their common beginning and their common end. */
 function changedIn(before: readonly string[] = [], after: readonly string[] = []): string[] {
@@ -26,14 +30,24 @@ function changedIn(before: readonly string[] = [], after: readonly string[] = []
 export const roomOps = (core: StoreCore) => {
   const getRoom = createKnownRooms(core);
 
+  /** The lists that grow with every reader are not counted. A record that is too large already may still shrink. */
+  function assertBearable(room: StoredRoom, text: string): void {
+    if (text.length <= MAX_RECORD) return;
+    const { members, subscribers, gkJoin } = room;
+    if (text.length - JSON.stringify([members, subscribers, gkJoin]).length <= MAX_RECORD) return;
+    const before = core._p('SELECT length(data) AS length FROM rooms WHERE id = ?').get(room.id);
+    if (text.length <= num(before?.length)) return;
+    throw new AppError('Слишком много данных в одной комнате', { status: 413, code: 'room-too-large' });
+  }
+
   /** Of the index only what changed is written: a channel may have many thousand readers, of whom one comes or goes. */
   function _saveRoom<T extends StoredRoom>(room: T): T {
+    const text = JSON.stringify(room);
+    assertBearable(room, text);
     core._tx(() => {
       const before = getRoom(room.id);
       if (!before) core._p('DELETE FROM room_members WHERE roomId = ?').run(room.id);
-      core
-        ._p('REPLACE INTO rooms (id, data, updatedAt) VALUES (?, ?, ?)')
-        .run(room.id, JSON.stringify(room), core.now());
+      core._p('REPLACE INTO rooms (id, data, updatedAt) VALUES (?, ?, ?)').run(room.id, text, core.now());
       const { members = [], subscribers = [] } = room;
       const changed = [
         ...changedIn(before?.members, members),
