@@ -10,14 +10,11 @@ import type { PeerAddress, PeerRequest } from './peer-address.ts';
 import type { Federation, PeerAnswer } from './types.ts';
 
 export const SEND = `${FEDERATION}send`;
+export const EDIT = `${FEDERATION}edit`;
 export const CHANNEL_EVENT = `${FEDERATION}channel-evt`;
 const DM_RETENTION = `${FEDERATION}dm-retention`;
 /** Requests that tell how something stands now: a newer one makes those that wait void. */
-export const LATEST_COUNTS: ReadonlySet<string> = new Set([
-  DM_RETENTION,
-  `${FEDERATION}edit`,
-  `${FEDERATION}legacy-evt`,
-]);
+export const LATEST_COUNTS: ReadonlySet<string> = new Set([DM_RETENTION, EDIT, `${FEDERATION}legacy-evt`]);
 /** A silent peer must not hold up what waits behind a request. */
 export const POST_TIMEOUT_MS = 30_000;
 

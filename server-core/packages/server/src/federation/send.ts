@@ -7,7 +7,7 @@ import type { Delivery } from '../delivery/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import { createAskHome, forClients } from './ask-home.ts';
-import { type Attempt, SEND } from './attempt.ts';
+import { type Attempt, EDIT, SEND } from './attempt.ts';
 import type { CallerLimit } from './caller-limit.ts';
 import type { Outbox } from './outbox.ts';
 import type { PeerAddress } from './peer-address.ts';
@@ -22,6 +22,8 @@ const PATIENCE_MS = 5000;
 const ASKED_BYTES = 25 * 1024 * 1024;
 /** Attempts that nobody waits for any more; beyond them requests to that server are only queued. */
 const MAX_OVERDUE = 20;
+
+const BRINGS_TEXT: ReadonlySet<string> = new Set([SEND, EDIT]);
 
 interface SendingNeeds {
   rules: Pick<Rules, 'domainOf'>;
@@ -130,7 +132,7 @@ export function createSending(needs: SendingNeeds): Sending {
       const signed = attempt.sign(domain, path, verify ? { ...body, _vid: randomHex(12) } : body, as);
       // Ahead of the news that its chat was erased, it would be erased with the rest.
       const { from, to } = signed;
-      if (path === SEND && queue && store.purgeWaits(domain, String(from), String(to))) {
+      if (BRINGS_TEXT.has(path) && queue && store.purgeWaits(domain, String(from), String(to))) {
         return await enqueue(domain, path, signed);
       }
       if (queue && road.isBlocked(domain)) {

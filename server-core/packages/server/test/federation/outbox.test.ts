@@ -45,6 +45,7 @@ test('what is written after a chat was erased does not overtake the news of it',
   await home.routeConvPurge(bob, ann, [], []);
   await peer.listen();
   assert.deepEqual(await home.deliver(letter('new')), { delivered: false, queued: true });
+  assert.equal((await home.deliverEdit({ ...letter('new'), edit: true })).queued, true);
   assert.equal((await home.deliver(letter('other', 'eve:peer.test'))).queued, false);
   await home.drainOutbox();
   assert.deepEqual(
