@@ -1,5 +1,5 @@
 /** The one place where a login credential is checked, under the lockout that bounds guessing. */
-import { AppError } from '@tarvesk/platform';
+import { AppError, addressBlock } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
 import { type CredentialRecord, verifyPasswordAsync } from './password.ts';
@@ -20,7 +20,7 @@ const MAX_USER_ID = 318;
 
 export const userLock = (userId: string): string => `u:${userId.slice(0, MAX_USER_ID)}`;
 export const phraseLock = (userId: string): string => `s:${userId.slice(0, MAX_USER_ID)}`;
-export const addressLock = (ip: string): string => `ip:${ip}`;
+export const addressLock = (ip: string): string => `ip:${addressBlock(ip)}`;
 
 export const isKey64 = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);

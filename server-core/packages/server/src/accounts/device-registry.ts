@@ -3,8 +3,11 @@ import { AppError } from '@tarvesk/platform';
 import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { assertLoginAlive } from './credentials.ts';
+import { assertWeight } from './weight.ts';
 
 const MAX_INFO_TEXT = 80;
+const MAX_NAME = 200;
+const MAX_DEVICE_ID = 128;
 
 interface Publication {
   deviceId?: unknown;
@@ -39,11 +42,13 @@ export function createDeviceRegistry(needs: DeviceRegistryNeeds) {
     publish(userId: string, token: string, fields: Publication) {
       const deviceId = textOf(fields.deviceId);
       if (!deviceId || !fields.bundle) throw new AppError('Нужны deviceId и bundle', { status: 400 });
+      if (deviceId.length > MAX_DEVICE_ID) throw new AppError('Слишком длинный deviceId', { status: 400 });
+      assertWeight(fields.bundle, 'bundle');
       // A device revoked while it was sending this must not become active again.
       assertLoginAlive(needs, token);
 
       const isNew = !store.deviceIdsOf(userId).includes(deviceId);
-      const name = textOf(fields.name);
+      const name = textOf(fields.name).slice(0, MAX_NAME);
       const info = readInfo(fields.info);
       store._tx(() => {
         store.putDevice(userId, deviceId, fields.bundle, { name, info });

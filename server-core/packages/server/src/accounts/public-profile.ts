@@ -3,6 +3,7 @@ import { AppError } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { ProfileRecord } from '../store/index.ts';
+import { assertWeight } from './weight.ts';
 
 /** Characters of the inline picture: about 512 KB. */
 export const MAX_AVATAR = 700_000;
@@ -46,6 +47,9 @@ export function createProfiles({ store }: Pick<Services, 'store'>) {
       const fields: ProfileRecord = {};
       for (const field of FIELDS)
         if (Object.hasOwn(sent, field)) Object.assign(fields, { [field]: sent[field] });
+      const { avatar, ...texts } = fields;
+      assertWeight(texts, 'profile');
+      assertWeight({ ...fieldsOf(avatar), data: undefined }, 'profile');
       store.setProfile(userId, fields);
       return publicProfile(userId);
     },

@@ -6,6 +6,7 @@ import { isKey64, type Secrets } from './credentials.ts';
 import { hashPasswordAsync } from './password.ts';
 import { newToken } from './tokens.ts';
 import { parseUserId } from './user-id.ts';
+import { assertWeight } from './weight.ts';
 
 /** Made by the app; the server keeps both as they are. */
 export interface PublishedKeys {
@@ -30,6 +31,8 @@ export function storeKeys(
   userId: string,
   { publicBundle, keyBackup }: PublishedKeys,
 ): void {
+  assertWeight(publicBundle, 'bundle');
+  assertWeight(keyBackup, 'ownCopy');
   if (publicBundle) store.putUser(userId, publicBundle);
   if (keyBackup) store.putKeyBackup(userId, keyBackup);
 }

@@ -11,8 +11,10 @@ import {
   type RealtimeFrame,
   textsOf,
 } from '@tarvesk/wire';
+import { isUserId } from '../accounts/user-id.ts';
 import { isBarred, NOT_IN_ROOM } from '../messages/room-right.ts';
 import type { Services } from '../services.ts';
+import { assertRoutable, isShortId } from './routing-fields.ts';
 
 export type FromPeersNeeds = Pick<
   Services,
@@ -26,7 +28,10 @@ interface Told {
 }
 
 const DONE: Told = { status: 200, data: { ok: true } };
-const ROUTING_FIELDS = ['from', 'msgId', 'toDevice', 'roomId', 'kind', 'sp'];
+/** The card of a room that waits for the invited user. */
+const MAX_CARD = 1024 * 1024;
+const MAX_RECEIPT_IDS = 5000;
+const MAX_WORD = 40;
 
 const refusal = (status: number, text: string): AppError => new AppError(text, { status });
 
@@ -47,9 +52,7 @@ export function createFromPeers(services: FromPeersNeeds) {
   function checked(body: Fields, origin: string | null): Envelope {
     const { to, from, roomId, kind } = body;
     if (typeof to !== 'string' || !isLocal(to)) throw refusal(400, 'Получатель не на этом сервере');
-    if (ROUTING_FIELDS.some((name) => body[name] != null && typeof body[name] !== 'string')) {
-      throw refusal(400, 'Неверный конверт');
-    }
+    assertRoutable(body);
     // Copies for the author's own devices never come from elsewhere, whatever room relays them.
     const isForgedCopy = kind === 'selfsync' && isLocal(from);
     if (isForgedCopy || !fedFromOk(origin, from, roomId))
@@ -63,12 +66,34 @@ export function createFromPeers(services: FromPeersNeeds) {
     data: delivery.goneBody(userId, code),
   });
 
+  /** Who invites, as far as it can be believed: another server may name any user of this one. */
+  function inviterOf(userId: string, by: string, room: Fields): string | null {
+    return isLocal(by) && !rooms.hasInvited(by, userId, String(room.id)) ? null : by;
+  }
+
   /** Older servers don't say who invites: then one participant from whom the user accepts it is enough. */
-  const isWelcome = (userId: string, by: unknown, room: Fields): boolean =>
-    (typeof by === 'string'
-      ? [by]
-      : textsOf([room.owner, ...listOf(room.admins), ...listOf(room.members)])
-    ).some((inviter) => rooms.mayInvite(inviter, userId));
+  function isWelcome(userId: string, by: unknown, room: Fields): boolean {
+    if (typeof by !== 'string') {
+      const participants = textsOf([room.owner, ...listOf(room.admins), ...listOf(room.members)]);
+      return participants.some((member) => {
+        const inviter = inviterOf(userId, member, room);
+        return inviter !== null && rooms.mayInvite(inviter, userId);
+      });
+    }
+    const inviter = inviterOf(userId, by, room);
+    if (!rooms.mayInvite(inviter, userId)) return false;
+    // Into the room of somebody whom the user has blocked only people whom he knows bring him.
+    const isKnown = inviter !== null && store.isPeer(userId, inviter);
+    return isKnown || !textsOf([room.owner, room.creator]).some((host) => delivery.isBlockedBy(userId, host));
+  }
+
+  /** The lists of a channel's many readers are left out; the client asks for the room itself. */
+  function cardOf(room: Fields): Fields {
+    if (JSON.stringify(room).length <= MAX_CARD) return room;
+    const card = { ...room, members: [], subscribers: [] };
+    if (JSON.stringify(card).length <= MAX_CARD) return card;
+    throw refusal(413, 'Слишком большая карточка комнаты');
+  }
 
   /** Any other frame speaks for the user's own server, and settings of another room for that room's home. */
   const isAboutRoom = ({ type, roomId, room }: Fields): boolean =>
@@ -92,7 +117,8 @@ export function createFromPeers(services: FromPeersNeeds) {
       if (!fedFromOk(origin, from)) throw refusal(403, 'Отправитель не с сервера-подписанта');
       const gone = delivery.recipientGone(to);
       if (gone) return isGone(to, gone);
-      await notices.deliverReceipt(record);
+      const msgIds = textsOf(record.msgIds).filter(isShortId).slice(0, MAX_RECEIPT_IDS);
+      await notices.deliverReceipt({ ...record, msgIds, status: String(record.status).slice(0, MAX_WORD) });
       return DONE;
     },
 
@@ -102,7 +128,7 @@ export function createFromPeers(services: FromPeersNeeds) {
         throw refusal(403, 'Приглашение не от сервера комнаты');
       }
       // Silent, so that nobody learns of the choice.
-      if (isWelcome(userId, by, room)) notices.deliverInvite(userId, room);
+      if (isWelcome(userId, by, room)) notices.deliverInvite(userId, cardOf(room));
       return DONE;
     },
 
@@ -123,7 +149,12 @@ export function createFromPeers(services: FromPeersNeeds) {
       if (typeof to !== 'string' || !isLocal(to) || !isAboutRoom(ev)) return DONE;
       // The number of a queue record here, set by a stranger, would make the client skip what really waits.
       const { qid: _, ...event } = ev;
-      if (durable === true && event.type === 'channel-keyreq' && !delivery.recipientGone(to)) {
+      if (
+        durable === true &&
+        event.type === 'channel-keyreq' &&
+        isUserId(event.from) &&
+        !delivery.recipientGone(to)
+      ) {
         store.pushKeyReq(to, { roomId: event.roomId, from: event.from });
       }
       live.notifyEvent(to, event as RealtimeFrame);

@@ -2,6 +2,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { AppError, errorMessage } from '@tarvesk/platform';
 import { type Envelope, isFields } from '@tarvesk/wire';
+import { assertRoutable, isShortId } from '../delivery/routing-fields.ts';
 import { EDIT_WINDOW_MS } from '../notices/index.ts';
 import type { Services } from '../services.ts';
 import { isBarred } from './room-right.ts';
@@ -33,11 +34,13 @@ export function createEdit({
 
   return {
     async edit(userId: string, msgId: string, envelopes: unknown): Promise<void> {
+      if (!isShortId(msgId)) throw new AppError('плохой msgId', { status: 400 });
       if (!msgId || !Array.isArray(envelopes) || envelopes.length === 0) {
         throw new AppError('нужны msgId и envelopes', { status: 400 });
       }
       if (envelopes.length > MAX_ENVELOPES) throw new AppError('слишком много конвертов', { status: 400 });
       if (!envelopes.every(isEnvelope)) throw new AppError('плохой конверт', { status: 400 });
+      envelopes.forEach(assertRoutable);
 
       const original = store.messageMeta(msgId, userId);
       if (original && original.from !== userId) {

@@ -2,11 +2,14 @@
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { AppError } from '@tarvesk/platform';
 import { asText, type Envelope, type Fields, isFields } from '@tarvesk/wire';
+import { assertRoutable, isShortId } from '../delivery/routing-fields.ts';
 import type { Services } from '../services.ts';
 import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
 const MAX_ENVELOPES = 64;
 const MAX_WAITING = 500;
+/** Of one user; a text with a preview for 64 devices has about a hundredth of it. */
+const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 const DAY_MS = 86_400_000;
 const HORIZON_MS = 400 * DAY_MS;
 const TIMELOCK_HORIZON_MS = 15 * 365 * DAY_MS;
@@ -38,8 +41,11 @@ export const createSchedule = ({ store, rooms, now }: Pick<Services, 'store' | '
     if (envelopes.length > MAX_ENVELOPES) return refuse(400, 'слишком много конвертов');
     const sendAt = sendTime(fields, now());
     if (sendAt === null) return refuse(400, 'время вне допустимого диапазона');
-    if (store.countScheduled(userId) >= MAX_WAITING) return refuse(429, 'слишком много отложенных');
-    if (!envelopes.every(isEnvelope)) return refuse(400, 'плохой конверт');
+    const isFull =
+      store.countScheduled(userId) >= MAX_WAITING || store.scheduledBytes(userId) >= MAX_WAITING_BYTES;
+    if (isFull) return refuse(429, 'слишком много отложенных');
+    if (!envelopes.every(isEnvelope) || !isShortId(fields.msgId)) return refuse(400, 'плохой конверт');
+    envelopes.forEach(assertRoutable);
     if (envelopes.some((envelope) => isBarred(rooms, envelope, userId))) return refuse(403, NOT_IN_ROOM);
 
     const stored = store.putScheduled({

@@ -2,6 +2,7 @@
 import { AppError, errorMessage } from '@tarvesk/platform';
 import type { Envelope, Fields } from '@tarvesk/wire';
 import type { DeliveryResult } from '../delivery/index.ts';
+import { assertRoutable } from '../delivery/routing-fields.ts';
 import type { Services } from '../services.ts';
 import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
@@ -24,6 +25,7 @@ export function createSend({
     async send(userId: string, fields: Fields): Promise<{ envelope: Envelope; result: DeliveryResult }> {
       if (!isAddressed(fields)) throw new AppError('Неверный получатель', { status: 400 });
       fields.from = userId;
+      assertRoutable(fields);
       if (isBarred(rooms, fields, userId)) throw new AppError(NOT_IN_ROOM, { status: 403 });
       return { envelope: fields, result: await delivery.deliver(fields).catch(notDelivered) };
     },

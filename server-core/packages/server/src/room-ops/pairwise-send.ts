@@ -1,5 +1,6 @@
 /** One message into a group that encrypts for each member: every recipient device gets an envelope of its own. */
 import { type Envelope, isFields } from '@tarvesk/wire';
+import { assertRoutable } from '../delivery/routing-fields.ts';
 import { postRefusal } from '../rooms/index.ts';
 import { ok, type RoomOperation, type RoomOpNeeds, read, refuse } from './context.ts';
 import { inParallel } from './in-parallel.ts';
@@ -39,6 +40,7 @@ export const pairwiseSend = ({
     const isForParticipant = (value: unknown): value is Envelope =>
       isFields(value) && typeof value.to === 'string' && participants.has(value.to);
     const addressed = envelopes.filter(isForParticipant);
+    addressed.forEach(assertRoutable);
     // Only what is stored, handed over or safely waiting may be called sent.
     await inParallel(addressed, AT_ONCE, async (envelope) => {
       const type = envelope.type || 'room-message';

@@ -320,3 +320,18 @@ test('an owner who uses the account is alive, whatever presence shows', async ()
   await post('account/delete-cancel', owner.token);
   assert.equal(store.getLastAlive(owner.userId), clock.now, 'kept over a restart');
 });
+
+test('nobody buries a user in duties', async () => {
+  const { store, legacy } = server;
+  const { userId: to } = server.user('trusted');
+  const entrust = (n: number, duty: object = {}) => {
+    const body = { to, owner: `o${n}:far.test`, duty };
+    return legacy.receiveEvent('far.test', body).status;
+  };
+  assert.equal(entrust(0, { name: 'x'.repeat(10_000) }), 413);
+  for (let n = 0; n < 100; n++) assert.equal(entrust(n), 200);
+  assert.deepEqual([entrust(100), entrust(5)], [429, 200]);
+  // As an older version took them in.
+  for (let n = 0; n < 20; n++) store.putDuty(to, `o${n}:far.test`, { name: 'x'.repeat(100_000) });
+  assert.ok(JSON.stringify(legacy.listDuties(to)).length < 1_100_000);
+});

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
 import { test } from 'node:test';
 import { listen } from '../../../../../tests/ports.ts';
-import { createNetwork, FED, START, startHomeserver } from './homeserver.ts';
+import { makeRoom } from '../../src/rooms/index.ts';
+import { createNetwork, FED, START, startHomeserver, until } from './homeserver.ts';
 
 /** "evil.test" signs everything correctly, and lies in every field that it controls. */
 test('a peer that signs correctly and lies changes nothing that is not its own', async (t) => {
@@ -35,6 +36,9 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     ['send', { to: 'x:far.test', from: 'eve:evil.test' }, 400],
     ['send', { to: ann, from: 'eve:evil.test', msgId: { $: 1 } }, 400],
     ['send', { to: ann, from: ann, roomId: own, kind: 'selfsync', msgId: 'new' }, 403],
+    ['send', { to: ann, from: 'eve:evil.test', msgId: 'x'.repeat(257) }, 400],
+    ['delete', { to: ann, msgId: 'x'.repeat(257), roomId: own }, 400],
+    ['invite', { userId: ann, by: 'eve:evil.test', room: { id: own, name: 'x'.repeat(2 ** 20) } }, 413],
     ['receipt', { to: ann, from: dan, msgIds: ['direct'], status: 'read' }, 403],
     ['invite', { userId: ann, room: { id: room } }, 403],
     ['edit', { to: ann, from: dan, msgId: 'direct', text: 'false' }, 403],
@@ -61,7 +65,7 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   ];
   for (const [route, body, status] of lies) {
     const reply = await evil.postSigned('home.test', route, body);
-    assert.equal(reply.status, status, `${route} ${JSON.stringify(body)}`);
+    assert.equal(reply.status, status, `${route} ${JSON.stringify(body).slice(0, 200)}`);
   }
   assert.equal(state(), before);
   assert.equal(home.frames.length, framesBefore);
@@ -74,6 +78,15 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   assert.equal((await evil.postSigned('home.test', 'conv-purge', purge)).status, 200);
   assert.deepEqual(home.frames.at(-1)?.msgIds, ['lost'], 'devices keep what the server keeps');
   assert.equal(home.heldBy(ann).length, 4);
+
+  const subscribers = Array.from({ length: 50_000 }, (_, n) => `reader${n}:evil.test`);
+  const room50 = { id: own, name: 'Popular', subscribers };
+  assert.equal(
+    (await evil.postSigned('home.test', 'invite', { userId: ann, by: 'eve:evil.test', room: room50 })).status,
+    200,
+  );
+  const [card] = home.store.drainInvites(ann);
+  assert.deepEqual([card?.name, card?.subscribers], ['Popular', []], 'a card goes without long lists');
 
   // Sent ahead under the id of another room's post, it must not pass for that post.
   const post = { to: ann, from: 'x:far.test', msgId: 'late' };
@@ -133,4 +146,30 @@ test('notices for a user who does not exist are answered as ever, and leave noth
   await home.routeConvPurge(nobody, ann, ['m'], []);
   await home.routeDmRetention(nobody, ann, { ttl: '1d', owner: ann, at: START });
   assert.deepEqual(rows(), [0, 0, 0, 0]);
+});
+
+test('a blocked stranger comes to nobody by an invitation in the name of a friend', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  const evil = await startHomeserver(t, network, 'evil.test');
+  const [ann, dan] = [home.user('ann'), home.user('dan')];
+  const eve = evil.user('eve');
+  home.store.addPeer(ann, dan);
+  const invited = async (by: string | undefined, more: object = {}) => {
+    const room = { id: '!room:evil.test', owner: eve, members: [eve, ann, dan], ...more };
+    await evil.postSigned('home.test', 'invite', { userId: ann, by, room });
+    return home.store.drainInvites(ann).length;
+  };
+  for (const groups of ['all', 'contacts'] as const) {
+    home.store.putPrivacy(ann, { groups, blocked: [eve] });
+    for (const by of [eve, dan, 'invented:evil.test', undefined])
+      assert.equal(await invited(by), 0, `${groups} ${by}`);
+  }
+
+  const room = evil.store.createRoom(
+    makeRoom({ type: 'group', creator: eve, domain: 'evil.test', gk: true, now: START }),
+  );
+  evil.store.saveRoom({ ...room, members: [eve, dan] });
+  await home.rooms.clientRoomOp('invite', dan, { roomId: room.id, userId: ann });
+  await until(() => home.store.drainInvites(ann).length === 1);
 });

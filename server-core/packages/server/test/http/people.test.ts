@@ -243,3 +243,20 @@ test('a profile shows what its user allows, and little of those who are gone', a
   assert.deepEqual(await profileOf('r:up.test'), { displayName: 'R' });
   assert.equal((await get('profile?userId=r:down.test')).status, 500);
 });
+
+test('what an account stores has a bound by its purpose', async () => {
+  const { userId, token } = server.user('heavy');
+  const heavy = 'x'.repeat(65 * 1024);
+  for (const [path, body, status] of [
+    ['profile', { bio: heavy }, 413],
+    ['profile', { avatar: { data: heavy, mime: heavy } }, 413],
+    ['profile', { avatar: { data: heavy, mime: 'image/png' }, bio: 'short' }, 200],
+    ['devices/publish', { deviceId: 'd', bundle: { ik: heavy } }, 413],
+    ['devices/publish', { deviceId: 'd'.repeat(129), bundle: { ik: 1 } }, 400],
+    ['devices/publish', { deviceId: 'd', bundle: { ik: 1 } }, 200],
+  ] as const) {
+    const reply = await server.request('POST', path, { token, body });
+    assert.equal(reply.status, status, `${path} ${Object.keys(body)}`);
+  }
+  assert.equal(server.store.getProfile(userId)?.bio, 'short');
+});

@@ -1,5 +1,6 @@
 /** Deletions and purges that other homeservers ask for; each acts only for its own users. */
 import { asText, textsOf } from '@tarvesk/wire';
+import { isShortId } from '../../delivery/routing-fields.ts';
 import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
 import { isValidRetention } from '../../retention.ts';
 import type { Services } from '../../services.ts';
@@ -11,6 +12,7 @@ export type DestructiveNeeds = Pick<
 >;
 
 const WRONG_SERVER = refuse(400, 'Не тот сервер');
+const WRONG_ID = refuse(400, 'Неверный msgId');
 const UNCONFIRMED = refuse(403, 'Операция не подтверждена сервером отправителя');
 
 export function destructiveRoutes(services: DestructiveNeeds): Route[] {
@@ -57,6 +59,7 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
   const deletion = fedPost('delete', async (request) => {
     const { to, msgId, roomId } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
+    if (!isShortId(msgId)) return WRONG_ID;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     // Confirmed by asking back: the server that was asked is the one that speaks.
     const server = request.fedOrigin ?? String(request.req.headers['x-tarvesk-origin']).trim().toLowerCase();
@@ -66,6 +69,7 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
 
   const deleteRequest = fedPost('delete-request', async (request) => {
     const { msgId, from, to } = await request.body();
+    if (!isShortId(msgId)) return WRONG_ID;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     const [id, author, peer] = [asText(msgId), String(from), asText(to)];
     const outcome = services.notices.performDelete(id, author);

@@ -1,6 +1,7 @@
 /** What remains of ended accounts, the duties of digital-legacy trustees, and the scans of the account clocks. */
 
 import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
+import { readWithin } from '../database/limits.ts';
 import { DELETION_DUE, DUTY_DOMAIN, LEGACY } from '../database/record-fields.ts';
 
 /** Stays for good after an account was deleted or became a memorial. */
@@ -17,6 +18,9 @@ export interface Tombstone {
 }
 
 type Duty = Record<string, unknown> & { owner: string; at: number };
+
+/** Older versions took in far more than a user's devices can read. */
+const DUTIES_BYTES = 1024 * 1024;
 
 export const afterlifeOps = (core: StoreCore) => {
   const userIds = (sql: string, ...values: number[]): string[] =>
@@ -80,15 +84,17 @@ export const afterlifeOps = (core: StoreCore) => {
     countDutiesFrom: (domain: string): number =>
       num(core._p(`SELECT count(*) AS n FROM legacy_duties WHERE (${DUTY_DOMAIN}) = ?`).get(domain)?.n),
 
-    /** What owners elsewhere entrusted to this user, newest first. */
+    countDutiesOf: (userId: string): number =>
+      num(core._p('SELECT count(*) AS n FROM legacy_duties WHERE userId = ?').get(userId)?.n),
+
+    /** What owners entrusted to this user, newest first. */
     listDuties: (userId: string): Duty[] =>
-      core
-        ._p('SELECT owner, data, at FROM legacy_duties WHERE userId = ? ORDER BY at DESC, rowid DESC')
-        .all(userId)
-        .map((row) => ({
-          ...readJson<object>(row.data, {}),
-          owner: String(row.owner),
-          at: num(row.at),
-        })),
+      readWithin(
+        core._p('SELECT owner, data, at FROM legacy_duties WHERE userId = ? ORDER BY at DESC, rowid DESC'),
+        [userId],
+        DUTIES_BYTES,
+        ({ data }) => String(data).length,
+        (row) => ({ ...readJson<object>(row.data, {}), owner: String(row.owner), at: num(row.at) }),
+      ),
   };
 };

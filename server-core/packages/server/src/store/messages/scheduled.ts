@@ -2,7 +2,7 @@
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import { num, readList, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
-import { BOUND } from '../database/limits.ts';
+import { PAGE_BYTES, readWithin } from '../database/limits.ts';
 import { sweep } from '../database/sweep.ts';
 
 export interface ScheduledSend {
@@ -119,20 +119,18 @@ export function scheduledOps(core: StoreCore) {
      * really go out now, so that the others fill no place. A try that ended halfway is due again.
      */
     dueScheduled(now = core.now(), limit = 200, over: readonly PeerWait[] | null = null): ScheduledSend[] {
-      const rows = over
-        ? core
-            ._p(
-              `SELECT * FROM scheduled WHERE (mode = 'time' AND at <= ?)
-                 OR (mode = '${SENDING}' AND lastTry < ?)
-                 OR (mode = 'online' AND (at <= ? OR userId || ' ' || peer IN (SELECT value FROM json_each(?)))) ORDER BY at LIMIT ${BOUND}`,
-            )
-            .all(now, now, now, JSON.stringify(over.map(({ userId, peer }) => `${userId} ${peer}`)), limit)
-        : core
-            ._p(
-              `SELECT * FROM scheduled WHERE (mode = 'time' AND at <= ?) OR mode = 'online' ORDER BY at LIMIT ${BOUND}`,
-            )
-            .all(now, limit);
-      return rows.map(toScheduled);
+      const waits = JSON.stringify(over?.map(({ userId, peer }) => `${userId} ${peer}`));
+      const due = over
+        ? `(mode = 'time' AND at <= ?1) OR (mode = '${SENDING}' AND lastTry < ?1)
+             OR (mode = 'online' AND (at <= ?1 OR userId || ' ' || peer IN (SELECT value FROM json_each(?3))))`
+        : "(mode = 'time' AND at <= ?1) OR mode = 'online'";
+      return readWithin(
+        core._p(`SELECT * FROM scheduled WHERE ${due} ORDER BY at LIMIT ?2 + 0`),
+        over ? [now, limit, waits] : [now, limit],
+        PAGE_BYTES,
+        ({ envelopes }) => String(envelopes).length,
+        toScheduled,
+      );
     },
 
     /** Who waits for whose coming online. */
@@ -144,6 +142,16 @@ export function scheduledOps(core: StoreCore) {
 
     countScheduled: (userId: string): number =>
       num(core._p('SELECT count(*) AS n FROM scheduled WHERE userId = ?').get(userId)?.n),
+
+    /** What all of them weigh together. */
+    scheduledBytes: (userId: string): number =>
+      num(
+        core
+          ._p(
+            'SELECT sum(octet_length(envelopes) + octet_length(selfBlob)) AS n FROM scheduled WHERE userId = ?',
+          )
+          .get(userId)?.n,
+      ),
 
     /** Begins a try; false when the record is gone. From now on nobody can cancel it. */
     bumpScheduled: (id: string): boolean =>

@@ -1,0 +1,20 @@
+/** What an account stores for its devices and its friends weighs no more than its purpose needs. */
+import { AppError } from '@tarvesk/platform';
+
+const KB = 1024;
+
+/** In characters of JSON. */
+export const MAX_WEIGHT = {
+  /** The keys of one device, or of the account: others fetch them before they write. */
+  bundle: 64 * KB,
+  /** All texts of a profile together; the picture has its own bound. */
+  profile: 64 * KB,
+  /** What only the user's own devices read, sealed: keys and settings. */
+  ownCopy: 4 * KB * KB,
+} as const;
+
+export function assertWeight(value: unknown, purpose: keyof typeof MAX_WEIGHT): void {
+  const max = MAX_WEIGHT[purpose];
+  const weight = typeof value === 'string' ? value.length : (JSON.stringify(value)?.length ?? 0);
+  if (weight > max) throw new AppError(`Слишком много данных: не больше ${max / KB} КБ`, { status: 413 });
+}

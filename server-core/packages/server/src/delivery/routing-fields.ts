@@ -1,0 +1,20 @@
+/**
+ * The fields by which an envelope finds its way, and by which its copies are found again. They stand in indexes and in
+ * notices, so they are short.
+ */
+import { AppError } from '@tarvesk/platform';
+import { asText, type Fields } from '@tarvesk/wire';
+
+const ROUTING_FIELDS = ['from', 'msgId', 'toDevice', 'roomId', 'kind', 'sp'];
+const MAX_FIELD = 512;
+const MAX_MSG_ID = 256;
+
+/** Also true without an id. */
+export const isShortId = (msgId: unknown): boolean => asText(msgId).length <= MAX_MSG_ID;
+
+export function assertRoutable(envelope: Fields): void {
+  const isUsable = (value: unknown) =>
+    value == null || (typeof value === 'string' && value.length <= MAX_FIELD);
+  if (ROUTING_FIELDS.every((name) => isUsable(envelope[name])) && isShortId(envelope.msgId)) return;
+  throw new AppError('Неверный конверт', { status: 400 });
+}
