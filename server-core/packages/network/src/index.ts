@@ -3,6 +3,7 @@ export * from './blob.ts';
 export * from './bootstrap.ts';
 export * from './bootstrap-bundle.ts';
 export * from './bootstrap-channels.ts';
+export * from './drive-address.ts';
 export * from './drive-owner.ts';
 export * from './endpoint.ts';
 export * from './group-record.ts';

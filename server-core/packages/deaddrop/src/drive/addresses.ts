@@ -1,26 +1,6 @@
-/** Addresses of drives: masked where everybody reads them, and what they say about where a drive stands. */
+/** What the address of a drive says about where it stands. */
 import { isIP } from 'node:net';
-
-const LOOPBACK = /^(?:127\.\d+\.\d+\.\d+|\[?::1\]?)(:\d+)?$/;
-const IPV4 = /^\d{1,3}((?:\.\d{1,3}){3}(?::\d+)?)$/;
-const IPV6 = /^(\[?)[0-9a-f]{1,4}(:[0-9a-f:]*\]?(?::\d+)?)$/i;
-
-export const withoutMapping = (address: string): string => address.replace(/^::ffff:/i, '');
-
-/** For the public health document: enough to tell one's own drives apart, too little to find anybody's. */
-export function maskAddr(address: unknown): string {
-  const text = withoutMapping(
-    String(address ?? '')
-      .replace(/^\w+:\/\//, '')
-      .replace(/\/.*$/s, ''),
-  );
-  const loopback = LOOPBACK.exec(text);
-  if (loopback) return `localhost${loopback[1] ?? ''}`;
-  const ipv4 = IPV4.exec(text);
-  if (ipv4) return `XX${ipv4[1]}`;
-  const ipv6 = text.split(':').length > 2 ? IPV6.exec(text) : null;
-  return ipv6 ? `${ipv6[1]}XX${ipv6[2]}` : text;
-}
+import { withoutMapping } from '@tarvesk/network';
 
 const groupsOf = (ipv6: string): string[] => ipv6.split(':').filter(Boolean).slice(0, 3);
 

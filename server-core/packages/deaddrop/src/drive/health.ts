@@ -1,7 +1,8 @@
 /** What this node tells everybody of the chunks that it answers for: without accounts or full addresses. */
 import { nextTurn } from '@tarvesk/crypto/next-turn';
+import { maskAddr } from '@tarvesk/network';
 import { within } from '@tarvesk/platform';
-import { driveZone, maskAddr } from './addresses.ts';
+import { driveZone } from './addresses.ts';
 import type { CatalogRecord } from './catalog.ts';
 import type { Healer } from './healer.ts';
 import type { HubState } from './state.ts';

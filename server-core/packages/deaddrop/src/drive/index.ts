@@ -1,5 +1,4 @@
-export { ownerHash } from '@tarvesk/network';
-export { maskAddr } from './addresses.ts';
+export { maskAddr, ownerHash } from '@tarvesk/network';
 export type { DriveHealthDocument } from './health.ts';
 export { DriveHub, type DriveHubOptions } from './hub.ts';
 export { DRIVE_WS_PATH, type DriveAccess, drivePart } from './routes.ts';

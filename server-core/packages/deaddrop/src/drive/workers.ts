@@ -2,11 +2,10 @@
 import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
 import type { Duplex } from 'node:stream';
-import { isSignedText, ownerHash } from '@tarvesk/network';
+import { isSignedText, ownerHash, withoutMapping } from '@tarvesk/network';
 import { every, type PeriodicJob } from '@tarvesk/platform';
 import { createClientIp } from '@tarvesk/service';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { withoutMapping } from './addresses.ts';
 import { MAX_FRAME_BYTES, type Timing } from './constants.ts';
 import type { DriveClock } from './drive-clock.ts';
 import { isDriveId, type Log, sizeOf, textOf } from './types.ts';

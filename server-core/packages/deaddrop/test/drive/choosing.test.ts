@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { ownerHash } from '@tarvesk/network';
-import { driveZone, ipZone, maskAddr, networkPart } from '../../src/drive/addresses.ts';
+import { maskAddr, ownerHash } from '@tarvesk/network';
+import { driveZone, ipZone, networkPart } from '../../src/drive/addresses.ts';
 import { readSettings, TIMING } from '../../src/drive/constants.ts';
 import { DriveClock } from '../../src/drive/drive-clock.ts';
 import { type FleetView, planChunk } from '../../src/drive/heal-plan.ts';

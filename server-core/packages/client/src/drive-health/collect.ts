@@ -1,0 +1,93 @@
+/** Asks the drive's nodes how they are. One that is silent keeps what it said last, marked as old. */
+import { maskAddr } from '@tarvesk/network';
+import { type Fields, isFields } from '@tarvesk/wire';
+import { timeoutSignal } from '../update-hosts/timeout-signal.ts';
+
+export interface NodeHealthRecord {
+  /** The address that was asked; homeservers don't pass it on. */
+  readonly url?: string;
+  readonly addr: string;
+  readonly up: boolean;
+  /** The node's own document; its last one when the node is silent. */
+  readonly data: Fields | null;
+  /** Empty, "old" for a node that tells nothing, "http …", "bad", "timeout" or "down". */
+  readonly err: string;
+  readonly at: number;
+  /** 0: never. */
+  readonly lastOk: number;
+  readonly firstSeen: number;
+  readonly stale?: true;
+}
+
+export interface CollectOptions {
+  readonly fetchImpl?: (url: string, options?: RequestInit) => Promise<Response>;
+  readonly timeoutMs?: number;
+  /** The result before this one. */
+  readonly prev?: ReadonlyMap<string, NodeHealthRecord>;
+}
+
+/** Storage programs know their node by the address of its WebSocket. */
+const baseOf = (address: unknown): string =>
+  String(address ?? '')
+    .trim()
+    .replace(/^ws(s?):\/\//i, 'http$1://')
+    .replace(/\/drive\/v1\/*$/, '')
+    .replace(/\/+$/, '');
+
+function failureOf(error: unknown): 'timeout' | 'down' {
+  const { name, code } = Object(error) as { name?: unknown; code?: unknown };
+  return [name, code].some((word) => /timeout|abort/i.test(String(word))) ? 'timeout' : 'down';
+}
+
+type Answer = Pick<NodeHealthRecord, 'data' | 'err'>;
+
+async function ask(base: string, { fetchImpl = fetch, timeoutMs = 6000 }: CollectOptions): Promise<Answer> {
+  const refused = (err: string): Answer => ({ data: null, err });
+  try {
+    const signal = timeoutSignal(timeoutMs);
+    const response = await fetchImpl(`${base}/drive/health`, signal ? { signal } : {});
+    if (!response.ok) {
+      response.body?.cancel().catch(() => {});
+      return refused(response.status === 404 ? 'old' : `http ${response.status}`);
+    }
+    const text = await response.text();
+    return readDocument(text) ?? refused('bad');
+  } catch (error) {
+    return refused(failureOf(error));
+  }
+}
+
+function readDocument(text: string): Answer | null {
+  try {
+    const data: unknown = JSON.parse(text);
+    return isFields(data) && data.ok === true && isFields(data.chunks) ? { data, err: '' } : null;
+  } catch {
+    return null;
+  }
+}
+
+export async function collectDriveHealth(
+  bases: readonly unknown[],
+  options: CollectOptions = {},
+): Promise<Map<string, NodeHealthRecord>> {
+  const records = new Map<string, NodeHealthRecord>();
+  const poll = async (url: string): Promise<void> => {
+    const before = options.prev?.get(url);
+    const { data, err } = await ask(url, options);
+    const at = Date.now();
+    const last = data ? null : (before?.data ?? null);
+    records.set(url, {
+      url,
+      addr: maskAddr(url),
+      up: data !== null,
+      data: data ?? last,
+      err,
+      at,
+      lastOk: data ? at : (last && before && (before.lastOk || before.at)) || 0,
+      firstSeen: before?.firstSeen ?? at,
+      ...(last && { stale: true as const }),
+    });
+  };
+  await Promise.all([...new Set(bases.map(baseOf))].filter(Boolean).map(poll));
+  return records;
+}

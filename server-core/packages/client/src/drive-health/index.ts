@@ -1,0 +1,17 @@
+/** The state of the distributed drive as clients, homeservers and storage programs show it. Loads nothing of a client. */
+export { maskAddr, ownerHash } from '@tarvesk/network';
+export { type CollectOptions, collectDriveHealth, type NodeHealthRecord } from './collect.ts';
+export {
+  cmpVer,
+  type DriveHealthSummary,
+  type HealthIssue,
+  type SummaryOptions,
+  summarizeDriveHealth,
+} from './summary.ts';
+export {
+  issueText,
+  LEVEL_TEXT,
+  type LocalizedSummary,
+  localizeSummary,
+  STATE_TEXT,
+} from './texts.ts';
