@@ -1,6 +1,7 @@
 /** Operations on groups and channels: those that live here run here, the others on their home servers. */
 import { asText, type Fields } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
+import { splitJoin } from '../rooms/index.ts';
 import { createRoomCatalogue } from './catalogue.ts';
 import { type RoomOpNeeds, refuse } from './context.ts';
 import { createDiagnostics } from './diagnostics.ts';
@@ -80,7 +81,9 @@ export function createRoomOps(outside: Needs): RoomDispatcher {
       if (hasObject(params)) return NOT_PLAIN;
       if (isRoomLocal(params.roomId)) return roomOp(op, me, params);
       if (isUnwanted(op, me, params)) return NOT_INVITABLE;
-      return federateRoomOp(asText(params.roomId), { ...params, op, me });
+      const roomId = asText(params.roomId);
+      if (op === 'invite') gate.noteInvitation(me, asText(params.userId), splitJoin(roomId).roomId);
+      return federateRoomOp(roomId, { ...params, op, me });
     },
     changeProfile: (me, params) => dispatch.perform(profile, 'profile', me, params),
     diagnose: createDiagnostics(needs),

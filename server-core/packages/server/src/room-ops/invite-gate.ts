@@ -1,22 +1,39 @@
 /** Whom a user lets add him to groups. */
+import { BoundedMap } from '@tarvesk/basics';
 import type { Store } from '../store/index.ts';
 
+/** A room's home sends the invitation on as soon as it can reach us, as we have just reached it. */
+const HANDED_ON_MS = 24 * 3_600_000;
+const MAX_HANDED_ON = 100_000;
+
 export interface InviteGate {
-  /** Only users of this server have choices here; anybody else may be invited. */
-  mayInvite(inviter: string, invitee: string): boolean;
+  /** Only users of this server have choices here; anybody else may be invited. Null: nobody knows who invites. */
+  mayInvite(inviter: string | null, invitee: string): boolean;
+  /** A user of this server invites somebody into a room of another one. */
+  noteInvitation(inviter: string, invitee: string, roomId: string): void;
+  /** Whether that happened: another server may claim anything. */
+  hasInvited(inviter: string, invitee: string, roomId: string): boolean;
 }
 
-export const createInviteGate = ({ store }: { store: Pick<Store, 'getPrivacy' | 'isPeer'> }): InviteGate => ({
-  mayInvite(inviter, invitee) {
-    const choices = inviter === invitee ? null : store.getPrivacy(invitee);
-    if (!choices) return true;
-    const names = (list: unknown) => Array.isArray(list) && list.includes(inviter);
-    if (names(choices.blocked)) return false;
-    const { groups = 'all' } = choices;
-    return (
-      groups === 'all' ||
-      names(choices.groupsAllow) ||
-      (groups === 'contacts' && store.isPeer(invitee, inviter))
-    );
-  },
-});
+interface GateNeeds {
+  store: Pick<Store, 'getPrivacy' | 'isPeer'>;
+  now: () => number;
+}
+
+export function createInviteGate({ store, now }: GateNeeds): InviteGate {
+  const handedOn = new BoundedMap<string, true>({ max: MAX_HANDED_ON, ttlMs: HANDED_ON_MS, now });
+  return {
+    mayInvite(inviter, invitee) {
+      const choices = inviter === invitee ? null : store.getPrivacy(invitee);
+      if (!choices) return true;
+      const names = (list: unknown) => Array.isArray(list) && list.includes(inviter);
+      if (names(choices.blocked)) return false;
+      const { groups = 'all' } = choices;
+      if (groups === 'all') return true;
+      if (inviter === null) return false;
+      return names(choices.groupsAllow) || (groups === 'contacts' && store.isPeer(invitee, inviter));
+    },
+    noteInvitation: (...invitation) => void handedOn.set(invitation.join(' '), true),
+    hasInvited: (...invitation) => handedOn.has(invitation.join(' ')),
+  };
+}
