@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { fieldsOf } from '@tarvesk/wire';
 import { createOAuth } from '../src/oauth/index.ts';
 import { loadKeys } from '../src/oauth/keys.ts';
 import { redirectOk } from '../src/oauth/return-address.ts';
@@ -239,7 +240,19 @@ test('another homeserver answers for its own users only, and in time', async (t)
 });
 
 test('the home server takes requests from the provider that they name, within limits', async (t) => {
-  const { post, request, anna, store, clock } = await provider(t, { cfg: { oauthProvider: false } });
+  let origin = PEER;
+  const { post, request, anna, store, clock } = await provider(t, {
+    cfg: { oauthProvider: false },
+    replace: {
+      federation: {
+        fedGate: async (_request, _path, _url, readBody) => ({
+          ok: true,
+          origin,
+          body: fieldsOf(await readBody()),
+        }),
+      },
+    },
+  });
   const login = (changes: Fields = {}) =>
     post(`${FEDERATION}oauth-login-request`, {
       provider: PEER,
@@ -274,6 +287,9 @@ test('the home server takes requests from the provider that they name, within li
 
   for (let n = 2; n <= 10; n++) await login();
   assert.equal((await login()).body.error, 'Слишком много запросов входа — подождите минуту');
+  origin = 'other.test';
+  assert.equal((await login({ provider: origin })).status, 200, 'another provider is counted for itself');
+  origin = PEER;
   for (let n = 0; n < 60; n++) await login({ user: 'nobody:here.test' });
   assert.equal((await login({ user: 'nobody:here.test' })).status, 429);
   assert.equal((await request('GET', '/oauth/jwks')).status, 404);

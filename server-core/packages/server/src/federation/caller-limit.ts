@@ -1,4 +1,5 @@
 /** Keeps one caller from taking all the searches for other servers that requests without a login may cause. */
+import { addressBlock } from '@tarvesk/platform';
 
 const MAX_FOR_CALLER = 10;
 const MAX_IN_ALL = 200;
@@ -6,15 +7,11 @@ const MAX_IN_ALL = 200;
 /** Gives null, and does nothing, while too much of the caller's work still runs. */
 export type CallerLimit = <T>(caller: string, work: () => Promise<T>) => Promise<T | null>;
 
-/** Whoever has one IPv6 address has all those that begin with the same four groups. */
-const networkOf = (address: string): string =>
-  address.includes(':') ? address.split(':').slice(0, 4).join(':') : address;
-
 export function createCallerLimit(): CallerLimit {
   const running = new Map<string, number>();
   let inAll = 0;
   return async (caller, work) => {
-    const network = networkOf(caller);
+    const network = addressBlock(caller);
     const own = running.get(network) ?? 0;
     if (own >= MAX_FOR_CALLER || inAll >= MAX_IN_ALL) return null;
     running.set(network, own + 1);

@@ -1,4 +1,5 @@
 /** A site sends its visitor here to sign in. */
+import { addressBlock } from '@tarvesk/platform';
 import type { RouteRequest, WRITTEN } from '../http/route.ts';
 import { OAUTH_REQ_TTL } from './login-events.ts';
 import { LOGIN_TITLE, loginPage } from './login-page.ts';
@@ -55,7 +56,7 @@ export function createAuthorize({ tables, rules, providerDomain, limited, now }:
       const [error, description] = refused;
       return redirect(res, redirectWith(address, { error, error_description: description, state }));
     }
-    if (limited(`visit:${rules.clientIp(req)}`, VISITS_A_MINUTE)) {
+    if (limited(`visit:${addressBlock(rules.clientIp(req))}`, VISITS_A_MINUTE)) {
       return errorPage(res, 'Слишком много попыток — подождите минуту', 429);
     }
 

@@ -101,8 +101,11 @@ export function createHome(needs: HomeNeeds) {
       if (store.getPrivacy(user)?.oauthLogin === false) {
         throw new AppError('Пользователь запретил вход на сайты через Тарвеск', { status: 403 });
       }
-      if (limited(`pend:${user}`, REQUESTS_FOR_USER)) throw new AppError(TOO_MANY_LOGINS, { status: 403 });
       const request = readEvent(event);
+      // For each provider, so that an invented one uses up nothing of the real one's.
+      if (limited(`pend:${request.provider}|${user}`, REQUESTS_FOR_USER)) {
+        throw new AppError(TOO_MANY_LOGINS, { status: 403 });
+      }
       pending.put(pendingKey(request.provider, request.reqId), request, user);
       notifyLogin(user, { type: 'oauth-login', ...request });
     },

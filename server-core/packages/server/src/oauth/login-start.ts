@@ -1,7 +1,7 @@
 /** Asks the user's devices to confirm a login, through the user's home server or straight from the page's QR code. */
 import { randomInt } from 'node:crypto';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { AppError, isSuccess } from '@tarvesk/platform';
+import { AppError, addressBlock, isSuccess } from '@tarvesk/platform';
 import { asText, FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
 import { ANSWER_MS, type LoginRequestEvent } from './login-events.ts';
 import type { OAuthNeeds } from './needs.ts';
@@ -85,7 +85,10 @@ export function createLoginStart(needs: StartNeeds) {
       if (request.status !== 'new') throw new AppError('Запрос уже отправлен', { status: 409 });
       const user = userIdOf(typed);
       if (!ADDRESS.test(user)) throw new AppError('Введите адрес в Тарвеске: имя:сервер', { status: 400 });
-      if (limited(`ip:${clientAddress}`, STARTS_FROM_ADDRESS) || limited(`u:${user}`, STARTS_FOR_USER)) {
+      if (
+        limited(`ip:${addressBlock(clientAddress)}`, STARTS_FROM_ADDRESS) ||
+        limited(`u:${user}`, STARTS_FOR_USER)
+      ) {
         throw new AppError('Слишком много попыток — подождите минуту', { status: 429 });
       }
 

@@ -287,3 +287,13 @@ test('what belongs to an account needs its token', async () => {
     assert.deepEqual(await post(path, {}), { status: 401, body: { error: 'Нужен токен' } }, path);
   }
 });
+
+test('whoever has an IPv6 network has no more guesses than an address', async () => {
+  const guess = async (n: number, password = 'wrong-password') => {
+    const { userId } = server.user(`host${n}`);
+    const headers = { 'x-real-ip': `2001:db8:0:1::${n}` };
+    return (await server.request('POST', 'login', { headers, body: { userId, password } })).status;
+  };
+  for (let n = 1; n <= 10; n++) assert.equal(await guess(n), 401);
+  assert.equal(await guess(11, PASSWORD), 429);
+});
