@@ -28,7 +28,7 @@ test('administrators steer their server from the client, and it keeps what they 
   await root.adminDriveLabel(drive, 'attic');
   assert.deepEqual(await root.adminDriveCheck(drive), { ok: true, resolved: false });
   await assert.rejects(root.adminUpdateCheck(), /Tarvesk-Server/);
-  await assert.rejects(root.adminTierRun(), /не включено/);
+  assert.partialDeepStrictEqual(await root.adminTierRun(), { ok: true, moved: 0 });
 
   await server.kill();
   await server.start(port);

@@ -60,6 +60,14 @@ export function loadServerIdentity(path: string): ServerIdentity {
   }
 }
 
+/** As the file holds it, for a backup. */
+export const identityText = (identity: ServerIdentity): string =>
+  JSON.stringify(
+    Object.fromEntries(MEMBERS.map((member) => [member, bytesToHex(identity[member])])),
+    null,
+    2,
+  );
+
 export const publicKeys = (identity: ServerIdentity) => ({ ed: identity.edPubHex, x: identity.xPubHex });
 
 export const signStatsReport = (identity: ServerIdentity, message: string): string =>

@@ -1,7 +1,6 @@
 /** What administrators see of their server and change in it, whoever asks: the panel over HTTP or the program itself. */
 import { RETENTION_NAMES } from '../retention.ts';
 import { createAdministrators } from './administrators.ts';
-import { createBackupsView } from './backups.ts';
 import { createClusterSettings } from './cluster.ts';
 import { createDomains } from './domains.ts';
 import type { AdministrationNeeds } from './needs.ts';
@@ -24,7 +23,7 @@ export function createAdministration(needs: AdministrationNeeds) {
 
   return {
     administrators: createAdministrators(needs),
-    backups: createBackupsView(),
+    backups: needs.backups,
     clusterSettings,
     domains: createDomains(needs),
     storage,

@@ -1,12 +1,10 @@
 /** When media files move to the distributed drive, and the administrator's own drives there. */
 import { AppError } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
+import { CACHE_HOURS, COLD_DAYS, GROUP_HOURS } from '../cold-tier/index.ts';
 import type { AdministrationNeeds } from './needs.ts';
 import type { TierSettings } from './settings.ts';
 
-const COLD_DAYS = [0, 1, 3, 5, 7, 14, 30];
-const GROUP_HOURS = [1, 3, 6, 12, 24];
-const CACHE_HOURS = [1, 3, 6, 12, 24, 48];
 const MAX_DRIVES = 16;
 const DRIVE_ID = /^[0-9a-f]{64}$/;
 
@@ -25,28 +23,6 @@ const NUMBERS = {
   groupHours: [oneOf(GROUP_HOURS), 'Медиа групп → Drive: 1, 3, 6, 12 или 24 часа'],
   cacheHours: [oneOf(CACHE_HOURS), 'Кеш: 1, 3, 6, 12, 24 или 48 часов'],
 } as const;
-
-/** What a run reports, before the first. */
-const NO_RUNS = {
-  running: false,
-  lastRun: 0,
-  lastMoved: 0,
-  lastMovedBytes: 0,
-  lastError: null,
-  lastDurationMs: 0,
-  movedTotal: 0,
-  movedBytesTotal: 0,
-  errors: 0,
-  deleteQueue: 0,
-  pending: 0,
-  groupMoved: 0,
-  groupPending: 0,
-  packs: 0,
-  packedFiles: 0,
-  repacked: 0,
-  cacheDropped: 0,
-  nextRun: 0,
-};
 
 const idOf = (value: unknown): string => asText(value).trim().toLowerCase();
 const labelOf = (value: unknown): string => asText(value).trim().slice(0, 60);
@@ -79,53 +55,17 @@ function changedDrives(
   return refuse(400, 'Нужно add | remove | label');
 }
 
-/** Nothing moves files yet: the settings are kept, drives show as out of reach, and a run is refused. */
 export function createTier({
   settings,
-  storage,
+  coldTier,
   now,
-}: Pick<AdministrationNeeds, 'settings' | 'storage' | 'now'>) {
+}: Pick<AdministrationNeeds, 'settings' | 'coldTier' | 'now'>) {
   const current = (): TierSettings => settings.adminCfg.tier ?? { days: 0, minKb: 256, drives: [] };
-
-  function state() {
-    const { days, minKb, drives, groupHours = 1, cacheHours = 6 } = current();
-    const { usedBytes, count, coldBytes, coldCount, cachedCount } = storage.stats();
-    return {
-      days,
-      minKb,
-      drives: drives.length,
-      groupHours,
-      cacheHours,
-      groupHoursOpts: GROUP_HOURS,
-      cacheHoursOpts: CACHE_HOURS,
-      hotBytes: usedBytes,
-      hotCount: count - coldCount + cachedCount,
-      coldBytes,
-      coldCount,
-      cachedCount,
-      ...NO_RUNS,
-    };
-  }
-
-  const drives = () =>
-    current().drives.map((drive) => ({
-      ...drive,
-      online: false,
-      kind: null,
-      nodeId: null,
-      free: 0,
-      chunks: 0,
-      drives: 0,
-      serverBytes: 0,
-      pinned: 0,
-      have: null,
-      reportAt: 0,
-    }));
 
   return {
     choices: COLD_DAYS,
-    state,
-    drives,
+    state: coldTier.state,
+    drives: coldTier.drivesStatus,
 
     change(given: Fields) {
       const changed: Fields = {};
@@ -138,25 +78,32 @@ export function createTier({
       settings.change((draft) => {
         draft.tier = { ...current(), ...changed };
       });
-      return state();
+      return coldTier.state();
     },
 
-    run: (): never => refuse(503, 'Холодное хранилище на этом сервере не включено'),
+    run: () => coldTier.run({ force: true }),
 
-    checkDrive(value: unknown) {
-      if (!DRIVE_ID.test(idOf(value)))
+    async checkDrive(value: unknown) {
+      const id = idOf(value);
+      if (!DRIVE_ID.test(id))
         refuse(
           400,
           'ID диска — 64 шестнадцатеричных символа (строка «ID этого диска» в приложении Tarvesk-Drive)',
         );
-      return { resolved: false };
+      return coldTier.checkDrive(id);
     },
 
     changeDrives(given: unknown) {
+      const before = current().drives;
+      const drives = changedDrives(before, fieldsOf(given), now());
       settings.change((draft) => {
-        draft.tier = { ...current(), drives: changedDrives(current().drives, fieldsOf(given), now()) };
+        draft.tier = { ...current(), drives };
       });
-      return drives();
+      const isIn = (list: TierSettings['drives'], { id }: { id: string }) =>
+        list.some((drive) => drive.id === id);
+      for (const drive of before) if (!isIn(drives, drive)) coldTier.pinClear(drive.id);
+      for (const drive of drives) if (!isIn(before, drive)) coldTier.forget(drive.id);
+      return coldTier.drivesStatus();
     },
   };
 }

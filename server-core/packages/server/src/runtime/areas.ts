@@ -4,6 +4,7 @@ import { administrationArea } from '../administration/area.ts';
 import { botsArea } from '../bots/area.ts';
 import { clusterRoutes } from '../cluster/index.ts';
 import { deliveryArea } from '../delivery/area.ts';
+import { driveArea } from '../drive-directory/area.ts';
 import { federationArea } from '../federation/area.ts';
 import { accountRoutes } from '../http/accounts/index.ts';
 import { clientConfigRoutes } from '../http/documents/client-config.ts';
@@ -22,6 +23,7 @@ import { roomArea } from '../room-ops/area.ts';
 import { selfUpdateArea } from '../self-update/area.ts';
 import { conditionArea } from './condition.ts';
 import { deadDropArea } from './dead-drops.ts';
+import { keepingArea } from './drive.ts';
 import type { Area, Home } from './home.ts';
 import { standaloneArea } from './standalone.ts';
 
@@ -32,7 +34,7 @@ export const homeserverAreas = (home: Home): Area[] => [
   realtimeArea(home),
   home.calls.area,
   { routes: discoveryRoutes(home, home.identity) },
-  { routes: clientConfigRoutes(home, home.fleet, home.cluster) },
+  { routes: clientConfigRoutes(home, home.fleet, home.cluster, home.drive) },
   { routes: clusterRoutes(home.cluster) },
   { routes: udpAnnounceRoutes(home, home.fleet) },
   { routes: accountRoutes(home) },
@@ -40,6 +42,8 @@ export const homeserverAreas = (home: Home): Area[] => [
   { routes: messageRoutes(home) },
   { routes: mediaRoutes(home) },
   { routes: walletRoutes(home) },
+  driveArea(home),
+  keepingArea(home),
   roomArea(home),
   pruningArea(home),
   accountEndArea(home),

@@ -46,6 +46,7 @@ export const runHeadless = (
     name: 'homeserver',
     help: HELP,
     ownStartLine: true,
+    portSetting: 'TARVESK_PORTS или «ports» в файле настроек',
     async start() {
       assertUsableSettings();
       const overrides = headlessDefaults();

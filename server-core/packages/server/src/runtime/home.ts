@@ -11,9 +11,10 @@ import type { ClientHub } from '../realtime/client-hub.ts';
 import type { LiveSockets } from '../realtime/live.ts';
 import type { SelfUpdate } from '../self-update/area.ts';
 import type { Services } from '../services.ts';
+import type { Drive } from './drive.ts';
 
 /** Everything that stands before the ports open. Each area names what it takes of it. */
-export interface Home extends Services {
+export interface Home extends Services, Drive {
   readonly identity: ServerIdentity;
   /** For addresses that strangers name: it refuses private ones. */
   readonly http: HttpClient;

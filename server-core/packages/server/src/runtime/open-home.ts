@@ -23,6 +23,7 @@ import { Store } from '../store/index.ts';
 import { dropPrivateChannelSecrets } from './channel-secrets.ts';
 import { createComponents } from './components.ts';
 import { openDeadDrops } from './dead-drops.ts';
+import { openDrive } from './drive.ts';
 import type { Area, Home } from './home.ts';
 import { dataFolder, mediaFolders } from './settings.ts';
 
@@ -94,10 +95,15 @@ export function openHome(start: Start, opened: Area[]): Home {
   const foundations = { cfg, rules, store, storage, identity, http, version, now, log };
   const { services, ...live } = createComponents({ ...foundations, deadDrops: () => ddfed });
   ddfed = openDeadDrops({ services, identity, folder, http, take, print });
+  const drive = openDrive(
+    { services, identity, settings, ddfed, folder },
+    (stop) => void opened.push({ stop }),
+  );
   const selfUpdate = { updater: null };
   return {
     ...services,
     ...live,
+    ...drive,
     selfUpdate,
     ddfed,
     identity,

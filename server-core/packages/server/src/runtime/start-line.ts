@@ -6,7 +6,7 @@ export function startLine(cfg: Config, version: string, boundPorts: readonly num
   const registration = `${cfg.registrationEnabled ? 'ВКЛ' : 'ВЫКЛ'}${cfg.registrationInviteCode ? ' (инвайт)' : ''}`;
   return [
     `Запуск homeserver'а v${version}`,
-    `слушает порты: ${ports.join(', ') || '—'}`,
+    ...(ports.length > 0 ? [`слушает порты: ${ports.join(', ')}`] : []),
     `регистрация: ${registration}`,
     `ретеншн: ${cfg.historyRetention}`,
     ...(cfg.relayUrl ? [`relay: ${cfg.relayUrl}`] : []),

@@ -23,12 +23,15 @@ export interface MediaAccess {
   groupMediaTag(me: string, target: UploadTarget): { room?: string; rdd?: number; dm?: [string, string] };
   /** A room's later change of its drive days holds for files that are stored already. 0 for files without any. */
   groupDaysFor(meta: { room: string | null; rdd: number }): number;
-  /** Before a file is read: brings it back from the drive fleet when it is only there. */
-  hotMedia(id: string): Promise<void>;
+  /**
+   * Before a file is read: begins to bring it back from the drive fleet when it is only there. Fails when that can't be done
+   * now. `reader` names who pays for it.
+   */
+  hotMedia(id: string, reader?: string): Promise<void>;
 }
 
 interface AccessNeeds {
-  storage: Pick<StorageManager, 'has' | 'ensureLocal' | 'touch'>;
+  storage: Pick<StorageManager, 'has' | 'ensureReadable' | 'touch'>;
   rooms: RoomsOfMedia;
 }
 
@@ -54,10 +57,10 @@ export const createMediaAccess = ({ storage, rooms }: AccessNeeds): MediaAccess 
     return (room && rooms.mediaDriveDays(room)) || rdd;
   },
 
-  async hotMedia(id) {
+  async hotMedia(id, reader) {
     if (!storage.has(id)) return;
     try {
-      await storage.ensureLocal(id);
+      await storage.ensureReadable(id, reader);
     } catch (error) {
       const text = `файл на Tarvesk-Drive временно недоступен: ${errorMessage(error)}`;
       throw new AppError(text, { status: 503, cause: error });

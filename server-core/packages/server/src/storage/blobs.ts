@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { AppError, syncFolder, writeFileAtomic } from '@tarvesk/platform';
 import { blobFile, incomingFolder, isLocalEntry, type StorageCore } from './core.ts';
+import { isForeign } from './foreign.ts';
 import type { MediaIndexEntry } from './media-index.ts';
 import { deleteFile, type Space, storageFull, tooLarge } from './space.ts';
 import { isSafeId, tagOf } from './tags.ts';
@@ -14,6 +15,8 @@ export interface MediaMeta {
   room?: unknown;
   rdd?: unknown;
   dm?: unknown;
+  /** Which upload the file was. */
+  up?: string | undefined;
 }
 
 export type Blobs = ReturnType<typeof blobOps>;
@@ -30,14 +33,15 @@ export const blobOps = (core: StorageCore, space: Space) => {
     if (!isSafeId(id)) throw new AppError('Недопустимый id файла');
   }
 
-  function requireRoom(bytes: number, fullText?: string): void {
+  function requireRoom(id: string, bytes: number, fullText?: string): void {
     if (bytes > core.maxBytes) throw tooLarge();
+    if (isForeign(id)) space.requireForeignRoom(bytes);
     if (!space._evictUntilFits(bytes)) throw storageFull(fullText);
   }
 
   /** For a file that is yet to come: the disk may have less room than the limit leaves. */
-  function requireRoomAhead(bytes: number): void {
-    requireRoom(bytes);
+  function requireRoomAhead(id: string, bytes: number): void {
+    requireRoom(id, bytes);
     const { bavail, bsize } = statfsSync(space._pickPath());
     if (bytes > bavail * bsize) throw storageFull();
   }
@@ -46,7 +50,8 @@ export const blobOps = (core: StorageCore, space: Space) => {
     // The staged file is known by its time, so two versions of a blob never share one.
     const now = core.now();
     const at = core.index.get(id)?.at === now ? now + 1 : now;
-    return { path, bytes, at, mime: meta.mime ?? '', nonce: meta.nonce ?? '', ...tagOf(meta) };
+    const { mime = '', nonce = '', up } = meta;
+    return { path, bytes, at, mime, nonce, ...tagOf(meta), ...(up && { up }) };
   }
 
   /** The index names the staged file before it takes the old one's place: a restart in between finishes the step. */
@@ -92,7 +97,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
 
   function putRaw(id: string, bytes: Uint8Array, meta: MediaMeta = {}): string {
     checkId(id);
-    requireRoom(bytes.length);
+    requireRoom(id, bytes.length);
     const entry = newEntry(id, space._pickPath(), bytes.length, meta);
     writeFileAtomic(stagedFile(id, entry), bytes);
     commit(id, entry);

@@ -1,5 +1,5 @@
 /** The changes since the media index was last written whole, one line each. */
-import { closeSync, fstatSync, fsyncSync, openSync, writeFileSync } from 'node:fs';
+import { closeSync, fstatSync, fsyncSync, ftruncateSync, openSync, writeFileSync } from 'node:fs';
 import { readIfPresent } from '@tarvesk/platform';
 
 type Change<T> = [id: string, entry: T | null];
@@ -12,13 +12,29 @@ interface ChangeLog<T> {
   whole: boolean;
 }
 
-/** Durable when it returns; after a failure the log may end in half a line and must not be continued. */
+/** The disk is full, and the log is as it was before. */
+export class NothingAppended extends Error {}
+
+/** Takes back what a full disk has cut off. */
+function cutBack(log: number, length: number, error: unknown): unknown {
+  if (!(error instanceof Error && 'code' in error && error.code === 'ENOSPC')) return error;
+  ftruncateSync(log, length);
+  fsyncSync(log);
+  return new NothingAppended(error.message, { cause: error });
+}
+
+/** Durable when it returns; after any other failure the log may end in half a line and must not be continued. */
 export function appendChanges<T>(file: string, base: string, changes: readonly Change<T>[]): void {
   const log = openSync(file, 'a', 0o600);
   try {
-    const header = fstatSync(log).size === 0 ? [base] : [];
-    writeFileSync(log, [...header, ...changes].map((line) => `${JSON.stringify(line)}\n`).join(''));
-    fsyncSync(log);
+    const { size } = fstatSync(log);
+    const header = size === 0 ? [base] : [];
+    try {
+      writeFileSync(log, [...header, ...changes].map((line) => `${JSON.stringify(line)}\n`).join(''));
+      fsyncSync(log);
+    } catch (error) {
+      throw cutBack(log, size, error);
+    }
   } finally {
     closeSync(log);
   }

@@ -1,12 +1,8 @@
-/** Files that also live on the drive fleet: dropping their local copies, bringing them back, choosing the next. */
-import { renameSync } from 'node:fs';
-import { open } from 'node:fs/promises';
-import { AppError } from '@tarvesk/platform';
-import type { Blobs } from './blobs.ts';
-import { blobFile, hasFile, isLocalEntry, type StorageCore } from './core.ts';
+/** Files that also live on the drive fleet: letting their local copies go, and choosing the next ones. */
+import { blobFile, isLocalEntry, type StorageCore } from './core.ts';
 import type { ColdDescriptor, MediaIndexEntry } from './media-index.ts';
 import { createOldest } from './oldest.ts';
-import { deleteFile, type Space } from './space.ts';
+import { deleteFile } from './space.ts';
 
 interface SaveOption {
   /** False when the caller saves the index itself after several changes. */
@@ -23,6 +19,23 @@ interface DriveCandidates {
   all?: boolean;
 }
 
+interface ColdCandidates {
+  olderThanMs: number;
+  minBytes?: number;
+  limit?: number;
+}
+
+/** What became of a file on the drive fleet. */
+export interface ColdMove {
+  id: string;
+  /** As it was when the work on it began: the file may have been replaced since. */
+  entry: MediaIndexEntry;
+  /** Where it is now; none when the fleet has lost it. */
+  cold: ColdDescriptor | undefined;
+  /** The local copy goes. */
+  leaves: boolean;
+}
+
 const DAY_MS = 24 * 3_600_000;
 
 /** How long after its upload a file may stay here only. */
@@ -37,47 +50,21 @@ function driveDelayMs(entry: MediaIndexEntry, { delayMsOf, daysOf }: DriveCandid
   return Math.min(7, Math.max(1, days)) * DAY_MS;
 }
 
-export const coldOps = (core: StorageCore, space: Space, blobs: Blobs) => {
-  const fetching = new Map<MediaIndexEntry, Promise<boolean>>();
-
-  async function fetchBack(id: string, entry: MediaIndexEntry): Promise<boolean> {
-    if (!entry.cold || typeof core.cold?.fetch !== 'function') {
-      throw new AppError('файл на Tarvesk-Drive, а сборка не настроена');
-    }
-    const bytes = await core.cold.fetch(entry.cold);
-    if (bytes?.length !== entry.bytes) throw new AppError('файл с Tarvesk-Drive собрался не целиком');
-
-    // A cache that the drive tier drops again: written even when the storage stays over its limit.
-    space._evictUntilFits(bytes.length);
-    const path = space._pickPath();
-    const file = blobs.newIncomingFile(path);
-    try {
-      const target = await open(file, 'wx', 0o600);
-      try {
-        await target.writeFile(bytes);
-        await target.sync();
-      } finally {
-        await target.close();
-      }
-      // Deleted or replaced meanwhile: the fetched bytes belong to nothing.
-      if (core.index.get(id) !== entry) return isLocal(id);
-      renameSync(file, blobFile(id, { path }));
-    } finally {
-      deleteFile(file);
-    }
-    core.update(id, entry, { path, local: true, la: core.now() });
-    core.media.commitLater();
-    return true;
+export const coldOps = (core: StorageCore) => {
+  function isUnread(entry: MediaIndexEntry, { olderThanMs, minBytes = 0 }: ColdCandidates): boolean {
+    const readAt = entry.la ?? entry.at ?? 0;
+    return readAt < core.now() - olderThanMs && entry.bytes >= minBytes && isLocalEntry(entry);
   }
 
-  function isLocal(id: string): boolean {
-    const entry = core.index.get(id);
-    return entry !== undefined && isLocalEntry(entry);
+  function isDue(entry: MediaIndexEntry, options: DriveCandidates): boolean {
+    const { cacheGraceMs = DAY_MS, now = core.now(), all = false } = options;
+    const { at, cold, rdd, la = 0 } = entry;
+    if (!isLocalEntry(entry) || !(all || rdd) || (cold && la >= now - cacheGraceMs)) return false;
+    // The delay comes last: it may have to look at the file's room.
+    return at < now - driveDelayMs(entry, options);
   }
 
   return {
-    isLocal,
-
     markCold(id: string, cold: ColdDescriptor, { save = true }: SaveOption = {}): void {
       const entry = core.index.get(id);
       if (!entry) return;
@@ -95,35 +82,42 @@ export const coldOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       return true;
     },
 
-    /** True when the file is on the local disk afterwards. */
-    async ensureLocal(id: string): Promise<boolean> {
-      const entry = core.index.get(id);
-      if (!entry) return false;
-      if (hasFile(id, entry)) return true;
-
-      let running = fetching.get(entry);
-      if (!running) {
-        running = fetchBack(id, entry).finally(() => fetching.delete(entry));
-        fetching.set(entry, running);
+    /**
+     * Writes down where files are now, all of them or none, and only then deletes local copies. Gives those that were still
+     * the same files. After a failure the old state holds, but the disk may know either: see `confirmIndex`.
+     */
+    settleCold(moves: readonly ColdMove[]): ColdMove[] {
+      const settled = moves.filter(({ id, entry }) => core.index.get(id) === entry);
+      const before = settled.map(({ entry }) => ({ cold: entry.cold, local: entry.local, la: entry.la }));
+      for (const { id, entry, cold, leaves } of settled) {
+        const isNowCached = cold && !entry.cold && !leaves;
+        core.update(id, entry, {
+          cold,
+          ...(leaves && { local: false }),
+          ...(isNowCached && { la: core.now() }),
+        });
       }
-      return running;
+      try {
+        core.media.commit();
+      } catch (error) {
+        for (const [index, { id, entry }] of settled.entries()) core.update(id, entry, before[index] ?? {});
+        throw error;
+      }
+      for (const { id, entry, leaves } of settled) if (leaves) deleteFile(blobFile(id, entry));
+      return settled;
     },
 
+    /** Makes sure that the index on disk is the one in memory, or fails. */
+    confirmIndex: (): void => core.media.commit(),
+
     /** Files not read for a while, oldest access first. */
-    coldCandidates({
-      olderThanMs,
-      minBytes = 0,
-      limit = 50,
-    }: {
-      olderThanMs: number;
-      minBytes?: number;
-      limit?: number;
-    }) {
-      const before = core.now() - olderThanMs;
-      const oldest = createOldest<{ id: string; la: number; bytes: number; cold: boolean }>(limit);
+    coldCandidates(options: ColdCandidates) {
+      const oldest = createOldest<{ id: string; la: number; bytes: number; cold: boolean }>(
+        options.limit ?? 50,
+      );
       for (const [id, entry] of core.index) {
         const la = entry.la ?? entry.at ?? 0;
-        if (la >= before || entry.bytes < minBytes || !oldest.takes(la) || !isLocalEntry(entry)) continue;
+        if (!oldest.takes(la) || !isUnread(entry, options)) continue;
         oldest.add(la, { id, la, bytes: entry.bytes, cold: Boolean(entry.cold) });
       }
       return oldest.items();
@@ -131,25 +125,36 @@ export const coldOps = (core: StorageCore, space: Space, blobs: Blobs) => {
 
     /** Files whose days on this server are over, oldest upload first. */
     groupDriveCandidates(options: DriveCandidates = {}) {
-      const { limit = 200, cacheGraceMs = DAY_MS, now = core.now(), all = false } = options;
-      const oldest = createOldest<{ id: string; at: number; bytes: number; cold: boolean }>(limit);
+      const oldest = createOldest<{ id: string; at: number; bytes: number; cold: boolean }>(
+        options.limit ?? 200,
+      );
       for (const [id, entry] of core.index) {
-        const { at, bytes, cold, rdd, la = 0 } = entry;
-        if (!oldest.takes(at) || !(all || rdd) || (cold && la >= now - cacheGraceMs)) continue;
-        // The delay comes last: it may have to look at the file's room.
-        if (!isLocalEntry(entry) || at >= now - driveDelayMs(entry, options)) continue;
+        const { at, bytes, cold } = entry;
+        if (!oldest.takes(at) || !isDue(entry, options)) continue;
         oldest.add(at, { id, at, bytes, cold: Boolean(cold) });
       }
       return oldest.items();
     },
 
+    countColdCandidates: (options: ColdCandidates): number =>
+      countOf(core, (entry) => isUnread(entry, options)),
+    countDriveCandidates: (options: DriveCandidates): number =>
+      countOf(core, (entry) => isDue(entry, options)),
+
     coldStats() {
-      const cold = [...core.index.values()].filter((entry) => entry.cold);
-      return {
-        coldBytes: cold.reduce((total, { bytes }) => total + bytes, 0),
-        coldCount: cold.length,
-        cachedCount: cold.filter(isLocalEntry).length,
-      };
+      let [coldBytes, coldCount] = [0, 0];
+      for (const { cold, bytes } of core.index.values()) {
+        if (!cold) continue;
+        coldBytes += bytes;
+        coldCount++;
+      }
+      return { coldBytes, coldCount, cachedCount: core.cachedCopies };
     },
   };
 };
+
+function countOf(core: StorageCore, isOne: (entry: MediaIndexEntry) => boolean): number {
+  let count = 0;
+  for (const entry of core.index.values()) if (isOne(entry)) count++;
+  return count;
+}

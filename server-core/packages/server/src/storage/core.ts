@@ -1,7 +1,9 @@
 /** What all operations of the media storage share: the index, the folders, the limit and the hooks. */
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { ForeignFiles, isForeign } from './foreign.ts';
 import { type ColdDescriptor, MediaIndex, type MediaIndexEntry } from './media-index.ts';
+import { Removals } from './removals.ts';
 import { createTurns } from './turns.ts';
 
 export interface StorageOptions {
@@ -23,11 +25,17 @@ export class StorageCore {
   readonly index: Map<string, MediaIndexEntry>;
   /** Bytes of the local files in each folder: a pass over all of them would stop everything else. */
   readonly usage = new Map<string, number>();
+  /** The part of them that belongs to files of other homeservers. */
+  foreignBytes = 0;
+  readonly foreign = new ForeignFiles();
+  readonly removals: Removals;
   /** How many local files also live on the drive fleet. */
   cachedCopies = 0;
 
-  /** Brings a file back from the drive fleet. */
-  cold?: { fetch(descriptor: ColdDescriptor): Promise<Uint8Array | null | undefined> };
+  /** Gives one slice of a file that is on the drive fleet. `reader` names for whom. */
+  cold?: {
+    fetch(descriptor: ColdDescriptor, slice: number, reader: string): Promise<Uint8Array | null | undefined>;
+  };
   /** Told when a file that also lives on the drive fleet is removed. */
   onColdRemove?: (chunkIds: string[], descriptor: ColdDescriptor, id: string) => void;
   /** Told when a file did not fit although every cached copy was dropped. */
@@ -37,33 +45,42 @@ export class StorageCore {
     this.paths = paths?.length ? [...paths] : [DEFAULT_FOLDER];
     this.maxBytes = limitOf(maxBytes);
     this.now = now;
+    this.removals = new Removals(now);
     for (const folder of this.paths) makeFolder(folder);
     this.media = new MediaIndex(join(this.paths[0] ?? DEFAULT_FOLDER, INDEX_FILE));
     this.index = this.media.entries;
-    for (const entry of this.index.values()) this.#count(entry, 1);
+    for (const [id, entry] of this.index) {
+      this.#count(id, entry, 1);
+      this.foreign.add(id);
+    }
   }
 
-  #count(entry: MediaIndexEntry, sign: 1 | -1): void {
+  #count(id: string, entry: MediaIndexEntry, sign: 1 | -1): void {
     if (!isLocalEntry(entry)) return;
     this.usage.set(entry.path, (this.usage.get(entry.path) ?? 0) + sign * entry.bytes);
+    if (isForeign(id)) this.foreignBytes += sign * entry.bytes;
     if (entry.cold) this.cachedCopies += sign;
   }
 
   /** Puts an entry in the place of another, or of none; without one the id is forgotten. */
   replace(id: string, entry: MediaIndexEntry | undefined): void {
     const old = this.index.get(id);
-    if (old) this.#count(old, -1);
+    if (old) this.#count(id, old, -1);
     if (entry) {
       this.index.set(id, entry);
-      this.#count(entry, 1);
-    } else this.index.delete(id);
+      this.#count(id, entry, 1);
+      this.foreign.add(id);
+    } else {
+      this.index.delete(id);
+      this.foreign.delete(id);
+    }
     this.media.changed(id);
   }
 
   update(id: string, entry: MediaIndexEntry, change: Partial<MediaIndexEntry>): void {
-    this.#count(entry, -1);
+    this.#count(id, entry, -1);
     Object.assign(entry, change);
-    this.#count(entry, 1);
+    this.#count(id, entry, 1);
     this.media.changed(id);
   }
 

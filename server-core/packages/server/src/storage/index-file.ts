@@ -51,7 +51,7 @@ export async function writePaced({ entries, file, isStopped, changes, done }: Pa
   }
 
   try {
-    await runPaced(steps(), isStopped);
+    await runPaced(steps(), undefined, isStopped);
     await target.sync();
     if (isStopped()) return;
     writeLines([...changes()].map(lineOf));

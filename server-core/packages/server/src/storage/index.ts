@@ -1,10 +1,11 @@
 /** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
 import { readFileSync } from 'node:fs';
 import { every, type PeriodicJob } from '@tarvesk/platform';
+import { arrivalOps } from './arrivals.ts';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
 import { blobFile, isLocalEntry, makeFolder, StorageCore, type StorageOptions } from './core.ts';
-import { type MediaReader, openFile, readerOf } from './readers.ts';
+import { foreignId } from './foreign.ts';
 import { retentionOps } from './retention.ts';
 import { spaceOps } from './space.ts';
 import { streamOps } from './streams.ts';
@@ -12,12 +13,14 @@ import { tagOf, USER_RE } from './tags.ts';
 import { uploadOps } from './uploads.ts';
 
 export { createMediaAccess, type MediaAccess, type RoomsOfMedia } from './access.ts';
+export type { ColdMove } from './cold.ts';
 export type { StorageOptions } from './core.ts';
-export type { ColdDescriptor } from './media-index.ts';
+export { foreignId } from './foreign.ts';
+export { COLD_CHUNK, type ColdChunk, type ColdDescriptor, type MediaIndexEntry } from './media-index.ts';
 export type { MediaReader } from './readers.ts';
 export type { Incoming } from './streams.ts';
 export type { MediaTags } from './tags.ts';
-export type { Pieces } from './uploads.ts';
+export { type Pieces, serverOwner } from './uploads.ts';
 
 const EXPIRE_UPLOADS_MS = 12 * 3_600_000;
 
@@ -28,7 +31,8 @@ function storageOps(core: StorageCore) {
     ...space,
     ...uploadOps(core, space, blobs),
     ...streamOps(core, space, blobs),
-    ...coldOps(core, space, blobs),
+    ...arrivalOps(core, space, blobs),
+    ...coldOps(core),
     ...retentionOps(core, blobs),
     requireRoomAhead: blobs.requireRoomAhead,
     putRaw: blobs.putRaw,
@@ -71,14 +75,6 @@ export class StorageManager extends StorageCore {
     return found && { ciphertext: found.buffer.toString('hex'), nonce: found.nonce, mime: found.mime };
   }
 
-  /** For reading a blob of any size from any position; null when there is no local file. */
-  async openBlob(id: string): Promise<MediaReader | null> {
-    const path = this.pathOf(id);
-    const { bytes, nonce = '', mime = '' } = this.index.get(id) ?? { bytes: 0 };
-    const file = path && (await openFile(path).catch(() => null));
-    return file ? readerOf({ meta: { bytes, nonce, mime }, file, turn: this.turn }) : null;
-  }
-
   pathOf(id: string): string | null {
     const entry = this.index.get(id);
     return entry && isLocalEntry(entry) ? blobFile(id, entry) : null;
@@ -117,10 +113,31 @@ export class StorageManager extends StorageCore {
     return true;
   }
 
+  /** Deletes the file with its copies from other homeservers, and ends what is on its way under that id. */
   remove(id: string): boolean {
-    const existed = this._removeEntry(id);
-    if (existed) this.media.commitLater();
-    return existed;
+    this.removals.note(id);
+    const removed = this.copiesOf(id).filter((copy) => this._removeEntry(copy));
+    if (removed.length > 0) this.media.commitLater();
+    return removed.length > 0;
+  }
+
+  /** Every id under which the index has the file: its own, and one for each origin that it came from. */
+  copiesOf(id: string): string[] {
+    return [...(this.index.has(id) ? [id] : []), ...this.foreign.copiesOf(id)];
+  }
+
+  /**
+   * The id under which the file is read; an origin of null stands for this server. What came before copies were told apart has
+   * its bare id, and since then nobody else can write to those.
+   */
+  idOf(id: string, origin: string | null): string {
+    if (!origin) return id;
+    const foreign = foreignId(id, origin);
+    return this.index.has(id) && !this.index.has(foreign) ? id : foreign;
+  }
+
+  wasRemoved(id: string): boolean {
+    return this.removals.has(id);
   }
 
   addPath(path: string): string[] {
@@ -141,6 +158,11 @@ export class StorageManager extends StorageCore {
       perPath: Object.fromEntries(this.bytesPerFolder()),
       ...this.coldStats(),
     };
+  }
+
+  /** The index as it is now, for a backup. */
+  copyIndex(target: string): Promise<void> {
+    return this.media.copyTo(target);
   }
 
   /** Writes what is still held back; harmless to call twice. */

@@ -4,14 +4,18 @@ import { copyFileSync, existsSync, linkSync, readdirSync, renameSync, rmSync } f
 import { basename, dirname, join } from 'node:path';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
-import { appendChanges, applyChanges, readChanges } from './change-log.ts';
+import { appendChanges, applyChanges, NothingAppended, readChanges } from './change-log.ts';
 import { toText, writePaced } from './index-file.ts';
 import type { MediaTags } from './tags.ts';
 
-interface ColdChunk {
+export interface ColdChunk {
   id: string;
+  /** The nonce under which it was sealed. */
   n: string;
 }
+
+/** Bytes of a file in each of its chunks; the last one holds the rest. */
+export const COLD_CHUNK = 2 * 1024 * 1024;
 
 /** Where a file lives on the drive fleet: in chunks of its own, or inside a pack of small files. */
 export type ColdDescriptor = {
@@ -39,6 +43,8 @@ export interface MediaIndexEntry extends MediaTags {
   local?: boolean;
   /** Forwarded or saved elsewhere: its direct chat's auto-delete spares it. */
   keep?: boolean;
+  /** Which upload became this file. */
+  up?: string;
 }
 
 type Entries = Map<string, MediaIndexEntry>;
@@ -46,6 +52,7 @@ type Entries = Map<string, MediaIndexEntry>;
 const SAVE_DELAY_MS = 20_000;
 /** A rewrite takes long with many entries, and costs as much writing: it waits so long for each of them. */
 const REWRITE_MS_EACH = 1;
+const COPY_TRIES = 5;
 
 const hashOf = (text: string): string => hash('sha256', text);
 
@@ -125,7 +132,13 @@ export class MediaIndex {
     }
     const base = this.#base;
     this.#base = undefined;
-    appendChanges(this.#log, base, this.#valuesOf(this.#changed));
+    try {
+      appendChanges(this.#log, base, this.#valuesOf(this.#changed));
+    } catch (error) {
+      // On a full disk there would be no room for the whole file either.
+      if (error instanceof NothingAppended) this.#base = base;
+      throw error;
+    }
     this.#base = base;
     this.#changed.clear();
     this.#rewriteLater();
@@ -177,19 +190,40 @@ export class MediaIndex {
 
   /** The whole file anew, in steps that hold up nobody. Changes meanwhile go to the log as always. */
   async rewrite(): Promise<void> {
+    try {
+      await this.#rewriteNow();
+    } catch {
+      // The old file and its log hold everything.
+    }
+  }
+
+  /** A copy of the whole index as it is now, without a log beside it; or fails. */
+  async copyTo(target: string): Promise<void> {
+    for (let tries = 0; tries < COPY_TRIES; tries++) {
+      if (await this.#rewriteNow(() => linkOrCopy(this.file, target))) return;
+    }
+    throw new Error('индекс файлов всё время меняется');
+  }
+
+  /** False when another save has come between; `done` runs in the turn in which the file is whole. */
+  async #rewriteNow(done = () => {}): Promise<boolean> {
     const since = new Set<string>();
     this.#sinceRewrite = since;
     const temporary = `${this.file}.${randomHex(6)}.tmp`;
+    let isDone = false;
     try {
       await writePaced({
         entries: this.entries,
         file: temporary,
         isStopped: () => this.#sinceRewrite !== since,
         changes: () => this.#valuesOf(since),
-        done: (hash) => this.#replaceFile(hash, () => renameSync(temporary, this.file)),
+        done: (hash) => {
+          this.#replaceFile(hash, () => renameSync(temporary, this.file));
+          done();
+          isDone = true;
+        },
       });
-    } catch {
-      // The old file and its log hold everything.
+      return isDone;
     } finally {
       rmSync(temporary, { force: true });
       this.#rewrite = undefined;
@@ -213,13 +247,18 @@ export class MediaIndex {
 
   #keepPrevious(): void {
     if (!existsSync(this.file)) return;
-    rmSync(this.#previous, { force: true });
-    try {
-      linkSync(this.file, this.#previous);
-    } catch {
-      // Not every file system has links.
-      copyFileSync(this.file, this.#previous);
-    }
+    linkOrCopy(this.file, this.#previous);
+  }
+}
+
+/** For a file that is replaced and never changed. */
+function linkOrCopy(file: string, target: string): void {
+  rmSync(target, { force: true });
+  try {
+    linkSync(file, target);
+  } catch {
+    // Not every file system has links, and none reaches another disk.
+    copyFileSync(file, target);
   }
 }
 

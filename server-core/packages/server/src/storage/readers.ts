@@ -48,7 +48,7 @@ interface ReaderOptions {
   readonly meta: Pick<MediaReader, 'bytes' | 'nonce' | 'mime'>;
   readonly file: FileHandle;
   readonly turn: Turns;
-  readonly growth?: Growth;
+  readonly growth?: Pick<Growth, 'beyond'>;
 }
 
 export function readerOf({ meta, file, turn, growth }: ReaderOptions): MediaReader {

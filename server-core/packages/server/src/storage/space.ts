@@ -12,6 +12,9 @@ export const storageFull = (text = STORAGE_FULL): AppError =>
 export const tooLarge = (): AppError =>
   new AppError('Файл больше общего лимита хранилища', { status: 413, code: 'file-too-large' });
 
+/** Deleted while it was on its way. */
+export const removed = (): AppError => new AppError('Файл удалён', { status: 410, code: 'removed' });
+
 /** A disk that is full before the limit is reached says so in words for programmers. */
 export const refusalOf = (error: unknown): unknown =>
   error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'EDQUOT')
@@ -21,11 +24,19 @@ export const refusalOf = (error: unknown): unknown =>
 const isCachedCopy = (entry: MediaIndexEntry): boolean => entry.cold !== undefined && isLocalEntry(entry);
 const readAt = ({ la, at }: MediaIndexEntry): number => la ?? at;
 
+/** Of the limit, for files of other homeservers: theirs must leave room for what this server's users send. */
+const FOREIGN_SHARE = 0.5;
+
 /** An unfinished file: a hole in it takes no room. */
 interface Reserved {
   readonly bytes: number;
   readonly end: number;
+  readonly foreign: boolean;
 }
+
+const BLOCK = 4096;
+/** What the disk gives to a file, however small. */
+const blocksOf = (bytes: number): number => Math.ceil(bytes / BLOCK) * BLOCK;
 
 export type Space = ReturnType<typeof spaceOps>;
 
@@ -88,11 +99,28 @@ export const spaceOps = (core: StorageCore) => {
   }
 
   const reserved = new Map<string, Reserved>();
-  let reservedBytes = 0;
+  const reservedBytes = { all: 0, foreign: 0 };
 
-  function hold(file: string, bytes: number, end = bytes): void {
-    reservedBytes += bytes - (reserved.get(file)?.bytes ?? 0);
-    reserved.set(file, { bytes, end });
+  function count({ bytes, foreign }: Reserved, sign: 1 | -1): void {
+    reservedBytes.all += sign * blocksOf(bytes);
+    if (foreign) reservedBytes.foreign += sign * blocksOf(bytes);
+  }
+
+  function release(file: string): void {
+    const held = reserved.get(file);
+    if (held) count(held, -1);
+    reserved.delete(file);
+  }
+
+  function hold(file: string, bytes: number, { end = bytes, foreign = false } = {}): void {
+    release(file);
+    const held = { bytes, end, foreign };
+    reserved.set(file, held);
+    count(held, 1);
+  }
+
+  function requireForeignRoom(bytes: number): void {
+    if (core.foreignBytes + bytes > core.maxBytes * FOREIGN_SHARE) throw storageFull();
   }
 
   return {
@@ -100,19 +128,19 @@ export const spaceOps = (core: StorageCore) => {
     hold,
 
     /** Before `added` bytes go into an unfinished file, the last of them at `end`. */
-    reserve(file: string, added: number, end: number): void {
+    reserve(file: string, added: number, end: number, foreign = false): void {
       if (end > core.maxBytes) throw tooLarge();
       const before = reserved.get(file) ?? { bytes: 0, end: 0 };
       const length = Math.max(before.end, end);
       const bytes = Math.min(before.bytes + added, length);
-      if (!_evictUntilFits(reservedBytes + bytes - before.bytes)) throw storageFull();
-      hold(file, bytes, length);
+      const own = bytes - blocksOf(before.bytes);
+      if (foreign) requireForeignRoom(reservedBytes.foreign + own);
+      if (!_evictUntilFits(reservedBytes.all + own)) throw storageFull();
+      hold(file, bytes, { end: length, foreign });
     },
 
-    release(file: string): void {
-      reservedBytes -= reserved.get(file)?.bytes ?? 0;
-      reserved.delete(file);
-    },
+    release,
+    requireForeignRoom,
 
     bytesPerFolder,
     totalBytes,

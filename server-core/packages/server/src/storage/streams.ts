@@ -5,8 +5,10 @@ import type { Readable } from 'node:stream';
 import { AppError } from '@tarvesk/platform';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { blobFile, type StorageCore } from './core.ts';
+import { isForeign } from './foreign.ts';
 import { Growth, type MediaReader, openFile, readerOf } from './readers.ts';
-import { deleteFile, refusalOf, type Space } from './space.ts';
+import { deleteFile, refusalOf, removed, type Space } from './space.ts';
+import type { MediaTags } from './tags.ts';
 import { writeWhole } from './uploads.ts';
 
 export interface Incoming {
@@ -38,6 +40,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     const path = space._pickPath();
     const file = blobs.newIncomingFile(path);
     const growth = new Growth();
+    const isRemoved = core.removals.watch(id);
     const target = await open(file, 'wx', 0o600);
 
     async function writeAll(): Promise<number> {
@@ -45,7 +48,8 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       try {
         for await (const piece of pieces) {
           await core.turn();
-          space.reserve(file, piece.length, bytes + piece.length);
+          if (isRemoved()) throw removed();
+          space.reserve(file, piece.length, bytes + piece.length, isForeign(id));
           await writeWhole(target, piece, bytes);
           bytes += piece.length;
           growth.grow(piece.length);
@@ -61,8 +65,9 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     async function store(): Promise<string> {
       try {
         const bytes = await writeAll();
+        if (isRemoved()) throw removed();
         if (keepsStored && core.index.has(id)) return id;
-        blobs.requireRoom(bytes, 'Хранилище сервера заполнено');
+        blobs.requireRoom(id, bytes, 'Хранилище сервера заполнено');
         return blobs.adoptFile(id, file, path, bytes, meta);
       } catch (error) {
         growth.fail(error);
@@ -114,18 +119,18 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       return (await receive(id, onePiece(bytes), meta)).stored;
     },
 
-    /** A blob of its own, without tags: what removes the source leaves it. */
-    async copyBlob(id: string, copyId: string): Promise<number> {
+    /** A blob of its own, with tags of its own: what removes the source leaves it. */
+    async copyBlob(id: string, copyId: string, tags: MediaTags = {}): Promise<number> {
       const source = core.index.get(id);
       if (!source) throw new AppError('Медиа не найдено', { status: 404 });
       const { path, bytes, nonce, mime } = source;
       blobs.checkId(copyId);
-      blobs.requireRoom(bytes);
+      blobs.requireRoom(copyId, bytes);
       const [from, file] = [blobFile(id, source), blobs.newIncomingFile(path)];
       try {
         // Blob files are replaced, never changed, so both may share one.
         await link(from, file).catch(() => copyFile(from, file, constants.COPYFILE_FICLONE));
-        blobs.adoptFile(copyId, file, path, bytes, { nonce, mime });
+        blobs.adoptFile(copyId, file, path, bytes, { nonce, mime, ...tags });
         return bytes;
       } catch (error) {
         throw refusalOf(error);

@@ -2,20 +2,30 @@
 import { constants, readdirSync, renameSync, statSync } from 'node:fs';
 import { copyFile, type FileHandle, open, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
-import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
-import { sha256 } from '@tarvesk/crypto/primitives';
 import { AppError } from '@tarvesk/platform';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { incomingFolder, type StorageCore } from './core.ts';
-import { deleteFile, refusalOf, type Space, tooLarge } from './space.ts';
+import { FinishedUploads, uploadMark } from './finished.ts';
+import { hashOf } from './foreign.ts';
+import { deleteFile, refusalOf, removed, type Space, tooLarge } from './space.ts';
 import { WrittenSpans } from './written-spans.ts';
 
 const DAY_MS = 24 * 3_600_000;
 
 export type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
 
+/** A few devices send a few files at once, and what a lost connection has left expires within a day. */
+const MAX_UPLOADS = 100;
+/** Another homeserver sends for all of its users. */
+const MAX_SERVER_UPLOADS = 1000;
+
+/** Who writes to the copies that a homeserver sends. */
+export const serverOwner = (domain: string): string => `server ${domain}`;
+const isServer = (owner: string): boolean => owner.startsWith(serverOwner(''));
+
 interface Upload {
   readonly file: string;
+  readonly foreign: boolean;
   readonly written: WrittenSpans;
   /** What was appended last: the next part goes behind it. */
   lastAppend: Promise<unknown>;
@@ -25,13 +35,13 @@ const PART_RE = /^(?:[0-9a-f]{32}-)?[0-9a-f]+\.part$/i;
 
 const noData = (cause?: unknown) => new AppError('Нет данных загрузки', { cause });
 
-const hashOf = (text: string): string => bytesToHex(sha256(utf8(text)));
-
 /** An owner's uploads have names of their own, so that nobody else can write to, finish or drop them. */
+const prefixOf = (owner: string): string => (owner ? `${hashOf(owner).slice(0, 32)}-` : '');
+
 function partName(uploadId: string, owner: string): string {
   const hex = uploadId.replace(/[-_]/g, '');
   const name = /^[0-9a-f]{1,128}$/i.test(hex) ? hex : hashOf(uploadId);
-  return owner ? `${hashOf(owner).slice(0, 32)}-${name}.part` : `${name}.part`;
+  return `${prefixOf(owner)}${name}.part`;
 }
 
 export async function writeWhole(file: FileHandle, bytes: Uint8Array, position: number): Promise<void> {
@@ -43,17 +53,30 @@ export async function writeWhole(file: FileHandle, bytes: Uint8Array, position: 
 
 export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const uploads = new Map<string, Upload>();
+  const finished = new FinishedUploads(core);
 
   const partFolder = (): string => incomingFolder(core.paths[0] ?? '');
   const partFile = (uploadId: string, owner: string): string => join(partFolder(), partName(uploadId, owner));
   const sizeOf = (file: string): number => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 
-  function uploadAt(file: string): Upload {
-    const known = uploads.get(file);
-    if (known) return known;
-    const upload: Upload = { file, written: new WrittenSpans(), lastAppend: Promise.resolve() };
+  function addUpload(file: string, foreign: boolean): Upload {
+    const upload: Upload = { file, foreign, written: new WrittenSpans(), lastAppend: Promise.resolve() };
     uploads.set(file, upload);
     return upload;
+  }
+
+  function uploadOf(uploadId: string, owner: string): Upload {
+    const file = partFile(uploadId, owner);
+    const known = uploads.get(file);
+    if (known) return known;
+    const own = join(partFolder(), prefixOf(owner));
+    const count = [...uploads.keys()].filter((other) => other.startsWith(own)).length;
+    if (owner && count >= (isServer(owner) ? MAX_SERVER_UPLOADS : MAX_UPLOADS)) {
+      throw new AppError('Слишком много незаконченных загрузок', { status: 429 });
+    }
+    // A client may use an id again for another file.
+    finished.forget(uploadMark(uploadId, owner));
+    return addUpload(file, isServer(owner));
   }
 
   function drop(file: string): void {
@@ -70,7 +93,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         await core.turn();
         // Finished or dropped meanwhile: the file belongs to a blob now, or to nobody.
         if (uploads.get(upload.file) !== upload) throw noData();
-        space.reserve(upload.file, piece.length, end + piece.length);
+        space.reserve(upload.file, piece.length, end + piece.length, upload.foreign);
         await writeWhole(part, piece, end);
         end += piece.length;
       }
@@ -113,9 +136,31 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     }
   }
 
+  /** Makes a whole file in the incoming folder the blob, or deletes it. */
+  async function adopt(id: string, claimed: string, meta: MediaMeta): Promise<string> {
+    const isRemoved = core.removals.watch(id);
+    const path = space._pickPath();
+    const file = blobs.newIncomingFile(path);
+    try {
+      blobs.checkId(id);
+      const bytes = sizeOf(claimed);
+      blobs.requireRoom(id, bytes);
+      await move(claimed, file);
+      if (isRemoved()) throw removed();
+      // Others may have taken the room meanwhile.
+      blobs.requireRoom(id, bytes);
+      return blobs.adoptFile(id, file, path, bytes, meta);
+    } catch (error) {
+      throw refusalOf(error);
+    } finally {
+      deleteFile(claimed);
+      deleteFile(file);
+    }
+  }
+
   return {
-    appendChunk(uploadId: string, pieces: Pieces, owner = ''): Promise<void> {
-      const upload = uploadAt(partFile(uploadId, owner));
+    async appendChunk(uploadId: string, pieces: Pieces, owner = ''): Promise<void> {
+      const upload = uploadOf(uploadId, owner);
       const appended = upload.lastAppend.then(() => append(upload, pieces));
       upload.lastAppend = appended.catch(() => {});
       return appended;
@@ -125,19 +170,30 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     async writeChunkAt(uploadId: string, offset: number, pieces: Pieces, owner = ''): Promise<void> {
       if (!(offset >= 0)) throw new AppError('Недопустимое смещение', { status: 400 });
       if (offset >= core.maxBytes) throw tooLarge();
-      return write(uploadAt(partFile(uploadId, owner)), Math.trunc(offset), pieces);
+      return write(uploadOf(uploadId, owner), Math.trunc(offset), pieces);
     },
 
     tmpSize: (uploadId: string, owner = ''): number => sizeOf(partFile(uploadId, owner)),
 
-    abortUpload(uploadId: string, owner = ''): void {
+    /** Deletes what has come of an upload; a file that it has become stays. */
+    dropUpload(uploadId: string, owner = ''): void {
       drop(partFile(uploadId, owner));
+    },
+
+    /** For a client that doesn't know how its upload ended: deletes also the file that it may have become. */
+    async abortUpload(uploadId: string, owner = ''): Promise<void> {
+      drop(partFile(uploadId, owner));
+      const up = uploadMark(uploadId, owner);
+      const id = await finished.get(up)?.catch(() => undefined);
+      finished.forget(up);
+      if (id !== undefined && blobs.removeEntry(id)) core.media.commitLater();
     },
 
     /** Drops an upload that is not whole. A `size` of 0 stands for one that its sender did not tell. */
     checkUpload(uploadId: string, size: number, owner = ''): void {
       const file = partFile(uploadId, owner);
       const length = sizeOf(file);
+      if (length === 0 && finished.get(uploadMark(uploadId, owner))) return;
       const expected = size > 0 ? size : length;
       const written = uploads.get(file)?.written.bytes ?? length;
       if (length === expected && written === length) return;
@@ -146,34 +202,27 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       throw new AppError(`Собрано ${collected} байт из ${expected}`, { status: 400 });
     },
 
-    /** The upload is gone afterwards, whether or not its file could be stored. */
+    /** The upload is gone afterwards, whether or not its file could be stored. Asked again, it gives the same file. */
     async finishUpload(id: string, uploadId: string, meta: MediaMeta = {}, owner = ''): Promise<string> {
       const part = partFile(uploadId, owner);
+      const up = uploadMark(uploadId, owner);
       const claimed = blobs.newIncomingFile(core.paths[0] ?? '');
       try {
         renameSync(part, claimed);
       } catch (cause) {
+        const known = finished.get(up);
+        if (known) return known;
         throw noData(cause);
       }
       uploads.delete(part);
       space.release(part);
+      return finished.add(up, adopt(id, claimed, { ...meta, up }));
+    },
 
-      const path = space._pickPath();
-      const file = blobs.newIncomingFile(path);
-      try {
-        blobs.checkId(id);
-        const bytes = sizeOf(claimed);
-        blobs.requireRoom(bytes);
-        await move(claimed, file);
-        // Others may have taken the room meanwhile.
-        blobs.requireRoom(bytes);
-        return blobs.adoptFile(id, file, path, bytes, meta);
-      } catch (error) {
-        throw refusalOf(error);
-      } finally {
-        deleteFile(claimed);
-        deleteFile(file);
-      }
+    /** Stores a small file that comes in one request, once for each upload id however often it is sent. */
+    storeOnce(uploadId: string, owner: string, store: (up: string) => Promise<string>): Promise<string> {
+      const up = uploadMark(uploadId, owner);
+      return finished.get(up) ?? finished.add(up, store(up));
     },
 
     /** Forgets uploads that nobody has written to for a day, and takes up those that a restart interrupted. */
@@ -186,7 +235,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         if (mtimeMs < core.now() - DAY_MS) drop(file);
         else if (!uploads.has(file)) {
           // What is missing is known to the client alone, which sends it again.
-          uploadAt(file).written.add(0, size);
+          addUpload(file, false).written.add(0, size);
           space.hold(file, blocks === undefined ? size : Math.min(blocks * 512, size));
         }
       }

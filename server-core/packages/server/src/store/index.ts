@@ -15,6 +15,7 @@ import { follows, noteOpening } from './database/opened-by.ts';
 import { cursorOps } from './events/cursors.ts';
 import { queueOps } from './events/queues.ts';
 import { fedPendingOps } from './federation/fed-pending.ts';
+import { knownDomainOps } from './federation/known-domains.ts';
 import { outboxOps } from './federation/outbox.ts';
 import { placedOps } from './federation/placed.ts';
 import { archiveOps } from './messages/archive.ts';
@@ -52,6 +53,7 @@ export type { WalletRecord } from './accounts/wallets.ts';
 export { renumberAfterRestore } from './database/after-restore.ts';
 export { startCheckpoints, startCheckpointsWhenBusy } from './database/checkpoints.ts';
 export { PAGE_BYTES, pageSize, ROOM_PAGE_BYTES, rowLimit } from './database/limits.ts';
+export type { MetaKey } from './database/meta-keys.ts';
 export type { QueuedRecord } from './events/queues.ts';
 export type { ChatSetting, MediaItem, OutboxItem, PlacedPost, PostItem } from './federation/outbox.ts';
 export type { PlacedItem } from './federation/placed.ts';
@@ -82,7 +84,7 @@ const AREAS = {
     walletOps,
   ],
   events: [queueOps, cursorOps],
-  federation: [outboxOps, placedOps, fedPendingOps],
+  federation: [outboxOps, placedOps, fedPendingOps, knownDomainOps],
   messages: [
     historyOps,
     historyPageOps,

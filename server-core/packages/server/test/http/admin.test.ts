@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import {
   createAdministration,
@@ -11,6 +11,8 @@ import {
 import { createUdpFleet } from '../../src/calls/index.ts';
 import { loadConfig } from '../../src/config/index.ts';
 import { adminRoutes } from '../../src/http/admin/index.ts';
+import { loadServerIdentity } from '../../src/identity.ts';
+import { openDrive } from '../../src/runtime/drive.ts';
 import { DOMAIN, startFixture, type TestServices } from './fixture.ts';
 
 const DNS_SECRET = 'dns-token-of-the-file';
@@ -24,6 +26,7 @@ let user: string;
 
 function routes(services: TestServices) {
   const log = () => {};
+  const folder = dirname(services.store.dbPath);
   settings = loadAdminSettings(services.store, log);
   fillUdpSettings(settings, log);
   fillTierSettings(settings.adminCfg);
@@ -36,6 +39,16 @@ function routes(services: TestServices) {
   return adminRoutes(
     createAdministration({
       ...services,
+      ...openDrive(
+        {
+          services,
+          settings,
+          ddfed: null,
+          folder,
+          identity: loadServerIdentity(join(folder, 'identity.json')),
+        },
+        after,
+      ),
       settings,
       fleet,
       ddfed: null,
@@ -83,7 +96,7 @@ test('every route answers administrators alone, and none shows a secret', async 
     ['GET', 'deletions'],
     ['GET', 'tier'],
     ['POST', 'tier', {}],
-    ['POST', 'tier/run', {}, 503],
+    ['POST', 'tier/run', {}],
     ['PUT', 'tier', {}, 404],
     ['GET', 'drives'],
     ['POST', 'drives', { check: 'a'.repeat(64) }],

@@ -51,20 +51,24 @@ export const adminRoutes = ({
   })),
   ...grouped([
     get('admin/backups', 'admin', () => ({ ok: true, ...backups.state() })),
-    post('admin/backups/run', 'admin', () => ({ ...backups.run(), state: backups.state() })),
-    get('admin/tier', 'admin', () => ({
+    post('admin/backups/run', 'admin', async ({ body }) => {
+      const { drive } = await body();
+      const result = await backups.run({ drive: typeof drive === 'boolean' ? drive : null });
+      return { ...result, state: backups.state() };
+    }),
+    get('admin/tier', 'admin', async () => ({
       ok: true,
       tier: tier.state(),
       days: tier.choices,
-      drives: tier.drives(),
+      drives: await tier.drives(),
     })),
     post('admin/tier', 'admin', async ({ body }) => ({ ok: true, tier: tier.change(await body()) })),
-    post('admin/tier/run', 'admin', () => tier.run()),
-    get('admin/drives', 'admin', () => ({ ok: true, drives: tier.drives() })),
+    post('admin/tier/run', 'admin', async () => ({ ok: true, ...(await tier.run()), tier: tier.state() })),
+    get('admin/drives', 'admin', async () => ({ ok: true, drives: await tier.drives() })),
     post('admin/drives', 'admin', async ({ body }) => {
       const { check, ...change } = await body();
-      if (check) return { ok: true, ...tier.checkDrive(check) };
-      return { ok: true, drives: tier.changeDrives(change) };
+      if (check) return { ok: true, ...(await tier.checkDrive(check)) };
+      return { ok: true, drives: await tier.changeDrives(change) };
     }),
   ]),
   get('admin/storage', 'admin', () => storage.view()),

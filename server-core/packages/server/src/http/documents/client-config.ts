@@ -3,6 +3,7 @@
 import type { UdpFleet } from '../../calls/index.ts';
 import type { ClusterManager } from '../../cluster/index.ts';
 import type { Config } from '../../config/index.ts';
+import type { DriveDirectory } from '../../drive-directory/index.ts';
 import type { Services } from '../../services.ts';
 import { any, type Route } from '../route.ts';
 import { baseAddressOf } from './discovery.ts';
@@ -20,6 +21,7 @@ export const clientConfigRoutes = (
   { cfg, version, rules: { domains } }: Pick<Services, 'cfg' | 'rules' | 'version'>,
   fleet: Pick<UdpFleet, 'udpClientCfg'>,
   cluster: Pick<ClusterManager, 'clientNodes'>,
+  { tariff }: Pick<DriveDirectory, 'tariff'>,
 ): Route[] => [
   any('config', 'open', async ({ reqDomain }) => ({
     domain: reqDomain,
@@ -34,7 +36,7 @@ export const clientConfigRoutes = (
     udp: await fleet.udpClientCfg(),
     historyRetention: cfg.historyRetention,
     driveNodes: driveNodes(cfg),
-    driveFreeQuotaGb: cfg.driveFreeQuotaGb,
-    driveGraceDays: cfg.driveGraceDays,
+    driveFreeQuotaGb: tariff.current.freeQuotaGb,
+    driveGraceDays: tariff.current.graceDays,
   })),
 ];

@@ -1,5 +1,6 @@
 /** Where a file is read from: this server, or the one where it was uploaded. */
 
+import type { Rules } from '../../rules.ts';
 import type { Services } from '../../services.ts';
 import type { MediaReader } from '../../storage/index.ts';
 
@@ -43,19 +44,25 @@ interface Asker {
   readonly origin: string | null;
 }
 
-/** Null when neither has the file. Fails when it is on the drive fleet and can't be brought back. */
+/** Whose file is meant: null for one that was uploaded here. */
+export const originOf = (rules: Pick<Rules, 'isOurDomain'>, origin: string | null): string | null =>
+  origin && !rules.isOurDomain(origin) ? origin : null;
+
+/** Null when neither has the file. Fails when it exists but can't be had now. */
 export async function openMedia(
   { rules, storage, media, federation }: SourceNeeds,
   id: string,
-  { userId, origin }: Asker,
+  { userId, origin: named }: Asker,
 ): Promise<MediaSource | null> {
-  await media.hotMedia(id);
-  const local = await storage.openBlob(id);
+  const origin = originOf(rules, named);
+  const storedId = storage.idOf(id, origin);
+  await media.hotMedia(storedId, userId);
+  const local = await storage.openBlob(storedId, userId);
   if (local) return sourceOf(local);
-  if (!id || !origin || rules.isOurDomain(origin)) return null;
+  if (!id || !origin) return null;
   const pulled = await federation.pullFederatedMedia(id, origin, userId);
   if (!pulled) return null;
   if ('reader' in pulled) return sourceOf(pulled.reader);
-  const { passing, bytes, nonce } = pulled;
-  return { bytes, nonce, mime: '', ranged: false, pieces: () => passing, close: () => passing.destroy() };
+  const { passing, bytes, nonce, close } = pulled;
+  return { bytes, nonce, mime: '', ranged: false, pieces: () => passing, close };
 }

@@ -17,6 +17,17 @@ const SERVER_KEYS = [
   'relaySecret',
   'stats_delivered_total',
   'legacy-log',
+  /** Chunks of the drive fleet that wait for their deletion, now or once no backup names them. */
+  'cold:delq',
+  'cold:held',
+  /** Chunks on their way there: after a crash nobody else knows them. */
+  'cold:trying',
+  'cold:packs',
+  'backup:key',
+  /** The server's keys, sealed under the backup key. */
+  'backup:identity',
+  /** The copies on the drive fleet. */
+  'backup:drive',
 ] as const;
 
 /** One value for each of something; its id follows the prefix. */
@@ -41,6 +52,8 @@ const PREFIXES = {
    * whether requests reached it over TLS.
    */
   domain: ['fedkey:', 'fedkey-tls:', 'fedkey-pair:', 'fed-tls:'],
+  /** Packs of small files on the drive fleet; what the administrator's own drives must hold, and what they report. */
+  cold: ['cold:pack:', 'cold:pins:', 'cold:pinrep:'],
   /** When a one-time change of older rows was made. */
   migration: ['migration:'],
 } as const;

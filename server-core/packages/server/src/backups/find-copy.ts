@@ -1,0 +1,116 @@
+/** Finds a copy on the drive fleet when nothing is left of the server but its settings and the backup key. */
+import { join } from 'node:path';
+import { hexToBytes } from '@tarvesk/crypto/bytes';
+import {
+  AppError,
+  createHostLookup,
+  createPeerClient,
+  type HttpClient,
+  isSuccess,
+  parseOutsideJson,
+} from '@tarvesk/platform';
+import { type Fields, fieldsOf, isFields, listOf, withQuery } from '@tarvesk/wire';
+import { createOwnChunks, type OwnChunks, openChunk } from '../cold-tier/index.ts';
+import type { Config } from '../config/index.ts';
+import { nodeCache } from '../deaddrop-fed/cache-file.ts';
+import { createNodeApi } from '../deaddrop-fed/node-api.ts';
+import { createNodeSet } from '../deaddrop-fed/nodes.ts';
+import { bootstrapOf, seedsOf } from '../deaddrop-fed/settings.ts';
+import { openDriveNodes } from '../drive-directory/index.ts';
+import { baseAddressOf } from '../http/documents/discovery.ts';
+import type { BackupManifest } from './drive-copy.ts';
+import { MIRROR_SLOT, mirrorToken, mirrorUser } from './key.ts';
+
+const ANSWER_MS = 15_000;
+const MIB = 1024 ** 2;
+
+export interface FindNeeds {
+  cfg: Config;
+  http: HttpClient;
+  folder: string;
+  log: (line: string) => void;
+}
+
+/** All nodes that can be found: the copy's chunks are spread over them. */
+export async function findNodes({ cfg, http, folder, log }: FindNeeds): Promise<OwnChunks> {
+  const seeds = seedsOf(cfg);
+  const bootstrap = bootstrapOf({ cfg, http, path: join(folder, 'deaddrop-bootstrap.json'), log });
+  seeds.push(...((await bootstrap?.resolve(Date.now())) ?? []));
+  const ownUrl = baseAddressOf(cfg.resolver, cfg.domain);
+  const peers = createPeerClient({ http, named: () => seeds, ownUrl });
+  const known = createNodeSet({
+    api: createNodeApi({ peers, now: Date.now }),
+    lookup: createHostLookup(),
+    seeds,
+    bridges: new Map(),
+    cache: nodeCache(join(folder, 'deaddrop-peers.json')),
+    now: Date.now,
+  });
+  await known.refresh();
+  const nodes = openDriveNodes({ cfg, http, ddfed: known, now: Date.now });
+  log(`узлов Tarvesk-Drive: ${nodes.fleet.all().length}`);
+  return createOwnChunks(nodes, `srv:${cfg.domain.toLowerCase()}`);
+}
+
+/** The handle of the newest copy, as other homeservers have kept it. */
+export async function askForHandle(
+  { cfg, http, log }: FindNeeds,
+  key: string,
+  asked: readonly string[],
+): Promise<string> {
+  const domain = cfg.domain.toLowerCase();
+  const others = new Set([...asked, ...Object.keys(cfg.resolver)].filter((other) => other !== domain));
+  let newest: { at: number; handle: string } | undefined;
+  for (const other of others) {
+    const question = { user: mirrorUser(domain), slot: MIRROR_SLOT, token: mirrorToken(key) };
+    const path = withQuery('/_tarvesk/federation/v1/drive-manifest-mirror', question);
+    const request = {
+      url: baseAddressOf(cfg.resolver, other) + path,
+      timeoutMs: ANSWER_MS,
+      maxBytes: MIB,
+      allowPrivate: Object.hasOwn(cfg.resolver, other),
+    };
+    try {
+      const { status, body } = await http.request(request);
+      const { pointer, at }: Fields = isSuccess(status) ? fieldsOf(parseOutsideJson(body, 'ответ')) : {};
+      const { id, nonce } = fieldsOf(pointer);
+      log(`${other}: ${id ? `копия от ${new Date(Number(at)).toISOString()}` : 'о копии не знает'}`);
+      if (id && Number(at) > (newest?.at ?? 0)) newest = { at: Number(at), handle: `${id}.${nonce}` };
+    } catch {
+      log(`${other}: не отвечает`);
+    }
+  }
+  if (newest) return newest.handle;
+  throw new AppError(
+    'никто не знает копии под этим ключом: назовите описание копии (из панели администратора) или домены серверов, с которыми ваш переписывался',
+  );
+}
+
+async function openPiece(chunks: OwnChunks, key: string, { id, n }: { id: string; n: string }) {
+  const sealed = await chunks.getChunk(id);
+  if (!sealed) throw new AppError(`чанк копии ${id.slice(0, 12)}… не найден на Tarvesk-Drive`);
+  try {
+    return openChunk(hexToBytes(key), n, sealed);
+  } catch (cause) {
+    throw new AppError('копия не открывается этим ключом', { cause });
+  }
+}
+
+export async function readManifest(chunks: OwnChunks, key: string, handle: string): Promise<BackupManifest> {
+  const [id = '', n = ''] = handle.split('.');
+  const text = Buffer.from(await openPiece(chunks, key, { id, n })).toString();
+  const manifest: unknown = JSON.parse(text);
+  if (!isFields(manifest) || manifest.v !== 1 || listOf(manifest.chunks).length === 0) {
+    throw new AppError('опись копии не читается: нужна более новая версия сервера?');
+  }
+  return manifest as unknown as BackupManifest;
+}
+
+/** The compressed bytes, piece by piece. */
+export async function* readPieces(
+  chunks: OwnChunks,
+  key: string,
+  manifest: BackupManifest,
+): AsyncGenerator<Uint8Array> {
+  for (const chunk of manifest.chunks) yield await openPiece(chunks, key, chunk);
+}

@@ -1,0 +1,187 @@
+/** Backups of the homeserver: a snapshot every hour on its own disk, and every day a sealed copy on the drive fleet. */
+import { join } from 'node:path';
+import { errorMessage } from '@tarvesk/platform';
+import { isFields, listOf } from '@tarvesk/wire';
+import type { ColdTier } from '../cold-tier/index.ts';
+import type { Services } from '../services.ts';
+import { type BackupDriveEntry, type CopyTier, copyToDrive } from './drive-copy.ts';
+import { backupKey, keepIdentity, MIRROR_SLOT, mirrorToken, mirrorUser } from './key.ts';
+import { createSnapshots, type Snapshot } from './snapshot.ts';
+
+export { packBackup, unpackBackup } from './container.ts';
+
+const HOUR_MS = 3_600_000;
+const CATCH_UP_MS = 60_000;
+const DRIVE_KEEP = 7;
+const MAX_MIRRORS = 20;
+const MIRROR_PATH = '/_tarvesk/federation/v1/drive-manifest-mirror';
+
+interface BackupNeeds extends Pick<Services, 'cfg' | 'store' | 'storage' | 'federation' | 'now' | 'log'> {
+  coldTier: (CopyTier & Pick<ColdTier, 'cover'>) | null;
+  domain: string;
+  /** Where the database is. */
+  folder: string;
+  /** The text of the file with the server's own keys. */
+  identity: string;
+  hourlyMs?: number;
+  driveEveryMs?: number;
+}
+
+export type BackupRun =
+  | { running: true }
+  | { ok: false; error: string }
+  | {
+      ok: true;
+      local: Snapshot;
+      drive: { manifest: string; bytes: number } | null;
+      error: string | null;
+    };
+
+export type Backups = ReturnType<typeof createBackups>;
+
+export function createBackups(needs: BackupNeeds) {
+  const { cfg, store, storage, federation, coldTier, domain, folder, identity, now, log } = needs;
+  const { hourlyMs = HOUR_MS, driveEveryMs = 24 * HOUR_MS } = needs;
+  const snapshots = createSnapshots({ store, storage, dir: join(folder, 'backups'), now });
+
+  function copies(): BackupDriveEntry[] {
+    try {
+      const list = listOf(JSON.parse(store._meta('backup:drive') ?? '[]'));
+      return list.filter(
+        (entry): entry is BackupDriveEntry => isFields(entry) && Array.isArray(entry.chunks),
+      );
+    } catch {
+      return [];
+    }
+  }
+
+  const runState = {
+    running: false,
+    lastLocal: 0,
+    lastLocalBytes: 0,
+    lastDrive: copies().at(-1)?.at ?? 0,
+    lastDriveBytes: 0,
+    lastError: null as string | null,
+  };
+  let timer: NodeJS.Timeout | undefined;
+
+  async function runLocal(): Promise<Snapshot> {
+    keepIdentity(store, backupKey(store), identity);
+    const snapshot = await snapshots.make();
+    runState.lastLocal = snapshot.at;
+    runState.lastLocalBytes = snapshot.bytes;
+    return snapshot;
+  }
+
+  /** The handle of the newest copy is kept by others too: the database that lists it may be what is lost. */
+  function tellOthers({ manifest, at }: BackupDriveEntry, key: string): void {
+    const [id, nonce] = manifest.split('.');
+    const named = Object.keys(cfg.resolver).filter((other) => other !== domain);
+    const others = new Set([...named, ...store.knownDomains(MAX_MIRRORS)].slice(0, MAX_MIRRORS));
+    const copy = { user: mirrorUser(domain), slot: MIRROR_SLOT, pointer: { id, nonce }, at };
+    for (const other of others) {
+      void federation.federationPost(other, MIRROR_PATH, { ...copy, token: mirrorToken(key) });
+    }
+  }
+
+  async function runDrive(snapshot: Pick<Snapshot, 'file' | 'at'>) {
+    if (!coldTier) throw new Error('Tarvesk-Drive не подключён');
+    const key = backupKey(store);
+    const index = snapshots.indexOf(snapshot);
+    const entry = await copyToDrive({ tier: coldTier, key, snapshot, index, domain });
+    const all = [...copies(), entry];
+    const kept = all.slice(-DRIVE_KEEP);
+    store._meta('backup:drive', JSON.stringify(kept));
+    coldTier.settled(entry.chunks);
+    coldTier.enqueueDelete(all.slice(0, -DRIVE_KEEP).flatMap(({ chunks }) => chunks));
+    runState.lastDrive = now();
+    runState.lastDriveBytes = entry.bytes;
+    tellOthers(entry, key);
+    const size = (entry.bytes / 1024 ** 2).toFixed(1);
+    log(`копия базы на Tarvesk-Drive: ${size} МБ, опись ${entry.manifest.slice(0, 16)}…`);
+    return { manifest: entry.manifest, bytes: entry.bytes };
+  }
+
+  /** Files that are on this disk only would be missing after a fire, whatever the database says of them. */
+  async function coverFiles(): Promise<void> {
+    const alone = await coldTier?.cover();
+    if (alone) log(`файлов, которые есть только на этом диске: ${alone}`);
+  }
+
+  /** `drive`: true makes a copy on the drive, false none, null when a day has passed. */
+  async function run({ drive = null }: { drive?: boolean | null } = {}): Promise<BackupRun> {
+    if (runState.running) return { running: true };
+    runState.running = true;
+    runState.lastError = null;
+    try {
+      const isWanted = drive ?? Math.abs(now() - runState.lastDrive) >= driveEveryMs;
+      if (isWanted) await coverFiles().catch((error) => log(`файлы перед копией: ${errorMessage(error)}`));
+      let local: Snapshot;
+      try {
+        local = await runLocal();
+      } catch (error) {
+        runState.lastError = errorMessage(error);
+        log(`снимок базы не удался: ${runState.lastError}`);
+        return { ok: false, error: runState.lastError };
+      }
+      let copy: Awaited<ReturnType<typeof runDrive>> | null = null;
+      if (isWanted && coldTier) {
+        try {
+          copy = await runDrive(local);
+        } catch (error) {
+          runState.lastError = `на Drive: ${errorMessage(error)}`;
+          log(`копия базы на Drive не удалась: ${runState.lastError}`);
+        }
+      }
+      return { ok: true, local, drive: copy, error: runState.lastError };
+    } finally {
+      runState.running = false;
+    }
+  }
+
+  function arm(): void {
+    timer = setTimeout(async () => {
+      await run().catch((error) => log(errorMessage(error)));
+      if (timer) arm();
+    }, hourlyMs).unref();
+  }
+
+  return {
+    dir: snapshots.dir,
+    run,
+    runLocal,
+    runDrive,
+
+    /** When the oldest kept backup was made; infinite without any. */
+    oldest: (): number =>
+      Math.min(
+        snapshots.list().at(-1)?.at ?? Number.POSITIVE_INFINITY,
+        copies()[0]?.at ?? Number.POSITIVE_INFINITY,
+      ),
+
+    state: () => ({
+      ...runState,
+      key: backupKey(store),
+      dir: snapshots.dir,
+      local: snapshots.list(),
+      drive: copies()
+        .map(({ at, manifest, bytes }) => ({ at, manifest, bytes }))
+        .reverse(),
+    }),
+
+    start(): void {
+      // The operator is told to save it before anything happens.
+      backupKey(store);
+      runState.lastLocal = snapshots.list()[0]?.at ?? 0;
+      arm();
+      if (Math.abs(now() - runState.lastLocal) <= hourlyMs) return;
+      setTimeout(() => {
+        if (timer) run().catch((error) => log(errorMessage(error)));
+      }, CATCH_UP_MS).unref();
+    },
+    stop(): void {
+      clearTimeout(timer);
+      timer = undefined;
+    },
+  };
+}

@@ -1,0 +1,43 @@
+/** The backup key, and what is sealed under it besides the copies: the server's own keys, without which its media stay sealed. */
+import { bytesToHex, hexToBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
+import { fieldsOf } from '@tarvesk/wire';
+import { openChunk, sealChunk } from '../cold-tier/index.ts';
+import type { Store } from '../store/index.ts';
+
+type Meta = Pick<Store, '_meta'>;
+
+export const isBackupKey = (text: unknown): text is string =>
+  typeof text === 'string' && /^[0-9a-f]{64}$/.test(text);
+
+export function backupKey(store: Meta): string {
+  const known = store._meta('backup:key');
+  if (isBackupKey(known)) return known;
+  const made = randomHex(32);
+  store._meta('backup:key', made);
+  return made;
+}
+
+/** By this and the domain alone, other homeservers give back the handle of the newest copy. */
+export const mirrorToken = (key: string): string =>
+  bytesToHex(sha256(utf8(`tarvesk/backup-handle/v1|${key}`)));
+
+export const mirrorUser = (domain: string): string => `backup:${domain}`;
+export const MIRROR_SLOT = 'db';
+
+/** Null when there is none, or it lies under another key. */
+export function keptIdentity(store: Meta, key: string): string | null {
+  try {
+    const { n, ct } = fieldsOf(JSON.parse(store._meta('backup:identity') ?? ''));
+    return Buffer.from(openChunk(hexToBytes(key), String(n), hexToBytes(String(ct)))).toString();
+  } catch {
+    return null;
+  }
+}
+
+/** Goes into every snapshot made after this. */
+export function keepIdentity(store: Meta, key: string, identity: string): void {
+  if (keptIdentity(store, key) === identity) return;
+  const { n, ct } = sealChunk(hexToBytes(key), utf8(identity));
+  store._meta('backup:identity', JSON.stringify({ n, ct: bytesToHex(ct) }));
+}

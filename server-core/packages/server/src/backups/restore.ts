@@ -1,0 +1,164 @@
+/** Makes a data folder anew from a backup: a copy on the drive fleet, or a snapshot that was saved elsewhere. */
+import { createHash } from 'node:crypto';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { createGunzip } from 'node:zlib';
+import { AppError, createHttpClient, lockDataFolder, writeFileAtomic } from '@tarvesk/platform';
+import { isFields, listOf } from '@tarvesk/wire';
+import type { Config } from '../config/index.ts';
+import { mediaFolders } from '../runtime/settings.ts';
+import type { MediaIndexEntry } from '../storage/index.ts';
+import { dbPathFor } from '../store/database/path.ts';
+import { renumberAfterRestore, Store } from '../store/index.ts';
+import { splitBackup } from './container.ts';
+import type { BackupDriveEntry } from './drive-copy.ts';
+import { askForHandle, findNodes, readManifest, readPieces } from './find-copy.ts';
+import { backupKey, isBackupKey, keptIdentity } from './key.ts';
+
+const INDEX = 'tarvesk-media-index.json';
+
+export interface RestoreOptions {
+  cfg: Config;
+  /** Not needed for a snapshot, which holds it. */
+  key: string;
+  /** A restore handle, or the path of a snapshot; empty to ask other homeservers for the newest copy. */
+  source: string;
+  /** Domains of homeservers that may know the newest copy. */
+  ask: readonly string[];
+  log: (line: string) => void;
+}
+
+interface Files {
+  database: string;
+  index: string;
+}
+
+async function fetchCopy({ cfg, key, source, ask, log }: RestoreOptions, folder: string, files: Files) {
+  if (!isBackupKey(key)) throw new AppError('BACKUP_KEY: нужен ключ копий, 64 шестнадцатеричных символа');
+  const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true });
+  try {
+    const needs = { cfg, http, folder, log };
+    const handle = source || (await askForHandle(needs, key, ask));
+    const chunks = await findNodes(needs);
+    const manifest = await readManifest(chunks, key, handle);
+    log(`копия от ${new Date(manifest.at).toISOString()}: ${(manifest.bytes / 1024 ** 2).toFixed(1)} МБ`);
+    await writeFiles(readPieces(chunks, key, manifest), manifest, files);
+    const ids = [...manifest.chunks.map(({ id }) => id), handle.split('.')[0] ?? ''];
+    return { at: manifest.at, manifest: handle, bytes: manifest.bytes, chunks: ids, ep: '' };
+  } finally {
+    http.close();
+  }
+}
+
+async function writeFiles(
+  pieces: AsyncIterable<Uint8Array>,
+  { bytes, sha256 }: { bytes: number; sha256: string },
+  files: Files,
+): Promise<void> {
+  const sum = createHash('sha256');
+  let length = 0;
+  async function* counted() {
+    for await (const piece of pieces) {
+      sum.update(piece);
+      length += piece.length;
+      yield piece;
+    }
+  }
+  const database = await open(files.database, 'w', 0o600);
+  const index = await open(files.index, 'w', 0o600);
+  try {
+    await pipeline(counted(), createGunzip(), (plain: AsyncIterable<Buffer>) =>
+      splitBackup(plain, {
+        database: (piece) => database.writeFile(piece),
+        index: (piece) => index.writeFile(piece),
+      }),
+    );
+    await database.sync();
+  } finally {
+    await database.close();
+    await index.close();
+  }
+  if (length !== bytes || sum.digest('hex') !== sha256) throw new AppError('копия повреждена');
+}
+
+function copySnapshot(snapshot: string, files: Files): void {
+  copyFileSync(snapshot, files.database);
+  const at = /store-(\d+)\.db$/.exec(snapshot)?.[1];
+  const index = join(dirname(snapshot), `media-index-${at}.json`);
+  if (existsSync(index)) copyFileSync(index, files.index);
+}
+
+/** What is neither here nor on the drive is told; the rest comes back when somebody opens it. */
+function restoreIndex(index: string, folder: string, log: RestoreOptions['log']): void {
+  const target = join(folder, INDEX);
+  if (existsSync(target)) {
+    log(`${target}: цел, остаётся как есть`);
+    return;
+  }
+  const text = existsSync(index) ? readFileSync(index, 'utf8') : '';
+  const entries = Object.entries(JSON.parse(text || '{}') as Record<string, MediaIndexEntry>);
+  const isHere = ([id, { path }]: [string, MediaIndexEntry]) => existsSync(join(path, `${id}.blob`));
+  const kept = entries.flatMap((item): [string, MediaIndexEntry][] => {
+    const [id, entry] = item;
+    if (isHere(item)) return [item];
+    return entry.cold ? [[id, { ...entry, path: folder, local: false }]] : [];
+  });
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  writeFileAtomic(target, JSON.stringify(Object.fromEntries(kept)));
+  log(`файлов: ${kept.length}, потеряно: ${entries.length - kept.length}`);
+}
+
+function finish(database: string, folder: string, copy: BackupDriveEntry | null, log: RestoreOptions['log']) {
+  const store = new Store(database);
+  try {
+    const identityFile = join(folder, 'server-identity.json');
+    const identity = keptIdentity(store, backupKey(store));
+    if (existsSync(identityFile)) log(`${identityFile}: цел, остаётся как есть`);
+    else if (identity) writeFileAtomic(identityFile, identity);
+    else throw new AppError('в копии нет ключей сервера: без них его файлы на Tarvesk-Drive не открыть');
+    if (copy) {
+      // The copy was made before the list could name it.
+      const listed = listOf(JSON.parse(store._meta('backup:drive') ?? '[]')).filter(isFields);
+      const others = listed.filter(({ manifest }) => manifest !== copy.manifest);
+      store._meta('backup:drive', JSON.stringify([...others, copy]));
+    }
+    renumberAfterRestore(store);
+    log(`аккаунтов: ${store.countAccounts()}, комнат: ${store.countRooms()}`);
+  } finally {
+    store.close();
+  }
+}
+
+/** Everything is checked before the database takes its place; until then a failed try changes nothing. */
+export async function restore(options: RestoreOptions): Promise<void> {
+  const { cfg, source, log } = options;
+  if (!cfg.storePath) throw new AppError('в настройках нет storePath: назовите их файл в TARVESK_CONFIG');
+  const target = dbPathFor(cfg.storePath);
+  const folder = dirname(target);
+  if (existsSync(target)) throw new AppError(`${target} уже есть: сначала уберите эту папку`);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const unlock = lockDataFolder(folder);
+  const files = { database: join(folder, '.restored.sqlite'), index: join(folder, '.restored-index.json') };
+  const clear = () => {
+    for (const file of [files.index, ...['', '-wal', '-shm'].map((end) => files.database + end)]) {
+      rmSync(file, { force: true });
+    }
+  };
+  try {
+    clear();
+    const isSnapshot = source !== '' && existsSync(source);
+    if (isSnapshot) copySnapshot(source, files);
+    const copy = isSnapshot ? null : await fetchCopy(options, folder, files);
+    finish(files.database, folder, copy, log);
+    restoreIndex(files.index, mediaFolders(cfg, [])[0] ?? join(folder, 'media'), log);
+    // A log beside it would belong to it.
+    const journal = `${files.database}-wal`;
+    if (existsSync(journal)) renameSync(journal, `${target}-wal`);
+    renameSync(files.database, target);
+  } finally {
+    clear();
+    unlock();
+  }
+}

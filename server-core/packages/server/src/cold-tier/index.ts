@@ -1,0 +1,324 @@
+/**
+ * The drive fleet as a second storage level behind the media files: a file moves there sealed, and comes back when somebody
+ * opens it. A local copy goes only once the fleet has confirmed every chunk and the index on disk says where they are.
+ */
+import { errorMessage } from '@tarvesk/platform';
+import type { TierSettings } from '../administration/settings.ts';
+import type { DriveNodes } from '../drive-directory/index.ts';
+import type { Services } from '../services.ts';
+import type { ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
+import { Failures } from './failures.ts';
+import { createOwnChunks, type OwnChunks } from './fleet.ts';
+import { createMoves, type Moves } from './move.ts';
+import { Notes } from './notes.ts';
+import { createOwnDisks, type OwnDisks } from './own-disks.ts';
+import { createPackRecords } from './pack-records.ts';
+import { createPacks, type Packs } from './packs.ts';
+import { createReleases, type Releases } from './releases.ts';
+import { CHUNK, coldKeyFrom } from './seal.ts';
+import { CACHE_HOURS, delayMsOf, GROUP_HOURS, readChoices } from './settings.ts';
+import { createSteps, type Tally } from './steps.ts';
+
+export { createOwnChunks, type OwnChunks, type Pin } from './fleet.ts';
+export type { OwnDiskStatus } from './own-disks.ts';
+export { CHUNK, coldKeyFrom, openChunk, PACK_SMALL, PACK_TARGET, sealChunk } from './seal.ts';
+export { CACHE_HOURS, COLD_DAYS, GROUP_HOURS } from './settings.ts';
+
+const TICK_MS = 300_000;
+const ADMIN_EVERY_MS = 900_000;
+const EXTRA_RUN_MS = 30_000;
+const ROOM_DAYS_MS = 60_000;
+
+interface TierNeeds extends Pick<Services, 'storage' | 'store' | 'federation' | 'now' | 'log'> {
+  domain: string;
+  edPriv: Uint8Array;
+  getCfg: () => Partial<TierSettings> | undefined;
+  nodes: DriveNodes;
+  /** The media-to-drive days of a file's room, when it is held here. */
+  groupDays: (entry: MediaIndexEntry) => number;
+  /** When the oldest kept backup was made; infinite without any. */
+  oldestBackup: () => number;
+}
+
+export type RunResult =
+  | { running: true }
+  | { moved: number; movedBytes: number; failed: number; pending: number; groupPending: number };
+
+export interface ColdTier
+  extends OwnChunks,
+    Pick<
+      OwnDisks,
+      | 'pickPin'
+      | 'pinList'
+      | 'pinAdd'
+      | 'pinRemove'
+      | 'pinClear'
+      | 'pinReport'
+      | 'drivesStatus'
+      | 'checkDrive'
+      | 'forget'
+    >,
+    Pick<Releases, 'enqueueDelete' | 'flushDeletes' | 'settled'>,
+    Pick<Moves, 'moveToCold' | 'fetchCold'>,
+    Pick<Packs, 'packFiles' | 'packRelease' | 'repack'> {
+  readonly owner: string;
+  readonly CHUNK: number;
+  /** Answers at once while another run is under way. */
+  run(options?: { force?: boolean }): Promise<RunResult>;
+  /** One more run soon: the disk is filling up. */
+  runSoon(): void;
+  /** Copies to the fleet what is on this disk only. Gives how many files are still without a copy. */
+  cover(): Promise<number>;
+  /** When a file is removed that the fleet has. */
+  removed(cold: ColdDescriptor, fileId: string): void;
+  state(): ReturnType<ReturnType<typeof stateOf>>;
+  start(): void;
+  /** Begins nothing more, and ends a run at its next file. */
+  stop(): void;
+  /** Writes what is still held back. */
+  close(): void;
+}
+
+const mib = (bytes: number): string => (bytes / 1024 ** 2).toFixed(1);
+
+const newStats = () => ({
+  running: false,
+  lastRun: 0,
+  lastMoved: 0,
+  lastMovedBytes: 0,
+  lastError: null as string | null,
+  lastDurationMs: 0,
+  movedTotal: 0,
+  movedBytesTotal: 0,
+  errors: 0,
+  deleteQueue: 0,
+  pending: 0,
+  groupMoved: 0,
+  groupPending: 0,
+  packs: 0,
+  packedFiles: 0,
+  repacked: 0,
+  cacheDropped: 0,
+});
+
+type Stats = ReturnType<typeof newStats>;
+
+const newTally = (): Tally => ({ moved: 0, movedBytes: 0, packedFiles: 0, repacked: 0, cacheDropped: 0 });
+
+function stateOf(
+  { storage, getCfg }: Pick<TierNeeds, 'storage' | 'getCfg'>,
+  stats: () => Stats,
+  nextRun: () => number,
+) {
+  return () => {
+    const { days, minBytes, drives, groupHours, cacheHours } = readChoices(getCfg());
+    const { usedBytes, count, coldBytes, coldCount, cachedCount } = storage.stats();
+    return {
+      days,
+      minKb: Math.round(minBytes / 1024),
+      drives: drives.length,
+      groupHours,
+      cacheHours,
+      groupHoursOpts: GROUP_HOURS,
+      cacheHoursOpts: CACHE_HOURS,
+      hotBytes: usedBytes,
+      hotCount: count - coldCount + cachedCount,
+      coldBytes,
+      coldCount,
+      cachedCount,
+      ...stats(),
+      nextRun: nextRun(),
+    };
+  };
+}
+
+/** Which of these chunks a file or a backup needs. */
+function namedIn(
+  entries: Iterable<MediaIndexEntry>,
+  backups: string,
+  ids: ReadonlySet<string>,
+): ReadonlySet<string> {
+  const named = new Set([...ids].filter((id) => backups.includes(id)));
+  for (const { cold } of entries) {
+    for (const { id } of cold ? (cold.chunks ?? [cold.c]) : []) if (ids.has(id)) named.add(id);
+  }
+  return named;
+}
+
+export function createColdTier(needs: TierNeeds): ColdTier {
+  const { storage, store, federation, domain, edPriv, getCfg, nodes, groupDays, oldestBackup, now, log } =
+    needs;
+  const owner = `srv:${domain}`;
+  const key = coldKeyFrom(edPriv);
+  const choices = () => readChoices(getCfg());
+  const notes = new Notes(store, log);
+  const chunks = createOwnChunks(nodes, owner, (id) => releases.trying(id));
+  const disks = createOwnDisks({ notes, nodes, owner, configured: () => choices().drives, now });
+  const releases = createReleases({
+    notes,
+    nodes,
+    owner,
+    federation,
+    confirmIndex: storage.confirmIndex,
+    oldestBackup,
+    released: disks.pinRemove,
+    now,
+  });
+  releases.clearUp((ids) => namedIn(storage.index.values(), notes.read('backup:drive') ?? '', ids));
+  const records = createPackRecords(notes);
+  const parts = { storage, key, chunks, disks, releases, now };
+  const packs = createPacks({ ...parts, records });
+  const moves = createMoves({ ...parts, packs });
+  const failures = new Failures(log);
+
+  /** Asked once for each room in a minute: a run looks at thousands of files. */
+  const roomDays = new Map<string, { days: number; at: number }>();
+  function daysOf(entry: MediaIndexEntry): number {
+    const room = entry.room ?? '';
+    const known = roomDays.get(room);
+    if (known && Math.abs(now() - known.at) < ROOM_DAYS_MS) return known.days;
+    let days = 0;
+    try {
+      days = groupDays(entry);
+    } catch {
+      // The file's own days hold.
+    }
+    if (roomDays.size > 10_000) roomDays.clear();
+    roomDays.set(room, { days, at: now() });
+    return days;
+  }
+
+  let isStopped = false;
+  const steps = createSteps({
+    ...parts,
+    packs,
+    records,
+    moves,
+    failures,
+    choices,
+    delayMs: (entry) => delayMsOf(entry, entry.room ? daysOf(entry) : 0, choices()),
+    isStopped: () => isStopped,
+  });
+
+  const stats = newStats();
+  let running: Promise<unknown> | undefined;
+  let unreadDueAt = Number.NEGATIVE_INFINITY;
+  let next: NodeJS.Timeout | undefined;
+  let extra: NodeJS.Timeout | undefined;
+
+  async function runSteps(tally: Tally, force: boolean): Promise<void> {
+    await steps.afterUpload(tally, force);
+    stats.groupMoved += tally.moved;
+    await steps.repack(tally);
+    await steps.underPressure(tally);
+    if (!force && Math.abs(now() - unreadDueAt) < ADMIN_EVERY_MS - 1000) return;
+    unreadDueAt = now();
+    await steps.unread(tally);
+  }
+
+  /** One at a time, whoever asks; keeps the counts. */
+  async function counted(work: (tally: Tally) => Promise<void>): Promise<Tally> {
+    const [tally, began] = [newTally(), now()];
+    failures.begin();
+    const run = work(tally);
+    running = run;
+    try {
+      await run;
+      await releases.flushDeletes().catch(() => 0);
+      return tally;
+    } finally {
+      running = undefined;
+      notes.save();
+      stats.lastRun = now();
+      stats.lastDurationMs = now() - began;
+      stats.lastMoved = tally.moved;
+      stats.lastMovedBytes = tally.movedBytes;
+      stats.movedTotal += tally.moved;
+      stats.movedBytesTotal += tally.movedBytes;
+      stats.packedFiles += tally.packedFiles;
+      stats.repacked += tally.repacked;
+      stats.cacheDropped += tally.cacheDropped;
+      stats.groupPending = steps.groupPending();
+      if (tally.moved > 0 || failures.count > 0) {
+        const seconds = Math.round(stats.lastDurationMs / 1000);
+        log(
+          `холодное хранилище: перенесено ${tally.moved} (${mib(tally.movedBytes)} МБ), ошибок ${failures.count}, за ${seconds} с`,
+        );
+      }
+    }
+  }
+
+  async function run({ force = false } = {}): Promise<RunResult> {
+    if (running) return { running: true };
+    const { moved, movedBytes } = await counted((tally) => runSteps(tally, force));
+    return {
+      moved,
+      movedBytes,
+      failed: failures.count,
+      pending: steps.pending(),
+      groupPending: stats.groupPending,
+    };
+  }
+
+  function schedule(): void {
+    next = setTimeout(async () => {
+      await run().catch((error) => log(`ошибка: ${errorMessage(error)}`));
+      if (next) schedule();
+    }, TICK_MS).unref();
+  }
+
+  return {
+    ...chunks,
+    ...disks,
+    ...packs,
+    ...moves,
+    enqueueDelete: releases.enqueueDelete,
+    flushDeletes: releases.flushDeletes,
+    settled: releases.settled,
+    owner,
+    CHUNK,
+    run,
+    runSoon() {
+      if (!next || extra) return;
+      extra = setTimeout(() => {
+        extra = undefined;
+        run().catch(() => {
+          // The next scheduled run tells what is wrong.
+        });
+      }, EXTRA_RUN_MS).unref();
+    },
+    async cover() {
+      while (running) await running.catch(() => {});
+      await counted(steps.cover);
+      let alone = 0;
+      for (const { cold } of storage.index.values()) if (!cold) alone++;
+      return alone;
+    },
+    removed(cold, fileId) {
+      if (cold.pack !== undefined) packs.packRelease(cold.pack, fileId);
+      else releases.enqueueDelete(cold.chunks.map(({ id }) => id));
+    },
+    state: stateOf(
+      needs,
+      () => ({
+        ...stats,
+        running: running !== undefined,
+        lastError: failures.lastError,
+        errors: failures.total,
+        deleteQueue: releases.length,
+        packs: records.size,
+        pending: steps.pending(),
+      }),
+      () => (next ? now() + TICK_MS : 0),
+    ),
+    start: schedule,
+    stop() {
+      isStopped = true;
+      clearTimeout(next);
+      clearTimeout(extra);
+      next = undefined;
+      extra = undefined;
+    },
+    close: () => notes.save(),
+  };
+}

@@ -1,0 +1,139 @@
+/** Moves single files to the drive fleet, slice by slice, and gives their slices back. */
+import { AppError, createShares, inParallel } from '@tarvesk/platform';
+import type { ColdChunk, ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
+import type { Pin } from './fleet.ts';
+import { isAlone, type Packs } from './packs.ts';
+import { CHUNK, openChunk, PACK_SMALL, sealChunk } from './seal.ts';
+import type { TierParts } from './types.ts';
+
+/** Slices on their way back, for one reader and in all: each takes 4 MiB of memory. */
+const FETCHES = { perOwner: 6, total: 24 };
+const CONFIRMED_AT_ONCE = 4;
+
+/** `moved`: the fleet has it now. `dropped`: a cached copy went. `nothing`: it stays as it is. */
+export type Outcome = 'moved' | 'dropped' | 'nothing';
+
+/** What the fleet has said of chunks in this run. */
+export type HaveMemo = Map<string, boolean>;
+
+export interface MoveOptions {
+  memo?: HaveMemo;
+  /** Keeps the local copy for the time being. */
+  stays?: boolean;
+}
+
+export function createMoves(parts: TierParts & { packs: Packs }) {
+  const { storage, key, chunks, disks, releases, packs, now } = parts;
+  const fetches = createShares(FETCHES);
+
+  async function isOnFleet(cold: ColdDescriptor, memo: HaveMemo): Promise<boolean> {
+    for (const { id } of cold.chunks ?? [cold.c]) {
+      const has = memo.get(id) ?? (await chunks.haveChunk(id, cold.ep));
+      memo.set(id, has);
+      if (!has) return false;
+    }
+    return true;
+  }
+
+  async function storeSlices(id: string, entry: MediaIndexEntry, pin: Pin | null, stored: ColdChunk[]) {
+    const reader = await storage.openBlob(id);
+    if (!reader) throw new AppError('файла нет на диске', { code: 'NO_LOCAL_FILE' });
+    let ep = '';
+    let isAnyAlone = false;
+    try {
+      const slice = new Uint8Array(Math.min(CHUNK, reader.bytes));
+      for (let at = 0; at < reader.bytes; at += CHUNK) {
+        const part = slice.subarray(0, Math.min(CHUNK, reader.bytes - at));
+        for (let done = 0; done < part.length; ) done += await read(part.subarray(done), at + done);
+        if (storage.index.get(id) !== entry) return null;
+        const { n, ct } = sealChunk(key, part);
+        const chunk = await chunks.putChunk(ct, pin);
+        stored.push({ id: chunk.id, n });
+        ep ||= chunk.ep;
+        isAnyAlone ||= isAlone(chunk);
+      }
+    } finally {
+      await reader.close();
+    }
+    return { ep, isAnyAlone };
+
+    async function read(target: Uint8Array, position: number): Promise<number> {
+      try {
+        return (await reader?.read(target, position)) ?? 0;
+      } catch (cause) {
+        throw new AppError('файл на диске не читается', { code: 'NO_LOCAL_FILE', cause });
+      }
+    }
+  }
+
+  async function confirm(stored: readonly ColdChunk[], ep: string): Promise<void> {
+    const found = await inParallel(stored, CONFIRMED_AT_ONCE, ({ id }) => chunks.haveChunk(id, ep));
+    const missing = stored[found.indexOf(false)];
+    if (missing) throw new AppError(`узел не подтвердил чанк ${missing.id.slice(0, 12)}…`);
+  }
+
+  async function move(id: string, entry: MediaIndexEntry, stays: boolean): Promise<Outcome> {
+    const [old, stored] = [entry.cold, [] as ColdChunk[]];
+    const ids = () => stored.map((chunk) => chunk.id);
+    try {
+      const pin = await disks.pickPin();
+      const place = await storeSlices(id, entry, pin, stored);
+      if (place) {
+        await confirm(stored, place.ep);
+        const cold = { chunks: stored, bytes: entry.bytes, at: now(), pin: pin?.id ?? null, ep: place.ep };
+        const leaves = !stays && !place.isAnyAlone;
+        if (storage.settleCold([{ id, entry, cold, leaves }]).length > 0) {
+          disks.pinAdd(pin?.id, ids());
+          releases.settled(ids());
+          releases.abandon((old?.chunks ?? []).map((chunk) => chunk.id));
+          return 'moved';
+        }
+      }
+      // Removed or replaced while it was on its way.
+      releases.abandon(ids());
+      return 'nothing';
+    } catch (error) {
+      releases.abandon(ids());
+      throw error;
+    }
+  }
+
+  return {
+    async moveToCold(id: string, { memo = new Map(), stays = false }: MoveOptions = {}): Promise<Outcome> {
+      const entry = storage.index.get(id);
+      if (!entry || !storage.isLocal(id)) return 'nothing';
+      const { cold } = entry;
+      if (!cold) return move(id, entry, stays);
+
+      const isThere = await isOnFleet(cold, memo);
+      // Packed anew meanwhile, or replaced: the next run looks at it again.
+      if (entry.cold !== cold || storage.index.get(id) !== entry) return 'nothing';
+      if (isThere) return storage.dropLocal(id) ? 'dropped' : 'nothing';
+      // The fleet has lost it: what is here is the only copy, if it is.
+      if (!storage.hasLocalFile(id)) return 'nothing';
+      if (cold.pack !== undefined) {
+        storage.settleCold([{ id, entry, cold: undefined, leaves: false }]);
+        packs.packRelease(cold.pack, id);
+        if (entry.bytes < PACK_SMALL) return 'nothing';
+      }
+      return move(id, entry, stays);
+    },
+
+    /** One slice of a file, for a reader who waits for it. */
+    fetchCold: (cold: ColdDescriptor, slice = 0, reader = ''): Promise<Uint8Array> =>
+      fetches(reader, async () => {
+        if (cold.pack !== undefined) return packs.fetchPacked(cold);
+        const { chunks: all, ep } = cold;
+        const chunk = all[slice];
+        const sealed = chunk && (await chunks.getChunk(chunk.id, ep));
+        if (!sealed) throw new AppError(`чанк ${slice + 1}/${all.length} не найден на Tarvesk-Drive`);
+        try {
+          return openChunk(key, chunk.n, sealed);
+        } catch (cause) {
+          throw new AppError('чанк не расшифровался (чужой ключ сервера?)', { cause });
+        }
+      }),
+  };
+}
+
+export type Moves = ReturnType<typeof createMoves>;

@@ -1,0 +1,143 @@
+/** The administrator's own disks: they get the first copy of every chunk, and a list of what they must hold. */
+import { BoundedMap } from '@tarvesk/platform';
+import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
+import type { DriveNodes, ResolvedPin } from '../drive-directory/index.ts';
+import type { Pin } from './fleet.ts';
+import { NotedIds, type Notes, valueIn } from './notes.ts';
+import type { OwnDisk } from './settings.ts';
+
+const MAX_PINNED = 200_000;
+const FRESH_MS = 60_000;
+const STAT_MS = 5000;
+
+export interface OwnDiskStatus extends OwnDisk {
+  online: boolean;
+  kind: 'node' | 'drive' | null;
+  nodeId: string | null;
+  free: number;
+  chunks: number;
+  drives: number;
+  /** What this server stores at the disk's node. */
+  serverBytes: number;
+  pinned: number;
+  have: number | null;
+  reportAt: number;
+  capBytes?: number;
+  usedBytes?: number;
+}
+
+interface DiskNeeds {
+  notes: Notes;
+  nodes: DriveNodes;
+  owner: string;
+  configured: () => OwnDisk[];
+  now: () => number;
+}
+
+export function createOwnDisks({ notes, nodes, owner, configured, now }: DiskNeeds) {
+  const lists = new Map<string, NotedIds>();
+  const resolved = new BoundedMap<string, ResolvedPin | null>({ max: 1000, ttlMs: FRESH_MS, now });
+  let turn = 0;
+
+  function listOf(diskId: string): NotedIds {
+    const id = diskId.toLowerCase();
+    const list = lists.get(id) ?? new NotedIds(notes, `cold:pins:${id}`, MAX_PINNED);
+    // Anybody may ask for a list that is none.
+    if (list.size > 0 || configured().some((disk) => disk.id === id)) lists.set(id, list);
+    return list;
+  }
+
+  async function resolve(diskId: string): Promise<ResolvedPin | null> {
+    const known = resolved.get(diskId);
+    if (known !== undefined) return known;
+    const place = (await nodes.resolvePin(diskId)) ?? null;
+    resolved.set(diskId, place);
+    return place;
+  }
+
+  const ask = (endpoint: string, path: string): Promise<Fields> =>
+    nodes.requests.askJson(endpoint, { path, timeoutMs: STAT_MS }).catch(() => ({}));
+
+  function reportOf(diskId: string): { have: number | null; reportAt: number } {
+    const { have, at } = fieldsOf(valueIn(notes.read(`cold:pinrep:${diskId}`)));
+    return { have: typeof have === 'number' ? have : null, reportAt: Number(at) || 0 };
+  }
+
+  async function statusOf(disk: OwnDisk): Promise<OwnDiskStatus> {
+    const place = await resolve(disk.id);
+    const status: OwnDiskStatus = {
+      ...disk,
+      online: place !== null,
+      kind: place?.kind ?? null,
+      nodeId: place?.nodeId ?? null,
+      free: place?.free ?? 0,
+      chunks: 0,
+      drives: 0,
+      serverBytes: 0,
+      pinned: listOf(disk.id).size,
+      ...reportOf(disk.id),
+    };
+    if (!place) return status;
+    const stat = await ask(place.endpoint, '/drive/stat');
+    const usage = await ask(place.endpoint, `/drive/usage?owner=${encodeURIComponent(owner)}`);
+    const local = fieldsOf(stat.local);
+    status.chunks = Number(stat.chunks) || 0;
+    status.drives = Number(stat.drives) || 0;
+    status.serverBytes = Number(usage.bytes) || 0;
+    if (Number(local.capBytes) > 0) {
+      status.capBytes = Number(local.capBytes);
+      status.usedBytes = Number(local.bytes) || 0;
+    }
+    return status;
+  }
+
+  return {
+    /** The disks take turns. Null when none of them can be reached. */
+    async pickPin(): Promise<Pin | null> {
+      const alive: Pin[] = [];
+      for (const { id } of configured()) {
+        const place = await resolve(id);
+        if (place) alive.push({ id, endpoint: place.endpoint, pin: place.nodeId ?? id, free: place.free });
+      }
+      return alive[turn++ % alive.length] ?? null;
+    },
+
+    pinList: (diskId: string): string[] => [...listOf(diskId)],
+    pinAdd(diskId: string | null | undefined, ids: readonly string[]): void {
+      if (diskId && ids.length > 0) listOf(diskId).add(ids);
+    },
+    pinRemove(ids: readonly string[]): void {
+      for (const { id } of configured()) if (listOf(id).size > 0) listOf(id).delete(ids);
+    },
+    pinClear(diskId: string): void {
+      listOf(diskId).clear();
+      notes.changed(`cold:pinrep:${diskId.toLowerCase()}`, () => '');
+    },
+    pinReport(diskId: string, { have, node }: { have: unknown; node: unknown }): void {
+      const report = { have: Math.max(0, Number(have) || 0), node: asText(node) || null, at: now() };
+      notes.changed(`cold:pinrep:${diskId.toLowerCase()}`, () => JSON.stringify(report));
+    },
+
+    /** One after the other: it is a page for a person, and each may take seconds. */
+    async drivesStatus(): Promise<OwnDiskStatus[]> {
+      const rows: OwnDiskStatus[] = [];
+      for (const disk of configured()) rows.push(await statusOf(disk));
+      return rows;
+    },
+
+    async checkDrive(diskId: string) {
+      resolved.delete(diskId);
+      const place = await resolve(diskId);
+      if (!place) return { resolved: false as const };
+      const { kind, nodeId = null, free, endpoint } = place;
+      const stat = await ask(endpoint, '/drive/stat');
+      const [chunks, drives] = [Number(stat.chunks) || 0, Number(stat.drives) || 0];
+      return { resolved: true as const, kind, nodeId, free, chunks, drives };
+    },
+
+    /** Looks for it anew at the next use. */
+    forget: (diskId: string): void => void resolved.delete(diskId),
+  };
+}
+
+export type OwnDisks = ReturnType<typeof createOwnDisks>;

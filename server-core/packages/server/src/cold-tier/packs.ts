@@ -1,0 +1,189 @@
+/** Small files share a chunk: a fleet of thousands of tiny chunks would serve nobody. */
+import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
+import { AppError, BoundedMap } from '@tarvesk/platform';
+import type { ColdDescriptor, ColdMove, MediaIndexEntry } from '../storage/index.ts';
+import type { Pin, StoredChunk } from './fleet.ts';
+import type { PackRecords } from './pack-records.ts';
+import { openChunk, sealChunk } from './seal.ts';
+import type { TierParts } from './types.ts';
+
+const CACHED = 4;
+const CACHE_MS = 600_000;
+
+type PackedDescriptor = Extract<ColdDescriptor, { pack: string }>;
+
+interface Member {
+  id: string;
+  entry: MediaIndexEntry;
+  bytes: Uint8Array;
+}
+
+const packIdOf = (chunkId: string): string => `p${bytesToHex(sha256(utf8(chunkId))).slice(0, 16)}`;
+
+export function createPacks(parts: TierParts & { records: PackRecords }) {
+  const { storage, key, chunks, records, disks, releases, now } = parts;
+  /** Neighbours in a pack are usually read together, and often at once. */
+  const opened = new BoundedMap<string, Promise<Uint8Array>>({ max: CACHED, ttlMs: CACHE_MS, now });
+
+  async function fetchPack(c: { id: string; n: string }, ep: string): Promise<Uint8Array> {
+    const sealed = await chunks.getChunk(c.id, ep);
+    if (!sealed) throw new AppError('пачка не найдена на Tarvesk-Drive');
+    try {
+      return openChunk(key, c.n, sealed);
+    } catch (cause) {
+      throw new AppError('пачка не расшифровалась (чужой ключ сервера?)', { cause });
+    }
+  }
+
+  function openPack({ c, ep }: { c: { id: string; n: string }; ep: string }): Promise<Uint8Array> {
+    const plain = opened.get(c.id) ?? fetchPack(c, ep);
+    opened.set(c.id, plain);
+    plain.catch(() => opened.delete(c.id));
+    return plain;
+  }
+
+  /** Fails, and leaves nothing behind, unless the fleet confirms the pack. */
+  async function storePack(plain: Uint8Array, pin: Pin | null, missing: (id: string) => string) {
+    const { n, ct } = sealChunk(key, plain);
+    const stored = await chunks.putChunk(ct, pin);
+    try {
+      if (!(await chunks.haveChunk(stored.id, stored.ep))) throw new AppError(missing(stored.id));
+    } catch (error) {
+      releases.abandon([stored.id]);
+      throw error;
+    }
+    return { ...stored, n };
+  }
+
+  /** Writes down the pack with those of its files that `describe` still finds; gives them. */
+  function enter(
+    members: readonly Member[],
+    { id, ep, n }: StoredChunk & { n: string },
+    pin: Pin | null,
+    describe: (member: Member) => { at: number; leaves: boolean } | null,
+  ): ColdMove[] {
+    const [pack, c, pinned] = [packIdOf(id), { id, n }, pin?.id ?? null];
+    const places = new Map<string, [number, number]>();
+    const moves: ColdMove[] = [];
+    let bytes = 0;
+    for (const member of members) {
+      const [off, len] = [bytes, member.bytes.length];
+      places.set(member.id, [off, len]);
+      bytes += len;
+      const found = describe(member);
+      if (!found) continue;
+      const cold = { pack, c, off, len, bytes: len, at: found.at, pin: pinned, ep };
+      moves.push({ id: member.id, entry: member.entry, cold, leaves: found.leaves });
+    }
+    try {
+      const settled = storage.settleCold(moves);
+      const isSettled = new Set(settled.map((move) => move.id));
+      const live = new Map([...places].filter(([member]) => isSettled.has(member)));
+      if (live.size === 0) {
+        releases.abandon([id]);
+        return [];
+      }
+      const dead = bytes - [...live.values()].reduce((sum, [, len]) => sum + len, 0);
+      records.save(pack, { c, ep, pin: pinned, bytes, live, dead, at: now() });
+      disks.pinAdd(pinned, [id]);
+      releases.settled([id]);
+      return settled;
+    } catch (error) {
+      releases.abandon([id]);
+      throw error;
+    }
+  }
+
+  async function readMembers(fileIds: readonly string[]): Promise<Member[]> {
+    const members: Member[] = [];
+    for (const id of fileIds) {
+      const entry = storage.index.get(id);
+      if (!entry || entry.cold || !storage.isLocal(id)) continue;
+      const reader = await storage.openBlob(id);
+      if (!reader) continue;
+      try {
+        const bytes = new Uint8Array(reader.bytes);
+        for (let at = 0; at < bytes.length; ) at += await reader.read(bytes.subarray(at), at);
+        members.push({ id, entry, bytes });
+      } catch {
+        // Shorter than it was stored: it stays where it is.
+      } finally {
+        await reader.close();
+      }
+    }
+    return members;
+  }
+
+  function packRelease(packId: string, fileId: string): void {
+    const record = records.get(packId);
+    const place = record?.live.get(fileId);
+    if (!record || !place) return;
+    record.dead += place[1];
+    record.live.delete(fileId);
+    if (record.live.size > 0) {
+      records.save(packId, record);
+      return;
+    }
+    releases.enqueueDelete([record.c.id]);
+    records.drop(packId);
+  }
+
+  return {
+    packRelease,
+
+    /** The bytes of a packed file. */
+    async fetchPacked(cold: PackedDescriptor): Promise<Uint8Array> {
+      const plain = await openPack(cold);
+      if (cold.off + cold.len > plain.length) throw new AppError('пачка короче ожидаемого');
+      return plain.slice(cold.off, cold.off + cold.len);
+    },
+
+    /** Gives the files that are in the pack now. With `stays` their local copies are kept for the time being. */
+    async packFiles(fileIds: readonly string[], { stays = false } = {}): Promise<ColdMove[]> {
+      const members = await readMembers(fileIds);
+      if (members.length === 0) return [];
+      const pin = await disks.pickPin();
+      const chunk = await storePack(
+        concatBytes(...members.map(({ bytes }) => bytes)),
+        pin,
+        (id) => `узел не подтвердил пачку ${id.slice(0, 12)}…`,
+      );
+      const leaves = !stays && !isAlone(chunk);
+      return enter(members, chunk, pin, ({ entry }) => (entry.cold ? null : { at: now(), leaves }));
+    },
+
+    /** Makes a pack anew from the files that are left in it. */
+    async repack(packId: string): Promise<boolean> {
+      const record = records.get(packId);
+      if (!record) return false;
+      const plain = await openPack(record);
+      const members: Member[] = [];
+      for (const [id, [off, len]] of record.live) {
+        const entry = storage.index.get(id);
+        if (entry?.cold?.pack === packId) members.push({ id, entry, bytes: plain.slice(off, off + len) });
+      }
+      if (members.length > 0) {
+        const pin = await disks.pickPin();
+        const chunk = await storePack(
+          concatBytes(...members.map(({ bytes }) => bytes)),
+          pin,
+          () => 'узел не подтвердил новую пачку',
+        );
+        // Whoever was released meanwhile, or has moved on, is not this pack's any more.
+        enter(members, chunk, pin, ({ entry: { cold } }) =>
+          cold?.pack === packId ? { at: cold.at, leaves: false } : null,
+        );
+      }
+      records.drop(packId);
+      releases.retire(record.c.id);
+      return true;
+    },
+  };
+}
+
+/** One copy on a stranger's disk is too little to delete the own one for. */
+export const isAlone = ({ stored }: Pick<StoredChunk, 'stored'>): boolean =>
+  stored !== undefined && stored < 2;
+
+export type Packs = ReturnType<typeof createPacks>;

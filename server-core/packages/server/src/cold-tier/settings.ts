@@ -1,0 +1,60 @@
+/** What the administrator has chosen for moving files to the drive, read anew at every use. */
+import type { TierSettings } from '../administration/settings.ts';
+import type { MediaIndexEntry } from '../storage/index.ts';
+
+export const COLD_DAYS: readonly number[] = [0, 1, 3, 5, 7, 14, 30];
+export const GROUP_HOURS: readonly number[] = [1, 3, 6, 12, 24];
+export const CACHE_HOURS: readonly number[] = [1, 3, 6, 12, 24, 48];
+
+const MIN_BYTES = 256 * 1024;
+const DRIVE_ID = /^[0-9a-f]{64}$/i;
+const HOUR_MS = 3_600_000;
+const DAY_MS = 24 * HOUR_MS;
+
+export interface OwnDisk {
+  id: string;
+  label: string;
+  addedAt: number;
+}
+
+export interface TierChoices {
+  /** Files that nobody has read for so many days move; 0 for never. */
+  days: number;
+  /** The smallest of them. */
+  minBytes: number;
+  /** Every file moves so long after its upload. */
+  groupHours: number;
+  /** How long a file that came back stays after it was last read. */
+  cacheHours: number;
+  /** False: only files of rooms move after their upload. */
+  allMedia: boolean;
+  /** The administrator's own, which get the first copy of every chunk. */
+  drives: OwnDisk[];
+}
+
+const oneOf = (choices: readonly number[], value: unknown, otherwise: number): number =>
+  choices.includes(Number(value)) ? Number(value) : otherwise;
+
+export function readChoices(settings: Partial<TierSettings> | undefined): TierChoices {
+  const { days, minKb, drives, groupHours, cacheHours, allMedia } = settings ?? {};
+  return {
+    days: oneOf(COLD_DAYS, days, 0),
+    minBytes: Number(minKb) > 0 ? Number(minKb) * 1024 : MIN_BYTES,
+    groupHours: oneOf(GROUP_HOURS, groupHours, 1),
+    cacheHours: oneOf(CACHE_HOURS, cacheHours, 6),
+    allMedia: allMedia !== false,
+    drives: (Array.isArray(drives) ? drives : [])
+      .filter(({ id }) => DRIVE_ID.test(String(id)))
+      .map(({ id, label, addedAt }) => ({
+        id: id.toLowerCase(),
+        label: String(label ?? '').slice(0, 60),
+        addedAt: Number(addedAt) || 0,
+      })),
+  };
+}
+
+/** How long after its upload a file stays on this disk only. */
+export function delayMsOf(entry: MediaIndexEntry, daysOfRoom: number, { groupHours }: TierChoices): number {
+  const days = Math.trunc(daysOfRoom || entry.rdd || 7) || 7;
+  return Math.min(groupHours * HOUR_MS, Math.min(7, Math.max(1, days)) * DAY_MS);
+}

@@ -1,0 +1,118 @@
+/** Chunks on the nodes of the drive fleet: whichever node has one, or takes one. */
+import { AppError, errorMessage, firstOf, type HttpReply, isSuccess } from '@tarvesk/platform';
+import type { Fields } from '@tarvesk/wire';
+import type { NodeRequest, NodeRequests } from './node-requests.ts';
+
+/** What a node takes and gives. */
+export const MAX_CHUNK_BYTES = 8 * 1024 * 1024 + 4096;
+/** After so long without an answer the next node is asked as well. */
+const PATIENCE_MS = 3000;
+
+export const isChunkId = (id: unknown): id is string => typeof id === 'string' && /^[0-9a-f]{64}$/.test(id);
+
+const noAnswer = () => new AppError('узлы недоступны', { status: 503 });
+
+export interface FleetChunks {
+  /** The first node that takes it; `read` throws for an answer that is none. Fails with what the last one said. */
+  put<T>(
+    bytes: Uint8Array,
+    options: {
+      nodes: readonly string[];
+      owner: string;
+      /** The id of the node that keeps a copy on a drive of its own. */
+      pin?: string | undefined;
+      timeoutMs: number;
+      read: (reply: HttpReply, endpoint: string) => T;
+      /** What a failure says when there was nobody to ask. */
+      nobody: string;
+    },
+  ): Promise<T>;
+  /** Null when nobody has it; fails while a node that may have it is silent. `isWhole` refuses a damaged copy. */
+  get(id: string, options: Search & { isWhole?: (bytes: Buffer) => boolean }): Promise<Buffer | null>;
+  /** As `get`. */
+  have(id: string, options: Search): Promise<boolean>;
+  /** Posts to all at once; null stands for a node that did not answer. */
+  tellAll(nodes: readonly string[], request: NodeRequest): Promise<Map<string, Fields | null>>;
+}
+
+export interface Search {
+  nodes: readonly string[];
+  /** The node that is known to hold it. */
+  holder?: string | undefined;
+  timeoutMs: number;
+}
+
+export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeRequests): FleetChunks {
+  /** Asks node after node until one gives something. */
+  async function search<T>(
+    { nodes, holder }: Search,
+    question: (endpoint: string) => Promise<T | undefined>,
+  ): Promise<T | undefined> {
+    let hasAnswer = false;
+    let isUnsure = false;
+    const found = await firstOf(inOrder(nodes), PATIENCE_MS, async (endpoint) => {
+      try {
+        const answer = await question(endpoint);
+        hasAnswer = true;
+        return answer;
+      } catch {
+        if (endpoint === holder || wasHeard(endpoint)) isUnsure = true;
+        return undefined;
+      }
+    });
+    if (found === undefined && (isUnsure || !hasAnswer)) throw noAnswer();
+    return found;
+  }
+
+  return {
+    async put(bytes, { nodes, owner, pin, timeoutMs, read, nobody }) {
+      const headers = {
+        'content-type': 'application/octet-stream',
+        ...(owner && { 'x-drive-owner': owner }),
+        ...(pin && { 'x-drive-pin': pin }),
+      };
+      let last = nobody;
+      for (const endpoint of inOrder(nodes)) {
+        try {
+          const request = { method: 'PUT', path: '/drive/put', headers, body: bytes, timeoutMs };
+          const reply = await ask(endpoint, request);
+          if (isSuccess(reply.status)) return read(reply, endpoint);
+          last = `${endpoint} → ${reply.status}`;
+        } catch (error) {
+          last = `${endpoint} → ${errorMessage(error)}`;
+        }
+      }
+      throw new AppError(`drive put: ${last}`, { status: 502 });
+    },
+
+    async get(id, { isWhole = () => true, ...options }) {
+      const request = { path: `/drive/get/${id}`, timeoutMs: options.timeoutMs, maxBytes: MAX_CHUNK_BYTES };
+      const found = await search(options, async (endpoint) => {
+        const { status, body } = await ask(endpoint, request);
+        if (status === 404) return undefined;
+        if (!isSuccess(status)) throw new AppError(String(status));
+        return isWhole(body) ? body : undefined;
+      });
+      return found ?? null;
+    },
+
+    async have(id, options) {
+      const request = { path: `/drive/have/${id}`, timeoutMs: options.timeoutMs };
+      const found = await search(options, async (endpoint) => {
+        const { has } = await askJson(endpoint, request);
+        return has === true || undefined;
+      });
+      return found === true;
+    },
+
+    async tellAll(nodes, request) {
+      const answers = inOrder(nodes).map(
+        async (endpoint): Promise<[string, Fields | null]> => [
+          endpoint,
+          await askJson(endpoint, request).catch(() => null),
+        ],
+      );
+      return new Map(await Promise.all(answers));
+    },
+  };
+}

@@ -1,0 +1,47 @@
+/** Which nodes the drive fleet has, as far as this homeserver knows. */
+import type { Config } from '../config/index.ts';
+import type { DeaddropFed } from '../deaddrop-fed/index.ts';
+
+const GUESS = 'http://127.0.0.1:8820';
+
+const withoutSlashes = (url: string): string => url.trim().replace(/\/+$/, '');
+const listed = (urls: readonly string[]): string[] => [
+  ...new Set(urls.map(withoutSlashes).filter((url) => url !== '')),
+];
+
+export interface Fleet {
+  /** The node on this machine. */
+  readonly localNode: string;
+  /** Nobody has named the local node. */
+  readonly isLocalNodeGuessed: boolean;
+  /** The operator's public entry points straight to nodes. */
+  edges(): string[];
+  /** What the operator has set, without the local node. */
+  named(): string[];
+  /** The local node first, then what the operator has set, then the live nodes of the network. */
+  all(): string[];
+  /** Without the entry points. */
+  nodes(): string[];
+}
+
+export type KnownNodes = Pick<DeaddropFed, 'nodes' | 'seeds'>;
+
+export function createFleet(
+  cfg: Pick<Config, 'driveEdges'>,
+  known: KnownNodes | null,
+  env: Readonly<Record<string, string | undefined>> = process.env,
+): Fleet {
+  const seeds = () => known?.seeds ?? [];
+  const set = env.DD_DRIVE_LOCAL_URL || seeds().find((seed) => /127\.0\.0\.1|localhost/.test(seed));
+  const localNode = withoutSlashes(set || GUESS);
+  const live = () => (known?.nodes ?? []).map(({ endpoint }) => endpoint);
+  const edges = () => listed(String(cfg.driveEdges ?? '').split(','));
+  return {
+    localNode,
+    isLocalNodeGuessed: !set,
+    edges,
+    named: () => listed([...edges(), ...seeds()]),
+    all: () => listed([localNode, ...edges(), ...seeds(), ...live()]),
+    nodes: () => listed([localNode, ...seeds(), ...live()]),
+  };
+}

@@ -1,0 +1,84 @@
+/** Requests to the storage nodes. Strangers run them, so answers are bounded; and a silent one is asked last. */
+import {
+  AppError,
+  BoundedMap,
+  createPeerClient,
+  type HttpClient,
+  type HttpReply,
+  isSuccess,
+  type PeerRequest,
+  parseOutsideJson,
+} from '@tarvesk/platform';
+import { type Fields, isFields } from '@tarvesk/wire';
+
+const MAX_NODES = 5000;
+const SILENT_MS = 300_000;
+const ABSENT_MS = 60_000;
+const DAY_MS = 86_400_000;
+const JSON_BYTES = 512 * 1024;
+
+export type NodeRequest = Omit<PeerRequest, 'endpoint' | 'maxBytes'> & { maxBytes?: number };
+
+export interface NodeRequests {
+  /** Gives the reply whatever its status. */
+  ask(endpoint: string, request: NodeRequest): Promise<HttpReply>;
+  /** Fails for anything but a success with a JSON object. */
+  askJson(endpoint: string, request: NodeRequest): Promise<Fields>;
+  /** The same nodes: those that let a request time out stand last, and the built-in one only while there is such a node. */
+  inOrder(endpoints: readonly string[]): string[];
+  /** Whether the node has answered anything within a day: what it stores is not lost because it is silent now. */
+  wasHeard(endpoint: string): boolean;
+}
+
+interface NodeRequestNeeds {
+  http: Pick<HttpClient, 'request'>;
+  /** The node on this machine. */
+  localNode: string;
+  /** Nobody has set it: most machines have no such node. */
+  isLocalNodeGuessed: boolean;
+  /** Addresses that the operator has set. */
+  named: () => readonly string[];
+  ownUrl: string;
+  now: () => number;
+}
+
+export function createNodeRequests(needs: NodeRequestNeeds): NodeRequests {
+  const { http, localNode, isLocalNodeGuessed, named, ownUrl, now } = needs;
+  const silent = new BoundedMap<string, true>({ max: MAX_NODES, ttlMs: SILENT_MS, now });
+  const heard = new BoundedMap<string, true>({ max: MAX_NODES, ttlMs: DAY_MS, now });
+  const absent = new BoundedMap<string, true>({ max: 1, ttlMs: ABSENT_MS, now });
+  // Apart, so that the node on this machine doesn't open the private network to addresses that strangers name.
+  const here = createPeerClient({ http, named: () => [localNode] });
+  const others = createPeerClient({ http, named, ownUrl });
+
+  async function ask(endpoint: string, request: NodeRequest): Promise<HttpReply> {
+    const client = endpoint === localNode ? here : others;
+    try {
+      const reply = await client.ask({ endpoint, maxBytes: JSON_BYTES, ...request });
+      silent.delete(endpoint);
+      heard.set(endpoint, true);
+      return reply;
+    } catch (error) {
+      const code = error instanceof AppError ? error.code : undefined;
+      if (code === 'TIMEOUT') silent.set(endpoint, true);
+      if (code === 'ECONNREFUSED' && endpoint === localNode && isLocalNodeGuessed) absent.set(endpoint, true);
+      throw error;
+    }
+  }
+
+  return {
+    ask,
+    async askJson(endpoint, request) {
+      const { status, body } = await ask(endpoint, request);
+      if (!isSuccess(status)) throw new AppError(String(status));
+      const answer = parseOutsideJson(body, 'Слишком сложный ответ узла');
+      if (!isFields(answer)) throw new AppError('ответ не JSON');
+      return answer;
+    },
+    inOrder: (endpoints) =>
+      endpoints
+        .filter((endpoint) => !absent.has(endpoint))
+        .sort((a, b) => Number(silent.has(a)) - Number(silent.has(b))),
+    wasHeard: (endpoint) => heard.has(endpoint),
+  };
+}

@@ -1,0 +1,96 @@
+/** A user's own drive: which chunks it must hold, and how far it is. */
+import { isSignedText } from '@tarvesk/network';
+import { AppError } from '@tarvesk/platform';
+import { asText, type Fields, listOf } from '@tarvesk/wire';
+import type { Services } from '../services.ts';
+import type { NodeRequests } from './node-requests.ts';
+import type { PinResolver } from './pins.ts';
+
+const STAT_MS = 4000;
+const SIGNATURE_MS = 300_000;
+const DRIVE_ID = /^[0-9a-f]{64}$/;
+
+/** What the homeserver itself wants to be kept on drives of the administrator. */
+export interface ServerPins {
+  pinList(driveId: string): readonly string[];
+  pinReport(driveId: string, report: { have: unknown; node: unknown }): void;
+}
+
+const idOf = (value: unknown): string => asText(value).trim().toLowerCase();
+const refuse = (status: number, text: string) => new AppError(text, { status });
+
+interface PersonalDriveNeeds extends Pick<Services, 'store' | 'rules' | 'now'> {
+  pins: PinResolver;
+  requests: Pick<NodeRequests, 'askJson'>;
+  serverPins: ServerPins;
+}
+
+export function createPersonalDrives(needs: PersonalDriveNeeds) {
+  const { store, rules, now, pins, requests, serverPins } = needs;
+
+  /** The drive proves with its key who it is; one signature serves both of its routes. */
+  function provenDrive(query: URLSearchParams): string {
+    const [driveId, sig] = [idOf(query.get('driveId')), query.get('sig') ?? ''];
+    if (!DRIVE_ID.test(driveId) || !/^[0-9a-f]{128}$/i.test(sig)) throw refuse(400, 'нужны driveId, ts, sig');
+    const ts = Number(query.get('ts'));
+    if (!ts || !(Math.abs(now() - ts) < SIGNATURE_MS)) throw refuse(401, 'просроченная подпись');
+    if (!isSignedText(driveId, sig.toLowerCase(), `tarvesk/drive-pin/v1|${driveId}|${ts}`)) {
+      throw refuse(401, 'подпись не сходится');
+    }
+    return driveId;
+  }
+
+  function listsOf(driveId: string) {
+    const [own, ofServer] = [store.getDrivePin(driveId), serverPins.pinList(driveId)];
+    if (!own && ofServer.length === 0) throw refuse(404, 'этот диск не закреплён ни за кем');
+    return { own, ofServer };
+  }
+
+  return {
+    /** Whether the drive or node can be reached, and how much of the caller's list it has. */
+    async check(userId: string, value: unknown) {
+      const pin = idOf(value);
+      if (!pin) throw refuse(400, 'нужен pin');
+      const place = await pins.resolvePin(pin);
+      const own = store.getDrivePin(pin);
+      const held =
+        own?.userId === userId
+          ? { have: own.have, total: own.total, reportAt: own.reportAt, at: own.at }
+          : null;
+      if (!place) return { resolved: false, held };
+      const { kind, endpoint, nodeId } = place;
+      const stat = await requests
+        .askJson(endpoint, { path: '/drive/stat', timeoutMs: STAT_MS })
+        .catch((): Fields => ({}));
+      const [drives, chunks] = [Number(stat.drives) || 0, Number(stat.chunks) || 0];
+      return { resolved: true, kind, endpoint, nodeId, drives, chunks, held };
+    },
+
+    /** Gives how many chunks the list now has. */
+    publish(userId: string, { driveId: given, chunkIds }: Fields): number {
+      const driveId = idOf(given);
+      if (!DRIVE_ID.test(driveId)) throw refuse(400, 'нужен driveId (64 hex)');
+      const pin = store.getDrivePin(driveId);
+      if (pin && pin.userId !== userId) throw refuse(403, 'этот диск закреплён за другим аккаунтом');
+      const count = store.putDrivePin(driveId, userId, listOf(chunkIds));
+      store.clearDrivePinFor(userId, driveId);
+      return count;
+    },
+
+    list(query: URLSearchParams) {
+      const { own, ofServer } = listsOf(provenDrive(query));
+      const chunkIds = [...new Set([...(own?.chunks ?? []), ...ofServer])];
+      return { at: own?.at ?? now(), chunkIds, domain: rules.domain };
+    },
+
+    async report(query: URLSearchParams, body: () => Promise<Fields>): Promise<void> {
+      const driveId = provenDrive(query);
+      const { own, ofServer } = listsOf(driveId);
+      const { have, node } = await body();
+      if (own) store.reportDrivePin(driveId, { have, nodeSeen: asText(node) });
+      if (ofServer.length > 0) serverPins.pinReport(driveId, { have, node });
+    },
+  };
+}
+
+export type PersonalDrives = ReturnType<typeof createPersonalDrives>;

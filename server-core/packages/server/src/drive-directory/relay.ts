@@ -1,0 +1,111 @@
+/** Chunks of users on their way to the nodes and back: many devices reach their homeserver only. */
+import { DRIVE_TARGET } from '@tarvesk/network';
+import { AppError, addressBlock, createShares } from '@tarvesk/platform';
+import { asText, type Fields, listOf } from '@tarvesk/wire';
+import type { Services } from '../services.ts';
+import { type FleetChunks, isChunkId } from './chunks.ts';
+import type { Fleet } from './fleet.ts';
+import type { NodeRequests } from './node-requests.ts';
+import type { PinResolver } from './pins.ts';
+import type { TariffCache } from './tariff.ts';
+
+const CHUNK_MS = 20_000;
+const HAVE_MS = 6000;
+const USAGE_MS = 4000;
+const GIB = 1024 ** 3;
+const MAX_RELEASED = 50_000;
+const MAX_KEPT = 200_000;
+/** What another device of the same user is just storing can't be in this one's list. */
+const GRACE_SEC = 86_400;
+
+/** Nodes know ids in lower case only. */
+const chunkIds = (list: unknown): string[] =>
+  listOf(list)
+    .map((id) => asText(id).toLowerCase())
+    .filter(isChunkId);
+
+interface RelayNeeds {
+  fleet: Fleet;
+  chunks: FleetChunks;
+  requests: NodeRequests;
+  pins: PinResolver;
+  tariff: TariffCache;
+  federation: Pick<Services['federation'], 'signFed'>;
+}
+
+export interface Release {
+  deleted: number;
+  freed: number;
+  /** How many nodes have answered, of how many. */
+  nodes: number;
+  asked: number;
+}
+
+export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federation }: RelayNeeds) {
+  // Anybody may use the relay, as the nodes themselves, but each only a part of it.
+  const shared = createShares({ perOwner: 12, total: 64, maxWaiting: 1000 });
+
+  /** Only the owner's homeserver may say this: the nodes check its signature. */
+  async function tellNodes(path: string, userId: string, body: object): Promise<Release> {
+    const answers = await chunks.tellAll(fleet.nodes(), {
+      method: 'POST',
+      path,
+      headers: { 'content-type': 'application/json', 'x-drive-owner': userId },
+      body: JSON.stringify(federation.signFed(DRIVE_TARGET, path, body, userId)),
+      timeoutMs: CHUNK_MS,
+    });
+    const given = [...answers.values()].filter((answer) => answer !== null);
+    const sum = (name: string) => given.reduce((total, answer) => total + (Number(answer[name]) || 0), 0);
+    return { deleted: sum('deleted'), freed: sum('freed'), nodes: given.length, asked: answers.size };
+  }
+
+  return {
+    /** The answer of the node that took the chunk, as it came. */
+    put: (caller: string, bytes: Uint8Array, { owner, pin }: { owner: string; pin: string }) =>
+      shared(addressBlock(caller), async () => {
+        const place = pin ? await pins.resolvePin(pin) : undefined;
+        return chunks.put(bytes, {
+          nodes: place ? [...new Set([place.endpoint, ...fleet.nodes()])] : fleet.nodes(),
+          owner,
+          pin: place?.nodeId ?? pin,
+          timeoutMs: CHUNK_MS,
+          read: ({ body }) => body.toString(),
+          nobody: 'нет доступных узлов',
+        });
+      }),
+
+    /** Null when no node has it. */
+    get: (caller: string, id: string): Promise<Buffer | null> =>
+      shared(addressBlock(caller), () => chunks.get(id, { nodes: fleet.nodes(), timeoutMs: CHUNK_MS })),
+
+    have: (caller: string, id: string): Promise<boolean> =>
+      shared(addressBlock(caller), () => chunks.have(id, { nodes: fleet.nodes(), timeoutMs: HAVE_MS })),
+
+    release: (userId: string, ids: unknown): Promise<Release> =>
+      tellNodes('/drive/delete', userId, { ids: chunkIds(ids).slice(0, MAX_RELEASED) }),
+
+    /** Everything of the user but these goes, so a list that is missing or cut off must not reach a node. */
+    async reconcile(userId: string, keep: unknown): Promise<Release> {
+      if (!Array.isArray(keep)) throw new AppError('нужен keep', { status: 400 });
+      if (keep.length > MAX_KEPT) throw new AppError('слишком длинный список', { status: 413 });
+      return tellNodes('/drive/reconcile', userId, { keep: chunkIds(keep), graceSec: GRACE_SEC });
+    },
+
+    async quota(userId: string) {
+      const path = `/drive/usage?owner=${encodeURIComponent(userId)}`;
+      const used = fleet.nodes().map(async (endpoint) => {
+        const answer = await requests
+          .askJson(endpoint, { path, timeoutMs: USAGE_MS })
+          .catch((): Fields => ({}));
+        return Math.max(0, Number(answer.bytes) || 0);
+      });
+      const usedBytes = (await Promise.all(used)).reduce((total, bytes) => total + bytes, 0);
+      const { freeQuotaGb, graceDays } = tariff.current;
+      const quotaBytes = freeQuotaGb * GIB;
+      const overBytes = Math.max(0, usedBytes - quotaBytes);
+      return { usedBytes, quotaBytes, overBytes, graceDays, freeQuotaGb };
+    },
+  };
+}
+
+export type ChunkRelay = ReturnType<typeof createChunkRelay>;

@@ -1,0 +1,78 @@
+/** The drive's tariff: the operator's settings, until the network's wallet service publishes its own. */
+import { type HttpClient, isSuccess, parseOutsideJson } from '@tarvesk/platform';
+import { type Fields, fieldsOf } from '@tarvesk/wire';
+import type { Config } from '../config/index.ts';
+
+export interface Tariff {
+  freeQuotaGb: number;
+  graceDays: number;
+  mediaHoldDays: number;
+  /** Copies of each chunk. */
+  rf: number;
+  offlineSec: number;
+  updatedAt: number;
+}
+
+const ANSWER_MS = 4000;
+const ANSWER_BYTES = 64 * 1024;
+const LEAST_PERIOD_MS = 60_000;
+const PERIOD_MS = 300_000;
+
+/** A value of 0 is no value for these. */
+const POSITIVE = ['freeQuotaGb', 'rf', 'offlineSec', 'updatedAt'] as const;
+const FROM_ZERO = ['graceDays', 'mediaHoldDays'] as const;
+
+function changesIn(document: Fields): Partial<Tariff> {
+  const changes: Partial<Tariff> = {};
+  for (const name of POSITIVE) {
+    const value = Number(document[name]);
+    if (Number.isFinite(value) && value !== 0) changes[name] = value;
+  }
+  for (const name of FROM_ZERO) {
+    const value = document[name] === undefined ? Number.NaN : Number(document[name]);
+    if (Number.isFinite(value)) changes[name] = value;
+  }
+  return changes;
+}
+
+type TariffConfig = Pick<
+  Config,
+  'driveFreeQuotaGb' | 'driveGraceDays' | 'driveMediaHoldDays' | 'bankEconUrl' | 'bankEconMs'
+>;
+
+export interface TariffCache {
+  readonly current: Readonly<Tariff>;
+  readonly periodMs: number;
+  /** Never fails: without an answer the last values stay. */
+  refresh(): Promise<void>;
+}
+
+export function createTariff(cfg: TariffConfig, http: Pick<HttpClient, 'request'>): TariffCache {
+  const current: Tariff = {
+    freeQuotaGb: Number(cfg.driveFreeQuotaGb) || 3,
+    graceDays: Number(cfg.driveGraceDays) || 14,
+    mediaHoldDays: Number(cfg.driveMediaHoldDays) || 3,
+    rf: 3,
+    offlineSec: 60,
+    updatedAt: 0,
+  };
+  const url = String(cfg.bankEconUrl ?? '');
+  return {
+    current,
+    periodMs: Math.max(LEAST_PERIOD_MS, Number(cfg.bankEconMs) || PERIOD_MS),
+    async refresh() {
+      if (!url || url.toLowerCase() === 'off') return;
+      try {
+        // The operator has set this address, so it may be a private one.
+        const request = { url, timeoutMs: ANSWER_MS, maxBytes: ANSWER_BYTES, allowPrivate: true };
+        const { status, body } = await http.request(request);
+        if (!isSuccess(status)) return;
+        const document = fieldsOf(parseOutsideJson(body, 'слишком сложный тариф'));
+        // What has no quota is some other document.
+        if (typeof document.freeQuotaGb === 'number') Object.assign(current, changesIn(document));
+      } catch {
+        // Asked again soon.
+      }
+    },
+  };
+}

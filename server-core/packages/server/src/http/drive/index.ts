@@ -1,0 +1,67 @@
+/** The distributed drive at the homeserver's own address. */
+import { type DriveDirectory, isChunkId, MAX_CHUNK_BYTES } from '../../drive-directory/index.ts';
+import { fedGet, fedPost, get, post, put, Reply, type Route, refuse } from '../route.ts';
+
+const UNKNOWN = refuse(404, 'Неизвестный маршрут');
+
+const text = (header: string | string[] | undefined): string => String(header ?? '').trim();
+
+export const driveRoutes = ({ pointers, personal, relay, health }: DriveDirectory): Route[] => [
+  post('drive/manifest', 'user', async ({ userId, body }) => {
+    pointers.save(userId, await body());
+    return { ok: true };
+  }),
+  get('drive/manifest', 'user', ({ userId, query }) => ({
+    pointer: pointers.read(userId, query.get('slot')),
+  })),
+
+  get('drive/pin-check', 'user', async ({ userId, query }) => ({
+    ok: true,
+    ...(await personal.check(userId, query.get('pin'))),
+  })),
+  post('drive/pin-list', 'user', async ({ userId, body }) => ({
+    ok: true,
+    chunks: personal.publish(userId, await body()),
+  })),
+  get('drive/pin-list', 'open', ({ query }) => ({ ok: true, ...personal.list(query) })),
+  post('drive/pin-report', 'open', async ({ query, body }) => {
+    await personal.report(query, body);
+    return { ok: true };
+  }),
+
+  get('drive/quota', 'user', ({ userId }) => relay.quota(userId)),
+  get('drive/health', 'user', health),
+  put('drive/put', 'open', async ({ req, address, rawBody }) => {
+    const [owner, pin] = [text(req.headers['x-drive-owner']), text(req.headers['x-drive-pin']).toLowerCase()];
+    const answer = await relay.put(address, await rawBody(MAX_CHUNK_BYTES), { owner, pin });
+    return new Reply(200, answer, { 'content-type': 'application/json' });
+  }),
+  get('drive/get/*', 'open', async ({ rest, address }) => {
+    if (!isChunkId(rest)) return UNKNOWN;
+    const bytes = await relay.get(address, rest);
+    if (!bytes) return refuse(404, 'чанк недоступен ни на одном узле');
+    return new Reply(200, bytes, { 'content-type': 'application/octet-stream' });
+  }),
+  get('drive/have/*', 'open', async ({ rest, address }) =>
+    isChunkId(rest) ? { ok: true, has: await relay.have(address, rest) } : UNKNOWN,
+  ),
+  post('drive/delete', 'user', async ({ userId, body }) => {
+    // A list that can't be read releases nothing.
+    const { ids } = await body().catch(() => ({ ids: [] }));
+    return { ok: true, ...(await relay.release(userId, ids)) };
+  }),
+  post('drive/reconcile', 'user', async ({ userId, body }) => {
+    const { keep } = await body().catch(() => ({ keep: undefined }));
+    return { ok: true, ...(await relay.reconcile(userId, keep)) };
+  }),
+
+  fedPost('drive-manifest-mirror', async ({ fedOrigin, body }) => ({
+    ok: pointers.acceptMirror(await body(), fedOrigin),
+    mirrored: true,
+  })),
+  fedGet('drive-manifest-mirror', ({ query }) => {
+    const [user, slot, token] = ['user', 'slot', 'token'].map((name) => query.get(name) ?? '');
+    const mirror = pointers.readMirror(user ?? '', slot ?? '', token ?? '');
+    return mirror ? { ok: true, ...mirror } : refuse(404, 'нет');
+  }),
+];

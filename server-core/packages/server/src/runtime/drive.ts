@@ -1,0 +1,82 @@
+/** Joins the distributed drive to the homeserver: its nodes, the cold files there, and the backups. */
+import { createHttpClient } from '@tarvesk/platform';
+import type { AdminSettings } from '../administration/index.ts';
+import { type Backups, createBackups } from '../backups/index.ts';
+import { type ColdTier, createColdTier } from '../cold-tier/index.ts';
+import type { DeaddropFed } from '../deaddrop-fed/index.ts';
+import { createDriveDirectory, type DriveDirectory, openDriveNodes } from '../drive-directory/index.ts';
+import { identityText, type ServerIdentity } from '../identity.ts';
+import type { Services } from '../services.ts';
+import type { Area, Home } from './home.ts';
+
+const MIB = 1024 ** 2;
+/** All chunks of a server may come from one node. */
+const HELD = { perOwner: 192 * MIB, total: 256 * MIB };
+
+export interface Drive {
+  readonly drive: DriveDirectory;
+  readonly coldTier: ColdTier;
+  readonly backups: Backups;
+}
+
+interface DriveNeeds {
+  readonly services: Services;
+  readonly identity: ServerIdentity;
+  readonly settings: AdminSettings;
+  readonly ddfed: Pick<DeaddropFed, 'nodes' | 'seeds'> | null;
+  readonly folder: string;
+}
+
+export function openDrive(
+  { services, identity, settings, ddfed, folder }: DriveNeeds,
+  closing: (end: () => void) => void,
+): Drive {
+  const { cfg, rules, storage, rooms, now, log } = services;
+  const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true, held: HELD });
+  closing(() => http.close());
+  const nodes = openDriveNodes({ cfg, http, ddfed, now });
+  const coldTier = createColdTier({
+    ...services,
+    domain: rules.domain,
+    edPriv: identity.edPriv,
+    getCfg: () => settings.adminCfg.tier,
+    nodes,
+    groupDays: ({ room }) => (room && rooms.mediaDriveDays(room)) || 0,
+    oldestBackup: () => backups.oldest(),
+    log: (line) => log(`[drive] ${line}`),
+  });
+  const backups = createBackups({
+    ...services,
+    coldTier,
+    domain: rules.domain,
+    folder,
+    identity: identityText(identity),
+    log: (line) => log(`[backup] ${line}`),
+  });
+  storage.cold = { fetch: coldTier.fetchCold };
+  storage.onColdRemove = (_chunks, cold, fileId) => coldTier.removed(cold, fileId);
+  storage.onPressure = coldTier.runSoon;
+  const drive = createDriveDirectory({
+    ...services,
+    http,
+    nodes,
+    serverPins: coldTier,
+  });
+  return { drive, coldTier, backups };
+}
+
+/** A server without a data folder keeps nothing: it has nothing to move or to save. */
+export function keepingArea({ cfg, coldTier, backups }: Pick<Home, 'cfg' | 'coldTier' | 'backups'>): Area {
+  return {
+    start() {
+      if (!cfg.storePath) return;
+      coldTier.start();
+      if (process.env.TARVESK_BACKUPS !== 'off') backups.start();
+    },
+    stop() {
+      backups.stop();
+      coldTier.stop();
+    },
+    close: coldTier.close,
+  };
+}

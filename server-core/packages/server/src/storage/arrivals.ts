@@ -1,0 +1,145 @@
+/** Files on their way back from the drive fleet. Whoever reads one need not wait until all of it is here. */
+import { renameSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { AppError } from '@tarvesk/platform';
+import type { Blobs } from './blobs.ts';
+import { blobFile, hasFile, isLocalEntry, type StorageCore } from './core.ts';
+import { COLD_CHUNK, type MediaIndexEntry } from './media-index.ts';
+import { type MediaReader, openFile, readerOf } from './readers.ts';
+import { Slices } from './slices.ts';
+import { deleteFile, refusalOf, type Space } from './space.ts';
+import { writeWhole } from './uploads.ts';
+
+/** Fetched at once for one file. */
+const SLICES_AT_ONCE = 4;
+
+interface Arrival {
+  /** Whether the file is on the local disk in the end. */
+  readonly stored: Promise<boolean>;
+  /** Resolves when there is something to read. */
+  readonly begun: Promise<void>;
+  open(): Promise<MediaReader>;
+}
+
+export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
+  const arrivals = new Map<MediaIndexEntry, Arrival>();
+
+  function isLocal(id: string): boolean {
+    const entry = core.index.get(id);
+    return entry !== undefined && isLocalEntry(entry);
+  }
+
+  function start(id: string, entry: MediaIndexEntry, reader: string): Arrival {
+    const source = core.cold;
+    if (!entry.cold || !source) throw new AppError('файл на Tarvesk-Drive, а сборка не настроена');
+    const { bytes, nonce = '', mime = '' } = entry;
+    const path = space._pickPath();
+    const file = blobs.newIncomingFile(path);
+    const slices = new Slices(bytes);
+
+    async function fetchAll(): Promise<void> {
+      const target = await open(file, 'wx', 0o600);
+      const fetchSome = async (): Promise<void> => {
+        for (let index = slices.next(); index !== undefined; index = slices.next()) {
+          try {
+            // Asked anew each time: a pack may have been made again since.
+            const slice = entry.cold && (await source?.fetch(entry.cold, index, reader));
+            if (slice?.length !== slices.lengthOf(index))
+              throw new AppError('файл с Tarvesk-Drive собрался не целиком');
+            await core.turn();
+            await writeWhole(target, slice, index * COLD_CHUNK);
+            slices.arrived(index);
+          } catch (error) {
+            slices.fail(error);
+          }
+        }
+      };
+      try {
+        await Promise.all(Array.from({ length: SLICES_AT_ONCE }, fetchSome));
+        if (slices.error) throw slices.error;
+        await target.sync();
+      } finally {
+        await target.close();
+      }
+    }
+
+    async function store(): Promise<boolean> {
+      // A cache that the drive tier drops again: written even when the storage stays over its limit.
+      space._evictUntilFits(bytes);
+      space.hold(file, bytes);
+      try {
+        await fetchAll();
+        // Deleted or replaced meanwhile: the fetched bytes belong to nothing.
+        if (core.index.get(id) !== entry) return isLocal(id);
+        renameSync(file, blobFile(id, { path }));
+      } catch (error) {
+        slices.fail(error);
+        throw refusalOf(error);
+      } finally {
+        space.release(file);
+        deleteFile(file);
+      }
+      core.update(id, entry, { path, local: true, la: core.now() });
+      core.media.commitLater();
+      return true;
+    }
+
+    const stored = store().finally(() => arrivals.delete(entry));
+    stored.catch(() => {
+      // Every reader learns it from the slices.
+    });
+    const arrival: Arrival = {
+      stored,
+      begun: slices.some(),
+      async open() {
+        await slices.some();
+        const arrived = blobFile(id, { path });
+        const reading = await openFile(file).catch(() => openFile(arrived));
+        return readerOf({ meta: { bytes, nonce, mime }, file: reading, turn: core.turn, growth: slices });
+      },
+    };
+    arrival.begun.catch(() => {});
+    arrivals.set(entry, arrival);
+    return arrival;
+  }
+
+  const arrivalOf = (id: string, entry: MediaIndexEntry, reader: string): Arrival =>
+    arrivals.get(entry) ?? start(id, entry, reader);
+
+  return {
+    isLocal,
+
+    /** Looks at the disk: a cached copy may be gone although the index doesn't know it yet. */
+    hasLocalFile(id: string): boolean {
+      const entry = core.index.get(id);
+      return entry !== undefined && hasFile(id, entry);
+    },
+
+    /** True when the file is on the local disk afterwards, all of it. */
+    async ensureLocal(id: string, reader = ''): Promise<boolean> {
+      const entry = core.index.get(id);
+      if (!entry) return false;
+      return hasFile(id, entry) || arrivalOf(id, entry, reader).stored;
+    },
+
+    /** Resolves once `openBlob` gives a reader. `reader` names who pays for the way back from the drive. */
+    async ensureReadable(id: string, reader = ''): Promise<void> {
+      const entry = core.index.get(id);
+      if (entry && !hasFile(id, entry)) await arrivalOf(id, entry, reader).begun;
+    },
+
+    /** For reading a blob of any size from any position; null when nobody has the file any more. */
+    async openBlob(id: string, reader = ''): Promise<MediaReader | null> {
+      const entry = core.index.get(id);
+      if (!entry) return null;
+      if (hasFile(id, entry)) {
+        const { bytes, nonce = '', mime = '' } = entry;
+        const file = await openFile(blobFile(id, entry)).catch(() => null);
+        if (file) return readerOf({ meta: { bytes, nonce, mime }, file, turn: core.turn });
+      }
+      // It may have moved to the drive just now.
+      const now = core.index.get(id);
+      return now?.cold && core.cold ? arrivalOf(id, now, reader).open() : null;
+    },
+  };
+};

@@ -1,0 +1,38 @@
+/** Which uploads have become files: a client that got no answer asks again, and must not end up with two files or none. */
+import { BoundedMap } from '@tarvesk/basics';
+import type { StorageCore } from './core.ts';
+import { hashOf } from './foreign.ts';
+
+const REMEMBERED_MS = 24 * 3_600_000;
+const MAX_REMEMBERED = 20_000;
+
+/** Short: it stands with its file in the index, so that a restart changes nothing. */
+export const uploadMark = (uploadId: string, owner: string): string =>
+  hashOf(`${owner} ${uploadId}`).slice(0, 20);
+
+export class FinishedUploads {
+  readonly #files: BoundedMap<string, Promise<string>>;
+
+  constructor({ index, now }: Pick<StorageCore, 'index' | 'now'>) {
+    this.#files = new BoundedMap({ max: MAX_REMEMBERED, ttlMs: REMEMBERED_MS, now });
+    for (const [id, { up, at }] of index) {
+      if (up && at > now() - REMEMBERED_MS) this.#files.set(up, Promise.resolve(id));
+    }
+  }
+
+  /** The file that the upload became, or is becoming. */
+  get(mark: string): Promise<string> | undefined {
+    return this.#files.get(mark);
+  }
+
+  /** Notes the file that is being made of an upload. */
+  add(mark: string, storing: Promise<string>): Promise<string> {
+    this.#files.set(mark, storing);
+    storing.catch(() => this.#files.get(mark) === storing && this.#files.delete(mark));
+    return storing;
+  }
+
+  forget(mark: string): void {
+    this.#files.delete(mark);
+  }
+}

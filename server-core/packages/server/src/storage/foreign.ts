@@ -1,0 +1,47 @@
+/**
+ * Files of other homeservers. Their ids are made elsewhere and known to others, who could put other bytes under them: so
+ * each is kept under its id and its origin together, and served for that origin only.
+ */
+import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
+
+const FOREIGN_RE = /^(.+)_[0-9a-f]{32}$/;
+/** An id has up to 128 characters, with its origin. */
+const MAX_NAME = 95;
+
+export const hashOf = (text: string): string => bytesToHex(sha256(utf8(text)));
+
+const nameOf = (id: string): string => (id.length > MAX_NAME ? hashOf(id) : id);
+
+/** The id under which the index knows the file `id` of the homeserver `origin`. */
+export const foreignId = (id: string, origin: string): string =>
+  `${nameOf(id)}_${hashOf(origin.toLowerCase()).slice(0, 32)}`;
+
+export const isForeign = (indexId: string): boolean => FOREIGN_RE.test(indexId);
+
+/** What all copies of a file have in common, whatever origin they came from. */
+export const sharedName = (indexId: string): string => FOREIGN_RE.exec(indexId)?.[1] ?? nameOf(indexId);
+
+/** Who deletes a file names its id alone. */
+export class ForeignFiles {
+  readonly #byName = new Map<string, string[]>();
+
+  add(indexId: string): void {
+    if (!isForeign(indexId)) return;
+    const name = sharedName(indexId);
+    const known = this.#byName.get(name);
+    if (!known) this.#byName.set(name, [indexId]);
+    else if (!known.includes(indexId)) known.push(indexId);
+  }
+
+  delete(indexId: string): void {
+    const name = sharedName(indexId);
+    const left = this.#byName.get(name)?.filter((other) => other !== indexId);
+    if (left?.length) this.#byName.set(name, left);
+    else this.#byName.delete(name);
+  }
+
+  copiesOf(id: string): readonly string[] {
+    return this.#byName.get(nameOf(id)) ?? [];
+  }
+}

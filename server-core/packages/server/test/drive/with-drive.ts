@@ -1,0 +1,35 @@
+/** A homeserver for route tests, whose drive fleet is the given nodes. */
+import { dirname, join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { loadAdminSettings } from '../../src/administration/index.ts';
+import type { Config } from '../../src/config/index.ts';
+import { driveRoutes } from '../../src/http/drive/index.ts';
+import { loadServerIdentity, type ServerIdentity } from '../../src/identity.ts';
+import { type Drive, openDrive } from '../../src/runtime/drive.ts';
+import { startFixture, type TestServices } from '../http/fixture.ts';
+
+export async function startWithDrive(
+  t: Pick<TestContext, 'after'>,
+  seeds: readonly string[],
+  cfg: Partial<Config> = {},
+) {
+  const opened: { drive?: Drive; identity?: ServerIdentity } = {};
+  const ends: (() => void)[] = [];
+  function routes(services: TestServices) {
+    const folder = dirname(services.store.dbPath);
+    const identity = loadServerIdentity(join(folder, 'identity.json'));
+    const settings = loadAdminSettings(services.store, () => {});
+    const ddfed = { nodes: [], seeds: [...seeds] };
+    const drive = openDrive({ services, identity, settings, ddfed, folder }, (end) => ends.push(end));
+    Object.assign(opened, { drive, identity });
+    return driveRoutes(drive.drive);
+  }
+  const server = await startFixture(routes, { cfg });
+  t.after(async () => {
+    for (const end of ends) end();
+    opened.drive?.coldTier.close();
+    await server.close();
+  });
+  if (!opened.drive || !opened.identity) throw new Error('no drive');
+  return { ...server, ...opened.drive, identity: opened.identity };
+}
