@@ -10,13 +10,18 @@ const ENTRY = new URL('../server-core/packages/deaddrop/test/node-process.ts', i
 
 export type NodeProcess = ReturnType<typeof nodeProcess>;
 
-/** `seeds` are the addresses of nodes that it knows from the beginning. */
-export function nodeProcess(t: TestContext, port: number, seeds: readonly string[]) {
+/** `seeds` are the addresses of nodes that it knows from the beginning; `drive` lends disk space as well. */
+export function nodeProcess(
+  t: TestContext,
+  port: number,
+  seeds: readonly string[],
+  { drive = false }: { drive?: boolean } = {},
+) {
   const dataDir = mkdtempSync(join(tmpdir(), 'drop-node-'));
   const url = `http://127.0.0.1:${port}`;
   const options = {
     ...{ dataDir, port, host: '127.0.0.1', publicUrl: url, seeds: seeds.join(), group: String(port) },
-    ...{ gossipMs: 1000, healMs: 2000, listRate: { capacity: 1e6, refillPerSec: 1e6 } },
+    ...{ gossipMs: 1000, healMs: 2000, drive, listRate: { capacity: 1e6, refillPerSec: 1e6 } },
   };
   let child: ChildProcess | undefined;
 

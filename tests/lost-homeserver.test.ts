@@ -1,0 +1,142 @@
+/** A homeserver whose disk is gone comes back from the distributed drive, by the commands of the operators' guide. */
+import assert from 'node:assert/strict';
+import { execFile, fork } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { startWorker } from '../server-core/packages/deaddrop/test/drive/worker.ts';
+import { eventually, homeserverProcess, type Json } from './homeserver-process.ts';
+import { nodeProcess } from './node-process.ts';
+import { freePorts } from './ports.ts';
+
+const ROOT = fileURLToPath(new URL('../', import.meta.url));
+const MIB = 1024 ** 2;
+
+/** The n-th shell block after a heading. */
+function commandsOf(heading: string, block: number): string {
+  const guide = readFileSync(join(ROOT, 'docs/operators.md'), 'utf8');
+  const section = guide.slice(guide.indexOf(`\n${heading}\n`));
+  return [...section.matchAll(/```sh\n(.+?)\n```/gs)][block]?.[1] ?? assert.fail(heading);
+}
+
+test('a burnt-down homeserver is restored with its settings and the backup key alone', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'lost-homeserver-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const ports = await freePorts(4);
+  const [ownPort = 0, otherPort = 0, ...nodePorts] = ports;
+  const seeds = nodePorts.map((port) => `http://127.0.0.1:${port}`);
+  for (const port of nodePorts) {
+    const node = nodeProcess(t, port, seeds, { drive: true });
+    await node.start();
+    for (const zone of ['a', 'b']) {
+      const worker = await startWorker({ node: node.url, zone });
+      t.after(() => worker.stop());
+    }
+  }
+  const base = `http://127.0.0.1:${ownPort}`;
+  const resolver = { 'one.test': base, 'two.test': `http://127.0.0.1:${otherPort}` };
+  const other = homeserverProcess(t, 'two.test', { TARVESK_RESOLVER: JSON.stringify(resolver) });
+  await other.start(otherPort);
+  const carol = await other.register('carol');
+
+  const [folder, config] = [join(root, 'data'), join(root, 'tarvesk.json')];
+  const settings = { domain: 'one.test', storePath: join(folder, 'store.sqlite'), ports: [ownPort] };
+  writeFileSync(
+    config,
+    JSON.stringify({ ...settings, admins: ['alice'], resolver, deaddropNodes: seeds.join() }),
+  );
+  const env = {
+    ...process.env,
+    TARVESK_CONFIG: config,
+    DD_NODES: seeds.join(),
+    TARVESK_NO_INPROC_RELAY: '1',
+  };
+
+  async function start() {
+    const server = fork(join(ROOT, 'tests/homeserver-entry.ts'), {
+      env,
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    });
+    t.after(() => server.kill('SIGKILL'));
+    await once(server, 'message');
+    return server;
+  }
+  /** A command of the guide, with this test's folders in the place of the guide's, and without the system's services. */
+  async function shell(commands: string, more: Record<string, string> = {}): Promise<string> {
+    const script = commands
+      .replaceAll('/opt/tarvesk', ROOT)
+      .replaceAll('/var/lib/tarvesk', folder)
+      .replaceAll('/etc/tarvesk.json', config)
+      .replace(/^(?:systemctl|chown) .+$/gm, '');
+    const { stdout } = await promisify(execFile)('bash', ['-ec', script], { env: { ...env, ...more } });
+    return stdout;
+  }
+  async function call(path: string, token: string, init: RequestInit = {}): Promise<Response> {
+    const headers = { ...init.headers, authorization: `Bearer ${token}` };
+    return fetch(`${base}/_tarvesk/client/v1/${path}`, { ...init, headers });
+  }
+  const post = async (path: string, body: Json, token = ''): Promise<Json> =>
+    (await call(path, token, { method: 'POST', body: JSON.stringify(body) })).json() as Promise<Json>;
+
+  const server = await start();
+  const secret = { authKey: 'a'.repeat(64) };
+  const alice = String((await post('register', { userId: 'alice:one.test', ...secret })).token);
+  await post('register', { userId: 'bob:one.test', ...secret });
+  const room = (await post('rooms/create', { type: 'group', name: 'house', members: [] }, alice)) as Json;
+  await post('send', { to: 'bob:one.test', msgId: 'a'.repeat(16), body: 'old' }, alice);
+  async function upload(bytes: Buffer): Promise<string> {
+    const uploadId = randomBytes(16).toString('hex');
+    const part = await call(`media/chunk?uploadId=${uploadId}&mode=at&off=0`, alice, {
+      method: 'POST',
+      body: new Uint8Array(bytes),
+    });
+    assert.equal(part.status, 200);
+    return String((await post('media/finish', { uploadId, size: bytes.length }, alice)).mediaId);
+  }
+  const files = new Map<string, Buffer>();
+  for (const size of [14 * MIB, 14 * MIB, 14 * MIB, 14 * MIB, 3 * MIB, 700, 90_000]) {
+    const bytes = randomBytes(size);
+    files.set(await upload(bytes), bytes);
+  }
+  // The disk is nearly full: some files are on the drive only by now.
+  await post('admin/storage', { maxBytes: 64 * MIB }, alice);
+  const { tier } = (await post('admin/tier/run', {}, alice)) as { tier: Json };
+  assert.ok(Number(tier.coldCount) > 0 && Number(tier.hotBytes) > 0, JSON.stringify(tier));
+  const run = await post('admin/backups/run', { drive: true }, alice);
+  assert.deepEqual([run.ok, run.error], [true, null]);
+  const key = (await shell(commandsOf('## Backup', 0))).trim();
+  // Told to the other homeserver in the background.
+  await eventually(fetchHandle, (status) => status === 200);
+
+  server.kill('SIGKILL');
+  await once(server, 'exit');
+  rmSync(folder, { recursive: true });
+  const said = await shell(commandsOf('### When the server is lost', 1), { BACKUP_KEY: key });
+  assert.match(said, /аккаунтов: 2, комнат: 1\n(?:.*\n)*файлов: 7, потеряно: 0/);
+  assert.ok(existsSync(join(folder, 'server-identity.json')));
+
+  await start();
+  for (const [id, bytes] of files) {
+    const reply = await call(`media/raw?id=${id}`, alice);
+    assert.ok(bytes.equals(Buffer.from(await reply.arrayBuffer())), id);
+  }
+  const again = String((await post('login', { userId: 'bob:one.test', ...secret })).token);
+  const inbox = JSON.stringify(await (await call('inbox?device=phone&ack=1', again)).json());
+  assert.match(inbox, /"old"/);
+  const found = (await (await call('admin/info', alice)).json()) as Json;
+  assert.deepEqual([found.accounts, found.rooms], [2, 1], JSON.stringify(room));
+  // Others know it by its old keys.
+  await post('send', { to: carol.userId, msgId: 'b'.repeat(16), body: 'new' }, alice);
+  await eventually(carol.inbox, (seen) => JSON.stringify(seen).includes('"new"'));
+
+  async function fetchHandle(): Promise<number> {
+    const { mirrorToken } = await import('../server-core/packages/server/src/backups/key.ts');
+    const query = new URLSearchParams({ user: 'backup:one.test', slot: 'db', token: mirrorToken(key) });
+    return (await fetch(`${other.base}/_tarvesk/federation/v1/drive-manifest-mirror?${query}`)).status;
+  }
+});
