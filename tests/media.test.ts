@@ -53,11 +53,11 @@ async function upload(user: User, meanwhile?: (offset: number) => void): Promise
   return String((await user.call('media/finish', { uploadId, size: FILE })).mediaId);
 }
 
-const download = (user: User, id: string): Promise<void> =>
+const download = (user: User, file: string): Promise<void> =>
   eachPart(async (offset) => {
     const expected = contentAt(offset);
     const range = `bytes=${offset}-${offset + expected.length - 1}`;
-    const reply = await user.transfer(`media/raw?id=${id}`, { headers: { range } });
+    const reply = await user.transfer(`media/raw?id=${file}`, { headers: { range } });
     assert.equal(reply.status, 206);
     assert.ok(Buffer.from(await reply.arrayBuffer()).equals(expected));
   });
@@ -83,7 +83,7 @@ test('a large file survives the end of every server that carries it', async (t) 
   await restarted;
   await download(one.user, id);
 
-  const arriving = () => two.user.call(`media/head?id=${id}`);
+  const arriving = () => two.user.call(`media/head?id=${id}&origin=one.test`);
   const halfWay = () => eventually(arriving, ({ received }) => Number(received) > FILE / 4);
   await one.user.call('media/federate', { mediaId: id, toDomain: 'two.test' });
   await halfWay();
@@ -97,7 +97,7 @@ test('a large file survives the end of every server that carries it', async (t) 
   // Takes up by itself what it was sending.
   await one.restart();
   await eventually(arriving, ({ present }) => present);
-  await download(two.user, id);
+  await download(two.user, `${id}&origin=one.test`);
 });
 
 test('a large file passes through without staying in memory', {
@@ -108,10 +108,10 @@ test('a large file passes through without staying in memory', {
     const id = await upload(one.user);
     await one.user.call('media/federate', { mediaId: id, toDomain: 'two.test' });
     await eventually(
-      () => two.user.call(`media/head?id=${id}`),
+      () => two.user.call(`media/head?id=${id}&origin=one.test`),
       ({ present }) => present,
     );
-    await download(two.user, id);
+    await download(two.user, `${id}&origin=one.test`);
   };
   const growth = await growthDuring([one.server, two.server], carried());
   assert.ok(growth < 64 * MIB, `${growth / MIB} MiB`);

@@ -1,6 +1,6 @@
 /** The one way out to other servers: bounded in time and size, and only to addresses that it has checked. */
 import type { LookupAddress } from 'node:dns';
-import http, { type IncomingHttpHeaders, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
+import type { Agent, IncomingHttpHeaders, IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import https from 'node:https';
 import { isIP, type LookupFunction } from 'node:net';
 import { Readable, type Writable } from 'node:stream';
@@ -8,6 +8,7 @@ import { pipeline } from 'node:stream/promises';
 import { AppError, createHeldBytes, errorMessage, type HeldPart, Pieces } from '@tarvesk/basics';
 import { refuseCrumbs } from './crumbs.ts';
 import { createHostLookup } from './host-lookup.ts';
+import { nodeHttp as http } from './node-http.ts';
 import { isPublicAddress } from './public-address.ts';
 
 const IDLE_SOCKET_MS = 30_000;
@@ -71,7 +72,9 @@ export interface HttpClient {
    * A GET for large files: `timeoutMs` covers the time up to the headers. After that the reply may take as long as it
    * needs, but breaks off when it all but stands still.
    */
-  open(request: Pick<HttpRequest, 'url' | 'headers' | 'timeoutMs' | 'allowPrivate'>): Promise<HttpStream>;
+  open(
+    request: Pick<HttpRequest, 'url' | 'headers' | 'timeoutMs' | 'allowPrivate'> & { signal?: AbortSignal },
+  ): Promise<HttpStream>;
   /** Ends all connections, those in use as well. */
   close(): void;
 }
@@ -117,9 +120,14 @@ export function createHttpClient({
     }
   }
 
-  async function open({ timeoutMs, ...options }: Parameters<HttpClient['open']>[0]): Promise<HttpStream> {
+  async function open({
+    timeoutMs,
+    signal,
+    ...options
+  }: Parameters<HttpClient['open']>[0]): Promise<HttpStream> {
     const deadline = new AbortController();
     const timer = setTimeout(() => deadline.abort(timedOut()), timeoutMs);
+    signal?.addEventListener('abort', () => deadline.abort(signal.reason));
     try {
       const body = await answerTo(options, deadline.signal);
       breakOffWhenStalled(body);
@@ -142,7 +150,7 @@ export function createHttpClient({
 }
 
 interface Agents {
-  'http:': http.Agent;
+  'http:': Agent;
   'https:': https.Agent;
 }
 

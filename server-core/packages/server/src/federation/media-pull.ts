@@ -1,24 +1,28 @@
 /** Fetches media from the homeserver where they were uploaded, when somebody here asks for them. */
 import type { IncomingHttpHeaders } from 'node:http';
-import type { Readable } from 'node:stream';
 import { AppError, errorMessage, isSuccess } from '@tarvesk/platform';
 import { FEDERATION, withQuery } from '@tarvesk/wire';
-import type { Incoming, MediaReader, StorageManager } from '../storage/index.ts';
+import { foreignId, type Incoming, type MediaReader, type StorageManager } from '../storage/index.ts';
+import { createFetchPlaces } from './fetch-places.ts';
 import type { PeerAddress } from './peer-address.ts';
 
 /** The origin may first have to bring the file back from the drive. */
 const ANSWER_MS = 120_000;
-const MAX_PULLS = 200;
-/** A server that sends next to nothing keeps a file coming for days, and one user may ask it for many. */
-const MAX_PULLS_OF_USER = 20;
 
 /** Without room for a copy here the file is only handed on, from its beginning to its end. */
 export type PulledMedia =
   | { readonly reader: MediaReader }
-  | { readonly passing: Readable; readonly bytes: number; readonly nonce: string };
+  | {
+      readonly passing: AsyncIterable<Buffer>;
+      readonly bytes: number;
+      readonly nonce: string;
+      close(): unknown;
+    };
 
 export interface MediaPull {
-  /** Null when the origin has no such file or does not answer. Reading need not wait until all of it is here. */
+  /**
+   * Null when the origin has no such file; fails when it doesn't say so. Reading need not wait until all of it is here.
+   */
   pullFederatedMedia(id: string, origin: string, userId: string): Promise<PulledMedia | null>;
 }
 
@@ -27,6 +31,15 @@ interface PullNeeds {
   peers: Pick<PeerAddress, 'open'>;
   log: (line: string) => void;
 }
+
+/** A file on its way here has many readers, but comes once. */
+interface Pull {
+  /** Null when the origin has no such file, undefined when there is no room for it here. */
+  readonly incoming: Promise<Incoming | null | undefined>;
+  readers: number;
+}
+
+const GONE = new Set([404, 410]);
 
 function tagsOf(headers: IncomingHttpHeaders) {
   const text = (name: string): string => String(headers[name] ?? '');
@@ -39,32 +52,62 @@ function tagsOf(headers: IncomingHttpHeaders) {
 }
 
 export function createMediaPull({ storage, peers, log }: PullNeeds): MediaPull {
-  /** A file on its way here has many readers, but comes once. Undefined for one that finds no room. */
-  const pulls = new Map<string, { userId: string; incoming: Promise<Incoming | null | undefined> }>();
+  const places = createFetchPlaces();
+  const pulls = new Map<string, Pull>();
 
-  async function ask(id: string, origin: string) {
-    const path = withQuery(`${FEDERATION}media`, { id });
-    const { status, headers, body } = await peers.open(origin, { path, timeoutMs: ANSWER_MS });
-    if (!isSuccess(status)) {
-      body.destroy();
-      return null;
+  /** The origin's file, which keeps a place until its body is closed. */
+  async function ask(id: string, origin: string, userId: string, isRead: () => boolean) {
+    const ending = new AbortController();
+    let received: number | undefined;
+    const giveBack = places.take({
+      userId,
+      origin,
+      isRead,
+      bytes: () => received,
+      end: (reason) => ending.abort(reason),
+    });
+    try {
+      const path = withQuery(`${FEDERATION}media`, { id });
+      const reply = await peers.open(origin, { path, timeoutMs: ANSWER_MS, signal: ending.signal });
+      const { status, headers, body } = reply;
+      body.once('close', giveBack);
+      if (!isSuccess(status)) {
+        body.destroy();
+        if (GONE.has(status)) return null;
+        throw new AppError(`медиа ${status}`);
+      }
+      received = 0;
+      const length = headers['content-length'];
+      return {
+        body,
+        tags: tagsOf(headers),
+        length: length === undefined ? undefined : Number(length),
+        async *pieces(): AsyncGenerator<Buffer> {
+          for await (const piece of body) {
+            received += piece.length;
+            yield piece;
+          }
+        },
+      };
+    } catch (error) {
+      giveBack();
+      throw error;
     }
-    const length = headers['content-length'];
-    return { body, tags: tagsOf(headers), ...(length !== undefined && { length: Number(length) }) };
   }
 
-  async function receive(id: string, origin: string): Promise<Incoming | null | undefined> {
-    const reply = await ask(id, origin);
+  async function receive(id: string, origin: string, userId: string, isRead: () => boolean) {
+    const reply = await ask(id, origin, userId, isRead);
     if (!reply) return null;
     const { body, length, tags } = reply;
+    const key = foreignId(id, origin);
     try {
-      storage.requireRoomAhead(length ?? 0);
+      storage.requireRoomAhead(key, length ?? 0);
     } catch {
       body.destroy();
       return undefined;
     }
     try {
-      return await storage.receive(id, body, {
+      return await storage.receive(key, reply.pieces(), {
         ...tags,
         ...(length !== undefined && { length }),
         keepsStored: true,
@@ -75,34 +118,53 @@ export function createMediaPull({ storage, peers, log }: PullNeeds): MediaPull {
     }
   }
 
-  function pullOnce(id: string, origin: string, userId: string): Promise<Incoming | null | undefined> {
-    const key = `${origin} ${id}`;
+  function pullOnce(id: string, origin: string, userId: string): Pull {
+    const key = foreignId(id, origin);
     const running = pulls.get(key);
-    if (running) return running.incoming;
-    const own = [...pulls.values()].filter((pull) => pull.userId === userId);
-    if (pulls.size >= MAX_PULLS || own.length >= MAX_PULLS_OF_USER) {
-      throw new AppError('Слишком много файлов загружается с других серверов', { status: 503 });
-    }
-    const incoming = receive(id, origin);
-    pulls.set(key, { userId, incoming });
-    void incoming
+    if (running) return running;
+    const pull: Pull = { readers: 0, incoming: receive(id, origin, userId, () => pull.readers > 0) };
+    pulls.set(key, pull);
+    void pull.incoming
       .then((file) => file?.stored)
       .catch((error) => log(`[federation] ⚠ медиа с ${origin}: ${errorMessage(error)}`))
       .finally(() => pulls.delete(key));
-    return incoming;
+    return pull;
+  }
+
+  async function readerOf(pull: Pull): Promise<MediaReader | null | undefined> {
+    pull.readers++;
+    const reader = await pull.incoming
+      .then((incoming) => incoming?.open() ?? (incoming as null | undefined))
+      .catch((error) => {
+        pull.readers--;
+        throw error;
+      });
+    const close = async () => {
+      pull.readers--;
+      await reader?.close();
+    };
+    return reader && { ...reader, close };
+  }
+
+  async function passOn(id: string, origin: string, userId: string): Promise<PulledMedia | null> {
+    const reply = await ask(id, origin, userId, () => true);
+    if (!reply) return null;
+    const { body, length, tags } = reply;
+    const close = (): unknown => body.destroy();
+    if (length !== undefined) return { passing: reply.pieces(), bytes: length, nonce: tags.nonce, close };
+    close();
+    throw new AppError('длина файла неизвестна');
   }
 
   return {
     async pullFederatedMedia(id, origin, userId) {
-      const pull = pullOnce(id, origin, userId);
       try {
-        const incoming = await pull;
-        if (incoming) return { reader: await incoming.open() };
-        const reply = incoming === undefined ? await ask(id, origin) : null;
-        if (reply?.length === undefined) return null;
-        return { passing: reply.body, bytes: reply.length, nonce: reply.tags.nonce };
-      } catch {
-        return null;
+        const reader = await readerOf(pullOnce(id, origin, userId));
+        if (reader) return { reader };
+        return reader === null ? null : await passOn(id, origin, userId);
+      } catch (cause) {
+        const text = `Файл сейчас нельзя получить с сервера ${origin}: ${errorMessage(cause)}`;
+        throw new AppError(text, { status: 503, cause });
       }
     },
   };

@@ -1,6 +1,7 @@
 /** Copies media ahead of need to the homeservers of recipients, where they load at local speed. */
 import { AppError, errorMessage, isSuccess } from '@tarvesk/platform';
 import { FEDERATION, withQuery } from '@tarvesk/wire';
+import type { Rules } from '../rules.ts';
 import type { MediaAccess, MediaReader, StorageManager } from '../storage/index.ts';
 import type { MediaItem, Store } from '../store/index.ts';
 import type { PeerAddress } from './peer-address.ts';
@@ -27,6 +28,12 @@ export interface PushProgress {
 
 /** "gone": the file was deleted here, so there is nothing to send any more. */
 type PushResult = 'sent' | 'gone' | 'failed';
+interface Recipient {
+  readonly target: string;
+  /** The user whose domain signs; without one it is the server's first. */
+  readonly as: string | undefined;
+}
+
 type OnProgress = (sent: number) => void;
 
 export interface MediaPush {
@@ -40,7 +47,7 @@ interface PushNeeds {
   media: Pick<MediaAccess, 'hotMedia' | 'groupDaysFor'>;
   peers: Pick<PeerAddress, 'exchange'>;
   signFedHeader: Federation['signFedHeader'];
-  rules: { readonly domain: string; isOurDomain(domain: unknown): boolean };
+  rules: Pick<Rules, 'domain' | 'isOurDomain' | 'isLocal'>;
   store: Pick<Store, 'hasOutbox'>;
   list: Pick<WaitingList, 'add' | 'tried'>;
   now: () => number;
@@ -60,7 +67,7 @@ export function createMediaPush(needs: PushNeeds) {
     log(`[federation] ⚠ медиа → ${target}: ${errorMessage(error)}`);
 
   async function step(
-    target: string,
+    { target, as }: Recipient,
     name: 'init' | 'chunk' | 'fin',
     query: Record<string, string | number>,
     piece: Uint8Array = Buffer.alloc(0),
@@ -73,17 +80,17 @@ export function createMediaPush(needs: PushNeeds) {
       headers: {
         ...headers,
         'x-tarvesk-origin': rules.domain,
-        'x-tarvesk-fed': signFedHeader(target, path),
+        'x-tarvesk-fed': signFedHeader(target, path, as),
       },
       body: piece,
       timeoutMs: STEP_MS,
     });
-    if (!isSuccess(status)) throw new AppError(`${name} ${status}`);
+    if (!isSuccess(status)) throw new AppError(`${name} ${status}`, { status });
   }
 
   /** False when the file was deleted meanwhile. */
   async function sendPieces(
-    target: string,
+    target: Recipient,
     id: string,
     blob: MediaReader,
     onProgress: OnProgress,
@@ -101,13 +108,16 @@ export function createMediaPush(needs: PushNeeds) {
     return true;
   }
 
-  async function transfer(target: string, id: string, onProgress: OnProgress): Promise<PushResult> {
+  async function transfer(domain: string, id: string, onProgress: OnProgress): Promise<PushResult> {
     await media.hotMedia(id);
     const [meta, blob] = [storage.metaOf(id), await storage.openBlob(id)];
     if (!meta || !blob) return 'gone';
+    // Its reader there asks for it by the domain of the user who sent it.
+    const target = { target: domain, as: meta.dm?.find(rules.isLocal) };
     try {
       await step(target, 'init', { id, total: blob.bytes });
       if (!(await sendPieces(target, id, blob, onProgress))) return 'gone';
+      if (!storage.has(id)) return 'gone';
       const { nonce, room, dm } = meta;
       const rdd = media.groupDaysFor(meta);
       await step(target, 'fin', {
@@ -117,6 +127,10 @@ export function createMediaPush(needs: PushNeeds) {
         ...(dm && { dm: dm.join(' ') }),
       });
       return 'sent';
+    } catch (error) {
+      // Deleted there, by somebody who may have deleted it everywhere.
+      if (error instanceof AppError && error.status === 410) return 'gone';
+      throw error;
     } finally {
       await blob.close();
     }

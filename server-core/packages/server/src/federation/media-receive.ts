@@ -1,6 +1,6 @@
 /** Media that other homeservers send ahead of need, piece by piece. */
-import { BoundedMap } from '@tarvesk/platform';
-import type { Pieces, StorageManager } from '../storage/index.ts';
+import { AppError, BoundedMap } from '@tarvesk/platform';
+import { foreignId, type Pieces, type StorageManager, serverOwner } from '../storage/index.ts';
 
 /** A copy without a new piece for so long has ended unfinished. */
 const IDLE_MS = 3_600_000;
@@ -21,8 +21,8 @@ interface CopyTags {
 
 /** `from` is the homeserver that signed: nobody else can write to its copy. */
 export interface MediaReceive {
-  /** What is on its way here, by media id. */
-  recvProgress(id: string): ReceiveProgress | undefined;
+  /** How much of a file is here that `origin` sends. */
+  recvProgress(id: string, origin: string): ReceiveProgress | undefined;
   startCopy(from: string, id: string, total: number): void;
   /** A `total` of null was not sent with this piece. */
   appendCopy(from: string, id: string, piece: Pieces, total: number | null): Promise<ReceiveProgress>;
@@ -33,53 +33,72 @@ export interface MediaReceive {
 interface ReceiveNeeds {
   storage: Pick<
     StorageManager,
-    'has' | 'tmpSize' | 'appendChunk' | 'abortUpload' | 'checkUpload' | 'finishUpload' | 'requireRoomAhead'
+    | 'has'
+    | 'wasRemoved'
+    | 'tmpSize'
+    | 'appendChunk'
+    | 'dropUpload'
+    | 'checkUpload'
+    | 'finishUpload'
+    | 'requireRoomAhead'
   >;
   now: () => number;
 }
 
 export function createMediaReceive({ storage, now }: ReceiveNeeds): MediaReceive {
   const copies = new BoundedMap<string, ReceiveProgress>({ max: MAX_COPIES, ttlMs: IDLE_MS, now });
-  const owner = (from: string): string => `server ${from}`;
+
+  function drop(from: string, id: string): void {
+    storage.dropUpload(id, serverOwner(from));
+    copies.delete(foreignId(id, from));
+  }
+
+  /** Its sender may hear of the deletion later than this server. */
+  function assertNotRemoved(from: string, id: string): void {
+    if (!storage.wasRemoved(id)) return;
+    drop(from, id);
+    throw new AppError('Файл удалён', { status: 410 });
+  }
 
   return {
-    recvProgress: (id) => copies.get(id),
+    recvProgress: (id, origin) => copies.get(foreignId(id, origin)),
 
     startCopy(from, id, total) {
-      storage.abortUpload(id, owner(from));
-      copies.delete(id);
+      assertNotRemoved(from, id);
+      drop(from, id);
       // Known now, the refusal saves both sides the whole transfer.
-      storage.requireRoomAhead(total);
-      copies.set(id, { received: 0, total });
+      storage.requireRoomAhead(foreignId(id, from), total);
+      copies.set(foreignId(id, from), { received: 0, total });
     },
 
     async appendCopy(from, id, piece, total) {
-      const copy = copies.get(id);
+      assertNotRemoved(from, id);
+      const key = foreignId(id, from);
+      const copy = copies.get(key);
       try {
-        await storage.appendChunk(id, piece, owner(from));
+        await storage.appendChunk(id, piece, serverOwner(from));
       } catch (error) {
         // What is here may be what fills the disk. Its sender may have begun again long before this piece broke off.
-        if (copies.get(id) === copy) {
-          storage.abortUpload(id, owner(from));
-          copies.delete(id);
-        }
+        if (copies.get(key) === copy) drop(from, id);
         throw error;
       }
       const progress = {
-        received: storage.tmpSize(id, owner(from)),
-        total: total ?? copies.get(id)?.total ?? 0,
+        received: storage.tmpSize(id, serverOwner(from)),
+        total: total ?? copies.get(key)?.total ?? 0,
       };
-      copies.set(id, progress);
+      copies.set(key, progress);
       return progress;
     },
 
     async finishCopy(from, id, { nonce, rdd, room, dm }) {
-      const total = copies.get(id)?.total ?? 0;
-      copies.delete(id);
+      assertNotRemoved(from, id);
+      const key = foreignId(id, from);
+      const total = copies.get(key)?.total ?? 0;
+      copies.delete(key);
       // The blob that is here already may have moved to the drive, or been kept by somebody.
-      if (storage.has(id)) return storage.abortUpload(id, owner(from));
-      storage.checkUpload(id, total, owner(from));
-      await storage.finishUpload(id, id, { nonce, rdd, room, dm: dm?.split(' ') }, owner(from));
+      if (storage.has(key)) return drop(from, id);
+      storage.checkUpload(id, total, serverOwner(from));
+      await storage.finishUpload(key, id, { nonce, rdd, room, dm: dm?.split(' ') }, serverOwner(from));
     },
   };
 }

@@ -48,7 +48,10 @@ export interface PeerAddress {
   /** One exchange with the homeserver of `domain`. Throws when no whole answer came. */
   exchange(domain: string, request: PeerRequest): Promise<PeerAnswer>;
   /** The reply to a GET for a large file, from its headers on. */
-  open(domain: string, request: Pick<PeerRequest, 'path' | 'timeoutMs'>): Promise<HttpStream>;
+  open(
+    domain: string,
+    request: Pick<PeerRequest, 'path' | 'timeoutMs'> & { signal: AbortSignal },
+  ): Promise<HttpStream>;
 }
 
 interface PeerAddressNeeds {
@@ -169,10 +172,10 @@ export function createPeerAddress({
     return { status, data: readAnswer(body) };
   }
 
-  const open: PeerAddress['open'] = async (domain, { path, timeoutMs }) =>
+  const open: PeerAddress['open'] = async (domain, { path, ...request }) =>
     http.open({
       url: (await resolveBaseUrl(domain)) + path,
-      timeoutMs,
+      ...request,
       allowPrivate: allowPrivate(domain),
     });
 

@@ -71,7 +71,12 @@ export async function startHomeserver(
   const frames: { userId: string; type: string; [field: string]: unknown }[] = [];
   const removedMedia: string[] = [];
   const storage = new StorageManager({ paths: [join(home, 'media')], now });
-  storage.remove = (id) => removedMedia.push(id) > 0;
+  const remove = storage.remove.bind(storage);
+  storage.remove = (id) => {
+    removedMedia.push(id);
+    remove(id);
+    return true;
+  };
   let ddfed: DeaddropFed | null = null;
   const { services } = createComponents({
     deadDrops: () => ddfed,

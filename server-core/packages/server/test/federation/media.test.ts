@@ -6,6 +6,8 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { listen } from '../../../../../tests/ports.ts';
 import { newToken } from '../../src/accounts/index.ts';
+import { createFetchPlaces, type Fetch } from '../../src/federation/fetch-places.ts';
+import { foreignId } from '../../src/storage/index.ts';
 import { createNetwork, FED, type Homeserver, type Network, startHomeserver, until } from './homeserver.ts';
 
 const DM: [string, string] = ['ann:one.test', 'bob:two.test'];
@@ -50,14 +52,18 @@ test('a file is sent ahead once, with the rules of its chat, and read there', as
     ok: true,
   });
   assert.equal(two.received.filter((line) => line.includes('media-recv')).length, 1 + 4 + 1);
-  assert.deepEqual(two.storage.metaOf('photo'), { ...one.storage.metaOf('photo'), mime: '' });
-  assert.equal(two.recvProgress('photo'), undefined);
-  assert.ok((await bytesOf(await download(network, two, 'id=photo'))).equals(file));
+  assert.deepEqual(two.storage.metaOf(foreignId('photo', 'one.test')), {
+    ...one.storage.metaOf('photo'),
+    mime: '',
+  });
+  assert.equal(two.recvProgress('photo', 'one.test'), undefined);
+  assert.ok((await bytesOf(await download(network, two, 'id=photo&origin=one.test'))).equals(file));
   await until(() => one.store.outboxAll().length === 0);
 });
 
 test('a copy that breaks off starts again from the outbox, and keeps what the file gained there', async (t) => {
   const [network, one, two] = await twoServers(t);
+  const copy = foreignId('film', 'one.test');
   const file = randomBytes(9 * MIB);
   one.storage.putRaw('film', file, { room: '!abcd:one.test', rdd: 2 });
   await two.goDark();
@@ -73,15 +79,12 @@ test('a copy that breaks off starts again from the outbox, and keeps what the fi
   network.clock.now += 3_600_000;
   await one.drainOutbox();
   await until(() => one.store.outboxAll().length === 0);
-  assert.deepEqual(
-    [two.storage.metaOf('film')?.room, two.storage.metaOf('film')?.rdd],
-    ['!abcd:one.test', 2],
-  );
+  assert.deepEqual([two.storage.metaOf(copy)?.room, two.storage.metaOf(copy)?.rdd], ['!abcd:one.test', 2]);
 
-  two.storage.keep('film');
+  two.storage.keep(copy);
   one.startPush('two.test', 'film');
   await until(() => one.pushProgress('film')?.done);
-  assert.equal(two.storage.metaOf('film')?.keep, true);
+  assert.equal(two.storage.metaOf(copy)?.keep, true);
 });
 
 test('a copy is refused when it is not whole, does not fit, or another server wrote to it', async (t) => {
@@ -97,13 +100,13 @@ test('a copy is refused when it is not whole, does not fit, or another server wr
   assert.equal(await step(one, 'init', 'total=4'), 400);
   assert.equal(await step(one, 'init', 'id=ab&total=4'), 200);
   assert.equal(await step(one, 'chunk', 'id=ab', 'ab'), 200);
-  assert.deepEqual(two.recvProgress('ab'), { received: 2, total: 4 });
+  assert.deepEqual(two.recvProgress('ab', 'one.test'), { received: 2, total: 4 });
   assert.equal(await step(three, 'chunk', 'id=ab', 'cd'), 200);
   assert.equal(await step(one, 'fin', 'id=ab'), 400);
-  assert.equal(two.storage.has('ab'), false);
+  assert.equal(two.storage.has(foreignId('ab', 'one.test')), false);
 
-  two.storage.setMaxBytes(10);
-  assert.equal(await step(one, 'init', 'id=ab&total=11'), 413);
+  two.storage.setMaxBytes(MIB);
+  assert.equal(await step(one, 'init', `id=ab&total=${MIB}`), 413);
   assert.equal(await step(one, 'init', 'id=..%2Fab&total=1'), 200);
   assert.equal(await step(one, 'chunk', 'id=..%2Fab', 'a'), 200);
   assert.equal(await step(one, 'fin', 'id=..%2Fab'), 413);
@@ -130,7 +133,7 @@ test('a piece that breaks off late leaves the copy that its sender has begun aga
   // The receiver hears of the end in a later turn than its sender.
   await new Promise((resolve) => setTimeout(resolve, 50));
   assert.equal((await step('fin', 'id=ab')).status, 200);
-  assert.equal(two.storage.getRaw('ab')?.buffer.toString(), 'abcd');
+  assert.equal(two.storage.getRaw(foreignId('ab', 'one.test'))?.buffer.toString(), 'abcd');
 });
 
 test('a file is fetched from its origin once and read while it comes, from any position', async (t) => {
@@ -157,8 +160,9 @@ test('a file is fetched from its origin once and read while it comes, from any p
   rest.resolve();
   assert.deepEqual(await bytesOf(end), file.subarray(-100));
   assert.ok((await bytesOf(whole)).equals(file));
-  await until(() => two.storage.has('film'));
-  assert.deepEqual([two.storage.metaOf('film')?.dm, requests], [DM, 1]);
+  const copy = foreignId('film', 'slow.test');
+  await until(() => two.storage.has(copy));
+  assert.deepEqual([two.storage.metaOf(copy)?.dm, requests], [DM, 1]);
 });
 
 test('a server that never ends its files costs one user the others, and changes no file that is here', async (t) => {
@@ -186,12 +190,14 @@ test('a server that never ends its files costs one user the others, and changes 
   );
   assert.equal((await fetchFile(99)).status, 206);
 
-  for (let n = 0; n < 21; n++) two.storage.putRaw(`film${n}`, Buffer.from('sent'), { dm: DM });
-  for (let n = 0; n < 21; n++) two.storage.keep(`film${n}`);
+  const copyOf = (n: number) => foreignId(`film${n}`, 'endless.test');
+  for (let n = 0; n < 21; n++) two.storage.putRaw(copyOf(n), Buffer.from('sent'), { dm: DM });
+  for (let n = 0; n < 21; n++) two.storage.keep(copyOf(n));
   for (const reply of replies) reply.end('cd');
-  await until(() => two.storage.has('film99'));
+  await until(() => two.storage.has(copyOf(99)));
   await until(() => !readdirSync(join(two.storage.paths[0] ?? '', 'tmp')).length);
-  assert.deepEqual([two.storage.metaOf('film0')?.keep, two.storage.metaOf('film0')?.dm], [true, DM]);
+  const kept = two.storage.metaOf(copyOf(0));
+  assert.deepEqual([kept?.keep, kept?.dm], [true, DM]);
 });
 
 test('without room for a copy the file still reaches its reader; a broken or missing one leaves nothing', async (t) => {
@@ -223,4 +229,87 @@ test('without room for a copy the file still reaches its reader; a broken or mis
     String(await bytesOf(await download(network, two, 'id=untold&origin=untold.test', 'bytes=2-'))),
     'told',
   );
+});
+
+test('bytes that another server puts under an id are served for that server only', async (t) => {
+  const [network, one, two] = await twoServers(t);
+  const evil = await startHomeserver(t, network, 'evil.test');
+  one.storage.putRaw('photo', Buffer.from('true'), { dm: DM });
+  evil.storage.putRaw('photo', Buffer.from('false'));
+  evil.startPush('two.test', 'photo');
+  await until(() => evil.pushProgress('photo')?.done);
+  const read = async (origin: string) =>
+    String(await bytesOf(await download(network, two, `id=photo&origin=${origin}`)));
+  assert.deepEqual(
+    [await read('evil.test'), await read('one.test'), await read('EVIL.test')],
+    ['false', 'true', 'false'],
+  );
+  assert.equal((await download(network, two, 'id=photo')).status, 404);
+  two.purgeMedia(['photo']);
+  assert.equal(two.storage.index.size, 0);
+});
+
+test('a deletion ends what is on its way under that id', async (t) => {
+  const [network, one, two] = await twoServers(t);
+  const rest = Promise.withResolvers<void>();
+  const slow = createServer(async (_req, res) => {
+    res.writeHead(200, { 'content-length': 4 }).write('ab');
+    await rest.promise;
+    res.end('cd');
+  });
+  network.resolver['slow.test'] = `http://127.0.0.1:${await listen(slow)}`;
+  t.after(() => slow.close());
+  const reading = await download(network, two, 'id=film&origin=slow.test');
+  two.purgeMedia(['film']);
+  rest.resolve();
+  await assert.rejects(bytesOf(reading));
+
+  two.purgeMedia(['photo']);
+  one.storage.putRaw('photo', Buffer.from('late'));
+  one.startPush('two.test', 'photo');
+  await until(() => one.pushProgress('photo')?.done);
+  assert.equal(two.storage.index.size, 0);
+  await until(() => one.store.outboxAll().length === 0);
+  // Deleted here alone, the file can still be asked for.
+  assert.equal((await download(network, two, 'id=photo&origin=one.test')).status, 200);
+});
+
+test('only the origin itself can say that a file is gone', async (t) => {
+  const [network, one, two] = await twoServers(t);
+  const status = async () => (await download(network, two, 'id=none&origin=one.test')).status;
+  assert.equal(await status(), 404);
+  await one.goDark();
+  assert.equal(await status(), 503);
+});
+
+test('places for fetches go to those who have few, and are lost by slow and unread ones', () => {
+  const places = createFetchPlaces();
+  const ends: string[] = [];
+  function fetchOf(userId: string, origin: string, rate = 0, isRead = true): () => void {
+    let bytes = 0;
+    const fetch: Fetch = {
+      userId,
+      origin,
+      bytes: () => (bytes += rate),
+      isRead: () => isRead,
+      end: () => ends.push(userId),
+    };
+    return places.take(fetch);
+  }
+  for (let n = 0; n < 200; n++) fetchOf(`eve${n % 10}`, `${n}.evil.test`, 1e6);
+  assert.throws(() => fetchOf('eve0', 'new.test'), { status: 503 });
+  const giveBack = fetchOf('ann', 'good.test', 1e6);
+  assert.equal(ends.length, 1);
+  giveBack();
+
+  ends.length = 0;
+  fetchOf('slow', 'good.test', 1000);
+  places.look();
+  assert.deepEqual(ends, []);
+  places.look();
+  assert.deepEqual(ends, ['slow']);
+  fetchOf('left', 'good.test', 1e6, false);
+  places.look();
+  places.look();
+  assert.deepEqual(ends, ['slow', 'left']);
 });

@@ -62,6 +62,22 @@ test('parts sent at once and out of order become one file', async () => {
   assert.equal(reply.headers.get('x-nonce'), '7f');
 });
 
+test('a client that got no answer asks again for the same file, or takes it back', async () => {
+  const file = Buffer.from('data');
+  await chunk('fe', 0, file);
+  const finish = () => call('finish', { uploadId: 'fe', size: file.length });
+  const small = () => call('upload', { uploadId: 'fd', ciphertext: 'c0ffee' });
+  for (const [send, uploadId] of [
+    [finish, 'fe'],
+    [small, 'fd'],
+  ] as const) {
+    const { mediaId } = (await send()).body;
+    assert.equal((await send()).body.mediaId, mediaId);
+    await call('abort', { uploadId });
+    assert.equal(server.storage.has(mediaId), false);
+  }
+});
+
 test('an upload with a hole, of a wrong size or of somebody else is refused, and gone', async () => {
   const part = Buffer.alloc(10, 'x');
   for (const [offsets, size, reason] of [

@@ -15,7 +15,13 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { type ColdDescriptor, StorageManager, type StorageOptions } from '../../src/storage/index.ts';
+import {
+  type ColdDescriptor,
+  foreignId,
+  StorageManager,
+  type StorageOptions,
+  serverOwner,
+} from '../../src/storage/index.ts';
 import { createOldest } from '../../src/storage/oldest.ts';
 import { total } from '../steps.ts';
 
@@ -149,7 +155,7 @@ test('parts in any order become one blob', async () => {
   assert.equal(await storage.finishUpload('m1', 'ABcd', { nonce: 'aa' }), 'm1');
   assert.equal(read(storage, 'm1'), 'soonlate!');
   assert.equal(storage.pathOf('m1'), join(root, 'b', 'm1.blob'));
-  await assert.rejects(storage.finishUpload('m1', 'ABcd'), /Нет данных загрузки/);
+  await assert.rejects(storage.finishUpload('m2', 'other'), /Нет данных загрузки/);
 });
 
 test('uploads of different ids and different users never meet', async () => {
@@ -163,21 +169,54 @@ test('uploads of different ids and different users never meet', async () => {
   assert.equal(storage.tmpSize('ab', 'b:x'), 4);
 });
 
+test('asked again, a finished upload gives the same file, also after a restart; an abort takes it away', async () => {
+  let storage = open();
+  await storage.appendChunk('ab', [bytes('data')], 'a:x');
+  const both = [storage.finishUpload('m1', 'ab', {}, 'a:x'), storage.finishUpload('m2', 'ab', {}, 'a:x')];
+  assert.deepEqual(await Promise.all(both), ['m1', 'm1']);
+  storage = open();
+  storage.checkUpload('ab', 4, 'a:x');
+  assert.equal(await storage.finishUpload('m3', 'ab', {}, 'a:x'), 'm1');
+  await storage.abortUpload('ab', 'b:x');
+  assert.equal(storage.has('m1'), true);
+  await storage.abortUpload('ab', 'a:x');
+  assert.equal(storage.index.size, 0);
+  await assert.rejects(storage.finishUpload('m4', 'ab', {}, 'a:x'), /Нет данных загрузки/);
+});
+
+const blocks = (count: number) => [bytes('x'.repeat(count * 4096))];
+
 test('unfinished uploads stay within the limit and expire after a day', async () => {
-  const storage = open({ maxBytes: 10 });
-  await assert.rejects(storage.writeChunkAt('aa', 10, [bytes('x')]), TOO_LARGE);
-  await assert.rejects(storage.writeChunkAt('aa', Number.NaN, [bytes('x')]));
-  await storage.writeChunkAt('aa', 4, [bytes('xxxxxx')]);
-  await assert.rejects(storage.appendChunk('bb', [bytes('xxxxx')]), FULL);
-  await storage.appendChunk('bb', [bytes('xx')]);
+  const maxBytes = 10 * 4096;
+  const storage = open({ maxBytes });
+  await assert.rejects(storage.writeChunkAt('aa', maxBytes, blocks(1)), TOO_LARGE);
+  await assert.rejects(storage.writeChunkAt('aa', Number.NaN, blocks(1)));
+  await storage.writeChunkAt('aa', 4 * 4096, blocks(6));
+  await assert.rejects(storage.appendChunk('bb', blocks(5)), FULL);
+  await storage.appendChunk('bb', blocks(2));
 
   const [file = ''] = unfinished().filter((name) => name.startsWith('aa'));
   clock = Date.now();
   utimesSync(join(root, 'a', 'tmp', file), 0, clock / 1000 - 25 * 3600);
   storage.expireUploads();
-  assert.deepEqual([storage.tmpSize('aa'), storage.tmpSize('bb')], [0, 2]);
-  await storage.appendChunk('bb', [bytes('xxxxxxxx')]);
-  await assert.rejects(open({ maxBytes: 10 }).appendChunk('cc', [bytes('x')]), FULL);
+  assert.deepEqual([storage.tmpSize('aa'), storage.tmpSize('bb')], [0, 2 * 4096]);
+  await storage.appendChunk('bb', blocks(8));
+  await assert.rejects(open({ maxBytes }).appendChunk('cc', [bytes('x')]), FULL);
+});
+
+test('neither one user nor other homeservers take all room with what they begin', async () => {
+  const storage = open({ maxBytes: 200 * 4096 });
+  const begin = (id: number, owner: string, data = [bytes('x')]) => storage.appendChunk(`${id}`, data, owner);
+  for (let id = 0; id < 100; id++) await begin(id, 'eve:x');
+  await assert.rejects(begin(100, 'eve:x'), { status: 429 });
+  await begin(99, 'eve:x');
+
+  const copy = foreignId('film', 'evil.test');
+  storage.putRaw(copy, bytes('x'.repeat(60 * 4096)));
+  await assert.rejects(begin(0, serverOwner('evil.test'), blocks(41)), FULL);
+  assert.throws(() => storage.putRaw(foreignId('more', 'evil.test'), bytes('x'.repeat(41 * 4096))), FULL);
+  for (let id = 0; id < 40; id++) await begin(id, 'ann:x');
+  await assert.rejects(begin(40, 'ann:x'), FULL);
 });
 
 test('a stream that breaks or grows too large leaves the blob it would replace', async () => {

@@ -4,11 +4,9 @@ import { AppError } from '@tarvesk/platform';
 import { asText } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { post, type Route, refuse } from '../route.ts';
-import { newMediaId, stored } from './upload.ts';
+import { newMediaId, stored, uploadIdOf } from './upload.ts';
 
 const MAX_CHUNK = 16 * 1024 * 1024;
-
-const uploadIdOf = (value: unknown): string => asText(value).replace(/[^0-9a-f]/gi, '');
 
 /** After a refusal the rest is read and dropped: a client that is still sending would never see the reply. */
 export async function* piecesOf(req: IncomingMessage, limit: number): AsyncGenerator<Uint8Array> {
@@ -42,16 +40,15 @@ export const chunkRoutes = ({ storage, media }: Pick<Services, 'storage' | 'medi
     try {
       storage.checkUpload(uploadId, Number(size) || 0, userId);
       const tags = media.groupMediaTag(userId, target);
-      const mediaId = newMediaId();
       const meta = { nonce: asText(nonce), mime: asText(mime), ...tags };
-      return await stored(mediaId, tags, storage.finishUpload(mediaId, uploadId, meta, userId));
+      return await stored(tags, storage.finishUpload(newMediaId(), uploadId, meta, userId));
     } finally {
-      storage.abortUpload(uploadId, userId);
+      storage.dropUpload(uploadId, userId);
     }
   }),
 
   post('media/abort', 'user', async ({ userId, body }) => {
-    storage.abortUpload(uploadIdOf((await body()).uploadId), userId);
+    await storage.abortUpload(uploadIdOf((await body()).uploadId), userId);
     return { ok: true };
   }),
 ];

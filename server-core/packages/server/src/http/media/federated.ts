@@ -1,5 +1,6 @@
 /** Files between homeservers: sent ahead to this one, and fetched from it. Knowing a file's id is the permission. */
 import type { Services } from '../../services.ts';
+import { foreignId } from '../../storage/index.ts';
 import { fedGet, fedPost, type Route, type RouteRequest, refuse, WRITTEN } from '../route.ts';
 import { piecesOf } from './chunks.ts';
 import { headerText, sendPieces } from './read.ts';
@@ -45,12 +46,13 @@ export function federatedMediaRoutes(services: Needs): Route[] {
       }
     }),
 
-    step('media-recv', async (id, _from, { req }) => {
-      if (storage.has(id)) {
+    step('media-recv', async (id, from, { req }) => {
+      const key = foreignId(id, from);
+      if (storage.has(key)) {
         req.resume();
         return { ok: true, already: true };
       }
-      await storage.putStream(id, req, { nonce: String(req.headers['x-nonce'] ?? '') });
+      await storage.putStream(key, req, { nonce: String(req.headers['x-nonce'] ?? '') });
       return { ok: true };
     }),
 

@@ -1,8 +1,17 @@
 /** Asking after files, keeping, copying and removing them. */
-import { asText, FEDERATION, fieldsOf, listOf, nonEmpty, textsOf, withQuery } from '@tarvesk/wire';
+import {
+  asText,
+  FEDERATION,
+  type Fields,
+  fieldsOf,
+  listOf,
+  nonEmpty,
+  textsOf,
+  withQuery,
+} from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { get, post, type Route, refuse } from '../route.ts';
-import { openMedia } from './source.ts';
+import { openMedia, originOf } from './source.ts';
 import { newMediaId, refusedAsFull } from './upload.ts';
 
 const ORIGIN_MS = 8000;
@@ -11,16 +20,23 @@ const MAX_KEPT = 200;
 type Needs = Pick<Services, 'rules' | 'storage' | 'media' | 'federation' | 'notices'>;
 
 export function manageRoutes(services: Needs): Route[] {
-  const { rules, storage, federation, notices } = services;
+  const { rules, storage, media, federation, notices } = services;
 
-  async function copy(id: string, userId: string, origin: string | null): Promise<object> {
+  /** A file of its own, which stays when the first one goes: for Favourites without tags, for a chat with that chat's. */
+  async function copy(id: string, userId: string, named: string | null, target: Fields): Promise<object> {
+    const tags = media.groupMediaTag(userId, target);
     const mediaId = newMediaId();
+    const origin = originOf(rules, named);
     const source = await openMedia(services, id, { userId, origin });
     if (!source) return refuse(404, 'Медиа не найдено');
     const { bytes, nonce, mime } = source;
+    const storedId = storage.idOf(id, origin);
     try {
-      if (storage.has(id)) await storage.copyBlob(id, mediaId);
-      else await (await storage.receive(mediaId, source.pieces(), { nonce, mime, length: bytes })).stored;
+      if (storage.isLocal(storedId)) await storage.copyBlob(storedId, mediaId, tags);
+      else {
+        const options = { nonce, mime, length: bytes, ...tags };
+        await (await storage.receive(mediaId, source.pieces(), options)).stored;
+      }
       return { ok: true, mediaId, bytes };
     } finally {
       await source.close();
@@ -30,7 +46,9 @@ export function manageRoutes(services: Needs): Route[] {
   return [
     post('media/keep', 'user', async ({ userId, body }) => {
       const asked = textsOf(listOf((await body()).mediaIds).slice(0, MAX_KEPT));
-      const own = asked.filter((id) => storage.metaOf(id)?.dm?.includes(userId));
+      const own = asked
+        .flatMap((id) => storage.copiesOf(id))
+        .filter((id) => storage.metaOf(id)?.dm?.includes(userId));
       return { ok: true, kept: own.filter((id) => storage.keep(id)).length };
     }),
 
@@ -43,22 +61,24 @@ export function manageRoutes(services: Needs): Route[] {
     }),
 
     post('media/copy', 'user', async ({ userId, body }) => {
-      const { id, origin } = await body();
+      const { id, origin, ...target } = await body();
       return nonEmpty(id)
-        ? refusedAsFull(copy(asText(id), userId, nonEmpty(origin)))
+        ? refusedAsFull(copy(asText(id), userId, nonEmpty(origin), target))
         : refuse(400, 'Нужен id');
     }),
 
     /** Never fetches anything itself: a copy may be on its way here. */
     get('media/head', 'user', ({ query }) => {
       const id = query.get('id') ?? '';
-      return storage.has(id) ? { present: true } : { present: false, ...federation.recvProgress(id) };
+      const origin = originOf(rules, query.get('origin'));
+      if (storage.has(storage.idOf(id, origin))) return { present: true };
+      return { present: false, ...(origin && federation.recvProgress(id, origin)) };
     }),
 
     get('media/has', 'user', async ({ query }) => {
-      const [id, origin] = [query.get('id') ?? '', query.get('origin')];
-      if (storage.has(id)) return { ok: true, has: true, local: true };
-      if (!origin || rules.isOurDomain(origin)) return { ok: true, has: false };
+      const [id, origin] = [query.get('id') ?? '', originOf(rules, query.get('origin'))];
+      if (storage.has(storage.idOf(id, origin))) return { ok: true, has: true, local: true };
+      if (!origin) return { ok: true, has: false };
       const path = withQuery(`${FEDERATION}media-has`, { id });
       const answer = await federation.federationGet(origin, path, ORIGIN_MS);
       if (answer?.status !== 200) return { ok: true, has: false, unknown: true };

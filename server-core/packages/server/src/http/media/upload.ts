@@ -9,6 +9,8 @@ import { post, type Reply, type Route, refuse } from '../route.ts';
 /** Whoever holds the id may read, copy and remove the file. */
 export const newMediaId = (): string => newToken().slice(0, 24);
 
+export const uploadIdOf = (value: unknown): string => asText(value).replace(/[^0-9a-f]/gi, '');
+
 /** Clients know 413 for every file that can't be stored, and don't send it again. */
 export async function refusedAsFull<T extends object>(storing: Promise<T>): Promise<T | Reply> {
   try {
@@ -19,20 +21,17 @@ export async function refusedAsFull<T extends object>(storing: Promise<T>): Prom
   }
 }
 
-export const stored = (
-  mediaId: string,
-  { room, rdd }: MediaTags,
-  storing: Promise<unknown>,
-): Promise<object> =>
-  refusedAsFull(storing.then(() => ({ ok: true, mediaId, ...(room && { driveDays: rdd }) })));
+export const stored = ({ room, rdd }: MediaTags, storing: Promise<string>): Promise<object> =>
+  refusedAsFull(storing.then((mediaId) => ({ ok: true, mediaId, ...(room && { driveDays: rdd }) })));
 
 export const uploadRoutes = ({ storage, media }: Pick<Services, 'storage' | 'media'>): Route[] => [
   post('media/upload', 'user', async ({ userId, body }) => {
-    const { ciphertext, nonce, mime, ...target } = await body();
+    const { ciphertext, nonce, mime, uploadId, ...target } = await body();
     if (typeof ciphertext !== 'string' || !ciphertext) return refuse(400, 'Пустой блоб');
     const tags = media.groupMediaTag(userId, target);
-    const mediaId = newMediaId();
     const blob = { ciphertext, nonce: asText(nonce), mime: asText(mime), ...tags };
-    return stored(mediaId, tags, storage.put(mediaId, blob));
+    const store = (up?: string) => storage.put(newMediaId(), { ...blob, up });
+    const id = uploadIdOf(uploadId);
+    return stored(tags, id ? storage.storeOnce(id, userId, store) : store());
   }),
 ];

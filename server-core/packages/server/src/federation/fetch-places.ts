@@ -1,0 +1,92 @@
+/** Places for files that are fetched from other homeservers, so that no user and no origin stands in others' way. */
+import { AppError } from '@tarvesk/platform';
+
+const MAX_FETCHES = 200;
+const MAX_OF_USER = 20;
+const CHECK_MS = 30_000;
+/** What a file must gain from one look to the next. Slower ones would take days, and a place all the time. */
+const LEAST_BYTES = 64 * 1024;
+
+export interface Fetch {
+  readonly userId: string;
+  readonly origin: string;
+  /** Received so far; undefined before the origin has answered, which has a limit of its own. */
+  bytes(): number | undefined;
+  isRead(): boolean;
+  end(reason: AppError): void;
+}
+
+export interface FetchPlaces {
+  /** Returns what gives the place back. Refuses when nobody has more places than this user and this origin. */
+  take(fetch: Fetch): () => void;
+  /** Ends fetches that are too slow, or that nobody has read since the last look. */
+  look(): void;
+}
+
+interface Held {
+  readonly fetch: Fetch;
+  seen: number | undefined;
+  wasRead: boolean;
+}
+
+const busy = () => new AppError('Слишком много файлов загружается с других серверов', { status: 503 });
+const ended = (why: string) => new AppError(`Загрузка с другого сервера прервана: ${why}`, { status: 503 });
+
+export function createFetchPlaces(): FetchPlaces {
+  const held = new Set<Held>();
+  let timer: NodeJS.Timeout | undefined;
+
+  function give(place: Held): void {
+    held.delete(place);
+    if (held.size > 0) return;
+    clearInterval(timer);
+    timer = undefined;
+  }
+
+  function end(place: Held, why: string): void {
+    give(place);
+    place.fetch.end(ended(why));
+  }
+
+  /** Takes the place that has gained least from whoever has the most. */
+  function makeRoom(newcomer: Fetch): void {
+    for (const sharer of ['userId', 'origin'] as const) {
+      const groups = Map.groupBy(held, ({ fetch }) => fetch[sharer]);
+      const [most = []] = [...groups.values()].sort((a, b) => b.length - a.length);
+      const own = groups.get(newcomer[sharer])?.length ?? 0;
+      if (most.length <= own + 1) continue;
+      const gained = ({ fetch, seen = 0 }: Held): number => (fetch.bytes() ?? 0) - seen;
+      end(
+        most.reduce((least, place) => (gained(place) < gained(least) ? place : least)),
+        'место нужно другим',
+      );
+      return;
+    }
+    throw busy();
+  }
+
+  function look(): void {
+    for (const place of held) {
+      const { fetch, seen, wasRead } = place;
+      const bytes = fetch.bytes();
+      const isRead = fetch.isRead();
+      if (bytes !== undefined && seen !== undefined && bytes - seen < LEAST_BYTES)
+        end(place, 'слишком медленно');
+      else if (!isRead && !wasRead) end(place, 'её никто не читает');
+      else Object.assign(place, { seen: bytes, wasRead: isRead });
+    }
+  }
+
+  return {
+    look,
+    take(fetch) {
+      const own = [...held].filter((place) => place.fetch.userId === fetch.userId);
+      if (own.length >= MAX_OF_USER) throw busy();
+      if (held.size >= MAX_FETCHES) makeRoom(fetch);
+      const place = { fetch, seen: undefined, wasRead: true };
+      held.add(place);
+      timer ??= setInterval(look, CHECK_MS).unref();
+      return () => give(place);
+    },
+  };
+}
