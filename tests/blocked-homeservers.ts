@@ -63,6 +63,8 @@ interface Writer {
   readonly user: User;
   readonly peer: User;
   readonly expected: Expected;
+  /** A group in which both are. */
+  readonly roomId: string;
 }
 
 async function persist(act: () => Promise<unknown>): Promise<void> {
@@ -109,11 +111,36 @@ async function outOfOrder(writer: Writer): Promise<string[]> {
   return places.filter(({ place }, at) => place < (places[at - 1]?.place ?? 0)).map(({ msgId }) => msgId);
 }
 
-async function act({ user, peer, expected }: Writer, random: (below: number) => number, msgId: string) {
-  const known = [...expected.keys()];
+/** The reader has read everything; its writer hears of that once. */
+async function readAll({ user, peer, expected }: Writer): Promise<void> {
+  const msgIds = [...expected.keys()];
+  await peer.call('receipt', { to: user.userId, msgIds, status: 'read' });
+  const heard: unknown[] = [];
+  const listen = async () => {
+    // This device confirms by reading, so each receipt comes once.
+    const { receipts } = await user.call(`inbox?device=tablet&since=${Number.MAX_SAFE_INTEGER}`);
+    heard.push(
+      ...(receipts as Json[]).filter(({ status }) => status === 'read').map((receipt) => receipt.msgIds),
+    );
+    return heard;
+  };
+  await eventually(listen, ({ length }) => length > 0);
+  assert.deepEqual(heard, [msgIds]);
+}
+
+async function act(
+  { user, peer, expected, roomId }: Writer,
+  random: (below: number) => number,
+  msgId: string,
+) {
+  const known = [...expected.keys()].filter((id) => !id.includes('group'));
   const old = known[known.length - 1 - random(Math.min(20, known.length))];
   const kind = random(10);
-  if (kind < 7 || !old) {
+  if (kind === 0) {
+    const id = `${msgId} in the group`;
+    await persist(() => user.call('send', { to: peer.userId, msgId: id, text: id, roomId }));
+    expected.set(id, id);
+  } else if (kind < 7 || !old) {
     await persist(() => user.call('send', { to: peer.userId, msgId, text: msgId }));
     expected.set(msgId, msgId);
   } else if (kind < 9) {
@@ -132,13 +159,15 @@ export async function storm(t: TestContext, { seed, acts, chats }: Storm) {
   const writers: Writer[] = [];
   for (let chat = 0; chat < chats; chat++) {
     const [ann, bob] = [await one.register(`ann${chat}`), await two.register(`bob${chat}`)];
+    const roomId = String((await ann.call('rooms/create', { type: 'group' })).id);
+    await bob.call('rooms/join', { roomId });
     writers.push(
-      { user: ann, peer: bob, expected: new Map() },
-      { user: bob, peer: ann, expected: new Map() },
+      { user: ann, peer: bob, expected: new Map(), roomId },
+      { user: bob, peer: ann, expected: new Map(), roomId },
     );
   }
   // They know each other before the way is blocked.
-  await Promise.all(writers.map((writer) => act(writer, () => 0, `first of ${writer.user.userId}`)));
+  await Promise.all(writers.map((writer) => act(writer, () => 1, `first of ${writer.user.userId}`)));
 
   const troubles: (() => Promise<void>)[] = [
     ...(['refused', 'silent', 'open'] as const).map((state) => async () => {
@@ -157,11 +186,14 @@ export async function storm(t: TestContext, { seed, acts, chats }: Storm) {
     if (n % every === every - 1) await troubles[random(troubles.length)]?.();
     await Promise.all(writers.map((writer) => act(writer, random, `${writer.user.userId} ${n}`)));
   }
+  // Of every second storm the way stays as it is.
+  if (seed % 2) for (const path of paths) path.become('open');
   const differences = async (): Promise<string[]> => {
     await Promise.all([one, two].map((server) => server.drainOutbox()));
     return (await Promise.all(writers.map(differencesOf))).flat();
   };
   await eventually(differences, ({ length }) => length === 0);
+  await Promise.all(writers.map(readAll));
   const late = (await Promise.all(writers.map(outOfOrder))).flat();
   // What lay on a node that died alone comes by a later copy; nothing else may pass a message.
   assert.ok(late.length <= (acts * writers.length) / 100, `out of order: ${late}`);
