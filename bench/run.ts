@@ -15,6 +15,7 @@ const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
   start: () => import('./homeserver/start.ts'),
   federation: () => import('./homeserver/federation.ts'),
   media: () => import('./homeserver/media.ts'),
+  drive: () => import('./drive.ts'),
   'dead-drop-node': () => import('./dead-drop-node.ts'),
   calls: () => import('./calls/relays.ts'),
 };

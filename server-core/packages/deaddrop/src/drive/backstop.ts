@@ -41,7 +41,7 @@ export class Backstop {
 
   has = (chunkId: string): boolean => existsSync(this.#path(chunkId));
 
-  /** True when the chunk is safe on disk. A full or failing disk gives false: the drives are asked then. */
+  /** True when the chunk is written; safe once `synced` has resolved. A full or failing disk gives false. */
   async put(chunk: Chunk): Promise<boolean> {
     const running = this.#writing.get(chunk.id);
     if (running) return running;
@@ -127,9 +127,8 @@ export class Backstop {
       file = await open(temporary, 'wx', 0o600);
       await file.writeFile(bytes);
       await file.datasync();
-      await file.close();
       await rename(temporary, path);
-      await this.#syncFolder();
+      file.close().catch(() => {});
       return true;
     } catch (error) {
       this.#count(-bytes.length, -1);
@@ -139,8 +138,8 @@ export class Backstop {
     }
   }
 
-  /** Makes the renames survive a power cut: all that wait share one sync. */
-  #syncFolder(): Promise<void> {
+  /** Makes the names of new files survive a power cut: all that wait share one sync. */
+  synced(): Promise<void> {
     this.#folderSync ??= this.#syncing.then(async () => {
       this.#folderSync = undefined;
       const folder = await open(this.dir, 'r').catch(() => undefined);

@@ -35,7 +35,7 @@ export async function healChunk(
   if (drops.length > 0) {
     log(`[drive] rf↓: снял ${drops.length} лишн. копи(й) ${short(chunkId)} (теперь ${view.rf})`);
   }
-  if (picks.length === 0) return true;
+  if (picks.length === 0) return drops.length > 0 || live.length >= view.rf;
 
   const holders = entriesOf(live, view);
   const made = await makeCopies(hub, chunkId, entriesOf(picks, view), holders);
@@ -94,10 +94,8 @@ async function makeCopies(
   holders: readonly FleetCandidate[],
 ): Promise<string[]> {
   const { copies, peers, speeds, stats } = hub;
-  const note = copies.notary.keep(
-    chunkId,
-    [...holders, ...picks].map(({ id }) => id),
-  );
+  const drives = [...holders, ...picks].map(({ id }) => id);
+  const note = () => copies.notary.keep(chunkId, drives);
   const from = copies.sourceUrls(holders);
   const made: string[] = [];
   const byUs = picks.filter(({ local }) => local || from.length === 0);
@@ -107,7 +105,7 @@ async function makeCopies(
       .filter((drive) => !byUs.includes(drive))
       .map(async (drive) => {
         const { result, ms } = await stats.timed('xfer', () =>
-          peers.pull(drive.endpoint, chunkId, from, drive.id, note),
+          peers.pull(drive.endpoint, chunkId, from, drive.id, note()),
         );
         if (result === 'no-route') {
           byUs.push(drive);
@@ -129,7 +127,7 @@ async function relay(
   chunkId: string,
   drives: readonly FleetCandidate[],
   holders: readonly FleetCandidate[],
-  note: string,
+  note: () => string,
 ): Promise<string[]> {
   const { copies, limits, speeds, stats, catalog } = hub;
   return limits.holding(catalog.get(chunkId)?.size ?? 0, async () => {
@@ -137,11 +135,11 @@ async function relay(
     if (!chunk) return [];
     const { length } = chunk.bytes;
     await limits.throttle(length * drives.length);
-    const parcel = parcelOf(chunk);
+    const parcel = parcelOf(chunk, note);
     const made = await Promise.all(
       drives.map(async (drive) => {
         const step = drive.local ? 'write' : 'xfer';
-        const { result: taken, ms } = await stats.timed(step, () => sendCopy(hub, parcel, drive, note));
+        const { result: taken, ms } = await stats.timed(step, () => sendCopy(hub, parcel, drive));
         speeds.note(drive.id, length, ms, taken !== undefined);
         if (taken) stats.copied(length);
         return taken;

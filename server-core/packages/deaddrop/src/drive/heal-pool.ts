@@ -4,7 +4,8 @@
 const LOOK_AHEAD = 4;
 
 export interface PoolOptions<Job> {
-  parallel: number;
+  /** Asked before each start. */
+  parallel: () => number;
   perTarget: number;
   targetsOf: (job: Job) => readonly string[];
   /** Never fails. */
@@ -24,7 +25,8 @@ export async function runPool<Job>(
   const mayStart = (job: Job) => targetsOf(job).every((id) => (busy.get(id) ?? 0) < perTarget);
 
   while (left.length > 0 || running.size > 0) {
-    const at = running.size < parallel ? left.slice(0, parallel * LOOK_AHEAD).findIndex(mayStart) : -1;
+    const places = parallel();
+    const at = running.size < places ? left.slice(0, places * LOOK_AHEAD).findIndex(mayStart) : -1;
     const [job] = at < 0 ? [] : left.splice(at, 1);
     if (job === undefined) {
       await Promise.race(running);

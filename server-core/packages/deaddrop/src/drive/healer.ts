@@ -13,12 +13,14 @@ import type { HubState } from './state.ts';
 /** Chunks looked at, and plans made, before others may have a turn. A plan hashes once for each drive. */
 const LOOKS_A_STEP = 500;
 const PLANS_A_STEP = 5;
+/** Jobs at a time while clients put or read chunks here. */
+const BESIDE_TRAFFIC = 3;
 
 export class Healer {
   readonly stats: HealStats;
   /** Chunks that are being copied. */
   readonly now = new Set<string>();
-  /** No copy could be made: they must not stand in the way of those where it can. */
+  /** No copy could be made, or nowhere: they must not stand in the way of those where it can. */
   readonly #failed = new Set<string>();
   readonly #hub: HubState;
   readonly #copies: CopyKeeper;
@@ -105,6 +107,8 @@ export class Healer {
         if (++count % LOOKS_A_STEP === 0) yield LOOKS_A_STEP;
         if (isSettled(record, view) || isWaitedFor(record, view)) continue;
         const copies = liveCopies(record, view);
+        // Every drive there is has one; it waits for others.
+        if (copies < view.rf && copies === view.byId.size) continue;
         // Nothing to copy from, until a drive comes back.
         if (copies === 0 && !backstop?.has(chunkId) && !isBack(record, view)) continue;
         if (isFailed(chunkId)) {
@@ -122,7 +126,7 @@ export class Healer {
 
   /** Planned only now: much may have changed since the chunk was found. */
   async #healBatch(chunkIds: readonly string[]): Promise<void> {
-    const { catalog, settings } = this.#hub;
+    const { catalog, settings, traffic } = this.#hub;
     const view = this.#view();
     const jobs: HealJob[] = [];
     function* plans(): Generator<number> {
@@ -134,7 +138,8 @@ export class Healer {
     }
     await runPaced(plans(), undefined, () => this.#isStopped);
     await runPool(jobs, {
-      parallel: settings.HEAL_PAR,
+      // Those who wait for an answer go first.
+      parallel: () => (traffic.waiting > 0 ? Math.min(BESIDE_TRAFFIC, settings.HEAL_PAR) : settings.HEAL_PAR),
       perTarget: settings.HEAL_PER_DRIVE,
       targetsOf: ({ plan }) => plan.picks,
       run: (job) => this.#run(job, view),

@@ -116,6 +116,7 @@ export class DriveHub {
       publicUrl,
       startedAt: Date.now(),
       log,
+      traffic: { waiting: 0 },
       timing,
       settings,
       economy,
@@ -159,10 +160,13 @@ export class DriveHub {
 
   /** Takes a chunk for an owner, and answers for its copies from then on. */
   coordinate = (chunk: Chunk, owner?: string, pin?: string): Promise<CoordinateResult> =>
-    coordinate({ ...this.#hub, notary: this.#notary, deletionOf: this.#deletions.of }, chunk, owner, pin);
+    this.#counted(
+      coordinate({ ...this.#hub, notary: this.#notary, deletionOf: this.#deletions.of }, chunk, owner, pin),
+    );
 
   /** The chunk from this node and its own drives. Throws when one that may have it did not answer. */
-  get = async (chunkId: string): Promise<Buffer | undefined> => (await this.#access.get(chunkId))?.bytes;
+  get = async (chunkId: string): Promise<Buffer | undefined> =>
+    (await this.#counted(this.#access.get(chunkId)))?.bytes;
   have = (chunkId: string): Promise<boolean> => this.#access.have(chunkId);
   audit = (chunkId: string, offset: number, length: number) => this.#access.audit(chunkId, offset, length);
 
@@ -236,6 +240,12 @@ export class DriveHub {
     peers.close();
     await this.#healer.stop();
     await Promise.all([attribution.close(), catalog.close(), held.close()]);
+  }
+
+  #counted<T>(answer: Promise<T>): Promise<T> {
+    const { traffic } = this.#hub;
+    traffic.waiting++;
+    return answer.finally(() => traffic.waiting--);
   }
 
   #nodeStorage = (): { capBytes: number; usedBytes: number } => {

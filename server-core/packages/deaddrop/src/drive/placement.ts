@@ -23,31 +23,36 @@ export function pickTargets(
   return [...picks, ...zonedPick(id, others, count - picks.length, held)];
 }
 
-/** The base64 form is made once, and only when a worker needs it. */
+/** What goes to several drives: each form is made once, and only when a drive needs it. */
 export interface Parcel {
   readonly chunk: Chunk;
+  /** For workers. */
   base64(): string;
+  /** For other nodes: who answers for the chunk. */
+  note(): string;
 }
 
-export function parcelOf(chunk: Chunk): Parcel {
-  let text: string | undefined;
-  return {
-    chunk,
-    base64: () => {
-      text ??= chunk.bytes.toString('base64');
-      return text;
-    },
+function once<T>(make: () => T): () => T {
+  let made: { value: T } | undefined;
+  return () => {
+    made ??= { value: make() };
+    return made.value;
   };
 }
+
+export const parcelOf = (chunk: Chunk, note: () => string = () => ''): Parcel => ({
+  chunk,
+  base64: once(() => chunk.bytes.toString('base64')),
+  note: once(note),
+});
 
 /** Puts one copy on a drive of the fleet. Gives the drive that has it, which another node may choose otherwise. */
 export async function sendCopy(
   { workers, holders, peers }: Pick<HubState, 'workers' | 'holders' | 'peers'>,
-  { chunk, base64 }: Parcel,
+  { chunk, base64, note }: Parcel,
   { id, local, endpoint }: FleetCandidate,
-  note: string,
 ): Promise<string | undefined> {
-  if (!local) return peers.replicate(endpoint, chunk, id, note);
+  if (!local) return peers.replicate(endpoint, chunk, id, note());
   const entry = workers.liveOne(id);
   if (!entry || !(await workers.put(entry, chunk.id, base64()))) return undefined;
   holders.add(chunk.id, entry);
@@ -90,7 +95,7 @@ export async function coordinate(
     recorded(attribution.commit()),
   ]);
   if (local || placed.length > 0 || catalog.get(id)) remember(hub, chunk, placed);
-  await recorded(catalog.commit());
+  await Promise.all([local && backstop?.synced(), recorded(catalog.commit())]);
 
   const own = workers.live().map(({ driveId }) => driveId);
   const stored = placed.length + (local ? 1 : 0);
@@ -130,15 +135,12 @@ function targetsFor(hub: Needs, { id, bytes }: Chunk, isPinned: boolean): FleetC
 /** The drives that confirmed, in that order. */
 async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean): Promise<string[]> {
   const targets = targetsFor(hub, chunk, isPinned);
-  const parcel = parcelOf(chunk);
-  const note = hub.notary.keep(
-    chunk.id,
-    targets.map(({ id }) => id),
-  );
+  const drives = targets.map(({ id }) => id);
+  const parcel = parcelOf(chunk, () => hub.notary.keep(chunk.id, drives));
   const confirmed = new Set<string>();
   await Promise.all(
     targets.map(async (target) => {
-      const drive = await sendCopy(hub, parcel, target, note);
+      const drive = await sendCopy(hub, parcel, target);
       if (drive) confirmed.add(drive);
     }),
   );

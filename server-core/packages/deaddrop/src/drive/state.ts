@@ -19,6 +19,8 @@ export interface HubState {
   readonly publicUrl: string;
   readonly startedAt: number;
   readonly log: Log;
+  /** Clients' puts and reads that are being answered. */
+  readonly traffic: { waiting: number };
   readonly timing: Timing;
   readonly settings: DriveSettings;
   readonly economy: Economy;
