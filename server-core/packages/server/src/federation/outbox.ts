@@ -107,8 +107,8 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
   async function walk(domain: string, end: number): Promise<void> {
     // A server that hides everything but these routes looks silent, so one item is tried in any case.
     const wasUp = await isUp(domain);
-    if (wasUp) await unconfirmed.deliver(domain);
-    let { up, done } = await walkOnce(domain, end, wasUp);
+    const isFree = !wasUp || (await unconfirmed.deliver(domain));
+    let { up, done } = isFree ? await walkOnce(domain, end, wasUp) : { up: false, done: 0 };
     // Whoever writes meanwhile still queues behind these, so that nothing passes them.
     while (up && done > 0 && road.isBlocked(domain)) {
       ({ up, done } = await walkOnce(domain, Number.MAX_SAFE_INTEGER, up));
@@ -116,7 +116,8 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
     if (up) {
       road.unblock(domain);
     } else {
-      road.block(domain);
+      // A server that is gone for good is not looked for once nobody writes to it.
+      if (store.waitsFor(domain)) road.block(domain);
       await road.carry(domain);
     }
     await tellStale(domain, end);

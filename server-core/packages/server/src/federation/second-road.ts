@@ -34,7 +34,16 @@ const MAX_PACKET = 15 * 1024 * 1024 - 1024;
 interface SecondRoadNeeds {
   /** Null while this server uses no nodes. */
   deadDrops: () => DeadDrops | null;
-  store: Pick<Store, 'nextOutbox' | 'placeOutbox' | 'removeOutbox' | 'getRoom' | 'getChannelPost'>;
+  store: Pick<
+    Store,
+    | 'nextOutbox'
+    | 'placeOutbox'
+    | 'removeOutbox'
+    | 'outboxDomains'
+    | 'placedDomains'
+    | 'getRoom'
+    | 'getChannelPost'
+  >;
   attempt: Attempt;
   log: (line: string) => void;
   now: () => number;
@@ -51,6 +60,8 @@ const laneOf = ({ body }: PlacedPost): string => String(body.to ?? body.userId ?
 
 export function createSecondRoad({ deadDrops, store, attempt, log, now }: SecondRoadNeeds): SecondRoad {
   const blocked = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: BLOCKED_MS, now });
+  // Since before the start: what is written now must not pass it.
+  for (const domain of [...store.placedDomains(), ...store.outboxDomains()]) blocked.set(domain, true);
   const refused = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: REFUSED_MS, now });
   /** Servers to which this road does not lead: nobody knows their keys, or they look into no mailbox. */
   const unreachable = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: UNREACHABLE_MS, now });

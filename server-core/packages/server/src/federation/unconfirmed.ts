@@ -11,8 +11,11 @@ import { type Attempt, SEND, signerOf } from './attempt.ts';
 import type { SecondRoad } from './second-road.ts';
 
 export interface Unconfirmed {
-  /** The direct path is back: messages that are not confirmed go out once more, or later ones would pass them. */
-  deliver(domain: string): Promise<void>;
+  /**
+   * The direct path is back: messages that are not confirmed go out once more, or later ones would pass them. False when
+   * the server falls silent over it.
+   */
+  deliver(domain: string): Promise<boolean>;
   /** Looks for confirmations, and places anew what has long had none. */
   lookAfter(): Promise<void>;
 }
@@ -36,18 +39,19 @@ interface UnconfirmedNeeds {
 export function createUnconfirmed(needs: UnconfirmedNeeds): Unconfirmed {
   const { deadDrops, store, road, attempt, dlvNotify, now } = needs;
 
-  /** True when the other server has it, or has refused it for good. */
-  async function sendDirectly({ domain, path, body }: PlacedItem): Promise<boolean> {
+  /** "done" when the other server has it, or has refused it for good. */
+  async function sendDirectly({ domain, path, body }: PlacedItem): Promise<'done' | 'failed' | 'silent'> {
     const signed = attempt.sign(domain, path, body, signerOf(body));
     const outcome = await attempt.attempt(domain, path, signed, DIRECT_MS);
     if (outcome.kind === 'gone') dlvNotify(body as Envelope, 'gone', outcome.gone);
-    return outcome.kind !== 'failed' && outcome.kind !== 'silent';
+    return outcome.kind === 'failed' || outcome.kind === 'silent' ? outcome.kind : 'done';
   }
 
   /** True when there is no need to keep the request any longer. */
   async function sendAgain(nodes: DeadDrops, item: PlacedItem): Promise<boolean> {
     // Only a message is known by its id when it comes with a new signature.
-    if (item.path === SEND && !road.isBlocked(item.domain) && (await sendDirectly(item))) return true;
+    const isKnownById = item.path === SEND && !road.isBlocked(item.domain);
+    if (isKnownById && (await sendDirectly(item)) === 'done') return true;
     const body = road.asItStands(item);
     if (!body) return true;
     const placing = await nodes.send(item.domain, item.path, body);
@@ -72,9 +76,11 @@ export function createUnconfirmed(needs: UnconfirmedNeeds): Unconfirmed {
     async deliver(domain) {
       let item = store.nextPlacedMessage(domain, 0);
       for (; item; item = store.nextPlacedMessage(domain, item.place)) {
-        if (!(await sendDirectly(item))) return;
-        store.removeOutbox(item.id);
+        const result = await sendDirectly(item);
+        if (result === 'silent') return false;
+        if (result === 'done') store.removeOutbox(item.id);
       }
+      return true;
     },
 
     async lookAfter() {

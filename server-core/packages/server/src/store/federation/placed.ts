@@ -76,6 +76,14 @@ export const placedOps = (core: StoreCore) => ({
       .run(blob, core.now(), core.now() + FIRST_LOOK_MS, id);
   },
 
+  /** Whether any request for this server waits, here or on nodes. */
+  waitsFor: (domain: string): boolean =>
+    (['outbox', 'placed'] as const).some(
+      (table) =>
+        core._p(`SELECT 1 FROM ${table} WHERE domain = ? AND path IS NOT NULL LIMIT 1`).get(domain) !==
+        undefined,
+    ),
+
   countPlaced: (): number => num(core._p('SELECT count(*) AS count FROM placed').get()?.count),
 
   placedDomains: (): string[] =>
