@@ -2,9 +2,10 @@ import assert from 'node:assert/strict';
 import { connect, createServer, type Socket } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { randomBytes } from '@tarvesk/crypto';
-import { clientDevice } from './client-device.ts';
+import { type ClientDevice, clientDevice } from './client-device.ts';
 import { eventually, homeserverProcess } from './homeserver-process.ts';
 import { freePorts, listen } from './ports.ts';
+import { homeservers } from './two-homeservers.ts';
 
 const MEBIBYTE = 2 ** 20;
 const SIZE = 24 * MEBIBYTE;
@@ -50,6 +51,15 @@ async function badRoad(t: TestContext, port: number) {
   return { baseUrl: `http://127.0.0.1:${own}`, faults: () => faults };
 }
 
+const attachmentAt = async ({ events }: ClientDevice) => {
+  const received = await eventually(
+    async () => events.find((event) => event.kind === 'attachment'),
+    (event) => event,
+  );
+  assert.ok(received?.kind === 'attachment');
+  return received.attachment;
+};
+
 test('a large file reaches a user of another homeserver over connections that break and fall silent', async (t) => {
   const ports = await freePorts(2);
   const [one = 0, two = 0] = ports;
@@ -79,12 +89,39 @@ test('a large file reaches a user of another homeserver over connections that br
     mime: 'video/mp4',
   });
   assert.ok(sent.delivered || sent.queued);
-  const received = await eventually(
-    async () => boris.events.find((event) => event.kind === 'attachment'),
-    (event) => event,
-  );
-  assert.ok(received?.kind === 'attachment');
-  const opened = await boris.client.fetchAttachmentProgress(received.attachment);
+  const opened = await boris.client.fetchAttachmentProgress(await attachmentAt(boris));
   assert.ok(Buffer.compare(opened, bytes) === 0);
   for (const road of roads) assert.ok(road.faults() >= 4, `${road.faults()} faults`);
+});
+
+test('a file outlives a lost answer to its upload, and forwarded the chat that it came from', async (t) => {
+  const { one, two } = await homeservers(t);
+  const [anna, boris, carl] = await Promise.all([
+    one.device('anna:one.test', 'a1'),
+    two.device('boris:two.test', 'b1'),
+    two.device('carl:two.test', 'c1'),
+  ]);
+  const post = anna.client._post;
+  const lost = new Set<string>();
+  anna.client._post = async (path, ...rest) => {
+    const reply = await post(path, ...rest);
+    const route = path.split('/').at(-1) ?? '';
+    if (!['upload', 'finish'].includes(route) || lost.has(route)) return reply;
+    lost.add(route);
+    throw new TypeError('connection lost');
+  };
+  const bytes = randomFile(2 * MEBIBYTE);
+  await anna.client.sendAttachment(boris.userId, bytes, {
+    mime: 'image/png',
+    thumbBytes: bytes.subarray(0, 9),
+  });
+  assert.equal(lost.size, 2);
+
+  const att = await attachmentAt(boris);
+  await boris.client.forwardAttachment(carl.userId, att);
+  const mediaIds = [att.mediaId];
+  for (const { client } of [anna, boris])
+    await client._post('/_tarvesk/client/v1/media/delete', { mediaIds });
+  assert.ok(Buffer.compare(await carl.client.fetchAttachment(await attachmentAt(carl)), bytes) === 0);
+  await assert.rejects(boris.client.forwardAttachment(carl.userId, att), /Медиа не найдено/);
 });

@@ -4,10 +4,12 @@ import { isGoneCode } from '@tarvesk/wire';
 import { homeOf, isRoomId } from '../links.ts';
 import { goneError } from '../messages/peer-state.ts';
 import { replyRef } from '../messages/references.ts';
+import { statusOf } from '../net/request-error.ts';
 import type { RoomView } from '../rooms/room-view.ts';
 import type { SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
-import type { AttachmentInner } from '../types/inner.ts';
+import type { AttachmentInner, AttachmentRecord } from '../types/inner.ts';
+import { copyFile, isMissing } from './copying.ts';
 import { attachmentRecord, blobIds, chosenId, forwardedRecord } from './record.ts';
 import { dmTag, roomTag } from './tag.ts';
 import type { AttachmentOptions, MediaGroup, MediaMembers, Preview, UploadedBlob } from './types.ts';
@@ -27,6 +29,7 @@ type Needs = Pick<
   | '_isGk'
   | '_sendWrapped'
   | '_selfSync'
+  | '_post'
 >;
 type Members = Pick<
   MediaMembers,
@@ -46,6 +49,23 @@ export function attachmentSending(c: Needs): Members {
   function sectionOf(roomId: string, room: RoomView, options: object | null): { sec?: string } {
     const sec = c._isGk(room) ? c._secFor(roomId, options) : null;
     return sec ? { sec } : {};
+  }
+
+  /**
+   * The forwarded file belongs to its new chat: the old one may be erased, or its homeserver may end. What can't be had now
+   * could not be read there either.
+   */
+  async function ownCopy(att: AttachmentRecord, group: MediaGroup | null): Promise<AttachmentRecord> {
+    try {
+      const copy = await copyFile(c, att, group);
+      const { _origin, origin, thumb, ...kept } = att;
+      if (copy) return { ...kept, ...copy };
+    } catch (error) {
+      if (isMissing(error) || statusOf(error) === 503) throw error;
+    }
+    // Without a copy the old file must at least outlive its chat; `mediaKeep` reports failures by its result.
+    void c.mediaKeep(blobIds(att));
+    return att;
   }
 
   async function sendDirect(peerId: string, inner: AttachmentInner): Promise<SendResult> {
@@ -125,15 +145,15 @@ export function attachmentSending(c: Needs): Members {
     },
 
     async forwardAttachment(peerId, att, options = null) {
-      const inner = forwardedRecord(att, homeOf(c.userId), options);
-      // The forwarded file must outlive the chat it came from; `mediaKeep` reports failures by its result.
-      void c.mediaKeep(blobIds(att));
+      const forwarded = async (group: MediaGroup | null) =>
+        forwardedRecord(await ownCopy(att, group), homeOf(c.userId), options);
       if (isRoomId(peerId)) {
         const room = await c.getRoom(peerId);
-        roomTag(peerId, room);
+        const inner = await forwarded(roomTag(peerId, room));
         return c._sendRoomInner(room, { ...inner, ...sectionOf(peerId, room, options) });
       }
-      if (peerId !== c.userId) await c.assertMediaAllowed(peerId, { ...inner });
+      if (peerId !== c.userId) await c.assertMediaAllowed(peerId, { ...att });
+      const inner = await forwarded(dmTag(peerId, c.userId));
       const { msgId, delivered, queued, stale } = await sendDirect(peerId, inner);
       return { msgId, delivered, queued, ...(stale && { stale }) };
     },

@@ -1,9 +1,10 @@
 /** Uploads a file sealed on this device: small ones in one request, large ones in parts, slowly during a call. */
 import { bytesToHex, randomHex } from '@tarvesk/crypto/bytes';
-import { CLIENT, textOr, withQuery } from '@tarvesk/wire';
+import { CLIENT, type Fields, textOr, withQuery } from '@tarvesk/wire';
 import { type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfMime } from '../../traffic/metered-fetch.ts';
+import { sleep } from '../../util/timers.ts';
 import { readJson } from '../net/body.ts';
 import { refusal, statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
@@ -21,6 +22,8 @@ export const SHAPE_PART = 64 * KIB;
 const CALL_MIN = 96 * KIB;
 const LEAST_PART = 256 * KIB;
 const PREVIEW_LIMIT = 400 * KIB;
+const TRIES = 3;
+const RETRY_MS = 1000;
 
 const MEDIA = `${CLIENT}media`;
 
@@ -47,9 +50,10 @@ function noteSent(upload: Upload, bytes: number): void {
 }
 
 /** Repeating a refused request changes nothing. */
+const isRefused = (error: unknown): boolean => (statusOf(error) ?? 500) < 500;
+
 function markRefused(error: unknown): unknown {
-  const status = statusOf(error) ?? 0;
-  return status >= 400 && status < 500 ? Object.assign(error as Error, { fatal: true }) : error;
+  return isRefused(error) ? Object.assign(error as Error, { fatal: true }) : error;
 }
 
 const cutSmall = (parts: readonly Part[]): Part[] =>
@@ -146,23 +150,46 @@ export function uploads(c: Needs): UploadMembers {
     return true;
   }
 
+  /** The answer may be lost after the file was stored: asked again, the homeserver names the same file. */
+  async function postUntilAnswered(
+    path: string,
+    body: object,
+    cat?: TrafficCat,
+    tries = TRIES,
+  ): Promise<Fields> {
+    try {
+      return await c._post(path, body, true, cat);
+    } catch (error) {
+      if (isRefused(error) || tries === 1) throw error;
+      await sleep(RETRY_MS);
+      return postUntilAnswered(path, body, cat, tries - 1);
+    }
+  }
+
   /** What was not aborted would lie on the homeserver for days. The upload's own failure is what counts. */
-  async function abort({ uploadId }: Upload): Promise<void> {
+  async function abort({ uploadId }: Pick<Upload, 'uploadId'>): Promise<void> {
     await c._post(`${MEDIA}/abort`, { uploadId }).catch(() => {});
   }
 
   return {
     async uploadBlob(bytes, mime, group = null) {
       const { ciphertext, keys } = sealWhole(bytes);
+      const uploadId = randomHex(12);
       const body = {
+        uploadId,
         ciphertext: bytesToHex(ciphertext),
         nonce: keys.nonce,
         mime,
         size: bytes.length,
         ...mediaTagBody(group),
       };
-      const reply = await c._post(`${MEDIA}/upload`, body, true, trafficCatOfMime(mime));
-      return { mediaId: textOr(reply.mediaId, ''), ...keys };
+      try {
+        const reply = await postUntilAnswered(`${MEDIA}/upload`, body, trafficCatOfMime(mime));
+        return { mediaId: textOr(reply.mediaId, ''), ...keys };
+      } catch (error) {
+        if (!isRefused(error)) await abort({ uploadId });
+        throw error;
+      }
     },
 
     async uploadBlobChunked(bytes, mime, options = {}) {
@@ -172,7 +199,7 @@ export function uploads(c: Needs): UploadMembers {
       const upload: Upload = { uploadId: randomHex(12), file, cat, options, sent: 0 };
       try {
         if (await postAll(upload)) {
-          const reply = await c._post(`${MEDIA}/finish`, {
+          const reply = await postUntilAnswered(`${MEDIA}/finish`, {
             uploadId: upload.uploadId,
             nonce: file.keys.nonce,
             mime,

@@ -1,0 +1,43 @@
+/** Copies of files on the own homeserver: each belongs to one message, and stays when the chat it came from is erased. */
+import { CLIENT, type Fields, isFields, nonEmpty } from '@tarvesk/wire';
+import { homeOf } from '../links.ts';
+import type { Client } from '../types/client.ts';
+import type { AttachmentRecord } from '../types/inner.ts';
+import { sizeOf } from './record.ts';
+import { mediaTagBody } from './tag.ts';
+import type { MediaGroup } from './types.ts';
+
+/** Waits about five minutes for a copy: the file may have to come from another homeserver first. */
+const MAX_MOVED = 2_400_000;
+
+export const isMissing = (error: unknown): boolean => /медиа не найдено/i.test(String(error));
+
+/** What names the copy in a record: the file, and its preview when that could be copied too. */
+interface FileCopy {
+  mediaId: string;
+  thumb?: Fields;
+}
+
+/** `group` is the chat that the copy belongs to; Favourites have none. Null when the homeserver made no copy. */
+export async function copyFile(
+  c: Pick<Client, 'userId' | '_post'>,
+  att: AttachmentRecord,
+  group: MediaGroup | null = null,
+): Promise<FileCopy | null> {
+  const from = att._origin || att.origin;
+
+  async function copyBlob(id: string, size = 0): Promise<string | null> {
+    const isOther = from && from !== homeOf(c.userId);
+    const body = { id, ...(isOther && { origin: from }), ...mediaTagBody(group) };
+    const reply = await c._post(`${CLIENT}media/copy`, body, true, undefined, Math.min(size, MAX_MOVED));
+    return nonEmpty(reply.mediaId);
+  }
+
+  const mediaId = await copyBlob(att.mediaId, sizeOf(att) ?? 0);
+  if (!mediaId) return null;
+  const { thumb } = att;
+  const preview = isFields(thumb) ? nonEmpty(thumb.mediaId) : null;
+  // The old preview vanishes with the chat: an own copy, or none.
+  const previewCopy = preview && (await copyBlob(preview).catch(() => null));
+  return { mediaId, ...(previewCopy && { thumb: { ...(thumb as Fields), mediaId: previewCopy } }) };
+}
