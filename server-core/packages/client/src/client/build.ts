@@ -7,6 +7,7 @@ declare const TARVESK_PROMO_SITE: unknown;
 declare const TARVESK_HTTPS_ONLY_HOSTS: unknown;
 declare const TARVESK_BOOTSTRAP_DNS_NAME: unknown;
 declare const TARVESK_DOH_RESOLVERS: unknown;
+declare const TARVESK_DRIVE_MIRRORS: unknown;
 
 /** Base address of the wallet service. */
 export const BANK_BASE = typeof TARVESK_BANK_BASE === 'string' ? TARVESK_BANK_BASE : '';
@@ -29,3 +30,7 @@ export const DOH_RESOLVERS: readonly string[] = (
     ? TARVESK_DOH_RESOLVERS
     : 'https://cloudflare-dns.com/dns-query,https://dns.google/resolve'
 ).split(',');
+
+/** Homeservers, separated by commas, that also know where users' Favourites lie. They get the user's id and a token. */
+export const DRIVE_MIRRORS: readonly string[] =
+  typeof TARVESK_DRIVE_MIRRORS === 'string' ? TARVESK_DRIVE_MIRRORS.split(',').filter(Boolean) : [];

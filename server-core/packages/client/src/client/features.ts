@@ -5,6 +5,7 @@ import { callsFeatures } from './calls/features.ts';
 import { chatsFeatures } from './chats/features.ts';
 import { deliveryFeatures } from './delivery/features.ts';
 import { devicesFeatures } from './devices/features.ts';
+import { driveFeatures } from './drive/features.ts';
 import { epochFeatures } from './epoch/features.ts';
 import { giftsFeatures } from './gifts/features.ts';
 import { inboundFeatures } from './inbound/features.ts';
@@ -41,6 +42,7 @@ export const features = [
   ...deliveryFeatures,
   ...realtimeFeatures,
   ...mediaFeatures,
+  ...driveFeatures,
   ...roomsFeatures,
   ...callsFeatures,
   ...walletFeatures,

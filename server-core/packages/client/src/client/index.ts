@@ -4,6 +4,9 @@ import { openBackupBlob } from './account/backup-file.ts';
 import { cleanChatBg } from './chats/background-record.ts';
 import { devProgress } from './chats/delivery-progress.ts';
 import { devManText } from './devices/manifest.ts';
+import { favNorm } from './drive/favourites/document.ts';
+import { favMerge } from './drive/favourites/merge.ts';
+import { mirrorsInUse, setMirrors } from './drive/favourites/mirrors.ts';
 import { EK_KEEP_MS } from './epoch/keyring.ts';
 import { EK_ACTIVE_MS, EK_ROTATE_MS } from './epoch/rotation.ts';
 import { features } from './features.ts';
@@ -64,6 +67,13 @@ export class TarveskClient {
   static readonly _gkSigMsg = gkSigMsg;
   static readonly AK_RETRY_MS = AK_RETRY_MS;
   static readonly _deserDevice = deserializeDevice;
+  static readonly favNorm = favNorm;
+  static readonly favMerge = favMerge;
+  static readonly setMirrors = setMirrors;
+
+  static get MIRRORS(): readonly string[] {
+    return mirrorsInUse();
+  }
 
   /** Fails as a whole on a state that lacks a key or holds a damaged one. */
   static fromState(state: ClientState): TarveskClient {

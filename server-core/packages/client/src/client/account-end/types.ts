@@ -23,8 +23,8 @@ export interface SealedLetterResult {
   at: number;
   /** How many characters of the letter the heir will read; fewer than were given when it was too long. */
   kept: number;
-  /** Whether the heir can open the drive backup with it. */
-  hasArchive: boolean;
+  /** Whether there is a history backup that the heir can open with it; null: the homeserver did not say. */
+  archive: boolean | null;
 }
 
 export interface OpenedLetter {
@@ -61,6 +61,8 @@ export interface AccountEndMembers {
   /** `execute` and `fix-died-on` take `diedOn`, the day as "YYYY-MM-DD". */
   legacyRespond(owner: string, action: TrusteeAction, extra?: { diedOn?: string }): Promise<Fields>;
   legacyOpenSealed(owner: string): Promise<OpenedLetter>;
+  /** The history that the owner backed up last, in the form in which the owner's host gave it. */
+  legacyRestoreArchive(owner: string): Promise<unknown>;
   /** Stops the hand-over of administrator's rights, not the rest. */
   adminLegacyVeto(owner: string): Promise<Fields>;
 }

@@ -162,7 +162,7 @@ export function autoDelete(c: Needs): AutoDeleteMembers {
       try {
         const body = { peer, msgIds: ids, mediaIds: media, more: true };
         const reply = await c._post(`${CONVERSATION}delete`, body);
-        if (driveChunks.length > 0) await c.driveForget?.(driveChunks.slice(0, MAX_CHUNKS)).catch(() => {});
+        if (driveChunks.length > 0) await c.driveForget(driveChunks.slice(0, MAX_CHUNKS)).catch(() => {});
         return reply;
       } catch (error) {
         return { error: messageOf(error) };

@@ -11,8 +11,9 @@ import {
   v2Range,
 } from '@tarvesk/crypto';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
-import { textOr } from '@tarvesk/wire';
+import { fieldsOf, listOf, textOr } from '@tarvesk/wire';
 import { type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts';
+import type { DriveFileManifest } from '../../toveldrive/backup.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfAtt } from '../../traffic/metered-fetch.ts';
 import { readJson } from '../net/body.ts';
@@ -49,6 +50,7 @@ type Needs = Pick<
   Client,
   | 'media'
   | 'mediaRawUrl'
+  | 'driveFetchFile'
   | 'fetchAttachment'
   | 'blobDecrypt'
   | 'blobDecryptV2'
@@ -191,6 +193,12 @@ export function downloads(c: Needs): Members {
       },
     });
 
+  /** Only the user's own entries have one. */
+  async function readDriveCopy({ drive }: AttachmentRecord): Promise<Uint8Array | null> {
+    if (listOf(fieldsOf(drive).chunks).length === 0) return null;
+    return c.driveFetchFile(drive as DriveFileManifest).catch(() => null);
+  }
+
   return {
     async fetchAttachmentProgress(att, options = {}) {
       const response = await getRaw(att, { behind: sizeOf(att) ?? 0 });
@@ -235,8 +243,14 @@ export function downloads(c: Needs): Members {
         if (error instanceof OversizedFile) throw error;
         // The older route may still answer.
       }
-      const { ciphertext } = await c._get(readingPath('get', att), trafficCatOfAtt(att));
-      return open(att, hexToBytes(textOr(ciphertext, '')));
+      try {
+        const { ciphertext } = await c._get(readingPath('get', att), trafficCatOfAtt(att));
+        return await open(att, hexToBytes(textOr(ciphertext, '')));
+      } catch (error) {
+        const fromDrive = await readDriveCopy(att);
+        if (fromDrive) return fromDrive;
+        throw error;
+      }
     },
   };
 }

@@ -74,7 +74,7 @@ export function erasing(c: Needs): ErasingMembers {
 
   async function forgetChunks(ids: readonly string[] | undefined): Promise<void> {
     const chunks = cleanIds(ids, MAX_CHUNKS);
-    if (chunks.length > 0) await attempt(() => c.driveForget?.(chunks));
+    if (chunks.length > 0) await attempt(() => c.driveForget(chunks));
   }
 
   return {

@@ -102,7 +102,7 @@ export function leftovers(c: Needs): LeftoverMembers {
       const reply = await c._post(DELETE_PATH, body).catch(() => null);
       removed = numberOr(reply?.removed, 0);
     }
-    if (chunks.length > 0) await attempt(() => c.driveForget?.(chunks));
+    if (chunks.length > 0) await attempt(() => c.driveForget(chunks));
     return removed;
   }
 

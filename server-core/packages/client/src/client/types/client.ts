@@ -15,6 +15,7 @@ import type { TimeLockMembers } from '../chats/time-lock.ts';
 import type { Commits } from '../delivery/commit.ts';
 import type { DeletedMessages } from '../delivery/deleted.ts';
 import type { PositionFields, ReadingPosition } from '../delivery/reading-position.ts';
+import type { Drive, DriveMembers } from '../drive/types.ts';
 import type { MissingKeys } from '../epoch/waiting.ts';
 import type { GiftMembers } from '../gifts/types.ts';
 import type { MediaPresenceMembers } from '../media/presence.ts';
@@ -38,7 +39,6 @@ import type { DevicesApi } from './api-devices.ts';
 import type { EpochApi } from './api-epoch.ts';
 import type { InboundApi } from './api-inbound.ts';
 import type { MessagesApi } from './api-messages.ts';
-import type { NeighbourApi } from './api-neighbours.ts';
 import type { NetApi } from './api-net.ts';
 import type { RealtimeApi } from './api-realtime.ts';
 import type { RepairApi } from './api-repair.ts';
@@ -57,6 +57,7 @@ export interface Areas {
   readonly media: Media;
   readonly rooms: Rooms;
   readonly calls: Calls;
+  readonly drive: Drive;
   readonly stamps: Stamps;
 }
 
@@ -104,7 +105,7 @@ export interface Client
     PurgeMarkMembers,
     ErasingMembers,
     LeftoverMembers,
-    NeighbourApi {}
+    DriveMembers {}
 
 /** Gets the client, returns its own members. Reaches other features through the client at call time only. */
 export type Feature = (client: Client) => Partial<Client>;

@@ -1,0 +1,56 @@
+/** Looks whether stored files are still there, and how the drive is doing. Changes nothing. */
+import { listOf } from '@tarvesk/wire';
+import type { NodeHealthRecord } from '../../drive-health/collect.ts';
+import { ownerHash, summarizeDriveHealth } from '../../drive-health/index.ts';
+import { messageOf } from '../../util/errors.ts';
+import type { Client } from '../types/client.ts';
+import { chunkIds, chunkIdsOfDrive, isChunkId } from './chunk-ids.ts';
+import { DRIVE } from './paths.ts';
+import type { CheckMembers, ReachDrive } from './types.ts';
+
+type Needs = Pick<Client, 'driveHave' | 'myDriveNodeId' | 'userId' | '_get'>;
+
+export const driveChecks = (c: Needs, reach: ReachDrive): CheckMembers => ({
+  async driveHave(ids, bases) {
+    const missing: string[] = [];
+    let checked = 0;
+    const asked = chunkIds(ids);
+    if (asked.length === 0) return { missing, checked };
+    const drive = await reach(bases).catch(() => null);
+    for (const id of drive ? asked : []) {
+      const has = await drive?.haveChunk(id);
+      if (typeof has !== 'boolean') continue;
+      checked++;
+      if (!has) missing.push(id);
+    }
+    return { missing, checked, unavailable: checked === 0 };
+  },
+
+  async driveVerifyManifests(items, { max = 40 } = {}) {
+    const result: Awaited<ReturnType<CheckMembers['driveVerifyManifests']>> = {
+      ...{ ok: [], broken: [], checked: 0 },
+      unavailable: false,
+    };
+    for (const { id, drive } of items.slice(0, max)) {
+      const ids = chunkIdsOfDrive(drive);
+      if (ids.length === 0) continue;
+      const { missing, unavailable } = await c.driveHave(ids);
+      if (unavailable) return { ...result, unavailable };
+      result.checked++;
+      if (missing.length > 0) result.broken.push({ id, missing: missing.length, of: ids.length });
+      else result.ok.push(id);
+    }
+    return result;
+  },
+
+  async driveHealth() {
+    try {
+      const { nodes } = await c._get(`${DRIVE}health`);
+      const driveIds = [c.myDriveNodeId].filter(isChunkId);
+      const mine = { ohs: [ownerHash(c.userId)], driveIds };
+      return summarizeDriveHealth(listOf(nodes) as NodeHealthRecord[], { mine });
+    } catch (error) {
+      return { error: messageOf(error) };
+    }
+  },
+});

@@ -1,0 +1,48 @@
+/** Frees what the account no longer needs on the drive. Stops at the first doubt: what it releases is gone for good. */
+import { numberOr, textOr } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
+import type { Client } from '../types/client.ts';
+import type { CleanupMembers } from './types.ts';
+
+type Needs = Pick<
+  Client,
+  'driveKeepSet' | 'driveQuota' | 'driveReconcileFav' | 'favSync' | 'flushDriveForget' | 'myDriveNodeId'
+>;
+
+export const driveCleanup = (
+  c: Needs,
+  sendPinList: (keep: readonly string[]) => Promise<unknown>,
+): Pick<CleanupMembers, 'driveCleanup'> => ({
+  async driveCleanup(local, { dryRun = false } = {}) {
+    const before = await c.driveQuota();
+    await attempt(() => c.flushDriveForget());
+    const synced = await c.favSync(local);
+    if (synced.skipped) return { error: 'синхронизация Избранного уже идёт' };
+    if (!synced.hadRemote && !synced.pointer) {
+      return { error: 'не удалось прочитать бэкап Избранного — уборка отменена' };
+    }
+    const { keep, error } = await c.driveKeepSet(synced);
+    if (error !== undefined) return { error: `${error} — уборка отменена, иначе он был бы стёрт` };
+    await attempt(() => sendPinList(keep));
+    if (keep.length === 0) {
+      return { error: 'нечего сохранять — набор пуст, уборка отменена (защита от стирания всего)' };
+    }
+    const { msgs, favFolders, deleted, localChanged } = synced;
+    if (dryRun) {
+      const files = msgs.filter(({ att }) => att?.drive).length;
+      return { dryRun, keep: keep.length, files, usedBytes: before?.usedBytes };
+    }
+
+    const reply = await c.driveReconcileFav(keep);
+    if (reply.error) return { error: textOr(reply.error, 'узлы не ответили'), keep: keep.length };
+    if (numberOr(reply.nodes, 0) === 0) {
+      return { error: 'ни один узел флота не ответил — уборка не выполнена', keep: keep.length };
+    }
+    const after = await c.driveQuota();
+    return {
+      ...{ ok: true, keep: keep.length, deleted: reply.deleted, freed: reply.freed, nodes: reply.nodes },
+      ...{ beforeBytes: before?.usedBytes, afterBytes: after?.usedBytes },
+      ...{ msgs, favFolders, deleted_: deleted, localChanged },
+    };
+  },
+});

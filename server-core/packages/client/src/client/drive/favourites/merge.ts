@@ -1,0 +1,113 @@
+/** Joins the Favourites of two devices: nothing that one has added is lost, nothing that one has deleted comes back. */
+import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
+import { DAY_MS } from '../../../util/timers.ts';
+import { type FavBackupV2, type FavDocument, type FavEntry, favNorm } from './document.ts';
+
+const FAV_TOMB_MS = 180 * DAY_MS;
+
+export interface MergedFavourites extends FavBackupV2 {
+  readonly remoteChanged: boolean;
+  readonly localChanged: boolean;
+}
+
+const timeOf = (value: unknown): number => numberOr(value, 0);
+const entriesOf = (list: unknown): FavEntry[] =>
+  listOf(list)
+    .map(favNorm)
+    .filter((entry) => entry !== null);
+const foldersOf = (list: unknown): Fields[] => listOf(list).filter(isFields);
+
+function joinTombstones(cut: number, ...sides: unknown[]): Map<string, number> {
+  const joined = new Map<string, number>();
+  for (const [id, at] of sides.flatMap((side) => Object.entries(fieldsOf(side)))) {
+    const time = Number(at);
+    if (id && time > cut) joined.set(id, Math.max(time, joined.get(id) ?? 0));
+  }
+  return joined;
+}
+
+/** A file that was stored anew replaces its copy that had gone. */
+function newerDrive(kept: unknown, later: unknown): unknown {
+  if (!kept || !later) return kept || later;
+  return timeOf(fieldsOf(later).createdAt) > timeOf(fieldsOf(kept).createdAt) ? later : kept;
+}
+
+/** An own copy of the file outlives the chat that it came from, so it wins. */
+function joinAttachments(kept: Fields, later: Fields): Fields {
+  const fields = later.favOwn && !kept.favOwn ? { ...kept, ...later } : { ...later, ...kept };
+  const drive = newerDrive(kept.drive, later.drive);
+  if (drive) fields.drive = drive;
+  if (!fields.favOwn) return fields;
+  // The copy lies on the own homeserver, whatever the other side says of its file.
+  const { _origin, origin, ...own } = fields;
+  return own;
+}
+
+function joinEntries(kept: FavEntry, later: FavEntry): FavEntry {
+  const isNewer = timeOf(later.editedAt) > timeOf(kept.editedAt);
+  const entry = isNewer ? { ...kept, ...later } : { ...later, ...kept };
+  return kept.att && later.att ? { ...entry, att: joinAttachments(kept.att, later.att) } : entry;
+}
+
+function joinMessages(entries: readonly FavEntry[], deleted: Map<string, number>): FavEntry[] {
+  const joined = new Map<string, FavEntry>();
+  for (const entry of entries) {
+    if (entry.ts <= (deleted.get(entry.id) ?? Number.NEGATIVE_INFINITY)) continue;
+    // Saved again after it was deleted.
+    deleted.delete(entry.id);
+    const kept = joined.get(entry.id);
+    joined.set(entry.id, kept ? joinEntries(kept, entry) : entry);
+  }
+  return [...joined.values()].sort((a, b) => a.ts - b.ts);
+}
+
+function joinFolders(folders: readonly Fields[], deleted: ReadonlyMap<string, number>): Fields[] {
+  const joined = new Map<string, Fields>();
+  for (const folder of folders) {
+    const id = nonEmpty(folder.id);
+    if (!id || deleted.has(id)) continue;
+    const kept = joined.get(id);
+    if (kept && timeOf(folder.updatedAt) < timeOf(kept.updatedAt)) continue;
+    joined.set(id, { ...kept, ...folder });
+  }
+  return [...joined.values()];
+}
+
+/** What two documents have to share to count as the same. */
+function signatureOf({ msgs, favFolders, deleted, deletedFolders }: FavDocument): string {
+  return JSON.stringify([
+    entriesOf(msgs).map(({ id, editedAt, folderId, att }) => {
+      const drive = att?.drive ? timeOf(fieldsOf(att.drive).createdAt) : null;
+      return [id, editedAt || 0, folderId || '', drive, att?.mediaId || ''];
+    }),
+    foldersOf(favFolders).map(({ id, name, parentId }) => [id, name, parentId || '']),
+    Object.keys(fieldsOf(deleted)).sort(),
+    Object.keys(fieldsOf(deletedFolders)).sort(),
+  ]);
+}
+
+export function favMerge(local: FavDocument, remote: FavDocument | null): MergedFavourites {
+  const now = Date.now();
+  const cut = now - FAV_TOMB_MS;
+  const deleted = joinTombstones(cut, local?.deleted, remote?.deleted);
+  const deletedFolders = joinTombstones(cut, local?.deletedFolders, remote?.deletedFolders);
+  // The remote copy comes first: of equal age, it wins.
+  const messages = [...entriesOf(remote?.msgs), ...entriesOf(local?.msgs)];
+  const folders = [...foldersOf(remote?.favFolders), ...foldersOf(local?.favFolders)];
+  const msgs = joinMessages(messages, deleted);
+  const merged: FavBackupV2 = {
+    v: 2,
+    msgs,
+    favFolders: joinFolders(folders, deletedFolders),
+    // Ids are others' words; this makes even "__proto__" a plain key.
+    deleted: Object.fromEntries(deleted),
+    deletedFolders: Object.fromEntries(deletedFolders),
+    at: now,
+  };
+  const signature = signatureOf(merged);
+  return {
+    ...merged,
+    remoteChanged: !remote || signatureOf(remote) !== signature,
+    localChanged: signatureOf(local ?? {}) !== signature,
+  };
+}

@@ -1,0 +1,98 @@
+/** Finds the backup of the Favourites, at the own homeserver or through its mirrors. */
+import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
+import { FEDERATION, numberOr, withQuery } from '@tarvesk/wire';
+import type { DrivePointer } from '../../../toveldrive/backup.ts';
+import { withoutSlashes } from '../../../toveldrive/node-transport.ts';
+import { attempt } from '../../../util/attempt.ts';
+import { after } from '../../../util/timers.ts';
+import { readJson } from '../../net/body.ts';
+import type { Client } from '../../types/client.ts';
+import { askPointer, readPointer, savePointer } from '../pointers.ts';
+import type { FavouritesMembers } from '../types.ts';
+import { mirrorsInUse } from './mirrors.ts';
+
+const MIRROR_MS = 8000;
+
+export interface FoundPointer {
+  readonly pointer: DrivePointer | null;
+  /** False: there may be a newer one, or one at all. */
+  readonly isSure: boolean;
+}
+
+interface MirrorAnswer {
+  readonly pointer: DrivePointer | null;
+  readonly at: number;
+}
+
+type Needs = Pick<
+  Client,
+  'baseUrl' | 'mirrors' | 'userId' | '_driveKey' | '_fx' | '_get' | '_mirrorToken' | '_post'
+>;
+
+export function favouritesPointer(
+  c: Needs,
+): Pick<FavouritesMembers, 'driveFavPointer' | '_mirrorToken'> & { find(): Promise<FoundPointer> } {
+  /** Undefined: it did not say. */
+  async function askMirror(base: string, token: string): Promise<MirrorAnswer | undefined> {
+    const query = { user: c.userId, slot: 'fav', token };
+    const abort = new AbortController();
+    const limit = after(MIRROR_MS, () => abort.abort());
+    try {
+      const url = withQuery(`${base}${FEDERATION}drive-manifest-mirror`, query);
+      const response = await c._fx('drive')(url, { signal: abort.signal });
+      const reply = await readJson(response, MIRROR_MS);
+      if (response.status === 404) return { pointer: null, at: 0 };
+      const pointer = response.ok ? readPointer(reply.pointer) : null;
+      return pointer ? { pointer, at: numberOr(reply.at, 0) } : undefined;
+    } catch {
+      return undefined;
+    } finally {
+      limit.stop();
+    }
+  }
+
+  async function askMirrors(token: string): Promise<FoundPointer> {
+    const others = withoutSlashes([...mirrorsInUse(), ...(c.mirrors ?? [])]);
+    let newest: MirrorAnswer = { pointer: null, at: 0 };
+    let answered = 0;
+    for (const base of withoutSlashes([c.baseUrl, ...others])) {
+      const answer = await askMirror(base, token);
+      if (answer && others.includes(base)) answered++;
+      if (answer?.pointer && (!newest.pointer || answer.at > newest.at)) newest = answer;
+    }
+    // One that is down for ever must not keep new accounts from their first backup.
+    const isSure = newest.pointer !== null || others.length === 0 || answered > 0;
+    return { pointer: newest.pointer, isSure };
+  }
+
+  async function find(): Promise<FoundPointer> {
+    const own = await askPointer(c, 'fav').catch(() => undefined);
+    if (own) return { pointer: own, isSure: true };
+    const mirrorToken = c._mirrorToken();
+    if (!mirrorToken) return { pointer: null, isSure: own === null };
+    const { pointer, isSure } = await askMirrors(mirrorToken);
+    // What the own homeserver did not tell may be newer than what a mirror has.
+    if (own === undefined) return { pointer, isSure: false };
+    if (pointer) await attempt(() => savePointer(c, pointer, { slot: 'fav', mirrorToken }));
+    return { pointer, isSure };
+  }
+
+  return {
+    find,
+
+    async driveFavPointer() {
+      const { pointer, isSure } = await find();
+      if (!pointer && !isSure) throw new Error('не удалось узнать, есть ли бэкап Избранного');
+      return pointer;
+    },
+
+    _mirrorToken() {
+      try {
+        return bytesToHex(sha256(concatBytes(c._driveKey(), utf8('tarvesk/mirror-token/v1'))));
+      } catch {
+        return null;
+      }
+    },
+  };
+}

@@ -1,0 +1,105 @@
+/** Keeps the Favourites of all devices together in one backup on the drive. */
+import { isFields } from '@tarvesk/wire';
+import { type DrivePointer, openBackup } from '../../../toveldrive/backup.ts';
+import { attempt } from '../../../util/attempt.ts';
+import type { Client } from '../../types/client.ts';
+import { chunkIdsOfDrive } from '../chunk-ids.ts';
+import { savePointer } from '../pointers.ts';
+import type { FavouritesMembers, ReachDrive, SyncedFavourites } from '../types.ts';
+import type { FavBackupV2, FavDocument } from './document.ts';
+import { favMerge } from './merge.ts';
+import { type FoundPointer, favouritesPointer } from './pointer.ts';
+
+type Needs = Parameters<typeof favouritesPointer>[0] &
+  Pick<
+    Client,
+    | 'commit'
+    | 'driveBackup'
+    | 'driveBackupFav'
+    | 'driveForgetQueued'
+    | 'favChunks'
+    | 'forgetQ'
+    | '_driveKey'
+    | '_track'
+  >;
+
+type Remote = FavBackupV2 & { readonly _chunkIds: string[] };
+
+export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
+  const { find, ...members } = favouritesPointer(c);
+  let isRunning = false;
+
+  async function open(pointer: DrivePointer): Promise<Remote> {
+    const { getChunk } = await reach();
+    const { value, chunkIds } = await openBackup(pointer, c._driveKey(), getChunk);
+    if (!isFields(value)) throw new Error('бэкап Избранного повреждён');
+    return { ...(value as unknown as FavBackupV2), _chunkIds: chunkIds };
+  }
+
+  /** Another device may just have replaced the backup, and released the old one. */
+  async function read(): Promise<{ remote: Remote | null; isSure: boolean }> {
+    for (let failed = ''; ; ) {
+      const { pointer, isSure }: FoundPointer = await find();
+      if (!pointer) return { remote: null, isSure };
+      try {
+        return { remote: await open(pointer), isSure };
+      } catch (error) {
+        if (pointer.id === failed) throw error;
+        failed = pointer.id;
+      }
+    }
+  }
+
+  async function write(document: FavBackupV2, before: readonly string[]): Promise<DrivePointer> {
+    const pointer = await c.driveBackupFav(document);
+    const chunkIds = new Set(pointer.chunkIds);
+    c.favChunks = [...chunkIds];
+    void attempt(() => c.driveForgetQueued(before.filter((id) => !chunkIds.has(id))));
+    c._track({});
+    void attempt(() => c.commit({ force: true }));
+    return pointer;
+  }
+
+  async function sync(local: FavDocument, force: boolean): Promise<SyncedFavourites> {
+    const { remote, isSure } = await read();
+    if (!isSure) throw new Error('не удалось прочитать бэкап Избранного');
+    const { remoteChanged, localChanged, ...merged } = favMerge(local, remote);
+    const { msgs, favFolders, deleted, deletedFolders } = merged;
+    const mustWrite = remoteChanged || force;
+    const pointer = mustWrite ? await write(merged, remote?._chunkIds ?? c.favChunks) : null;
+    if (!pointer && remote) c.favChunks = remote._chunkIds;
+    // Deleted here, and saved again elsewhere before the nodes heard of it.
+    const alive = new Set(msgs.flatMap(({ att }) => chunkIdsOfDrive(att?.drive)));
+    c.forgetQ = c.forgetQ.filter((id) => !alive.has(id));
+    return {
+      ...{ msgs, favFolders, deleted, deletedFolders, localChanged, remoteChanged, pointer },
+      hadRemote: remote !== null,
+    };
+  }
+
+  return {
+    ...members,
+
+    async driveBackupFav(document) {
+      const pointer = await c.driveBackup(document);
+      await savePointer(c, pointer, { slot: 'fav', mirrorToken: c._mirrorToken() });
+      return pointer;
+    },
+
+    async driveRestoreFav() {
+      const { remote, isSure } = await read();
+      if (!remote && !isSure) throw new Error('не удалось прочитать бэкап Избранного');
+      return remote;
+    },
+
+    async favSync(local, { force = false } = {}) {
+      if (isRunning) return { skipped: true };
+      isRunning = true;
+      try {
+        return await sync(local, force);
+      } finally {
+        isRunning = false;
+      }
+    },
+  };
+}

@@ -1,0 +1,27 @@
+/** The history that a new device gets back with the recovery phrase. */
+import type { Client } from '../types/client.ts';
+import type { FreshChunks } from './fresh-chunks.ts';
+import { askPointer, savePointer } from './pointers.ts';
+import type { HistoryMembers } from './types.ts';
+
+export function historyBackup(
+  c: Pick<Client, 'driveBackup' | 'driveRestore' | '_get' | '_post'>,
+  fresh: FreshChunks,
+): HistoryMembers {
+  let replaced: readonly string[] = [];
+  return {
+    async driveBackupHistory(history) {
+      const pointer = await c.driveBackup(history);
+      await savePointer(c, pointer);
+      // The next clean-up frees the backup before this one, also when it was made today.
+      fresh.forget(replaced);
+      replaced = pointer.chunkIds ?? [];
+      return pointer;
+    },
+
+    async driveRestoreHistory() {
+      const pointer = await askPointer(c);
+      return pointer && c.driveRestore(pointer);
+    },
+  };
+}

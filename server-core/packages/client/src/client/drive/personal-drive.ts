@@ -1,0 +1,82 @@
+/** A storage drive of the user's own, which holds a copy of everything that the account keeps on the drive. */
+import { randomBytes } from '@tarvesk/crypto/bytes';
+import { type Fields, fieldsOf, numberOr, textsOf, withQuery } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
+import { messageOf } from '../../util/errors.ts';
+import type { Client } from '../types/client.ts';
+import { isChunkId } from './chunk-ids.ts';
+import { DRIVE } from './paths.ts';
+import type { CleanupMembers, ReachDrive } from './types.ts';
+
+const PROBE_BYTES = 192;
+const UNSEEN =
+  'диск с таким ID сейчас не виден во флоте — проверьте, что приложение Tarvesk-Drive запущено и делится местом (ID берётся из строки «ID этого диска»)';
+
+type Needs = Pick<
+  Client,
+  'driveForgetQueued' | 'driveKeepSet' | 'favSync' | 'myDriveNodeId' | '_get' | '_post'
+>;
+type Members = Pick<CleanupMembers, 'publishDrivePinList' | 'drivePinCheck'>;
+
+export function personalDrive(
+  c: Needs,
+  reach: ReachDrive,
+): { members: Members; sendPinList(keep: readonly string[]): Promise<Fields> } {
+  const hasDrive = (): boolean => isChunkId(c.myDriveNodeId);
+  const sendPinList = async (chunkIds: readonly string[]): Promise<Fields> =>
+    hasDrive() ? c._post(`${DRIVE}pin-list`, { driveId: c.myDriveNodeId, chunkIds }) : {};
+
+  /** Puts a small chunk and looks where it went. */
+  async function probe(pin: string): Promise<Fields> {
+    let stat: Fields = {};
+    const drive = await reach([], {
+      onStat(given) {
+        stat = given;
+      },
+    }).catch(() => null);
+    if (!drive) return { error: 'нет доступных drive-узлов' };
+    const id = await drive.putChunk(randomBytes(PROBE_BYTES));
+    if (!id) return { error: 'пробный чанк не залился' };
+    await attempt(() => c.driveForgetQueued(id));
+    return {
+      pinned: stat.pinned,
+      stored: numberOr(stat.stored, 0),
+      placed: numberOr(stat.placed, 0),
+      onMyDrive: textsOf(stat.workers).includes(pin),
+    };
+  }
+
+  const members: Members = {
+    async publishDrivePinList(local) {
+      if (!hasDrive()) return { skipped: true };
+      const synced = await c.favSync(local);
+      if (synced.skipped) return synced;
+      const set = await c.driveKeepSet(synced);
+      if (set.error !== undefined) return set;
+      const { keep } = set;
+      try {
+        const chunks = numberOr((await sendPinList(keep)).chunks, keep.length);
+        const cut = keep.length - chunks;
+        const { msgs, localChanged } = synced;
+        return { ok: true, chunks, ...(cut > 0 && { cut }), msgs, localChanged };
+      } catch (error) {
+        return { error: messageOf(error) };
+      }
+    },
+
+    async drivePinCheck() {
+      const pin = c.myDriveNodeId;
+      if (!pin) return { error: 'личный диск не задан' };
+      const reply = await c
+        ._get(withQuery(`${DRIVE}pin-check`, { pin }))
+        .catch((error: unknown): Fields => ({ error: messageOf(error) }));
+      if (reply.error) return { error: reply.error, pin };
+      const { resolved, held = null, kind, endpoint, drives, chunks: nodeChunks } = fieldsOf(reply);
+      if (!resolved) return { pin, resolved: false, held, reason: UNSEEN };
+      const found = await probe(pin);
+      if (found.error) return { pin, resolved: true, ...found };
+      return { pin, resolved: true, kind, endpoint, drives, nodeChunks, held, ...found };
+    },
+  };
+  return { members, sendPinList };
+}

@@ -1,0 +1,27 @@
+/** Where the homeserver keeps the way to each backup. */
+import { type Fields, isFields, nonEmpty, withQuery } from '@tarvesk/wire';
+import type { DrivePointer } from '../../toveldrive/backup.ts';
+import type { Client } from '../types/client.ts';
+import { chunkIds } from './chunk-ids.ts';
+import { DRIVE } from './paths.ts';
+
+const MANIFEST = `${DRIVE}manifest`;
+
+/** Null for anything that leads nowhere. */
+export function readPointer(value: unknown): DrivePointer | null {
+  const { id, nonce, chunkIds: chunks } = isFields(value) ? value : {};
+  if (!nonEmpty(id)) return null;
+  const isComplete = Array.isArray(chunks) && chunks.length > 0;
+  return { id: String(id), nonce: String(nonce), ...(isComplete && { chunkIds: chunkIds(chunks) }) };
+}
+
+/** Null only when the homeserver said that there is none: a failed question must not end in an empty backup. */
+export async function askPointer(c: Pick<Client, '_get'>, slot?: 'fav'): Promise<DrivePointer | null> {
+  const { pointer } = await c._get(slot ? withQuery(MANIFEST, { slot }) : MANIFEST);
+  const found = readPointer(pointer);
+  if (!found && pointer !== null) throw new Error('Сервер не ответил, есть ли бэкап на диске');
+  return found;
+}
+
+export const savePointer = (c: Pick<Client, '_post'>, pointer: DrivePointer, more = {}): Promise<Fields> =>
+  c._post(MANIFEST, { pointer, ...more });

@@ -1,0 +1,78 @@
+/** Gives chunks back that nothing names any more. The homeserver tells every node of the drive. */
+import { type Fields, numberOr, textOr } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
+import { messageOf } from '../../util/errors.ts';
+import type { Client } from '../types/client.ts';
+import { chunkIds } from './chunk-ids.ts';
+import type { FreshChunks } from './fresh-chunks.ts';
+import { DRIVE } from './paths.ts';
+import type { ReleaseMembers } from './types.ts';
+
+const MAX_QUEUED = 20_000;
+/** Homeservers cut longer lists, and what is cut off would be erased. */
+const MAX_KEPT = 200_000;
+
+/** Undefined when a node has heard the request. */
+function unheard(reply: Fields): string | undefined {
+  if (reply.error) return textOr(reply.error, 'нет ответа узлов');
+  return numberOr(reply.nodes, 0) > 0 ? undefined : 'нет ответа узлов';
+}
+
+type Needs = Pick<
+  Client,
+  'commit' | 'driveForget' | 'forgetQ' | '_forgetEnqueue' | '_get' | '_post' | '_track'
+>;
+
+export function chunkRelease(c: Needs, fresh: FreshChunks): ReleaseMembers {
+  const post = (route: string, body: object): Promise<Fields> =>
+    c._post(DRIVE + route, body).catch((error: unknown) => ({ error: messageOf(error) }));
+
+  function saveSoon(): void {
+    c._track({});
+    void attempt(() => c.commit({ force: true }));
+  }
+
+  return {
+    async driveForget(ids) {
+      const released = chunkIds(ids);
+      if (released.length === 0) return { ok: true, deleted: 0, freed: 0 };
+      fresh.forget(released);
+      return post('delete', { ids: released });
+    },
+
+    async driveForgetQueued(ids) {
+      const released = chunkIds(ids);
+      if (released.length === 0) return { ok: true, deleted: 0 };
+      const reply = await c.driveForget(released);
+      if (unheard(reply)) c._forgetEnqueue(released);
+      return reply;
+    },
+
+    _forgetEnqueue(ids) {
+      c.forgetQ = [...new Set([...c.forgetQ, ...ids])].slice(-MAX_QUEUED);
+      saveSoon();
+    },
+
+    async flushDriveForget({ max = 2000 } = {}) {
+      const released = c.forgetQ.slice(0, max);
+      if (released.length === 0) return { pending: 0 };
+      const reply = await c.driveForget(released);
+      const error = unheard(reply);
+      if (error) return { pending: c.forgetQ.length, error };
+      // More may have come meanwhile.
+      const done = new Set(released);
+      c.forgetQ = c.forgetQ.filter((id) => !done.has(id));
+      saveSoon();
+      return { pending: c.forgetQ.length, freed: reply.freed, deleted: reply.deleted };
+    },
+
+    driveReconcileFav: (ids) =>
+      fresh.whileNothingIsPut(async (unnamed) => {
+        const keep = chunkIds([...ids, ...unnamed]);
+        if (keep.length <= MAX_KEPT) return post('reconcile', { keep });
+        return { error: `слишком много чанков для уборки: ${keep.length}, а можно ${MAX_KEPT}` };
+      }),
+
+    driveQuota: () => c._get(`${DRIVE}quota`).catch(() => null),
+  };
+}

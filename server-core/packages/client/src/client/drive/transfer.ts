@@ -1,0 +1,112 @@
+/** Moves files and values between this device and the drive. */
+import { CLIENT, textsOf } from '@tarvesk/wire';
+import {
+  backupBytes,
+  backupJSON,
+  deriveBackupKey,
+  putWindows,
+  restoreBytes,
+  restoreJSON,
+} from '../../toveldrive/backup.ts';
+import { nodeTransport, SilentBases } from '../../toveldrive/node-transport.ts';
+import { sleep } from '../../util/timers.ts';
+import { assertOwnKeys } from '../account/key-backup.ts';
+import { CONFIG_PATH } from '../net/paths.ts';
+import type { Client } from '../types/client.ts';
+import type { FreshChunks } from './fresh-chunks.ts';
+import type { ReachDrive, TransferMembers } from './types.ts';
+
+/** A moment without a network must not end an upload of an hour. */
+const RETRIES_MS = [500, 1000, 2000];
+
+type Needs = Pick<
+  Client,
+  | 'baseUrl'
+  | 'userId'
+  | 'identity'
+  | 'myDriveNodeId'
+  | 'driveNodes'
+  | '_driveKey'
+  | '_keysMissing'
+  | '_fx'
+  | '_get'
+  | '_log'
+>;
+
+export function driveTransfer(c: Needs, fresh: FreshChunks): { members: TransferMembers; reach: ReachDrive } {
+  const silent = new SilentBases();
+
+  const reach: ReachDrive = async (bases = [], options = {}) => {
+    const known = bases.length > 0 ? bases : await c.driveNodes();
+    if (known.length === 0) throw new Error('нет доступных drive-узлов');
+    // The homeserver may not know under which address this device reaches it.
+    const all = bases.length > 0 ? bases : [...known, c.baseUrl + CLIENT];
+    const transport = nodeTransport(all, c._fx('drive'), {
+      ...options,
+      ...{ owner: c.userId, pin: c.myDriveNodeId, silent, log: c._log },
+    });
+    const put = (ciphertext: Uint8Array) => fresh.put(() => transport.putChunk(ciphertext));
+    return {
+      ...transport,
+      async putChunk(ciphertext) {
+        let id = await put(ciphertext);
+        for (const ms of RETRIES_MS) if (!id) id = await sleep(ms).then(() => put(ciphertext));
+        return id;
+      },
+    };
+  };
+
+  const members: TransferMembers = {
+    myDriveNodeId: '',
+
+    setMyDriveNodeId(id) {
+      c.myDriveNodeId = String(id ?? '')
+        .trim()
+        .toLowerCase();
+      return c.myDriveNodeId;
+    },
+
+    async driveNodes() {
+      try {
+        return textsOf((await c._get(CONFIG_PATH)).driveNodes);
+      } catch {
+        return [];
+      }
+    },
+
+    async driveBackup(value, bases) {
+      const { putChunk } = await reach(bases);
+      return backupJSON(value, c._driveKey(), putChunk);
+    },
+
+    async driveRestore(pointer, bases) {
+      const { getChunk } = await reach(bases);
+      return restoreJSON(pointer, c._driveKey(), getChunk);
+    },
+
+    async driveOffloadFile(bytes, bases) {
+      const createdAt = Date.now();
+      const { putChunk } = await reach(bases);
+      return backupBytes(bytes, c._driveKey(), putChunk, { createdAt });
+    },
+
+    async driveOffloadChunks(windows, bases) {
+      const { putChunk } = await reach(bases);
+      const stored = await putWindows(windows, c._driveKey(), putChunk);
+      return { v: 1, createdAt: Date.now(), ...stored };
+    },
+
+    async driveFetchFile(manifest, bases) {
+      const { getChunk } = await reach(bases);
+      return restoreBytes(manifest, c._driveKey(), getChunk);
+    },
+
+    _driveKey() {
+      if (!c.identity) throw new Error('Ключи аккаунта не загружены');
+      // With the stand-in keys of a login without the phrase no other device could open a backup.
+      assertOwnKeys(c);
+      return deriveBackupKey(c.identity.identityKey.priv);
+    },
+  };
+  return { members, reach };
+}

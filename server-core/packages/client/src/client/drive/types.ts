@@ -1,0 +1,140 @@
+/** What hosts keep on the distributed drive: files and backups that only the account's own devices can open. */
+import type { Fields } from '@tarvesk/wire';
+import type { DriveHealthSummary } from '../../drive-health/summary.ts';
+import type { DriveFileManifest, DrivePointer } from '../../toveldrive/backup.ts';
+import type { ChunkTransport, TransportOptions } from '../../toveldrive/node-transport.ts';
+import type { FavBackupV2, FavDocument } from './favourites/document.ts';
+
+type Bases = readonly string[];
+
+/** Through these addresses, or those that the homeserver names. Raises when there is none. */
+export type ReachDrive = (
+  bases?: Bases,
+  options?: Pick<TransportOptions, 'onStat'>,
+) => Promise<ChunkTransport>;
+
+/** What other areas use of the drive. */
+export interface Drive {
+  readonly reach: ReachDrive;
+}
+
+export interface Failed {
+  readonly error: string;
+}
+
+export interface TransferMembers {
+  /** The user's personal drive, or the node it is connected to; empty for none. The host sets it after each start. */
+  myDriveNodeId: string;
+  setMyDriveNodeId(id: unknown): string;
+  /** Where chunks can be put and read; empty also when the homeserver does not say. */
+  driveNodes(): Promise<string[]>;
+  driveBackup(value: unknown, bases?: Bases): Promise<DrivePointer>;
+  driveRestore(pointer: DrivePointer, bases?: Bases): Promise<unknown>;
+  /** The result belongs into the `drive` field of the Favourites entry whose file it is. */
+  driveOffloadFile(bytes: Uint8Array, bases?: Bases): Promise<DriveFileManifest>;
+  /** For files too large for memory: windows of up to 8 MiB. */
+  driveOffloadChunks(
+    windows: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
+    bases?: Bases,
+  ): Promise<DriveFileManifest>;
+  driveFetchFile(manifest: DriveFileManifest, bases?: Bases): Promise<Uint8Array>;
+  /** Opens every drive backup of the account. */
+  _driveKey(): Uint8Array;
+}
+
+export interface HistoryMembers {
+  /** Replaces the backup that was there. */
+  driveBackupHistory(history: unknown): Promise<DrivePointer>;
+  /** Null only when the account has no such backup; a failure raises. */
+  driveRestoreHistory(): Promise<unknown>;
+}
+
+export interface SyncedFavourites
+  extends Pick<FavBackupV2, 'msgs' | 'favFolders' | 'deleted' | 'deletedFolders'> {
+  readonly skipped?: undefined;
+  /** The host's own copy has to take over the result. */
+  readonly localChanged: boolean;
+  readonly remoteChanged: boolean;
+  /** The backup that was written; null: none had to be. */
+  readonly pointer: DrivePointer | null;
+  readonly hadRemote: boolean;
+}
+
+export interface Skipped {
+  readonly skipped: true;
+}
+
+export interface FavouritesMembers {
+  /** More homeservers that may know where the Favourites are. */
+  mirrors?: readonly string[];
+  driveBackupFav(document: FavBackupV2): Promise<DrivePointer>;
+  driveFavPointer(): Promise<DrivePointer | null>;
+  driveRestoreFav(): Promise<(FavBackupV2 & { _chunkIds: string[] }) | null>;
+  /** Joins this device's Favourites with those of the others. Raises, and changes nothing, when theirs can't be read. */
+  favSync(local: FavDocument, options?: { force?: boolean }): Promise<SyncedFavourites | Skipped>;
+  /** By it the mirrors know the account's devices; null without the account's keys. */
+  _mirrorToken(): string | null;
+}
+
+export interface ReleaseMembers {
+  /** Releases chunks for ever. Failures resolve with `error`. */
+  driveForget(ids: string | readonly string[]): Promise<Fields>;
+  /** The same, repeated by `flushDriveForget` until a node has heard it. */
+  driveForgetQueued(ids: string | readonly string[]): Promise<Fields>;
+  flushDriveForget(options?: {
+    max?: number;
+  }): Promise<{ pending: number; error?: string; freed?: unknown; deleted?: unknown }>;
+  /** Releases everything of the account but these. */
+  driveReconcileFav(keep: readonly string[]): Promise<Fields>;
+  /** What the account uses and may use; null: no answer. */
+  driveQuota(): Promise<Fields | null>;
+  _forgetEnqueue(ids: readonly string[]): void;
+}
+
+export interface ManifestItem {
+  readonly id: string;
+  readonly drive: unknown;
+}
+
+export interface CheckMembers {
+  driveHave(
+    ids: readonly string[],
+    bases?: Bases,
+  ): Promise<{ missing: string[]; checked: number; unavailable?: boolean }>;
+  /** "Broken" may only mean that a drive is away: store the file anew first, and then replace its manifest. */
+  driveVerifyManifests(
+    items: readonly ManifestItem[],
+    options?: { max?: number },
+  ): Promise<{
+    ok: string[];
+    broken: { id: string; missing: number; of: number }[];
+    checked: number;
+    unavailable: boolean;
+  }>;
+  driveHealth(): Promise<DriveHealthSummary | Failed>;
+}
+
+export interface CleanupMembers {
+  /** Every chunk that must live. */
+  driveKeepSet(
+    synced: SyncedFavourites,
+  ): Promise<{ keep: string[]; error?: undefined } | (Failed & { keep?: undefined })>;
+  /** Tells the personal drive what to hold. `cut`: so many chunks had no room in its list. */
+  publishDrivePinList(
+    local: FavDocument,
+  ): Promise<
+    Skipped | Failed | { ok: true; chunks: number; cut?: number; msgs: unknown; localChanged: boolean }
+  >;
+  /** Frees what nothing names any more. The result holds the joined Favourites, as after `favSync`. */
+  driveCleanup(local: FavDocument, options?: { dryRun?: boolean }): Promise<Fields>;
+  /** Whether the personal drive is there and takes chunks. */
+  drivePinCheck(): Promise<Fields>;
+}
+
+export interface DriveMembers
+  extends TransferMembers,
+    HistoryMembers,
+    FavouritesMembers,
+    ReleaseMembers,
+    CheckMembers,
+    CleanupMembers {}

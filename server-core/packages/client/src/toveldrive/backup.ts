@@ -1,0 +1,143 @@
+/** Cuts data into sealed chunks, and puts it together again. Nodes see ciphertext only. */
+import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
+import { bytesToHex, concatBytes, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
+
+const SLICE_BYTES = 2 * 1024 * 1024;
+
+export interface DriveChunk {
+  /** The hash of the ciphertext, by which nodes name it. */
+  readonly id: string;
+  readonly nonce: string;
+  /** Bytes before sealing. */
+  readonly len: number;
+}
+
+export interface DriveFileManifest {
+  readonly v: 1;
+  readonly createdAt: number;
+  readonly total: number;
+  /** In file order. */
+  readonly chunks: readonly DriveChunk[];
+}
+
+/** Leads to a backup; its manifest is a chunk as well. */
+export interface DrivePointer {
+  readonly id: string;
+  readonly nonce: string;
+  /** Every chunk of the backup, the manifest last. Pointers of earlier versions lack it. */
+  readonly chunkIds?: readonly string[];
+}
+
+/** Null: no node has taken it. */
+export type PutChunk = (ciphertext: Uint8Array) => Promise<string | null>;
+export type GetChunk = (id: string) => Promise<Uint8Array | null>;
+
+/** The same on every device that holds the account's identity, also after its recovery. */
+export const deriveBackupKey = (identityPrivateKey: Uint8Array): Uint8Array =>
+  sha256(concatBytes(identityPrivateKey, utf8('tarvesk/toveldrive/v1')));
+
+export const chunkIdsOf = ({ chunks }: DriveFileManifest): string[] => chunks.map(({ id }) => id);
+
+async function putSealed(
+  bytes: Uint8Array,
+  key: Uint8Array,
+  putChunk: PutChunk,
+  failure: string,
+): Promise<Pick<DriveChunk, 'id' | 'nonce'>> {
+  const { ciphertext, nonce } = encryptBlob(bytes, key);
+  const id = await putChunk(ciphertext);
+  if (!id) throw new Error(failure);
+  return { id, nonce: bytesToHex(nonce) };
+}
+
+/** Each window becomes one chunk; only one of them is in memory. */
+export async function putWindows(
+  windows: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
+  key: Uint8Array,
+  putChunk: PutChunk,
+): Promise<Pick<DriveFileManifest, 'total' | 'chunks'>> {
+  const chunks: DriveChunk[] = [];
+  let total = 0;
+  for await (const bytes of windows) {
+    chunks.push({ ...(await putSealed(bytes, key, putChunk, 'putChunk failed')), len: bytes.length });
+    total += bytes.length;
+  }
+  return { total, chunks };
+}
+
+function* slices(bytes: Uint8Array): Iterable<Uint8Array> {
+  for (let at = 0; at < bytes.length; at += SLICE_BYTES) yield bytes.subarray(at, at + SLICE_BYTES);
+}
+
+export async function backupBytes(
+  bytes: Uint8Array,
+  key: Uint8Array,
+  putChunk: PutChunk,
+  { createdAt = 0 } = {},
+): Promise<DriveFileManifest> {
+  return { v: 1, createdAt, ...(await putWindows(slices(bytes), key, putChunk)) };
+}
+
+/** Everything or nothing: the first chunk that is missing or does not open ends it. */
+export async function restoreBytes(
+  manifest: DriveFileManifest,
+  key: Uint8Array,
+  getChunk: GetChunk,
+): Promise<Uint8Array> {
+  if (!Array.isArray(manifest?.chunks)) throw new Error('bad manifest');
+  const parts: Uint8Array[] = [];
+  for (const { id, nonce } of manifest.chunks) {
+    const ciphertext = await getChunk(id);
+    if (!ciphertext) throw new Error(`missing chunk ${id}`);
+    parts.push(decryptBlob(key, hexToBytes(nonce), new Uint8Array(ciphertext)));
+  }
+  return concatBytes(...parts);
+}
+
+export const sealManifest = (
+  manifest: DriveFileManifest,
+  key: Uint8Array,
+  putChunk: PutChunk,
+): Promise<DrivePointer> =>
+  putSealed(utf8(JSON.stringify(manifest)), key, putChunk, 'putChunk manifest failed');
+
+const readJson = (bytes: Uint8Array) => JSON.parse(new TextDecoder().decode(bytes));
+
+export async function openManifest(
+  pointer: DrivePointer,
+  key: Uint8Array,
+  getChunk: GetChunk,
+): Promise<DriveFileManifest> {
+  const ciphertext = await getChunk(pointer.id);
+  if (!ciphertext) throw new Error('manifest chunk missing');
+  return readJson(decryptBlob(key, hexToBytes(pointer.nonce), new Uint8Array(ciphertext)));
+}
+
+export async function backupJSON(
+  value: unknown,
+  key: Uint8Array,
+  putChunk: PutChunk,
+  options?: { createdAt?: number },
+): Promise<DrivePointer & { readonly chunkIds: readonly string[] }> {
+  const manifest = await backupBytes(utf8(JSON.stringify(value)), key, putChunk, options);
+  const pointer = await sealManifest(manifest, key, putChunk);
+  return { ...pointer, chunkIds: [...chunkIdsOf(manifest), pointer.id] };
+}
+
+/** The value, with every chunk that holds it: not all pointers tell them. */
+export async function openBackup(
+  pointer: DrivePointer,
+  key: Uint8Array,
+  getChunk: GetChunk,
+): Promise<{ value: unknown; chunkIds: string[] }> {
+  const manifest = await openManifest(pointer, key, getChunk);
+  const value: unknown = readJson(await restoreBytes(manifest, key, getChunk));
+  return { value, chunkIds: [...chunkIdsOf(manifest), pointer.id] };
+}
+
+export const restoreJSON = async (
+  pointer: DrivePointer,
+  key: Uint8Array,
+  getChunk: GetChunk,
+): Promise<unknown> => (await openBackup(pointer, key, getChunk)).value;

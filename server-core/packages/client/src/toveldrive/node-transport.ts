@@ -1,0 +1,201 @@
+/** Moves chunks over a list of addresses: nodes of the drive, and homeservers that pass requests on to them. */
+import { firstOf } from '@tarvesk/basics';
+import { blake3 } from '@tarvesk/crypto/blake3';
+import { bytesToHex } from '@tarvesk/crypto/bytes';
+import { type Fields, nonEmpty } from '@tarvesk/wire';
+import { readBody } from '../client/media/raw.ts';
+import { readJson } from '../client/net/body.ts';
+import { attempt } from '../util/attempt.ts';
+import { after } from '../util/timers.ts';
+import type { GetChunk, PutChunk } from './backup.ts';
+import { SilentBases } from './silent-bases.ts';
+
+export { SilentBases } from './silent-bases.ts';
+
+/** After so long without an answer the next address is asked as well, or the first one whether it lives. */
+const PATIENCE_MS = 3000;
+const ANSWER_MS = 30_000;
+const HAVE_MS = 6000;
+const KNOCK_MS = 10_000;
+/** Bytes per second of the slowest link on which uploads succeed. */
+const SLOWEST = 8192;
+/** What nodes take. */
+const MAX_CHUNK_BYTES = 8 * 1024 * 1024 + 4096;
+
+export type ChunkFetch = (url: string, options?: RequestInit) => Promise<Response>;
+
+/** A node's answer to a chunk. */
+export interface PutStat extends Fields {
+  /** Copies that last; `placed` of them on drives of the fleet, whose ids are the `workers`. */
+  readonly stored?: unknown;
+  readonly placed?: unknown;
+  readonly workers?: unknown;
+  /** The copy on the personal drive is certain. */
+  readonly pinned?: unknown;
+}
+
+export interface TransportOptions {
+  /** The account that the chunks are counted for. */
+  readonly owner?: string;
+  /** The personal drive, or its node, that must keep a copy. */
+  readonly pin?: string;
+  readonly onStat?: (stat: PutStat) => unknown;
+  /** Shared by the transports of one program. */
+  readonly silent?: SilentBases;
+  readonly log?: (line: string) => unknown;
+}
+
+export interface ChunkTransport {
+  readonly putChunk: PutChunk;
+  readonly getChunk: GetChunk;
+  /** Null: nobody has answered. */
+  haveChunk(id: string): Promise<boolean | null>;
+}
+
+const idOf = (bytes: Uint8Array): string => bytesToHex(blake3(bytes));
+const isHash = (id: string): boolean => /^[0-9a-f]{64}$/.test(id);
+const dismiss = (response: Response): void => void response.body?.cancel().catch(() => {});
+
+export const withoutSlashes = (bases: readonly unknown[]): string[] =>
+  [...new Set(bases.map((base) => String(base ?? '').replace(/\/+$/, '')))].filter(Boolean);
+
+/** Never throws; null stands for a chunk that no address took or gave. */
+export function nodeTransport(
+  bases: readonly unknown[],
+  fetchImpl: ChunkFetch,
+  { owner, pin, onStat, silent = new SilentBases(), log }: TransportOptions = {},
+): ChunkTransport {
+  const all = withoutSlashes(bases);
+
+  async function isAlive(base: string): Promise<boolean> {
+    const abort = new AbortController();
+    const limit = after(KNOCK_MS, () => abort.abort());
+    try {
+      // Whatever it says, somebody is there.
+      dismiss(await fetchImpl(`${base}/drive/health`, { signal: abort.signal }));
+      return true;
+    } catch {
+      return false;
+    } finally {
+      limit.stop();
+    }
+  }
+
+  async function putAt(base: string, ciphertext: Uint8Array, hasNext: boolean): Promise<Fields> {
+    const abort = new AbortController();
+    let isOver = false;
+    const giveUp = (): void => {
+      if (isOver) return;
+      silent.add(base);
+      abort.abort();
+    };
+    const limitMs = ANSWER_MS + (1000 * ciphertext.length) / SLOWEST;
+    const limit = after(limitMs, giveUp);
+    // A slow link and a dead node look alike, and sending a chunk twice at once would make the link slower.
+    const doubt = after(PATIENCE_MS, async () => {
+      if (hasNext && !(await isAlive(base))) giveUp();
+    });
+    try {
+      const headers = {
+        'content-type': 'application/octet-stream',
+        ...(owner && { 'x-drive-owner': owner }),
+        ...(pin && { 'x-drive-pin': pin }),
+      };
+      const body = new Uint8Array(ciphertext);
+      const options = { method: 'PUT', headers, body, signal: abort.signal };
+      const response = await fetchImpl(`${base}/drive/put`, options);
+      if (response.ok) return await readJson(response, ANSWER_MS);
+      dismiss(response);
+      return {};
+    } finally {
+      isOver = true;
+      doubt.stop();
+      limit.stop();
+    }
+  }
+
+  /** The first address that has something to say about a chunk. What it passed over was silent for too long. */
+  async function firstAnswer<T>(
+    from: readonly string[],
+    limitMs: number,
+    path: string,
+    read: (response: Response, base: string) => T | undefined | Promise<T | undefined>,
+  ): Promise<T | undefined> {
+    const waiting = new Map<string, { since: number; abort: AbortController }>();
+    const answer = await firstOf(from, PATIENCE_MS, async (base) => {
+      const abort = new AbortController();
+      waiting.set(base, { since: Date.now(), abort });
+      const limit = after(limitMs, () => {
+        silent.add(base);
+        abort.abort();
+      });
+      try {
+        return await read(await fetchImpl(base + path, { signal: abort.signal }), base);
+      } finally {
+        limit.stop();
+        waiting.delete(base);
+      }
+    });
+    for (const [base, { since, abort }] of waiting) {
+      if (Date.now() - since >= PATIENCE_MS) silent.add(base);
+      abort.abort();
+    }
+    return answer;
+  }
+
+  return {
+    async putChunk(ciphertext) {
+      const id = idOf(ciphertext);
+      const order = silent.inOrder(all);
+      for (const [index, base] of order.entries()) {
+        const stat = await putAt(base, ciphertext, index < order.length - 1).catch((): Fields => ({}));
+        const given = nonEmpty(stat.id);
+        if (stat.ok !== true || !given) continue;
+        if (given !== id) {
+          log?.(`[drive] ${base}: чанк записан под чужим id`);
+          // Damaged on its way: nothing could ever open it.
+          if (isHash(given)) continue;
+        }
+        void attempt(() => onStat?.(stat));
+        return given;
+      }
+      return null;
+    },
+
+    async getChunk(id) {
+      const path = `/drive/get/${encodeURIComponent(id)}`;
+      let left = silent.inOrder(all);
+      let other: Uint8Array | null = null;
+      while (left.length > 0) {
+        const refused = new Set<string>();
+        const found = await firstAnswer(left, ANSWER_MS, path, (response, base) => {
+          if (response.ok) return { response, base };
+          refused.add(base);
+          dismiss(response);
+          return undefined;
+        });
+        if (!found) break;
+        left = left.filter((base) => base !== found.base && !refused.has(base));
+        const limits = { stallMs: ANSWER_MS, limit: MAX_CHUNK_BYTES };
+        const bytes = await readBody(found.response, limits).catch(() => null);
+        if (bytes && idOf(bytes) === id) return bytes;
+        if (bytes) other ??= bytes;
+        else silent.add(found.base);
+      }
+      return other;
+    },
+
+    async haveChunk(id) {
+      let verdict: false | null = null;
+      const path = `/drive/have/${encodeURIComponent(id)}`;
+      const has = await firstAnswer(silent.inOrder(all), HAVE_MS, path, async (response) => {
+        if (!response.ok) return dismiss(response) as undefined;
+        const reply = await readJson(response, HAVE_MS);
+        if (typeof reply.has !== 'boolean') return undefined;
+        if (!reply.has) verdict = false;
+        return reply.has || undefined;
+      });
+      return has ?? verdict;
+    },
+  };
+}
