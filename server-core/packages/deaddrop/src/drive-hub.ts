@@ -1,8 +1,7 @@
 /** The node's side of the distributed drive: makes the hub, lends it a port, and asks the network how many copies count. */
-import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { signText } from '@tarvesk/network';
-import { type HttpClient, isSuccess, parseOutsideJson } from '@tarvesk/platform';
+import { type HttpClient, isSuccess, nodeHttp, parseOutsideJson } from '@tarvesk/platform';
 import type { Part, ServiceRequest } from '@tarvesk/service';
 import { DRIVE_WS_PATH, DriveHub, drivePart } from './drive/index.ts';
 import type { Access } from './http/request.ts';
@@ -83,7 +82,7 @@ function workerPort(
   { host, drive: { port } }: DriveNeeds['settings'],
   log: (line: string) => void,
 ): Part<ServiceRequest, Access> {
-  const server = createServer((_, response) => {
+  const server = nodeHttp.createServer((_, response) => {
     response.writeHead(426, { 'content-type': 'text/plain' });
     response.end(`Tarvesk-Drive: WS ${DRIVE_WS_PATH} only`);
   });

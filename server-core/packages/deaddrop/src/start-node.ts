@@ -8,7 +8,6 @@ import { createHttpClient, lockDataFolder } from '@tarvesk/platform';
 import { endParts, openService, type Part, quietLog, type ServiceRequest } from '@tarvesk/service';
 import { banner } from './banner.ts';
 import type { DriveHub } from './drive/index.ts';
-import { openDriveHub } from './drive-hub.ts';
 import { type HealResult, makeHealer } from './healing/healer.ts';
 import { blobRoutes } from './http/blob-routes.ts';
 import { createNodeHandler } from './http/handler.ts';
@@ -20,7 +19,6 @@ import { openMembers } from './members.ts';
 import type { Directory } from './records/directory.ts';
 import type { Registry } from './records/registry.ts';
 import { type NodeOptions, type NodeSettings, readSettings } from './settings.ts';
-import { openStealthPort } from './stealth/port.ts';
 import { Store } from './store/store.ts';
 import { upkeepJobs } from './upkeep.ts';
 
@@ -59,7 +57,7 @@ export interface NodeHandle {
 type NodePart = Part<ServiceRequest, Access>;
 type Log = (line: string) => void;
 
-/** Everything but the ports. Of a failed start nothing stays open. */
+/** Everything but the ports. Of a failed start nothing stays open. What few nodes use is loaded by those alone. */
 async function assemble(settings: NodeSettings, print: Log, log: Log, getUpdate: () => unknown) {
   const { dataDir, drive, powBits, rf } = settings;
   const parts: NodePart[] = [{ close: lockDataFolder(dataDir) }];
@@ -80,7 +78,14 @@ async function assemble(settings: NodeSettings, print: Log, log: Log, getUpdate:
       ],
       jobs: upkeepJobs({ store, healer, settings, print }),
     });
-    const hub = drive && openDriveHub({ ...known, settings: { ...settings, drive }, http, log: print });
+    const hub =
+      drive &&
+      (await import('./drive-hub.ts')).openDriveHub({
+        ...known,
+        settings: { ...settings, drive },
+        http,
+        log: print,
+      });
     if (hub) parts.push(...hub.parts);
     return { ...known, parts, members, healer, driveHub: hub?.hub ?? null };
   } catch (error) {
@@ -120,7 +125,9 @@ export async function startNode(options: NodeOptions = {}, print: Log = console.
   if (!server) {
     service.closeAll();
     await service.closed;
-    throw new AppError(`порт ${port} занят или запрещён`, { code: 'port-unavailable' });
+    throw new AppError(`порт ${port} занят или запрещён, другой задаёт DD_PORT`, {
+      code: 'port-unavailable',
+    });
   }
 
   const { nodeId } = identity;
@@ -128,7 +135,9 @@ export async function startNode(options: NodeOptions = {}, print: Log = console.
   writeIdFile(idFile, nodeId);
   const ticket = members.ownRecord();
   for (const line of banner({ settings, version: VERSION, nodeId, idFile, ticket })) print(line);
-  const closeFront = stealth.psk ? openStealthPort(server, settings, log) : () => {};
+  const closeFront = stealth.psk
+    ? (await import('./stealth/port.ts')).openStealthPort(server, settings, log)
+    : () => {};
 
   return {
     server,

@@ -1,9 +1,9 @@
 /** Opening the ports: each serves the same handler, some of them over TLS; a port that is taken is skipped. */
 import { readFileSync } from 'node:fs';
-import { createServer, type RequestListener, type Server, type ServerOptions } from 'node:http';
+import type { RequestListener, Server, ServerOptions } from 'node:http';
 import { createServer as createTlsServer } from 'node:https';
 import { createSecureContext } from 'node:tls';
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage, nodeHttp } from '@tarvesk/platform';
 import type { UpgradeHandler } from './part.ts';
 
 export interface Tls {
@@ -67,7 +67,7 @@ export async function openListeners(options: ListenerOptions): Promise<Map<numbe
       const speaksTls = tls && (tls.ports?.includes(port) ?? true);
       const server = speaksTls
         ? createTlsServer({ cert: tls.cert, key: tls.key, ...settings }, handler)
-        : createServer(settings, handler);
+        : nodeHttp.createServer(settings, handler);
       server.keepAliveTimeout = KEEP_ALIVE_MS;
       server.timeout = STALLED_MS;
       server.on('upgrade', byPath(upgrades));

@@ -1,6 +1,7 @@
 /** Requests that came by another road than a connection to this program: through a mailbox, or inside a frame. */
-import { IncomingMessage, ServerResponse } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import { Socket } from 'node:net';
+import { nodeHttp } from '@tarvesk/platform';
 
 export interface Packet {
   readonly method: string;
@@ -24,7 +25,7 @@ class Road extends Socket {
 }
 
 /** Nothing leaves by it: a caller that has to be cut off loses its request. */
-class NoResponse extends ServerResponse {
+class NoResponse extends nodeHttp.ServerResponse {
   override destroy(error = new Error('dropped')): this {
     // Without an error, a body that has been read to its end counts as whole.
     this.req.destroy(error);
@@ -37,7 +38,7 @@ export const roadOf = ({ socket }: Pick<IncomingMessage, 'socket'>): string | nu
   socket instanceof Road ? socket.remoteAddress : null;
 
 export function unpack({ method, url, headers = {}, body, from }: Packet) {
-  const req = new IncomingMessage(new Road(from));
+  const req = new nodeHttp.IncomingMessage(new Road(from));
   req.method = method;
   req.url = url;
   req.httpVersion = '1.1';

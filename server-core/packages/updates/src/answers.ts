@@ -1,8 +1,9 @@
 /** Whether a program answers on a port of its own: the proof that a new release works. */
-import { request as plain } from 'node:http';
 import { request as secured } from 'node:https';
+import { nodeHttp } from '@tarvesk/platform';
 
 const PATIENCE_MS = 10_000;
+const { request: plain } = nodeHttp;
 
 function asks(request: typeof plain, port: number, options: object): Promise<boolean> {
   return new Promise((resolve) => {

@@ -11,7 +11,7 @@ import {
   type ServiceRequest,
   WRITTEN,
 } from '@tarvesk/service';
-import { SHORT_DECOY_BODY } from '@tarvesk/transport';
+import { SHORT_DECOY_BODY } from '@tarvesk/transport/decoy';
 import { refused } from '../store/types.ts';
 
 /** `operator` is the person at this machine, or whoever has the status key. To others such a route does not exist. */
