@@ -6,7 +6,7 @@ import { after, test } from 'node:test';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { DAY_MS, makeRecord, NodeProofs, placement } from '@tarvesk/network';
-import type { PeerClient } from '@tarvesk/platform';
+import type { PeerClient, PeerRequest } from '@tarvesk/platform';
 import { createGossip } from '../src/gossip.ts';
 import { makeHealer } from '../src/healing/healer.ts';
 import { Directory } from '../src/records/directory.ts';
@@ -80,6 +80,17 @@ test('invented nodes get nothing: each must answer at its address, and four at o
   );
 });
 
+test('a crowd of silent nodes keeps no real one from being asked', async () => {
+  const nodes = Array.from({ length: 130 }, (_, i) => ({ relayId: `n${i}`, endpoint: `http://n${i}` }));
+  const last = nodes.slice(-1);
+  const proofs = new NodeProofs({
+    placeOf: async (endpoint) => endpoint,
+    nodeIdAt: async (endpoint) => (endpoint === 'http://n129' ? 'n129' : Promise.reject(new Error('silent'))),
+  });
+  for (let pass = 0; pass < 3; pass++) await proofs.check(nodes);
+  assert.deepEqual(proofs.proven(nodes), last);
+});
+
 test('a round of gossip tells everybody of this node and takes few strangers from each', async () => {
   const own = newKeys();
   const told: unknown[] = [];
@@ -110,6 +121,7 @@ test('a round of gossip tells everybody of this node and takes few strangers fro
 async function healerAmong(
   others: number,
   answer: (node: LiveNode, path: string, msgIds: string[]) => unknown,
+  hear: (request: PeerRequest) => void = () => {},
 ) {
   const store = new Store(newPath());
   const packet = recipient().packet();
@@ -122,7 +134,9 @@ async function healerAmong(
   const asked: string[] = [];
   const peers: PeerClient = {
     ask: () => Promise.reject(new Error('not used')),
-    async askJson({ endpoint, path, body }) {
+    async askJson(request) {
+      const { endpoint, path, body } = request;
+      hear(request);
       asked.push(`${endpoint.slice(7)} ${path}`);
       const node = nodes.find((other) => other.endpoint === endpoint);
       const { msgIds = [] } = path === '/dd/have' ? JSON.parse(String(body)) : {};
@@ -159,6 +173,24 @@ test('a surplus copy stays until every other node has its own, and silence is no
   silent = false;
   assert.equal((await healer(4, 4).healOnce()).droppedSurplus, 1);
   assert.equal(store.meta.size, 0);
+});
+
+test('a packet that a node will not take holds up no other', async () => {
+  const bob = recipient();
+  const [large, small] = [bob.packet(5000), bob.packet(50)];
+  const sent: number[] = [];
+  const { healer, store } = await healerAmong(
+    1,
+    (_, path) => ({ ok: path === '/dd/put' }),
+    ({ body }) => {
+      if (body === undefined || typeof body === 'string') return;
+      sent.push((body as Uint8Array).length);
+      if (sent.at(-1) === 5000) throw new Error('connection closed');
+    },
+  );
+  for (const packet of [large, small]) await store.put(packet);
+  assert.equal((await healer(0, 2).healOnce()).backfilled, 2);
+  assert.deepEqual(sent, [50, 316, 5000]);
 });
 
 test('refused copies are not counted, and a node gets the work that it asks for', async () => {

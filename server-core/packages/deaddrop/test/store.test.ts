@@ -82,18 +82,24 @@ test('refusals come in their order', async () => {
   }
 });
 
-test('one address fills a quarter of the store, in bytes and in number, also with packets it confirms itself', async () => {
+test('one address fills a quarter of the store, in bytes and in number', async () => {
   const store = new Store(newFolder(), { maxBytes: 4000, maxEntries: 8 });
-  const eve = recipient();
-  const put = async (from: string, size = 10) => {
-    const packet = eve.packet(size);
-    const { ok } = await store.put({ ...packet, from });
-    const { pub, sig } = eve.ackOf(packet.msgId);
-    store.ack(packet.msgId, pub, sig);
-    return ok;
-  };
+  const put = async (from: string, size = 10) => (await store.put({ ...recipient().packet(size), from })).ok;
   assert.deepEqual([await put('a'), await put('a'), await put('a')], [true, true, false]);
   assert.deepEqual([await put('b', 1001), await put('b', 1000)], [false, true]);
+});
+
+test('packets that were delivered never keep new ones out', async () => {
+  const folder = newFolder();
+  const store = new Store(folder, { maxEntries: 4 });
+  const bob = recipient();
+  for (let i = 0; i < 9; i++) {
+    const packet = bob.packet();
+    assert.equal((await store.put({ ...packet, from: 'a' })).ok, true);
+    const { msgId, pub, sig } = bob.ackOf(packet.msgId);
+    assert.deepEqual(store.ack(msgId, pub, sig), { ok: true, deleted: true });
+  }
+  assert.deepEqual([store.stats().blobs, store.stats().acks, filesIn(folder).length], [0, 4, 4]);
 });
 
 test('what is over goes: expired packets, those a month old whatever they ask for, and old ACKs', async () => {

@@ -39,23 +39,26 @@ export class NodeProofs {
   readonly #now: () => number;
   readonly #validMs: number;
   readonly #proofs: BoundedMap<string, Proof>;
-  /** Who did not answer is not asked again for a while, or the silent ones would use up every pass. */
-  readonly #silent: BoundedMap<string, true>;
+  /** When those who did not answer were asked. */
+  readonly #silent: BoundedMap<string, number>;
+  /** When anybody last did. */
+  #answeredAt = 0;
 
   constructor(needs: NodeProofNeeds) {
     this.#needs = needs;
     this.#now = needs.now ?? Date.now;
     this.#validMs = needs.validMs ?? VALID_MS;
     this.#proofs = new BoundedMap({ max: MAX_NODES, ttlMs: this.#validMs, now: this.#now });
-    this.#silent = new BoundedMap({ max: MAX_NODES, ttlMs: this.#validMs * RENEW_AFTER, now: this.#now });
+    this.#silent = new BoundedMap({ max: MAX_NODES, ttlMs: this.#validMs, now: this.#now });
   }
 
   /** Asks those whose proof is missing or old. Never fails. */
   async check(nodes: readonly AnnouncedNode[]): Promise<void> {
-    const due = nodes.filter((node) => this.#isDue(node)).slice(0, ASKED_A_PASS);
-    const answered = await inParallel(due, ASKED_AT_ONCE, (node) => this.#ask(node));
-    // When nobody at all answers, it is our own line that is down.
-    if (!answered.includes(true)) this.#silent.clear();
+    const due = nodes
+      .filter((node) => this.#isDue(node))
+      .sort((a, b) => this.#silentAt(a) - this.#silentAt(b))
+      .slice(0, ASKED_A_PASS);
+    await inParallel(due, ASKED_AT_ONCE, (node) => this.#ask(node));
   }
 
   has = (relayId: string): boolean => this.#proofs.has(relayId);
@@ -72,30 +75,34 @@ export class NodeProofs {
     });
   }
 
-  #isDue({ relayId, endpoint }: AnnouncedNode): boolean {
-    if (this.#silent.has(relayId + endpoint)) return false;
-    const proof = this.#proofs.get(relayId);
-    return proof?.endpoint !== endpoint || this.#now() - proof.at >= this.#validMs * RENEW_AFTER;
+  #isOld = (at: number): boolean => this.#now() - at >= this.#validMs * RENEW_AFTER;
+
+  #isDue(node: AnnouncedNode): boolean {
+    // When nobody at all answers, it is our own line that is down.
+    if (!this.#isOld(this.#silentAt(node)) && !this.#isOld(this.#answeredAt)) return false;
+    const proof = this.#proofs.get(node.relayId);
+    return proof?.endpoint !== node.endpoint || this.#isOld(proof.at);
   }
 
-  /** Whether somebody answered, whoever it was. */
-  async #ask({ relayId, endpoint }: AnnouncedNode): Promise<boolean> {
+  /** Those who never were silent come first, so that invented nodes keep no real one waiting. */
+  #silentAt = ({ relayId, endpoint }: AnnouncedNode): number => this.#silent.get(relayId + endpoint) ?? 0;
+
+  async #ask({ relayId, endpoint }: AnnouncedNode): Promise<void> {
     try {
       const [place, found] = await Promise.all([
         this.#needs.placeOf(endpoint),
         this.#needs.nodeIdAt(endpoint),
       ]);
+      this.#answeredAt = this.#now();
       if (found === relayId) {
         this.#proofs.set(relayId, { place, endpoint, at: this.#now() });
-        return true;
+        this.#silent.delete(relayId + endpoint);
+        return;
       }
       this.#proofs.delete(relayId);
-      this.#silent.set(relayId + endpoint, true);
-      return true;
     } catch {
       // A node that is away for some minutes keeps its proof while that is valid.
-      this.#silent.set(relayId + endpoint, true);
-      return false;
     }
+    this.#silent.set(relayId + endpoint, this.#now());
   }
 }

@@ -14,6 +14,12 @@ interface PutAnswer {
 
 /** Each node gets one packet after another: what it takes in at a time is limited, and so is our memory. */
 const NODES_AT_ONCE = 4;
+/** For a large packet on a slow line, beside the usual time of an answer. */
+const SLOWEST_BYTES_A_MS = 128;
+/** The rest follows in the next round, after a look at what has changed: a slow node holds up no other for longer. */
+const SENDING_MS = 60_000;
+/** After these, nothing that follows would be taken either. */
+const FULL = new Set<unknown>(['store-full', 'too-large']);
 /** A second of work or two. Who asks for more for each packet gets none. */
 const MOST_POW_BITS = 20;
 
@@ -43,7 +49,7 @@ export async function sendCopies(
         ...(powBits > 0 && { 'x-dd-pow': await powSolveInTurns(msgId, powBits) }),
       },
       body: blob,
-      timeoutMs,
+      timeoutMs: timeoutMs + blob.length / SLOWEST_BYTES_A_MS,
       maxBytes: PEER_ANSWER.health,
     })) as PutAnswer | null;
   }
@@ -57,14 +63,19 @@ export async function sendCopies(
   }
 
   async function sendTo(endpoint: string, msgIds: readonly string[]): Promise<void> {
+    const began = performance.now();
     let powBits = 0;
-    for (const msgId of msgIds) {
+    const sizeOf = (msgId: string) => store.meta.get(msgId)?.size ?? 0;
+    // A packet that is too large for the node or its line must not hold up the others, round after round.
+    for (const msgId of msgIds.toSorted((a, b) => sizeOf(a) - sizeOf(b))) {
+      if (performance.now() - began > SENDING_MS) return;
       let answer = await put(endpoint, msgId, powBits);
       if (answer?.reason === 'pow' && powBits === 0) {
         powBits = await powBitsOf(endpoint);
         answer = await put(endpoint, msgId, powBits);
       }
       if (answer?.ok === true) arrived++;
+      else if (FULL.has(answer?.reason)) return;
     }
   }
 

@@ -38,8 +38,6 @@ const TIMEOUT_MS = 6000;
 const ROUNDS_A_TURN = 30;
 /** Packets that are passed over in one go. */
 const LOOKED_A_STEP = 1000;
-/** The rest follows in the next round, after a look at what has changed. */
-const COPIES_A_ROUND = 5000;
 
 export function makeHealer(
   { store, registry, nodeId, peers }: HealerNeeds,
@@ -116,7 +114,6 @@ export function makeHealer(
     copies: Map<string, string[]>,
     result: HealResult,
   ): Generator<number> {
-    let copied = 0;
     for (const [msgId, target] of targets) {
       yield 1;
       if (!store.meta.has(msgId)) continue;
@@ -128,12 +125,10 @@ export function makeHealer(
       if (isSettled) settled.add(msgId);
       else settled.delete(msgId);
       if (isSurplus && store.drop(msgId)) result.droppedSurplus++;
-      if (copied >= COPIES_A_ROUND) continue;
       for (const { endpoint } of lacking) {
         const msgIds = copies.get(endpoint) ?? [];
         msgIds.push(msgId);
         copies.set(endpoint, msgIds);
-        copied++;
       }
     }
   }

@@ -21,7 +21,7 @@ const FRAME_OVERHEAD = 128;
 /** Requests that one client may have open; each may be a frame of 16 MiB. */
 const MOST_OPEN = 8;
 
-/** Not listening yet. Asks the node to close each connection are the client's business: that ends an answer. */
+/** Not listening yet. An answer ends when the node closes the connection, for which the client's request has to ask. */
 export function createStealthFront({ psk, tls, connect, onProbe }: StealthFrontOptions): Server {
   function relay(payload: Uint8Array, reply: (bytes: Uint8Array) => void, ctx: StealthContext): void {
     const open = Number(ctx.openRequests ?? 0);

@@ -49,8 +49,14 @@ export class BlobFiles {
     rmSync(this.#path('blobs', msgId), { force: true });
   }
 
-  writeAck(msgId: string, ack: AckRecord): void {
-    writeFileSync(this.#path('acks', msgId), JSON.stringify(ack), { mode: 0o600 });
+  /** False when the disk has no room or fails. */
+  writeAck(msgId: string, ack: AckRecord): boolean {
+    try {
+      writeFileSync(this.#path('acks', msgId), JSON.stringify(ack), { mode: 0o600 });
+      return true;
+    } catch {
+      return false;
+    }
   }
 
   removeAck(msgId: string): void {

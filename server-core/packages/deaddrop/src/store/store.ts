@@ -41,12 +41,15 @@ const POLL_ITEMS = 10_000;
 /** Of the whole store, what the packets of one address may take up. */
 const SHARE = 1 / 4;
 
-type Held<Record> = Record & { from?: string | undefined };
+type HeldBlob = BlobMeta & { from?: string | undefined };
 
-/** What a clock that was ahead has stamped would never grow old. */
-function notAhead<Record extends { at: number }>(record: Record, now: number): Record {
-  record.at = Math.min(record.at || 0, now);
-  return record;
+function oldestFirst<Record extends { at: number }>(
+  saved: [msgId: string, record: Record][],
+  now: number,
+): [msgId: string, record: Record][] {
+  // What a clock that was ahead has stamped would never grow old.
+  for (const [, record] of saved) record.at = Math.min(record.at || 0, now);
+  return saved.sort(([, a], [, b]) => a.at - b.at);
 }
 
 const numberOr0 = (value: number): number => (Number.isFinite(value) ? value : 0);
@@ -55,8 +58,8 @@ export class Store {
   readonly limits: StoreLimits;
   readonly #files: BlobFiles;
   readonly #now: () => number;
-  readonly #meta = new Map<string, Held<BlobMeta>>();
-  readonly #acks = new Map<string, Held<AckRecord>>();
+  readonly #meta = new Map<string, HeldBlob>();
+  readonly #acks = new Map<string, AckRecord>();
   readonly #mailboxes = new Mailboxes();
   readonly #shares: Shares;
   /** Blobs on their way to the disk. They count towards the limits, but nobody sees them yet. */
@@ -72,12 +75,11 @@ export class Store {
     });
     this.#files = new BlobFiles(folder);
     const { meta, acks } = this.#files.load();
-    // A mailbox lists its blobs in the order in which they came.
-    for (const [msgId, blob] of meta.sort(([, a], [, b]) => a.at - b.at)) {
+    for (const [msgId, blob] of oldestFirst(meta, now())) {
       this.#reserve(msgId, blob);
-      this.#meta.set(msgId, notAhead(blob, now()));
+      this.#meta.set(msgId, blob);
     }
-    for (const [msgId, ack] of acks) this.#acks.set(msgId, notAhead(ack, now()));
+    for (const [msgId, ack] of oldestFirst(acks, now())) this.#acks.set(msgId, ack);
   }
 
   get meta(): ReadonlyMap<string, BlobMeta> {
@@ -90,9 +92,9 @@ export class Store {
       return refused('bad-args');
     if (blob.length > this.limits.maxBlobBytes) return refused('too-large');
     if (msgIdOf(blob) !== msgId) return refused('bad-msgid');
-    if (this.#acks.has(msgId)) return { ok: true, stale: true };
     // Whoever brings the same blob meanwhile waits for the outcome, and stores it if that failed.
     while (this.#arriving.has(msgId)) await this.#arriving.get(msgId)?.catch(() => {});
+    if (this.#acks.has(msgId)) return { ok: true, stale: true };
     if (this.#meta.has(msgId)) return { ok: true, dup: true };
     const full = this.#refusalFor(mailbox, blob.length, from);
     if (full) return full;
@@ -151,17 +153,26 @@ export class Store {
     const blob = this.#meta.get(msgId);
     if (!blob) return refused('unknown');
     if (!verifyAck(pub, msgId, sig)) return refused('bad-sig');
-    const { mailbox, epoch, from } = blob;
+    const { mailbox, epoch } = blob;
     if (mailboxOf(pub, epoch) !== mailbox) return refused('not-your-mailbox');
-    if (this.#acks.size >= this.limits.maxEntries) return refused('store-full');
 
+    // Refused, delivered packets would stay and fill the store. What an old ACK still stops comes once more at worst.
+    for (const oldest of this.#acks.keys()) {
+      if (this.#acks.size < this.limits.maxEntries) break;
+      this.#forgetAck(oldest);
+    }
     const ack: AckRecord = { pub, epoch, sig, mailbox, at: this.#now() };
-    this.#files.writeAck(msgId, ack);
-    this.#acks.set(msgId, { ...ack, from });
-    // What an address has sent counts as its own for as long as anything is remembered of it.
-    this.#shares.change(from, { entries: 1 });
+    this.#acks.set(msgId, ack);
+    const isSaved = this.#files.writeAck(msgId, ack);
     this.drop(msgId);
+    // A full disk has room for it now.
+    if (!isSaved) this.#files.writeAck(msgId, ack);
     return { ok: true, deleted: true };
+  }
+
+  #forgetAck(msgId: string): void {
+    this.#acks.delete(msgId);
+    this.#files.removeAck(msgId);
   }
 
   have(msgIds: readonly unknown[]): HaveResult {
@@ -208,13 +219,9 @@ export class Store {
 
   *#oldAcks(): Generator<number> {
     const now = this.#now();
-    for (const [msgId, { at = 0, from }] of this.#acks) {
+    for (const [msgId, { at }] of this.#acks) {
       const isOld = now - at > this.limits.ackTtlMs;
-      if (isOld) {
-        this.#acks.delete(msgId);
-        this.#shares.change(from, { entries: -1 });
-        this.#files.removeAck(msgId);
-      }
+      if (isOld) this.#forgetAck(msgId);
       yield isOld ? 1 : 0;
     }
   }
@@ -229,13 +236,13 @@ export class Store {
     };
   }
 
-  #reserve(msgId: string, blob: Held<BlobMeta>): void {
+  #reserve(msgId: string, blob: HeldBlob): void {
     this.#mailboxes.add(msgId, blob);
     this.#shares.change(blob.from, { bytes: blob.size, entries: 1 });
     this.#totalBytes += blob.size;
   }
 
-  #release(msgId: string, blob: Held<BlobMeta>): void {
+  #release(msgId: string, blob: HeldBlob): void {
     this.#mailboxes.remove(msgId, blob);
     this.#shares.change(blob.from, { bytes: -blob.size, entries: -1 });
     this.#totalBytes -= blob.size;
