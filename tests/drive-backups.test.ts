@@ -1,0 +1,160 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { TarveskClient } from '@tarvesk/client/inside';
+import { randomBytes } from '@tarvesk/crypto/bytes';
+import { createServer } from '@tarvesk/server';
+import { startNode } from '../server-core/packages/deaddrop/src/start-node.ts';
+import { startWorker } from '../server-core/packages/deaddrop/test/drive/worker.ts';
+import { eventually } from './homeserver-process.ts';
+import { freePorts } from './ports.ts';
+
+const DAY = 86_400_000;
+const PASSWORD = 'correct horse';
+const domain = 'one.test';
+
+Object.assign(process.env, {
+  DD_NODES: 'off',
+  DD_BOOT: '0',
+  DD_DRIVE_ECON_URL: 'off',
+  DD_DRIVE_LOCAL_GB: '0',
+});
+
+/** A homeserver, a node beside it, and two volunteers' drives. */
+async function network(t: TestContext) {
+  const [port = 0, nodePort = 0] = await freePorts(2);
+  const dataDir = mkdtempSync(join(tmpdir(), 'drive-node-'));
+  const [url, nodeUrl] = [`http://127.0.0.1:${port}`, `http://127.0.0.1:${nodePort}`];
+  const options = {
+    dataDir,
+    port: nodePort,
+    host: '127.0.0.1',
+    publicUrl: nodeUrl,
+    gossip: false,
+    drive: true,
+  };
+  const node = await startNode(options, () => {});
+  const drives = await Promise.all(['a', 'b'].map((zone) => startWorker({ node: nodeUrl, zone })));
+  process.env.DD_DRIVE_LOCAL_URL = nodeUrl;
+  const clock = { ahead: 0 };
+  const server = await createServer({
+    ...{ domain, ports: [port], resolver: { [domain]: url }, log: () => {} },
+    now: () => Date.now() + clock.ahead,
+  });
+  t.after(async () => {
+    server.closeAll();
+    await server.closed;
+    await Promise.all(drives.map((drive) => drive.stop()));
+    await node.stop();
+    rmSync(dataDir, { recursive: true, force: true });
+  });
+
+  const device = (name: string, deviceId: string): Promise<TarveskClient> =>
+    new TarveskClient({
+      name,
+      userId: `${name}:${domain}`,
+      baseUrl: url,
+      deviceId,
+    }).init() as Promise<TarveskClient>;
+  async function user(name: string): Promise<TarveskClient> {
+    const client = await device(name, `${name}-1`);
+    await client.register(PASSWORD);
+    await client.publishDevice();
+    return client;
+  }
+  return { clock, server, drives, device, user };
+}
+
+test('history and saved files come back with the recovery phrase, though every device is lost', async (t) => {
+  const { user, device, drives } = await network(t);
+  const lost = await user('anna');
+  const phrase = await lost.enableSeedRecovery(PASSWORD);
+  const history = { 'boris:one.test': [{ id: 'm1', text: 'привет' }] };
+  const film = randomBytes(5 * 1024 * 1024);
+  await lost.driveBackupHistory(history);
+  const att = { mediaId: 'gone', key: '00', nonce: '00', drive: await lost.driveOffloadFile(film) };
+  await lost.favSync({ msgs: [{ id: 'f1', ts: 5, att }] });
+
+  const found = await device('anna', 'anna-2');
+  await found.recoverBySeed(phrase, 'new password');
+  // One of the volunteers has left.
+  await drives[0]?.stop();
+  assert.deepEqual(await found.driveRestoreHistory(), history);
+  const synced = await found.favSync({});
+  assert.ok(!synced.skipped);
+  assert.equal(synced.remoteChanged, false);
+  const [saved] = synced.msgs;
+  assert.equal((await found.attachmentAvailable(saved?.att as typeof att)).ok, true);
+  assert.deepEqual(await found.fetchAttachment(saved?.att as typeof att), film);
+});
+
+test('an heir opens the archive, and the owner learns whether there is one', async (t) => {
+  const { clock, server, user } = await network(t);
+  const [owner, heir, witness] = await Promise.all([user('owner'), user('heir'), user('witness')]);
+  const trustees = [
+    { userId: heir.userId, role: 'heir' },
+    { userId: witness.userId, role: 'witness' },
+  ];
+  await owner.legacySet({ trustees, give: { archive: true } });
+  const seal = () => owner.legacySeal(heir.userId, 'letter', { includeArchive: true });
+  assert.equal((await seal()).archive, false);
+  await owner.driveBackupHistory(['a life']);
+  assert.equal((await seal()).archive, true);
+
+  for (const client of [heir, witness]) {
+    await eventually(client.legacyDuties, ({ length }) => length === 1);
+    await client.legacyRespond(owner.userId, 'accept');
+  }
+  clock.ahead += 91 * DAY;
+  await server.runLegacy();
+  for (const client of [heir, witness]) await client.legacyRespond(owner.userId, 'confirm');
+  clock.ahead += 31 * DAY;
+  await server.runLegacy();
+  const diedOn = new Date(Date.now() + clock.ahead).toISOString().slice(0, 10);
+  await heir.legacyRespond(owner.userId, 'execute', { diedOn });
+  assert.deepEqual(await heir.legacyRestoreArchive(owner.userId), ['a life']);
+  await assert.rejects(witness.legacyRestoreArchive(owner.userId), /Только наследник/);
+});
+
+test('a clean-up on one device spares what another is just storing', async (t) => {
+  const { user, device } = await network(t);
+  const phone = await user('anna');
+  const desktop = await device('anna', 'anna-2');
+  await desktop.login(PASSWORD);
+  await desktop.favSync({ msgs: [{ id: 'f1', ts: 1, text: 'note' }] });
+  const windows = [randomBytes(70_000), randomBytes(70_000)];
+  async function* film() {
+    yield* windows.slice(0, 1);
+    const cleaned = await desktop.driveCleanup({});
+    assert.equal(cleaned.ok, true, JSON.stringify(cleaned));
+    yield* windows.slice(1);
+  }
+  const manifest = await phone.driveOffloadChunks(film());
+  assert.deepEqual(await phone.driveFetchFile(manifest), new Uint8Array(Buffer.concat(windows)));
+  const { usedBytes } = (await phone.driveQuota()) ?? {};
+  assert.ok(Number(usedBytes) > 140_000, String(usedBytes));
+
+  // What is released by name goes at once.
+  const ids = manifest.chunks.map(({ id }) => id);
+  assert.equal((await phone.driveForget(ids)).deleted, 2);
+  assert.deepEqual((await desktop.driveHave(ids)).missing, ids);
+  const health = await phone.driveHealth();
+  assert.ok('table' in health && health.table.upIn === 2, JSON.stringify(health));
+});
+
+test('a personal drive holds a copy of everything, and tells so', async (t) => {
+  const { user, drives } = await network(t);
+  const anna = await user('anna');
+  const [own] = drives;
+  assert.deepEqual(await anna.drivePinCheck(), { error: 'личный диск не задан' });
+  anna.setMyDriveNodeId(` ${own?.driveId.toUpperCase()} `);
+  const history = await anna.driveBackupHistory(['life']);
+  const published = await anna.publishDrivePinList({ msgs: [{ id: 'f1', ts: 1, text: 'note' }] });
+  assert.ok('chunks' in published, JSON.stringify(published));
+  assert.equal(published.chunks, 4);
+  for (const id of history.chunkIds ?? []) assert.ok(own?.chunks.get(id));
+  const { resolved, pinned, onMyDrive, stored } = await anna.drivePinCheck();
+  assert.deepEqual([resolved, pinned, onMyDrive, stored], [true, true, true, 2]);
+});
