@@ -20,6 +20,7 @@ await runProgram({
   name: 'botapi',
   help: HELP,
   ownStartLine: true,
+  portSetting: 'BOTAPI_PORT',
   async start() {
     const { env } = process;
     const dbPath = env.BOTAPI_DB || './data/botapi.sqlite';

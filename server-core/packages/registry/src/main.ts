@@ -14,6 +14,7 @@ await runProgram({
   name: 'registry',
   help: HELP,
   ownStartLine: true,
+  portSetting: 'REGISTRY_PORT',
   async start() {
     const { REGISTRY_PORT, REGISTRY_DB, REGISTRY_NO_WELLKNOWN } = process.env;
     const dbPath = REGISTRY_DB || './data/registry.sqlite';

@@ -43,6 +43,7 @@ export const runUdpService = (
     name,
     help: `UDP-служба звонков.\n\n  ${portName}   порт UDP, обычно ${defaultPort}`,
     ownStartLine: true,
+    portSetting: portName,
     async start() {
       const service = await create({ port: portSetting(portName, defaultPort) });
       return runUntil(service.close);
@@ -62,6 +63,7 @@ export const runStealthRelay = (createRelay: (options: RelayOptions) => Promise<
     name: 'relay',
     help: STEALTH_HELP,
     ownStartLine: true,
+    portSetting: 'TARVESK_RELAY_PORT',
     async start() {
       const psk = process.env.TARVESK_RELAY_PSK;
       if (!psk) throw new Error('не задан TARVESK_RELAY_PSK, общий ключ реле и клиентов');

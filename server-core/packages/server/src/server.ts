@@ -1,11 +1,12 @@
 /** Builds a homeserver and opens it to the network. */
 import type { Server } from 'node:http';
+import { isDeepStrictEqual } from 'node:util';
 import { isMain } from '@tarvesk/platform';
 import { endParts, openService, quietLog, readTls, readVersion, type Service } from '@tarvesk/service';
 import type { AdminCfg } from './administration/index.ts';
 import type { OwnRelays } from './calls/index.ts';
 import type { ClusterManager } from './cluster/index.ts';
-import type { Config } from './config/index.ts';
+import { type Config, USUAL_PORTS } from './config/index.ts';
 import type { DeaddropFed } from './deaddrop-fed/index.ts';
 import { createHandler } from './http/handler.ts';
 import type { ServerIdentity } from './identity.ts';
@@ -55,8 +56,10 @@ export interface HomeserverHandle {
   readonly closed: Promise<void>;
 }
 
-/** Ports that others hold, or that need more rights: the list names more than a server can have. */
-const EXPECTED = new Set(['EADDRINUSE', 'EACCES']);
+const REASONS: Readonly<Record<string, string>> = {
+  EADDRINUSE: 'занят',
+  EACCES: 'нужны права на порты ниже 1024',
+};
 
 /** Completes once the ports are open; fails, with nothing left open, when the server cannot be built. */
 export async function createServer(overrides: Overrides = {}): Promise<HomeserverHandle> {
@@ -90,11 +93,18 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     tls: tls && { ...tls, ports: tlsPorts },
     log,
     skipped(port, { code = '', message }) {
-      if (!EXPECTED.has(code)) log(`порт :${port} пропущен: ${code || message}`);
+      const reason = REASONS[code];
+      // Of the usual ports most are taken or need more rights; one that the operator chose is missed.
+      if (!reason) log(`порт :${port} пропущен: ${code || message}`);
+      else if (!USUAL_PORTS.includes(port) || !isDeepStrictEqual(cfg.ports, USUAL_PORTS)) {
+        log(`⚠ порт :${port} из настройки «ports» (TARVESK_PORTS) не открыт: ${reason}`);
+      }
     },
   });
   const { servers, boundPorts, closeAll, closed } = service;
-  print(`[homeserver ${domain} v${version}] ${startLine(cfg, version, boundPorts, tls !== null)}`);
+  if (boundPorts.length > 0 || service.ports.length === 0) {
+    print(`[homeserver ${domain} v${version}] ${startLine(cfg, version, boundPorts, tls !== null)}`);
+  }
 
   return {
     server: servers.get(cfg.port) ?? servers.values().next().value,

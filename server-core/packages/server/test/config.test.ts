@@ -153,6 +153,7 @@ for (const [name, env, file, expected] of [
   ['a word for a switch that closes sign-up', {}, { registrationEnabled: 'false' }, [true]],
   ['the same from the environment', { TARVESK_REGISTRATION: 'fasle' }, {}, [true]],
   ['a misspelt key of the data folder', {}, { storepath: '/data' }, [true]],
+  ['a misspelt domain', {}, { domian: 'a.org' }, [true]],
   ['a misspelt variable', { TARVESK_REGISTRATON: 'false' }, {}, [true]],
   ['an unknown key, and a number that is none', {}, { colour: 1, port: 'x' }, [false, false]],
   ['an address in place of the domain', {}, { domain: 'https://a.org' }, [true]],

@@ -279,7 +279,7 @@ test('a headless start that fails says why in one line and exits with 1', async 
   for (const [index, reason] of [
     /broken\.json/,
     /занята другим процессом/,
-    new RegExp(`ни один порт не открылся.*: ${port}$`),
+    new RegExp(`ни один порт не открылся.*: ${port}; другой порт задаёт TARVESK_PORTS`),
     /исправьте настройки: файла настроек .+ нет/,
     /server-identity\.json: Unexpected end/,
     new RegExp(`Папка данных ${closed} недоступна: .+ должны принадлежать`),

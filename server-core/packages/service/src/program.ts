@@ -27,6 +27,8 @@ export interface Program<O extends Options> {
   readonly options?: O;
   /** A failure ends the process with its message. */
   readonly start: (options: Values<O>) => Promise<Running>;
+  /** Where an operator chooses another port, as the message of a port that can't be opened names it. */
+  readonly portSetting?: string;
   /** The program writes the line itself. */
   readonly ownStartLine?: boolean;
   /** Hears of errors that nobody caught, after which the program goes on; by default standard error does. */
@@ -53,25 +55,39 @@ export async function runProgram<const O extends Options>(program: Program<O>): 
   process.on('uncaughtException', (error) => fault('uncaughtException', errorMessage(error)));
   process.on('unhandledRejection', (reason) => fault('unhandledRejection', errorMessage(reason)));
 
-  const running = await program.start(values).catch((error: unknown) => fail(errorMessage(error)));
+  // From the first moment: whoever reads that it runs may end it at once.
+  const { promise: started, resolve: begin } = Promise.withResolvers<Running>();
+  const stop = async () => {
+    const running = await started;
+    running.closeAll();
+    void running.closed.finally(() => process.exit(0));
+  };
+  process.once('SIGTERM', stop);
+  process.once('SIGINT', stop);
+
+  const setting = program.portSetting ? `; другой порт задаёт ${program.portSetting}` : '';
+  const running = await program
+    .start(values)
+    .catch((error: unknown) => fail(`${errorMessage(error)}${isAboutPort(error) ? setting : ''}`));
+  begin(running);
   const { ports = [], boundPorts = [], facts = [], missing = [] } = running;
   if (ports.length > 0 && boundPorts.length === 0) {
     running.closeAll();
-    fail(`ни один порт не открылся (заняты или запрещены): ${ports.join(', ')}`);
+    fail(`ни один порт не открылся (заняты или запрещены): ${ports.join(', ')}${setting}`);
   }
   if (!ownStartLine) {
     const listens = boundPorts.length > 0 ? [`слушает порты: ${boundPorts.join(', ')}`] : [];
     say([`Запуск v${version}`, ...listens, ...facts].join(' · '));
   }
   for (const line of missing) warn(`⚠ ${line}`);
-
-  const stop = () => {
-    running.closeAll();
-    void running.closed.finally(() => process.exit(0));
-  };
-  process.once('SIGTERM', stop);
-  process.once('SIGINT', stop);
 }
+
+/** Another program has it, or it takes more rights. */
+const isAboutPort = (error: unknown): boolean =>
+  error instanceof Error &&
+  'code' in error &&
+  ['EADDRINUSE', 'EACCES'].includes(String(error.code)) &&
+  'port' in error;
 
 function readOptions<O extends Options>(
   options: O | undefined,

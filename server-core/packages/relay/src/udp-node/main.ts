@@ -43,6 +43,8 @@ const countryCode = (text = ''): string =>
 
 type Ends = (() => void)[];
 
+const PORT_SETTINGS = 'TARVESK_RENDEZVOUS_PORT и TARVESK_UDP_RELAY_PORT';
+
 /** The node goes on without a service whose port is taken. */
 async function startServices(rzPort: number, relayPort: number): Promise<Ends> {
   const ends: Ends = [];
@@ -60,6 +62,7 @@ async function startServices(rzPort: number, relayPort: number): Promise<Ends> {
   } catch (error) {
     warn(`UDP-реле НЕ запущено: ${errorMessage(error)}`);
   }
+  if (ends.length === 0) throw new Error(`ни одна служба не запущена; другие порты задают ${PORT_SETTINGS}`);
   return ends;
 }
 

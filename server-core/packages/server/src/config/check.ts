@@ -30,8 +30,8 @@ const OTHER_KEYS = [
 ];
 const FILE_KEYS = [...Object.keys(KEYS), ...OTHER_KEYS];
 
-/** Without these a server would be open to everybody, or empty. */
-const GUARDS = new Set(['registrationEnabled', 'registrationInviteCode', 'storePath']);
+/** Without these a server would be open to everybody, empty, or another one: its users' names end with the domain. */
+const GUARDS = new Set(['domain', 'registrationEnabled', 'registrationInviteCode', 'storePath']);
 
 const NOTHING = { env: {}, file: {} };
 

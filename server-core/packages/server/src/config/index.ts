@@ -1,5 +1,6 @@
 /** The homeserver's configuration: environment first, then the settings file, then built-in defaults. */
 export { checkSettings } from './check.ts';
+export { USUAL_PORTS } from './keys.ts';
 
 import { type ClusterConfig, clusterConfig } from './cluster.ts';
 import { derivedConfig } from './derived.ts';

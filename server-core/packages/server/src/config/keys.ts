@@ -24,6 +24,9 @@ export interface DeaddropBootstrap {
 
 export type PartnerKeys = Record<string, { ed: string; x: string }>;
 
+/** More than a server can have: each that is free and allowed is opened. */
+export const USUAL_PORTS = [8801, 443, 80, 993, 995, 587, 465, 143, 110, 25];
+
 const GIB = 1024 ** 3;
 
 const recordOf = <T>(value: unknown): Record<string, T> =>
@@ -46,7 +49,7 @@ const relayUrls: Rule<unknown[] | undefined> = ({ env, file }, key) => {
 export const KEYS = {
   domain: text('TARVESK_DOMAIN', 'localhost'),
   port: number('TARVESK_PORT', 8801),
-  ports: ports('TARVESK_PORTS', [8801, 443, 80, 993, 995, 587, 465, 143, 110, 25]),
+  ports: ports('TARVESK_PORTS', USUAL_PORTS),
   tlsCert: optionalText('TARVESK_TLS_CERT'),
   tlsKey: optionalText('TARVESK_TLS_KEY'),
   tlsPorts: ports('TARVESK_TLS_PORTS', [443, 993, 995, 465]),

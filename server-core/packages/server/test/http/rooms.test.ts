@@ -104,7 +104,7 @@ test('whoever closed himself to groups is not invited, from wherever the invitat
   const { as, store, request } = await start(t, { peer: () => ({ status: 200, data: { ok: true } }) });
   const [ann, bob] = [as('ann'), as('bob')];
   const refused = { status: 403, body: { error: 'Пользователь ограничил приглашения в группы' } };
-  const invite = () => ann.post('rooms/invite', { roomId: '!0:far.test', userId: bob.userId });
+  const invite = () => ann.post('rooms/invite', { roomId: '!0:peer.test', userId: bob.userId });
   const arrives = async (by?: string) => {
     const room = { id: '!0:peer.test', owner: 'eve:peer.test', members: ['eve:peer.test', ann.userId] };
     const before = store.drainQueues(bob.userId, 'd').invite?.length ?? 0;

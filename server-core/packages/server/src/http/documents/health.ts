@@ -5,14 +5,14 @@ import type { Services } from '../../services.ts';
 import { any, Reply, type Route } from '../route.ts';
 
 export const healthRoutes = (
-  { cfg, version, rules: { domain } }: Pick<Services, 'cfg' | 'rules' | 'version'>,
+  { version, rules: { domain } }: Pick<Services, 'rules' | 'version'>,
   { problem }: Pick<Condition, 'problem'>,
   selfUpdate: SelfUpdate,
 ): Route[] => [
   any('/health', 'open', () => {
     const { lastCheck, lastResult } = selfUpdate.updater?.state ?? {};
     const update = selfUpdate.updater && { lastCheck, lastResult };
-    const about = { domain, version, autoupdate: cfg.autoupdate, update };
+    const about = { domain, version, autoupdate: selfUpdate.updater !== null, update };
     const error = problem();
     // Peers take a node for dead that answers with 500 or more: one that can store nothing is no use to them.
     return error === null ? { ok: true, ...about } : new Reply(503, { ok: false, ...about, error });
