@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { createServer } from '@tarvesk/server';
 import { eventually } from './homeserver-process.ts';
+import { until as waitUntil } from './patience.ts';
 import { freePorts } from './ports.ts';
 
 const DAY = 86_400_000;
@@ -53,14 +54,7 @@ async function homeservers<Domain extends string>(t: TestContext, ...domains: Do
   return { clock, server, servers, user };
 }
 
-async function until<T>(what: string, found: () => T | undefined | false): Promise<T> {
-  for (const end = Date.now() + 10_000; Date.now() < end; ) {
-    const value = found();
-    if (value) return value;
-    await new Promise((next) => setTimeout(next, 10));
-  }
-  throw new Error(`no ${what}`);
-}
+const until = <T>(what: string, found: () => T | undefined | false) => waitUntil(found, what);
 
 test('an account is deleted a week after its user asked, and every device is signed out', async (t) => {
   const { clock, server, servers, user } = await homeservers(t, 'one.test', 'two.test');

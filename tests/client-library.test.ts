@@ -1,8 +1,16 @@
 import assert from 'node:assert/strict';
 import { execFile, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
@@ -21,13 +29,24 @@ const run = promisify(execFile);
 const guide = readFileSync(new URL('../docs/client-library.md', import.meta.url), 'utf8');
 const compiler = fileURLToPath(new URL('../node_modules/typescript/bin/tsc', import.meta.url));
 
-/** An empty project that has installed the packed file, as somebody else's would. */
+/**
+ * An empty project that has the packed file, as somebody else's would. What the file asks a registry for is taken from
+ * here: that takes no network, and nothing that it doesn't name is there.
+ */
 const project = mkdtempSync(join(tmpdir(), 'client-library-'));
 after(() => rmSync(project, { recursive: true, force: true }));
 before(async () => {
   writeFileSync(join(project, 'package.json'), '{"type":"module"}');
   const packed = await buildClientLibrary();
-  await run('npm', ['install', '--prefer-offline', '--no-audit', '--no-fund', packed], { cwd: project });
+  const library = join(project, 'node_modules/@tarvesk/client');
+  mkdirSync(library, { recursive: true });
+  await run('tar', ['-xzf', packed, '-C', library, '--strip-components=1']);
+  const { dependencies = {} } = JSON.parse(readFileSync(join(library, 'package.json'), 'utf8'));
+  for (const name of Object.keys(dependencies)) {
+    const link = join(project, 'node_modules', name);
+    mkdirSync(dirname(link), { recursive: true });
+    symlinkSync(fileURLToPath(new URL(`../node_modules/${name}`, import.meta.url)), link);
+  }
 });
 
 test('the guide’s program talks, and shows after a restart only what is new', async (t) => {

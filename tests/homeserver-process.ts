@@ -8,10 +8,11 @@ import { bytesToHex, hexToBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { canonicalJson } from '@tarvesk/crypto/canonical-json';
 import { ed25519Sign, sha256 } from '@tarvesk/crypto/primitives';
 
+import { PATIENCE_MS } from './patience.ts';
+
 const ENTRY = new URL('./homeserver-entry.ts', import.meta.url);
 const CLIENT = '/_tarvesk/client/v1/';
 const FEDERATION = '/_tarvesk/federation/v1/';
-const PATIENCE_MS = 30_000;
 
 export type Json = Record<string, unknown>;
 export type HomeserverProcess = ReturnType<typeof homeserverProcess>;

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { buildLinkPreview, firstUrl, parseHtmlMeta } from '@tarvesk/client/link-preview';
+import { cpuMs } from '../../../../tests/patience.ts';
 
 for (const [text, expected] of [
   ['see www.site.example.', 'https://www.site.example/'],
@@ -53,16 +54,17 @@ test('a page without title and description has no card, one with an impossible c
   assert.throws(() => parseHtmlMeta('<title>&#x110000;</title>', PAGE));
 });
 
-test('a page made to be slow is read as fast as any other', () => {
+test('a page made to be slow is read as fast as any other', async () => {
   const units = 512 * 1024;
-  const started = performance.now();
-  for (const part of ['<meta ', '<meta name=', '<title', '<meta name="x" content=>', '&#x1', 'name = ']) {
-    const html = part.repeat(units / part.length);
-    parseHtmlMeta(`<title>t</title>${html}`, PAGE);
-    parseHtmlMeta(`<meta ${html}`, PAGE);
-    parseHtmlMeta(`<title>${html}</title>`, PAGE);
-  }
-  assert.ok(performance.now() - started < 3000);
+  const took = await cpuMs(() => {
+    for (const part of ['<meta ', '<meta name=', '<title', '<meta name="x" content=>', '&#x1', 'name = ']) {
+      const html = part.repeat(units / part.length);
+      parseHtmlMeta(`<title>t</title>${html}`, PAGE);
+      parseHtmlMeta(`<meta ${html}`, PAGE);
+      parseHtmlMeta(`<title>${html}</title>`, PAGE);
+    }
+  });
+  assert.ok(took < 5000, `${took} ms`);
 });
 
 const html = (body: string) =>

@@ -6,11 +6,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { setTimeout as wait } from 'node:timers/promises';
+import { until as waitUntil } from '../../../../tests/patience.ts';
 import { freePorts } from '../../../../tests/ports.ts';
 import { nodeClient, recipient } from './packets.ts';
 
-const PATIENCE_MS = 60_000;
 const root = mkdtempSync(join(tmpdir(), 'deaddrop-network-'));
 const ports = await freePorts(5);
 const running = new Map<number, ChildProcess>();
@@ -52,11 +51,7 @@ after(async () => {
 
 const client = (port: number) => nodeClient(`http://127.0.0.1:${port}`);
 
-async function until(what: string, holds: () => Promise<boolean>): Promise<void> {
-  for (const began = Date.now(); !(await holds()); await wait(50)) {
-    if (Date.now() - began > PATIENCE_MS) throw new Error(`never: ${what}`);
-  }
-}
+const until = (what: string, holds: () => Promise<boolean>) => waitUntil(holds, what);
 
 test('five nodes lose two for good, and every packet arrives once', async () => {
   await Promise.all(ports.map(start));

@@ -28,10 +28,12 @@ test('silent name servers hold up nobody else, and are not asked again at once',
   const servers = [`127.0.0.1:${server.address().port}`];
   const lookup = createHostLookup({ servers, tryMs: 1000, now: () => 0 });
 
-  const started = performance.now();
-  const silent = Array.from({ length: 40 }, (_, n) => assert.rejects(lookup(`s${n}.test`)));
+  let given = 0;
+  const silent = Array.from({ length: 40 }, (_, n) =>
+    assert.rejects(lookup(`s${n}.test`)).then(() => given++),
+  );
   assert.deepEqual(await lookup('good.test'), [{ address: '93.184.216.34', family: 4 }]);
-  assert.ok(performance.now() - started < 1000, 'while forty others wait');
+  assert.equal(given, 0, 'while forty others wait');
   await Promise.all(silent);
 
   const questions = () => asked.filter((name) => name === 's1').length;

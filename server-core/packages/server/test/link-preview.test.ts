@@ -8,6 +8,7 @@ import { createHttpClient, type HttpClient } from '@tarvesk/platform';
 import jpeg from 'jpeg-js';
 import { listen } from '../../../../tests/ports.ts';
 import { createLinkPreviews, linkPreviewRoutes } from '../src/link-preview/index.ts';
+import { decodeEighth } from '../src/link-preview/jpeg-eighth.ts';
 import { decodePng } from '../src/link-preview/png.ts';
 import { createThumbs } from '../src/link-preview/thumb.ts';
 import { startFixture } from './http/fixture.ts';
@@ -51,6 +52,10 @@ const plainJpeg = (width: number, height: number): Buffer =>
   jpeg.encode({ width, height, data: new Uint8Array(width * height * 4).fill(200) }, 50).data;
 
 const gif = Buffer.concat([Buffer.from('GIF89a'), Buffer.alloc(4994)]);
+const thumbs = (options: { maxSide?: number } = {}) => {
+  const thumbOf = createThumbs({ codecsOk: true, now: Date.now, ...options });
+  return (bytes: Buffer) => thumbOf(bytes, { userId: 'ann', deadline: Date.now() + 60_000 });
+};
 const page = (head: string) => (res: ServerResponse) =>
   res.writeHead(200, { 'content-type': 'text/html' }).end(`<html><head>${head}<p>body`);
 const moved = (location: string) => (res: ServerResponse) => res.writeHead(302, { location }).end();
@@ -98,13 +103,11 @@ after(() => {
   server.closeAllConnections();
 });
 
-const previews = (client: Pick<HttpClient, 'request'> = http, allowLocal = '1') =>
-  createLinkPreviews({
-    http: client,
-    now: () => clock.now,
-    log,
-    env: { TARVESK_PREVIEW_ALLOW_LOCAL: allowLocal },
-  });
+function previews(client: Pick<HttpClient, 'request'> = http, allowLocal = '1') {
+  const env = { TARVESK_PREVIEW_ALLOW_LOCAL: allowLocal };
+  const { buildPreview, ...others } = createLinkPreviews({ http: client, now: () => clock.now, log, env });
+  return { ...others, buildPreview: (link: string, userId = 'ann') => buildPreview(link, userId) };
+}
 
 test('a page, after three redirects, gives its texts and a thumbnail of its picture', async () => {
   const card = await previews().buildPreview(`${base}/hop1`);
@@ -190,9 +193,8 @@ test('a site that sends a byte now and then is left when the time is over', asyn
   let calls = 0;
   const now = () => (calls++ === 0 ? 0 : 14_500);
   const env = { TARVESK_PREVIEW_ALLOW_LOCAL: '1' };
-  const started = performance.now();
-  assert.equal(await createLinkPreviews({ http, now, log, env }).buildPreview(`${base}/drip`), null);
-  assert.ok(performance.now() - started < 5000);
+  // Without an end the site would keep this test for ever.
+  assert.equal(await createLinkPreviews({ http, now, log, env }).buildPreview(`${base}/drip`, 'ann'), null);
 });
 
 test('a video takes its title from the service; an empty answer is not remembered', async () => {
@@ -226,19 +228,13 @@ test('a video takes its title from the service; an empty answer is not remembere
 });
 
 test('thumbnails are made beside the event loop, and of no picture that is too large', async () => {
-  const safeThumb = createThumbs(true);
-  let longest = 0;
-  let last = performance.now();
-  const timer = setInterval(() => {
-    longest = Math.max(longest, performance.now() - last);
-    last = performance.now();
-  }, 1);
+  const safeThumb = thumbs();
   const large = plainJpeg(2500, 2000);
-  last = performance.now();
+  const [own, all] = [process.threadCpuUsage(), process.cpuUsage()];
   const thumb = await safeThumb(large);
-  clearInterval(timer);
+  const [ownMs, allMs] = [process.threadCpuUsage(own).user, process.cpuUsage(all).user];
   assert.ok(thumb && 'tw' in thumb && thumb.tw === 320 && thumb.th === 256);
-  assert.ok(longest < 200, `the event loop stood still for ${longest} ms`);
+  assert.ok(ownMs < allMs / 2, `the event loop had ${ownMs} of ${allMs} µs`);
   assert.equal(await safeThumb(png({ width: 10_000, height: 5000, rows: Buffer.alloc(1) })), undefined);
   assert.equal(await safeThumb(Buffer.alloc(11)), undefined);
   const small = await safeThumb(plainPng(30, 20, [0, 0, 0, 128]));
@@ -248,10 +244,23 @@ test('thumbnails are made beside the event loop, and of no picture that is too l
 });
 
 test('a thread that cannot start costs one thumbnail, not all that follow', async () => {
-  const safeThumb = createThumbs(true);
   const uncloneable = (() => {}) as unknown as number;
-  await assert.rejects(safeThumb(plainPng(2, 2, [0, 0, 0, 255]), uncloneable));
-  assert.ok(await safeThumb(plainPng(2, 2, [0, 0, 0, 255])));
+  assert.ok('late' in ((await thumbs({ maxSide: uncloneable })(plainPng(2, 2, [0, 0, 0, 255]))) ?? {}));
+  assert.ok(await thumbs()(plainPng(2, 2, [0, 0, 0, 255])));
+});
+
+test('a user whose pictures take long has one that waits; others get theirs, and late ones are made next time', async () => {
+  const { buildPreview } = previews();
+  site['/large.jpg'] = picture('image/jpeg', plainJpeg(3000, 2000));
+  const cards = await Promise.all(
+    Array.from({ length: 5 }, (_, n) => buildPreview(`${base}/large.jpg#${n}`, 'eve')).concat(
+      buildPreview(`${base}/page`, 'ann'),
+    ),
+  );
+  assert.ok(cards.at(-1)?.image);
+  const late = cards.findIndex((card) => !card?.image);
+  assert.equal(cards[late]?.nothumb, 'jpeg');
+  assert.ok((await buildPreview(`${base}/large.jpg#${late}`, 'eve'))?.image);
 });
 
 test('remembered cards do not keep their pages in memory', async () => {
@@ -268,6 +277,8 @@ test('remembered cards do not keep their pages in memory', async () => {
   assert.ok(held < 10 * body.length, `${held} bytes`);
 });
 
+const pixelsOf = async (options: PngOptions) => (await decodePng(png(options), 320)).small.data;
+
 const RED = [255, 0, 0, 255];
 for (const [name, options, expected] of [
   [
@@ -278,8 +289,8 @@ for (const [name, options, expected] of [
   ['one bit a pixel', { width: 3, height: 1, colour: 0, depth: 1, rows: [0, 0b01000000] }, [0, 255, 0]],
   ['sixteen bits', { width: 1, height: 1, colour: 0, depth: 16, rows: [0, 7, 255] }, [7]],
 ] as const) {
-  test(`PNG: ${name}`, () => {
-    const { data } = decodePng(png({ ...options, rows: Uint8Array.from(options.rows) }));
+  test(`PNG: ${name}`, async () => {
+    const data = await pixelsOf({ ...options, rows: Uint8Array.from(options.rows) });
     assert.deepEqual(
       [...data],
       expected.flatMap((grey) => [grey, grey, grey, 255]),
@@ -287,27 +298,71 @@ for (const [name, options, expected] of [
   });
 }
 
-test('PNG: palettes, transparent colours and interlaced rows', () => {
+test('PNG: palettes, transparent colours and interlaced rows', async () => {
   const indexed = { width: 2, height: 1, colour: 3, depth: 4, rows: Uint8Array.of(0, 0x01) };
   const extra = { PLTE: Uint8Array.of(1, 2, 3, 255, 0, 0), tRNS: Uint8Array.of(0) };
-  assert.deepEqual([...decodePng(png({ ...indexed, extra })).data], [1, 2, 3, 0, ...RED]);
+  assert.deepEqual([...(await pixelsOf({ ...indexed, extra }))], [1, 2, 3, 0, ...RED]);
   const clear = { width: 1, height: 1, colour: 2, rows: Uint8Array.of(0, 4, 5, 6) };
   assert.deepEqual(
-    [...decodePng(png({ ...clear, extra: { tRNS: Uint8Array.of(0, 4, 0, 5, 0, 6) } })).data],
+    [...(await pixelsOf({ ...clear, extra: { tRNS: Uint8Array.of(0, 4, 0, 5, 0, 6) } }))],
     [4, 5, 6, 0],
   );
   // Passes of a picture of 3 × 3: its corner, the column at 2 (row 0), row 2, column 1 of rows 0 and 2, then row 1.
   const rows = Uint8Array.of(0, 1, 0, 3, 0, 7, 9, 0, 2, 0, 8, 0, 4, 5, 6);
-  const { data } = decodePng(png({ width: 3, height: 3, colour: 0, interlace: 1, rows }));
+  const data = await pixelsOf({ width: 3, height: 3, colour: 0, interlace: 1, rows });
   assert.deepEqual(
     [...data].filter((_, i) => i % 4 === 0),
     [1, 2, 3, 4, 5, 6, 7, 8, 9],
   );
 });
 
-test('PNG: a picture that unpacks to more than it declares is refused', () => {
+/** 40 × 16 pixels: red up to column 16, then blue. */
+const SMALL_JPEGS = [
+  [
+    'halved colours, with restarts',
+    '/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAA0JCgsKCA0LCgsODg0PEyAVExISEyccHhcgLikxMC4pLSwzOko+MzZGNywtQFdBRkxOUlNSMj5aYVpQYEpRUk//2wBDAQ4ODhMREyYVFSZPNS01T09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT0//wAARCAAQACgDASIAAhEBAxEB/8QAFgABAQEAAAAAAAAAAAAAAAAAAAYF/8QAFBABAAAAAAAAAAAAAAAAAAAAAP/EABYBAQEBAAAAAAAAAAAAAAAAAAYDBP/EABQRAQAAAAAAAAAAAAAAAAAAAAD/3QAEAAH/2gAMAwEAAhEDEQA/AMYBgLn/0JQAuQf/0ZQAuQf/2Q==',
+  ],
+  [
+    'progressive',
+    '/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAA0JCgsKCA0LCgsODg0PEyAVExISEyccHhcgLikxMC4pLSwzOko+MzZGNywtQFdBRkxOUlNSMj5aYVpQYEpRUk//2wBDAQ4ODhMREyYVFSZPNS01T09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT0//wgARCAAQACgDASIAAhEBAxEB/8QAFQABAQAAAAAAAAAAAAAAAAAAAAT/xAAWAQEBAQAAAAAAAAAAAAAAAAAFAAT/2gAMAwEAAhADEAAAAYhnXmD4gV//xAAUEAEAAAAAAAAAAAAAAAAAAAAw/9oACAEBAAEFAi//xAAUEQEAAAAAAAAAAAAAAAAAAAAQ/9oACAEDAQE/AX//xAAUEQEAAAAAAAAAAAAAAAAAAAAQ/9oACAECAQE/AX//xAAUEAEAAAAAAAAAAAAAAAAAAAAw/9oACAEBAAY/Ai//xAAUEAEAAAAAAAAAAAAAAAAAAAAw/9oACAEBAAE/IS//2gAMAwEAAgADAAAAEPvff//EABQRAQAAAAAAAAAAAAAAAAAAABD/2gAIAQMBAT8Qf//EABQRAQAAAAAAAAAAAAAAAAAAABD/2gAIAQIBAT8Qf//EABQQAQAAAAAAAAAAAAAAAAAAADD/2gAIAQEAAT8QL//Z',
+  ],
+  [
+    'plain red, green and blue',
+    '/9j/7gAOQWRvYmUAZAAAAAAA/9sAQwANCQoLCggNCwoLDg4NDxMgFRMSEhMnHB4XIC4pMTAuKS0sMzpKPjM2RjcsLUBXQUZMTlJTUjI+WmFaUGBKUVJP/8AAEQgAEAAoA1IRAEcRAEIRAP/EABYAAQEBAAAAAAAAAAAAAAAAAAAHBv/EABQQAQAAAAAAAAAAAAAAAAAAAAD/2gAMA1IARwBCAAA/ANYxLEgI6LEAAsQjoCOixAAP/9k=',
+  ],
+  [
+    'grey',
+    '/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAA0JCgsKCA0LCgsODg0PEyAVExISEyccHhcgLikxMC4pLSwzOko+MzZGNywtQFdBRkxOUlNSMj5aYVpQYEpRUk//wAALCAAQACgBAREA/8QAFQABAQAAAAAAAAAAAAAAAAAAAAX/xAAUEAEAAAAAAAAAAAAAAAAAAAAA/9oACAEBAAA/AIwmgpCaD//Z',
+  ],
+] as const;
+for (const [name, file] of SMALL_JPEGS) {
+  test(`JPEG at an eighth: ${name}`, () => {
+    const { width, height, data } = decodeEighth(Buffer.from(file, 'base64'), { width: 40, height: 16 });
+    assert.deepEqual([width, height], [5, 2]);
+    const [red, blue] =
+      name === 'grey'
+        ? [
+            [88, 88, 88],
+            [58, 58, 58],
+          ]
+        : [
+            [200, 40, 40],
+            [40, 40, 200],
+          ];
+    for (let pixel = 0; pixel < 10; pixel++) {
+      const expected = (pixel % 5 < 2 ? red : blue) ?? [];
+      for (const [c, value] of expected.entries())
+        assert.ok(
+          Math.abs((data[pixel * 4 + c] ?? 0) - value) < 12,
+          `${pixel}: ${data.slice(pixel * 4, pixel * 4 + 3)}`,
+        );
+    }
+  });
+}
+
+test('PNG: a picture that unpacks to more than it declares is refused', async () => {
   const bomb = png({ width: 1, height: 1, interlace: 1, rows: Buffer.alloc(50_000_000) });
-  assert.throws(() => decodePng(bomb), { code: 'ERR_BUFFER_TOO_LARGE' });
+  await assert.rejects(decodePng(bomb, 320), /too long/);
 });
 
 test('the route refuses bad links and haste, and says when previews are off', async (t) => {

@@ -1,5 +1,4 @@
 /** The routes that carry messages between clients, in memory: registry, bundles and one feed for each account. */
-import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
 import { RequestError } from '../../src/client/net/request-error.ts';
@@ -20,12 +19,7 @@ interface DeviceOptions {
   caps?: string[];
 }
 
-/** Waits for background work without a fixed pause. */
-export async function until(done: () => boolean): Promise<void> {
-  for (const limit = performance.now() + 5000; !done(); await setImmediate()) {
-    if (performance.now() > limit) throw new Error('nothing came');
-  }
-}
+export { until } from '../../../../../tests/patience.ts';
 
 export class PostOffice {
   readonly accounts = new Map<string, Account>();

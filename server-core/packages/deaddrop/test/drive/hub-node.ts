@@ -32,17 +32,11 @@ export const put = (url: string, bytes: Buffer, owner: string): Promise<Answer> 
     headers: owner ? { 'x-drive-owner': owner } : {},
   });
 
-/** Waits for what must come, however busy the machine is; a test that hangs would keep its process for ever. */
-export async function until(isSo: () => unknown): Promise<void> {
-  const deadline = Date.now() + 60_000;
-  while (!(await isSo())) {
-    if (Date.now() > deadline) throw new Error(`never came true: ${isSo}`);
-    await new Promise((resolve) => setTimeout(resolve, 10));
-  }
-}
+export { until } from '../../../../../tests/patience.ts';
 
 export interface HubNode {
   readonly hub: DriveHub;
+  readonly nodeId: string;
   readonly url: string;
   readonly dir: string;
   readonly logs: string[];
@@ -67,8 +61,9 @@ export async function startHubNode(
   const { privateKey, publicKey } = ed25519Pair();
   const server = createServer();
   const url = `http://127.0.0.1:${await listen(server)}`;
+  const nodeId = bytesToHex(publicKey);
   const hub = new DriveHub({
-    nodeId: bytesToHex(publicKey),
+    nodeId,
     sign: (text) => signText(privateKey, text),
     version: '1.0.0',
     publicUrl: url,
@@ -104,6 +99,7 @@ export async function startHubNode(
   });
   return {
     hub,
+    nodeId,
     url,
     dir,
     logs,

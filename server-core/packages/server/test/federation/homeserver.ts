@@ -180,11 +180,4 @@ export async function startHomeserver(
   };
 }
 
-/** Waits for something that happens on its own soon, such as a receipt on its way back. */
-export async function until(condition: () => unknown): Promise<void> {
-  const deadline = Date.now() + 10_000;
-  while (!condition()) {
-    if (Date.now() > deadline) throw new Error('it did not happen');
-    await new Promise((resolve) => setTimeout(resolve, 2));
-  }
-}
+export { until } from '../../../../../tests/patience.ts';

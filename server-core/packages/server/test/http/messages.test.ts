@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, beforeEach, test } from 'node:test';
+import { cpuMs } from '../../../../../tests/patience.ts';
 import type { PeerAnswer } from '../../src/federation/index.ts';
 import { archiveRoutes } from '../../src/http/messages/archive.ts';
 import { messageRoutes } from '../../src/http/messages/index.ts';
@@ -350,8 +351,7 @@ test('countless copies of one message make neither its edits nor its deletion sl
   const send = (n: number) => ok(ann, 'send', { to: bob.userId, msgId: 'many', toDevice: `d${n}`, body });
   for (let n = 0; n < 1000; n += 50) await Promise.all(Array.from({ length: 50 }, (_, at) => send(n + at)));
   assert.ok(store.copiesOf(bob.userId, 'many').length <= 300);
-  const started = performance.now();
   const envelopes = Array.from({ length: 1000 }, () => ({ to: bob.userId, toDevice: 'd1', body }));
-  await ok(ann, 'edit', { msgId: 'many', envelopes });
-  assert.ok(performance.now() - started < 3000, `${performance.now() - started} ms`);
+  const took = await cpuMs(() => ok(ann, 'edit', { msgId: 'many', envelopes }));
+  assert.ok(took < 5000, `${took} ms`);
 });

@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
+import { until } from '../../../../../tests/patience.ts';
 import { Store, startCheckpoints } from '../../src/store/index.ts';
 
 test('commits reach the database file while the server runs, and its end leaves one whole file', async (t) => {
@@ -16,8 +16,7 @@ test('commits reach the database file while the server runs, and its end leaves 
   const sizeBefore = statSync(store.dbPath).size;
   // Far below the size at which the store's own connection would do it.
   store._meta('push:endpoints', 'x'.repeat(400_000));
-  const deadline = AbortSignal.timeout(10_000);
-  while (statSync(store.dbPath).size < sizeBefore + 400_000) await pause(10, undefined, { signal: deadline });
+  await until(() => statSync(store.dbPath).size >= sizeBefore + 400_000);
 
   await checkpoints.stop();
   store.close();
