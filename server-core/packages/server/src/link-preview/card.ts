@@ -23,7 +23,7 @@ export interface LinkPreviewCard {
 
 /** The card's picture, when there is a thumbnail. */
 export function imageOf(thumb: ThumbResult): { image?: CardImage } {
-  if (!thumb || 'unsupported' in thumb) return {};
+  if (!thumb || !('data' in thumb)) return {};
   const { mime, data, w, h } = thumb;
   return { image: { mime, data, w, h } };
 }

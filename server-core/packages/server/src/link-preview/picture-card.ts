@@ -24,6 +24,7 @@ export async function pictureCard(
   const kind = sniffImage(body);
   const about = `${kind ? KIND_NAMES[kind] : 'картинка'} · ${Math.round(body.length / 1024)} КБ`;
   const card = { url, kind: 'image' as const, site: withoutWww(address.hostname), title: fileName(address) };
-  if ('unsupported' in thumb) return { ...card, desc: about, nothumb: thumb.unsupported };
+  if (!('data' in thumb))
+    return { ...card, desc: about, nothumb: 'late' in thumb ? thumb.late : thumb.unsupported };
   return { ...card, desc: `${thumb.w}×${thumb.h} · ${about}`, ...imageOf(thumb) };
 }

@@ -1,46 +1,126 @@
-/** Pictures as RGBA pixels, rows from top to bottom. */
-export interface Pixels {
+export interface Size {
   width: number;
   height: number;
+}
+
+/** Pictures as RGBA pixels, rows from top to bottom. */
+export interface Pixels extends Size {
   data: Uint8Array;
 }
 
-/** A box filter: each pixel of the result is the plain mean of the area that it stands for. */
-export function downscale(source: Pixels, maxSide: number): Pixels {
-  const longest = Math.max(source.width, source.height);
-  if (longest <= maxSide) return source;
-  const k = longest / maxSide;
-  const width = Math.max(1, Math.round(source.width / k));
-  const height = Math.max(1, Math.round(source.height / k));
-  const columns = areas(width, source.width, k);
-  const rows = areas(height, source.height, k);
-  const data = new Uint8Array(width * height * 4);
-  let out = 0;
-  for (const [top, bottom] of rows) {
-    for (const [left, right] of columns) {
-      let [red, green, blue, alpha] = [0, 0, 0, 0];
-      for (let y = top; y < bottom; y++) {
-        const end = (y * source.width + right) * 4;
-        for (let at = (y * source.width + left) * 4; at < end; at += 4) {
-          red += source.data[at] ?? 0;
-          green += source.data[at + 1] ?? 0;
-          blue += source.data[at + 2] ?? 0;
-          alpha += source.data[at + 3] ?? 0;
-        }
-      }
-      const count = (right - left) * (bottom - top);
-      for (const sum of [red, green, blue, alpha]) data[out++] = Math.floor(sum / count);
-    }
-  }
-  return { width, height, data };
+/** A picture's own size, and what it was reduced to. */
+export interface Reduced {
+  width: number;
+  height: number;
+  small: Pixels;
 }
 
-/** For each column or row of the result the first of the source and the one after the last. */
-const areas = (count: number, limit: number, k: number): [number, number][] =>
-  Array.from({ length: count }, (_, i) => {
+interface Reducer {
+  /** Adds the first `count` pixels of `rgba`, which stand in row `y` from column `x` on, so many columns apart. */
+  addRow(rgba: Uint8Array, count: number, y: number, x?: number, step?: number): void;
+  /** Once every row has been added. */
+  result(): Reduced;
+}
+
+/** `k` is the length of a new pixel's side in old ones. */
+function reducedSize({ width, height }: Size, maxSide: number): Size & { k: number } {
+  const k = Math.max(1, Math.max(width, height) / maxSide);
+  return { k, width: Math.max(1, Math.round(width / k)), height: Math.max(1, Math.round(height / k)) };
+}
+
+/**
+ * A box filter: each pixel of the result is the plain mean of the area that it stands for. It keeps sums alone, so that a
+ * picture never stands in memory as a whole, and its rows may come in any order.
+ */
+export function createReducer(source: Pick<Pixels, 'width' | 'height'>, maxSide: number): Reducer {
+  const { k, width, height } = reducedSize(source, maxSide);
+  const columns = areas(width, source.width, k);
+  const rows = areas(height, source.height, k);
+  const sums = new Float64Array(width * height * 4);
+
+  return {
+    addRow(rgba, count, y, x = 0, step = 1) {
+      const row = rows.of[y] ?? -1;
+      if (row < 0) return;
+      const start = row * width;
+      for (let at = 0, column = x; at < count * 4; at += 4, column += step) {
+        const cell = columns.of[column] as number;
+        if (cell < 0) continue;
+        const out = (start + cell) * 4;
+        sums[out] = (sums[out] as number) + (rgba[at] as number);
+        sums[out + 1] = (sums[out + 1] as number) + (rgba[at + 1] as number);
+        sums[out + 2] = (sums[out + 2] as number) + (rgba[at + 2] as number);
+        sums[out + 3] = (sums[out + 3] as number) + (rgba[at + 3] as number);
+      }
+    },
+
+    result() {
+      const data = new Uint8Array(sums.length);
+      for (let at = 0; at < sums.length; at++) {
+        const cell = at >> 2;
+        const count = (columns.sizes[cell % width] ?? 1) * (rows.sizes[Math.floor(cell / width)] ?? 1);
+        data[at] = Math.floor((sums[at] ?? 0) / count);
+      }
+      return { width: source.width, height: source.height, small: { width, height, data } };
+    },
+  };
+}
+
+/** For each column or row of the source the one of the result that it belongs to, or -1; and how many each has. */
+function areas(count: number, limit: number, k: number): { of: Int32Array; sizes: number[] } {
+  const of = new Int32Array(limit).fill(-1);
+  const sizes = Array.from({ length: count }, (_, i) => {
     const start = Math.floor(i * k);
-    return [start, Math.min(limit, Math.max(start + 1, Math.floor((i + 1) * k)))];
+    const end = Math.min(limit, Math.max(start + 1, Math.floor((i + 1) * k)));
+    of.fill(i, start, end);
+    return end - start;
   });
+  return { of, sizes };
+}
+
+export function reduce({ width, height, data }: Pixels, maxSide: number): Reduced {
+  const reducer = createReducer({ width, height }, maxSide);
+  for (let y = 0; y < height; y++) {
+    reducer.addRow(data.subarray(y * width * 4, (y + 1) * width * 4), width, y);
+  }
+  return reducer.result();
+}
+
+/** For a picture that was decoded smaller than its `source`: here a pixel counts for each new one that it lies in, by its share. */
+export function reduceFurther(picture: Pixels, source: Size, maxSide: number): Reduced {
+  const { width, height } = reducedSize(source, maxSide);
+  const [columns, rows] = [shares(picture.width, width), shares(picture.height, height)];
+  const sums = new Float64Array(width * height * 4);
+  for (const [y, row] of rows.entries()) {
+    for (const [x, column] of columns.entries()) {
+      const from = (y * picture.width + x) * 4;
+      for (const [toY, down] of row) {
+        for (const [toX, across] of column) {
+          const to = (toY * width + toX) * 4;
+          for (let c = 0; c < 4; c++) {
+            sums[to + c] = (sums[to + c] as number) + (picture.data[from + c] as number) * down * across;
+          }
+        }
+      }
+    }
+  }
+  return {
+    width: source.width,
+    height: source.height,
+    small: { width, height, data: Uint8Array.from(sums) },
+  };
+}
+
+/** For each of `count` columns or rows, in which of `into` new ones it lies, and what part of those it fills. */
+function shares(count: number, into: number): (readonly [to: number, share: number])[][] {
+  const length = into / count;
+  return Array.from({ length: count }, (_, i) => {
+    const [start, end] = [i * length, (i + 1) * length];
+    const border = Math.min(Math.floor(start) + 1, end);
+    const first = [Math.floor(start), border - start] as const;
+    return border < end && first[0] + 1 < into ? [first, [first[0] + 1, end - border] as const] : [first];
+  });
+}
 
 /** Puts the picture on white: a JPEG knows no transparency. */
 export function flatten({ data }: Pixels): void {

@@ -1,6 +1,6 @@
-/** Decodes PNG pictures of strangers: what they unpack to is bounded by the size that they declare. */
-import { inflateSync } from 'node:zlib';
-import type { Pixels } from './pixels.ts';
+/** Decodes PNG pictures of strangers, row by row: a small file may unpack to hundreds of megabytes. */
+import { createInflate } from 'node:zlib';
+import { createReducer, type Reduced } from './pixels.ts';
 
 const GREY = 0;
 const RGB = 2;
@@ -25,6 +25,7 @@ const ADAM7 = [
   [0, 1, 1, 2],
 ] as const;
 const WHOLE = [[0, 0, 1, 1]] as const;
+const PIECE = 256 * 1024;
 
 interface Chunks {
   palette: Buffer;
@@ -50,16 +51,19 @@ function readChunks(png: Buffer): Chunks {
 }
 
 /** Undoes the row's filter in place. `step` is the distance to the same byte of the pixel on the left. */
-function unfilter(filter: number, row: Buffer, above: Buffer | undefined, step: number): void {
-  if (filter === 0) return;
-  if (filter > 4) throw new Error('bad filter');
-  for (let i = 0; i < row.length; i++) {
-    const left = i >= step ? (row[i - step] ?? 0) : 0;
-    const up = above?.[i] ?? 0;
-    const corner = i >= step ? (above?.[i - step] ?? 0) : 0;
-    const guess = [0, left, up, (left + up) >> 1][filter] ?? paeth(left, up, corner);
-    row[i] = (row[i] ?? 0) + guess;
-  }
+function unfilter(filter: number, row: Uint8Array, above: Uint8Array, step: number): void {
+  const { length } = row;
+  const at = (bytes: Uint8Array, i: number): number => bytes[i] as number;
+  if (filter === 1) for (let i = step; i < length; i++) row[i] = at(row, i) + at(row, i - step);
+  else if (filter === 2) for (let i = 0; i < length; i++) row[i] = at(row, i) + at(above, i);
+  else if (filter === 3) {
+    for (let i = 0; i < step; i++) row[i] = at(row, i) + (at(above, i) >> 1);
+    for (let i = step; i < length; i++) row[i] = at(row, i) + ((at(row, i - step) + at(above, i)) >> 1);
+  } else if (filter === 4) {
+    for (let i = 0; i < step; i++) row[i] = at(row, i) + at(above, i);
+    for (let i = step; i < length; i++)
+      row[i] = at(row, i) + paeth(at(row, i - step), at(above, i), at(above, i - step));
+  } else if (filter !== 0) throw new Error('bad filter');
 }
 
 function paeth(left: number, up: number, corner: number): number {
@@ -70,7 +74,59 @@ function paeth(left: number, up: number, corner: number): number {
   return byUp <= byCorner ? up : corner;
 }
 
-export function decodePng(png: Buffer): Pixels {
+interface Pass {
+  x: number;
+  y: number;
+  stepX: number;
+  stepY: number;
+  columns: number;
+  rows: number;
+  rowBytes: number;
+}
+
+/** Puts rows together from pieces of any length, and hands on each when it is whole. */
+function rowReader(
+  passes: readonly Pass[],
+  step: number,
+  take: (row: Uint8Array, pass: Pass, r: number) => void,
+) {
+  const waiting = passes.values();
+  let pass = waiting.next().value;
+  let r = 0;
+  let filter = -1;
+  let filled = 0;
+  let [row, above] = [new Uint8Array(pass?.rowBytes ?? 0), new Uint8Array(pass?.rowBytes ?? 0)];
+
+  function endRow(whole: Pass): void {
+    unfilter(filter, row, above, step);
+    take(row, whole, r);
+    [row, above] = [above, row];
+    filter = -1;
+    filled = 0;
+    if (++r < whole.rows) return;
+    pass = waiting.next().value;
+    r = 0;
+    [row, above] = [new Uint8Array(pass?.rowBytes ?? 0), new Uint8Array(pass?.rowBytes ?? 0)];
+  }
+
+  return {
+    isDone: () => pass === undefined,
+    add(piece: Uint8Array): void {
+      for (let at = 0; at < piece.length; ) {
+        if (!pass) throw new Error('too long');
+        if (filter < 0) filter = piece[at++] as number;
+        const length = Math.min(piece.length - at, pass.rowBytes - filled);
+        row.set(piece.subarray(at, at + length), filled);
+        filled += length;
+        at += length;
+        if (filled === pass.rowBytes) endRow(pass);
+      }
+    },
+  };
+}
+
+/** The picture, no side of it longer than `maxSide`. */
+export async function decodePng(png: Buffer, maxSide: number): Promise<Reduced> {
   const width = png.readUInt32BE(16);
   const height = png.readUInt32BE(20);
   const [depth = 0, colour = 0, , , interlace = 0] = png.subarray(24, 29);
@@ -87,26 +143,19 @@ export function decodePng(png: Buffer): Pixels {
     .map((pass) => ({ ...pass, rowBytes: Math.ceil((pass.columns * channels * depth) / 8) }));
 
   const { palette, transparent, packed } = readChunks(png);
-  const size = passes.reduce((sum, { rows, rowBytes }) => sum + rows * (rowBytes + 1), 0);
-  const raw = inflateSync(packed, { maxOutputLength: size });
-  if (raw.length < size) throw new Error('cut off');
-
-  const data = new Uint8Array(width * height * 4);
-  const paint = painter({ depth, colour, palette, transparent, data });
-  const pixelBytes = Math.max(1, (channels * depth) >> 3);
-  let at = 0;
-  for (const { x, y, stepX, stepY, columns, rows, rowBytes } of passes) {
-    let above: Buffer | undefined;
-    for (let r = 0; r < rows; r++) {
-      const row = raw.subarray(at + 1, at + 1 + rowBytes);
-      unfilter(raw[at] ?? 0, row, above, pixelBytes);
-      const start = (y + r * stepY) * width + x;
-      for (let c = 0; c < columns; c++) paint(row, c, (start + c * stepX) * 4);
-      above = row;
-      at += 1 + rowBytes;
-    }
-  }
-  return { width, height, data };
+  const reducer = createReducer({ width, height }, maxSide);
+  const rgba = new Uint8Array(width * 4);
+  const paint = painter({ depth, colour, palette, transparent, data: rgba });
+  const rows = rowReader(passes, Math.max(1, (channels * depth) >> 3), (row, pass, r) => {
+    const { x, y, stepX, stepY, columns } = pass;
+    for (let c = 0; c < columns; c++) paint(row, c, c * 4);
+    reducer.addRow(rgba, columns, y + r * stepY, x, stepX);
+  });
+  const inflate = createInflate({ chunkSize: PIECE });
+  inflate.end(packed);
+  for await (const piece of inflate) rows.add(piece);
+  if (!rows.isDone()) throw new Error('cut off');
+  return reducer.result();
 }
 
 interface PainterNeeds {
@@ -117,13 +166,13 @@ interface PainterNeeds {
   data: Uint8Array;
 }
 
-type Painter = (row: Buffer, column: number, out: number) => void;
+type Painter = (row: Uint8Array, column: number, out: number) => void;
 
 /** Writes the pixel at `column` of a row as RGBA at `out`. */
 function painter({ depth, colour, palette, transparent, data }: PainterNeeds): Painter {
   const bytes = depth >> 3;
   const mask = 2 ** depth - 1;
-  const sample = (row: Buffer, i: number): number => {
+  const sample = (row: Uint8Array, i: number): number => {
     if (depth === 8) return row[i] ?? 0;
     if (depth === 16) return ((row[2 * i] ?? 0) << 8) | (row[2 * i + 1] ?? 0);
     const bit = i * depth;

@@ -5,7 +5,7 @@ import { imageOf, type LinkPreviewCard, readPage } from './card.ts';
 import { createFetchLimited, reasonOf, TOTAL_MS } from './fetch-limited.ts';
 import { sniffImage } from './image-header.ts';
 import { pictureCard } from './picture-card.ts';
-import { createThumbs } from './thumb.ts';
+import { createThumbs, type SafeThumb } from './thumb.ts';
 import { createVideoCards, youtubeId } from './video-card.ts';
 
 const MAX_HTML = 512 * 1024;
@@ -25,8 +25,14 @@ export interface LinkPreviewNeeds {
 
 export interface LinkPreviews {
   /** Never fails; a link without a card gives null. */
-  buildPreview(link: string): Promise<LinkPreviewCard | null>;
+  buildPreview(link: string, userId: string): Promise<LinkPreviewCard | null>;
   rateOk(userId: string, limit?: number): boolean;
+}
+
+/** One card on its way. */
+interface CardRequest {
+  readonly deadline: number;
+  readonly safeThumb: SafeThumb;
 }
 
 /** Previews do without pictures where the codec is missing. */
@@ -50,8 +56,8 @@ export function createLinkPreviews({
   const allowLocal = env.TARVESK_PREVIEW_ALLOW_LOCAL === '1';
   const codecsOk = hasCodecs(log);
   const fetchLimited = createFetchLimited({ http, now, allowLocal, productUrl });
-  const safeThumb = createThumbs(codecsOk);
-  const videoCard = createVideoCards({ fetchLimited, safeThumb, codecsOk, maxImageBytes: MAX_IMG, now });
+  const thumbOf = createThumbs({ codecsOk, now });
+  const videoCard = createVideoCards({ fetchLimited, codecsOk, maxImageBytes: MAX_IMG, now });
   const cache = new BoundedMap<string, { card: LinkPreviewCard | null }>({
     max: CACHE_MAX,
     ttlMs: CACHE_MS,
@@ -60,7 +66,10 @@ export function createLinkPreviews({
   const asked = new BoundedMap<string, number[]>({ max: RATE_USERS, ttlMs: RATE_MS, now });
 
   /** Without the page itself: it would stay in memory until a slow picture has come. */
-  async function withPicture({ imageUrl, ...card }: PageMeta, deadline: number): Promise<LinkPreviewCard> {
+  async function withPicture(
+    { imageUrl, ...card }: PageMeta,
+    { deadline, safeThumb }: CardRequest,
+  ): Promise<LinkPreviewCard> {
     if (!imageUrl || !codecsOk || now() >= deadline) return card;
     const image = await fetchLimited(imageUrl, { maxBytes: MAX_IMG, accept: 'image/*', deadline })
       .then((picture) => safeThumb(picture.body))
@@ -69,42 +78,49 @@ export function createLinkPreviews({
     return { ...card, ...image };
   }
 
-  async function cardOf(link: string, deadline: number): Promise<LinkPreviewCard | null> {
+  async function cardOf(link: string, request: CardRequest): Promise<LinkPreviewCard | null> {
     const fetched = await fetchLimited(link, {
       maxBytes: MAX_IMG,
       accept: 'text/html,image/*;q=0.9,*/*;q=0.5',
-      deadline,
+      deadline: request.deadline,
     });
     const { url, body, ctype } = fetched;
     const type = ctype.split(';')[0]?.trim() ?? '';
     if (type.startsWith('image/') || (!type.includes('html') && sniffImage(body))) {
-      return pictureCard(fetched, safeThumb);
+      return pictureCard(fetched, request.safeThumb);
     }
     if (!type.includes('html') && !type.includes('xml')) return null;
     const page = readPage(body.subarray(0, MAX_HTML), url);
-    return page ? withPicture(page, deadline) : null;
+    return page ? withPicture(page, request) : null;
   }
 
   return {
-    async buildPreview(address) {
+    async buildPreview(address, userId) {
       const link = URL.parse(address)?.href;
       if (!link) return null;
       const known = cache.get(link);
       if (known) return known.card;
 
       const deadline = now() + TOTAL_MS;
+      let isLate = false;
+      const safeThumb: SafeThumb = async (bytes) => {
+        const thumb = await thumbOf(bytes, { userId, deadline });
+        isLate ||= thumb !== undefined && 'late' in thumb;
+        return thumb;
+      };
       const videoId = youtubeId(link);
       if (videoId) {
-        const card = await videoCard(link, videoId, deadline);
+        const card = await videoCard(link, videoId, { deadline, safeThumb });
         // The service may answer next time.
-        if (card.title !== 'YouTube' || card.image) cache.set(link, { card });
+        if (!isLate && (card.title !== 'YouTube' || card.image)) cache.set(link, { card });
         return card;
       }
-      const card = await cardOf(link, deadline).catch((error: unknown) => {
+      const card = await cardOf(link, { deadline, safeThumb }).catch((error: unknown) => {
         if (env.TARVESK_PREVIEW_DEBUG) log(`[preview] ${link} ${reasonOf(error)}`);
         return null;
       });
-      cache.set(link, { card });
+      // With less to do the server makes the picture next time.
+      if (!isLate) cache.set(link, { card });
       return card;
     },
 

@@ -14,6 +14,6 @@ export const linkPreviewRoutes = (
     const link = query.get('url') ?? '';
     if (!/^https?:\/\//i.test(link) || link.length > MAX_LINK) return refuse(400, 'нужен url http(s)');
     if (!rateOk(userId)) return refuse(429, 'слишком часто');
-    return { preview: await buildPreview(link) };
+    return { preview: await buildPreview(link, userId) };
   }),
 ];

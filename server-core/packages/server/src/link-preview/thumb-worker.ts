@@ -1,8 +1,9 @@
 /** The thread that decodes one stranger's picture and writes it anew as a small JPEG. */
 import { parentPort, workerData } from 'node:worker_threads';
 import jpeg from 'jpeg-js';
-import type { ImageKind } from './image-header.ts';
-import { downscale, flatten, type Pixels } from './pixels.ts';
+import { type ImageKind, imageDims } from './image-header.ts';
+import { decodeEighth } from './jpeg-eighth.ts';
+import { flatten, type Reduced, reduce, reduceFurther } from './pixels.ts';
 import { decodePng } from './png.ts';
 
 const JPEG_Q = 80;
@@ -25,19 +26,22 @@ export interface Thumb {
   th: number;
 }
 
-function decode({ bytes, kind }: ThumbJob): Pixels {
-  if (kind === 'png') return decodePng(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length));
-  return jpeg.decode(bytes, { useTArray: true, maxResolutionInMP: 40, maxMemoryUsageInMB: 320 });
+function decode({ bytes, kind, maxSide }: ThumbJob): Reduced | Promise<Reduced> {
+  if (kind === 'png') return decodePng(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), maxSide);
+  const size = imageDims(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), kind);
+  if (size && Math.max(size.width, size.height) >= 8 * maxSide)
+    return reduceFurther(decodeEighth(bytes, size), size, maxSide);
+  const picture = jpeg.decode(bytes, { useTArray: true, maxResolutionInMP: 40, maxMemoryUsageInMB: 320 });
+  return reduce(picture, maxSide);
 }
 
-function thumbOf(job: ThumbJob): Thumb | undefined {
-  const picture = decode(job);
-  if (!picture.width || !picture.height) return undefined;
-  const small = downscale(picture, job.maxSide);
+async function thumbOf(job: ThumbJob): Promise<Thumb | undefined> {
+  const { width: w, height: h, small } = await decode(job);
+  if (!w || !h) return undefined;
   flatten(small);
   const { width: tw, height: th } = small;
   const data = jpeg.encode(small, JPEG_Q).data.toString('base64');
-  return { mime: 'image/jpeg', data, w: picture.width, h: picture.height, tw, th };
+  return { mime: 'image/jpeg', data, w, h, tw, th };
 }
 
-parentPort?.postMessage(thumbOf(workerData));
+parentPort?.postMessage(await thumbOf(workerData));

@@ -1,5 +1,6 @@
 /** Thumbnails of strangers' pictures, made beside the event loop. */
 import { Worker } from 'node:worker_threads';
+import { createShares, within } from '@tarvesk/basics';
 import { type ImageKind, imageDims, sniffImage } from './image-header.ts';
 import type { Thumb, ThumbJob } from './thumb-worker.ts';
 
@@ -10,9 +11,16 @@ const DECODE_MS = 10_000;
 /** Each may hold 8 MiB; beyond this many, cards go out without a picture. */
 const MAX_WAITING = 16;
 
+/** For whom a picture is made, and until when: then the card goes out without it. */
+export interface ThumbRequest {
+  readonly userId: string;
+  readonly deadline: number;
+}
+
 export type { Thumb };
-export type ThumbResult = Thumb | { unsupported: ImageKind } | undefined;
-export type SafeThumb = (bytes: Buffer, maxSide?: number) => Promise<ThumbResult>;
+/** `late` is a picture that could have been made with more time. Undefined for one that can't be read. */
+export type ThumbResult = Thumb | { unsupported: ImageKind } | { late: ImageKind } | undefined;
+export type SafeThumb = (bytes: Buffer) => Promise<ThumbResult>;
 
 /** A thread for each picture: its memory is given back at once, and a decoder that hangs can be ended. */
 function decodeAside(job: ThumbJob): Promise<Thumb | undefined> {
@@ -30,21 +38,43 @@ function decodeAside(job: ThumbJob): Promise<Thumb | undefined> {
   return promise;
 }
 
-/** One picture at a time: a large one takes hundreds of megabytes while it is decoded. */
-export function createThumbs(codecsOk: boolean): SafeThumb {
-  let last: Promise<unknown> = Promise.resolve();
-  let waiting = 0;
+interface ThumbNeeds {
+  readonly codecsOk: boolean;
+  readonly now: () => number;
+  readonly maxSide?: number;
+}
 
-  return async (bytes, maxSide = THUMB) => {
+/** One picture at a time, since decoding takes much memory. Users take turns, and each may have one that waits. */
+export function createThumbs({ codecsOk, now, maxSide = THUMB }: ThumbNeeds) {
+  const inTurn = createShares({ perOwner: 1, total: 1, maxWaiting: MAX_WAITING });
+  const begun = new Map<string, number>();
+
+  async function make(job: ThumbJob, { userId, deadline }: ThumbRequest): Promise<ThumbResult> {
+    const late = { late: job.kind };
+    const own = begun.get(userId) ?? 0;
+    if (own >= 2) return late;
+    begun.set(userId, own + 1);
+    const made = inTurn(userId, async () => (now() < deadline ? decodeAside(job) : late))
+      .catch(() => late)
+      .finally(() => {
+        const left = (begun.get(userId) ?? 1) - 1;
+        if (left > 0) begun.set(userId, left);
+        else begun.delete(userId);
+      });
+    // A picture that can't be read gives undefined too, so the answer is wrapped.
+    const inTime = await within(
+      Math.max(0, deadline - now()),
+      made.then((thumb) => ({ thumb })),
+    );
+    return inTime ? inTime.thumb : late;
+  }
+
+  return async (bytes: Buffer, request: ThumbRequest): Promise<ThumbResult> => {
     const kind = sniffImage(bytes);
     if (!kind) return undefined;
     if (kind === 'gif' || kind === 'webp' || !codecsOk) return { unsupported: kind };
     const size = imageDims(bytes, kind);
-    if ((size && size.width * size.height > MAX_PIXELS) || waiting >= MAX_WAITING) return undefined;
-    waiting++;
-    const thumb = last.then(() => decodeAside({ bytes, kind, maxSide }));
-    // A thread that the system refuses must not end the row for all that follow.
-    last = thumb.catch(() => {});
-    return thumb.finally(() => waiting--);
+    if (size && size.width * size.height > MAX_PIXELS) return undefined;
+    return make({ bytes, kind, maxSide }, request);
   };
 }

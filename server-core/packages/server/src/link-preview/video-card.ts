@@ -19,10 +19,14 @@ const CONSENT = { cookie: 'SOCS=CAI; CONSENT=YES+' };
 
 interface VideoNeeds {
   readonly fetchLimited: FetchLimited;
-  readonly safeThumb: SafeThumb;
   readonly codecsOk: boolean;
   readonly maxImageBytes: number;
   readonly now: () => number;
+}
+
+interface VideoRequest {
+  readonly deadline: number;
+  readonly safeThumb: SafeThumb;
 }
 
 interface VideoTexts {
@@ -48,7 +52,7 @@ export function youtubeId(link: string): string | undefined {
 
 const text = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-export function createVideoCards({ fetchLimited, safeThumb, codecsOk, maxImageBytes, now }: VideoNeeds) {
+export function createVideoCards({ fetchLimited, codecsOk, maxImageBytes, now }: VideoNeeds) {
   async function oembed(watch: string, deadline: number) {
     const url = `https://${HOSTS.web}/oembed?format=json&url=${encodeURIComponent(watch)}`;
     const { body } = await fetchLimited(url, {
@@ -90,7 +94,11 @@ export function createVideoCards({ fetchLimited, safeThumb, codecsOk, maxImageBy
     };
   }
 
-  async function thumbnail(id: string, offered: string, deadline: number): Promise<{ image?: CardImage }> {
+  async function thumbnail(
+    id: string,
+    offered: string,
+    { deadline, safeThumb }: VideoRequest,
+  ): Promise<{ image?: CardImage }> {
     const [first, second] = HOSTS.thumbs;
     const addresses = [
       `https://${first}/vi/${id}/hqdefault.jpg`,
@@ -110,10 +118,10 @@ export function createVideoCards({ fetchLimited, safeThumb, codecsOk, maxImageBy
     return {};
   }
 
-  return async (url: string, videoId: string, deadline: number): Promise<LinkPreviewCard> => {
+  return async (url: string, videoId: string, request: VideoRequest): Promise<LinkPreviewCard> => {
     const watch = `https://${HOSTS.web}/watch?v=${videoId}`;
-    const { thumbnailUrl, ...texts } = await videoTexts(watch, deadline);
-    const image = codecsOk ? await thumbnail(videoId, thumbnailUrl, deadline) : {};
+    const { thumbnailUrl, ...texts } = await videoTexts(watch, request.deadline);
+    const image = codecsOk ? await thumbnail(videoId, thumbnailUrl, request) : {};
     return { url, site: 'YouTube', ...texts, kind: 'video', provider: 'youtube', videoId, ...image };
   };
 }
