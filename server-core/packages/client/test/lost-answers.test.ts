@@ -211,7 +211,7 @@ test('after a short failure what waits goes out within seconds, however much it 
   const phone = await office.device(ANNA, { deviceId: 'phone' });
   await office.device(ANNA, { deviceId: 'tablet' });
   await office.device(BORIS);
-  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: Date.now() });
   office.intercept = (_path, { selfsync }) => {
     if (selfsync) throw refused();
     return undefined;
@@ -221,6 +221,17 @@ test('after a short failure what waits goes out within seconds, however much it 
   assert.equal(phone.unsent.length, 12);
   office.intercept = () => undefined;
   await pass(t, 12_000);
+  assert.equal(phone.unsent.length, 0);
+
+  // After hours without a network the first answer to anything starts it.
+  office.intercept = () => {
+    throw refused();
+  };
+  await phone.outbox.add({ path: '/_tarvesk/client/v1/send', body: { to: BORIS, msgId: 'late' } });
+  await pass(t, 3_600_000);
+  office.intercept = () => undefined;
+  phone.outbox.noteAnswer();
+  await pass(t, 1000);
   assert.equal(phone.unsent.length, 0);
 });
 

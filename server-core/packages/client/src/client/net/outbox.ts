@@ -25,7 +25,7 @@ export interface Outbox {
   add(...requests: UnsentRequest[]): Promise<void>;
   /** Tries at once what waits, for example after a connect. */
   flush(): Promise<void>;
-  /** A request was answered: what waits may go through as well. */
+  /** A request was answered: what waits for a network may go through as well. */
   noteAnswer(): void;
   /** Whether something of this message still waits. */
   holds(msgId: string): boolean;
@@ -55,6 +55,8 @@ export function outbox(c: Needs): { outbox: Outbox } {
   let delay = FIRST_RETRY_MS;
   let running: Promise<void> | null = null;
   let triedAt = 0;
+  /** The last failure was for want of any answer. */
+  let isOffline = true;
 
   /** False when it has to be tried again. */
   async function post(request: UnsentRequest): Promise<boolean> {
@@ -62,6 +64,7 @@ export function outbox(c: Needs): { outbox: Outbox } {
       const { path, body } = request;
       await (path === SEND_PATH ? postEnvelope(c, body) : c._post(path, body));
     } catch (error) {
+      isOffline = statusOf(error) === undefined;
       if (c._authLost || mayPassLater(error)) return false;
     }
     c.unsent = c.unsent.filter((waiting) => waiting !== request);
@@ -104,7 +107,8 @@ export function outbox(c: Needs): { outbox: Outbox } {
     },
 
     noteAnswer() {
-      if (isIdle() || running || Date.now() - triedAt < FIRST_RETRY_MS) return;
+      // What the homeserver refuses for now is left to the timer.
+      if (isIdle() || running || !isOffline || Date.now() - triedAt < FIRST_RETRY_MS) return;
       void outbox.flush();
     },
 
