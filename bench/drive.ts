@@ -33,7 +33,7 @@ async function request(url: string, body?: Buffer): Promise<Buffer> {
     method,
     timeoutMs: 60_000,
     maxBytes: 4 * MIB,
-    ...(body && { body }),
+    ...(body && { body, headers: { 'x-drive-owner': 'srv:bench.test' } }),
   });
   if (reply.status !== 200) throw new Error(`${method} ${url}: ${reply.status}`);
   return reply.body;

@@ -50,6 +50,7 @@ export class Attribution {
     return this.#bytesOf.size;
   }
 
+  ids = (): Iterable<string> => this.#chunks.keys();
   has = (chunkId: string): boolean => this.#chunks.has(chunkId);
   usage = (owner: string): number => this.#bytesOf.get(owner) ?? 0;
   sizeOf = (chunkId: string): number => this.#chunks.get(chunkId)?.size ?? 0;

@@ -1,5 +1,6 @@
 /** The drives of all nodes: our own by their sockets, the others by what their nodes tell. */
-import { driveZone, networkPart } from './addresses.ts';
+import { inParallel } from '@tarvesk/platform';
+import { networkPart } from './addresses.ts';
 import { MAX_FREE_BYTES, MAX_GOSSIP_DRIVES, type Timing } from './constants.ts';
 import type { DriveClock } from './drive-clock.ts';
 import type { DrivePeers } from './peers.ts';
@@ -38,6 +39,8 @@ export interface FleetNeeds {
   /** Addresses of the other nodes of the registry: only they are listened to. */
   peerUrls: () => readonly string[];
 }
+
+const ASKED_AT_ONCE = 8;
 
 export const withoutSlashes = (url: string): string => url.replace(/\/+$/, '');
 
@@ -147,12 +150,9 @@ export class Fleet {
   async gossip(): Promise<void> {
     const message = { endpoint: this.#needs.publicUrl, drives: this.ownDrives() };
     // One that doesn't answer must not hold up what the others have to tell.
-    await Promise.all(this.#others().map((url) => this.#ask(url, message)));
+    await inParallel(this.#others(), ASKED_AT_ONCE, (url) => this.#ask(url, message));
     this.prune();
   }
-
-  /** The number of failure zones of these drives. */
-  static zones = (drives: readonly FleetCandidate[]): number => new Set(drives.map(driveZone)).size;
 
   prune(now = Date.now()): void {
     const { clock, timing } = this.#needs;

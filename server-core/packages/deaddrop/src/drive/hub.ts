@@ -93,6 +93,7 @@ export class DriveHub {
     const clock = new DriveClock(settings.GRACE_MS, timing);
     const attribution = new Attribution(fileIn(besideBackstop ?? stateDir, 'drive-attr.json'), log);
     const catalog = new Catalog(fileIn(stateDir, 'drive-catalog.json'), log);
+    if (backstop) restoreCatalog(catalog, attribution, backstop);
     // After a restart every absent drive is waited for anew.
     for (const id of catalog.drives()) clock.see(id);
     const economy = new Economy({
@@ -210,8 +211,9 @@ export class DriveHub {
   hearGossip = (endpoint: unknown): Promise<void> => this.#hub.fleet.hint(endpoint);
   ownDrives = (): GossipDrive[] => this.#hub.fleet.ownDrives();
   async gossip(): Promise<void> {
-    const { fleet, speeds, clock } = this.#hub;
+    const { fleet, speeds, clock, workers, economy } = this.#hub;
     await fleet.gossip();
+    workers.forgetOwn(economy.offlineMs);
     speeds.prune((id) => fleet.isPresent(id) || clock.isKnown(id));
   }
 
@@ -252,6 +254,14 @@ export class DriveHub {
     const { backstop } = this.#hub;
     return { capBytes: backstop?.cap ?? 0, usedBytes: backstop?.bytes ?? 0 };
   };
+}
+
+/** Chunks that were put just before a crash, or all of them when the catalogue was lost: they are healed from here. */
+function restoreCatalog(catalog: Catalog, attribution: Attribution, backstop: Backstop): void {
+  for (const id of attribution.ids()) {
+    if (!catalog.get(id) && backstop.has(id)) catalog.set(id, { size: attribution.sizeOf(id), targets: [] });
+  }
+  catalog.commitSoon();
 }
 
 /** A folder that can't be used leaves the node to its drives. */

@@ -95,7 +95,10 @@ export async function coordinate(
     recorded(attribution.commit()),
   ]);
   if (local || placed.length > 0 || catalog.get(id)) remember(hub, chunk, placed);
-  await Promise.all([local && backstop?.synced(), recorded(catalog.commit())]);
+  // The owner's record and the backstop's file are enough to find the chunk again, and to heal it.
+  if (local && owner) catalog.commitSoon();
+  else await recorded(catalog.commit());
+  if (local) await backstop?.synced();
 
   const own = workers.live().map(({ driveId }) => driveId);
   const stored = placed.length + (local ? 1 : 0);

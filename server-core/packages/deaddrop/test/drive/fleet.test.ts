@@ -104,3 +104,21 @@ test('the holders go on with a chunk when its coordinator is gone for good', asy
   assert.deepEqual([ofB.total + ofC.total, ofB.clean + ofC.clean], [10, 10]);
   assert.equal(b.hub.usage(ALICE) + c.hub.usage(ALICE), 4000);
 });
+
+test('a pinned chunk gets its first copy on the roomiest drive of that node', async (t) => {
+  const [a, b] = (await startFleet(t, [0, 0], { rf: 2 })) as [HubNode, HubNode];
+  for (const zone of ['p', 'q', 'r']) await b.worker({ zone, capacityGB: 1e6 });
+  await a.worker({ zone: 'p', capacityGB: 1 });
+  const roomiest = await a.worker({ zone: 'q', capacityGB: 2 });
+  await a.hub.gossip();
+  const headers = { 'x-drive-pin': a.nodeId.toUpperCase() };
+  const pinned = await ask(a.url, 'put', { method: 'PUT', headers, body: 'pinned' });
+  assert.deepEqual([pinned.body.pinned, pinned.body.placed], [true, 2]);
+  assert.ok(roomiest.chunks.get(idOf(Buffer.from('pinned'))));
+  const elsewhere = await ask(a.url, 'put', {
+    method: 'PUT',
+    headers: { 'x-drive-pin': b.nodeId },
+    body: 'x',
+  });
+  assert.equal(elsewhere.body.pinned, false);
+});
