@@ -11,6 +11,7 @@ import type { Federation, PeerAnswer } from './types.ts';
 
 export const SEND = `${FEDERATION}send`;
 export const EDIT = `${FEDERATION}edit`;
+export const INVITE = `${FEDERATION}invite`;
 export const CHANNEL_EVENT = `${FEDERATION}channel-evt`;
 const DM_RETENTION = `${FEDERATION}dm-retention`;
 /** Requests that tell how something stands now: a newer one makes those that wait void. */

@@ -150,3 +150,20 @@ test('what waited of a room’s journal arrives as it stands now, or not at all'
   const posts = peer.frames.flatMap(({ type, post }) => (/^channel-/.test(type) ? [post as Fields] : []));
   assert.deepEqual(new Set(posts.map(({ msgId, ct }) => `${msgId} ${ct}`)), new Set(['kept bb']));
 });
+
+test('an invitation that waited brings nobody into a room that he has been removed from', async (t) => {
+  const { home, peer, bob } = await twoServers(t);
+  const [owner, cid] = [home.user('owner'), peer.user('cid')];
+  const { id: roomId } = await home.rooms.createRoom(owner, { type: 'group' });
+  await peer.goDark();
+  const run = (op: string, userId: string) => home.rooms.roomOp(op, owner, { roomId, userId });
+  for (const userId of [bob, cid]) await run('invite', userId);
+  for (const userId of [bob, cid]) await run('kick', userId);
+  await run('invite', cid);
+  await home.postsSettled();
+  await peer.listen();
+  await home.drainOutbox();
+  const told = (userId: string, type: string) => peer.framesOf(userId, type).length;
+  assert.deepEqual([told(bob, 'invited'), told(bob, 'kicked')], [0, 1]);
+  assert.deepEqual([told(cid, 'invited') > 0, told(cid, 'kicked')], [true, 0]);
+});
