@@ -2,9 +2,10 @@
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
-import { participantsOf, type RoomRecord } from '../rooms/index.ts';
+import type { RoomRecord } from '../rooms/index.ts';
 import { publicView } from '../rooms/view.ts';
 import type { Rules } from '../rules.ts';
+import { type Audience, createAudiences, splitByHome } from './audience.ts';
 import { createAwayEvents } from './away-events.ts';
 
 export interface RoomEvents {
@@ -12,6 +13,8 @@ export interface RoomEvents {
   notifyUser(userId: string, event: RealtimeFrame, options?: { durable?: boolean }): void;
   /** Gives how many of them live here. */
   notifyUsers(userIds: Iterable<string>, event: RealtimeFrame): number;
+  /** The same for all participants but one. */
+  notifyRoom(room: RoomRecord, event: RealtimeFrame, except?: string): number;
   /** The room's current view to every participant. */
   broadcastRoomSettings(room: RoomRecord): void;
 }
@@ -30,33 +33,41 @@ function stateOf(event: RealtimeFrame): string | undefined {
 export function createRoomEvents({ rules, live, federation }: EventNeeds): RoomEvents {
   const sendAway = createAwayEvents(federation);
 
-  function notifyUsers(userIds: Iterable<string>, event: RealtimeFrame, durable = false): number {
-    let here = 0;
-    const away = new Map<string, string[]>();
-    for (const userId of userIds) {
-      const domain = rules.domainOf(userId);
-      if (!domain) continue;
-      if (rules.isOurDomain(domain)) {
-        live.notifyEvent(userId, event);
-        here++;
-        continue;
-      }
-      const users = away.get(domain);
-      if (users) users.push(userId);
-      else away.set(domain, [userId]);
+  const audienceOf = createAudiences(rules);
+
+  function notifyAudience(
+    { here, away }: Audience,
+    event: RealtimeFrame,
+    except = '',
+    durable = false,
+  ): number {
+    let told = 0;
+    for (const userId of here) {
+      if (userId === except) continue;
+      live.notifyEvent(userId, event);
+      told++;
     }
     if (away.size > 0) {
       const sent = { ev: event, bytes: JSON.stringify(event).length, durable, stateOf: stateOf(event) };
-      for (const [domain, users] of away) sendAway(domain, users, sent);
+      for (const [domain, all] of away) {
+        const users = all.filter((userId) => userId !== except);
+        if (users.length > 0) sendAway(domain, users, sent);
+      }
     }
-    return here;
+    return told;
   }
+
+  const notifyUsers = (userIds: Iterable<string>, event: RealtimeFrame, durable = false): number =>
+    notifyAudience(splitByHome(rules, userIds), event, '', durable);
+  const notifyRoom: RoomEvents['notifyRoom'] = (room, event, except) =>
+    notifyAudience(audienceOf(room), event, except);
 
   return {
     notifyUser: (userId, event, { durable } = {}) => void notifyUsers([userId], event, durable),
     notifyUsers: (userIds, event) => notifyUsers(userIds, event),
+    notifyRoom,
     broadcastRoomSettings: (room) =>
-      void notifyUsers(participantsOf(room), {
+      void notifyRoom(room, {
         type: 'room-settings',
         roomId: room.id,
         room: publicView(room),

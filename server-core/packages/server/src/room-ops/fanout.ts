@@ -25,7 +25,7 @@ export interface RoomFanout {
 interface FanoutNeeds {
   store: Pick<Store, 'editChannelPost' | 'reactionSummary'>;
   delivered: Pick<DeliveredCounter, 'bumpDelivered'>;
-  events: Pick<RoomEvents, 'notifyUsers'>;
+  events: Pick<RoomEvents, 'notifyUsers' | 'notifyRoom'>;
 }
 
 const readersAmong = (room: RoomRecord, users: readonly string[], sec: Section): readonly string[] => {
@@ -39,8 +39,10 @@ const listenersAmong = (room: RoomRecord, users: readonly string[], sec: Section
 
 export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds): RoomFanout => ({
   fanoutChannelPost(room, from, post) {
-    const others = listenersAmong(room, participantsOf(room), post.sec).filter((user) => user !== from);
-    const here = events.notifyUsers(others, { type: 'channel-post', roomId: room.id, post });
+    const event = { type: 'channel-post', roomId: room.id, post } as const;
+    const inSection = () =>
+      listenersAmong(room, participantsOf(room), post.sec).filter((user) => user !== from);
+    const here = post.sec ? events.notifyUsers(inSection(), event) : events.notifyRoom(room, event, from);
     if (here) delivered.bumpDelivered(here);
   },
 
@@ -68,7 +70,7 @@ export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds): Roo
 
   notifyReaction(room, msgId) {
     const { counts, paid } = store.reactionSummary(room.id, msgId);
-    events.notifyUsers(participantsOf(room), {
+    events.notifyRoom(room, {
       type: 'channel-reaction',
       roomId: room.id,
       msgId,

@@ -16,9 +16,9 @@ export const without = (list: readonly string[] | undefined, user: string): stri
 
 /** Callers check bans, the cap and the join token. */
 export function addParticipant(room: RoomRecord, user: string): RoomRecord {
-  const list = room.type === 'group' ? room.members : room.subscribers;
+  const list = room.type === 'group' ? 'members' : 'subscribers';
   const alreadyReads = room.type === 'channel' && room.admins.includes(user);
-  if (!alreadyReads && !list.includes(user)) list.push(user);
+  if (!alreadyReads && !room[list].includes(user)) room[list] = [...room[list], user];
   return room;
 }
 

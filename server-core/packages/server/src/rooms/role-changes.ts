@@ -18,7 +18,7 @@ export function setRole(room: RoomRecord, actor: string, target: string, role: u
 
   room.admins = without(room.admins, target);
   room.moderators = without(room.moderators, target);
-  if (role === 'admin') room.admins.push(target);
+  if (role === 'admin') room.admins = [...room.admins, target];
   if (role === 'moderator') room.moderators.push(target);
   return room;
 }

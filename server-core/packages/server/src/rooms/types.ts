@@ -56,11 +56,12 @@ export interface RoomRecord {
   name: string;
   creator: string;
   owner: string;
-  admins: string[];
+  /** These three lists are replaced, never changed: copies of a record share them. */
+  admins: readonly string[];
   /** The participants of a group; in a channel only its owner. */
-  members: string[];
+  members: readonly string[];
   /** The readers of a channel. */
-  subscribers: string[];
+  subscribers: readonly string[];
   createdAt: number;
 
   description?: string;
@@ -125,11 +126,11 @@ export interface RoomView extends SectionsView {
   bg: RoomBackground | null;
   creator: string;
   owner: string;
-  admins: string[];
+  admins: readonly string[];
   moderators: string[];
   editors: string[];
-  members: string[];
-  subscribers: string[];
+  members: readonly string[];
+  subscribers: readonly string[];
   banned: string[];
   readOnly: boolean;
   keyEpoch: number;

@@ -49,7 +49,7 @@ test('a room reads as last committed, whatever its readers do with it', async ()
   store.createRoom(named('first'));
   const settle = () => new Promise((resolve) => setImmediate(resolve));
   await settle();
-  store.getRoom(ROOM)?.members.push('b:x');
+  Object.assign(store.getRoom(ROOM) ?? {}, { name: 'changed', members: [] });
   assert.deepEqual(seen(), ['first', ['a:x']]);
   assert.throws(() =>
     store._tx(() => {

@@ -6,12 +6,24 @@ import { readJson, type StoreCore } from '../database/core.ts';
 
 const MAX_LENGTH = 64 * 1024 * 1024;
 
+/** A post to a thousand members asks for these lists anew, and callers replace them instead of changing them. */
+const SHARED: ReadonlySet<string> = new Set([
+  'admins',
+  'members',
+  'subscribers',
+] satisfies (keyof RoomRecord)[]);
+
 /** Texts are shared, so it costs far less than reading the record again. */
 function copyOf<T>(value: T): T {
   if (Array.isArray(value)) return value.map(copyOf) as T;
   if (!isFields(value)) return value;
   return Object.fromEntries(Object.entries(value).map(([key, field]) => [key, copyOf(field)])) as T;
 }
+
+const roomCopyOf = (room: RoomRecord): RoomRecord =>
+  Object.fromEntries(
+    Object.entries(room).map(([key, field]) => [key, SHARED.has(key) ? field : copyOf(field)]),
+  ) as unknown as RoomRecord;
 
 /** Gives the room with this id; callers may change what they get. */
 export function createKnownRooms(core: StoreCore): (roomId: string) => RoomRecord | null {
@@ -42,11 +54,11 @@ export function createKnownRooms(core: StoreCore): (roomId: string) => RoomRecor
 
   return (roomId) => {
     const held = known.get(roomId);
-    if (held) return copyOf(held.room);
+    if (held) return roomCopyOf(held.room);
     const text = core._p('SELECT data FROM rooms WHERE id = ?').get(roomId)?.data;
     const room = readJson<RoomRecord | null>(text, null);
     if (!room || isChanging) return room;
     remember(roomId, room, String(text).length);
-    return copyOf(room);
+    return roomCopyOf(room);
   };
 }

@@ -1,0 +1,40 @@
+/** Who hears of a room, by homeserver. Each post asks, and a room may have a thousand members who rarely change. */
+import { participantsOf, type RoomRecord } from '../rooms/index.ts';
+import type { Rules } from '../rules.ts';
+
+export interface Audience {
+  readonly here: readonly string[];
+  /** The others by their domain. */
+  readonly away: ReadonlyMap<string, readonly string[]>;
+}
+
+type DomainRules = Pick<Rules, 'isOurDomain' | 'domainOf'>;
+
+export function splitByHome(rules: DomainRules, userIds: Iterable<string>): Audience {
+  const here: string[] = [];
+  const away = new Map<string, string[]>();
+  for (const userId of userIds) {
+    const domain = rules.domainOf(userId);
+    if (!domain) continue;
+    const users = rules.isOurDomain(domain) ? here : away.get(domain);
+    if (users) users.push(userId);
+    else away.set(domain, [userId]);
+  }
+  return { here, away };
+}
+
+type Lists = Pick<RoomRecord, 'owner' | 'admins' | 'members' | 'subscribers'>;
+
+/** The participants' lists are replaced when they change, so the same lists mean the same people. */
+export function createAudiences(rules: DomainRules): (room: RoomRecord) => Audience {
+  const known = new WeakMap<Lists['members'], Lists & { audience: Audience }>();
+  return (room) => {
+    const { owner, admins, members, subscribers } = room;
+    const held = known.get(members);
+    if (held?.owner === owner && held.admins === admins && held.subscribers === subscribers)
+      return held.audience;
+    const audience = splitByHome(rules, participantsOf(room));
+    known.set(members, { owner, admins, members, subscribers, audience });
+    return audience;
+  };
+}
