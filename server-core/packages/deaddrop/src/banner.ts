@@ -1,5 +1,5 @@
 /** What the node tells its operator once it serves. */
-import type { BridgeTicket } from '@tarvesk/network';
+import { type BridgeTicket, webEndpoint } from '@tarvesk/network';
 import type { NodeSettings } from './settings.ts';
 
 export interface BannerFacts {
@@ -10,9 +10,16 @@ export interface BannerFacts {
   ticket: BridgeTicket;
 }
 
+/** What keeps others from finding the node. */
+function addressFault({ hasPublicUrl, publicUrl }: NodeSettings): string | null {
+  if (!hasPublicUrl) return 'не задан DD_PUBLIC (http://адрес:порт)';
+  return webEndpoint(publicUrl) ? null : `DD_PUBLIC «${publicUrl}» не вида http://адрес:порт`;
+}
+
 /** The status key stays out of it: logs are copied and shown around. */
 export function banner({ settings, version, nodeId, idFile, ticket }: BannerFacts): string[] {
-  const { host, port, dataDir, statusKey, seeds, boot, isPrivate, hasPublicUrl } = settings;
+  const { host, port, dataDir, statusKey, seeds, boot, isPrivate } = settings;
+  const fault = addressFault(settings);
   const local = `http://127.0.0.1:${port}`;
   return [
     `[deaddrop] v${version} слушает http://${host}:${port} · data=${dataDir}`,
@@ -30,9 +37,7 @@ export function banner({ settings, version, nodeId, idFile, ticket }: BannerFact
     ...(boot
       ? ['[deaddrop] авто-бутстрап сидов включён (DNS-TXT + HTTPS, ключ мейнтейнера) — конфиг не требуется']
       : []),
-    ...(hasPublicUrl
-      ? []
-      : ['[deaddrop] ⚠ не задан DD_PUBLIC (http://адрес:порт): другие узлы и серверы этот узел не найдут']),
+    ...(fault ? [`[deaddrop] ⚠ ${fault}: другие узлы и серверы этот узел не найдут`] : []),
     ...(isPrivate
       ? [
           '[deaddrop] 🔒 ПРИВАТНЫЙ (bridge) узел: в общий реестр НЕ анонсируется.',

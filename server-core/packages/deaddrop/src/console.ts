@@ -1,4 +1,6 @@
 /** What the node's program adds to a node: options on its command line, diagnostics, and updates of itself. */
+import { every } from '@tarvesk/basics';
+import { createSpareMemory } from '@tarvesk/platform';
 import { runProgram } from '@tarvesk/service';
 import { NODE, startAutoUpdate } from '@tarvesk/updates/node';
 import { keepDiagnostics } from './diagnostics.ts';
@@ -26,6 +28,7 @@ const HELP = `
 `;
 
 const ANSWER_MS = 10_000;
+const MEMORY_MS = 30_000;
 
 /** Over this machine's own address, as a homeserver beside it would ask. */
 async function answers({ port, host }: NodeHandle): Promise<boolean> {
@@ -43,6 +46,7 @@ export async function runConsole(): Promise<void> {
     async start() {
       const node = await startNode();
       keepDiagnostics(node.dataDir);
+      every('память', MEMORY_MS, createSpareMemory());
       if (process.env.DD_AUTOUPDATE === '0') {
         console.log('[update] автообновление выключено (DD_AUTOUPDATE=0)');
       } else {

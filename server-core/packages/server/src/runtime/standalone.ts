@@ -1,7 +1,7 @@
 /** What a homeserver does for the process that it has to itself. */
+import { createSpareMemory } from '@tarvesk/platform';
 import { startCheckpointsWhenBusy } from '../store/index.ts';
 import type { Area, Home } from './home.ts';
-import { createSpareMemory } from './spare-memory.ts';
 
 export function standaloneArea({ store, log }: Pick<Home, 'store' | 'log'>): Area {
   const checkpoints = startCheckpointsWhenBusy(store, log);

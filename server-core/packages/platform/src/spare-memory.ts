@@ -1,7 +1,7 @@
 /** Gives the memory of a busy time back: left alone, the runtime keeps the room for its garbage for good. */
 import { performance } from 'node:perf_hooks';
 import { getHeapSpaceStatistics } from 'node:v8';
-import { collectGarbage } from '@tarvesk/platform';
+import { collectGarbage } from './garbage.ts';
 
 /** Only load makes the room for new objects this large; a collection makes it small again. */
 const SPARE_BYTES = 32 * 1024 * 1024;
@@ -11,7 +11,7 @@ const QUIET = 0.05;
 const youngBytes = (): number =>
   getHeapSpaceStatistics().find(({ space_name }) => space_name === 'new_space')?.space_size ?? 0;
 
-/** To be called now and then. A collection stops the server for a moment, so it waits until there is little to do. */
+/** To be called now and then. A collection stops the program for a moment, so it waits until there is little to do. */
 export function createSpareMemory(): () => void {
   let seen = performance.eventLoopUtilization();
   return () => {
