@@ -311,7 +311,10 @@ export function createColdTier(needs: TierNeeds): ColdTier {
       }),
       () => (next ? now() + TICK_MS : 0),
     ),
-    start: schedule,
+    start() {
+      storage.keepReserve();
+      schedule();
+    },
     stop() {
       isStopped = true;
       clearTimeout(next);

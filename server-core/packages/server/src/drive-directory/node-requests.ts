@@ -44,6 +44,7 @@ interface NodeRequestNeeds {
 
 export function createNodeRequests(needs: NodeRequestNeeds): NodeRequests {
   const { http, localNode, isLocalNodeGuessed, named, ownUrl, now } = needs;
+  /** An answer doesn't end it: a node that hangs now and then would hold up every other chunk. */
   const silent = new BoundedMap<string, true>({ max: MAX_NODES, ttlMs: SILENT_MS, now });
   const heard = new BoundedMap<string, true>({ max: MAX_NODES, ttlMs: DAY_MS, now });
   const absent = new BoundedMap<string, true>({ max: 1, ttlMs: ABSENT_MS, now });
@@ -55,7 +56,6 @@ export function createNodeRequests(needs: NodeRequestNeeds): NodeRequests {
     const client = endpoint === localNode ? here : others;
     try {
       const reply = await client.ask({ endpoint, maxBytes: JSON_BYTES, ...request });
-      silent.delete(endpoint);
       heard.set(endpoint, true);
       return reply;
     } catch (error) {
