@@ -89,14 +89,17 @@ export function service(t: TestContext, { app, entry, env }: ServiceOptions) {
     });
   }
   start();
-  t.after(async () => {
+  async function end(signal: NodeJS.Signals = 'SIGTERM'): Promise<void> {
     isOn = false;
     if (!child || child.exitCode !== null || child.signalCode !== null) return;
-    child.kill('SIGKILL');
+    child.kill(signal);
     await once(child, 'exit');
-  });
+  }
+  t.after(() => end('SIGKILL'));
   return {
     exits,
+    /** For good. */
+    end,
     output: () => output,
     kill: () => child?.kill('SIGKILL'),
     says: (text: string | RegExp) =>
