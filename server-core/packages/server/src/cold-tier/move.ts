@@ -1,5 +1,5 @@
 /** Moves single files to the drive fleet, slice by slice, and gives their slices back. */
-import { AppError, createShares, inParallel } from '@tarvesk/platform';
+import { AppError, collectGarbage, createShares, inParallel } from '@tarvesk/platform';
 import type { ColdChunk, ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
 import type { Pin } from './fleet.ts';
 import { isAlone, type Packs } from './packs.ts';
@@ -51,6 +51,7 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
         stored.push({ id: chunk.id, n });
         ep ||= chunk.ep;
         isAnyAlone ||= isAlone(chunk);
+        collectGarbage('minor');
       }
     } finally {
       await reader.close();

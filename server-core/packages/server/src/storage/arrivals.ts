@@ -1,5 +1,5 @@
 /** Files on their way back from the drive fleet. Whoever reads one need not wait until all of it is here. */
-import { renameSync } from 'node:fs';
+import { renameSync, statfsSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { AppError } from '@tarvesk/platform';
 import type { Blobs } from './blobs.ts';
@@ -27,6 +27,17 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   function isLocal(id: string): boolean {
     const entry = core.index.get(id);
     return entry !== undefined && isLocalEntry(entry);
+  }
+
+  /**
+   * Other cached copies go, also when the disk has less room than the limit leaves. The file is a cache that the drive tier
+   * drops again: it is written even when the storage stays over its limit.
+   */
+  function makeRoom(bytes: number, path: string): void {
+    const { bavail, bsize } = statfsSync(path);
+    const missing = bytes - bavail * bsize;
+    const overLimit = core.maxBytes - space.totalBytes() + missing;
+    space._evictUntilFits(missing > 0 ? Math.max(bytes, overLimit) : bytes);
   }
 
   function start(id: string, entry: MediaIndexEntry, reader: string): Arrival {
@@ -64,8 +75,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     }
 
     async function store(): Promise<boolean> {
-      // A cache that the drive tier drops again: written even when the storage stays over its limit.
-      space._evictUntilFits(bytes);
+      makeRoom(bytes, path);
       space.hold(file, bytes);
       try {
         await fetchAll();

@@ -2,6 +2,7 @@
 import { blobFile, isLocalEntry, type StorageCore } from './core.ts';
 import type { ColdDescriptor, MediaIndexEntry } from './media-index.ts';
 import { createOldest } from './oldest.ts';
+import type { Reserve } from './reserve.ts';
 import { deleteFile } from './space.ts';
 
 interface SaveOption {
@@ -50,7 +51,7 @@ function driveDelayMs(entry: MediaIndexEntry, { delayMsOf, daysOf }: DriveCandid
   return Math.min(7, Math.max(1, days)) * DAY_MS;
 }
 
-export const coldOps = (core: StorageCore) => {
+export const coldOps = (core: StorageCore, reserve: Reserve) => {
   function isUnread(entry: MediaIndexEntry, { olderThanMs, minBytes = 0 }: ColdCandidates): boolean {
     const readAt = entry.la ?? entry.at ?? 0;
     return readAt < core.now() - olderThanMs && entry.bytes >= minBytes && isLocalEntry(entry);
@@ -98,12 +99,13 @@ export const coldOps = (core: StorageCore) => {
         });
       }
       try {
-        core.media.commit();
+        reserve.commitOnFullDisk();
       } catch (error) {
         for (const [index, { id, entry }] of settled.entries()) core.update(id, entry, before[index] ?? {});
         throw error;
       }
       for (const { id, entry, leaves } of settled) if (leaves) deleteFile(blobFile(id, entry));
+      reserve.keepReserve();
       return settled;
     },
 

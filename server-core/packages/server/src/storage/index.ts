@@ -6,6 +6,7 @@ import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
 import { blobFile, isLocalEntry, makeFolder, StorageCore, type StorageOptions } from './core.ts';
 import { foreignId } from './foreign.ts';
+import { reserveOps } from './reserve.ts';
 import { retentionOps } from './retention.ts';
 import { spaceOps } from './space.ts';
 import { streamOps } from './streams.ts';
@@ -27,12 +28,14 @@ const EXPIRE_UPLOADS_MS = 12 * 3_600_000;
 function storageOps(core: StorageCore) {
   const space = spaceOps(core);
   const blobs = blobOps(core, space);
+  const reserve = reserveOps(core);
   return {
     ...space,
     ...uploadOps(core, space, blobs),
     ...streamOps(core, space, blobs),
     ...arrivalOps(core, space, blobs),
-    ...coldOps(core),
+    ...reserve,
+    ...coldOps(core, reserve),
     ...retentionOps(core, blobs),
     requireRoomAhead: blobs.requireRoomAhead,
     putRaw: blobs.putRaw,

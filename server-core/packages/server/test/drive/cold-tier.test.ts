@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
+import { readFileSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { startHubNode } from '../../../deaddrop/test/drive/hub-node.ts';
 import { coldKeyFrom, openChunk, sealChunk } from '../../src/cold-tier/index.ts';
+import type { ColdDescriptor, MediaIndexEntry } from '../../src/storage/index.ts';
 import { startWithDrive } from './with-drive.ts';
 
 const HOUR = 3_600_000;
@@ -80,4 +83,88 @@ test('files leave an hour after their upload, are read while cold, and go from t
   assert.deepEqual([tier.state().deleteQueue, (await node.hub.health()).chunks.total], [0, 2]);
   for (let index = 15; index < 30; index++)
     assert.deepEqual(await read(server, `small${index}`), small[index]);
+});
+
+test('a local copy stays until the index on disk says where the file is', async (t) => {
+  const { node, server, tier, storage } = await begin(t);
+  storage.putRaw('film', randomBytes(3 * MIB));
+  storage.putRaw('small', randomBytes(1000));
+  const commit = storage.media.commit;
+  storage.media.commit = () => {
+    throw new Error('the disk is full');
+  };
+  server.clock.now += 3 * HOUR;
+  assert.partialDeepStrictEqual(await tier.run(), { moved: 0, failed: 2 });
+  assert.deepEqual([storage.isLocal('film'), storage.hasLocalFile('small')], [true, true]);
+  assert.equal(storage.index.get('film')?.cold, undefined);
+  assert.equal(tier.state().deleteQueue, 0, 'the index on disk may name the chunks');
+
+  storage.media.commit = commit;
+  assert.partialDeepStrictEqual(await tier.run(), { moved: 2, failed: 0 });
+  assert.equal((await node.hub.health()).chunks.total, 3, 'what the failed tries left is gone');
+});
+
+test('with one copy on the fleet the own one stays for a while', async (t) => {
+  const node = await startHubNode(t);
+  const server = await startWithDrive(t, [node.url]);
+  server.clock.now = Date.now();
+  server.storage.putRaw('film', randomBytes(MIB));
+  server.clock.now += 2 * HOUR;
+  await server.coldTier.run();
+  assert.deepEqual([server.storage.isLocal('film'), server.coldTier.state().coldCount], [true, 1]);
+  server.clock.now += 7 * HOUR;
+  await server.coldTier.run();
+  assert.equal(server.storage.isLocal('film'), false);
+});
+
+test('files that can’t be read, or were replaced on their way, hold up no others', async (t) => {
+  const { server, tier, storage } = await begin(t);
+  for (let index = 0; index < 6; index++) storage.putRaw(`film${index}`, randomBytes(MIB));
+  for (let index = 0; index < 4; index++) rmSync(storage.pathOf(`film${index}`) ?? '');
+  server.clock.now += 2 * HOUR;
+  const newer = randomBytes(MIB);
+  const { settleCold } = storage;
+  storage.settleCold = (moves) => {
+    // Just before it would have left.
+    if (moves[0]?.id === 'film4') storage.putRaw('film4', newer);
+    return settleCold(moves);
+  };
+  assert.partialDeepStrictEqual(await tier.run(), { failed: 4, moved: 1 });
+  assert.deepEqual([storage.isLocal('film4'), storage.isLocal('film5')], [true, false]);
+  assert.deepEqual(await read(server, 'film4'), newer);
+});
+
+test('a snapshot leads to every file, also when packs have been made anew since', async (t) => {
+  const { node, server, tier, storage } = await begin(t);
+  const { backups } = server;
+  for (let index = 0; index < 10; index++) storage.putRaw(`small${index}`, Buffer.alloc(1000, index));
+  server.clock.now += 3 * HOUR;
+  await tier.run();
+  const run = await backups.run({ drive: true });
+  assert.ok('local' in run && run.drive && run.error === null, JSON.stringify(run));
+  const { mode } = statSync(run.local.file);
+  assert.deepEqual([mode & 0o777, statSync(backups.dir).mode & 0o777], [0o600, 0o700]);
+  const listed = JSON.parse(
+    readFileSync(join(backups.dir, `media-index-${run.local.at}.json`), 'utf8'),
+  ) as Record<string, MediaIndexEntry>;
+  assert.equal(Object.keys(listed).length, 10);
+
+  server.clock.now += HOUR;
+  for (let index = 0; index < 8; index++) storage.remove(`small${index}`);
+  assert.partialDeepStrictEqual(await tier.run(), { failed: 0 });
+  const packOf = (cold: ColdDescriptor | undefined) => (cold?.pack === undefined ? '' : cold.c.id);
+  const old = packOf(listed.small9?.cold);
+  assert.ok(old && packOf(storage.index.get('small9')?.cold) !== old);
+  await tier.run();
+  assert.equal(await tier.haveChunk(old), true, 'kept as long as the backup');
+
+  // The seventh copy after it, and a day of snapshots, take the old ones away.
+  for (let hour = 0; hour < 24; hour++) {
+    server.clock.now += HOUR;
+    await backups.run({ drive: hour < 7 });
+  }
+  assert.deepEqual([backups.state().local.length, backups.state().drive.length], [24, 7]);
+  await tier.run();
+  assert.equal(await tier.haveChunk(old), false);
+  assert.equal((await node.hub.health()).chunks.total, 1 + 2 * 7);
 });
