@@ -3,6 +3,7 @@ import type { TestContext } from 'node:test';
 import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { eventually } from './homeserver-process.ts';
+import { PATIENCE_MS } from './patience.ts';
 
 interface DeviceOptions {
   readonly userId: string;
@@ -61,9 +62,13 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
     };
     if (!epochKeys) forgetEpochKeys(started);
     if (!started.token) {
+      const { _reqTimeoutMs } = started;
+      // Many people sign up at once here, and who got no answer has an account without knowing it.
+      started._reqTimeoutMs = () => PATIENCE_MS;
       await started.init();
       await (isFirst ? started.register(PASSWORD) : started.login(PASSWORD));
       await started.publishDevice();
+      started._reqTimeoutMs = _reqTimeoutMs;
     }
     // A connection that is opened now would keep the process from ending.
     if (isOver) throw new Error('the scenario is over');

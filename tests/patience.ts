@@ -2,7 +2,7 @@
 import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 
 /** Only so that a test which waits in vain can say for what. */
-export const PATIENCE_MS = 5 * 60_000;
+export const PATIENCE_MS = 4 * 60_000;
 
 const QUICK_TURNS = 500;
 
