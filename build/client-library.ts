@@ -11,6 +11,8 @@ import { buildPageScripts } from '../server-core/packages/client/build/page-scri
 interface Manifest {
   name: string;
   version: string;
+  description?: string;
+  engines?: Record<string, string>;
   type: string;
   exports: Record<string, string>;
   imports?: Record<string, Record<string, string>>;
@@ -31,7 +33,8 @@ const manifestOf = (name: string): Manifest =>
   JSON.parse(readFileSync(join(root, 'server-core/packages', name, 'package.json'), 'utf8'));
 
 /** As in the repository, but naming the compiled files; without what only its own tests import. */
-function published({ name, version, type, exports, imports = {}, dependencies = {} }: Manifest): object {
+function published(manifest: Manifest): object {
+  const { name, version, description, engines, type, exports, imports = {}, dependencies = {} } = manifest;
   const { './inside': _, ...open } = exports;
   const conditions = (targets: Record<string, string>) =>
     Object.fromEntries(Object.entries(targets).map(([condition, file]) => [condition, compiled(file)]));
@@ -39,6 +42,8 @@ function published({ name, version, type, exports, imports = {}, dependencies = 
   return {
     name,
     version,
+    description,
+    engines,
     type,
     exports: Object.fromEntries(Object.entries(open).map(([path, file]) => [path, withTypes(file)])),
     imports: Object.fromEntries(
@@ -87,6 +92,7 @@ export async function buildClientLibrary(): Promise<string> {
       join(folder, 'node_modules', manifest.name),
     );
   }
+  cpSync(join(root, 'docs/client-library.md'), join(folder, 'README.md'));
   const pages = join(folder, 'page-scripts');
   mkdirSync(pages);
   await buildPageScripts(pages);
