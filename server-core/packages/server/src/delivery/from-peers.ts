@@ -12,9 +12,11 @@ import {
   textsOf,
 } from '@tarvesk/wire';
 import { isUserId } from '../accounts/user-id.ts';
+import type { Sent } from '../federation/index.ts';
 import { isBarred, NOT_IN_ROOM } from '../messages/room-right.ts';
 import type { Services } from '../services.ts';
-import { assertRoutable, isShortId } from './routing-fields.ts';
+import { createLateRoomEvents } from './late-room-events.ts';
+import { assertRoutable } from './routing-fields.ts';
 
 export type FromPeersNeeds = Pick<
   Services,
@@ -30,8 +32,6 @@ interface Told {
 const DONE: Told = { status: 200, data: { ok: true } };
 /** The card of a room that waits for the invited user. */
 const MAX_CARD = 1024 * 1024;
-const MAX_RECEIPT_IDS = 5000;
-const MAX_WORD = 40;
 
 const refusal = (status: number, text: string): AppError => new AppError(text, { status });
 
@@ -47,6 +47,8 @@ export function createFromPeers(services: FromPeersNeeds) {
     delivered,
     now,
   } = services;
+
+  const lateEvents = createLateRoomEvents(now);
 
   /** The tests that messages and edits share; gives the body as an envelope for a local user. */
   function checked(body: Fields, origin: string | null): Envelope {
@@ -117,8 +119,7 @@ export function createFromPeers(services: FromPeersNeeds) {
       if (!fedFromOk(origin, from)) throw refusal(403, 'Отправитель не с сервера-подписанта');
       const gone = delivery.recipientGone(to);
       if (gone) return isGone(to, gone);
-      const msgIds = textsOf(record.msgIds).filter(isShortId).slice(0, MAX_RECEIPT_IDS);
-      await notices.deliverReceipt({ ...record, msgIds, status: String(record.status).slice(0, MAX_WORD) });
+      await notices.deliverReceipt(record);
       return DONE;
     },
 
@@ -142,11 +143,12 @@ export function createFromPeers(services: FromPeersNeeds) {
       return DONE;
     },
 
-    roomEvent({ to, ev, durable }: Fields, origin: string | null): Told {
+    roomEvent({ to, ev, durable }: Fields, origin: string | null, sent: Sent | null): Told {
       if (!origin || !isFields(ev) || !fedFromOk(origin, null, ev.roomId)) {
         throw refusal(403, 'Событие не от сервера канала');
       }
       if (typeof to !== 'string' || !isLocal(to) || !isAboutRoom(ev)) return DONE;
+      if (lateEvents.isOvertaken(to, ev, sent)) return DONE;
       // The number of a queue record here, set by a stranger, would make the client skip what really waits.
       const { qid: _, ...event } = ev;
       if (

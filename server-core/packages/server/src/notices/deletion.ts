@@ -70,7 +70,7 @@ export function createDeletion({
     keepDeletion(userId, msgId, roomId)();
 
   const routeDeletion: Notices['routeDeletion'] = async (userId, msgId, roomId, as) => {
-    const options = as === undefined ? { verify: true } : { verify: true, as };
+    const options = { verify: true, isAfterthought: true, ...(as !== undefined && { as }) };
     if (!(await routeAway(userId, 'delete', { to: userId, msgId, roomId }, options))) {
       deliverDeletion(userId, msgId, roomId);
     }

@@ -20,6 +20,7 @@ export interface PurgeNeeds {
     | 'historyHead'
     | 'historyHeadAt'
     | 'setPurgeMark'
+    | 'hasManyPurgeMarks'
     | 'pushConvPurge'
     | 'setDmRetention'
   >;
@@ -66,7 +67,8 @@ export function createPurge({ store, storage, live, delivery, routeAway, now }: 
       // Taken before the rows go, or the newest purged messages would lie above the mark.
       const seq = writtenAt === null ? store.historyHead(to) : store.historyHeadAt(to, writtenAt);
       const erased = store.deleteConversation(to, from, msgIds, seqs, { strict: !self, until: seq });
-      store.setPurgeMark(to, from, seq, at);
+      const mayMark = self || erased.removed > 0 || !store.hasManyPurgeMarks(to);
+      if (mayMark) store.setPurgeMark(to, from, seq, at);
       // A peer may list messages of other chats; those stay here, and so they must on the devices.
       const erasedIds = new Set(erased.msgIds);
       const listed = self ? msgIds : msgIds.filter((id) => erasedIds.has(id));

@@ -1,12 +1,17 @@
 /** Receipts for senders, and invitations into rooms. */
-import { textsOf } from '@tarvesk/wire';
+import { asText, textsOf } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
+import { isShortId } from '../delivery/routing-fields.ts';
 import type { Live } from '../realtime/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import { createJoinedReceipts } from './joined-receipts.ts';
 import type { RouteAway } from './route.ts';
 import type { Notices } from './types.ts';
+
+/** A thousand receipts wait for each user. */
+const MAX_IDS = 5000;
+const MAX_STATUS = 40;
 
 export interface ReceiptsInvitesNeeds {
   store: Pick<Store, '_together' | 'pushReceipt' | 'pushInvite'>;
@@ -30,14 +35,17 @@ export function createReceiptsInvites({
   routeAway,
   now,
 }: ReceiptsInvitesNeeds): Operations {
-  const joined = createJoinedReceipts((receipt) => routeAway(receipt.to, 'receipt', receipt));
+  // That this server has a message is also told by what its devices say of it later.
+  const joined = createJoinedReceipts((receipt) =>
+    routeAway(receipt.to, 'receipt', receipt, { isAfterthought: receipt.status !== 'server' }),
+  );
 
   const deliverReceipt: Notices['deliverReceipt'] = async ({ to, from, msgIds, status, at, dev }) => {
     if (delivery.recipientGone(String(to))) return;
     const record = {
       from: String(from),
-      msgIds: textsOf(msgIds),
-      status: String(status),
+      msgIds: textsOf(msgIds).filter(isShortId).slice(0, MAX_IDS),
+      status: asText(status).slice(0, MAX_STATUS),
       at: typeof at === 'number' ? Math.min(at, now()) : now(),
       ...(typeof dev === 'string' && dev && dev.length <= 64 ? { dev } : undefined),
     };
@@ -61,7 +69,8 @@ export function createReceiptsInvites({
     receiptsSettled: joined.settled,
     deliverInvite,
     async routeInvite(userId, room, by) {
-      if (!(await routeAway(userId, 'invite', { userId, room, by }))) deliverInvite(userId, room);
+      if (!(await routeAway(userId, 'invite', { userId, room, by }, { isAfterthought: true })))
+        deliverInvite(userId, room);
     },
   };
 }

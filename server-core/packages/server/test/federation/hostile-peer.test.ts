@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
 import { test } from 'node:test';
+import { textsOf } from '@tarvesk/wire';
 import { listen } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { createNetwork, FED, START, startHomeserver, until } from './homeserver.ts';
@@ -172,4 +173,30 @@ test('a blocked stranger comes to nobody by an invitation in the name of a frien
   evil.store.saveRoom({ ...room, members: [eve, dan] });
   await home.rooms.clientRoomOp('invite', dan, { roomId: room.id, userId: ann });
   await until(() => home.store.drainInvites(ann).length === 1);
+});
+
+test('invented partners fill no lists of a user, and his own chats keep their places', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  const evil = await startHomeserver(t, network, 'evil.test');
+  const [ann, dan] = [home.user('ann'), home.user('dan')];
+  home.store._tx(() => {
+    for (let n = 0; n < 10_000; n++) {
+      home.store.setPurgeMark(ann, `x${n}:evil.test`, 1);
+      home.store.setDmRetention(ann, `x${n}:evil.test`, { ttl: '1d', owner: `x${n}:evil.test` });
+    }
+  });
+  const lists = () => [home.store.purgeMarks(ann).length, home.store.dmRetentionAll(ann).length];
+  const from = evil.user('one-more');
+  await evil.postSigned('home.test', 'conv-purge', { to: ann, from, msgIds: ['x'.repeat(300)] });
+  await evil.postSigned('home.test', 'dm-retention', { to: ann, from, ttl: '1d' });
+  assert.deepEqual(lists(), [10_000, 10_000]);
+  home.purgeLocal(ann, dan, [], [], { self: true });
+  home.store.setDmRetention(ann, dan, { ttl: '1d', owner: ann });
+  assert.deepEqual(lists(), [10_001, 10_001]);
+
+  const msgIds = ['m1', 'x'.repeat(300), ...Array.from({ length: 6000 }, (_, n) => `r${n}`)];
+  await evil.postSigned('home.test', 'receipt', { to: ann, from, msgIds, status: 'read' });
+  const [receipt] = home.store.drainReceipts(ann);
+  assert.equal(textsOf(receipt?.msgIds).length, 5000);
 });

@@ -1,10 +1,11 @@
 /** Deletions and purges that other homeservers ask for; each acts only for its own users. */
-import { asText, textsOf } from '@tarvesk/wire';
+import { asText, numberOr, textsOf } from '@tarvesk/wire';
 import { isShortId } from '../../delivery/routing-fields.ts';
 import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
 import { isValidRetention } from '../../retention.ts';
 import type { Services } from '../../services.ts';
 import { fedPost, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
+import { keptPost } from './kept-post.ts';
 
 export type DestructiveNeeds = Pick<
   Services,
@@ -20,10 +21,11 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     store,
     rules: { isLocal },
   } = services;
+  const kept = keptPost(store);
   const isConfirmed = async ({ req, path, fedOrigin, body }: RouteRequest): Promise<boolean> =>
     services.federation.fedVerified(req, path, fedOrigin, await body());
 
-  const dmRetention = fedPost('dm-retention', async (request) => {
+  const dmRetention = kept('dm-retention', async (request) => {
     const { to, from, ttl: asked, at } = await request.body();
     if (typeof to !== 'string' || !isLocal(to) || !from || typeof from !== 'string') return WRONG_SERVER;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
@@ -42,21 +44,23 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     return { ok: true, removed: services.notices.purgeMedia(textsOf(mediaIds, MAX_MEDIA)) };
   });
 
-  const convPurge = fedPost('conv-purge', async (request) => {
-    const { to, from, msgIds, mediaIds } = await request.body();
+  const convPurge = kept('conv-purge', async (request) => {
+    const { to, from, msgIds, mediaIds, waitedMs } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
+    const signedAt = services.federation.fedSignedAt(request.req);
+    const waited = Math.max(0, numberOr(waitedMs, 0));
     services.notices.purgeLocal(
       to,
       String(from),
-      textsOf(msgIds, MAX_MESSAGES),
-      textsOf(mediaIds, MAX_MEDIA),
-      { writtenAt: services.federation.fedSignedAt(request.req) },
+      textsOf(msgIds, MAX_MESSAGES).filter(isShortId),
+      textsOf(mediaIds, MAX_MEDIA).filter(isShortId),
+      { writtenAt: waited > 0 ? (signedAt ?? services.now()) - waited : signedAt },
     );
     return { ok: true };
   });
 
-  const deletion = fedPost('delete', async (request) => {
+  const deletion = kept('delete', async (request) => {
     const { to, msgId, roomId } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!isShortId(msgId)) return WRONG_ID;
@@ -67,7 +71,7 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     return services.notices.acceptDeletion(to, asText(msgId), room, server) ? { ok: true } : UNCONFIRMED;
   });
 
-  const deleteRequest = fedPost('delete-request', async (request) => {
+  const deleteRequest = kept('delete-request', async (request) => {
     const { msgId, from, to } = await request.body();
     if (!isShortId(msgId)) return WRONG_ID;
     if (!(await isConfirmed(request))) return UNCONFIRMED;

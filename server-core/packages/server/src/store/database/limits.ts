@@ -10,6 +10,9 @@ export const PAGE_BYTES = 32 * 1024 * 1024;
 /** For the posts and comments of a room: other homeservers take no larger answer than 25 MiB. */
 export const ROOM_PAGE_BYTES = 16 * 1024 * 1024;
 
+/** Chats of one user with a record of their own: another homeserver could invent a partner for each. */
+export const MAX_CHAT_RECORDS = 10_000;
+
 export const bytesOf = (text: unknown): number => Buffer.byteLength(String(text ?? ''));
 
 /** 0, absent or no number gives the usual size; anything else is held within 1 and `max`. */

@@ -1,5 +1,6 @@
 /** The auto-delete period that the two sides of a direct chat share, as this server's user has it. */
 import { num, type StoreCore, statedTime } from '../database/core.ts';
+import { MAX_CHAT_RECORDS } from '../database/limits.ts';
 import {
   allRetentions,
   type DmRetention,
@@ -22,6 +23,10 @@ export function dmRetentionOps(core: StoreCore) {
     core
       ._p('SELECT ttl, owner, at, peerAt FROM dm_retention WHERE userId = ? AND peer = ?')
       .get(userId, peer);
+
+  const isFull = (userId: string): boolean =>
+    num(core._p('SELECT count(*) AS n FROM dm_retention WHERE userId = ?').get(userId)?.n) >=
+    MAX_CHAT_RECORDS;
 
   return {
     dmRetention(userId: string, peer: string): DmRetention | null {
@@ -51,6 +56,7 @@ export function dmRetentionOps(core: StoreCore) {
       if (stored && ((stored.ttl && stored.owner && stored.owner !== owner) || (byPeer && at < peerAt))) {
         return { ok: false, current: stored };
       }
+      if (!row && byPeer && isFull(userId)) return { ok: false, current: { ttl: '', owner: null, at: 0 } };
       const current = { ttl: ttl ?? '', owner: ttl ? owner : null, at };
       core
         ._p(

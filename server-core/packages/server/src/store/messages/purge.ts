@@ -1,6 +1,7 @@
 /** Erasing whole conversations and expired messages, and remembering what must not come back. */
 import type { StoreCore } from '../database/core.ts';
 import { num } from '../database/core.ts';
+import { MAX_CHAT_RECORDS } from '../database/limits.ts';
 import { sweep } from '../database/sweep.ts';
 import { purgeConversation } from './conversation-purge.ts';
 import { journalPurged, type RoomDeletion } from './purge-journal.ts';
@@ -56,6 +57,11 @@ export function purgeOps(core: StoreCore) {
         )
         .run(userId, peer, seq, at);
     },
+
+    /** Whether other homeservers, which may invent a partner for each, can leave no more marks. */
+    hasManyPurgeMarks: (userId: string): boolean =>
+      num(core._p('SELECT count(*) AS n FROM purge_marks WHERE userId = ?').get(userId)?.n) >=
+      MAX_CHAT_RECORDS,
 
     purgeMarks: (userId: string): (PurgeMark & { readonly peer: string })[] =>
       core
