@@ -56,6 +56,16 @@ export function createRecovery(needs: RecoveryNeeds) {
     }
   }
 
+  /**
+   * Whoever has stolen the password waits a day before he changes it, and must not get round that by a phrase of his own.
+   * In a new account everything is fresh.
+   */
+  function phraseOpensFrom(userId: string, token: string): { from?: number } {
+    const isFresh = (since = now()) => now() - since < DAY_MS;
+    const isOldAccount = !isFresh(store.getAccount(userId)?.createdAt);
+    return isOldAccount && isFresh(store.getToken(token)?.createdAt) ? { from: now() + DAY_MS } : {};
+  }
+
   function assertNotEnded(userId: string): void {
     if (!store.getTombstone(userId) && !store.getAccount(userId)?.deletion?.byAdmin) return;
     throw new AppError('Этот аккаунт удалён или памятный — восстановить нельзя', {
@@ -78,7 +88,7 @@ export function createRecovery(needs: RecoveryNeeds) {
       if (!confirmed) assertFirstPhrase(userId, token);
       store._tx(() => {
         store.putSeedBackup(userId, seedBackup);
-        store.setSeedCred(userId, seedCred);
+        store.setSeedCred(userId, { ...seedCred, ...phraseOpensFrom(userId, token) });
       });
     },
 
@@ -98,6 +108,13 @@ export function createRecovery(needs: RecoveryNeeds) {
       const known = phrase()?.hash;
       if (!(await credentials.fits(seedAuth, phrase, lock))) {
         throw new AppError('Неверная фраза восстановления', { status: 401 });
+      }
+      const { from = 0 } = phrase() ?? {};
+      // A clock that was set back keeps nobody out for longer.
+      if (from > now() && from <= now() + DAY_MS) {
+        const text =
+          'Фразу включили с устройства, вошедшего недавно: восстановить доступ по ней можно через сутки';
+        throw new AppError(text, { status: 403, code: 'phrase-too-new' });
       }
       const seedBackup = store.getSeedBackup(userId);
       if (!seedBackup) throw new AppError('Для этого аккаунта нет копии по фразе', { status: 404 });

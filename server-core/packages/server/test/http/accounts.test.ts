@@ -297,3 +297,16 @@ test('whoever has an IPv6 network has no more guesses than an address', async ()
   for (let n = 1; n <= 10; n++) assert.equal(await guess(n), 401);
   assert.equal(await guess(11, PASSWORD), 429);
 });
+
+test('a stolen password does not open the account through a phrase of the thief', async () => {
+  const { userId } = server.user('robbed');
+  server.clock.now += 24 * HOUR;
+  const thief = server.user('robbed');
+  const phrase = { seedBackup: 'sealed', seedAuth: PHRASE, password: PASSWORD };
+  assert.equal(await outcome(post('seed-backup', phrase, thief.token)), 200);
+  const recover = () =>
+    outcome(post('recover-seed', { userId, seedAuth: PHRASE, newPassword: 'password-2' }));
+  assert.equal(await recover(), '403 phrase-too-new');
+  server.clock.now += 24 * HOUR;
+  assert.equal(await recover(), 200);
+});

@@ -1,7 +1,13 @@
 /** The accounts of this server's users, and the login credentials in them. */
 
 import { num, type StoreCore, textOrNull } from '../database/core.ts';
-import { type AccountRecord, type Credential, readAccount, updateAccount } from './account-record.ts';
+import {
+  type AccountRecord,
+  type Credential,
+  type PhraseCredential,
+  readAccount,
+  updateAccount,
+} from './account-record.ts';
 
 export type { AccountRecord, Credential, PendingDeletion } from './account-record.ts';
 
@@ -40,11 +46,11 @@ export const accountOps = (core: StoreCore) => {
       _updateAccount(userId, credential);
     },
 
-    setSeedCred(userId: string, seedCred: Credential | null): void {
+    setSeedCred(userId: string, seedCred: PhraseCredential | null): void {
       _updateAccount(userId, { seedCred });
     },
 
-    getSeedCred: (userId: string): Credential | null => getAccount(userId)?.seedCred ?? null,
+    getSeedCred: (userId: string): PhraseCredential | null => getAccount(userId)?.seedCred ?? null,
 
     setAdmin: (userId: string, flag: unknown): boolean => _updateAccount(userId, { isAdmin: Boolean(flag) }),
 
