@@ -1,13 +1,5 @@
 /** Room keys on their way to a participant: sealed so that the homeserver which stores them opens none. */
-import {
-  type EkBox,
-  ekOpen,
-  ekSeal,
-  fingerprintOf,
-  pgpDecrypt,
-  pgpEncrypt,
-  verifyPreKeyBundle,
-} from '@tarvesk/crypto';
+import { type EkBox, ekOpen, ekSeal, pgpDecrypt, pgpEncrypt, verifyPreKeyBundle } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { fieldsOf, isFields, nonEmpty, parseJson } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
@@ -60,15 +52,9 @@ type Needs = Pick<
 const isBox = (value: unknown): value is EkBox =>
   isFields(value) && [value.eph, value.nonce, value.ct].every((part) => typeof part === 'string');
 
-const digestOf = (bundle: PublicBundle): string => {
-  const { pgpPublicKey, identityKey, identityKeySignature, signedPreKey, signedPreKeySignature } = bundle;
-  const parts = [pgpPublicKey, identityKey, identityKeySignature, signedPreKey, signedPreKeySignature];
-  return fingerprintOf(JSON.stringify(parts));
-};
-
 export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
-  /** User id to the last bundle whose signatures held: a re-keyed room needs the same ones again. */
-  const known = new Map<string, { digest: string; at: number; pin?: string; target: WrapTarget }>();
+  /** By user id: a re-keyed room needs the same ones again. */
+  const known = new Map<string, { at: number; pin?: string; target: WrapTarget }>();
 
   function ownIdentity(): Identity {
     if (!c.identity) throw new Error('Нет ключей аккаунта');
@@ -107,12 +93,12 @@ export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
         const theirs = bundle ?? (await c.fetchBundle(userId));
         const pgpPublicKey = nonEmpty(theirs.pgpPublicKey);
         if (!pgpPublicKey) return { identityKey: null, pgpPublicKey };
-        const digest = digestOf(theirs);
-        if (known.get(userId)?.digest !== digest) await verifyPreKeyBundle(theirs);
+        // `fetchBundle` has checked the identity key, and no wrap uses the others.
+        if (bundle) await verifyPreKeyBundle(bundle);
         // An unsigned identity key may be the homeserver's own.
         const identityKey = theirs.identityKeySignature ? nonEmpty(theirs.identityKey) : null;
         const target = { identityKey, pgpPublicKey };
-        known.set(userId, { digest, at: Date.now(), pin: c.pins[userId], target });
+        known.set(userId, { at: Date.now(), pin: c.pins[userId], target });
         return target;
       },
 
