@@ -3,8 +3,8 @@ import { performance } from 'node:perf_hooks';
 import { getHeapSpaceStatistics } from 'node:v8';
 import { collectGarbage } from './garbage.ts';
 
-/** Only load makes the room for new objects this large; a collection makes it small again. */
-const SPARE_BYTES = 32 * 1024 * 1024;
+/** The start and any load make the room for new objects larger than this; a collection makes it small again. */
+const SPARE_BYTES = 8 * 1024 * 1024;
 /** The share of the time since the last look in which the event loop had work. */
 const QUIET = 0.05;
 
