@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/platform';
 
 const MAX_FETCHES = 200;
 const MAX_OF_USER = 20;
-const CHECK_MS = 30_000;
+const CHECK_MS = 60_000;
 /** What a file must gain from one look to the next. Slower ones would take days, and a place all the time. */
 const LEAST_BYTES = 64 * 1024;
 

@@ -37,12 +37,14 @@ type Members = Pick<
 >;
 
 export function attachmentSending(c: Needs): Members {
-  /** Nothing is uploaded for somebody who no longer exists or does not want it. */
-  async function assertWelcome(peerId: string, options: AttachmentOptions): Promise<void> {
+  /** Nothing is uploaded or copied for somebody who no longer exists or does not want it. */
+  async function assertWelcome(
+    peerId: string,
+    { mime, voice, videoNote }: Pick<AttachmentRecord, 'mime' | 'voice' | 'videoNote'>,
+  ): Promise<void> {
     if (peerId === c.userId) return;
     const peer = await c.peerState(peerId).catch(() => null);
     if (isGoneCode(peer?.state)) throw goneError({ ...peer, gone: peer.state });
-    const { mime, voice, videoNote } = options;
     await c.assertMediaAllowed(peerId, { mime, voice, videoNote });
   }
 
@@ -152,7 +154,7 @@ export function attachmentSending(c: Needs): Members {
         const inner = await forwarded(roomTag(peerId, room));
         return c._sendRoomInner(room, { ...inner, ...sectionOf(peerId, room, options) });
       }
-      if (peerId !== c.userId) await c.assertMediaAllowed(peerId, { ...att });
+      await assertWelcome(peerId, att);
       const inner = await forwarded(dmTag(peerId, c.userId));
       const { msgId, delivered, queued, stale } = await sendDirect(peerId, inner);
       return { msgId, delivered, queued, ...(stale && { stale }) };
