@@ -71,7 +71,7 @@ async function start(t: TestContext, any: (below: number) => number) {
   const server = homeserverProcess(t, 'one.test', {
     DD_NODES: [await liar(t, urls[0] ?? '', any), ...urls].join(),
     TARVESK_ADMIN: 'root',
-    TARVESK_STORAGE_MAX: String(24 * MIB),
+    TARVESK_STORAGE_MAX: String(14 * MIB),
   });
   const restart = () => server.kill().then(() => server.start(ownPort));
   await restart();
@@ -138,7 +138,7 @@ test(`no file is lost between this disk and the drive (seed ${SEED}, ${KILLS} ki
       counts[(await readOne(id, bytes)) ? 'read' : 'later']++;
     }),
     again(async () => {
-      await wait(any(1500));
+      await wait(any(4000));
       const [id] = [...files.keys()];
       if (!id) return;
       files.delete(id);
@@ -163,7 +163,14 @@ test(`no file is lost between this disk and the drive (seed ${SEED}, ${KILLS} ki
 
   const { tier } = (await user.call('admin/tier')) as { tier: Record<string, number> };
   const onDriveOnly = Number(tier.coldCount) - Number(tier.cachedCount);
-  t.diagnostic(JSON.stringify({ ...counts, left: files.size, onDriveOnly }));
+  const usage = nodes.map(async ({ url }) => {
+    const reply = await fetch(`${url}/drive/usage?owner=srv:one.test`);
+    return ((await reply.json()) as { bytes: number }).bytes;
+  });
+  const atNodes = (await Promise.all(usage)).reduce((sum, bytes) => sum + bytes, 0);
+  t.diagnostic(
+    JSON.stringify({ ...counts, left: files.size, onDriveOnly, coldBytes: tier.coldBytes, atNodes }),
+  );
   for (const [id, bytes] of files) {
     const whole = await eventually(
       () => user.transfer(`media/raw?id=${id}`).then(async (reply) => Buffer.from(await reply.arrayBuffer())),

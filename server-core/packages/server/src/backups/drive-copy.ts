@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
 import { hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
-import { AppError, inParallel, Pieces } from '@tarvesk/platform';
+import { AppError, collectGarbage, inParallel, Pieces } from '@tarvesk/platform';
 import { CHUNK, type ColdTier, sealChunk } from '../cold-tier/index.ts';
 import { streamBackup } from './container.ts';
 
@@ -91,6 +91,8 @@ export async function copyToDrive({
         bytes += slice.length;
         const ep = await store(slice);
         first ||= ep;
+        // Left alone, the runtime keeps hundreds of pieces that have long been sent.
+        collectGarbage('minor');
       }
     });
     const held = await inParallel(chunks, CONFIRMED_AT_ONCE, ({ id }) => tier.haveChunk(id, first));

@@ -17,7 +17,7 @@ const MAX_MIRRORS = 20;
 const MIRROR_PATH = '/_tarvesk/federation/v1/drive-manifest-mirror';
 
 interface BackupNeeds extends Pick<Services, 'cfg' | 'store' | 'storage' | 'federation' | 'now' | 'log'> {
-  coldTier: (CopyTier & Pick<ColdTier, 'cover'>) | null;
+  coldTier: (CopyTier & Pick<ColdTier, 'cover' | 'isThere'>) | null;
   domain: string;
   /** Where the database is. */
   folder: string;
@@ -85,7 +85,7 @@ export function createBackups(needs: BackupNeeds) {
   }
 
   async function runDrive(snapshot: Pick<Snapshot, 'file' | 'at'>) {
-    if (!coldTier) throw new Error('Tarvesk-Drive не подключён');
+    if (!(await coldTier?.isThere()) || !coldTier) throw new Error('Tarvesk-Drive не подключён');
     const key = backupKey(store);
     const index = snapshots.indexOf(snapshot);
     const entry = await copyToDrive({ tier: coldTier, key, snapshot, index, domain });
@@ -114,7 +114,10 @@ export function createBackups(needs: BackupNeeds) {
     runState.running = true;
     runState.lastError = null;
     try {
-      const isWanted = drive ?? Math.abs(now() - runState.lastDrive) >= driveEveryMs;
+      // Nobody is told every hour that there are no nodes; whoever asks for a copy is.
+      const isDue = async () =>
+        Math.abs(now() - runState.lastDrive) >= driveEveryMs && (await coldTier?.isThere()) === true;
+      const isWanted = drive ?? (await isDue());
       if (isWanted) await coverFiles().catch((error) => log(`файлы перед копией: ${errorMessage(error)}`));
       let local: Snapshot;
       try {

@@ -12,7 +12,11 @@ export class Failures {
   /** In all runs. */
   total = 0;
   lastError: string | null = null;
+  /** Whether this run has logged a failure. */
+  isNews = false;
   #sinceStart = 0;
+  /** What the log says already: without storage nodes every file fails in the same way, run after run. */
+  #said = '';
 
   constructor(log: (line: string) => void) {
     this.#log = log;
@@ -22,6 +26,7 @@ export class Failures {
     this.count = 0;
     this.#sinceStart = 0;
     this.lastError = null;
+    this.isNews = false;
   }
 
   get isEnough(): boolean {
@@ -36,11 +41,15 @@ export class Failures {
     this.count++;
     if (isMove) this.total++;
     this.lastError = reason + errorMessage(error);
+    if (errorMessage(error) === this.#said) return;
+    this.#said = errorMessage(error);
+    this.isNews = true;
     this.#log(`${text}: ${this.lastError}`);
   }
 
   succeeded(id: string): void {
     this.#files.delete(id);
+    this.#said = '';
   }
 
   /** Those that failed before come last. */

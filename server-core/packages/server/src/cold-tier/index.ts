@@ -2,7 +2,7 @@
  * The drive fleet as a second storage level behind the media files: a file moves there sealed, and comes back when somebody
  * opens it. A local copy goes only once the fleet has confirmed every chunk and the index on disk says where they are.
  */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage, within } from '@tarvesk/platform';
 import type { TierSettings } from '../administration/settings.ts';
 import type { DriveNodes } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
@@ -16,7 +16,8 @@ import { createPackRecords } from './pack-records.ts';
 import { createPacks, type Packs } from './packs.ts';
 import { createReleases, type Releases } from './releases.ts';
 import { CHUNK, coldKeyFrom } from './seal.ts';
-import { CACHE_HOURS, delayMsOf, GROUP_HOURS, readChoices } from './settings.ts';
+import { delayMsOf, readChoices } from './settings.ts';
+import { newStats, newTally, stateOf } from './state.ts';
 import { createSteps, type Tally } from './steps.ts';
 
 export { createOwnChunks, type OwnChunks, type Pin } from './fleet.ts';
@@ -28,6 +29,7 @@ const TICK_MS = 300_000;
 const ADMIN_EVERY_MS = 900_000;
 const EXTRA_RUN_MS = 30_000;
 const ROOM_DAYS_MS = 60_000;
+const LAST_STEP_MS = 5000;
 
 interface TierNeeds extends Pick<Services, 'storage' | 'store' | 'federation' | 'now' | 'log'> {
   domain: string;
@@ -67,6 +69,8 @@ export interface ColdTier
   run(options?: { force?: boolean }): Promise<RunResult>;
   /** One more run soon: the disk is filling up. */
   runSoon(): void;
+  /** False while there is no node that could store anything. */
+  isThere(): Promise<boolean>;
   /** Copies to the fleet what is on this disk only. Gives how many files are still without a copy. */
   cover(): Promise<number>;
   /** When a file is removed that the fleet has. */
@@ -76,61 +80,10 @@ export interface ColdTier
   /** Begins nothing more, and ends a run at its next file. */
   stop(): void;
   /** Writes what is still held back. */
-  close(): void;
+  close(): Promise<void>;
 }
 
 const mib = (bytes: number): string => (bytes / 1024 ** 2).toFixed(1);
-
-const newStats = () => ({
-  running: false,
-  lastRun: 0,
-  lastMoved: 0,
-  lastMovedBytes: 0,
-  lastError: null as string | null,
-  lastDurationMs: 0,
-  movedTotal: 0,
-  movedBytesTotal: 0,
-  errors: 0,
-  deleteQueue: 0,
-  pending: 0,
-  groupMoved: 0,
-  groupPending: 0,
-  packs: 0,
-  packedFiles: 0,
-  repacked: 0,
-  cacheDropped: 0,
-});
-
-type Stats = ReturnType<typeof newStats>;
-
-const newTally = (): Tally => ({ moved: 0, movedBytes: 0, packedFiles: 0, repacked: 0, cacheDropped: 0 });
-
-function stateOf(
-  { storage, getCfg }: Pick<TierNeeds, 'storage' | 'getCfg'>,
-  stats: () => Stats,
-  nextRun: () => number,
-) {
-  return () => {
-    const { days, minBytes, drives, groupHours, cacheHours } = readChoices(getCfg());
-    const { usedBytes, count, coldBytes, coldCount, cachedCount } = storage.stats();
-    return {
-      days,
-      minKb: Math.round(minBytes / 1024),
-      drives: drives.length,
-      groupHours,
-      cacheHours,
-      groupHoursOpts: GROUP_HOURS,
-      cacheHoursOpts: CACHE_HOURS,
-      hotBytes: usedBytes,
-      hotCount: count - coldCount + cachedCount,
-      coldBytes,
-      coldCount,
-      cachedCount,
-      ...stats(),
-      nextRun: nextRun(),
-    };
-  };
-}
 
 /** Which of these chunks a file or a backup needs. */
 function namedIn(
@@ -207,6 +160,7 @@ export function createColdTier(needs: TierNeeds): ColdTier {
   let extra: NodeJS.Timeout | undefined;
 
   async function runSteps(tally: Tally, force: boolean): Promise<void> {
+    if (!(await nodes.isThere())) return;
     await steps.afterUpload(tally, force);
     stats.groupMoved += tally.moved;
     await steps.repack(tally);
@@ -239,7 +193,7 @@ export function createColdTier(needs: TierNeeds): ColdTier {
       stats.repacked += tally.repacked;
       stats.cacheDropped += tally.cacheDropped;
       stats.groupPending = steps.groupPending();
-      if (tally.moved > 0 || failures.count > 0) {
+      if (tally.moved > 0 || failures.isNews) {
         const seconds = Math.round(stats.lastDurationMs / 1000);
         log(
           `холодное хранилище: перенесено ${tally.moved} (${mib(tally.movedBytes)} МБ), ошибок ${failures.count}, за ${seconds} с`,
@@ -287,6 +241,7 @@ export function createColdTier(needs: TierNeeds): ColdTier {
         });
       }, EXTRA_RUN_MS).unref();
     },
+    isThere: nodes.isThere,
     async cover() {
       while (running) await running.catch(() => {});
       await counted(steps.cover);
@@ -322,6 +277,11 @@ export function createColdTier(needs: TierNeeds): ColdTier {
       next = undefined;
       extra = undefined;
     },
-    close: () => notes.save(),
+    async close() {
+      await within(LAST_STEP_MS, running ?? Promise.resolve()).catch(() => {
+        // Its requests have been cut off.
+      });
+      notes.save();
+    },
   };
 }

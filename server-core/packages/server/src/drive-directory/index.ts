@@ -24,7 +24,11 @@ export interface DriveNodes extends PinResolver {
   readonly fleet: Fleet;
   readonly requests: NodeRequests;
   readonly chunks: FleetChunks;
+  /** False for a server that knows no node, and has none beside it. */
+  isThere(): Promise<boolean>;
 }
+
+const LOCAL_MS = 3000;
 
 interface NodeNeeds extends Pick<Services, 'cfg' | 'now'> {
   http: Pick<HttpClient, 'request'>;
@@ -36,7 +40,16 @@ export function openDriveNodes({ cfg, http, ddfed, now }: NodeNeeds): DriveNodes
   const ownUrl = baseAddressOf(cfg.resolver, cfg.domain);
   const requests = createNodeRequests({ ...fleet, http, ownUrl, now });
   const pins = createPins({ fleet, known: ddfed, requests, now });
-  return { fleet, requests, chunks: createFleetChunks(requests), ...pins };
+  async function isThere(): Promise<boolean> {
+    if (!fleet.isLocalNodeGuessed || fleet.all().length > 1) return true;
+    const question = { path: '/drive/stat', timeoutMs: LOCAL_MS };
+    return requests.askJson(fleet.localNode, question).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  return { fleet, requests, chunks: createFleetChunks(requests), isThere, ...pins };
 }
 
 interface DirectoryNeeds extends Pick<Services, 'cfg' | 'rules' | 'store' | 'federation' | 'now'> {

@@ -1,4 +1,5 @@
 /** Which uploads have become files: a client that got no answer asks again, and must not end up with two files or none. */
+import { basename } from 'node:path';
 import { BoundedMap } from '@tarvesk/basics';
 import type { StorageCore } from './core.ts';
 import { hashOf } from './foreign.ts';
@@ -7,8 +8,7 @@ const REMEMBERED_MS = 24 * 3_600_000;
 const MAX_REMEMBERED = 20_000;
 
 /** Short: it stands with its file in the index, so that a restart changes nothing. */
-export const uploadMark = (uploadId: string, owner: string): string =>
-  hashOf(`${owner} ${uploadId}`).slice(0, 20);
+export const uploadMark = (part: string): string => hashOf(basename(part)).slice(0, 20);
 
 export class FinishedUploads {
   readonly #files: BoundedMap<string, Promise<string>>;

@@ -85,6 +85,7 @@ export class MediaIndex {
   #sinceRewrite: Set<string> | undefined;
   #pending: NodeJS.Timeout | undefined;
   #rewrite: NodeJS.Timeout | undefined;
+  #isClosed = false;
 
   constructor(file: string) {
     this.file = file;
@@ -126,6 +127,8 @@ export class MediaIndex {
 
   /** Makes the noted changes durable, or fails. */
   commit(): void {
+    // The folder may be another process's by now.
+    if (this.#isClosed) throw new Error('индекс файлов закрыт');
     if (!this.#base) {
       this.#writeWhole();
       return;
@@ -154,6 +157,7 @@ export class MediaIndex {
   }
 
   commitSoon(): void {
+    if (this.#isClosed) return;
     this.#pending ??= setTimeout(() => this.#commitPending(), SAVE_DELAY_MS).unref();
   }
 
@@ -171,6 +175,7 @@ export class MediaIndex {
     clearTimeout(this.#rewrite);
     this.#sinceRewrite = undefined;
     this.#commitPending();
+    this.#isClosed = true;
   }
 
   #commitPending(): void {

@@ -1,11 +1,11 @@
 /** Whole files that come as a stream or from a blob that is here already. */
-import { constants } from 'node:fs';
-import { copyFile, link, open } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import type { Readable } from 'node:stream';
 import { AppError } from '@tarvesk/platform';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { blobFile, type StorageCore } from './core.ts';
 import { isForeign } from './foreign.ts';
+import { linkOrCopy } from './links.ts';
 import { Growth, type MediaReader, openFile, readerOf } from './readers.ts';
 import { deleteFile, refusalOf, removed, type Space } from './space.ts';
 import type { MediaTags } from './tags.ts';
@@ -129,7 +129,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       const [from, file] = [blobFile(id, source), blobs.newIncomingFile(path)];
       try {
         // Blob files are replaced, never changed, so both may share one.
-        await link(from, file).catch(() => copyFile(from, file, constants.COPYFILE_FICLONE));
+        await linkOrCopy(from, file);
         blobs.adoptFile(copyId, file, path, bytes, { nonce, mime, ...tags });
         return bytes;
       } catch (error) {

@@ -1,12 +1,13 @@
 /** Uploads in parts, put together on disk: memory does not grow with the file. */
-import { constants, readdirSync, renameSync, statSync } from 'node:fs';
-import { copyFile, type FileHandle, open, truncate } from 'node:fs/promises';
+import { constants, existsSync, readdirSync, statSync } from 'node:fs';
+import { type FileHandle, open, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { AppError } from '@tarvesk/platform';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { incomingFolder, type StorageCore } from './core.ts';
 import { FinishedUploads, uploadMark } from './finished.ts';
 import { hashOf } from './foreign.ts';
+import { linkOrCopy, syncFile } from './links.ts';
 import { deleteFile, refusalOf, removed, type Space, tooLarge } from './space.ts';
 import { WrittenSpans } from './written-spans.ts';
 
@@ -54,6 +55,8 @@ export async function writeWhole(file: FileHandle, bytes: Uint8Array, position: 
 export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const uploads = new Map<string, Upload>();
   const finished = new FinishedUploads(core);
+  /** Parts that are becoming files: one more byte written to them would stand in the file. */
+  const finishing = new Set<string>();
 
   const partFolder = (): string => incomingFolder(core.paths[0] ?? '');
   const partFile = (uploadId: string, owner: string): string => join(partFolder(), partName(uploadId, owner));
@@ -69,17 +72,19 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     const file = partFile(uploadId, owner);
     const known = uploads.get(file);
     if (known) return known;
+    if (finishing.has(file)) throw noData();
     const own = join(partFolder(), prefixOf(owner));
     const count = [...uploads.keys()].filter((other) => other.startsWith(own)).length;
     if (owner && count >= (isServer(owner) ? MAX_SERVER_UPLOADS : MAX_UPLOADS)) {
       throw new AppError('Слишком много незаконченных загрузок', { status: 429 });
     }
     // A client may use an id again for another file.
-    finished.forget(uploadMark(uploadId, owner));
+    finished.forget(uploadMark(partFile(uploadId, owner)));
     return addUpload(file, isServer(owner));
   }
 
   function drop(file: string): void {
+    if (finishing.has(file)) return;
     uploads.delete(file);
     space.release(file);
     deleteFile(file);
@@ -120,32 +125,17 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     }
   }
 
-  /** The folder chosen for a file may be on another disk. */
-  async function move(file: string, target: string): Promise<void> {
-    try {
-      renameSync(file, target);
-    } catch {
-      await copyFile(file, target);
-      deleteFile(file);
-    }
-    const moved = await open(target, 'r+');
-    try {
-      await moved.sync();
-    } finally {
-      await moved.close();
-    }
-  }
-
-  /** Makes a whole file in the incoming folder the blob, or deletes it. */
-  async function adopt(id: string, claimed: string, meta: MediaMeta): Promise<string> {
+  /** Makes a whole upload the blob. Its part stays until then: the end of the process must not cost the client its file. */
+  async function adopt(id: string, part: string, meta: MediaMeta): Promise<string> {
     const isRemoved = core.removals.watch(id);
     const path = space._pickPath();
     const file = blobs.newIncomingFile(path);
     try {
       blobs.checkId(id);
-      const bytes = sizeOf(claimed);
+      const bytes = sizeOf(part);
       blobs.requireRoom(id, bytes);
-      await move(claimed, file);
+      await linkOrCopy(part, file);
+      await syncFile(file);
       if (isRemoved()) throw removed();
       // Others may have taken the room meanwhile.
       blobs.requireRoom(id, bytes);
@@ -153,8 +143,9 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     } catch (error) {
       throw refusalOf(error);
     } finally {
-      deleteFile(claimed);
+      deleteFile(part);
       deleteFile(file);
+      finishing.delete(part);
     }
   }
 
@@ -183,7 +174,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     /** For a client that doesn't know how its upload ended: deletes also the file that it may have become. */
     async abortUpload(uploadId: string, owner = ''): Promise<void> {
       drop(partFile(uploadId, owner));
-      const up = uploadMark(uploadId, owner);
+      const up = uploadMark(partFile(uploadId, owner));
       const id = await finished.get(up)?.catch(() => undefined);
       finished.forget(up);
       if (id !== undefined && blobs.removeEntry(id)) core.media.commitLater();
@@ -193,7 +184,8 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     checkUpload(uploadId: string, size: number, owner = ''): void {
       const file = partFile(uploadId, owner);
       const length = sizeOf(file);
-      if (length === 0 && finished.get(uploadMark(uploadId, owner))) return;
+      if ((length === 0 || finishing.has(file)) && finished.get(uploadMark(partFile(uploadId, owner))))
+        return;
       const expected = size > 0 ? size : length;
       const written = uploads.get(file)?.written.bytes ?? length;
       if (length === expected && written === length) return;
@@ -205,23 +197,21 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     /** The upload is gone afterwards, whether or not its file could be stored. Asked again, it gives the same file. */
     async finishUpload(id: string, uploadId: string, meta: MediaMeta = {}, owner = ''): Promise<string> {
       const part = partFile(uploadId, owner);
-      const up = uploadMark(uploadId, owner);
-      const claimed = blobs.newIncomingFile(core.paths[0] ?? '');
-      try {
-        renameSync(part, claimed);
-      } catch (cause) {
+      const up = uploadMark(part);
+      if (finishing.has(part) || !existsSync(part)) {
         const known = finished.get(up);
         if (known) return known;
-        throw noData(cause);
+        throw noData();
       }
+      finishing.add(part);
       uploads.delete(part);
       space.release(part);
-      return finished.add(up, adopt(id, claimed, { ...meta, up }));
+      return finished.add(up, adopt(id, part, { ...meta, up }));
     },
 
     /** Stores a small file that comes in one request, once for each upload id however often it is sent. */
     storeOnce(uploadId: string, owner: string, store: (up: string) => Promise<string>): Promise<string> {
-      const up = uploadMark(uploadId, owner);
+      const up = uploadMark(partFile(uploadId, owner));
       return finished.get(up) ?? finished.add(up, store(up));
     },
 
@@ -232,7 +222,9 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         if (!PART_RE.test(name)) continue;
         const file = join(folder, name);
         const { mtimeMs, size, blocks } = statSync(file);
-        if (mtimeMs < core.now() - DAY_MS) drop(file);
+        // A restart has left the part of an upload that is a file already.
+        const isFile = !uploads.has(file) && finished.get(uploadMark(file)) !== undefined;
+        if (isFile || mtimeMs < core.now() - DAY_MS) drop(file);
         else if (!uploads.has(file)) {
           // What is missing is known to the client alone, which sends it again.
           addUpload(file, false).written.add(0, size);

@@ -168,3 +168,23 @@ test('a snapshot leads to every file, also when packs have been made anew since'
   assert.equal(await tier.haveChunk(old), false);
   assert.equal((await node.hub.health()).chunks.total, 1 + 2 * 7);
 });
+
+test('a disk of the administrator’s own gets the first copy, and a list of what to hold', async (t) => {
+  const { node, server, tier, storage } = await begin(t);
+  const own = await node.worker({ zone: 'c' });
+  server.settings.change((draft) => {
+    draft.tier = { days: 0, minKb: 256, drives: [{ id: own.driveId, label: 'cellar', addedAt: 1 }] };
+  });
+  storage.putRaw('film', randomBytes(3 * MIB));
+  server.clock.now += 2 * HOUR;
+  await tier.run();
+  const pinned = tier.pinList(own.driveId);
+  assert.equal(pinned.length, 2);
+  assert.ok(pinned.every((id) => own.chunks.get(id)));
+  assert.partialDeepStrictEqual(await tier.drivesStatus(), [
+    { label: 'cellar', online: true, kind: 'drive', pinned: 2, drives: 3 },
+  ]);
+  storage.remove('film');
+  await tier.run();
+  assert.deepEqual(tier.pinList(own.driveId), []);
+});

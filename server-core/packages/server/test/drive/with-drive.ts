@@ -1,7 +1,7 @@
 /** A homeserver for route tests, whose drive fleet is the given nodes. */
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
-import { loadAdminSettings } from '../../src/administration/index.ts';
+import { type AdminSettings, loadAdminSettings } from '../../src/administration/index.ts';
 import type { Config } from '../../src/config/index.ts';
 import { driveRoutes } from '../../src/http/drive/index.ts';
 import { loadServerIdentity, type ServerIdentity } from '../../src/identity.ts';
@@ -13,7 +13,7 @@ export async function startWithDrive(
   seeds: readonly string[],
   cfg: Partial<Config> = {},
 ) {
-  const opened: { drive?: Drive; identity?: ServerIdentity } = {};
+  const opened: { drive?: Drive; identity?: ServerIdentity; settings?: AdminSettings } = {};
   const ends: (() => void)[] = [];
   function routes(services: TestServices) {
     const folder = dirname(services.store.dbPath);
@@ -21,15 +21,15 @@ export async function startWithDrive(
     const settings = loadAdminSettings(services.store, () => {});
     const ddfed = { nodes: [], seeds: [...seeds] };
     const drive = openDrive({ services, identity, settings, ddfed, folder }, (end) => ends.push(end));
-    Object.assign(opened, { drive, identity });
+    Object.assign(opened, { drive, identity, settings });
     return driveRoutes(drive.drive);
   }
   const server = await startFixture(routes, { cfg });
   t.after(async () => {
     for (const end of ends) end();
-    opened.drive?.coldTier.close();
+    await opened.drive?.coldTier.close();
     await server.close();
   });
-  if (!opened.drive || !opened.identity) throw new Error('no drive');
-  return { ...server, ...opened.drive, identity: opened.identity };
+  if (!opened.drive || !opened.identity || !opened.settings) throw new Error('no drive');
+  return { ...server, ...opened.drive, identity: opened.identity, settings: opened.settings };
 }
