@@ -20,6 +20,7 @@ interface AttributionRecord {
 export type Released = 'not-held' | 'still-held' | 'last';
 
 const SAVE_DELAY_MS = 1500;
+const MAX_CLAIMED_AHEAD = 100_000;
 
 export class Attribution {
   readonly #chunks = new Map<string, AttributionRecord>();
@@ -27,6 +28,8 @@ export class Attribution {
   /** Owner names and single references, each once in memory. */
   readonly #single = new Map<string, Reference>();
   readonly #file: RecordFile;
+  /** Chunks that have been claimed, and not put since. */
+  #unsized = 0;
 
   constructor(path: string | undefined, log: (line: string) => void) {
     this.#file = new RecordFile({
@@ -37,6 +40,7 @@ export class Attribution {
       failure: '[drive] владельцы чанков не записаны: ',
     });
     for (const { size, owners } of this.#chunks.values()) {
+      if (size === 0) this.#unsized++;
       for (const { owner } of owners) this.#account(owner, size);
     }
   }
@@ -72,6 +76,7 @@ export class Attribution {
     const record = this.#recordOf(chunkId);
     if (record.size === 0 && size > 0) {
       record.size = size;
+      this.#unsized--;
       for (const held of record.owners) this.#account(held.owner, size);
     }
     record.putAt = Date.now();
@@ -81,9 +86,13 @@ export class Attribution {
     this.#file.changed(chunkId);
   }
 
-  /** Makes sure that the owner holds the chunk. True when it didn't. */
-  claim(chunkId: string, owner: string): boolean {
+  /**
+   * Makes sure that the owner holds the chunk. True when it didn't. Anybody can name chunks that are not `isHere`, and
+   * honest owners name those of all other nodes: they are noted only up to a number.
+   */
+  claim(chunkId: string, owner: string, isHere: (chunkId: string) => boolean): boolean {
     if (this.isHeldBy(chunkId, owner)) return false;
+    if (this.#unsized >= MAX_CLAIMED_AHEAD && !this.has(chunkId) && !isHere(chunkId)) return false;
     this.#add(this.#recordOf(chunkId), owner);
     this.#file.changed(chunkId);
     return true;
@@ -101,7 +110,10 @@ export class Attribution {
     }
     record.owners = record.owners.filter((reference) => reference !== held);
     this.#account(owner, -record.size);
-    if (record.owners.length === 0) this.#chunks.delete(chunkId);
+    if (record.owners.length === 0) {
+      this.#chunks.delete(chunkId);
+      if (record.size === 0) this.#unsized--;
+    }
     return 'last';
   }
 
@@ -110,8 +122,11 @@ export class Attribution {
   close = (): Promise<void> => this.#file.close();
 
   #recordOf(chunkId: string): AttributionRecord {
-    const record = this.#chunks.get(chunkId) ?? { size: 0, owners: [] };
+    const known = this.#chunks.get(chunkId);
+    if (known) return known;
+    const record: AttributionRecord = { size: 0, owners: [] };
     this.#chunks.set(chunkId, record);
+    this.#unsized++;
     return record;
   }
 

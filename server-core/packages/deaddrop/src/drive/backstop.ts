@@ -1,12 +1,17 @@
 /** The node's own folder of chunks: what was uploaded here is safe before any volunteer's drive is asked. */
 import { existsSync, mkdirSync, opendirSync, rmSync, statSync } from 'node:fs';
-import { type FileHandle, open, opendir, readFile, rename, rm, stat, utimes } from 'node:fs/promises';
+import { type FileHandle, open, opendir, readFile, rename, rm, stat, statfs, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { randomHex } from '@tarvesk/crypto/bytes';
+import { MAX_CHUNK_BYTES } from './constants.ts';
 import { type Chunk, checkedChunk, type Log } from './types.ts';
 
 const FILE = /^([0-9a-f]{64})\.bin$/;
 const HALF_WRITTEN = /^[0-9a-f]{64}\.[0-9a-f]+\.tmp$/;
+
+/** Left free on the disk, or the node could no longer note whose chunks it has: 2 % of it, and never more than this. */
+const RESERVE_BYTES = 512 * 1024 * 1024;
+const ROOM_MS = 1000;
 
 export class Backstop {
   readonly dir: string;
@@ -15,8 +20,11 @@ export class Backstop {
   bytes = 0;
   count = 0;
   readonly #log: Log;
-  /** Two puts of one chunk share one file. */
-  readonly #writing = new Map<string, Promise<boolean>>();
+  /** What writes or removes a chunk's file, one after the other: a put must not confirm what is just being removed. */
+  readonly #turns = new Map<string, Promise<unknown>>();
+  /** What the disk can still take, as of `at`. */
+  #room = { at: 0, bytes: 0 };
+  #isFullTold = false;
   #folderSync: Promise<void> | undefined;
   #syncing: Promise<void> = Promise.resolve();
 
@@ -42,45 +50,25 @@ export class Backstop {
   has = (chunkId: string): boolean => existsSync(this.#path(chunkId));
 
   /** True when the chunk is written; safe once `synced` has resolved. A full or failing disk gives false. */
-  async put(chunk: Chunk): Promise<boolean> {
-    const running = this.#writing.get(chunk.id);
-    if (running) return running;
-    const writing = this.#put(chunk)
-      .catch(() => false)
-      .finally(() => this.#writing.delete(chunk.id));
-    this.#writing.set(chunk.id, writing);
-    return writing;
-  }
+  put = (chunk: Chunk): Promise<boolean> => this.#inTurn(chunk.id, () => this.#put(chunk)).catch(() => false);
 
   /** Only what still is the chunk: a rotten file is removed, so that the next put or copy replaces it. */
   async get(chunkId: string): Promise<Chunk | undefined> {
-    const bytes = await readFile(this.#path(chunkId)).catch(() => undefined);
-    if (!bytes) return undefined;
-    const chunk = checkedChunk(chunkId, bytes);
-    if (chunk) return chunk;
-    this.#log(`[drive] испорченный файл чанка ${chunkId.slice(0, 12)}… удалён`);
-    await this.delete(chunkId);
-    return undefined;
+    const chunk = await this.#read(chunkId);
+    if (chunk !== 'rotten') return chunk;
+    return this.#inTurn(chunkId, async () => {
+      // A put may have replaced it meanwhile.
+      const present = await this.#read(chunkId);
+      if (present !== 'rotten') return present;
+      this.#log(`[drive] испорченный файл чанка ${chunkId.slice(0, 12)}… удалён`);
+      await this.#delete(chunkId);
+      return undefined;
+    });
   }
 
-  /** False only when the file could not be removed. */
-  async delete(chunkId: string): Promise<boolean> {
-    await this.#writing.get(chunkId);
-    const path = this.#path(chunkId);
-    const size = await stat(path).then(
-      (file) => file.size,
-      () => undefined,
-    );
-    if (size === undefined) return true;
-    try {
-      await rm(path);
-    } catch {
-      // Somebody else was faster, and has counted it.
-      return !existsSync(path);
-    }
-    this.#count(-size, -1);
-    return true;
-  }
+  /** False when the file could not be removed, or when `isNeeded` says so at the last moment. */
+  delete = (chunkId: string, isNeeded = () => false): Promise<boolean> =>
+    this.#inTurn(chunkId, async () => !isNeeded() && this.#delete(chunkId));
 
   /** When the chunk was last put, and its size. */
   fileOf = (chunkId: string): Promise<{ storedAt: number; size: number } | undefined> =>
@@ -103,6 +91,36 @@ export class Backstop {
     this.count = Math.max(0, this.count + files);
   }
 
+  #inTurn<T>(chunkId: string, work: () => Promise<T>): Promise<T> {
+    const id = chunkId.toLowerCase();
+    const done = (this.#turns.get(id) ?? Promise.resolve()).then(work);
+    const over = done
+      .catch(() => {})
+      .then(() => {
+        if (this.#turns.get(id) === over) this.#turns.delete(id);
+      });
+    this.#turns.set(id, over);
+    return done;
+  }
+
+  async #read(chunkId: string): Promise<Chunk | 'rotten' | undefined> {
+    const bytes = await readFile(this.#path(chunkId)).catch(() => undefined);
+    return bytes && (checkedChunk(chunkId, bytes) ?? 'rotten');
+  }
+
+  async #delete(chunkId: string): Promise<boolean> {
+    const path = this.#path(chunkId);
+    const file = await stat(path).catch(() => undefined);
+    if (!file) return true;
+    try {
+      await rm(path);
+    } catch {
+      return false;
+    }
+    this.#count(-file.size, -1);
+    return true;
+  }
+
   async #put({ id, bytes }: Chunk): Promise<boolean> {
     const path = this.#path(id);
     if (existsSync(path)) {
@@ -119,6 +137,7 @@ export class Backstop {
       }
     }
     if (this.cap > 0 && this.bytes + bytes.length > this.cap) return false;
+    if (!(await this.#fits(bytes.length))) return false;
     // Before the write: puts at the same time must not pass the ceiling together.
     this.#count(bytes.length, 1);
     const temporary = join(this.dir, `${id}.${randomHex(6)}.tmp`);
@@ -136,6 +155,21 @@ export class Backstop {
       await rm(temporary, { force: true }).catch(() => {});
       throw error;
     }
+  }
+
+  async #fits(bytes: number): Promise<boolean> {
+    const now = Date.now();
+    if (now - this.#room.at > ROOM_MS) {
+      const { bavail, blocks, bsize } = await statfs(this.dir);
+      const room = bavail * bsize - Math.min(RESERVE_BYTES, blocks * bsize * 0.02);
+      this.#room = { at: now, bytes: room };
+      if (room > MAX_CHUNK_BYTES) this.#isFullTold = false;
+    }
+    this.#room.bytes -= bytes;
+    if (this.#room.bytes >= 0) return true;
+    if (!this.#isFullTold) this.#log('[drive] диск узла почти полон: новые чанки берут только диски');
+    this.#isFullTold = true;
+    return false;
   }
 
   /** Makes the names of new files survive a power cut: all that wait share one sync. */

@@ -1,5 +1,5 @@
 /** The drives of all nodes: our own by their sockets, the others by what their nodes tell. */
-import { inParallel } from '@tarvesk/platform';
+import { inParallel, within } from '@tarvesk/platform';
 import { networkPart } from './addresses.ts';
 import { MAX_FREE_BYTES, MAX_GOSSIP_DRIVES, type Timing } from './constants.ts';
 import type { DriveClock } from './drive-clock.ts';
@@ -144,7 +144,8 @@ export class Fleet {
     if (!this.#others().includes(url)) return Promise.resolve();
     const running = this.#asking.get(url) ?? this.#ask(url, {}).finally(() => this.#asking.delete(url));
     this.#asking.set(url, running);
-    return running;
+    // One that we can't reach still wants our answer, and waits for it no longer than we for its.
+    return within(this.#needs.timing.GOSSIP_TIMEOUT / 2, running);
   }
 
   async gossip(): Promise<void> {

@@ -29,8 +29,9 @@ export async function healChunk(
 ): Promise<boolean> {
   const { catalog, copies, log } = hub;
   const { drops, picks, live, due, record } = plan;
-  // Noted first: a crash in between leaves a surplus copy, not a record of one that is gone.
   if (isChanged(catalog.get(chunkId), record)) catalog.set(chunkId, record);
+  // On disk first: after a crash in between, the next choice could else give up the very copies that this one keeps.
+  if (drops.length > 0) await catalog.commit();
   for (const id of drops) await copies.drop(view.byId.get(id), chunkId);
   if (drops.length > 0) {
     log(`[drive] rf↓: снял ${drops.length} лишн. копи(й) ${short(chunkId)} (теперь ${view.rf})`);

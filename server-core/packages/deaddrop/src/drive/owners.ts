@@ -58,12 +58,13 @@ export class Owners {
     keep: ReadonlySet<string>,
     { askedAt, graceSec = 0 }: ReconcileOptions,
   ): Promise<ReconcileResult> {
-    const { attribution } = this.#hub;
+    const { attribution, backstop, catalog } = this.#hub;
+    const isHere = (chunkId: string) => catalog.get(chunkId) !== undefined || backstop?.has(chunkId) === true;
     const result = { deleted: 0, freed: 0 };
     let bootstrapped = 0;
     let seen = 0;
     for (const chunkId of keep) {
-      if (attribution.claim(chunkId, owner)) bootstrapped++;
+      if (attribution.claim(chunkId, owner, isHere)) bootstrapped++;
       if (++seen % CHUNKS_A_TURN === 0) await nextTurn();
     }
     const sparedFrom = Math.min(askedAt, Date.now() - Math.max(0, graceSec) * 1000);
@@ -90,8 +91,9 @@ export class Owners {
     for await (const chunkId of backstop.ids()) {
       result.scanned++;
       const file = attribution.has(chunkId) ? undefined : await backstop.fileOf(chunkId);
-      if (!file || file.storedAt > before || attribution.has(chunkId)) continue;
-      if (!(await backstop.delete(chunkId))) continue;
+      if (!file || file.storedAt > before) continue;
+      // A put names its owner first: the chunk may be needed again by now.
+      if (!(await backstop.delete(chunkId, () => attribution.has(chunkId)))) continue;
       result.removed++;
       result.freed += file.size;
     }

@@ -5,6 +5,7 @@ import type { Notary } from './notary.ts';
 import { zonedPick } from './pickers.ts';
 import type { HubState } from './state.ts';
 import type { Chunk, FleetCandidate } from './types.ts';
+import { putFrame } from './worker-connection.ts';
 
 /**
  * Spread over failure zones. A drive that is full or does not answer is taken only where nothing else is left: alone in
@@ -26,8 +27,8 @@ export function pickTargets(
 /** What goes to several drives: each form is made once, and only when a drive needs it. */
 export interface Parcel {
   readonly chunk: Chunk;
-  /** For workers. */
-  base64(): string;
+  /** For workers: all their sockets share these bytes, which also wait in front of a slow one. */
+  frame(): Buffer;
   /** For other nodes: who answers for the chunk. */
   note(): string;
 }
@@ -42,19 +43,19 @@ function once<T>(make: () => T): () => T {
 
 export const parcelOf = (chunk: Chunk, note: () => string = () => ''): Parcel => ({
   chunk,
-  base64: once(() => chunk.bytes.toString('base64')),
+  frame: once(() => putFrame(chunk)),
   note: once(note),
 });
 
 /** Puts one copy on a drive of the fleet. Gives the drive that has it, which another node may choose otherwise. */
 export async function sendCopy(
   { workers, holders, peers }: Pick<HubState, 'workers' | 'holders' | 'peers'>,
-  { chunk, base64, note }: Parcel,
+  { chunk, frame, note }: Parcel,
   { id, local, endpoint }: FleetCandidate,
 ): Promise<string | undefined> {
   if (!local) return peers.replicate(endpoint, chunk, id, note());
   const entry = workers.liveOne(id);
-  if (!entry || !(await workers.put(entry, chunk.id, base64()))) return undefined;
+  if (!entry || !(await workers.put(entry, chunk.id, frame()))) return undefined;
   holders.add(chunk.id, entry);
   return id;
 }

@@ -130,7 +130,10 @@ export class RecordFile {
     const log = this.#log;
     const lines = [...ids].map((id) => `["${id}",${this.#options.format.logged(id)}]\n`);
     try {
-      log.file ??= await open(this.#logPath(log.number), 'a', 0o600);
+      if (!log.file) {
+        log.file = await open(this.#logPath(log.number), 'a', 0o600);
+        syncFolder(dirname(this.#path));
+      }
       const text = (log.endsInHalfLine ? '\n' : '') + lines.join('');
       log.endsInHalfLine = true;
       await log.file.appendFile(text);

@@ -74,7 +74,7 @@ export class Replicas {
       workers.delete(drive, id);
       holders.remove(id, drive);
     }
-    if (note && holders.of(id).length === 0) held.remove(id, note.node);
+    if (note) this.#shortenNote(id, note.node, given);
     if (!catalog.get(id) && !attribution.has(id)) await backstop?.delete(id);
     return { ok: true };
   }
@@ -85,11 +85,23 @@ export class Replicas {
     return Date.now() - (fleet.lastHeard(endpoint) ?? startedAt) > times * timing.COORDINATOR_LOST_MS;
   }
 
+  /** The coordinator's note stays while it counts on another drive here: after a restart only the note knows of it. */
+  #shortenNote(chunkId: string, node: string, given: readonly string[]): void {
+    const { held, workers } = this.#hub;
+    const note = held.of(chunkId).find((one) => one.node === node);
+    const drives = note?.drives.filter((drive) => !given.includes(drive)) ?? [];
+    if (note && drives.some((drive) => workers.entries.has(drive))) held.keep(chunkId, { ...note, drives });
+    else held.remove(chunkId, node);
+  }
+
+  /** An older coordinator may name a drive that has never had the copy, because another one here took it. */
   #givenUp(chunkId: string, driveId: string | undefined): string[] {
-    const confirmed = this.#hub.holders.of(chunkId).map((stay) => stay.driveId);
+    const { holders, workers } = this.#hub;
+    const confirmed = holders.of(chunkId).map((stay) => stay.driveId);
     const drive = driveId?.toLowerCase();
     if (!drive) return confirmed;
-    return confirmed.length === 0 || confirmed.includes(drive) ? [drive] : confirmed;
+    // One that is here may have had the copy before we were started, and the others theirs for good reason.
+    return confirmed.length === 0 || workers.entries.has(drive) ? [drive] : confirmed;
   }
 
   /** Our own drives are asked only when the coordinator says that one of them has it. */
@@ -121,9 +133,9 @@ export class Replicas {
     return { ok: true, driveId: taken };
   }
 
-  async #put(entry: WorkerEntry, { chunk, base64 }: Parcel): Promise<string | undefined> {
+  async #put(entry: WorkerEntry, { chunk, frame }: Parcel): Promise<string | undefined> {
     const { workers, holders } = this.#hub;
-    if (!(await workers.put(entry, chunk.id, base64()))) return undefined;
+    if (!(await workers.put(entry, chunk.id, frame()))) return undefined;
     holders.add(chunk.id, entry);
     return entry.driveId;
   }

@@ -1,6 +1,7 @@
 /** One socket of a storage worker: its requests, and the answers that may end them. */
 import { AppError, parseOutsideJson } from '@tarvesk/platform';
 import { WebSocket } from 'ws';
+import type { Chunk } from './types.ts';
 
 export type Frame = { readonly t?: unknown } & Readonly<Record<string, unknown>>;
 
@@ -8,6 +9,10 @@ export type Frame = { readonly t?: unknown } & Readonly<Record<string, unknown>>
 const MAX_PARTS = 200;
 /** What may wait for one slow drive. More would only time out there, and fill our memory meanwhile. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
+
+/** Tells a drive to store the chunk. By hand: the bytes need no escaping, and are many. */
+export const putFrame = ({ id, bytes }: Chunk): Buffer =>
+  Buffer.from(`{"t":"put","id":"${id}","data":"${bytes.toString('base64')}"}`, 'latin1');
 
 type Waiter<T> = (answer: T) => void;
 
@@ -34,14 +39,13 @@ export class WorkerConnection {
   }
 
   /** Whether the drive confirmed the chunk; undefined when it said nothing in time. */
-  put(chunkId: string, base64: string, timeoutMs: number): Promise<boolean | undefined> {
+  put(chunkId: string, frame: Buffer, timeoutMs: number): Promise<boolean | undefined> {
     if (!this.isOpen || this.socket.bufferedAmount > MAX_WAITING_BYTES) return Promise.resolve(false);
     const { promise, resolve } = Promise.withResolvers<boolean | undefined>();
     const waiters = this.#puts.get(chunkId) ?? new Set();
     this.#puts.set(chunkId, waiters.add(resolve));
     const timer = setTimeout(resolve, timeoutMs, undefined);
-    // By hand: the chunk needs no escaping, and is long.
-    this.socket.send(`{"t":"put","id":"${chunkId}","data":"${base64}"}`, () => {});
+    this.socket.send(frame, { binary: false }, () => {});
     return promise.finally(() => {
       clearTimeout(timer);
       waiters.delete(resolve);

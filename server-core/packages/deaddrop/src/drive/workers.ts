@@ -117,8 +117,8 @@ export class Workers {
     }
   }
 
-  async put(entry: WorkerEntry, chunkId: string, base64: string): Promise<boolean> {
-    const stored = await entry.connection.put(chunkId, base64, this.#needs.timing.REQ_TIMEOUT);
+  async put(entry: WorkerEntry, chunkId: string, frame: Buffer): Promise<boolean> {
+    const stored = await entry.connection.put(chunkId, frame, this.#needs.timing.REQ_TIMEOUT);
     entry.silentUntil = stored === undefined ? Date.now() + this.#needs.timing.SILENT_MS : 0;
     return stored === true;
   }

@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { Catalog } from '../../src/drive/catalog.ts';
 import { ask, type HubNode, type HubNodeOptions, idOf, put, startHubNode, until } from './hub-node.ts';
+import type { WorkerOptions } from './worker.ts';
 
 const ALICE = 'alice:x.org';
 
@@ -52,6 +57,42 @@ test('a fallback drive is booked as the one that has the copy', async (t) => {
   assert.deepEqual(await accept('ab'.repeat(32)), { ok: false, reason: 'no-local-drive' });
   assert.deepEqual(await b.hub.acceptReplica(idOf(bytes), randomBytes(50)), { ok: false, reason: 'hash' });
   assert.equal((await put(a.url, bytes, ALICE)).body.placed, 2);
+});
+
+test('a copy is given up where it was asked for, also when the node has forgotten it', async (t) => {
+  const node = await startHubNode(t, { hasBackstop: false });
+  const [first, second] = [await node.worker(), await node.worker()];
+  const bytes = randomBytes(50);
+  const id = idOf(bytes);
+  first.chunks.set(id, bytes);
+  await node.hub.acceptReplica(id, bytes, second.driveId);
+  await node.hub.deleteReplica(id, first.driveId);
+  await until(() => first.chunks.get(id) === undefined);
+  assert.ok(second.chunks.get(id));
+});
+
+test('a surplus copy is given up only when the disk says which ones are kept', async (t) => {
+  const node = await startHubNode(t, { hasBackstop: false, rf: 3 });
+  const noted: (readonly string[] | undefined)[] = [];
+  const tamper: WorkerOptions['tamper'] = (answer, { id }) => {
+    if (answer.t !== 'del-ok') return answer;
+    // The disk as a crash at this moment would leave it.
+    const dir = mkdtempSync(join(tmpdir(), 'drive-catalog-'));
+    cpSync(node.dir, dir, { recursive: true });
+    noted.push(new Catalog(join(dir, 'drive-catalog.json'), () => {}).get(String(id))?.targets);
+    rmSync(dir, { recursive: true });
+    return answer;
+  };
+  for (const zone of ['a', 'b', 'c']) await node.worker({ zone, tamper });
+  const bytes = randomBytes(50);
+  await put(node.url, bytes, ALICE);
+  node.hub.setRf(1);
+  await until(() => noted.length === 2);
+  const keeper = node.workers.filter((worker) => worker.chunks.get(idOf(bytes)));
+  assert.deepEqual(
+    noted[0],
+    keeper.map(({ driveId }) => driveId),
+  );
 });
 
 test('only a coordinator gives its copies up, one drive at a time', async (t) => {

@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { cpSync, mkdtempSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { DRIVE_TARGET, fedHash, fedMsg, fedSign } from '@tarvesk/network';
+import { Backstop } from '../../src/drive/backstop.ts';
+import { chunkOf } from '../../src/drive/types.ts';
 import { ask, idOf, put, startHubNode, until } from './hub-node.ts';
 
 const ALICE = 'alice:x.org';
@@ -85,6 +87,16 @@ test('rotten and cut copies reach no reader, and are replaced', async (t) => {
   await put(node.url, bytes, ALICE);
   assert.deepEqual(readFileSync(join(node.dir, 'drive-local', `${id}.bin`)), bytes);
   assert.ok(rotten.chunks.get(id) && sound.chunks.get(id));
+});
+
+test('a put at the moment of a removal is not confirmed and then erased', async (t) => {
+  const dir = mkdtempSync(join(tmpdir(), 'drive-local-'));
+  t.after(() => rmSync(dir, { recursive: true }));
+  const backstop = new Backstop(dir, 0, () => {});
+  const chunk = chunkOf(randomBytes(100));
+  await backstop.put(chunk);
+  const [, isStored] = await Promise.all([backstop.delete(chunk.id), backstop.put(chunk)]);
+  assert.deepEqual([isStored, backstop.has(chunk.id), backstop.count], [true, true, 1]);
 });
 
 test('a drive that does not answer makes a chunk neither lost nor slow to read', async (t) => {
