@@ -49,15 +49,15 @@ export async function callerNetwork(t: TestContext, random: Random) {
     for (const close of closers) close();
   });
 
+  const closed = new WeakSet<UdpSocket>();
+  function leave(socket: UdpSocket): void {
+    if (!closed.has(socket)) socket.close();
+    closed.add(socket);
+  }
+
   async function udpSocket(): Promise<UdpSocket> {
     const socket = createSocket('udp4').on('error', () => {});
-    closers.push(() => {
-      try {
-        socket.close();
-      } catch {
-        // Left behind by a change of network.
-      }
-    });
+    closers.push(() => leave(socket));
     await once(socket.bind(0, LOCAL), 'listening');
     return socket;
   }
@@ -78,7 +78,7 @@ export async function callerNetwork(t: TestContext, random: Random) {
     return socket.on('message', (data, { port }) =>
       datagram(weather.udpDownBlocked, async () => {
         const gate = await gateOf(port);
-        if (socket === outside && inside) gate.send(data, inside, LOCAL);
+        if (!closed.has(gate) && socket === outside && inside) gate.send(data, inside, LOCAL);
       }),
     );
   }
@@ -91,7 +91,7 @@ export async function callerNetwork(t: TestContext, random: Random) {
         inside = from.port;
         const by = outside;
         datagram(weather.udpUpBlocked, () => {
-          if (by === outside) by.send(data, port, LOCAL);
+          if (!closed.has(by) && by === outside) by.send(data, port, LOCAL);
         });
       }),
     );
@@ -140,7 +140,7 @@ export async function callerNetwork(t: TestContext, random: Random) {
     async move(): Promise<void> {
       const old = outside;
       outside = await openOutside();
-      old.close();
+      leave(old);
       for (const stream of streams) stream.isSilent = true;
     },
   };

@@ -8,7 +8,7 @@ import { randomBytes } from '@tarvesk/crypto/bytes';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { createRelay } from '@tarvesk/relay';
 import { eventually } from './homeserver-process.ts';
-import { BOB, bothHear, hearsSignal, twoCallers } from './two-callers.ts';
+import { arrivedAudio, BOB, bothHear, hearsSignal, twoCallers } from './two-callers.ts';
 
 test('a call finds its way through every change of the network', async (t) => {
   const callers = await twoCallers(t, 1);
@@ -18,23 +18,26 @@ test('a call finds its way through every change of the network', async (t) => {
   await bothHear(callers, performance.now());
   await areOn('udp');
 
-  const blockedAt = performance.now();
-  bob.network.weather.udpUpBlocked = true;
-  await areOn('relay');
-  const blocked = await bothHear(callers, blockedAt);
+  alice.network.weather.loss = 0.1;
+  const arrived = await arrivedAudio(callers);
+  alice.network.weather.loss = 0;
+  assert.ok(arrived >= 0.95, `${arrived} of the speech arrived while a tenth of the datagrams got lost`);
 
   // Her connections stay open and silent, also those by which she is to hang up.
   const movedAt = performance.now();
   await alice.network.move();
-  await eventually(
-    async () => alice.talk.audio.at(-1)?.at ?? 0,
-    (at) => at > movedAt + 500,
-  );
+  await areOn('relay');
   const moved = await bothHear(callers, movedAt);
+  await areOn('udp');
+
+  const blockedAt = performance.now();
+  bob.network.weather.udpUpBlocked = true;
+  await areOn('relay');
+  const blocked = await bothHear(callers, blockedAt);
   t.diagnostic(
-    `without sound: ${Math.round(blocked)} ms with UDP blocked one way, ${Math.round(moved)} ms after the move`,
+    `without sound: ${Math.round(moved)} ms after the move, ${Math.round(blocked)} ms with UDP blocked one way`,
   );
-  assert.ok(blocked < 7000 && moved < 10_000);
+  assert.ok(moved < 10_000 && blocked < 7000);
 
   await alice.device.client.hangupCall(BOB, callId);
   await hearsSignal(bob.device, callId, 'hangup');

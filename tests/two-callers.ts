@@ -114,3 +114,20 @@ export async function bothHear({ alice, bob }: { alice: Side; bob: Side }, since
   );
   return Math.max(alice.talk.longestGapMs(since), bob.talk.longestGapMs(since));
 }
+
+/** The smaller share of what either says that the other hears, once both had time to notice how the network is. */
+export async function arrivedAudio({ alice, bob }: { alice: Side; bob: Side }): Promise<number> {
+  const [settle, measured] = [150, 200];
+  const shares = [
+    [alice.talk, bob.talk],
+    [bob.talk, alice.talk],
+  ].map(async ([from, to]) => {
+    const first = (from?.sent.audio ?? 0) + settle;
+    const heard = await eventually(
+      async () => to?.audio ?? [],
+      (audio) => (audio.at(-1)?.number ?? 0) >= first + measured,
+    );
+    return heard.filter(({ number }) => number >= first && number < first + measured).length / measured;
+  });
+  return Math.min(...(await Promise.all(shares)));
+}

@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { Call, type CallOptions, parseRelay, takeCallTraffic } from '@tarvesk/client/call';
 import { randomBytes } from '@tarvesk/crypto/bytes';
+import { lossWatch } from '../src/client/calls/leg/loss.ts';
 import { playout } from '../src/client/calls/leg/playout.ts';
+import { udpUpgrade } from '../src/client/calls/leg/udp-upgrade.ts';
 import { callRelay } from './support/call-relay.ts';
 import { until } from './support/post-office.ts';
 
@@ -122,4 +124,43 @@ test('speech comes in order, without waiting long for what is lost, and from one
   assert.deepEqual(pass(1000), [], 'another device speaks while the first is still there');
   say(2, 1);
   assert.deepEqual(pass(200), ['2/1'], 'the first has fallen silent');
+});
+
+test('a leg notices that packets get lost, on its own way and on the other', () => {
+  const numbers = Array.from({ length: 250 }, (_, idx) => idx);
+  for (const [name, arriving, expected] of [
+    ['all in order', numbers, false],
+    ['one lost', numbers.filter((idx) => idx !== 50), false],
+    ['a pause', numbers.map((idx) => (idx < 90 ? idx : idx + 500)), false],
+    ['every twentieth lost', numbers.filter((idx) => idx % 20), true],
+    ['each twice: the other side misses some', numbers.flatMap((idx) => [idx, idx]), true],
+  ] as const) {
+    const loss = lossWatch();
+    for (const idx of arriving) loss.heard({ ssrc: 1, idx });
+    assert.equal(loss.isHigh, expected, name);
+  }
+});
+
+test('whoever answers after long ringing still learns where the caller can be reached', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  let now = 0;
+  let sent = 0;
+  const settings = { reflect: '127.0.0.1', reflectPort: 9, relay: null };
+  const ignore = () => {};
+  const hooks = { onFrame: ignore, setPath: ignore, log: ignore, sendCtrl: () => void sent++ };
+  const udp = udpUpgrade({ settings, mediaKey: randomBytes(32), ...hooks }, () => now);
+  t.after(udp.close);
+  await udp.begin();
+  const pass = (ms: number) => {
+    for (const end = now + ms; now < end; now += 100) t.mock.timers.tick(100);
+    return sent;
+  };
+  const whileRinging = pass(20_000);
+  if (whileRinging === 0) return t.skip('no network interface but the local one');
+  assert.equal(whileRinging, 7);
+  const addresses = Buffer.from('127.0.0.1:9');
+  udp.addPeerCandidates(addresses);
+  assert.equal(pass(10_000), 14);
+  udp.addPeerCandidates(addresses);
+  assert.equal(pass(10_000), 14, 'once is enough');
 });

@@ -11,10 +11,16 @@ export const PAIR_TTL_MS = 60_000;
 const SWEEP_MS = 30_000;
 /** Anybody can name new connections. Those that nobody answers give way; calls under way never do. */
 const MAX_PAIRS = 50_000;
+/** Legs knock every second: one that does not has changed networks, and its new address takes the place. */
+const SILENT_MS = 5000;
+
+interface Leg extends UdpAddress {
+  heardAt: number;
+}
 
 export interface Pair {
-  readonly a: UdpAddress;
-  b: UdpAddress | null;
+  a: Leg;
+  b: Leg | null;
   /** The last datagram of the connection, also one that was dropped. */
   at: number;
 }
@@ -50,8 +56,16 @@ export async function createUdpRelay({
   function begin(id: string, { address, port }: UdpAddress): void {
     if (pairs.size >= maxPairs) for (const oldest of halfOpen.values().take(1)) forget(oldest);
     if (pairs.size >= maxPairs) return;
-    pairs.set(id, { a: { address, port }, b: null, at: now() });
+    pairs.set(id, { a: { address, port, heardAt: now() }, b: null, at: now() });
     halfOpen.add(id);
+  }
+
+  /** The sender's place; null when two others hold the connection. */
+  function placeOf(from: UdpAddress, { a, b }: Pair): 'a' | 'b' | null {
+    if (sameAddress(a, from)) return 'a';
+    if (!b || sameAddress(b, from)) return 'b';
+    const quieter = a.heardAt < b.heardAt ? 'a' : 'b';
+    return now() - Math.min(a.heardAt, b.heardAt) > SILENT_MS ? quieter : null;
   }
 
   const socket = await openUdpSocket(
@@ -64,15 +78,13 @@ export async function createUdpRelay({
         return;
       }
       pair.at = now();
-      if (sameAddress(pair.a, from)) {
-        if (pair.b) socket.send(datagram, pair.b);
-        return;
-      }
-      if (!pair.b) {
-        pair.b = { address: from.address, port: from.port };
-        halfOpen.delete(id);
-      }
-      if (sameAddress(pair.b, from)) socket.send(datagram, pair.a);
+      const place = placeOf(from, pair);
+      if (!place) return;
+      pair[place] = { address: from.address, port: from.port, heardAt: pair.at };
+      const other = place === 'a' ? pair.b : pair.a;
+      if (!other) return;
+      halfOpen.delete(id);
+      socket.send(datagram, other);
     },
     { port, host },
   );

@@ -65,7 +65,16 @@ test('the relay joins the first two addresses of a connection, until it falls si
   b.say(datagram('снова b'));
   assert.deepEqual(await a.hears(), datagram('снова b'));
 
-  now = PAIR_TTL_MS;
+  // Who has changed networks comes from another address, and the old one is silent.
+  now = 5001;
+  a.say(datagram('никому'));
+  assert.deepEqual(await b.hears(), datagram('никому'));
+  third.say(datagram('b из другой сети'));
+  assert.deepEqual(await a.hears(), datagram('b из другой сети'));
+  a.say(datagram('слышу'));
+  assert.deepEqual(await third.hears(), datagram('слышу'));
+
+  now += PAIR_TTL_MS;
   t.mock.timers.tick(30_000);
   await new Promise(setImmediate);
   assert.equal(relay.pairs.size, 1);

@@ -7,17 +7,27 @@ const LONGEST_PAUSE_MS = 8000;
 
 export const isOut = ({ delivered, queued }: SendResult): boolean => delivered || queued;
 
-/** `send` repeats the same message id. */
+/**
+ * `send` repeats the same message id, also while an attempt still waits: after a change of network the old connection takes
+ * everything and answers nothing.
+ */
 export async function sendSurely(
   send: () => Promise<SendResult>,
   isWanted: () => boolean = () => true,
 ): Promise<SendResult> {
+  const settled = Promise.withResolvers<SendResult>();
+  const attempt = async (): Promise<SendResult> => {
+    const result = await send();
+    if (isOut(result) || result.gone) settled.resolve(result);
+    return result;
+  };
   const start = performance.now();
   for (let wait = 1000; ; wait = Math.min(2 * wait, LONGEST_PAUSE_MS)) {
-    const result = await send();
-    if (isOut(result) || result.gone) return result;
-    if (performance.now() - start + wait > LONGEST_MS) return result;
-    await pause(wait);
-    if (!isWanted()) return result;
+    const latest = attempt();
+    latest.catch(settled.reject);
+    const isLast = performance.now() - start + wait > LONGEST_MS;
+    const result = await Promise.race([settled.promise, isLast ? latest : pause(wait)]);
+    if (result) return result;
+    if (!isWanted()) return Promise.race([settled.promise, latest]);
   }
 }

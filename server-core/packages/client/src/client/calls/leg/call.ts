@@ -170,7 +170,7 @@ export class Call {
     }
     this.#heardAt = Date.now();
     this.#silence.heard(performance.now());
-    if (overUdp) this.#udp?.heard();
+    if (overUdp) this.#udp?.heard(packet);
     if (!isControl(packet.payload)) this.#playout.take(packet);
     else if (this.#isNewControl(`${packet.ssrc}/${packet.idx}`)) {
       void attempt(() => this.#options.onCtrl?.(packet.payload));

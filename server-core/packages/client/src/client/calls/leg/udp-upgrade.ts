@@ -1,17 +1,29 @@
 /** Moves the media of a joined call to UDP, and back when UDP falls silent. */
 import { concatBytes, utf8 } from '@tarvesk/crypto/bytes';
-import { createUdpLink, type UdpLink } from '@tarvesk/transport';
+import { createUdpLink, type MediaPacket, type UdpLink } from '@tarvesk/transport';
 import { after, repeat, type Timer } from '../../../util/timers.ts';
 import { CTRL, CTRL_CAND } from './control.ts';
+import { lossWatch } from './loss.ts';
 import type { CallPath, UdpSettings } from './types.ts';
 
 const FIRST_CANDIDATES_MS = 400;
 const CANDIDATES_MS = 800;
 const CANDIDATE_REPEATS = 6;
+const EXCHANGE_MS = FIRST_CANDIDATES_MS + CANDIDATE_REPEATS * CANDIDATES_MS;
 const WATCH_MS = 1000;
 const SILENT_MS = 2500;
 /** A probe that arrives proves one direction only: while nothing is heard over UDP, the relay carries the media too. */
 const SURE_MS = 1000;
+/**
+ * When a new link is tried after UDP fell silent: a link keeps the first address that it found, which a change of network
+ * makes useless. Ever more rarely, for where UDP stays blocked.
+ */
+const RENEW_MS = [5000, 15_000, 30_000] as const;
+const LAST_RENEW_MS = 60_000;
+/** UDP that worked for so long is worth another quick try. */
+const STEADY_MS = 30_000;
+/** A frame of voice; where packets get lost it goes twice. */
+const MAX_REPEATED_BYTES = 400;
 
 const decoder = new TextDecoder();
 
@@ -30,8 +42,8 @@ export interface UdpUpgrade {
   begin(): Promise<void>;
   /** True when nobody else needs to carry the packet. */
   send(packet: Uint8Array): boolean;
-  /** A frame of the peer came over UDP and opened. */
-  heard(): void;
+  /** A packet of the peer came over UDP and opened. */
+  heard(packet: MediaPacket): void;
   addPeerCandidates(bytes: Uint8Array): void;
   close(): void;
 }
@@ -43,13 +55,24 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   /** Becoming ready counts too, for the watchdog. */
   let aliveAt = 0;
   let heardAt = Number.NEGATIVE_INFINITY;
+  let readyAt = 0;
+  let exchangeEnds = 0;
+  let isPeerHere = false;
+  /** Set while UDP is lost. */
+  let renewAt: number | null = null;
+  let renewals = 0;
   let candidates: Timer | null = null;
   let watchdog: Timer | null = null;
+  const loss = lossWatch();
+  let lastVoice: Uint8Array | null = null;
 
   function makeReady(): void {
     if (isReady || !link) return;
     isReady = true;
-    aliveAt = now();
+    readyAt = now();
+    aliveAt = readyAt;
+    renewAt = null;
+    loss.restart();
     setPath(link.path === 'relay' ? 'udp-relay' : 'udp');
   }
 
@@ -68,10 +91,56 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   }
 
   function watch(): void {
-    if (!isReady || now() - aliveAt <= SILENT_MS) return;
-    isReady = false;
-    setPath('relay');
-    log('UDP затих — возврат на TCP-реле');
+    if (isReady && now() - aliveAt > SILENT_MS) {
+      isReady = false;
+      if (now() - readyAt > STEADY_MS) renewals = 0;
+      renewLater();
+      setPath('relay');
+      log('UDP затих — возврат на TCP-реле');
+    }
+    if (renewAt !== null && now() >= renewAt) void renew();
+  }
+
+  function renewLater(): void {
+    renewAt = now() + (RENEW_MS[renewals++] ?? LAST_RENEW_MS);
+  }
+
+  function renew(): Promise<void> {
+    renewLater();
+    candidates?.stop();
+    link?.close();
+    return open();
+  }
+
+  async function open(): Promise<void> {
+    if (!createUdpLink) return;
+    exchangeEnds = now() + EXCHANGE_MS;
+    isPeerHere = false;
+    let opened: UdpLink | null = null;
+    try {
+      opened = createUdpLink({
+        connId: mediaKey.subarray(0, 8),
+        reflectHost: settings.reflect,
+        reflectPort: settings.reflectPort ?? 8811,
+        relay: settings.relay,
+        log: (line) => log(`[udp] ${line}`),
+        onFrame,
+        onReady() {
+          log('UDP-путь готов');
+          sendCandidates();
+          makeReady();
+        },
+      });
+      link = opened;
+      await opened.begin();
+    } catch {
+      opened?.close();
+      if (link === opened) link = null;
+      return;
+    }
+    // Closed when the call has ended meanwhile.
+    if (link === opened) exchangeCandidates();
+    else opened.close();
   }
 
   function close(): void {
@@ -80,6 +149,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
     link?.close();
     link = null;
     isReady = false;
+    renewAt = null;
   }
 
   return {
@@ -95,35 +165,8 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
         log('UDP-транспорт недоступен в этой сборке');
         return;
       }
-      let begun: UdpLink | null = null;
-      try {
-        begun = createUdpLink({
-          connId: mediaKey.subarray(0, 8),
-          reflectHost: settings.reflect,
-          reflectPort: settings.reflectPort ?? 8811,
-          relay: settings.relay,
-          log: (line) => log(`[udp] ${line}`),
-          onFrame,
-          onReady() {
-            log('UDP-путь готов');
-            sendCandidates();
-            makeReady();
-          },
-        });
-        link = begun;
-        await begun.begin();
-      } catch {
-        begun?.close();
-        link = null;
-        return;
-      }
-      if (link !== begun) {
-        // The call ended meanwhile.
-        begun.close();
-        return;
-      }
-      exchangeCandidates();
       watchdog = repeat(WATCH_MS, watch);
+      await open();
     },
 
     send(packet) {
@@ -131,6 +174,11 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
       if (!isReady || !link?.confirmed) return false;
       try {
         link.send(packet);
+        if (packet.length <= MAX_REPEATED_BYTES) {
+          // One frame later: losses come in bursts. The peer drops what it has.
+          if (lastVoice && loss.isHigh) link.send(lastVoice);
+          lastVoice = packet;
+        }
       } catch {
         // The frame is too large for a datagram's numbering.
         return false;
@@ -138,13 +186,23 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
       return now() - heardAt <= SURE_MS;
     },
 
-    heard() {
+    heard(packet) {
       heardAt = now();
       aliveAt = heardAt;
       makeReady();
+      loss.heard(packet);
     },
 
-    addPeerCandidates: (bytes) => link?.addPeerCandidates(decoder.decode(bytes)),
+    addPeerCandidates(bytes) {
+      if (!isReady && now() > exchangeEnds) {
+        // The peer has a new link, of which the old one here knows nothing.
+        if (renewAt !== null) void renew();
+        // He answered after long ringing: what was sent until then has reached nobody.
+        else if (!isPeerHere) exchangeCandidates();
+      }
+      isPeerHere = true;
+      link?.addPeerCandidates(decoder.decode(bytes));
+    },
     close,
   };
 }
