@@ -48,11 +48,9 @@ const STUCK_MS = 30_000;
 class StealthLeg implements CallLeg<Uint8Array> {
   readonly #socket: TLSSocket;
   readonly #key: Uint8Array;
-  /** When it last took something, or had nothing to take. */
-  #movedAt = performance.now();
-  readonly #moved = () => {
-    this.#movedAt = performance.now();
-  };
+  /** How much it had taken when that was last looked at, and since when it is so much. */
+  #taken = 0;
+  #takenAt = performance.now();
 
   constructor(socket: TLSSocket, key: Uint8Array) {
     this.#socket = socket;
@@ -64,13 +62,14 @@ class StealthLeg implements CallLeg<Uint8Array> {
   }
 
   isStuck(forMs: number): boolean {
-    return this.waitingBytes() > 0 && performance.now() - this.#movedAt > forMs;
+    const [waiting, now] = [this.waitingBytes(), performance.now()];
+    const taken = this.#socket.bytesWritten - waiting;
+    if (waiting === 0 || taken !== this.#taken) [this.#taken, this.#takenAt] = [taken, now];
+    return now - this.#takenAt > forMs;
   }
 
   send(payload: Uint8Array): void {
-    if (!this.#socket.writable) return;
-    if (this.waitingBytes() === 0) this.#moved();
-    this.#socket.write(encodeFrame(this.#key, payload), this.#moved);
+    if (this.#socket.writable) this.#socket.write(encodeFrame(this.#key, payload));
   }
 
   drop(): void {

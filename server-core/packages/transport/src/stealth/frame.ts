@@ -6,6 +6,7 @@ import { aeadOpener, aeadSealer, hkdf, sha256 } from '@tarvesk/crypto/primitives
 export const MAX_FRAME = 16 * 1024 * 1024;
 export const TOKEN_BYTES = 16;
 
+const NOTHING = new Uint8Array();
 const LENGTH_BYTES = 4;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
@@ -28,11 +29,20 @@ export const frameKey = (psk: string): Uint8Array =>
 export const authToken = (psk: string): Uint8Array =>
   sha256(utf8(`tarvesk/auth/${secretOf(psk)}`)).slice(0, TOKEN_BYTES);
 
+/** By hand: a view for each number costs more than all the rest of a header. */
 const uint32 = (bytes: Uint8Array, at = 0): number =>
-  new DataView(bytes.buffer, bytes.byteOffset, bytes.length).getUint32(at);
+  (((bytes[at] ?? 0) << 24) |
+    ((bytes[at + 1] ?? 0) << 16) |
+    ((bytes[at + 2] ?? 0) << 8) |
+    (bytes[at + 3] ?? 0)) >>>
+  0;
 
-const writeUint32 = (bytes: Uint8Array, at: number, value: number): void =>
-  new DataView(bytes.buffer, bytes.byteOffset, bytes.length).setUint32(at, value);
+function writeUint32(bytes: Uint8Array, at: number, value: number): void {
+  bytes[at] = value >>> 24;
+  bytes[at + 1] = value >>> 16;
+  bytes[at + 2] = value >>> 8;
+  bytes[at + 3] = value;
+}
 
 const sealers = new WeakMap<Uint8Array, ReturnType<typeof aeadSealer>>();
 
@@ -55,13 +65,27 @@ function frameRandom(): Uint8Array {
   return pool.subarray(used - RANDOM_BYTES, used);
 }
 
+const SLAB_BYTES = 8192;
+let slab: Uint8Array = new Uint8Array();
+let slabUsed = 0;
+
+/** Short arrays share one allocation: one for each would cost a relay more than the cipher does. */
+function space(length: number): Uint8Array {
+  if (length > SLAB_BYTES / 8) return new Uint8Array(length);
+  if (slabUsed + length > slab.length) [slab, slabUsed] = [new Uint8Array(SLAB_BYTES), 0];
+  const at = slabUsed;
+  // The cipher is faster on whole words.
+  slabUsed += (length + 3) & ~3;
+  return slab.subarray(at, at + length);
+}
+
 export function encodeFrame(key: Uint8Array, payload: Uint8Array): Uint8Array {
   const random = frameRandom();
   const pad = 1 + ((random[0] ?? 0) % MAX_PAD);
   const nonce = random.subarray(1, 1 + NONCE_BYTES);
   const inner = LENGTH_BYTES + payload.length + pad;
 
-  const frame = new Uint8Array(HEAD_BYTES + inner + TAG_BYTES);
+  const frame = space(HEAD_BYTES + inner + TAG_BYTES);
   writeUint32(frame, 0, frame.length - LENGTH_BYTES);
   frame.set(nonce, LENGTH_BYTES);
   writeUint32(frame, HEAD_BYTES, payload.length);
@@ -83,7 +107,7 @@ export function makeFrameDecoder(
 ): FeedFrames {
   const open = aeadOpener(key);
   /** The beginning of a frame that is not whole yet. */
-  let held = new Uint8Array();
+  let held = NOTHING;
   let length = 0;
   let room = 0;
 
@@ -101,7 +125,7 @@ export function makeFrameDecoder(
 
   function openBody(body: Uint8Array): Uint8Array {
     if (body.length < NONCE_BYTES + TAG_BYTES) throw new Error('короткий кадр');
-    const inner = new Uint8Array(body.length - NONCE_BYTES - TAG_BYTES);
+    const inner = space(body.length - NONCE_BYTES - TAG_BYTES);
     open(inner, body.subarray(0, NONCE_BYTES), body.subarray(NONCE_BYTES));
     return inner.subarray(LENGTH_BYTES, LENGTH_BYTES + uint32(inner));
   }
@@ -118,7 +142,7 @@ export function makeFrameDecoder(
       at = end;
     }
     const [rest, before] = [waiting.length - at, room];
-    if (rest === 0) held = new Uint8Array();
+    if (rest === 0) held = NOTHING;
     else if (at > 0 || length === 0) held = waiting.slice(at);
     length = rest;
     room = held.length;
