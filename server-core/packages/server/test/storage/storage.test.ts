@@ -172,9 +172,13 @@ test('uploads of different ids and different users never meet', async () => {
 test('asked again, a finished upload gives the same file, also after a restart; an abort takes it away', async () => {
   let storage = open();
   await storage.appendChunk('ab', [bytes('data')], 'a:x');
+  const [part = ''] = unfinished();
   const both = [storage.finishUpload('m1', 'ab', {}, 'a:x'), storage.finishUpload('m2', 'ab', {}, 'a:x')];
   assert.deepEqual(await Promise.all(both), ['m1', 'm1']);
+  // The end of the process may have left it.
+  writeFileSync(join(root, 'a', 'tmp', part), 'data');
   storage = open();
+  assert.equal(storage.tmpSize('ab', 'a:x'), 0);
   storage.checkUpload('ab', 4, 'a:x');
   assert.equal(await storage.finishUpload('m3', 'ab', {}, 'a:x'), 'm1');
   await storage.abortUpload('ab', 'b:x');
