@@ -77,8 +77,11 @@ test('a copy that breaks off starts again from the outbox, and keeps what the fi
 
   await two.listen();
   network.clock.now += 3_600_000;
-  await one.drainOutbox();
-  await until(() => one.store.outboxAll().length === 0);
+  // The first attempt counts as running until the disk has noted the copy.
+  await until(() => {
+    void one.drainOutbox();
+    return one.store.outboxAll().length === 0;
+  });
   assert.deepEqual([two.storage.metaOf(copy)?.room, two.storage.metaOf(copy)?.rdd], ['!abcd:one.test', 2]);
 
   two.storage.keep(copy);
