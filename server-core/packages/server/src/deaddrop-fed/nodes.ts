@@ -14,7 +14,6 @@ import {
 import { addressBlock, type HostLookup, isPublicAddress, within } from '@tarvesk/platform';
 import { isFields } from '@tarvesk/wire';
 import { inParallel } from '../room-ops/in-parallel.ts';
-import { addBridges } from './bridges.ts';
 import type { CacheFile } from './cache-file.ts';
 import type { NodeApi } from './node-api.ts';
 
@@ -239,5 +238,3 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
     },
   };
 }
-
-export { addBridges };

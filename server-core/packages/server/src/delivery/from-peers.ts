@@ -143,7 +143,7 @@ export function createFromPeers(services: FromPeersNeeds) {
       return DONE;
     },
 
-    roomEvent({ to, ev, durable }: Fields, origin: string | null, sent: Sent | null): Told {
+    async roomEvent({ to, ev, durable }: Fields, origin: string | null, sent: Sent | null): Promise<Told> {
       if (!origin || !isFields(ev) || !fedFromOk(origin, null, ev.roomId)) {
         throw refusal(403, 'Событие не от сервера канала');
       }
@@ -157,7 +157,8 @@ export function createFromPeers(services: FromPeersNeeds) {
         isUserId(event.from) &&
         !delivery.recipientGone(to)
       ) {
-        store.pushKeyReq(to, { roomId: event.roomId, from: event.from });
+        const { roomId, from } = event;
+        await store._together(() => store.pushKeyReq(to, { roomId, from }));
       }
       live.notifyEvent(to, event as RealtimeFrame);
       if (event.type === 'channel-post') delivered.bumpDelivered();

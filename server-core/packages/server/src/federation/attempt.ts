@@ -13,6 +13,7 @@ export const SEND = `${FEDERATION}send`;
 export const EDIT = `${FEDERATION}edit`;
 export const INVITE = `${FEDERATION}invite`;
 export const CHANNEL_EVENT = `${FEDERATION}channel-evt`;
+const CONV_PURGE = `${FEDERATION}conv-purge`;
 const DM_RETENTION = `${FEDERATION}dm-retention`;
 /** Requests that tell how something stands now: a newer one makes those that wait void. */
 export const LATEST_COUNTS: ReadonlySet<string> = new Set([DM_RETENTION, EDIT, `${FEDERATION}legacy-evt`]);
@@ -76,20 +77,35 @@ export function comesAgain(path: string, answer: PeerAnswer | null): boolean {
   return (kind === 'failed' || kind === 'silent') && !isRepeat;
 }
 
+interface Waited {
+  readonly domain: string;
+  readonly path: string;
+  readonly body: Fields;
+}
+
 interface AttemptNeeds {
   signFed: Federation['signFed'];
   peers: Pick<PeerAddress, 'exchange'>;
   store: Pick<Store, 'fedPendingPut'>;
+  now: () => number;
   log: (line: string) => void;
 }
 
-export function createAttempt({ signFed, peers, store, log }: AttemptNeeds) {
+export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds) {
   /** Signs for one sending. What an older receiver will ask back about is noted under the body's `_vid`. */
   function sign(domain: string, path: string, body: object, as?: string): Fields {
     const signed = signFed(domain, path, body, as);
     if (FED_DIALBACK.has(path) && signed._vid)
       store.fedPendingPut(String(signed._vid), path, fedHash(signed));
     return signed;
+  }
+
+  /** Signs a request that has waited, as it stands by now; its first signature told when it was made. */
+  function signAgain({ domain, path, body }: Waited, current = body): Fields {
+    const as = signerOf(body);
+    if (path !== CONV_PURGE) return sign(domain, path, current, as);
+    // Whatever was written in the chat since then stays. A length of time needs no clocks that agree.
+    return sign(domain, path, { ...current, waitedMs: Math.max(0, now() - signedAt(body)) }, as);
   }
 
   /** Throws when no answer came. */
@@ -116,7 +132,7 @@ export function createAttempt({ signFed, peers, store, log }: AttemptNeeds) {
     }
   }
 
-  return { sign, post, attempt };
+  return { sign, signAgain, post, attempt };
 }
 
 export type Attempt = ReturnType<typeof createAttempt>;

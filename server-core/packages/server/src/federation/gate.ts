@@ -8,7 +8,7 @@ import type { Config } from '../config/index.ts';
 import type { Rules } from '../rules.ts';
 import { type CheckResult, type ClaimedSignature, SIGNATURE_REFUSALS } from './check.ts';
 import { NO_BODY_HASH } from './signing.ts';
-import type { Federation, GateResult } from './types.ts';
+import type { Federation, GateResult, Sent } from './types.ts';
 
 const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((name) => FEDERATION + name));
 
@@ -34,9 +34,9 @@ export function createGate({
   rules,
   fedCheck,
   now,
-}: GateNeeds): Pick<Federation, 'fedGate' | 'fedSignedAt' | 'ddSecret'> {
+}: GateNeeds): Pick<Federation, 'fedGate' | 'fedSent' | 'fedSignedAt' | 'ddSecret'> {
   const ddSecret = randomHex(24);
-  const signedAt = new WeakMap<IncomingMessage, number>();
+  const sent = new WeakMap<IncomingMessage, Sent>();
 
   async function checkHeader(header: string, path: string, caller: string): Promise<GateResult> {
     const [origin, ts, nonce, signature, ...rest] = header.split(';');
@@ -82,9 +82,15 @@ export function createGate({
       if (!isFields(body)) return { ok: false, code: 400, error: 'нужен JSON-объект' };
       const viaDeaddrop = textEqual(String(request.headers['x-tarvesk-dd'] ?? ''), ddSecret);
       const result = await checkBody(body, path, { caller, viaDeaddrop });
-      if (viaDeaddrop && result.ok && result.origin) signedAt.set(request, Number(fieldsOf(body._fsig).ts));
+      if (result.ok && result.origin) {
+        sent.set(request, { at: Number(fieldsOf(body._fsig).ts), isLate: viaDeaddrop });
+      }
       return result;
     },
-    fedSignedAt: (request) => signedAt.get(request) ?? null,
+    fedSent: (request) => sent.get(request) ?? null,
+    fedSignedAt(request) {
+      const { at = null, isLate = false } = sent.get(request) ?? {};
+      return isLate ? at : null;
+    },
   };
 }

@@ -75,7 +75,7 @@ export function createFederation(needs: FederationNeeds): Federation {
   const { drainOutbox, lookAgain } = createOutbox({
     ...shared,
     retryPushes,
-    unconfirmed: createUnconfirmed({ ...shared, deadDrops }),
+    unconfirmed: createUnconfirmed({ ...shared, deadDrops, isVouchedFor: keys.isVouchedFor }),
   });
   const sending = createSending({ ...shared, fedKeyOf: keys.fedKeyOf, lookAgain });
   return {

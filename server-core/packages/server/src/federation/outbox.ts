@@ -6,7 +6,7 @@ import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
 import type { FederationStore, MediaItem, PostItem, Store } from '../store/index.ts';
-import { type Attempt, POST_TIMEOUT_MS, SEND, signerOf } from './attempt.ts';
+import { type Attempt, POST_TIMEOUT_MS, SEND } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { roomEventNow } from './room-event-now.ts';
 import type { SecondRoad } from './second-road.ts';
@@ -59,7 +59,7 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
   ): Promise<'done' | 'failed' | 'silent'> {
     const current = roomEventNow(store, { path, body });
     if (!current) return 'done';
-    const signed = attempt.sign(domain, path, current, signerOf(body));
+    const signed = attempt.signAgain({ domain, path, body }, current);
     const outcome = await attempt.attempt(domain, path, signed, timeoutMs);
     if (outcome.kind === 'failed' || outcome.kind === 'silent') return outcome.kind;
     if (outcome.kind === 'gone' && path === SEND) dlvNotify(body as Envelope, 'gone', outcome.gone);
@@ -139,11 +139,10 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
     if (!Number.isFinite(keepMs)) return;
     let dropped = 0;
     for (;;) {
-      const items = [
-        ...store.pruneOutbox(now() - keepMs, SLICE),
-        ...store.prunePlaced(now() - keepMs, SLICE),
-      ];
-      if (items.length === 0) break;
+      const placed = store.prunePlaced(now() - keepMs, SLICE);
+      const unconfirmed = placed.filter(({ blob }) => blob !== '');
+      const items = [...store.pruneOutbox(now() - keepMs, SLICE), ...unconfirmed];
+      if (items.length + placed.length === 0) break;
       dropped += items.length;
       for (const item of items) {
         if ('path' in item && item.path === SEND) dlvNotify(item.body as Envelope, 'expired');

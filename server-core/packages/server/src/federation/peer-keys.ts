@@ -39,6 +39,8 @@ interface PeerKeysNeeds {
 }
 
 export interface PeerKeys extends Pick<Federation, 'resolvePubkeys'> {
+  /** False while only the network's records name a key of this domain: whoever holds it may be a stranger. */
+  isVouchedFor(domain: string): boolean;
   /** `fresh` asks the peer again, at most once a minute; `caller` is the address that made us ask. */
   fedKeyOf(origin: string, fresh?: boolean, caller?: string): Promise<string | null>;
 }
@@ -144,5 +146,8 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
     return keptPair(domain) ?? directory?.(domain, store._meta(`fedkey:${domain}`)) ?? null;
   }
 
-  return { fedKeyOf, resolvePubkeys };
+  const isVouchedFor = (domain: string): boolean =>
+    store._meta(`fedkey:${domain}`) !== null || configuredPair(domain) !== null;
+
+  return { fedKeyOf, resolvePubkeys, isVouchedFor };
 }

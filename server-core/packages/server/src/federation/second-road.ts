@@ -4,7 +4,7 @@ import { BoundedMap, errorMessage } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
 import type { PlacedPost, Store } from '../store/index.ts';
-import { type Attempt, signerOf } from './attempt.ts';
+import { type Attempt, signedAt } from './attempt.ts';
 import { roomEventNow } from './room-event-now.ts';
 
 export interface SecondRoad {
@@ -29,6 +29,8 @@ const REFUSED_MS = 15_000;
 const UNREACHABLE_MS = 60_000;
 const MAX_REFUSALS = 3;
 const AT_ONCE = 8;
+/** Receivers take a packet for 30 days after its signature, and it may lie on the nodes for a week. */
+const FIRST_SIGNATURE_MS = 21 * 86_400_000;
 const MAX_PACKET = 15 * 1024 * 1024 - 1024;
 
 interface SecondRoadNeeds {
@@ -39,6 +41,7 @@ interface SecondRoadNeeds {
     | 'nextOutbox'
     | 'placeOutbox'
     | 'removeOutbox'
+    | 'countOutboxTry'
     | 'outboxDomains'
     | 'placedDomains'
     | 'getRoom'
@@ -68,11 +71,16 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
   const runs = new Map<string, Promise<void>>();
   const waiting = new Map<string, (replicas: number | null) => void>();
 
-  /** With the signature that it got first: then the other server knows a repeat, by whatever road it comes. */
-  const asItStands: SecondRoad['asItStands'] = ({ domain, path, body }) => {
-    const current = roomEventNow(store, { path, body });
-    if (!current || isDeepStrictEqual(current, body)) return current;
-    return attempt.sign(domain, path, current, signerOf(body));
+  /**
+   * With the signature that it got first, while that lasts: then the other server knows a repeat, by whatever road it
+   * comes.
+   */
+  const asItStands: SecondRoad['asItStands'] = (request) => {
+    const { body } = request;
+    const current = roomEventNow(store, request);
+    const lasts = now() - signedAt(body) < FIRST_SIGNATURE_MS;
+    if (!current || (lasts && isDeepStrictEqual(current, body))) return current;
+    return attempt.signAgain(request, current);
   };
 
   async function place(nodes: DeadDrops, item: PlacedPost): Promise<Outcome> {
@@ -83,6 +91,8 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
         store.removeOutbox(id);
         return 'placed';
       }
+      // A full disk has to show now: what can't be noted afterwards would be placed anew in every pass.
+      store.countOutboxTry(id);
       const placing = await nodes.send(domain, path, body);
       if (!placing.ok) {
         if (!('reason' in placing)) return 'refused';

@@ -117,6 +117,11 @@ export function createSending(needs: SendingNeeds): Sending {
   ): Promise<FederationResult> {
     const since = store.oldestOutbox(domain);
     const id = await list.add({ domain, path, body: signed }, settled);
+    return carried(domain, id, since);
+  }
+
+  /** What becomes of a request that is on the list since the server has not taken it. */
+  async function carried(domain: string, id: string, since: number): Promise<FederationResult> {
     const replicas = await within(patienceMs, road.carry(domain, id));
     if (replicas) return { ok: true, viaDeaddrop: true, replicas };
     return {
@@ -126,8 +131,28 @@ export function createSending(needs: SendingNeeds): Sending {
     };
   }
 
+  /** A crash during the attempt leaves the request on the list. Null when there is no room on it. */
+  async function sendNoted(
+    domain: string,
+    path: string,
+    signed: Record<string, unknown>,
+  ): Promise<FederationResult | null> {
+    const since = store.oldestOutbox(domain);
+    const settled = Promise.withResolvers<boolean>();
+    const id = await list.add({ domain, path, body: signed }, settled.promise, false).catch(() => null);
+    if (!id) return null;
+    const patience = list.overdue(domain) ? patienceMs / 10 : patienceMs;
+    const sending = sendNow(domain, path, signed, true);
+    settled.resolve(sending.then((result) => result !== null));
+    const result = await within(patience, sending);
+    if (result) return result;
+    list.becomesOverdue(id);
+    if (result === undefined && road.isThere()) void probe(domain);
+    return carried(domain, id, since);
+  }
+
   async function post(...[domain, path, body, options = {}]: Parameters<Federation['federationPost']>) {
-    const { queue = true, verify = false, as } = options;
+    const { queue = true, verify = false, isAfterthought = false, as } = options;
     try {
       const signed = attempt.sign(domain, path, verify ? { ...body, _vid: randomHex(12) } : body, as);
       // Ahead of the news that its chat was erased, it would be erased with the rest.
@@ -135,12 +160,14 @@ export function createSending(needs: SendingNeeds): Sending {
       if (BRINGS_TEXT.has(path) && queue && store.purgeWaits(domain, String(from), String(to))) {
         return await enqueue(domain, path, signed);
       }
-      if (queue && road.isBlocked(domain)) {
+      if (queue && (road.isBlocked(domain) || (path === SEND && list.isHeldUp(domain, to)))) {
         void lookAgain(domain);
         return await enqueue(domain, path, signed);
       }
       const late = list.overdue(domain);
       if (queue && late >= MAX_OVERDUE) return await enqueue(domain, path, signed);
+      const noted = queue && isAfterthought ? await sendNoted(domain, path, signed) : null;
+      if (noted) return noted;
       const sending = sendNow(domain, path, signed, queue);
       // A server may be slow with one large message only, so the next still gets a moment.
       const result = await (queue ? within(late ? patienceMs / 10 : patienceMs, sending) : sending);

@@ -38,6 +38,8 @@ export interface FederationPostOptions {
   queue?: boolean;
   /** Old receivers confirm a destructive request by asking back; adds what they need for it. */
   verify?: boolean;
+  /** Its cause is settled already, and nobody would ask for it again: it is written down before the first attempt. */
+  isAfterthought?: boolean;
   /** The acting user, where the body does not name one: the request is signed as this user's domain. */
   as?: string;
 }
@@ -53,6 +55,13 @@ export type GateResult =
     }
   | { ok: false; code?: number; error: string };
 
+export interface Sent {
+  /** By the clock of its sender. */
+  readonly at: number;
+  /** It came through the dead drops, where others may have overtaken it for days. */
+  readonly isLate: boolean;
+}
+
 export interface Federation extends MediaPush, MediaReceive, MediaPull {
   /** The served domain of the acting user (`as`, else the one that the body names) stands as the signer. */
   signFed(target: string, path: string, body?: object, as?: string): Record<string, unknown>;
@@ -64,6 +73,8 @@ export interface Federation extends MediaPush, MediaReceive, MediaPull {
     url: URL,
     readBody: () => Promise<unknown>,
   ): Promise<GateResult>;
+  /** When a verified request was signed, and by which road it came. */
+  fedSent(request: IncomingMessage): Sent | null;
   /**
    * When a packet was signed that came through the dead drops, where others may have overtaken it for days. Null for a
    * request that came straight: its sender keeps the order.

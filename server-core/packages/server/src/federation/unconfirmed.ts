@@ -7,7 +7,8 @@ import type { Envelope } from '@tarvesk/wire';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import type { PlacedItem, Store } from '../store/index.ts';
-import { type Attempt, SEND, signerOf } from './attempt.ts';
+import { type Attempt, SEND } from './attempt.ts';
+import type { PeerKeys } from './peer-keys.ts';
 import type { SecondRoad } from './second-road.ts';
 
 export interface Unconfirmed {
@@ -29,7 +30,11 @@ const DIRECT_MS = 5000;
 
 interface UnconfirmedNeeds {
   deadDrops: () => DeadDrops | null;
-  store: Pick<Store, 'takeDuePlaced' | 'placedAnew' | 'lookAgainAt' | 'removeOutbox' | 'nextPlacedMessage'>;
+  store: Pick<
+    Store,
+    'takeDuePlaced' | 'placedAnew' | 'lookAgainAt' | 'removeOutbox' | 'nextPlacedMessage' | 'settlePlaced'
+  >;
+  isVouchedFor: PeerKeys['isVouchedFor'];
   road: Pick<SecondRoad, 'isBlocked' | 'asItStands'>;
   attempt: Attempt;
   dlvNotify: Delivery['dlvNotify'];
@@ -37,12 +42,12 @@ interface UnconfirmedNeeds {
 }
 
 export function createUnconfirmed(needs: UnconfirmedNeeds): Unconfirmed {
-  const { deadDrops, store, road, attempt, dlvNotify, now } = needs;
+  const { deadDrops, store, road, attempt, isVouchedFor, dlvNotify, now } = needs;
 
   /** "done" when the other server has it, or has refused it for good. */
-  async function sendDirectly({ domain, path, body }: PlacedItem): Promise<'done' | 'failed' | 'silent'> {
-    const signed = attempt.sign(domain, path, body, signerOf(body));
-    const outcome = await attempt.attempt(domain, path, signed, DIRECT_MS);
+  async function sendDirectly(item: PlacedItem): Promise<'done' | 'failed' | 'silent'> {
+    const { domain, path, body } = item;
+    const outcome = await attempt.attempt(domain, path, attempt.signAgain(item), DIRECT_MS);
     if (outcome.kind === 'gone') dlvNotify(body as Envelope, 'gone', outcome.gone);
     return outcome.kind === 'failed' || outcome.kind === 'silent' ? outcome.kind : 'done';
   }
@@ -59,6 +64,12 @@ export function createUnconfirmed(needs: UnconfirmedNeeds): Unconfirmed {
     return false;
   }
 
+  /** A stranger may have confirmed what was meant for the true server, which then gets it when it is reached. */
+  function takeConfirmation({ id, domain, path }: PlacedItem): void {
+    if (path === SEND && !isVouchedFor(domain)) store.settlePlaced(id);
+    else store.removeOutbox(id);
+  }
+
   async function lookAfterDomain(nodes: DeadDrops, domain: string, items: PlacedItem[]): Promise<void> {
     const blobs = items.map(({ blob }) => blob);
     const confirmed = await nodes.confirmed(domain, blobs);
@@ -67,8 +78,8 @@ export function createUnconfirmed(needs: UnconfirmedNeeds): Unconfirmed {
       store.lookAgainAt(item.id, now() + Math.min(HOUR_MS, Math.max(FIRST_LOOK_MS, age)));
       // After one hour, two, four: a server that is off for days shall not find dozens of copies.
       const isOverdue = age >= Math.max(HOUR_MS, item.placedAt - item.at);
-      const isDone = confirmed.has(item.blob) || (isOverdue && (await sendAgain(nodes, item)));
-      if (isDone) store.removeOutbox(item.id);
+      if (confirmed.has(item.blob)) takeConfirmation(item);
+      else if (isOverdue && (await sendAgain(nodes, item))) store.removeOutbox(item.id);
     }
   }
 

@@ -9,7 +9,7 @@ import type {
   PlacedPost,
   Store,
 } from '../store/index.ts';
-import { LATEST_COUNTS, signedAt } from './attempt.ts';
+import { LATEST_COUNTS, SEND, signedAt } from './attempt.ts';
 
 /**
  * What one user may have waiting before further requests are refused, so that a few of them cannot fill the disk while
@@ -23,11 +23,19 @@ interface WaitingListNeeds {
   log: (line: string) => void;
 }
 
+interface Underway {
+  readonly domain: string;
+  /** The user for whom it is, when it is a message. */
+  readonly message: string | null;
+  /** Nobody waits for it any more. */
+  isOverdue: boolean;
+}
+
 type Waiting = ChatSetting | Pick<MediaItem, 'kind' | 'domain' | 'mediaId'>;
 
 export function createWaitingList({ store, now, log }: WaitingListNeeds) {
-  /** Requests whose first attempt still runs without their sender, each with its server. */
-  const underway = new Map<string, string>();
+  /** Requests on the list whose first attempt still runs. */
+  const underway = new Map<string, Underway>();
 
   /** Not waited for: after a crash the request goes out once more, and its receiver knows it already. */
   async function settle(id: string, stored: Promise<void>, settled: Promise<boolean>): Promise<void> {
@@ -58,15 +66,26 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
     },
 
     /** How many attempts at this server go on without their sender. */
-    overdue: (domain: string): number => [...underway.values()].filter((one) => one === domain).length,
+    overdue: (domain: string): number =>
+      [...underway.values()].filter((one) => one.domain === domain && one.isOverdue).length,
+
+    becomesOverdue(id: string): void {
+      const attempt = underway.get(id);
+      if (attempt) attempt.isOverdue = true;
+    },
+
+    /** Whether a message for this user hangs on its way: the next one would pass it as soon as the way is free. */
+    isHeldUp: (domain: string, to: unknown): boolean =>
+      [...underway.values()].some((one) => one.domain === domain && one.message === to),
 
     /**
      * Resolves with the item's id once the request is safely on disk, and fails when it may not or cannot be kept.
      * `settled` tells whether an attempt that still runs has made the request needless.
      */
-    async add(waiting: Waiting, settled?: Promise<boolean>): Promise<string> {
+    async add(waiting: Waiting, settled?: Promise<boolean>, isOverdue = true): Promise<string> {
       const item: OutboxItem = { id: randomHex(8), ...waiting, at: now(), attempts: 1 };
-      if (settled) underway.set(item.id, item.domain);
+      const message = item.kind !== 'media' && item.path === SEND ? String(item.body.to) : null;
+      if (settled) underway.set(item.id, { domain: item.domain, message, isOverdue });
       const stored = store._together(() => {
         if (store.outboxBytes(item) > MAX_WAITING) throw new AppError('слишком много ждёт отправки');
         if (item.kind !== 'media') removeOvertaken(item);
@@ -81,8 +100,10 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
     /** After another try, which made the item needless or did not. */
     tried({ id, domain }: OutboxItem, isDone: boolean): void {
       try {
-        if (isDone) store.removeOutbox(id);
-        else store.countOutboxTry(id);
+        if (isDone) {
+          store.removeOutbox(id);
+          underway.delete(id);
+        } else store.countOutboxTry(id);
       } catch (error) {
         // On a full disk it stays and goes out again, which its receiver notices; what is behind it has its turn.
         log(`[federation] ⚠ очередь исходящих → ${domain}: ${errorMessage(error)}`);
@@ -91,10 +112,24 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
 
     copies: (): MediaItem[] => store.outboxCopies().filter(({ id }) => !underway.has(id)),
 
-    /** One server's requests in their order, without what comes meanwhile or is being sent anyway. */
+    /**
+     * One server's requests in their order, without what comes meanwhile or is being sent anyway. But a message goes out
+     * once more before the next one for its user: that must not pass it, and when both attempts arrive its id tells.
+     */
     *walk(domain: string, end: number): Generator<PlacedPost> {
+      let hanging: PlacedPost[] = [];
       let item = store.nextOutbox(domain, 0, end);
-      for (; item; item = store.nextOutbox(domain, item.place, end)) if (!underway.has(item.id)) yield item;
+      for (; item; item = store.nextOutbox(domain, item.place, end)) {
+        const { id, path, body } = item;
+        if (underway.has(id)) {
+          if (path === SEND) hanging.push(item);
+          continue;
+        }
+        const isBefore = (other: PlacedPost): boolean => path === SEND && other.body.to === body.to;
+        yield* hanging.filter((other) => isBefore(other) && store.hasOutbox(other.id));
+        hanging = hanging.filter((other) => !isBefore(other));
+        yield item;
+      }
     },
   };
 }

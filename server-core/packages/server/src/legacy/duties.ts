@@ -73,7 +73,8 @@ export function createDuties(needs: DutyNeeds): Duties {
     const domain = rules.domainOf(userId);
     // By sender and time the outbox knows which waiting events this one replaces.
     const event = { ...extra, to: userId, from: owner, at: now(), owner, ev, duty };
-    if (domain) void federation.federationPost(domain, `${FEDERATION}legacy-evt`, event);
+    if (domain)
+      void federation.federationPost(domain, `${FEDERATION}legacy-evt`, event, { isAfterthought: true });
   }
 
   return {

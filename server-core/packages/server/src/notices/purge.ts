@@ -2,6 +2,7 @@
 import { textsOf } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import type { Live } from '../realtime/index.ts';
+import type { Rules } from '../rules.ts';
 import type { StorageManager } from '../storage/index.ts';
 import type { Store } from '../store/index.ts';
 import { assertNotLost, type RouteAway } from './route.ts';
@@ -22,10 +23,12 @@ export interface PurgeNeeds {
     | 'setPurgeMark'
     | 'hasManyPurgeMarks'
     | 'pushConvPurge'
+    | 'waitingMessages'
     | 'setDmRetention'
   >;
   storage: Pick<StorageManager, 'remove'>;
   live: Pick<Live, 'notifyEvent'>;
+  rules: Pick<Rules, 'domainOf'>;
   delivery: Pick<Delivery, 'recipientGone'>;
   routeAway: RouteAway;
   now: () => number;
@@ -36,7 +39,15 @@ type Operations = Pick<
   'purgeLocal' | 'purgeMedia' | 'routeConvPurge' | 'routeMediaPurge' | 'routeDmRetention'
 >;
 
-export function createPurge({ store, storage, live, delivery, routeAway, now }: PurgeNeeds): Operations {
+export function createPurge({
+  store,
+  storage,
+  live,
+  rules,
+  delivery,
+  routeAway,
+  now,
+}: PurgeNeeds): Operations {
   function remove(id: string): boolean {
     try {
       return storage.remove(id);
@@ -93,10 +104,12 @@ export function createPurge({ store, storage, live, delivery, routeAway, now }: 
     purgeMedia,
     purgeLocal,
     async routeConvPurge(to, from, msgIds, mediaIds) {
+      // What is still on its way may arrive after this news was written, and would count as newer.
+      const waiting = store.waitingMessages(String(rules.domainOf(to)), from, to);
       const body = {
         to,
         from,
-        msgIds: msgIds.slice(0, MAX_MESSAGES),
+        msgIds: [...new Set([...waiting, ...msgIds])].slice(0, MAX_MESSAGES),
         mediaIds: mediaIds.slice(0, MAX_MEDIA),
       };
       const sent = await routeAway(to, 'conv-purge', body, { verify: true });

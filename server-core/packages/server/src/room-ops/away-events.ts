@@ -59,7 +59,10 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
       const { ev, bytes, durable } = event;
       const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
       const request = { to, ev, ...(durable && { durable }) };
-      const result = await federationPost(domain, CHANNEL_EVENT, request, { queue });
+      const result = await federationPost(domain, CHANNEL_EVENT, request, {
+        queue,
+        isAfterthought: durable,
+      });
       if (result.ok) lane.queuedBytes = 0;
       else if (result.queued) lane.queuedBytes += bytes;
     }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { fedHash, fedMsg, fedSign, makeServerRecord } from '@tarvesk/network';
+import { fedHash, fedMsg, fedSign, makeServerRecord, signAck } from '@tarvesk/network';
 import { dropNode } from '../../../../../tests/drop-node.ts';
 import { createNetwork, FED, type Homeserver, startHomeserver } from '../federation/homeserver.ts';
 
@@ -32,6 +32,34 @@ test('servers that could never reach each other find their keys through the node
   assert.deepEqual(await b.ddfed?.pollOnce(), { got: 1 });
   assert.equal(b.heldBy('bob:b.test').length, 1);
   assert.ok(b.lines.some((line) => line.includes('известен только из каталога')));
+});
+
+test('what a stranger took in the name of an unknown domain still reaches the true server', async (t) => {
+  const { node, clock, servers } = await strangers(t, 'a.test', 'evil.test', 'b.test');
+  const [a, evil, b] = servers;
+  assert.ok(a && evil && b);
+  node.servers.clear();
+  node.held.clear();
+  node.servers.set('b.test', makeServerRecord(evil.identity, 'b.test', [], clock.now));
+  // A new start knows nothing but this record.
+  const { folder } = a;
+  await a.stop();
+  const resolver: Record<string, string> = { 'b.test': 'http://127.0.0.1:9' };
+  const cfg = { deaddropNodes: node.url };
+  const again = await startHomeserver(t, { clock, resolver }, 'a.test', { cfg, folder });
+  const bob = b.user('bob');
+  assert.equal((await again.federateSend({ from: 'ann:a.test', to: bob, msgId: '1' })).ok, true);
+  for (const msgId of node.held.keys()) {
+    node.acks.set(msgId, { pub: evil.identity.edPubHex, sig: signAck(evil.identity.edPriv, msgId) });
+  }
+  clock.now += 20_000;
+  await again.drainOutbox();
+  assert.equal(again.store.countPlaced(), 0);
+
+  resolver['b.test'] = b.cfg.resolver['b.test'] ?? '';
+  await again.drainOutbox();
+  assert.equal(b.heldBy(bob).length, 1);
+  assert.deepEqual(again.store.placedDomains(), []);
 });
 
 test('a stranger who announces a domain gets neither its packets nor its signature', async (t) => {

@@ -83,6 +83,27 @@ test('while every node refuses nothing counts as delivered, and it goes out in o
   assert.deepEqual(idsOf(peer, bob), ['first', '1', '2', '3']);
 });
 
+test('a chat that is erased takes along what still lies on the nodes', async (t) => {
+  const { clock, home, peer, ann, bob, block } = await twoServers(t);
+  block();
+  await home.deliver(letter('1'));
+  await home.routeConvPurge(bob, ann, [], []);
+  clock.now += HOUR;
+  await home.deliver(letter('2'));
+  assert.equal(await poll(peer), 3);
+  assert.deepEqual(idsOf(peer, bob), ['2']);
+});
+
+test('on a full disk nothing is placed that could not be noted', async (t) => {
+  const { nodes, home, block } = await twoServers(t);
+  block();
+  home.store
+    ._once("CREATE TRIGGER full BEFORE UPDATE ON outbox BEGIN SELECT raise(ABORT, 'full'); END")
+    .run();
+  assert.equal((await home.deliver(letter('1'))).queued, true);
+  assert.equal(nodes[0]?.held.size, 0);
+});
+
 test('what nodes have lost is placed anew, and goes directly when the path is back', async (t) => {
   const { clock, nodes, home, peer, bob, block } = await twoServers(t);
   block();

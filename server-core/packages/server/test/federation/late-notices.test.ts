@@ -55,6 +55,23 @@ test('a purge that comes late erases nothing that was written after it', async (
   assert.deepEqual([told?.seq, told?.at, peer.store.purgeMark(bob, ann)?.seq], [head, writtenAt, head]);
 });
 
+test('a purge that waited for its server spares what the other side wrote since, and takes what waited with it', async (t) => {
+  const { clock, home, peer, ann, bob } = await twoServers(t);
+  await home.deliver({ from: ann, to: bob, msgId: 'before' });
+  await peer.goDark();
+  await home.deliver({ from: ann, to: bob, msgId: 'waits' });
+  await home.routeConvPurge(bob, ann, [], []);
+  clock.now += HOUR;
+  await peer.deliverLocal({ from: bob, to: bob, kind: 'selfsync', sp: ann, msgId: 'answer' });
+  clock.now += HOUR;
+  await peer.listen();
+  await home.drainOutbox();
+  assert.deepEqual(
+    peer.heldBy(bob).map((held) => held?.msgId),
+    ['answer'],
+  );
+});
+
 test('a deletion that overtakes its message stops it, also in a room, when its server had a say', async (t) => {
   const { network, home, peer, ann, bob } = await twoServers(t);
   const evil = await startHomeserver(t, network, 'evil.test');
@@ -166,4 +183,23 @@ test('an invitation that waited brings nobody into a room that he has been remov
   const told = (userId: string, type: string) => peer.framesOf(userId, type).length;
   assert.deepEqual([told(bob, 'invited'), told(bob, 'kicked')], [0, 1]);
   assert.deepEqual([told(cid, 'invited') > 0, told(cid, 'kicked')], [true, 0]);
+});
+
+test('of a room’s events that lay on nodes only those arrive which nothing newer has overtaken', async (t) => {
+  const { clock, home, peer, bob } = await twoServers(t);
+  const roomId = '!room:home.test';
+  const event = (type: string, name: string) => ({ type, roomId, room: { id: roomId, name } });
+  const packed = (type: string, name: string) => {
+    clock.now += 1000;
+    return home.signFed('peer.test', `${FED}channel-evt`, { to: bob, ev: event(type, name) });
+  };
+  const unpack = (packet: object) =>
+    home.post('peer.test', 'channel-evt', packet, { 'x-tarvesk-dd': peer.ddSecret });
+  const [kicked, old] = [packed('kicked', ''), packed('room-settings', 'old')];
+  clock.now += 1000;
+  await home.postSigned('peer.test', 'channel-evt', { to: bob, ev: event('room-settings', 'new') });
+  const newest = packed('room-settings', 'newest');
+  for (const packet of [kicked, old, newest]) assert.equal((await unpack(packet)).status, 200);
+  const names = peer.frames.map(({ type, room }) => `${type} ${(room as Fields).name}`);
+  assert.deepEqual(names, ['room-settings new', 'room-settings newest']);
 });

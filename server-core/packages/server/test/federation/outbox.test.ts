@@ -23,7 +23,8 @@ test('what waits survives a restart and a move of the other server, and arrives 
   await peer.goDark();
   const results = await Promise.all(['1', '2', '3'].map((id) => home.deliver(letter(id))));
   assert.deepEqual(results, Array(3).fill({ delivered: false, queued: true }));
-  await home.routeConvPurge(bob, 'ann:home.test', ['x'], []);
+  const eve = peer.user('eve');
+  await home.routeConvPurge(eve, 'ann:home.test', ['x'], []);
 
   const { folder } = home;
   await home.stop();
@@ -32,9 +33,11 @@ test('what waits survives a restart and a move of the other server, and arrives 
   again.user('ann');
   await peer.listen();
   await Promise.all([again.drainOutbox(), again.drainOutbox()]);
-  assert.deepEqual(peer.heldBy(bob), [], 'purged after the messages, in the order of queueing');
-  assert.equal(peer.framesOf(bob, 'message').length, 3);
-  assert.equal(peer.framesOf(bob, 'conv-purge').length, 1);
+  assert.deepEqual(
+    peer.heldBy(bob).map((held) => held?.msgId),
+    ['1', '2', '3'],
+  );
+  assert.equal(peer.framesOf(eve, 'conv-purge').length, 1);
   assert.equal(peer.received.filter((line) => line === `POST ${FED}send`).length, 3);
   assert.deepEqual(again.store.outboxAll(), []);
 });
@@ -176,6 +179,37 @@ test('a sender does not wait for a silent server, and what it takes late is not 
   });
 });
 
+test('what nobody would ask for again is on disk before another server hears of it', async (t) => {
+  const { resolver, home, ann, bob } = await twoServers(t);
+  const held: ServerResponse[] = [];
+  const slow = createServer((_req, res) => void held.push(res));
+  resolver['peer.test'] = `http://127.0.0.1:${await listen(slow)}`;
+  t.after(() => slow.close().closeAllConnections());
+  void home.routeDeletion(bob, 'm', null);
+  void home.routeReceipt({ from: ann, to: bob, msgIds: ['x'], status: 'read' });
+  await until(() => held.length === 2);
+  assert.equal(home.store.outboxAll().length, 2);
+  for (const response of held) response.end('{}');
+  await until(() => home.store.outboxAll().length === 0);
+});
+
+test('no message passes one that hangs on a way which is free again', async (t) => {
+  const { resolver, home, peer, bob } = await twoServers(t);
+  const hole = createServer(() => {});
+  const free = resolver['peer.test'] ?? '';
+  resolver['peer.test'] = `http://127.0.0.1:${await listen(hole)}`;
+  t.after(() => hole.close().closeAllConnections());
+  assert.equal((await home.deliver(letter('1'))).queued, true);
+  resolver['peer.test'] = free;
+  await home.deliver(letter('2'));
+  await until(() => peer.heldBy(bob).length === 2);
+  assert.deepEqual(
+    peer.heldBy(bob).map((held) => held?.msgId),
+    ['1', '2'],
+  );
+  assert.equal((await home.deliver(letter('3'))).delivered, true);
+});
+
 test('a silent server hardly holds up who comes after the first, and gets no more than twenty attempts at once', async (t) => {
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test', { patienceMs: 2000 });
@@ -185,7 +219,7 @@ test('a silent server hardly holds up who comes after the first, and gets no mor
   t.after(() => silent.close().closeAllConnections());
   const started = performance.now();
   for (let i = 0; i < 30; i++) {
-    assert.equal((await home.deliver(letter(`${i}`))).queued, true);
+    assert.equal((await home.deliver(letter(`${i}`, `u${i}:peer.test`))).queued, true);
   }
   assert.ok(performance.now() - started < 30_000, 'far less than 30 times the patience');
   await until(() => posts === 20);

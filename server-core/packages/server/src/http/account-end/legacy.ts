@@ -1,13 +1,14 @@
 /** The digital legacy: for owners, for their trustees here, and between homeservers. */
 import type { LegacyAnswer } from '../../legacy/index.ts';
 import type { Services } from '../../services.ts';
+import { keptPost } from '../federation/kept-post.ts';
 import { fedPost, get, post, Reply, type Route } from '../route.ts';
 
-export type LegacyRouteNeeds = Pick<Services, 'legacy'>;
+export type LegacyRouteNeeds = Pick<Services, 'legacy' | 'store'>;
 
 const reply = ({ status, data }: LegacyAnswer): Reply => new Reply(status, data);
 
-export const legacyRoutes = ({ legacy }: LegacyRouteNeeds): Route[] => [
+export const legacyRoutes = ({ legacy, store }: LegacyRouteNeeds): Route[] => [
   get('legacy', 'user', ({ userId }) => legacy.view(userId)),
   post('legacy', 'user', async ({ userId, body }) => ({
     ok: true,
@@ -28,7 +29,9 @@ export const legacyRoutes = ({ legacy }: LegacyRouteNeeds): Route[] => [
   post('admin/legacy-veto', 'admin', async ({ userId: admin, body }) =>
     reply(legacy.veto((await body()).owner, admin)),
   ),
-  fedPost('legacy-evt', async ({ fedOrigin, body }) => reply(legacy.receiveEvent(fedOrigin, await body()))),
+  keptPost(store)('legacy-evt', async ({ fedOrigin, body }) =>
+    reply(legacy.receiveEvent(fedOrigin, await body())),
+  ),
   fedPost('legacy-respond', async ({ fedOrigin, body }) =>
     reply(await legacy.receiveAnswer(fedOrigin, await body())),
   ),

@@ -3,14 +3,14 @@
  * then this server is the only one that surely keeps the request.
  */
 import type { Row } from '@tarvesk/platform';
-import { FEDERATION } from '@tarvesk/wire';
+import { FEDERATION, nonEmpty } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
 import { BOUND } from '../database/limits.ts';
 import { sweep } from '../database/sweep.ts';
 import type { ChatSetting, PostItem } from './outbox.ts';
 
 export interface PlacedItem extends Pick<PostItem, 'id' | 'domain' | 'path' | 'body' | 'at'> {
-  /** The sealed packet as nodes know it. */
+  /** The sealed packet as nodes know it; empty once somebody has confirmed it. */
   readonly blob: string;
   readonly placedAt: number;
 }
@@ -24,11 +24,14 @@ const REMEMBERED_MS = 31 * 86_400_000;
 
 const [SEND, EDIT] = [`${FEDERATION}send`, `${FEDERATION}edit`];
 
-/** Which messages a newer request makes void, and what they have in common with it: sent again later, they would undo it. */
-const OVERTAKES: Readonly<Record<string, readonly ('from' | 'to' | 'msgId')[]>> = {
+/**
+ * Which messages a newer request makes void, and what they have in common with it beside their author, where it names
+ * one: sent again later, they would undo it.
+ */
+const OVERTAKES: Readonly<Record<string, readonly ('to' | 'msgId')[]>> = {
   delete: ['to', 'msgId'],
-  'delete-request': ['from', 'msgId'],
-  'conv-purge': ['from', 'to'],
+  'delete-request': ['msgId'],
+  'conv-purge': ['to'],
 };
 
 const toPlaced = (row: Row): PlacedItem => ({
@@ -76,6 +79,25 @@ export const placedOps = (core: StoreCore) => ({
       .run(blob, core.now(), core.now() + FIRST_LOOK_MS, id);
   },
 
+  /** Confirmed, but kept in case its server shows up and says otherwise. It counts no longer as waiting. */
+  settlePlaced(id: string): void {
+    core
+      ._p("UPDATE placed SET blob = '', size = 0, checkAt = ? WHERE id = ?")
+      .run(Number.MAX_SAFE_INTEGER, id);
+  },
+
+  /** The messages to this user which another server has not confirmed yet. */
+  waitingMessages: (domain: string, from: string, to: string): string[] =>
+    (['outbox', 'placed'] as const).flatMap((table) =>
+      core
+        ._p(
+          `SELECT body ->> '$.msgId' AS msgId FROM ${table}
+            WHERE payer = ? AND domain = ? AND path = '${SEND}' AND body ->> '$.to' = ?`,
+        )
+        .all(from, domain, to)
+        .flatMap(({ msgId }) => nonEmpty(msgId) ?? []),
+    ),
+
   /** Whether any request for this server waits, here or on nodes. */
   waitsFor: (domain: string): boolean =>
     (['outbox', 'placed'] as const).some(
@@ -84,7 +106,10 @@ export const placedOps = (core: StoreCore) => ({
         undefined,
     ),
 
-  countPlaced: (): number => num(core._p('SELECT count(*) AS count FROM placed').get()?.count),
+  countPlaced: (): number =>
+    num(
+      core._p('SELECT count(*) AS count FROM placed WHERE checkAt < ?').get(Number.MAX_SAFE_INTEGER)?.count,
+    ),
 
   placedDomains: (): string[] =>
     core
@@ -102,16 +127,24 @@ export const placedOps = (core: StoreCore) => ({
     return row ? { ...toPlaced(row), place: num(row.place) } : null;
   },
 
-  /** Forgets the messages that this request, signed at `signedAt`, has erased. */
+  /**
+   * Forgets the messages that this request, signed at `signedAt`, has erased. They leave the outbox as well: brought
+   * ahead of a purge that had to wait, they would count as written after it.
+   */
   removeErased({ domain, path, body }: ChatSetting, signedAt: number): void {
     const common = OVERTAKES[path.slice(FEDERATION.length)];
     if (!common) return;
     const same = common.map((name) => `AND body ->> '$.${name}' = ?`).join(' ');
-    core
-      ._p(
-        `DELETE FROM placed WHERE domain = ? AND path IN ('${SEND}', '${EDIT}') AND body ->> '$._fsig.ts' < ? ${same}`,
-      )
-      .run(domain, signedAt, ...common.map((name) => String(body[name])));
+    const author = nonEmpty(body.from);
+    const [tables, whose] = author ? [['outbox', 'placed'], 'payer = ? AND'] : [['placed'], ''];
+    for (const table of tables) {
+      core
+        ._p(
+          `DELETE FROM ${table} WHERE ${whose} domain = ? AND path IN ('${SEND}', '${EDIT}')
+            AND body ->> '$._fsig.ts' <= ? ${same}`,
+        )
+        .run(...(author ? [author] : []), domain, signedAt, ...common.map((name) => String(body[name])));
+    }
   },
 
   /** Removes requests that were first sent before `cutoffMs`, and gives them; a few at a time. */
