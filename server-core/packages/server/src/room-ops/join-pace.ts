@@ -3,7 +3,7 @@ import { createTokenBuckets } from '@tarvesk/basics';
 import type { Rules } from '../rules.ts';
 
 /** Far beyond what even a much announced channel gains in that time from one homeserver. */
-const JOINS = { size: 1000, fillMs: 10 * 60_000 };
+const JOINS = { size: 3000, fillMs: 10 * 60_000 };
 
 interface JoinPaceNeeds {
   rules: Pick<Rules, 'isOurDomain' | 'domainOf'>;

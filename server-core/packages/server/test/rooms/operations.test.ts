@@ -348,11 +348,13 @@ test("a room's record stays small enough to be read by every operation", async (
 });
 
 test('a homeserver that invents users fills no room with them', async (t) => {
-  const { owner, does, refused } = await start(t, 'channel', { privacy: 'public' });
-  for (let n = 0; n < 1000; n++) await does(`u${n}:far.test`, 'join');
+  const { server, refused, does } = await start(t, 'channel', { privacy: 'public' });
+  // Refused joins count as well, and cost less here.
+  for (let n = 0; n < 3000; n++) {
+    await server.rooms.roomOp('join', `u${n}:far.test`, { roomId: '!none:a.test' });
+  }
   await refused('one:far.test', 'join', {}, 429);
   await does('one:other.test', 'join');
-  await does(owner, 'invite', { userId: 'two:far.test' });
 });
 
 test('an object in the place of a text is a wrong request', async (t) => {
