@@ -120,7 +120,7 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   assert.match(said, /аккаунтов: 2, комнат: 1\n(?:.*\n)*файлов: 7, потеряно: 0/);
   assert.ok(existsSync(join(folder, 'server-identity.json')));
 
-  await start();
+  const restored = await start();
   for (const [id, bytes] of files) {
     const reply = await call(`media/raw?id=${id}`, alice);
     assert.ok(bytes.equals(Buffer.from(await reply.arrayBuffer())), id);
@@ -133,6 +133,18 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   // Others know it by its old keys.
   await post('send', { to: carol.userId, msgId: 'b'.repeat(16), body: 'new' }, alice);
   await eventually(carol.inbox, (seen) => JSON.stringify(seen).includes('"new"'));
+
+  // A damaged database alone: its snapshot takes its place, and files and keys stay.
+  const { local } = (await post('admin/backups/run', { drive: false }, alice)) as { local: Json };
+  restored.kill('SIGKILL');
+  await once(restored, 'exit');
+  const commands = commandsOf('### When only the database is damaged', 0);
+  const snapshot = commands.replace(/store-\d+\.db/, `store-${local.at}.db`);
+  assert.match(await shell(snapshot), /server-identity.json: цел.*index.json: цел/s);
+  await start();
+  const [[id = '', bytes] = []] = files;
+  const reply = await call(`media/raw?id=${id}`, alice);
+  assert.ok(bytes?.equals(Buffer.from(await reply.arrayBuffer())));
 
   async function fetchHandle(): Promise<number> {
     const { mirrorToken } = await import('../server-core/packages/server/src/backups/key.ts');
