@@ -38,6 +38,8 @@ const TIMEOUT_MS = 6000;
 const ROUNDS_A_TURN = 30;
 /** Packets that are passed over in one go. */
 const LOOKED_A_STEP = 1000;
+/** What is left then has its turn in the next round: after nodes have joined, half of a store may be surplus. */
+const DROPPING_MS = 30_000;
 
 export function makeHealer(
   { store, registry, nodeId, peers }: HealerNeeds,
@@ -64,17 +66,20 @@ export function makeHealer(
     for (const msgId of settled) if (!store.meta.has(msgId)) settled.delete(msgId);
   }
 
-  function questionsOf(targets: ReadonlyMap<string, readonly LiveNode[]>) {
-    const lists = new Map<string, { node: LiveNode; msgIds: string[] }>();
+  /** One for each node: about all packets that it should hold. */
+  function* questionsOf(
+    targets: ReadonlyMap<string, readonly LiveNode[]>,
+    questions: Map<string, { node: LiveNode; msgIds: string[] }>,
+  ): Generator<number> {
     for (const [msgId, nodes] of targets) {
+      yield 1;
       for (const node of nodes) {
         if (node.relayId === nodeId) continue;
-        const question = lists.get(node.relayId) ?? { node, msgIds: [] };
+        const question = questions.get(node.relayId) ?? { node, msgIds: [] };
         question.msgIds.push(msgId);
-        lists.set(node.relayId, question);
+        questions.set(node.relayId, question);
       }
     }
-    return [...lists.values()];
   }
 
   /** An ACK that another copy has received counts here too, if its signature does. */
@@ -101,10 +106,22 @@ export function makeHealer(
 
     const targets = new Map<string, LiveNode[]>();
     await runPaced(targetsOf(members, targets));
-    const answers = await askHolders(peers, questionsOf(targets), timeoutMs);
+    const questions = new Map<string, { node: LiveNode; msgIds: string[] }>();
+    await runPaced(questionsOf(targets, questions));
+    const answers = await askHolders(peers, [...questions.values()], timeoutMs);
     const copies = new Map<string, string[]>();
-    await runPaced(judged(targets, answers, copies, result));
+    const surplus: string[] = [];
+    await runPaced(judged(targets, answers, copies, surplus, result));
+    // What is missing somewhere comes before what there is too much of.
     result.backfilled = await sendCopies(store, peers, copies, timeoutMs);
+    const end = performance.now() + DROPPING_MS;
+    await runPaced(
+      surplus.values().map((msgId) => Number(store.drop(msgId))),
+      (count) => {
+        result.droppedSurplus += count;
+      },
+      () => performance.now() > end,
+    );
     return result;
   }
 
@@ -112,6 +129,7 @@ export function makeHealer(
     targets: ReadonlyMap<string, readonly LiveNode[]>,
     answers: ReadonlyMap<string, Answers>,
     copies: Map<string, string[]>,
+    surplus: string[],
     result: HealResult,
   ): Generator<number> {
     for (const [msgId, target] of targets) {
@@ -122,9 +140,9 @@ export function makeHealer(
         continue;
       }
       const { isSettled, isSurplus, lacking } = verdictOn(msgId, target, nodeId, answers);
-      if (isSettled) settled.add(msgId);
+      if (isSurplus) surplus.push(msgId);
+      else if (isSettled) settled.add(msgId);
       else settled.delete(msgId);
-      if (isSurplus && store.drop(msgId)) result.droppedSurplus++;
       for (const { endpoint } of lacking) {
         const msgIds = copies.get(endpoint) ?? [];
         msgIds.push(msgId);

@@ -1,5 +1,5 @@
 /** The store's folders: for each blob one file with its bytes and one with what is known of it. */
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, statSync, unlinkSync, writeFileSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isMsgId } from '@tarvesk/network';
@@ -45,8 +45,8 @@ export class BlobFiles {
   }
 
   remove(msgId: string): void {
-    rmSync(this.#path('meta', msgId), { force: true });
-    rmSync(this.#path('blobs', msgId), { force: true });
+    removeFile(this.#path('meta', msgId));
+    removeFile(this.#path('blobs', msgId));
   }
 
   /** False when the disk has no room or fails. */
@@ -60,7 +60,7 @@ export class BlobFiles {
   }
 
   removeAck(msgId: string): void {
-    rmSync(this.#path('acks', msgId), { force: true });
+    removeFile(this.#path('acks', msgId));
   }
 
   /** Clears away what an interrupted `put` or `ack` has left. */
@@ -122,3 +122,12 @@ export class BlobFiles {
 
 const isMissing = (error: unknown): boolean =>
   error instanceof Error && 'code' in error && error.code === 'ENOENT';
+
+/** The runtime's own way to remove whatever is there takes three times as long. */
+function removeFile(path: string): void {
+  try {
+    unlinkSync(path);
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+  }
+}
