@@ -1,5 +1,5 @@
 /** All bots of the service: making their accounts, starting and ending them, and what waits for their programs. */
-import { AppError, errorMessage } from '@tarvesk/basics';
+import { AppError, errorMessage, inParallel } from '@tarvesk/basics';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { botMessage } from './messages.ts';
@@ -8,6 +8,16 @@ import { type RunningBot, runBot } from './running-bot.ts';
 import type { Bot, BotStore, NewBot } from './store.ts';
 
 const LOGIN = /^[a-z0-9_]{3,32}$/;
+/** All bots at once would keep the homeserver from everybody else. */
+const CONNECTING = 8;
+
+const exists = () => new AppError('такой бот уже есть', { status: 409 });
+
+/** Whether this answer will stay the same: silence, a busy server and a proxy's page say nothing about the account. */
+function isFinal(refusal: unknown): boolean {
+  const status = refusal instanceof Error && 'status' in refusal ? Number(refusal.status) : 0;
+  return status >= 400 && status < 500 && status !== 408 && status !== 429;
+}
 
 export interface BotsNeeds {
   readonly store: BotStore;
@@ -34,8 +44,12 @@ export interface Bots {
   create(wish: Wish): Promise<Bot>;
   /** The account stays registered on the homeserver. */
   remove(bot: Bot): void;
-  /** Starts every stored bot. `father` hears what is written to the father bot, which is made when there is none. */
-  startAll(father: Omit<NewBot, 'kind' | 'userId' | 'creator'>, hear: FatherEar): Promise<void>;
+  /** Puts every stored bot to work. They connect on their own, also when the homeserver comes later. */
+  restart(hear: FatherEar): void;
+  /** Makes the father bot when there is none. */
+  openFather(father: Pick<NewBot, 'login' | 'name'>): Promise<void>;
+  /** Takes nothing new. What programs are sending still ends well. */
+  disconnect(): void;
   end(): void;
 }
 
@@ -44,90 +58,104 @@ export type FatherEar = (event: ClientEvent, father: RunningBot) => void;
 export function createBots(needs: BotsNeeds): Bots {
   const { store, polls, domain, inviteCode, now, log } = needs;
   const running = new Map<number, RunningBot>();
+  /** Accounts that are being made now. */
+  const underway = new Set<string>();
   let hearFather: FatherEar = () => {};
   const userIdOf = (login: string) => `${login}:${domain}`;
   const address = async () => needs.baseUrl ?? (await TarveskClient.resolveBaseUrl(domain));
 
-  async function start(bot: Bot, client: TarveskClient): Promise<void> {
+  const titleOf = ({ kind, login }: Bot) => (kind === 'father' ? '🪙 TarveskFather' : `бот @${login}`);
+
+  function run(bot: Bot, client: TarveskClient): RunningBot {
     const onEvent = (event: ClientEvent) => {
-      const self = running.get(bot.id);
       if (bot.kind === 'father') {
-        if (self) hearFather(event, self);
+        hearFather(event, started);
         return;
       }
       const message = botMessage(event, bot.userId, now());
       if (message && store.addUpdate(bot.id, message)) polls.wake(bot.id);
     };
-    running.set(bot.id, await runBot({ bot, client, store, onEvent, now, log }));
+    let isOnline = false;
+    const onOnline = () => {
+      if (!isOnline) log(`✅ ${titleOf(bot)} (${bot.userId}) в сети`);
+      isOnline = true;
+    };
+    const started = runBot({ bot, client, store, onEvent, onOnline, now, log });
+    running.set(bot.id, started);
+    return started;
   }
 
   /** Goes on where a crash has ended an earlier try: the account may be there, with a password that only we know. */
-  async function openAccount(login: string, creator: string | null, wish: Partial<Wish>) {
-    const userId = userIdOf(login);
-    const begun = store.making(userId);
-    const own = begun?.creator === creator ? begun : null;
-    const client = own
-      ? TarveskClient.fromState(own.state)
-      : new TarveskClient({
-          name: login,
-          userId,
-          baseUrl: await address(),
-          deviceId: `bot-${randomHex(4)}`,
-        });
-    const password = own?.password ?? (wish.password || randomHex(16));
-    if (!own) {
+  async function openAccount(userId: string, login: string, wish: Partial<Wish>): Promise<TarveskClient> {
+    const creator = wish.creator ?? null;
+    const baseUrl = await address();
+    const begun = store.making(userId, creator);
+    const client = begun
+      ? Object.assign(TarveskClient.fromState(begun.state), { baseUrl, homeBase: baseUrl })
+      : new TarveskClient({ name: login, userId, baseUrl, deviceId: `bot-${randomHex(4)}` });
+    const password = begun?.password ?? (wish.password || randomHex(16));
+    if (!begun) {
       await client.init();
-      store.saveMaking(userId, { creator, password, state: client.serializeState() });
+      store.saveMaking(userId, creator, { password, state: client.serializeState() });
     }
     const options = { neverSendPassword: true };
     try {
       const code = wish.inviteCode || inviteCode;
       await client.register(password, { ...options, ...(code && { inviteCode: code }) });
     } catch (refusal) {
-      const { status } = refusal as { status?: number };
-      try {
-        if (!own) throw refusal;
-        await client.login(password, options);
-      } catch {
-        // An answer is final: the name is somebody else's. After silence the account may be ours.
-        if (status) store.dropMaking(userId);
+      const entered = begun ? client.login(password, options) : Promise.reject(refusal);
+      await entered.catch((error) => {
+        if (isFinal(error)) store.dropMaking(userId, creator);
         throw refusal;
-      }
+      });
     }
     await client.publishDevice().catch(() => {});
     return client;
   }
 
   async function make(login: string, name: string, kind: Bot['kind'], wish: Partial<Wish>): Promise<Bot> {
-    const creator = wish.creator ?? null;
-    const client = await openAccount(login, creator, wish);
-    const state = JSON.stringify(client.serializeState());
-    const bot = store.addBot({ login, userId: userIdOf(login), name, kind, creator }, state, now());
-    await start(bot, client);
-    return bot;
+    const userId = userIdOf(login);
+    if (underway.has(userId) || store.botOf(userId)) throw exists();
+    underway.add(userId);
+    try {
+      const client = await openAccount(userId, login, wish);
+      const state = JSON.stringify(client.serializeState());
+      const bot = store.addBot({ login, userId, name, kind, creator: wish.creator ?? null }, state, now());
+      await run(bot, client).connect();
+      return bot;
+    } finally {
+      underway.delete(userId);
+    }
   }
 
-  async function restart(bot: Bot): Promise<void> {
+  function restore(bot: Bot): RunningBot | undefined {
     const state = store.state(bot.id);
-    if (!state) return;
-    const title = bot.kind === 'father' ? '🪙 TarveskFather' : `бот @${bot.login}`;
+    if (!state) return undefined;
     try {
       const client = TarveskClient.fromState(JSON.parse(state));
       client.deviceId ||= `bot-${randomHex(4)}`;
       // The homeserver may have moved since the bot was made.
       if (needs.baseUrl) Object.assign(client, { baseUrl: needs.baseUrl, homeBase: needs.baseUrl });
-      await start(bot, client);
-      log(`✅ ${title} (${bot.userId}) в сети`);
+      return run(bot, client);
     } catch (error) {
       log(`⚠ бот @${bot.login} не поднялся: ${errorMessage(error)}`);
+      return undefined;
     }
   }
 
   function disconnect(id: number): void {
+    try {
+      running.get(id)?.disconnect();
+    } catch (error) {
+      log(`⚠ бот ${id}: ${errorMessage(error)}`);
+    }
+  }
+
+  function end(id: number): void {
     const bot = running.get(id);
     running.delete(id);
     try {
-      bot?.disconnect();
+      bot?.end();
     } catch (error) {
       log(`⚠ бот ${id}: ${errorMessage(error)}`);
     }
@@ -136,24 +164,31 @@ export function createBots(needs: BotsNeeds): Bots {
   return {
     running,
 
-    create(wish) {
+    async create(wish) {
       const login = wish.login.trim().toLowerCase();
       if (!LOGIN.test(login)) throw new AppError('login: 3–32 символа [a-z0-9_]', { status: 400 });
-      if (store.botOf(userIdOf(login))) throw new AppError('такой бот уже есть', { status: 409 });
       return make(login, (wish.name || login).trim(), 'bot', wish);
     },
 
     remove({ id }) {
       disconnect(id);
+      end(id);
       store.deleteBot(id);
       polls.wake(id);
     },
 
-    async startAll({ login, name }, hear) {
+    restart(hear) {
       hearFather = hear;
-      const fathers = store.bots('father');
-      for (const bot of [...fathers, ...store.bots('bot')]) await restart(bot);
-      if (fathers.length > 0) return;
+      const restored = [...store.bots('father'), ...store.bots('bot')].flatMap((bot) => restore(bot) ?? []);
+      void inParallel(restored, CONNECTING, async (bot) => {
+        await bot.connect();
+        // Also repairs a bot whose keys were never published.
+        await bot.client.publishDevice().catch(() => {});
+      }).catch((error) => log(`⚠ ${errorMessage(error)}`));
+    },
+
+    async openFather({ login, name }) {
+      if (store.bots('father').length > 0) return;
       try {
         const father = await make(login, name, 'father', {});
         log(`✅ 🪙 ${name} создан: ${father.userId} — пишите ему /newbot`);
@@ -162,8 +197,11 @@ export function createBots(needs: BotsNeeds): Bots {
       }
     },
 
+    disconnect() {
+      for (const id of running.keys()) disconnect(id);
+    },
     end() {
-      for (const id of [...running.keys()]) disconnect(id);
+      for (const id of [...running.keys()]) end(id);
     },
   };
 }

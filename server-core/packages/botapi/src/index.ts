@@ -38,7 +38,7 @@ export interface BotApi extends Pick<Service, 'ports' | 'boundPorts' | 'closeAll
 /** What the thread of the bot API tells its homeserver. It is told to end by any message. */
 export type BotApiNotice = { readonly port: number } | { readonly failed: string };
 
-/** Completes once every bot has been started. Fails, with nothing left open, when the port can't be had. */
+/** Completes once every bot is at work. Fails, with nothing left open, when the port can't be had. */
 export async function startBotApi(options: BotApiOptions): Promise<BotApi> {
   const {
     port = 8840,
@@ -64,9 +64,12 @@ export async function startBotApi(options: BotApiOptions): Promise<BotApi> {
         routes: botRoutes({ store, bots, polls, adminToken, now }),
         stop() {
           polls.end();
-          bots.end();
+          bots.disconnect();
         },
-        close: () => store.close(),
+        close() {
+          bots.end();
+          store.close();
+        },
       },
     ],
     ports: [port],
@@ -100,7 +103,8 @@ export async function startBotApi(options: BotApiOptions): Promise<BotApi> {
     docsUrl: options.docsUrl || DOCS_URL,
   });
   const father = createFather({ answer, userId: `${FATHER_LOGIN}:${domain}`, log });
-  await bots.startAll({ login: FATHER_LOGIN, name: FATHER_NAME }, father);
+  bots.restart(father);
   ready.resolve();
+  await bots.openFather({ login: FATHER_LOGIN, name: FATHER_NAME });
   return { ...service, port: bound, server, db: store.database, clients: bots.running };
 }

@@ -6,7 +6,7 @@ import type { BotStore } from './store.ts';
 const PAGE = 200;
 /** Posts that come close together are read together. */
 const GATHER_MS = 500;
-/** A post that can't be opened for so long holds nothing up any more. */
+/** A post that can't be opened for so long won't be. */
 const UNREADABLE_MS = 7 * 86_400_000;
 
 interface ReaderNeeds {
@@ -20,6 +20,9 @@ interface ReaderNeeds {
 export interface RoomReader {
   /** After each connect, and when a key has come. */
   catchUp(): void;
+  /** The homeserver's own list lacks rooms that live elsewhere. */
+  joined(roomId: string): void;
+  left(roomId: string): void;
   /** A post came live. One that doesn't follow the last known number leaves a gap to read. */
   noted(event: ClientEvent): void;
   stop(): void;
@@ -31,43 +34,53 @@ export function createRoomReader({ botId, client, store, onEvent, log }: ReaderN
   let again = false;
   let stopped = false;
 
-  /** The number up to which nothing has to be read again: unreadable posts wait for their key. */
-  function settled(posts: readonly ClientEvent[]): number {
-    let upTo = 0;
-    for (const { error, rseq = 0, at } of posts) {
-      if (error && (at ?? 0) > client.nowMs() - UNREADABLE_MS) return upTo;
-      upTo = rseq;
+  /** Not before its update is stored: what was taken is not read again, unless it waits for its key. */
+  function taken(roomId: string, { rseq = 0, error, at }: ClientEvent): void {
+    if (error && (at ?? 0) > client.nowMs() - UNREADABLE_MS) store.addUnread(botId, roomId, rseq);
+    else store.dropUnread(botId, roomId, rseq);
+    store.setHead(botId, roomId, rseq);
+  }
+
+  function take(roomId: string, post: ClientEvent): void {
+    if (!post.error) onEvent(post);
+    taken(roomId, post);
+  }
+
+  async function readWaiting(roomId: string): Promise<void> {
+    const waiting = new Set(store.unread(botId, roomId));
+    for (const rseq of waiting) {
+      const { posts } = await client.getJournal(roomId, { afterR: rseq - 1, limit: PAGE });
+      if (stopped) return;
+      for (const post of posts) if (waiting.delete(post.rseq ?? 0)) take(roomId, post);
+      // It was deleted meanwhile.
+      if (waiting.delete(rseq)) store.dropUnread(botId, roomId, rseq);
     }
-    return upTo;
   }
 
   async function readRoom(roomId: string): Promise<void> {
-    const known = store.head(botId, roomId);
-    if (known === null) {
+    let from = store.head(botId, roomId);
+    if (from === null) {
       const { headR, legacy } = await client.getJournal(roomId, { beforeR: 0, limit: 1 });
       if (!legacy) store.setHead(botId, roomId, headR);
       return;
     }
-    let from = known;
-    let isWhole = true;
-    for (;;) {
-      const { posts, more } = await client.getJournal(roomId, { afterR: from, limit: PAGE });
-      const last = posts.at(-1)?.rseq ?? from;
+    await readWaiting(roomId);
+    for (let more = true; more && !stopped; ) {
+      const page = await client.getJournal(roomId, { afterR: from, limit: PAGE });
+      const last: number = page.posts.at(-1)?.rseq ?? from;
       if (stopped || last <= from) return;
-      for (const post of posts) if (!post.error) onEvent(post);
-      const upTo = settled(posts);
-      if (isWhole) store.setHead(botId, roomId, upTo);
-      isWhole &&= upTo === last;
-      if (!more) return;
+      for (const post of page.posts) take(roomId, post);
       from = last;
+      more = page.more;
     }
   }
 
   async function readAll(): Promise<void> {
-    for (const { id, type, gk } of await client.listRooms()) {
+    const listed = await client.listRooms();
+    const shared = listed.filter(({ type, gk }) => type === 'channel' || gk === true).map(({ id }) => id);
+    for (const roomId of new Set([...shared, ...store.rooms(botId)])) {
       if (stopped) return;
-      if (type !== 'channel' && gk !== true) continue;
-      await readRoom(id).catch((error) => log(`журнал ${id}: ${errorMessage(error)}`));
+      await readRoom(roomId).catch((error) => log(`журнал ${roomId}: ${errorMessage(error)}`));
     }
   }
 
@@ -91,11 +104,17 @@ export function createRoomReader({ botId, client, store, onEvent, log }: ReaderN
 
   return {
     catchUp,
-    noted({ roomId, rseq, error }) {
+    joined(roomId) {
+      store.addRoom(botId, roomId);
+      catchUp();
+    },
+    left: (roomId) => store.dropRoom(botId, roomId),
+    noted(event) {
+      const { roomId, rseq } = event;
       if (!roomId || !rseq || stopped) return;
       const known = store.head(botId, roomId);
-      if (!error && (known === null || known === rseq - 1)) store.setHead(botId, roomId, rseq);
-      else if (known === null || known < rseq) catchUp();
+      if (known === null || known === rseq - 1) taken(roomId, event);
+      else if (known < rseq) catchUp();
     },
     stop() {
       stopped = true;

@@ -12,7 +12,7 @@ import type { Bot, BotStore } from './store.ts';
 const BODY_LIMIT = 1_000_000;
 const UPDATES = 100;
 const LONGEST_WAIT_S = 30;
-const HEADERS = { 'access-control-allow-origin': '*' };
+const HEADERS = { 'access-control-allow-origin': '*', 'content-type': 'application/json; charset=utf-8' };
 
 export const failure = (status: number, description: string): Reply =>
   new Reply(status, { ok: false, error_code: status, description }, HEADERS);
@@ -130,7 +130,8 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
   async function callBot(request: ServiceRequest): Promise<Reply> {
     const [, token = '', name = ''] = /^\/bot([^/]+)\/([A-Za-z]+)$/.exec(request.path) ?? [];
     if (!name) return failure(404, 'ожидается /bot<token>/метод');
-    const bot = botOf(token);
+    // Some clients escape the colon.
+    const bot = botOf(token.replace(/%3a/i, ':'));
     if (!bot) return failure(401, 'неверный токен бота');
     const method = Object.hasOwn(METHODS, name) ? METHODS[name] : undefined;
     if (!method)

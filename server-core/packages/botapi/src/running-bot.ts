@@ -1,6 +1,7 @@
 /** One bot at work: its client, connected, with its state on disk before anything counts as done. */
 import { errorMessage } from '@tarvesk/basics';
 import type { ClientEvent, TarveskClient } from '@tarvesk/client';
+import type { Fields } from '@tarvesk/wire';
 import { newMessageId } from './messages.ts';
 import { createRoomReader } from './room-reader.ts';
 import { createStateWriter } from './state-writer.ts';
@@ -11,10 +12,14 @@ const RESENT_AT_ONCE = 100;
 
 export interface RunningBot {
   readonly client: TarveskClient;
-  /** Resolves once the message is on its way and the keys that it used are on disk. */
+  /** Resolves once the message is on its way and the keys that it used are on disk. Fails when it did not go out. */
   send(chatId: string, text: string): Promise<SentText>;
-  stateSoon(): void;
+  /** The homeserver is asked until it answers. */
+  connect(): Promise<void>;
+  /** Takes nothing new; what is being sent still ends well. */
   disconnect(): void;
+  /** Writes the keys a last time. */
+  end(): void;
 }
 
 interface BotNeeds {
@@ -23,13 +28,14 @@ interface BotNeeds {
   readonly store: BotStore;
   /** Hears of everything that others wrote, live or read later from a room's journal. */
   readonly onEvent: (event: ClientEvent) => void;
+  readonly onOnline: () => void;
   readonly now: () => number;
   readonly log: (line: string) => void;
 }
 
 export const isRoom = (chatId: string): boolean => chatId.startsWith('!');
 
-export async function runBot({ bot, client, store, onEvent, now, log }: BotNeeds): Promise<RunningBot> {
+export function runBot({ bot, client, store, onEvent, onOnline, now, log }: BotNeeds): RunningBot {
   const warn = (line: string) => log(`бот @${bot.login}: ${line}`);
   const writer = createStateWriter({
     write: () => store.saveState(bot.id, JSON.stringify(client.serializeState())),
@@ -55,43 +61,76 @@ export async function runBot({ bot, client, store, onEvent, now, log }: BotNeeds
     for (const text of wanted) if (text) await resend(peer, text);
   }
 
-  function hear(event: ClientEvent): void {
-    if (event.from && (event.kind === 'hs' || event.kind === 'rekey') && event.want.length > 0)
-      answer(event.from, event.want);
-    else if (event.kind === 'resend') answer(event.peer, event.msgIds);
-    else if ((event.kind === 'conn' && event.online) || event.kind === 'gk-key') rooms.catchUp();
-    else onEvent(event);
-    // Not before the update is stored: what a number covers is not read again.
-    rooms.noted(event);
-    writer.soon();
-  }
-
   const answer = (peer: string, msgIds?: readonly string[]): void =>
     void resendAll(peer, msgIds).catch((error) => warn(`повтор для ${peer}: ${errorMessage(error)}`));
 
-  client.persistHook = writer.written;
+  /** What could not be stored when it came. Until it is, nothing is confirmed to the homeserver. */
+  const waiting: ClientEvent[] = [];
+  function storeWaiting(): void {
+    for (let [event] = waiting; event; [event] = waiting) {
+      onEvent(event);
+      waiting.shift();
+    }
+  }
+
+  /** What the client does not learn from a failure here, the next state write does. */
+  function take(event: ClientEvent): void {
+    waiting.push(event);
+    try {
+      storeWaiting();
+      rooms.noted(event);
+    } catch (error) {
+      warn(`сообщение не сохранено: ${errorMessage(error)}`);
+    }
+  }
+
+  function hear(event: ClientEvent): void {
+    if (event.kind === 'hs' && event.from && event.want.length > 0) answer(event.from, event.want);
+    else if (event.kind === 'resend') answer(event.peer, event.msgIds);
+    else if (event.kind === 'gk-key') rooms.catchUp();
+    else if (event.kind === 'invited') joined(event.room);
+    else if (event.kind === 'kicked' && event.roomId) rooms.left(event.roomId);
+    else if (event.kind === 'conn' && event.online) {
+      onOnline();
+      rooms.catchUp();
+    } else take(event);
+    writer.soon();
+  }
+
+  function joined({ id, type, gk }: Fields): void {
+    if (typeof id === 'string' && (type === 'channel' || gk === true)) rooms.joined(id);
+  }
+
+  client.persistHook = () => {
+    storeWaiting();
+    return writer.written();
+  };
   client.onAuthLost = () => warn('вход закончился: аккаунт закрыт или устройство отозвано');
-  await client.connectRealtime(hear);
-  // Also repairs a bot whose keys were never published.
-  client.publishDevice().then(writer.soon, () => {});
 
   return {
     client,
-    stateSoon: writer.soon,
+    async connect() {
+      await client.connectRealtime(hear);
+    },
     async send(chatId, text) {
-      const at = now();
-      const result = isRoom(chatId) ? await client.sendToRoom(chatId, text) : await client.send(chatId, text);
-      if (!result.delivered && !result.queued && !('gk' in result) && !isRoom(chatId))
-        throw new Error(String(('reason' in result && result.reason) || 'сообщение не отправлено'));
-      const sent = { msgId: result.msgId || newMessageId(), chatId, text, at };
+      const sent = { msgId: newMessageId(), chatId, text, at: now() };
+      // First of all: a full disk must refuse what has not gone out yet, and no text may go out that can't be repeated.
       store.keepSent(bot.id, sent);
-      await writer.written();
+      try {
+        if (isRoom(chatId)) await client.sendRoomWithId(chatId, sent.msgId, text);
+        else await client.sendTextWithId(chatId, sent.msgId, text);
+      } catch (error) {
+        store.dropSent(bot.id, sent.msgId);
+        throw error;
+      }
+      // It has gone out, whatever happens here: a program that is told otherwise sends it twice.
+      await writer.written().catch((error) => warn(`состояние не сохранено: ${errorMessage(error)}`));
       return sent;
     },
     disconnect() {
       client.disconnectRealtime();
       rooms.stop();
-      writer.end();
     },
+    end: writer.end,
   };
 }

@@ -49,6 +49,7 @@ export function createStateWriter({ write, log }: WriterNeeds): StateWriter {
   return {
     written,
     soon() {
+      if (ended) return;
       const now = performance.now();
       asked ||= now;
       clearTimeout(timer);

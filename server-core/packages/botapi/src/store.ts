@@ -20,7 +20,6 @@ export type NewBot = Pick<Bot, 'login' | 'userId' | 'name' | 'kind' | 'creator'>
 
 /** An account that is being registered: with this a start after a crash goes on, instead of finding the name taken. */
 export interface Making {
-  readonly creator: string | null;
   readonly password: string;
   readonly state: ClientState;
 }
@@ -35,6 +34,12 @@ export interface SentText {
 
 /** As many repeats as a bot can be brought by its homeserver after a crash. */
 const KNOWN_MESSAGES = 10_000;
+/** Going through all known messages takes longer than storing one. */
+const TRIM_EVERY = 100;
+/** Posts of one room that wait for a key. */
+const UNREAD_POSTS = 1000;
+/** The head of a room that is known by its name only. */
+const NO_HEAD = -1;
 const SENT_TEXTS = 1000;
 const SENT_MS = 7 * 86_400_000;
 
@@ -50,15 +55,21 @@ const TABLES = `
   CREATE TABLE IF NOT EXISTS known (
     n INTEGER PRIMARY KEY AUTOINCREMENT, botId INTEGER NOT NULL, message TEXT NOT NULL, UNIQUE (botId, message)
   );
+  CREATE INDEX IF NOT EXISTS known_order ON known (botId);
   CREATE TABLE IF NOT EXISTS heads (
     botId INTEGER NOT NULL, roomId TEXT NOT NULL, rseq INTEGER NOT NULL, PRIMARY KEY (botId, roomId)
+  );
+  CREATE TABLE IF NOT EXISTS unread (
+    botId INTEGER NOT NULL, roomId TEXT NOT NULL, rseq INTEGER NOT NULL, PRIMARY KEY (botId, roomId, rseq)
   );
   CREATE TABLE IF NOT EXISTS sent (
     n INTEGER PRIMARY KEY AUTOINCREMENT, botId INTEGER NOT NULL, msgId TEXT NOT NULL, chatId TEXT NOT NULL,
     text TEXT NOT NULL, at INTEGER NOT NULL, UNIQUE (botId, msgId)
   );
+  CREATE INDEX IF NOT EXISTS sent_order ON sent (botId);
+  CREATE INDEX IF NOT EXISTS sent_to ON sent (botId, chatId);
   CREATE TABLE IF NOT EXISTS makings (
-    userId TEXT PRIMARY KEY, creator TEXT, password TEXT NOT NULL, state TEXT NOT NULL
+    userId TEXT NOT NULL, creator TEXT NOT NULL, password TEXT NOT NULL, state TEXT NOT NULL, PRIMARY KEY (userId, creator)
   );
 `;
 
@@ -68,7 +79,7 @@ const LATER_COLUMNS = {
   creator: 'TEXT',
   lastUpdate: 'INTEGER NOT NULL DEFAULT 0',
 };
-const OF_BOT = ['updates', 'known', 'heads', 'sent'] as const;
+const OF_BOT = ['updates', 'known', 'heads', 'unread', 'sent'] as const;
 const COLUMNS = 'id, login, userId, name, token, kind, creator, createdAt';
 
 const newToken = (id: number): string => `${id}:${randomHex(16)}`;
@@ -160,19 +171,25 @@ export function openBotStore(path: string) {
     state: (id: number) => get('SELECT state FROM bots WHERE id = ?', id)?.state as string | null | undefined,
     saveState: (id: number, state: string) => run('UPDATE bots SET state = ? WHERE id = ?', state, id),
 
-    making(userId: string): Making | null {
-      const row = get('SELECT creator, password, state FROM makings WHERE userId = ?', userId);
-      return row ? ({ ...row, state: JSON.parse(String(row.state)) } as Making) : null;
+    /** Each creator has his own: nobody's try ends that of somebody else. */
+    making(userId: string, creator: string | null): Making | null {
+      const row = get(
+        'SELECT password, state FROM makings WHERE userId = ? AND creator = ?',
+        userId,
+        creator ?? '',
+      );
+      return row ? { password: String(row.password), state: JSON.parse(String(row.state)) } : null;
     },
-    saveMaking: (userId: string, { creator, password, state }: Making) =>
+    saveMaking: (userId: string, creator: string | null, { password, state }: Making) =>
       run(
         'REPLACE INTO makings (userId, creator, password, state) VALUES (?, ?, ?, ?)',
         userId,
-        creator,
+        creator ?? '',
         password,
         JSON.stringify(state),
       ),
-    dropMaking: (userId: string) => run('DELETE FROM makings WHERE userId = ?', userId),
+    dropMaking: (userId: string, creator: string | null) =>
+      run('DELETE FROM makings WHERE userId = ? AND creator = ?', userId, creator ?? ''),
 
     /** False when the bot had this message already: homeservers repeat what they don't know to be stored. */
     addUpdate: (botId: number, message: BotMessage): boolean =>
@@ -192,7 +209,7 @@ export function openBotStore(path: string) {
           update.update_id,
           JSON.stringify(update),
         );
-        trimKnown(botId);
+        if (update.update_id % TRIM_EVERY === 0) trimKnown(botId);
         return true;
       }),
     updates: (botId: number, offset: number, limit: number): BotUpdate[] =>
@@ -203,10 +220,10 @@ export function openBotStore(path: string) {
     confirmUpdates: (botId: number, below: number) =>
       run('DELETE FROM updates WHERE botId = ? AND updateId < ?', botId, below),
 
-    /** Up to which post of a room the bot has everything; null before it was first looked at. */
+    /** Up to which post of a room the bot has been told of everything; null before it was first looked at. */
     head(botId: number, roomId: string): number | null {
       const row = get('SELECT rseq FROM heads WHERE botId = ? AND roomId = ?', botId, roomId);
-      return row ? Number(row.rseq) : null;
+      return row && Number(row.rseq) !== NO_HEAD ? Number(row.rseq) : null;
     },
     setHead: (botId: number, roomId: string, rseq: number) =>
       run(
@@ -216,6 +233,36 @@ export function openBotStore(path: string) {
         roomId,
         rseq,
       ),
+    rooms: (botId: number): string[] =>
+      database
+        .prepare('SELECT roomId FROM heads WHERE botId = ?')
+        .all(botId)
+        .map(({ roomId }) => String(roomId)),
+    addRoom: (botId: number, roomId: string) =>
+      run('INSERT OR IGNORE INTO heads (botId, roomId, rseq) VALUES (?, ?, ?)', botId, roomId, NO_HEAD),
+    dropRoom: (botId: number, roomId: string) =>
+      database.transaction(() => {
+        for (const table of ['heads', 'unread'])
+          run(`DELETE FROM ${table} WHERE botId = ? AND roomId = ?`, botId, roomId);
+      }),
+
+    /** Posts that wait for a key, in their order. */
+    unread: (botId: number, roomId: string): number[] =>
+      database
+        .prepare('SELECT rseq FROM unread WHERE botId = ? AND roomId = ? ORDER BY rseq')
+        .all(botId, roomId)
+        .map(({ rseq }) => Number(rseq)),
+    addUnread(botId: number, roomId: string, rseq: number): void {
+      run('INSERT OR IGNORE INTO unread (botId, roomId, rseq) VALUES (?, ?, ?)', botId, roomId, rseq);
+      run(
+        `DELETE FROM unread WHERE botId = ?1 AND roomId = ?2 AND rseq <= (SELECT rseq FROM unread
+           WHERE botId = ?1 AND roomId = ?2 ORDER BY rseq DESC LIMIT 1 OFFSET ${UNREAD_POSTS})`,
+        botId,
+        roomId,
+      );
+    },
+    dropUnread: (botId: number, roomId: string, rseq: number) =>
+      run('DELETE FROM unread WHERE botId = ? AND roomId = ? AND rseq = ?', botId, roomId, rseq),
 
     keepSent: (botId: number, { msgId, chatId, text, at }: SentText) =>
       database.transaction(() => {
@@ -234,6 +281,8 @@ export function openBotStore(path: string) {
           at - SENT_MS,
         );
       }),
+    dropSent: (botId: number, msgId: string) =>
+      run('DELETE FROM sent WHERE botId = ? AND msgId = ?', botId, msgId),
     sent: (botId: number, msgId: string) =>
       get(
         'SELECT msgId, chatId, text, at FROM sent WHERE botId = ? AND msgId = ?',

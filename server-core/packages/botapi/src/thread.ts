@@ -6,5 +6,5 @@ export const startBotThread = (options: BotApiOptions): Worker =>
   new Worker(new URL('worker.ts', import.meta.url), {
     workerData: options,
     // Its clients leave much short-lived data behind, which would otherwise be kept in a larger space.
-    resourceLimits: { maxYoungGenerationSizeMb: 8 },
+    resourceLimits: { maxYoungGenerationSizeMb: 4 },
   });

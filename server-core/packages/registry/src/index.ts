@@ -24,10 +24,10 @@ const SHORTEST_WORDS = 2;
 const RESULTS = { usual: 30, most: 50 };
 /** Only the proxy on this machine may say who the caller is. */
 const LOCAL_PROXY = ['127.0.0.1', '::1'];
-const FOR_EVERY_SITE = { 'access-control-allow-origin': '*' };
+const HEADERS = { 'access-control-allow-origin': '*', 'content-type': 'application/json; charset=utf-8' };
 
 const open = (answer: Reply): Reply =>
-  new Reply(answer.status, answer.body, { ...FOR_EVERY_SITE, ...answer.headers });
+  new Reply(answer.status, answer.body, { ...HEADERS, ...answer.headers });
 
 export interface RegistryOptions {
   /** 0 is any free port. */
