@@ -27,6 +27,9 @@ import { Directory } from './records/directory.ts';
 import { Registry } from './records/registry.ts';
 import type { NodeSettings } from './settings.ts';
 
+/** A machine that starts before its line is up, and knows nobody yet, would otherwise stay alone for hours. */
+const ALONE_MS = 5 * 60_000;
+
 export interface Members {
   registry: Registry;
   directory: Directory;
@@ -83,7 +86,13 @@ export function openMembers({ settings, identity, http, log }: MemberNeeds): Mem
   const jobs: Job[] = [];
   if (!isPrivate && gossipMs !== null) {
     jobs.push({ name: 'gossip', everyMs: gossipMs, firstAfterMs: 0, run: gossipOnce });
-    if (boot) jobs.push({ name: 'bootstrap', everyMs: boot.everyMs, firstAfterMs: 0, run: refreshSeeds });
+    if (boot) {
+      const isAlone = () => named().length === 0;
+      jobs.push(
+        { name: 'bootstrap', everyMs: boot.everyMs, firstAfterMs: 0, run: refreshSeeds },
+        { name: 'bootstrap', everyMs: ALONE_MS, run: () => (isAlone() ? refreshSeeds() : undefined) },
+      );
+    }
   }
   return {
     registry,

@@ -2,7 +2,7 @@
 import { bytesToB64u } from '@tarvesk/crypto/base64';
 import { utf8 } from '@tarvesk/crypto/bytes';
 import type { NodeKeys } from './node-record.ts';
-import { isSignedText, signText } from './signature.ts';
+import { signText } from './signature.ts';
 
 /** Base64url of the JSON text of a `NodeClaim`. */
 export type NodeClaimCode = string;
@@ -20,9 +20,6 @@ export const nodeClaimMsg = (relayId: string, userId: string): Uint8Array => utf
 
 export const signNodeClaim = (nodeKey: Uint8Array, relayId: string, userId: string): string =>
   signText(nodeKey, claimText(relayId, userId));
-
-export const verifyNodeClaim = ({ relayId, userId, sig }: NodeClaim): boolean =>
-  isSignedText(relayId, sig, claimText(relayId, userId));
 
 export function makeNodeClaimCode({ priv, nodeId: relayId }: NodeKeys, userId: string): NodeClaimCode {
   const claim: NodeClaim = { relayId, userId, sig: signNodeClaim(priv, relayId, userId) };

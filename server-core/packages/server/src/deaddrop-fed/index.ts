@@ -57,6 +57,8 @@ const PACKET_LIFE_MS = 7 * DAY_MS;
 const DIRECTORY_MS = 600_000;
 const MINUTE_MS = 60_000;
 const BOOTSTRAP_MS = 6 * 3_600_000;
+/** A server that starts before its line is up would otherwise know no node for hours. */
+const ALONE_MS = 5 * MINUTE_MS;
 const POLL_MS = 15_000;
 
 export interface DeaddropNeeds extends HandOverNeeds {
@@ -97,16 +99,21 @@ export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
   const spreading = createSpreading({ api, set, copies, powBits: Number(cfg.deaddropPowBits) || 0 });
   const shared = { ...needs, api, set, domain: cfg.domain };
   const directory = createDirectory({ ...shared, spreading, ownEndpoints: [ownUrl] });
-  const polling = createPolling({ ...shared, handOver: createHandOver(needs) });
+  const polling = createPolling({ ...shared, handOver: createHandOver(needs), learnOfServers });
   let askedAt = Number.NEGATIVE_INFINITY;
   const ends: (() => void)[] = [];
 
   /** A domain that nobody has told of yet may stand in the directory by now. */
-  async function keysFor(domain: string): Promise<PublicKeys | null> {
-    const keys = await resolvePubkeys(domain);
-    if (keys || Math.abs(now() - askedAt) < MINUTE_MS) return keys;
+  async function learnOfServers(): Promise<void> {
+    if (Math.abs(now() - askedAt) < MINUTE_MS) return;
     askedAt = now();
     await directory.sync();
+  }
+
+  async function keysFor(domain: string): Promise<PublicKeys | null> {
+    const keys = await resolvePubkeys(domain);
+    if (keys) return keys;
+    await learnOfServers();
     return resolvePubkeys(domain);
   }
 
@@ -155,8 +162,9 @@ export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
         every('тайники', Number(cfg.deaddropPollMs) || POLL_MS, polling.pollOnce, { log }),
         every('каталог серверов', DIRECTORY_MS, directory.sync, { log }),
       ];
+      const alone = every('первые узлы', ALONE_MS, () => (seeds.length > 0 ? undefined : findSeeds()));
       const seeking = bootstrap && every('первые узлы', BOOTSTRAP_MS, findSeeds, { log });
-      ends.push(...jobs.map(({ stop }) => stop), ...(seeking ? [seeking.stop] : []));
+      ends.push(...[...jobs, alone].map(({ stop }) => stop), ...(seeking ? [seeking.stop] : []));
       void (seeking?.run() ?? Promise.resolve()).then(() => {
         if (ends.length === 0) return;
         if (bootstrap)
