@@ -2,9 +2,9 @@
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { maskAddr } from '@tarvesk/network';
 import { within } from '@tarvesk/platform';
-import { driveZone } from './addresses.ts';
-import type { CatalogRecord } from './catalog.ts';
-import type { Healer } from './healer.ts';
+import { driveZone } from './fleet/addresses.ts';
+import type { Healer } from './healing/healer.ts';
+import type { CatalogRecord } from './records/catalog.ts';
 import type { HubState } from './state.ts';
 
 const LOOKS_A_TURN = 2000;

@@ -4,39 +4,40 @@ import type { IncomingMessage } from 'node:http';
 import { dirname, join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { errorMessage, every, type HttpClient, type PeriodicJob } from '@tarvesk/platform';
-import { Attribution } from './attribution.ts';
-import { Backstop } from './backstop.ts';
-import { Catalog } from './catalog.ts';
-import { ChunkAccess } from './chunk-access.ts';
+import { Backstop } from './chunks/backstop.ts';
+import { ChunkAccess } from './chunks/chunk-access.ts';
+import { CopyKeeper } from './chunks/copy-keeper.ts';
+import { Deletions } from './chunks/deletions.ts';
+import { Holders } from './chunks/holders.ts';
+import { type CoordinateResult, coordinate } from './chunks/placement.ts';
+import { type PullAnswer, type ReplicaAnswer, Replicas } from './chunks/replicas.ts';
 import { type DriveSettings, readSettings, TIMING, type Timing } from './constants.ts';
-import { CopyKeeper } from './copy-keeper.ts';
-import { Deletions } from './deletions.ts';
-import { DriveClock } from './drive-clock.ts';
-import { DriveSpeeds } from './drive-speeds.ts';
 import { Economy } from './economy.ts';
-import { Fleet, type GossipDrive, withoutSlashes } from './fleet.ts';
-import { HealLimits } from './heal-limits.ts';
-import { HealStats } from './heal-stats.ts';
-import { Healer } from './healer.ts';
+import { DriveClock } from './fleet/drive-clock.ts';
+import { DriveSpeeds } from './fleet/drive-speeds.ts';
+import { Fleet, type GossipDrive, withoutSlashes } from './fleet/fleet.ts';
+import { createDrivePeers } from './fleet/peers.ts';
+import { Silence } from './fleet/silence.ts';
+import { Healer } from './healing/healer.ts';
+import { HealLimits } from './healing/limits.ts';
+import { HealStats } from './healing/stats.ts';
 import { type DriveHealthDocument, Health } from './health.ts';
-import { HeldForOthers } from './held-for-others.ts';
-import { Holders } from './holders.ts';
-import { Inheritance } from './inheritance.ts';
-import { createNotary, type Notary } from './notary.ts';
-import { createOwnerProof, type OwnerProof } from './owner-proof.ts';
+import { Inheritance } from './inheritance/inheritance.ts';
+import { createNotary, type Notary } from './inheritance/notary.ts';
+import { createOwnerProof, type OwnerProof } from './owners/owner-proof.ts';
 import {
   type ClearResult,
   Owners,
   type ReconcileOptions,
   type ReconcileResult,
   type ReleaseResult,
-} from './owners.ts';
-import { createDrivePeers } from './peers.ts';
-import { type CoordinateResult, coordinate } from './placement.ts';
-import { type PullAnswer, type ReplicaAnswer, Replicas } from './replicas.ts';
+} from './owners/owners.ts';
+import { Attribution } from './records/attribution.ts';
+import { Catalog } from './records/catalog.ts';
+import { HeldForOthers } from './records/held-for-others.ts';
 import type { HubState } from './state.ts';
 import type { Chunk, Log } from './types.ts';
-import { Workers } from './workers.ts';
+import { Workers } from './workers/workers.ts';
 
 export interface DriveHubOptions {
   nodeId?: string;
@@ -75,6 +76,7 @@ export class DriveHub {
   readonly #healer: Healer;
   readonly #health: Health;
   readonly #inheritance: Inheritance;
+  readonly #silence: Silence;
   readonly #jobs: readonly PeriodicJob[];
 
   constructor(options: DriveHubOptions = {}) {
@@ -109,7 +111,8 @@ export class DriveHub {
     const workers = new Workers({ nodeId, version, timing, clock, log, nodeStorage: this.#nodeStorage });
     const peers = createDrivePeers({ publicUrl, timing, http: options.http });
     const peerUrls = options.peers ?? (() => []);
-    const fleet = new Fleet({ publicUrl, timing, clock, workers, peers, peerUrls });
+    this.#silence = new Silence(fileIn(stateDir, 'drive-silence.json'), log);
+    const fleet = new Fleet({ publicUrl, timing, clock, workers, peers, silence: this.#silence, peerUrls });
 
     this.#hub = {
       nodeId,
@@ -219,7 +222,10 @@ export class DriveHub {
 
   heal = (): Promise<void> => this.#healer.heal();
   /** Takes over what coordinators have left that are gone for good. */
-  inherit = (): Promise<void> => this.#inheritance.run();
+  inherit = (): Promise<void> => {
+    this.#silence.save();
+    return this.#inheritance.run();
+  };
 
   /** The wallet service's document. Whether it changed anything. */
   applyEcon = (document: Readonly<Record<string, unknown>> = {}): boolean =>
@@ -241,6 +247,7 @@ export class DriveHub {
     // Ends what healing still waits for.
     peers.close();
     await this.#healer.stop();
+    this.#silence.save();
     await Promise.all([attribution.close(), catalog.close(), held.close()]);
   }
 

@@ -1,17 +1,18 @@
 /** What the parts of one drive hub work on together. */
-import type { Attribution } from './attribution.ts';
-import type { Backstop } from './backstop.ts';
-import type { Catalog } from './catalog.ts';
+
+import type { Backstop } from './chunks/backstop.ts';
+import type { Holders } from './chunks/holders.ts';
 import type { DriveSettings, Timing } from './constants.ts';
-import type { DriveClock } from './drive-clock.ts';
-import type { DriveSpeeds } from './drive-speeds.ts';
 import type { Economy } from './economy.ts';
-import type { Fleet } from './fleet.ts';
-import type { HeldForOthers } from './held-for-others.ts';
-import type { Holders } from './holders.ts';
-import type { DrivePeers } from './peers.ts';
+import type { DriveClock } from './fleet/drive-clock.ts';
+import type { DriveSpeeds } from './fleet/drive-speeds.ts';
+import type { Fleet } from './fleet/fleet.ts';
+import type { DrivePeers } from './fleet/peers.ts';
+import type { Attribution } from './records/attribution.ts';
+import type { Catalog } from './records/catalog.ts';
+import type { HeldForOthers } from './records/held-for-others.ts';
 import type { Log } from './types.ts';
-import type { Workers } from './workers.ts';
+import type { Workers } from './workers/workers.ts';
 
 export interface HubState {
   readonly nodeId: string;

@@ -1,7 +1,7 @@
 /** Names and checks that the parts of the drive hub share. */
 import { blake3 } from '@tarvesk/crypto/blake3';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
-import type { Candidate } from './pickers.ts';
+import type { Candidate } from './fleet/pickers.ts';
 
 export type ProcessEnv = Readonly<Record<string, string | undefined>>;
 export type Log = (line: string) => void;

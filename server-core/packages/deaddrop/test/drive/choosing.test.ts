@@ -1,12 +1,16 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { maskAddr, ownerHash } from '@tarvesk/network';
-import { driveZone, ipZone, networkPart } from '../../src/drive/addresses.ts';
+import { pickTargets } from '../../src/drive/chunks/placement.ts';
 import { readSettings, TIMING } from '../../src/drive/constants.ts';
-import { DriveClock } from '../../src/drive/drive-clock.ts';
-import { type FleetView, planChunk } from '../../src/drive/heal-plan.ts';
-import { hrwPick, weightedPick, zonedPick } from '../../src/drive/pickers.ts';
-import { pickTargets } from '../../src/drive/placement.ts';
+import { driveZone, ipZone, networkPart } from '../../src/drive/fleet/addresses.ts';
+import { DriveClock } from '../../src/drive/fleet/drive-clock.ts';
+import { hrwPick, weightedPick, zonedPick } from '../../src/drive/fleet/pickers.ts';
+import { Silence } from '../../src/drive/fleet/silence.ts';
+import { type FleetView, planChunk } from '../../src/drive/healing/plan.ts';
 import type { FleetCandidate } from '../../src/drive/types.ts';
 
 const drive = (id: string, zone = '', free = 1e9, rest: Partial<FleetCandidate> = {}): FleetCandidate => ({
@@ -133,4 +137,18 @@ test('settings of the operator', () => {
     [24, 64, 1_048_576, 600_000],
   );
   assert.deepEqual(read({ DD_HEAL_PAR: 'x', DD_DRIVE_GRACE_MIN: '2.5' }), [24, 4, 0, 150_000]);
+});
+
+test('the silence of a node is counted over our own restarts', (t) => {
+  const dir = mkdtempSync(join(tmpdir(), 'drive-silence-'));
+  t.after(() => rmSync(dir, { recursive: true }));
+  const path = join(dir, 'silence.json');
+  const url = 'https://gone.example.org';
+  const hours = (count: number) => count * 3_600_000;
+  const before = new Silence(path, () => {});
+  before.heard(url, Date.now() - hours(20));
+  before.save();
+  const silent = new Silence(path, () => {}).of(url);
+  assert.ok(silent >= hours(20) && silent < hours(21));
+  assert.equal(new Silence(undefined, () => {}).of(url), 0);
 });

@@ -4,7 +4,7 @@ import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { Catalog } from '../../src/drive/catalog.ts';
+import { Catalog } from '../../src/drive/records/catalog.ts';
 import { ask, type HubNode, type HubNodeOptions, idOf, put, startHubNode, until } from './hub-node.ts';
 import type { WorkerOptions } from './worker.ts';
 

@@ -7,7 +7,7 @@ import { test } from 'node:test';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { DRIVE_TARGET, fedHash, fedMsg, fedSign } from '@tarvesk/network';
-import { Backstop } from '../../src/drive/backstop.ts';
+import { Backstop } from '../../src/drive/chunks/backstop.ts';
 import { chunkOf } from '../../src/drive/types.ts';
 import { ask, idOf, put, startHubNode, until } from './hub-node.ts';
 

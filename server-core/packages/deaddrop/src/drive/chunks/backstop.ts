@@ -3,8 +3,8 @@ import { existsSync, mkdirSync, opendirSync, rmSync, statSync } from 'node:fs';
 import { type FileHandle, open, opendir, readFile, rename, rm, stat, statfs, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { MAX_CHUNK_BYTES } from './constants.ts';
-import { type Chunk, checkedChunk, type Log } from './types.ts';
+import { MAX_CHUNK_BYTES } from '../constants.ts';
+import { type Chunk, checkedChunk, type Log } from '../types.ts';
 
 const FILE = /^([0-9a-f]{64})\.bin$/;
 const HALF_WRITTEN = /^[0-9a-f]{64}\.[0-9a-f]+\.tmp$/;

@@ -6,10 +6,10 @@ import { isSignedText, ownerHash, withoutMapping } from '@tarvesk/network';
 import { every, type PeriodicJob } from '@tarvesk/platform';
 import { createClientIp } from '@tarvesk/service';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { MAX_FRAME_BYTES, type Timing } from './constants.ts';
-import type { DriveClock } from './drive-clock.ts';
-import { isDriveId, type Log, sizeOf, textOf } from './types.ts';
-import { type Frame, readFrame, WorkerConnection } from './worker-connection.ts';
+import { MAX_FRAME_BYTES, type Timing } from '../constants.ts';
+import type { DriveClock } from '../fleet/drive-clock.ts';
+import { isDriveId, type Log, sizeOf, textOf } from '../types.ts';
+import { type Frame, readFrame, WorkerConnection } from './connection.ts';
 
 const GIB = 1024 ** 3;
 const ANSWERS = new Set<unknown>([

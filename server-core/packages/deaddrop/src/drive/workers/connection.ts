@@ -1,7 +1,7 @@
 /** One socket of a storage worker: its requests, and the answers that may end them. */
 import { AppError, parseOutsideJson } from '@tarvesk/platform';
 import { WebSocket } from 'ws';
-import type { Chunk } from './types.ts';
+import type { Chunk } from '../types.ts';
 
 export type Frame = { readonly t?: unknown } & Readonly<Record<string, unknown>>;
 

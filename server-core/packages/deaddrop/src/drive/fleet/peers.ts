@@ -13,8 +13,8 @@ import {
   type PeerRequest,
   parseOutsideJson,
 } from '@tarvesk/platform';
-import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES, type Timing } from './constants.ts';
-import { type Chunk, checkedChunk, isDriveId } from './types.ts';
+import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES, type Timing } from '../constants.ts';
+import { type Chunk, checkedChunk, isDriveId } from '../types.ts';
 
 const GOSSIP = '/drive/gossip';
 const REPLY_BYTES = 64 * 1024;

@@ -1,5 +1,5 @@
 /** Which of this node's own drives have confirmed a copy of which chunk since they came. */
-import type { Stay, WorkerEntry } from './workers.ts';
+import type { Stay, WorkerEntry } from '../workers/workers.ts';
 
 export class Holders {
   /** By stay: what a drive held counts no more once it has left, and nothing has to be searched for that. */

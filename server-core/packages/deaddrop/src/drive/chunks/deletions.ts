@@ -1,7 +1,7 @@
 /** Removes chunks that nobody needs any more, from everywhere this node knows, a few at a time. */
-import type { CatalogRecord } from './catalog.ts';
+import type { CatalogRecord } from '../records/catalog.ts';
+import type { HubState } from '../state.ts';
 import type { CopyKeeper } from './copy-keeper.ts';
-import type { HubState } from './state.ts';
 
 const PARALLEL = 16;
 

@@ -1,5 +1,5 @@
 /** Writes this node's notes to the holders of its chunks. */
-import type { Attribution } from './attribution.ts';
+import type { Attribution } from '../records/attribution.ts';
 import { type Purpose, writeNote } from './notes.ts';
 
 export interface Notary {

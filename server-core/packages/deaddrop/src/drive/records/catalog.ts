@@ -1,6 +1,7 @@
 /** Where the copies of every chunk lie that this node coordinates. */
+
+import { isChunkId, isDriveId } from '../types.ts';
 import { RecordFile, type RecordFormat } from './record-file.ts';
-import { isChunkId, isDriveId } from './types.ts';
 
 export interface CatalogRecord {
   /** Bytes of the chunk. */

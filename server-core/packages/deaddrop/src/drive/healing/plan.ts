@@ -1,9 +1,10 @@
 /** What a chunk needs: pure, from its record and a look at the fleet. */
-import { driveZone } from './addresses.ts';
-import type { CatalogRecord } from './catalog.ts';
-import { zonedPick } from './pickers.ts';
-import { pickTargets } from './placement.ts';
-import type { FleetCandidate } from './types.ts';
+
+import { pickTargets } from '../chunks/placement.ts';
+import { driveZone } from '../fleet/addresses.ts';
+import { zonedPick } from '../fleet/pickers.ts';
+import type { CatalogRecord } from '../records/catalog.ts';
+import type { FleetCandidate } from '../types.ts';
 
 export interface FleetView {
   readonly drives: readonly FleetCandidate[];

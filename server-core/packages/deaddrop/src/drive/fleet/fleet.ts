@@ -1,11 +1,12 @@
 /** The drives of all nodes: our own by their sockets, the others by what their nodes tell. */
 import { inParallel, within } from '@tarvesk/platform';
+import { MAX_FREE_BYTES, MAX_GOSSIP_DRIVES, type Timing } from '../constants.ts';
+import { type FleetCandidate, isDriveId, sizeOf, textOf } from '../types.ts';
+import type { WorkerEntry, Workers } from '../workers/workers.ts';
 import { networkPart } from './addresses.ts';
-import { MAX_FREE_BYTES, MAX_GOSSIP_DRIVES, type Timing } from './constants.ts';
 import type { DriveClock } from './drive-clock.ts';
 import type { DrivePeers } from './peers.ts';
-import { type FleetCandidate, isDriveId, sizeOf, textOf } from './types.ts';
-import type { WorkerEntry, Workers } from './workers.ts';
+import type { Silence } from './silence.ts';
 
 /** One drive in a gossip message. */
 export interface GossipDrive {
@@ -36,6 +37,7 @@ export interface FleetNeeds {
   clock: DriveClock;
   workers: Workers;
   peers: DrivePeers;
+  silence: Silence;
   /** Addresses of the other nodes of the registry: only they are listened to. */
   peerUrls: () => readonly string[];
 }
@@ -49,7 +51,6 @@ const freeOf = (cap: number, used: number): number => Math.min(MAX_FREE_BYTES, M
 export class Fleet {
   readonly #needs: FleetNeeds;
   readonly #drives = new Map<string, FleetDrive>();
-  readonly #heard = new Map<string, number>();
   /** Nodes that are being asked because they told something. */
   readonly #asking = new Map<string, Promise<void>>();
 
@@ -57,8 +58,8 @@ export class Fleet {
     this.#needs = needs;
   }
 
-  /** When the node last told us of its drives. */
-  lastHeard = (endpoint: string): number | undefined => this.#heard.get(withoutSlashes(endpoint));
+  /** How long the node has told us nothing. */
+  silenceOf = (endpoint: string): number => this.#needs.silence.of(withoutSlashes(endpoint));
 
   /** What this node tells the others. */
   ownDrives(): GossipDrive[] {
@@ -111,10 +112,10 @@ export class Fleet {
 
   /** What a node itself has answered about its drives. */
   ingestGossip(endpoint: string, drives: readonly unknown[], now = Date.now()): void {
-    const { publicUrl, workers, clock, timing } = this.#needs;
+    const { publicUrl, workers, clock, silence, timing } = this.#needs;
     const url = withoutSlashes(endpoint);
     if (!url || url === publicUrl) return;
-    this.#heard.set(url, now);
+    silence.heard(url, now);
     for (const item of drives.slice(0, MAX_GOSSIP_DRIVES)) {
       const drive = Object(item) as Readonly<Record<string, unknown>>;
       if (!isDriveId(drive.driveId)) continue;

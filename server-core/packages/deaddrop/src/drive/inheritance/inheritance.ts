@@ -1,12 +1,12 @@
 /** Goes on with chunks whose coordinator is gone for good: without this nobody would replace the drives that leave. */
 import { inParallel } from '@tarvesk/platform';
-import type { ChunkAccess } from './chunk-access.ts';
+import type { ChunkAccess } from '../chunks/chunk-access.ts';
+import type { Replicas } from '../chunks/replicas.ts';
+import { hrwPick } from '../fleet/pickers.ts';
+import type { HubState } from '../state.ts';
+import type { FleetCandidate } from '../types.ts';
 import type { Notary } from './notary.ts';
 import type { Note } from './notes.ts';
-import { hrwPick } from './pickers.ts';
-import type { Replicas } from './replicas.ts';
-import type { HubState } from './state.ts';
-import type { FleetCandidate } from './types.ts';
 
 const PARALLEL = 4;
 /** Gathered before any is taken over, so that a pass over very many notes holds little. */

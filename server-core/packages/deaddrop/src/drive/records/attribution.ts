@@ -1,6 +1,7 @@
 /** Which owners need which chunks, and what each of them takes up. */
+
+import { isChunkId } from '../types.ts';
 import { RecordFile, type RecordFormat } from './record-file.ts';
-import { isChunkId } from './types.ts';
 
 interface Reference {
   readonly owner: string;

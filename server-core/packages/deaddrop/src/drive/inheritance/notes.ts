@@ -3,7 +3,7 @@
  * that they can go on without it, and know whose word counts when a copy is to be deleted.
  */
 import { isSignedText } from '@tarvesk/network';
-import { isDriveId, textOf } from './types.ts';
+import { isDriveId, textOf } from '../types.ts';
 
 export interface Note {
   /** The coordinator's node id and public address. */

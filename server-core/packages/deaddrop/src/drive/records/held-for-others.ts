@@ -1,7 +1,7 @@
 /** The chunks that other nodes keep on our drives, with their coordinators' notes: on disk, for the day one of them is gone. */
-import type { Note } from './notes.ts';
+import type { Note } from '../inheritance/notes.ts';
+import { isChunkId, type Log } from '../types.ts';
 import { RecordFile } from './record-file.ts';
-import { isChunkId, type Log } from './types.ts';
 
 const SAVE_DELAY_MS = 2000;
 /** One chunk may have been put through several nodes. */

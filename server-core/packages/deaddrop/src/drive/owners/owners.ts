@@ -1,7 +1,7 @@
 /** What owners give back, and what the operator may clear away. */
 import { nextTurn } from '@tarvesk/crypto/next-turn';
-import type { Deletions } from './deletions.ts';
-import type { HubState } from './state.ts';
+import type { Deletions } from '../chunks/deletions.ts';
+import type { HubState } from '../state.ts';
 
 const CHUNKS_A_TURN = 500;
 const RECORDS_A_TURN = 5000;

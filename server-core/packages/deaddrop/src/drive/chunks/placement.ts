@@ -1,11 +1,11 @@
 /** Where the copies of a chunk go, and putting them there. */
 import { AppError } from '@tarvesk/platform';
-import { driveZone } from './addresses.ts';
-import type { Notary } from './notary.ts';
-import { zonedPick } from './pickers.ts';
-import type { HubState } from './state.ts';
-import type { Chunk, FleetCandidate } from './types.ts';
-import { putFrame } from './worker-connection.ts';
+import { driveZone } from '../fleet/addresses.ts';
+import { zonedPick } from '../fleet/pickers.ts';
+import type { Notary } from '../inheritance/notary.ts';
+import type { HubState } from '../state.ts';
+import type { Chunk, FleetCandidate } from '../types.ts';
+import { putFrame } from '../workers/connection.ts';
 
 /**
  * Spread over failure zones. A drive that is full or does not answer is taken only where nothing else is left: alone in

@@ -1,8 +1,9 @@
 /** Reading and giving up the copies that this node answers for, wherever in the fleet they are. */
+
+import type { Notary } from '../inheritance/notary.ts';
+import type { HubState } from '../state.ts';
+import type { Chunk, FleetCandidate } from '../types.ts';
 import type { ChunkAccess } from './chunk-access.ts';
-import type { Notary } from './notary.ts';
-import type { HubState } from './state.ts';
-import type { Chunk, FleetCandidate } from './types.ts';
 
 export class CopyKeeper {
   readonly notary: Notary;

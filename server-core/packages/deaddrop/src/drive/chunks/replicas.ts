@@ -1,12 +1,12 @@
 /** The copies that this node's drives keep for other nodes: taken in, fetched from where they are, and given up. */
 import { webEndpoint } from '@tarvesk/network';
+import { weightedPick } from '../fleet/pickers.ts';
+import { type Note, readNote } from '../inheritance/notes.ts';
+import type { HubState } from '../state.ts';
+import { type Chunk, checkedChunk, isChunkId } from '../types.ts';
+import type { WorkerEntry } from '../workers/workers.ts';
 import type { ChunkAccess } from './chunk-access.ts';
-import { type Note, readNote } from './notes.ts';
-import { weightedPick } from './pickers.ts';
 import { type Parcel, parcelOf } from './placement.ts';
-import type { HubState } from './state.ts';
-import { type Chunk, checkedChunk, isChunkId } from './types.ts';
-import type { WorkerEntry } from './workers.ts';
 
 const MAX_SOURCES = 8;
 
@@ -81,8 +81,8 @@ export class Replicas {
 
   /** A node that has told nothing for so long (some days, when `times` is more) will not come back for its chunks. */
   isLost(endpoint: string, times = 1): boolean {
-    const { fleet, startedAt, timing } = this.#hub;
-    return Date.now() - (fleet.lastHeard(endpoint) ?? startedAt) > times * timing.COORDINATOR_LOST_MS;
+    const { fleet, timing } = this.#hub;
+    return fleet.silenceOf(endpoint) > times * timing.COORDINATOR_LOST_MS;
   }
 
   /** The coordinator's note stays while it counts on another drive here: after a restart only the note knows of it. */

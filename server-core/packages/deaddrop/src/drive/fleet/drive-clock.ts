@@ -1,5 +1,5 @@
 /** When drives were last seen, and how long the absent ones are waited for. */
-import type { Timing } from './constants.ts';
+import type { Timing } from '../constants.ts';
 
 export class DriveClock {
   readonly #graceMs: number;

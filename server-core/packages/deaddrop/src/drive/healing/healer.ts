@@ -1,14 +1,14 @@
 /** Keeps every chunk at its number of live copies: finds those that need something, the most endangered first. */
 import { errorMessage, runPaced } from '@tarvesk/platform';
-import type { CatalogRecord } from './catalog.ts';
-import { HEAL_BATCH } from './constants.ts';
-import type { CopyKeeper } from './copy-keeper.ts';
-import { type HealJob, healChunk } from './heal-job.ts';
-import type { HealLimits } from './heal-limits.ts';
-import { type FleetView, isSettled, liveCopies, planChunk } from './heal-plan.ts';
-import { runPool } from './heal-pool.ts';
-import type { HealStats } from './heal-stats.ts';
-import type { HubState } from './state.ts';
+import type { CopyKeeper } from '../chunks/copy-keeper.ts';
+import { HEAL_BATCH } from '../constants.ts';
+import type { CatalogRecord } from '../records/catalog.ts';
+import type { HubState } from '../state.ts';
+import { type HealJob, healChunk } from './job.ts';
+import type { HealLimits } from './limits.ts';
+import { type FleetView, isSettled, liveCopies, planChunk } from './plan.ts';
+import { runPool } from './pool.ts';
+import type { HealStats } from './stats.ts';
 
 /** Chunks looked at, and plans made, before others may have a turn. A plan hashes once for each drive. */
 const LOOKS_A_STEP = 500;

@@ -1,8 +1,8 @@
 /** Chunks on this node: in its backstop, or on the drives that are connected to it. */
 import { AppError, firstOf } from '@tarvesk/platform';
-import type { HubState } from './state.ts';
-import { type Chunk, checkedChunk, isChunkId } from './types.ts';
-import type { WorkerEntry } from './workers.ts';
+import type { HubState } from '../state.ts';
+import { type Chunk, checkedChunk, isChunkId } from '../types.ts';
+import type { WorkerEntry } from '../workers/workers.ts';
 
 type Needs = Pick<HubState, 'backstop' | 'workers' | 'holders' | 'catalog' | 'timing' | 'log'>;
 

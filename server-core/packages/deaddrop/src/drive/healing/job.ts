@@ -1,12 +1,13 @@
 /** Carries out what was planned for one chunk: gives up surplus copies, and makes the missing ones. */
-import type { CatalogRecord } from './catalog.ts';
-import type { CopyKeeper } from './copy-keeper.ts';
-import type { HealLimits } from './heal-limits.ts';
-import type { ChunkPlan, FleetView } from './heal-plan.ts';
-import type { HealStats } from './heal-stats.ts';
-import { parcelOf, sendCopy } from './placement.ts';
-import type { HubState } from './state.ts';
-import type { FleetCandidate } from './types.ts';
+
+import type { CopyKeeper } from '../chunks/copy-keeper.ts';
+import { parcelOf, sendCopy } from '../chunks/placement.ts';
+import type { CatalogRecord } from '../records/catalog.ts';
+import type { HubState } from '../state.ts';
+import type { FleetCandidate } from '../types.ts';
+import type { HealLimits } from './limits.ts';
+import type { ChunkPlan, FleetView } from './plan.ts';
+import type { HealStats } from './stats.ts';
 
 export interface HealNeeds extends HubState {
   readonly copies: CopyKeeper;
