@@ -126,6 +126,41 @@ for (const [what, run, expected] of [
   });
 }
 
+for (const [what, run, expected] of [
+  ['reads', (drive: ReturnType<typeof nodeTransport>) => drive.getChunk(id), chunk],
+  ['stores', (drive: ReturnType<typeof nodeTransport>) => drive.putChunk(chunk), id],
+] as const) {
+  for (const [pace, ms, bytes] of [
+    ['a byte a second', 1000, 1],
+    ['bytes without end', 0, 64 * 1024],
+  ] as const) {
+    test(`${pace} from one node don't hold up who ${what} a chunk`, async (t) => {
+      t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+      const trickle = () =>
+        new ReadableStream({
+          async pull(body) {
+            if (ms > 0) await new Promise((resolve) => setTimeout(resolve, ms));
+            body.enqueue(new Uint8Array(bytes).fill(32));
+          },
+        });
+      const answers = {
+        bad: () => new Response(trickle()),
+        good: () => (what === 'reads' ? new Response(chunk) : Response.json({ ok: true, id })),
+      };
+      let isDone = false;
+      const done = run(nodeTransport(bases(answers), addresses(answers).fetchImpl)).finally(() => {
+        isDone = true;
+      });
+      for (let seconds = 0; !isDone && seconds < 60; seconds++) {
+        for (let turn = 0; turn < 5; turn++) await new Promise((resolve) => setImmediate(resolve));
+        t.mock.timers.tick(1000);
+      }
+      assert.equal(isDone, true);
+      assert.deepEqual(await done, expected);
+    });
+  }
+}
+
 test('a slow link is no dead node: the chunk is not sent a second time', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   const asked: string[] = [];

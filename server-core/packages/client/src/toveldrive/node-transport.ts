@@ -4,7 +4,7 @@ import { blake3 } from '@tarvesk/crypto/blake3';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { type Fields, nonEmpty } from '@tarvesk/wire';
 import { readBody } from '../client/media/raw.ts';
-import { readJson } from '../client/net/body.ts';
+import { readJson, within } from '../client/net/body.ts';
 import { attempt } from '../util/attempt.ts';
 import { after } from '../util/timers.ts';
 import type { GetChunk, PutChunk } from './backup.ts';
@@ -21,6 +21,7 @@ const KNOCK_MS = 10_000;
 const SLOWEST = 8192;
 /** What nodes take. */
 const MAX_CHUNK_BYTES = 8 * 1024 * 1024 + 4096;
+const MAX_REPLY = 64 * 1024;
 
 export type ChunkFetch = (url: string, options?: RequestInit) => Promise<Response>;
 
@@ -55,6 +56,21 @@ export interface ChunkTransport {
 const idOf = (bytes: Uint8Array): string => bytesToHex(blake3(bytes));
 const isHash = (id: string): boolean => /^[0-9a-f]{64}$/.test(id);
 const dismiss = (response: Response): void => void response.body?.cancel().catch(() => {});
+
+/** A node that sends a byte now and then is as good as silent. */
+function readChunk(response: Response): Promise<Uint8Array> {
+  const began = Date.now();
+  let received = 0;
+  return readBody(response, {
+    ...{ stallMs: ANSWER_MS, limit: MAX_CHUNK_BYTES },
+    onBytes(count) {
+      received = count;
+    },
+    check() {
+      if (Date.now() - began > ANSWER_MS + (1000 * received) / SLOWEST) throw new Error('слишком медленно');
+    },
+  });
+}
 
 export const withoutSlashes = (bases: readonly unknown[]): string[] =>
   [...new Set(bases.map((base) => String(base ?? '').replace(/\/+$/, '')))].filter(Boolean);
@@ -104,7 +120,12 @@ export function nodeTransport(
       const body = new Uint8Array(ciphertext);
       const options = { method: 'PUT', headers, body, signal: abort.signal };
       const response = await fetchImpl(`${base}/drive/put`, options);
-      if (response.ok) return await readJson(response, ANSWER_MS);
+      if (response.ok) {
+        return await within(readJson(response, ANSWER_MS, MAX_REPLY), ANSWER_MS).catch((error: unknown) => {
+          giveUp();
+          throw error;
+        });
+      }
       dismiss(response);
       return {};
     } finally {
@@ -176,8 +197,7 @@ export function nodeTransport(
         });
         if (!found) break;
         left = left.filter((base) => base !== found.base && !refused.has(base));
-        const limits = { stallMs: ANSWER_MS, limit: MAX_CHUNK_BYTES };
-        const bytes = await readBody(found.response, limits).catch(() => null);
+        const bytes = await readChunk(found.response).catch(() => null);
         if (bytes && idOf(bytes) === id) return bytes;
         if (bytes) other ??= bytes;
         else silent.add(found.base);
@@ -190,7 +210,7 @@ export function nodeTransport(
       const path = `/drive/have/${encodeURIComponent(id)}`;
       const has = await firstAnswer(silent.inOrder(all), HAVE_MS, path, async (response) => {
         if (!response.ok) return dismiss(response) as undefined;
-        const reply = await readJson(response, HAVE_MS);
+        const reply = await readJson(response, HAVE_MS, MAX_REPLY);
         if (typeof reply.has !== 'boolean') return undefined;
         if (!reply.has) verdict = false;
         return reply.has || undefined;

@@ -16,8 +16,15 @@ export const within = <T>(promise: Promise<T>, ms: number, moreMs = (): number =
     promise.then(resolve, reject).finally(() => timer.stop());
   });
 
-/** A body that is not a JSON object counts as an empty one; a body that breaks off is an error. */
-export async function readJson(response: Response, idleMs: number): Promise<Fields> {
+/**
+ * A body that is not a JSON object counts as an empty one; a body that breaks off is an error, and so is one of more than
+ * `limit` characters: who asks strangers names one.
+ */
+export async function readJson(
+  response: Response,
+  idleMs: number,
+  limit = Number.POSITIVE_INFINITY,
+): Promise<Fields> {
   const reader = response.body?.getReader();
   if (!reader) return {};
   const decoder = new TextDecoder();
@@ -27,6 +34,7 @@ export async function readJson(response: Response, idleMs: number): Promise<Fiel
       const { done, value } = await within(reader.read(), idleMs);
       if (done) return fieldsOf(parseJson(text + decoder.decode()));
       text += decoder.decode(value, { stream: true });
+      if (text.length > limit) throw new Error('Слишком длинный ответ');
     }
   } catch (error) {
     reader.cancel().catch(() => {});

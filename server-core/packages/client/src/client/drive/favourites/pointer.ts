@@ -13,6 +13,8 @@ import type { FavouritesMembers } from '../types.ts';
 import { mirrorsInUse } from './mirrors.ts';
 
 const MIRROR_MS = 8000;
+/** A pointer lists every chunk of its backup. */
+const MAX_REPLY = 16 * 1024 * 1024;
 
 export interface FoundPointer {
   readonly pointer: DrivePointer | null;
@@ -41,7 +43,7 @@ export function favouritesPointer(
     try {
       const url = withQuery(`${base}${FEDERATION}drive-manifest-mirror`, query);
       const response = await c._fx('drive')(url, { signal: abort.signal });
-      const reply = await readJson(response, MIRROR_MS);
+      const reply = await readJson(response, MIRROR_MS, MAX_REPLY);
       if (response.status === 404) return { pointer: null, at: 0 };
       const pointer = response.ok ? readPointer(reply.pointer) : null;
       return pointer ? { pointer, at: numberOr(reply.at, 0) } : undefined;
