@@ -37,7 +37,7 @@ test('a call finds its way through every change of the network', async (t) => {
   t.diagnostic(
     `without sound: ${Math.round(moved)} ms after the move, ${Math.round(blocked)} ms with UDP blocked one way`,
   );
-  assert.ok(moved < 10_000 && blocked < 7000);
+  assert.ok(moved < 10_000 && blocked < 3500);
 
   await alice.device.client.hangupCall(BOB, callId);
   await hearsSignal(bob.device, callId, 'hangup');

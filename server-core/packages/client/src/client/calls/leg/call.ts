@@ -171,8 +171,10 @@ export class Call {
     this.#heardAt = Date.now();
     this.#silence.heard(performance.now());
     if (overUdp) this.#udp?.heard(packet);
-    if (!isControl(packet.payload)) this.#playout.take(packet);
-    else if (this.#isNewControl(`${packet.ssrc}/${packet.idx}`)) {
+    if (!isControl(packet.payload)) {
+      if (!overUdp) this.#udp?.heardOverRelay();
+      this.#playout.take(packet);
+    } else if (this.#isNewControl(`${packet.ssrc}/${packet.idx}`)) {
       void attempt(() => this.#options.onCtrl?.(packet.payload));
     }
     return true;

@@ -14,6 +14,9 @@ const WATCH_MS = 1000;
 const SILENT_MS = 2500;
 /** A probe that arrives proves one direction only: while nothing is heard over UDP, the relay carries the media too. */
 const SURE_MS = 1000;
+/** A peer who begins to use the relay again does not hear this side: for so long the relay carries this side's media too. */
+const DOUBT_MS = 4000;
+const RELAY_PAUSE_MS = 500;
 /**
  * When a new link is tried after UDP fell silent: a link keeps the first address that it found, which a change of network
  * makes useless. Ever more rarely, for where UDP stays blocked.
@@ -44,6 +47,8 @@ export interface UdpUpgrade {
   send(packet: Uint8Array): boolean;
   /** A packet of the peer came over UDP and opened. */
   heard(packet: MediaPacket): void;
+  /** Media of the peer came over the relay. */
+  heardOverRelay(): void;
   addPeerCandidates(bytes: Uint8Array): void;
   close(): void;
 }
@@ -55,6 +60,8 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   /** Becoming ready counts too, for the watchdog. */
   let aliveAt = 0;
   let heardAt = Number.NEGATIVE_INFINITY;
+  let relayedAt = Number.NEGATIVE_INFINITY;
+  let doubtEnds = 0;
   let readyAt = 0;
   let exchangeEnds = 0;
   let isPeerHere = false;
@@ -183,7 +190,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
         // The frame is too large for a datagram's numbering.
         return false;
       }
-      return now() - heardAt <= SURE_MS;
+      return now() - heardAt <= SURE_MS && now() > doubtEnds;
     },
 
     heard(packet) {
@@ -191,6 +198,12 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
       aliveAt = heardAt;
       makeReady();
       loss.heard(packet);
+    },
+
+    heardOverRelay() {
+      // Only the beginning counts, or both sides would keep each other in doubt.
+      if (isReady && now() - relayedAt > RELAY_PAUSE_MS) doubtEnds = now() + DOUBT_MS;
+      relayedAt = now();
     },
 
     addPeerCandidates(bytes) {
