@@ -35,12 +35,16 @@ async function fetchOne({ feed, manifest }: Offer, request: PackageRequest): Pro
   if (found !== sha256.toLowerCase()) throw new Error(mismatch);
 }
 
-/** A mirror may serve the true manifest and a bad package: then the next one that offers the release has its turn. */
-export async function fetchPackage(request: PackageRequest): Promise<void> {
+/**
+ * A mirror may serve the true manifest and a bad package: then the next one that offers the release has its turn. Returns
+ * the offer that was good.
+ */
+export async function fetchPackage(request: PackageRequest): Promise<Offer> {
   let failure: unknown = new Error('нет зеркала с пакетом');
   for (const offer of request.offers) {
     try {
-      return await fetchOne(offer, request);
+      await fetchOne(offer, request);
+      return offer;
     } catch (error) {
       failure = new Error(reasonOf(error), { cause: error });
       request.log(`пакет с ${new URL(offer.feed).host} не годится: ${reasonOf(error)}`);

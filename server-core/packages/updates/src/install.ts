@@ -1,7 +1,7 @@
 /** Puts a prepared release in the place of the running one, with the way back written down before anything moves. */
 import { existsSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { dirname, join, relative, sep } from 'node:path';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { syncFolder } from '@tarvesk/platform';
 import { rmForce } from './force-remove.ts';
 import { exchange, undoExchange } from './start/exchange.ts';
@@ -27,14 +27,14 @@ function realPath(path: string): string {
   try {
     return realpathSync(path);
   } catch {
-    return dirname(path) === path ? path : join(realPath(dirname(path)), path.slice(dirname(path).length));
+    return dirname(path) === path ? path : join(realPath(dirname(path)), basename(path));
   }
 }
 
 /** An exchange would carry away what lies inside the old release, and later delete it. */
 export function refuseToCarryAway(app: string, entries: readonly string[], keep: readonly string[]): void {
   for (const path of keep) {
-    const real = realPath(path);
+    const real = realPath(resolve(path));
     const entry = entries.find((name) => `${real}${sep}`.startsWith(`${realPath(join(app, name))}${sep}`));
     if (entry) throw new Error(`«${path}» лежит внутри «${entry}», которую заменит обновление: перенесите`);
   }

@@ -24,12 +24,19 @@ export function duringLongWork<T>(work: () => T): T {
   }
 }
 
+type Place = Pick<Confirmation, 'profile' | 'app'>;
+
+/** Where the running release's record lies, if it is on trial. Only reads: a full disk must not hide the record. */
+const trialFolder = ({ profile, app }: Place): string | undefined =>
+  profile.folders(app).find((folder) => readRecord<Pending>(folder, PENDING));
+
 /** Nothing is installed while a release is on trial: the way back would lead to one that nobody has seen working. */
-export const isOnTrial = (folder: string): boolean => readRecord<Pending>(folder, PENDING) !== undefined;
+export const isOnTrial = (place: Place): boolean => trialFolder(place) !== undefined;
 
 export interface Confirmation {
   readonly profile: Profile;
-  readonly folder: string;
+  /** The folder of the release. */
+  readonly app: string;
   /** Whether the program answers on its own port. */
   readonly answers: () => Promise<boolean>;
   /** Whether a release is being prepared, whose files must stay. */
@@ -38,24 +45,32 @@ export interface Confirmation {
   readonly log: (line: string) => void;
 }
 
-function confirm({ profile, folder, log }: Confirmation): void {
-  const record = readRecord<Pending>(folder, PENDING);
+function confirm(confirmation: Confirmation): void {
+  const { profile, log } = confirmation;
+  const folder = trialFolder(confirmation);
+  const record = folder && readRecord<Pending>(folder, PENDING);
   if (!record || record.at !== trial()?.at) return;
   const { version = '', manifest = version } = record;
   // First of all: from here on nothing leads back.
   rmSync(join(folder, PENDING), { force: true });
-  trial()?.passed();
   const { kept } = profile.texts;
   log(typeof kept === 'string' ? kept : kept(version));
-  writeJson(join(folder, INSTALLED), { manifest, version });
   rmSync(join(folder, REFUSED), { force: true });
+  try {
+    writeJson(join(folder, INSTALLED), { manifest, version });
+  } catch {
+    // On a full disk. At worst the same release is installed once more.
+  }
 }
 
-async function cleanUp({ profile, folder, isStaging, log }: Confirmation): Promise<void> {
-  if (isOnTrial(folder)) return;
-  const leftovers = (await readdir(folder).catch(() => [])).filter((name) => LEFTOVER.test(name));
-  if (profile.cleansUp && !isStaging?.()) leftovers.push('prev', 'stage');
-  for (const name of leftovers) await rmForce(join(folder, name), log);
+async function cleanUp(confirmation: Confirmation): Promise<void> {
+  const { profile, app, isStaging, log } = confirmation;
+  if (isOnTrial(confirmation)) return;
+  for (const folder of profile.folders(app)) {
+    const leftovers = (await readdir(folder).catch(() => [])).filter((name) => LEFTOVER.test(name));
+    if (profile.cleansUp && !isStaging?.()) leftovers.push('prev', 'stage');
+    for (const name of leftovers) await rmForce(join(folder, name), log);
+  }
 }
 
 /** Looks after the profile's time, and then until the program answers. Returns what ends the looking. */
@@ -64,6 +79,8 @@ export function confirmWhenWorking(confirmation: Confirmation): () => void {
   async function look(): Promise<void> {
     try {
       if (!(await answers())) return wait(Math.min(AGAIN_MS, afterMs));
+      // Whatever becomes of the record, a program that works must not be ended.
+      trial()?.passed();
       confirm(confirmation);
       await cleanUp(confirmation);
     } catch (error) {

@@ -17,17 +17,19 @@ import { INSTALL_SCRIPT } from '../src/desktop/install-mac.ts';
 import { installed, lay } from './installed.ts';
 import { KEY, mirror, signed } from './mirrors.ts';
 
-const release = (version: string, data: string) =>
+const release = (version: string, data: string, platform = 'linux') =>
   JSON.stringify(
     signed({
       version,
       notes: 'news',
       product: 'server',
-      files: { linux: { name: '../new app.AppImage', sha256: sha256Hex(Buffer.from(data)).toUpperCase() } },
+      files: {
+        [platform]: { name: '../new app.AppImage', sha256: sha256Hex(Buffer.from(data)).toUpperCase() },
+      },
     }),
   );
 
-async function desktop(t: TestContext, files: Parameters<typeof mirror>[1]) {
+async function desktop(t: TestContext, files: Parameters<typeof mirror>[1], platform = 'linux') {
   const { app: userDataDir } = installed(t);
   process.env.SERVER_UPDATE_FEED = ` ${await mirror(t, files)}/update/api/m.json ,`;
   const steps: string[] = [];
@@ -37,7 +39,7 @@ async function desktop(t: TestContext, files: Parameters<typeof mirror>[1]) {
     async (detail: unknown = '') =>
       void steps.push(`${name} ${detail}`.trim());
   const host = {
-    platform: 'linux',
+    platform,
     appVersion: '1',
     userDataDir,
     openPath: step('open'),
@@ -115,6 +117,15 @@ for (const [what, files, kind, error] of [
     assert.equal(notices.at(-1)?.error, error);
   });
 }
+
+test('an application whose installer can’t be started stays open', async (t) => {
+  const files = { '/update/api/m.json': release('2', 'x', 'win'), '/update/new%20app.AppImage': 'x' };
+  const { updater, steps } = await desktop(t, files, 'win32');
+  await updater.runUpdateCheck();
+  const answer = await updater.installUpdate();
+  assert.match(answer.ok ? '' : answer.error, /EACCES/);
+  assert.deepEqual(steps, []);
+});
 
 test('a package’s name stays in its folder', () => {
   for (const [name, safe] of [

@@ -5,7 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { mergeConfigDefaults } from '../src/homeserver/config-defaults.ts';
 import { activeFeeds, configuredFeeds, DEFAULT_FEEDS } from '../src/homeserver/feeds.ts';
 import { type HomeserverUpdateOptions, startAutoUpdate } from '../src/homeserver/index.ts';
-import { installed, releaseFiles, treeOf } from './installed.ts';
+import { installed, lay, releaseFiles, treeOf } from './installed.ts';
 import { archiveOf, endless, KEY, mirror, offer, signed } from './mirrors.ts';
 
 const MANIFEST = '/update/api/m.json';
@@ -61,6 +61,16 @@ test('a release is taken from a mirror that really has it, and installed once no
   assert.equal(now['data/store.sqlite'], 'all messages');
   assert.equal(now['x.config.json'], undefined);
   assert.equal(now['packages/server/src/only-1.js'], undefined);
+});
+
+test('what an installation that could not be undone has left is undone before the next one', async (t) => {
+  const files = { [MANIFEST]: offer('2', 'server2', good), [PACKAGE]: good };
+  const { app, updater, exited } = await homeserver(t, [await mirror(t, files)]);
+  const journal = '{"root":"stage/tarvesk-server","entries":["VERSION"],"added":[]}';
+  lay(app, { '.updates/swap.json': journal, '.updates/prev/VERSION': '1', VERSION: 'half' });
+  await updater.checkNow();
+  await exited;
+  assert.equal(readFileSync(join(app, '.updates/prev/VERSION'), 'utf8'), '1');
 });
 
 const offers = (more: object, files: object = {}) => JSON.stringify(signed({ version: '2', files, ...more }));

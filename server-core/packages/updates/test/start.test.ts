@@ -97,7 +97,8 @@ test('a release is kept once it answers, and only by the start that was counted 
   await install();
   const answer = bootGuard({ profile: HOMESERVER, app, log: () => {} });
   assert.ok(answer !== 'rollback' && answer.trial);
-  const trial = { at: 0, passed: () => {}, pause: () => {} };
+  let passed = 0;
+  const trial = { at: 0, passed: () => passed++, pause: () => {} };
   Object.assign(globalThis, { [Symbol.for('tarvesk.trial')]: trial });
   t.after(() => Reflect.deleteProperty(globalThis, Symbol.for('tarvesk.trial')));
 
@@ -106,7 +107,7 @@ test('a release is kept once it answers, and only by the start that was counted 
     new Promise<void>((done) => {
       const stop = confirmWhenWorking({
         profile: HOMESERVER,
-        folder,
+        app,
         afterMs: 1,
         log: (line) => log.push(line),
         async answers() {
@@ -119,10 +120,11 @@ test('a release is kept once it answers, and only by the start that was counted 
     });
   // Another start than the one that installed it: this one belongs to an earlier record.
   await confirm();
-  assert.ok(isOnTrial(folder));
+  assert.equal(passed, 1, 'a program that answers must not be ended');
+  assert.ok(isOnTrial({ profile: HOMESERVER, app }));
   trial.at = answer.trial.at ?? 0;
   await confirm();
-  assert.ok(!isOnTrial(folder));
+  assert.ok(!isOnTrial({ profile: HOMESERVER, app }));
   assert.deepEqual(answers, []);
   assert.deepEqual(log, [HOMESERVER.texts.kept]);
   assert.deepEqual(JSON.parse(readFileSync(join(folder, 'installed.json'), 'utf8')), {

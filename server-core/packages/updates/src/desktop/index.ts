@@ -109,17 +109,17 @@ export function createDesktopUpdater({
     }
   }
 
-  /** Returns the verified package. Until it is one, nothing of an earlier one is touched. */
+  /** Returns the verified package, with the entry that it was verified by. Until then an earlier one isn't touched. */
   async function fetchTo(
     name: string,
     offers: readonly Offer[],
     onProgress: (percent: number) => void,
-  ): Promise<string> {
+  ): Promise<Pick<DesktopUpdate, 'path' | 'file'>> {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     chmodSync(folder, 0o700);
     await removeOldPackages();
     const path = join(folder, safeName(name));
-    await fetchPackage({
+    const used = await fetchPackage({
       offers,
       packageOf,
       file: `${path}.part`,
@@ -129,7 +129,7 @@ export function createDesktopUpdater({
       log: () => {},
     });
     await rename(`${path}.part`, path);
-    return path;
+    return { path, file: packageOf(used.manifest) };
   }
 
   function releaseOf({ manifest }: Offer) {
@@ -150,10 +150,11 @@ export function createDesktopUpdater({
 
     Object.assign(update, { state: 'downloading', info, file, percent: 0 });
     tell('downloading', { version, percent: 0 });
-    update.path = await fetchTo(file.name, offers, (percent) => {
+    const fetched = await fetchTo(file.name, offers, (percent) => {
       update.percent = percent;
       tell('downloading', { percent });
     });
+    Object.assign(update, fetched);
     update.state = 'ready';
     tell('ready', { version, notes });
   }
@@ -165,8 +166,8 @@ export function createDesktopUpdater({
     if (!best || !isNewer(best.manifest.version, update.info?.version)) return;
     const { info, file } = releaseOf(best);
     if (!file) return;
-    const path = await fetchTo(file.name, offers, () => {});
-    Object.assign(update, { info, file, path });
+    const fetched = await fetchTo(file.name, offers, () => {});
+    Object.assign(update, { info, ...fetched });
     tell('ready', info);
   }
 

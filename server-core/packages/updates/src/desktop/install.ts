@@ -1,24 +1,27 @@
 /** Hands a verified package to the system's way of replacing an application. */
-import { spawn } from 'node:child_process';
-import { chmodSync, copyFileSync, renameSync, rmSync } from 'node:fs';
+import { chmod, copyFile, open, rename, rm } from 'node:fs/promises';
 import type { DesktopHost } from './host.ts';
 import { bundleOf, startMacInstall } from './install-mac.ts';
+import { startDetached } from './start-detached.ts';
 
-function runWindowsInstaller(pkg: string): void {
+function runWindowsInstaller(pkg: string): Promise<void> {
   // Silent, into the present folder, and the application started again. A portable one has to ask where to.
   const options = process.env.PORTABLE_EXECUTABLE_FILE ? [] : ['/S', '--updated', '--force-run'];
-  spawn(pkg, options, { detached: true, stdio: 'ignore', windowsHide: true }).unref();
+  return startDetached(pkg, options);
 }
 
 /** A running program's file can't be written, but another can take its name. */
-function replaceAppImage(pkg: string, appImage: string): void {
+async function replaceAppImage(pkg: string, appImage: string): Promise<void> {
   const beside = `${appImage}.new`;
   try {
-    copyFileSync(pkg, beside);
-    chmodSync(beside, 0o755);
-    renameSync(beside, appImage);
+    await copyFile(pkg, beside);
+    await chmod(beside, 0o755);
+    // After a power cut the name would otherwise lead to an empty file.
+    const copy = await open(beside, 'r+');
+    await copy.sync().finally(() => copy.close());
+    await rename(beside, appImage);
   } catch (error) {
-    rmSync(beside, { force: true });
+    await rm(beside, { force: true });
     throw error;
   }
 }
@@ -27,15 +30,15 @@ export async function installPackage(pkg: string, folder: string, host: DesktopH
   const { APPIMAGE } = process.env;
   const bundle = bundleOf(process.execPath);
   if (host.platform === 'win32') {
-    runWindowsInstaller(pkg);
+    await runWindowsInstaller(pkg);
     host.quit();
   } else if (host.platform === 'linux' && APPIMAGE) {
-    replaceAppImage(pkg, APPIMAGE);
+    await replaceAppImage(pkg, APPIMAGE);
     await host.stopServer();
     host.relaunch(APPIMAGE);
     host.exit(0);
   } else if (host.platform === 'darwin' && bundle) {
-    startMacInstall(pkg, folder, bundle);
+    await startMacInstall(pkg, folder, bundle);
     host.quit();
   } else await host.openPath(pkg);
 }

@@ -12,7 +12,12 @@ function rewrite(path: string, settings: object): void {
   const { mode, uid, gid } = statSync(path);
   writeFileAtomic(path, `${JSON.stringify(settings, null, 2)}\n`, mode & 0o777);
   const written = statSync(path);
-  if (written.uid !== uid || written.gid !== gid) chownSync(path, uid, gid);
+  if (written.uid === uid && written.gid === gid) return;
+  try {
+    chownSync(path, uid, gid);
+  } catch {
+    // Only root can give a file away. The settings are in it, and this server can read them.
+  }
 }
 
 /** Returns the names of the added settings. Never fails: the code has the same defaults. */

@@ -8,6 +8,7 @@ import { rmForce } from '../force-remove.ts';
 import { takenBack } from '../history.ts';
 import { installRelease } from '../install.ts';
 import { HOMESERVER } from '../profiles.ts';
+import { undoHalfInstalled } from '../start/guard.ts';
 import { confirmWhenWorking, isOnTrial } from '../trial.ts';
 import { checkMirrors, type UpdateCandidate } from './check.ts';
 import { activeFeeds, configuredFeeds, type MirrorId, mirrorOf, UPDATE_MIRRORS } from './feeds.ts';
@@ -81,7 +82,7 @@ export const bootOk = (options: {
   answers: () => Promise<boolean>;
   log: (line: string) => void;
   isStaging?: () => boolean;
-}): (() => void) => confirmWhenWorking({ ...options, profile: HOMESERVER, folder: folderOf(options.app) });
+}): (() => void) => confirmWhenWorking({ ...options, profile: HOMESERVER });
 
 export const isRelease = (app: string): boolean =>
   existsSync(join(app, 'package.json')) && existsSync(join(app, 'packages/server'));
@@ -175,7 +176,9 @@ export function startAutoUpdate({
     state.pendingVersion = candidate.version;
     state.lastResult = `найдена версия ${candidate.version} — скачиваем и устанавливаем`;
     try {
-      if (isOnTrial(folder)) throw new Error(`версия ${version} ещё не подтверждена, следующая подождёт`);
+      if (isOnTrial({ profile: HOMESERVER, app }))
+        throw new Error(`версия ${version} ещё не подтверждена, следующая подождёт`);
+      undoHalfInstalled(app, folder);
       state.staged = await stage(candidate, { app, folder, fetch, log });
       conclude(
         `версия ${candidate.version} подготовлена; ждём момент без активных звонков — затем перезапуск`,

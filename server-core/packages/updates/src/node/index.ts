@@ -7,7 +7,7 @@ import type { Fetch } from '../fetch-limited.ts';
 import { takenBack } from '../history.ts';
 import { confirmWhenWorking } from '../trial.ts';
 import { checkUpdate } from './check.ts';
-import { appWritable, installUpdate, updateFolder } from './install.ts';
+import { appWritable, installUpdate } from './install.ts';
 import { feedsFor, type NodeProfile } from './profile.ts';
 
 export { answersOn } from '../answers.ts';
@@ -69,11 +69,11 @@ export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions
   mkdirSync(dataDir, { recursive: true });
   const say = (line: string) => log(profile.tag + line);
   const writable = appWritable(profile, app);
-  const state = { lastCheck: 0, lastResult: '', nextAt: 0 };
+  const refused = profile.folders(app).flatMap((folder) => takenBack(folder)?.text ?? []);
+  const state = { lastCheck: 0, lastResult: refused[0] ?? '', nextAt: 0 };
   let timer: NodeJS.Timeout | undefined;
   let running: Promise<void> | undefined;
   let stopped = false;
-  let endTrial = () => {};
 
   function plan(ms: number): void {
     clearTimeout(timer);
@@ -120,13 +120,7 @@ export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions
   }
 
   if (!writable) say(`⚠ ${profile.readOnly}; выполните sudo ./install.sh из свежего архива`);
-  void updateFolder(profile, app).then(
-    (folder) => {
-      state.lastResult ||= takenBack(folder)?.text ?? '';
-      if (!stopped) endTrial = confirmWhenWorking({ profile, folder, answers: options.answers, log: say });
-    },
-    () => {}, // Nothing could be installed here either.
-  );
+  const endTrial = confirmWhenWorking({ profile, app, answers: options.answers, log: say });
   const firstSeconds = process.env[`${profile.env}_UPDATE_NOW`] ? 5 : 60;
   plan(firstSeconds * 1000);
   say(

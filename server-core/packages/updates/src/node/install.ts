@@ -10,7 +10,7 @@ import { fetchPackage } from '../fetch-package.ts';
 import { reasonToWait } from '../history.ts';
 import { installRelease, refuseToCarryAway } from '../install.ts';
 import { unpackRelease } from '../staged-root.ts';
-import { versionIn } from '../start/guard.ts';
+import { undoHalfInstalled, versionIn } from '../start/guard.ts';
 import { isOnTrial } from '../trial.ts';
 import { checkUpdate, packageOf } from './check.ts';
 import type { NodeProfile } from './profile.ts';
@@ -51,15 +51,15 @@ export function appWritable({ probe }: NodeProfile, app: string): boolean {
 /** The update folder from which names can be renamed into the release: the data may lie on another disk. */
 export async function updateFolder({ folders, probe }: NodeProfile, app: string): Promise<string> {
   const [usual = '', beside = usual] = folders(app);
-  const target = join(app, probe);
+  const [source, target] = [join(usual, probe), join(app, probe)];
   try {
     await mkdir(usual, { recursive: true });
-    const source = join(usual, probe);
     writeFileSync(source, '1');
     renameSync(source, target);
     rmSync(target);
     return usual;
   } catch {
+    await rm(source, { force: true }).catch(() => {});
     await mkdir(beside, { recursive: true });
     return beside;
   }
@@ -94,11 +94,12 @@ export async function installUpdate(installation: NodeInstallation): Promise<Ins
   try {
     const folder = await updateFolder(profile, app);
     const { version: manifest, offers, url } = found;
-    const wait = isOnTrial(folder)
+    const wait = isOnTrial({ profile, app })
       ? `версия ${from} ещё не закреплена`
       : reasonToWait(folder, { offered: manifest, running: from });
     if (wait) return { ok: false, reason: wait };
 
+    undoHalfInstalled(app, folder);
     refuseToCarryAway(app, ENTRIES, keep);
     say(`найдена v${manifest} — скачиваю ${url}`);
     const [archive, stage] = [join(folder, 'pkg.zip'), join(folder, 'stage')];

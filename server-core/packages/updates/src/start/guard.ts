@@ -29,7 +29,9 @@ export function versionIn(folder: string): string | undefined {
 const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 const namesIn = (folder: string): string[] => (existsSync(folder) ? readdirSync(folder) : []);
 
-function undoHalfInstalled(app: string, folder: string): void {
+/** Also before the next installation: it would take what waits here for the release before the present one. */
+export function undoHalfInstalled(app: string, folder: string): void {
+  if (!existsSync(join(folder, JOURNAL))) return;
   const { root = 'stage', entries = [], added = [] } = readRecord<Pending>(folder, JOURNAL) ?? {};
   undoExchange({ app, root: join(folder, root), prev: join(folder, 'prev'), entries, added });
   rmSync(join(folder, JOURNAL));
