@@ -77,14 +77,14 @@ if ! id "$SERVICE_USER" >/dev/null 2>&1; then
     useradd --system --no-create-home --shell /sbin/nologin "$SERVICE_USER"
   say "→ создан системный пользователь $SERVICE_USER"
 fi
-systemctl stop "$NAME" 2>/dev/null || true
-
 mkdir -p "$root$app"
 # The archive may have been unpacked in the very folder where the node lives, or below it.
 if [ "$source_dir" != "$(cd "$root$app" && pwd -P)" ]; then
   fresh="$root$app.new"
   rm -rf "$fresh" && mkdir "$fresh"
   find "$source_dir" -mindepth 1 -maxdepth 1 ! -name data ! -name install.sh ! -name .git -exec cp -R {} "$fresh/" \;
+  # Only now: on a full disk the copying fails, and the node goes on as it was.
+  systemctl stop "$NAME" 2>/dev/null || true
   find "$root$app" -mindepth 1 -maxdepth 1 ! -name data -exec rm -rf {} +
   find "$fresh" -mindepth 1 -maxdepth 1 -exec mv {} "$root$app/" \;
   rmdir "$fresh"
