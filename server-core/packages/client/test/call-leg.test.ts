@@ -4,6 +4,8 @@ import { Call, type CallOptions, parseRelay, takeCallTraffic } from '@tarvesk/cl
 import { randomBytes } from '@tarvesk/crypto/bytes';
 import { lossWatch } from '../src/client/calls/leg/loss.ts';
 import { playout } from '../src/client/calls/leg/playout.ts';
+import { relayLinks } from '../src/client/calls/leg/relay-links.ts';
+import type { RelayLinkEvents } from '../src/client/calls/leg/types.ts';
 import { udpUpgrade } from '../src/client/calls/leg/udp-upgrade.ts';
 import { callRelay } from './support/call-relay.ts';
 import { until } from './support/post-office.ts';
@@ -163,4 +165,37 @@ test('whoever answers after long ringing still learns where the caller can be re
   assert.equal(pass(10_000), 14);
   udp.addPeerCandidates(addresses);
   assert.equal(pass(10_000), 14, 'once is enough');
+});
+
+test('a relay that was away for a minute carries control again; one that never helped is left alone', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  for (const [hasHelped, comesBack] of [
+    [true, 1],
+    [false, 0],
+  ] as const) {
+    let isAway = false;
+    let on: RelayLinkEvents | undefined;
+    const links = relayLinks({
+      candidates: [DEAD],
+      async open(_address, events) {
+        if (isAway) throw new Error('away');
+        on = events;
+        return { sendFrame() {}, backlogBytes: () => 0, close() {} };
+      },
+      join() {},
+      onFrame: (_frame, accept) => accept(),
+      log() {},
+    });
+    t.after(links.close);
+    await links.connect();
+    if (hasHelped) on?.frame(speech('алло'));
+    isAway = true;
+    on?.closed();
+    for (let second = 0; second < 90; second++) {
+      if (second === 60) isAway = false;
+      t.mock.timers.tick(1000);
+      await new Promise(setImmediate);
+    }
+    assert.equal(links.count, comesBack);
+  }
 });

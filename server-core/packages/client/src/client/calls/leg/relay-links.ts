@@ -10,6 +10,8 @@ import type { RelayAddress, RelayCandidate, RelayLink, RelayLinkEvents } from '.
 const MAX_OTHERS = 4;
 /** A relay that closes a link may be restarting, or refuses the call: then it is of no use to ask for long. */
 const RETRIES_MS = [500, 1000, 2000, 4000];
+/** One that has brought the other side's frames comes back some time, and only it carries control while media takes UDP. */
+const PROVEN_RETRY_MS = 10_000;
 /** Media that is late by so much is worthless. */
 const MAX_BACKLOG_BYTES = 4 * 1024 * 1024;
 
@@ -19,6 +21,7 @@ interface Slot {
   link: RelayLink | null;
   /** Failures since the relay last brought a frame. */
   failures: number;
+  isProven: boolean;
   retry: Timer | null;
 }
 
@@ -52,6 +55,7 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
     address: typeof candidate === 'string' ? parseRelay(candidate) : candidate,
     link: null,
     failures: 0,
+    isProven: false,
     retry: null,
   }));
   let joined: Slot[] = [];
@@ -70,6 +74,7 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
       frame: (frame) =>
         onFrame(frame, () => {
           slot.failures = 0;
+          slot.isProven = true;
           if (slot.link === link) heard = slot;
         }),
       closed() {
@@ -98,7 +103,7 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
   }
 
   function retryLater(slot: Slot): void {
-    const pause = RETRIES_MS[slot.failures++];
+    const pause = RETRIES_MS[slot.failures++] ?? (slot.isProven ? PROVEN_RETRY_MS : undefined);
     if (end.signal.aborted || slot.retry) return;
     if (pause !== undefined) slot.retry = after(pause, () => tryAgain(slot));
     else if (joined.every(({ link, retry }) => !link && !retry)) log('звонок остался без реле');

@@ -14,9 +14,12 @@ const WATCH_MS = 1000;
 const SILENT_MS = 2500;
 /** A probe that arrives proves one direction only: while nothing is heard over UDP, the relay carries the media too. */
 const SURE_MS = 1000;
-/** A peer who begins to use the relay again does not hear this side: for so long the relay carries this side's media too. */
-const DOUBT_MS = 4000;
-const RELAY_PAUSE_MS = 500;
+/**
+ * UDP that is new, or a peer who begins to use the relay again: he may not hear this side. For so long the relay carries its
+ * media too; by then a peer who hears nothing has given UDP up.
+ */
+const DOUBT_MS = 5000;
+const RELAY_PAUSE_MS = 300;
 /**
  * When a new link is tried after UDP fell silent: a link keeps the first address that it found, which a change of network
  * makes useless. Ever more rarely, for where UDP stays blocked.
@@ -78,6 +81,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
     isReady = true;
     readyAt = now();
     aliveAt = readyAt;
+    doubtEnds = readyAt + DOUBT_MS;
     renewAt = null;
     loss.restart();
     setPath(link.path === 'relay' ? 'udp-relay' : 'udp');
