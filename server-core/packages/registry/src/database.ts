@@ -17,9 +17,24 @@ const TABLES = `
   CREATE INDEX IF NOT EXISTS gi_size ON groups (members DESC, updatedAt DESC);
 `;
 
+/** More members than this count as this many, so that an invented number doesn't lead every search for ever. */
+export const MAX_MEMBERS = 10_000_000;
+/** More groups than were ever listed. */
+const ROWS = 2 ** 24;
+
+/** A group's number in the index of triples: the largest groups come first, and the rest of the number is its row. */
+const placeOf = (group: string): string =>
+  `((${MAX_MEMBERS} - min(${group}.members, ${MAX_MEMBERS})) * ${ROWS} + ${group}.rowid)`;
+export const ROW_OF_PLACE = `words.rowid % ${ROWS}`;
+
+const add = (group: string): string => `
+  INSERT INTO words (rowid, text)
+    VALUES (${placeOf(group)}, ${group}.nameLower || char(10) || ${group}.descLower || char(10, 10));`;
+const remove = (group: string): string => `DELETE FROM words WHERE rowid = ${placeOf(group)};`;
+
 /**
  * Which groups hold which three letters in a row. Line breaks at the end let the last letters begin a triple too. It is
- * made anew at each start (a second for 100,000 groups), so it never has to be repaired.
+ * made anew at each start (some seconds for 100,000 groups), so it never has to be repaired.
  */
 const WORDS = `
   CREATE VIRTUAL TABLE temp.words USING fts5 (
@@ -27,19 +42,13 @@ const WORDS = `
   );
   CREATE VIRTUAL TABLE temp.triples USING fts5vocab (temp, words, row);
   INSERT INTO temp.words (rowid, text)
-    SELECT rowid, nameLower || char(10) || descLower || char(10, 10) FROM groups;
-  CREATE TEMP TRIGGER words_in AFTER INSERT ON main.groups BEGIN
-    INSERT INTO words (rowid, text) VALUES (new.rowid, new.nameLower || char(10) || new.descLower || char(10, 10));
-  END;
-  CREATE TEMP TRIGGER words_out AFTER DELETE ON main.groups BEGIN
-    DELETE FROM words WHERE rowid = old.rowid;
-  END;
-  CREATE TEMP TRIGGER words_new AFTER UPDATE OF nameLower, descLower ON main.groups
-    WHEN old.nameLower <> new.nameLower OR old.descLower <> new.descLower
-  BEGIN
-    DELETE FROM words WHERE rowid = old.rowid;
-    INSERT INTO words (rowid, text) VALUES (new.rowid, new.nameLower || char(10) || new.descLower || char(10, 10));
-  END;
+    SELECT ${placeOf('groups')} AS place, nameLower || char(10) || descLower || char(10, 10)
+    FROM groups ORDER BY place;
+  CREATE TEMP TRIGGER words_in AFTER INSERT ON main.groups BEGIN ${add('new')} END;
+  CREATE TEMP TRIGGER words_out AFTER DELETE ON main.groups BEGIN ${remove('old')} END;
+  CREATE TEMP TRIGGER words_new AFTER UPDATE OF nameLower, descLower, members ON main.groups
+    WHEN old.nameLower <> new.nameLower OR old.descLower <> new.descLower OR old.members <> new.members
+  BEGIN ${remove('old')} ${add('new')} END;
 `;
 
 export function openRegistryDatabase(path: string): Database {

@@ -2,6 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { groupRecordFields, type VerifiedGroupRecord, verifyGroupRecord } from '@tarvesk/network';
 import type { Database } from '@tarvesk/platform';
+import { MAX_MEMBERS } from './database.ts';
 import type { DomainKeys } from './domain-keys.ts';
 
 const DAY_MS = 86_400_000;
@@ -9,9 +10,6 @@ const TTL_MS = 7 * DAY_MS;
 const MAX_PER_DOMAIN = 200;
 /** What a room id and a domain may measure together with the signs between them. */
 const MAX_ROOM_ID = 320;
-
-/** The largest come first in every search, so an invented count must not lead for ever. */
-const MAX_MEMBERS = 10_000_000;
 
 /** A verified record whose time was looked at too. */
 type Dated = VerifiedGroupRecord & { readonly updatedAt: number };

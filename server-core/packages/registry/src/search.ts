@@ -1,5 +1,6 @@
 /** Finding groups by a part of their name or description, the largest first. */
 import type { Database } from '@tarvesk/platform';
+import { ROW_OF_PLACE } from './database.ts';
 
 export interface FoundGroup {
   readonly roomId: string;
@@ -11,8 +12,14 @@ export interface FoundGroup {
   readonly updatedAt: number;
 }
 
-/** A part that many groups contain is found among the largest of them; for others the index of triples is quicker. */
-const LARGEST = 1000;
+/** No description is longer. */
+const LONGEST = 400;
+/** A part of one or two letters is in many groups, so it is looked for among the largest first. */
+const LARGEST = 300;
+/** Of groups of the same size the newest come first: so many more are looked at. */
+const SAME_SIZE = 100;
+/** Of a longer part the index is asked for its beginning and its end only: each letter has its price. */
+const ASKED = 12;
 
 const COLUMNS = 'roomId, domain, name, description, members, type, updatedAt';
 const ORDER = 'ORDER BY members DESC, updatedAt DESC LIMIT ?2';
@@ -21,31 +28,41 @@ const HOLDS = '(instr(nameLower, ?1) OR instr(descLower, ?1))';
 const AMONG_LARGEST = `
   SELECT ${COLUMNS} FROM (SELECT * FROM groups ORDER BY members DESC, updatedAt DESC LIMIT ${LARGEST})
   WHERE ${HOLDS} ${ORDER}`;
-const AMONG_ALL = `SELECT ${COLUMNS} FROM groups WHERE ${HOLDS} ${ORDER}`;
+/** The index gives the largest first, so that the search can end early. */
 const BY_TRIPLES = `
-  SELECT ${COLUMNS} FROM groups WHERE rowid IN (SELECT rowid FROM words WHERE words MATCH ?3) AND ${HOLDS} ${ORDER}`;
+  SELECT ${COLUMNS} FROM (
+    SELECT groups.* FROM words CROSS JOIN groups ON groups.rowid = ${ROW_OF_PLACE}
+    WHERE words MATCH ?3 AND ${HOLDS} ORDER BY words.rowid LIMIT ?2 + ${SAME_SIZE}
+  ) ${ORDER}`;
 const TRIPLES_FROM = 'SELECT term FROM triples WHERE term >= ?1 AND term < ?2';
 
 const LAST_LETTER = String.fromCodePoint(0x10ffff);
-const quoted = (text: string): string => `"${text.replaceAll('"', '""')}"`;
+const quoted = (letters: readonly string[]): string => `"${letters.join('').replaceAll('"', '""')}"`;
 
 export function createSearch(database: Database): (words: string, limit: number) => FoundGroup[] {
-  /** What the index of triples is asked for; null when it knows no text with this part. */
-  function triples(part: string): string | null {
-    if ([...part].length >= 3) return quoted(part);
+  const ask = (sql: string, ...values: (string | number)[]) =>
+    database.prepare(sql).all(...values) as unknown as FoundGroup[];
+
+  /** The triples that begin with the part; null when there are none. */
+  function triplesFrom(part: string): string | null {
     const terms = database.prepare(TRIPLES_FROM).all(part, part + LAST_LETTER);
-    return terms.length === 0 ? null : terms.map(({ term }) => quoted(String(term))).join(' OR ');
+    return terms.length === 0 ? null : terms.map(({ term }) => quoted([String(term)])).join(' OR ');
+  }
+
+  function findShort(part: string, limit: number): FoundGroup[] {
+    const found = ask(AMONG_LARGEST, part, limit);
+    if (found.length === limit || part === '') return found;
+    const triples = triplesFrom(part);
+    return triples === null ? [] : ask(BY_TRIPLES, part, limit, triples);
   }
 
   return (words, limit) => {
     const part = words.toLowerCase().replace(/[%_]/g, '');
-    const found = database.prepare(AMONG_LARGEST).all(part, limit);
-    if (found.length === limit) return found as unknown as FoundGroup[];
-    // A single letter begins more triples than a question may name.
-    if ([...part].length < 2) return database.prepare(AMONG_ALL).all(part, limit) as unknown as FoundGroup[];
-    const asked = triples(part);
-    return asked === null
-      ? []
-      : (database.prepare(BY_TRIPLES).all(part, limit, asked) as unknown as FoundGroup[]);
+    // A question to the index ends at a zero.
+    if (part.length > LONGEST || part.includes('\0')) return [];
+    const letters = [...part];
+    if (letters.length < 3) return findShort(part, limit);
+    const ends = letters.length > 2 * ASKED ? [letters.slice(0, ASKED), letters.slice(-ASKED)] : [letters];
+    return ask(BY_TRIPLES, part, limit, ends.map(quoted).join(' AND '));
   };
 }

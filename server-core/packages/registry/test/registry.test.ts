@@ -80,6 +80,11 @@ test('a group is found by any part of its texts, the largest first', async (t) =
   assert.deepEqual(await find('%_'), ['Клуб «Go»', 'Сад', 'Шахматы']);
   assert.deepEqual(await find('нет такого'), []);
   assert.deepEqual(await find('клуб', '&limit=1'), ['Клуб «Go»']);
+  await publish(
+    server.record({ roomId: '!Шахматы:a.org', name: 'Шахматы', description: 'Клуб', members: 51 }),
+  );
+  assert.deepEqual(await find('клуб'), ['Шахматы', 'Клуб «Go»'], 'it has grown');
+  assert.deepEqual(await find('любителей'), []);
   assert.equal((await call('/api/search?q=к')).error, 'Минимум 2 символа');
   assert.deepEqual((await call('/')).body, { service: 'tarvesk-group-registry', groups: 3, domains: 1 });
 });
