@@ -54,6 +54,8 @@ interface PollingNeeds {
   set: Pick<NodeSet, 'current'>;
   handOver: HandOver;
   handled: HandledPackets;
+  /** Looks for the keys of servers that are new in the network; needless calls cost nothing. */
+  learnOfServers: () => Promise<void>;
   identity: Pick<ServerIdentity, 'edPriv' | 'edPubHex' | 'xPriv'>;
   domain: string;
   now: () => number;
@@ -64,7 +66,7 @@ interface PollingNeeds {
 const requestId = ({ body }: DeaddropPacket): string => `sig:${asText(fieldsOf(body._fsig).s).slice(0, 64)}`;
 
 export function createPolling(needs: PollingNeeds): Polling {
-  const { api, set, handOver, handled, identity, domain, now, log } = needs;
+  const { api, set, handOver, handled, learnOfServers, identity, domain, now, log } = needs;
   const visits = new Map<string, Promise<void>>();
   /** The first day of which a node may still hold something new. */
   const openSince = new Map<string, number>();
@@ -177,6 +179,8 @@ export function createPolling(needs: PollingNeeds): Polling {
       log(`[deaddrop-fed] ${domain} принял через тайник ${path} от ${from}`);
       return;
     }
+    // Its sender may have joined the network since, and be known nowhere else.
+    void learnOfServers();
     const ms = Math.min(LONGEST_PAUSE_MS, 2 * (pauses.get(msgId)?.ms ?? FIRST_PAUSE_MS / 2));
     pauses.set(msgId, { until: now() + ms, ms });
   }

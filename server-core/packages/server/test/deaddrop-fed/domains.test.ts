@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { fedHash, fedMsg, fedSign, makeServerRecord, signAck } from '@tarvesk/network';
 import { dropNode } from '../../../../../tests/drop-node.ts';
-import { createNetwork, FED, type Homeserver, startHomeserver } from '../federation/homeserver.ts';
+import { createNetwork, FED, type Homeserver, startHomeserver, until } from '../federation/homeserver.ts';
 
 /** Homeservers that never reached each other, and one node. */
 async function strangers(t: TestContext, ...domains: string[]) {
@@ -32,6 +32,26 @@ test('servers that could never reach each other find their keys through the node
   assert.deepEqual(await b.ddfed?.pollOnce(), { got: 1 });
   assert.equal(b.heldBy('bob:b.test').length, 1);
   assert.ok(b.lines.some((line) => line.includes('известен только из каталога')));
+});
+
+test('a server that joins later is heard by one that could never ask it for its key', async (t) => {
+  const { clock, servers } = await strangers(t, 'a.test');
+  const [a] = servers;
+  assert.ok(a);
+  clock.now += 60_000;
+  const resolver = { 'a.test': 'http://127.0.0.1:9' };
+  const late = await startHomeserver(t, { clock, resolver }, 'late.test', {
+    cfg: { deaddropNodes: a.cfg.deaddropNodes },
+  });
+  resolver['a.test'] = 'http://127.0.0.1:9';
+  a.cfg.resolver['late.test'] = 'http://127.0.0.1:9';
+  await late.ddfed?.syncDirectory();
+  const bob = a.user('bob');
+  assert.equal((await late.federateSend({ from: 'eve:late.test', to: bob, msgId: '1' })).ok, true);
+  assert.deepEqual(await a.ddfed?.pollOnce(), { got: 0 });
+  await until(() => a.ddfed?.keysOf('late.test') !== null);
+  clock.now += 15_000;
+  assert.deepEqual(await a.ddfed?.pollOnce(), { got: 1 });
 });
 
 test('what a stranger took in the name of an unknown domain still reaches the true server', async (t) => {
