@@ -40,6 +40,8 @@ export interface HomeserverHandle {
   readonly relay: OwnRelays['relay'];
   readonly rendezvous: OwnRelays['rendezvous'];
   readonly wss: ClientHub['wss'];
+  readonly coldTier: Home['coldTier'];
+  readonly backups: Home['backups'];
   readonly deliver: Services['delivery']['deliver'];
   readonly drainOutbox: Services['federation']['drainOutbox'];
   readonly drainScheduled: Services['scheduled']['drainScheduled'];
@@ -47,6 +49,8 @@ export interface HomeserverHandle {
   readonly pruneAll: Services['pruning']['pruneAll'];
   /** Ends the accounts whose time has come. */
   readonly runAccountDeletions: Services['accountEnd']['runAccountDeletions'];
+  /** Ends one account at once, as an administrator does; refuses for the last of these. */
+  performAccountDeletion(userId: string): ReturnType<Services['accountEnd']['deleteNow']>;
   /** One pass over everybody's digital legacy. */
   readonly runLegacy: Services['legacy']['runLegacy'];
   closeAll(): void;
@@ -123,11 +127,14 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     relay: home.calls.own.relay,
     rendezvous: home.calls.own.rendezvous,
     wss: home.hub.wss,
+    coldTier: home.coldTier,
+    backups: home.backups,
     deliver: home.delivery.deliver,
     drainOutbox: home.federation.drainOutbox,
     drainScheduled: home.scheduled.drainScheduled,
     pruneAll: home.pruning.pruneAll,
     runAccountDeletions: home.accountEnd.runAccountDeletions,
+    performAccountDeletion: (userId) => home.accountEnd.deleteNow(userId, ''),
     runLegacy: home.legacy.runLegacy,
     take,
     closeAll,

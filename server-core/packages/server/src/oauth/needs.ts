@@ -32,13 +32,13 @@ export interface ProviderNames {
   /** Whether this server is the network's sign-in provider. */
   readonly isProvider: boolean;
   readonly providerDomain: string;
-  /** The provider's web address, as websites know it. */
+  /** The provider's web address, as websites know it; empty where no provider is known. */
   readonly issuer: string;
 }
 
 export function providerNames({ cfg, rules }: Pick<OAuthNeeds, 'cfg' | 'rules'>): ProviderNames {
   const isProvider = cfg.oauthProvider;
   const providerDomain = (isProvider ? rules.domain : cfg.oauthProviderDomain).toLowerCase();
-  const issuer = (cfg.oauthIssuer || `https://${providerDomain}`).replace(/\/+$/, '');
+  const issuer = (cfg.oauthIssuer || (providerDomain && `https://${providerDomain}`)).replace(/\/+$/, '');
   return { isProvider, providerDomain, issuer };
 }

@@ -332,7 +332,9 @@ test('what a user’s own devices need', async () => {
   const { ticket } = await ok(ann, 'relay-ticket', { callId: 'abcdef01' });
   assert.match(ticket, /^[0-9a-f]{32}$/);
   assert.equal((await call(ann, 'relay-ticket', { callId: 'ABCDEF01' })).status, 400);
-  assert.equal((await ok(ann, 'contact/share')).deepLink, `tarvesk://dm/${ann.userId}`);
+  const deepLink = `tarvesk://dm/${ann.userId}`;
+  // Without an invite site no browser could open a link of its kind.
+  assert.deepEqual(await ok(ann, 'contact/share'), { userId: ann.userId, link: deepLink, deepLink });
 });
 
 test('an edit that the disk refuses is not called done', async (t) => {

@@ -2,13 +2,18 @@
 import type { Services } from '../../services.ts';
 import { get, type Route } from '../route.ts';
 
+/** Opens in a browser where the operator has named an invite site; without one, only the application can open it. */
+export const shareLink = (inviteBase: string, query: string, deepLink: string): string =>
+  inviteBase ? `${inviteBase}/?${query}` : deepLink;
+
 export const shareLinkRoutes = ({ cfg }: Pick<Services, 'cfg'>): Route[] => [
   get('contact/share', 'user', ({ userId: me, query }) => {
     const userId = query.get('userId') || me;
+    const deepLink = `tarvesk://dm/${userId}`;
     return {
       userId,
-      link: `${cfg.inviteBase}/?dm=${encodeURIComponent(userId)}`,
-      deepLink: `tarvesk://dm/${userId}`,
+      link: shareLink(cfg.inviteBase, `dm=${encodeURIComponent(userId)}`, deepLink),
+      deepLink,
     };
   }),
 ];

@@ -3,6 +3,7 @@ import { asText, fieldsOf, nonEmpty } from '@tarvesk/wire';
 import { type RoomRecord, splitJoin } from '../../rooms/index.ts';
 import { displayRoomName } from '../../rooms/view.ts';
 import type { Services } from '../../services.ts';
+import { shareLink } from '../messages/share-links.ts';
 import { get, post, type Route, refuse } from '../route.ts';
 import { toReply } from './operations.ts';
 
@@ -39,12 +40,13 @@ export const aboutRoutes = ({ rooms, store, cfg }: Pick<Services, 'rooms' | 'sto
       const jid = token ? `${plainId}~${token}` : plainId;
       // Cut in the middle of a character, a name could not be encoded.
       const shown = encodeURIComponent(name.slice(0, MAX_LINK_NAME).toWellFormed());
+      const deepLink = `tarvesk://join/${jid}?n=${shown}`;
       return {
         roomId,
         name,
         type: room.type,
-        link: `${cfg.inviteBase}/?join=${encodeURIComponent(jid)}&n=${shown}`,
-        deepLink: `tarvesk://join/${jid}?n=${shown}`,
+        link: shareLink(cfg.inviteBase, `join=${encodeURIComponent(jid)}&n=${shown}`, deepLink),
+        deepLink,
       };
     }),
     get('rooms/diag', 'user', async ({ userId: me, query }) => {
