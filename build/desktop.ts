@@ -1,7 +1,4 @@
-/**
- * `npm run app` starts the desktop application from this checkout, `npm run app -- --package` makes the installer for the system
- * that it runs on. Both take the program's name, `homeserver` or `node`.
- */
+/** `npm run app`: the desktop programs from this checkout, and their installers. */
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,6 +9,15 @@ import { APPLICATIONS, type Application, layApplication } from './desktop/applic
 const ROOT = join(import.meta.dirname, '..');
 const ELECTRON = join(ROOT, 'node_modules/electron');
 const BUILDER = 'electron-builder@26.17.0';
+
+const HELP = `
+npm run app                    starts the desktop application
+npm run app -- --browser       the same in an installed Chromium
+npm run app -- --package       the installer for this system, in dist/desktop
+                 --electron DIR  made with an unpacked Electron, as a folder
+
+Each takes the program as its last word: homeserver (without one) or node.
+`;
 
 const NO_ELECTRON = `
 The window needs Electron, whose program is not here yet. Get it once (about 120 MB):
@@ -66,10 +72,28 @@ async function makeInstaller(application: Application, more: readonly string[]):
   ]);
 }
 
-const { values, positionals } = parseArgs({
-  allowPositionals: true,
-  options: { browser: { type: 'boolean' }, package: { type: 'boolean' }, electron: { type: 'string' } },
-});
+function given() {
+  try {
+    return parseArgs({
+      allowPositionals: true,
+      options: {
+        browser: { type: 'boolean' },
+        package: { type: 'boolean' },
+        electron: { type: 'string' },
+        help: { type: 'boolean', short: 'h' },
+      },
+    });
+  } catch (error) {
+    console.error(`${errorMessage(error)}\n${HELP}`);
+    process.exit(1);
+  }
+}
+
+const { values, positionals } = given();
+if (values.help) {
+  console.log(HELP.trim());
+  process.exit(0);
+}
 const [name = 'homeserver'] = positionals;
 const application = APPLICATIONS.find((candidate) => candidate.name === name);
 if (!application) {
@@ -81,6 +105,13 @@ if (values.package) {
   const { electron } = values;
   await makeInstaller(application, electron ? ['--dir', `--config.electronDist=${electron}`] : []);
 } else if (values.browser) {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY) {
+    console.error(
+      'There is no screen here to open a window on. Without one, `npm start` runs the homeserver.',
+    );
+    process.exit(1);
+  }
   const { runInBrowser } = await import('./desktop/in-browser.ts');
   await runInBrowser(application).catch((error: unknown) => {
     console.error(`Chromium can't open a window here: ${errorMessage(error).split('\n')[0]}`);

@@ -5,7 +5,7 @@ import { I18N } from './i18n/index.ts';
 import { addLine, showLines } from './log-view.ts';
 import { at, button, field, tksrv } from './page.ts';
 import { renderLastStatus, renderStatus } from './status-view.ts';
-import { applyUpd, wireUpdates } from './updates-view.ts';
+import { applyUpd, catchUp, wireUpdates } from './updates-view.ts';
 
 function relocalize(lang: string): void {
   I18N.setLang(lang);
@@ -25,6 +25,9 @@ function wireControls(): void {
     'click',
     () => void tksrv.openExternal(BUILD_SETTINGS.pages.cloudflareToken),
   );
+  at('settings').addEventListener('input', ({ target }) => {
+    if (target instanceof Element) target.classList.remove('corrected');
+  });
   field('cFederation').addEventListener('change', matchNodesField);
   field('cLang').addEventListener('change', () => {
     const lang = field('cLang').value;
@@ -47,6 +50,7 @@ async function init(): Promise<void> {
   tksrv.onLog(addLine);
   tksrv.onUpdate(applyUpd);
   wireControls();
+  await catchUp();
   showLines(await tksrv.getLog());
 }
 

@@ -95,14 +95,28 @@ function formPatch(): Partial<Settings> {
   };
 }
 
+/** Whichever signs and blanks stand between the items of a list. */
+const itemsIn = (id: string): string =>
+  field(id)
+    .value.split(/[\s,]+/)
+    .filter(Boolean)
+    .join();
+
+/** Marks where something else is in force now than was typed: a value couldn't be taken, or brought another one along. */
+function fillCorrected(settings: PageSettings): void {
+  const typed = new Map(FIELDS.map(([id]) => [id, itemsIn(id)]));
+  fillConfig(settings);
+  for (const [id, items] of typed) field(id).classList.toggle('corrected', itemsIn(id) !== items);
+  document.querySelector('.corrected')?.scrollIntoView({ block: 'nearest' });
+}
+
 let hiding: number | undefined;
 
 export async function save(): Promise<void> {
   const saveButton = button('btnSave');
   saveButton.disabled = true;
   try {
-    // What is in force now, where a value couldn't be taken as it was typed.
-    fillConfig(await tksrv.setConfig(formPatch()));
+    fillCorrected(await tksrv.setConfig(formPatch()));
   } finally {
     field('cClusterDnsToken').value = '';
     saveButton.disabled = false;

@@ -36,6 +36,7 @@ function storageUse({ storageBytes, storageMaxBytes }: Running): string {
 }
 
 function renderServer(status: Running): void {
+  write('problem', '');
   write('stUsers', String(status.users ?? 0));
   write('stStore', fmtBytes(status.storageBytes));
   write('stStoreSub', storageUse(status));
@@ -49,7 +50,9 @@ function renderServer(status: Running): void {
 function renderNoServer(error: string | undefined): void {
   for (const id of ['stUsers', 'stStore', 'stServices', 'stServerId']) write(id, '—');
   write('stStoreSub', t('st.off'));
-  write('stAddress', error ? t('err.prefix', { e: I18N.cause(error) }) : '—');
+  const reason = error ? t('err.prefix', { e: I18N.cause(error) }) : '';
+  write('stAddress', reason || '—');
+  write('problem', reason);
   renderClusterStatus(undefined);
 }
 
@@ -58,7 +61,6 @@ export function renderStatus(status: Status): void {
   const [text, look] = badge(status);
   write('badge', t(text));
   at('badge').className = `badge ${look}`;
-  at('stAddress').classList.toggle('error', look === 'error');
   if (status.version) for (const id of ['ver', 'updCur']) write(id, `v${status.version}`);
   if (status.running) renderServer(status);
   else renderNoServer(status.error);

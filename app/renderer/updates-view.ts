@@ -45,6 +45,13 @@ export function applyUpd(notice: UpdateNotice): void {
   if (kind === 'ready') button('btnUpdCheck').hidden = true;
 }
 
+/** A window that was closed and opened again has missed the notices, and a ready update isn't announced twice. */
+export async function catchUp(): Promise<void> {
+  const { state, info, percent } = await tksrv.updateState();
+  if (info && (state === 'ready' || state === 'downloading'))
+    applyUpd({ kind: state, state, ...info, percent });
+}
+
 async function check(): Promise<void> {
   const checkButton = button('btnUpdCheck');
   checkButton.disabled = true;

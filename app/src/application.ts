@@ -140,7 +140,8 @@ export async function startApplication(shell: DesktopShell, files: ApplicationFi
   const open = () => window?.show();
   const actions = { open, restart, quit: () => shell.quit() };
   tray = buildTray(shell, files.images, () => trayMenu(supervisor.state, settings, actions), open);
-  if (!tray.exists) open();
+  // Also after a start at login: there would be no other way in, or nobody would learn what is wrong.
+  if (!tray.exists || settingsLost) open();
 
   if (settingsLost) supervisor.refuse(SETTINGS_LOST);
   else supervisor.startServer();

@@ -3,13 +3,18 @@ import { fileURLToPath } from 'node:url';
 import { createElectronShell } from '@tarvesk/desktop-shell/electron';
 import { startApplication } from './application.ts';
 
+const shell = createElectronShell();
 const file = (path: string): string => fileURLToPath(new URL(`../${path}`, import.meta.url));
 
-await startApplication(createElectronShell(), {
+// Not awaited here: Electron becomes ready only once this module has run to its end.
+startApplication(shell, {
   page: file('page/index.html'),
   preload: file('page/preload.cjs'),
   images: file('build'),
   // The homeserver runs in the very Node that it is tested with, not in the one inside the window's program.
   node: file(process.platform === 'win32' ? 'node/node.exe' : 'node/node'),
   runner: file('src/runner/server-run.js'),
+}).catch((error: unknown) => {
+  console.error(error);
+  shell.exit(1);
 });

@@ -49,12 +49,15 @@ test('an operator sets up his server', { skip }, async (t) => {
   assert.equal(await page.locator('#cAdmins').inputValue(), 'otter\nmink');
   assert.equal(await page.locator('#cStorageMax').inputValue(), '5');
 
-  // The form shows what is in force, not what was typed.
+  // The form shows what is in force, and marks where that is not what was typed.
+  const corrected = () => page.locator('.corrected').evaluateAll((fields) => fields.map(({ id }) => id));
+  assert.deepEqual(await corrected(), ['cStorageMax']);
   await page.getByLabel('Domain (how').fill('my server');
   await page.getByRole('button', { name: 'Save' }).click();
   await page.waitForFunction(
     () => (document.querySelector('#cDomain') as HTMLInputElement).value === 'chat.example.org',
   );
+  assert.deepEqual(await corrected(), ['cDomain']);
 
   const other = createServer();
   t.after(() => other.close());
@@ -62,11 +65,11 @@ test('an operator sets up his server', { skip }, async (t) => {
   await page.getByLabel('Port', { exact: true }).fill(String(taken));
   await page.getByRole('button', { name: 'Save' }).click();
   await badge.getByText('✗ error').waitFor();
-  await page.getByText(`error: port ${taken} is in use by another program`).waitFor();
+  await page.locator('#problem').getByText(`error: port ${taken} is in use by another program`).waitFor();
 
   await page.getByLabel('Language').selectOption('ru');
   await badge.getByText('✗ ошибка').waitFor();
-  await page.getByText(`ошибка: порт ${taken} занят`).waitFor();
+  await page.locator('#problem').getByText(`ошибка: порт ${taken} занят`).waitFor();
   await page.getByLabel('Порт', { exact: true }).fill(String(port));
   await page.getByRole('button', { name: 'Сохранить' }).click();
   await badge.getByText('● в сети').waitFor();
@@ -101,6 +104,11 @@ test('a downloaded update is offered', { skip }, async (t) => {
   shell.windows[0]?.send('update', { kind: 'ready', version: '2.0.0', notes });
   const text = `Installed v1.0.0 → update v2.0.0 downloaded and verified. ${'word '.repeat(31).trim()}…`;
   const line = page.getByText(text, { exact: true });
+  await line.waitFor();
+
+  // Also in a window that was opened later.
+  shell.shell.handle('updateState', () => ({ state: 'ready', info: { version: '2.0.0', notes } }));
+  await page.reload();
   await line.waitFor();
   assert.equal(await line.getAttribute('title'), notes);
   assert.equal(await page.getByRole('button', { name: 'Check for updates' }).isVisible(), false);

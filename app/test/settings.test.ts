@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -114,10 +114,19 @@ test('damaged settings give way to the last ones, and real data is never served 
   // Also at the next start, before anything was saved.
   assert.equal(store.load().settings.domain, 'old.org');
 
-  mkdirSync(store.dataDir);
   writeFileSync(join(store.dataDir, 'store.sqlite'), '');
   writeFileSync(`${file}.last`, '[]');
   assert.deepEqual(store.load(), { settings: DEFAULTS, lost: true });
+});
+
+test('a server whose operator never saved anything starts again, and its first settings are no way back', (t) => {
+  const { store, file } = storeIn(t);
+  store.load();
+  writeFileSync(join(store.dataDir, 'store.sqlite'), '');
+  assert.equal(store.load().lost, false);
+  store.save(change({ domain: 'x.org' }));
+  writeFileSync(file, '');
+  assert.equal(store.load().lost, true);
 });
 
 test('settings that can’t be saved are reported', (t) => {

@@ -28,6 +28,7 @@ export async function runInBrowser({ name, layPage, version }: Application): Pro
     onExit: (code) => process.exit(code),
   });
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => void trial.quit());
+  console.log('The program runs until its window is closed, or Ctrl+C is pressed.');
   await start(name, trial.shell, folder);
   (await trial.page()).on('close', () => void trial.quit());
 }

@@ -1,5 +1,5 @@
 /** The object `tksrv` of the page. */
-import type { UpdateNotice } from '@tarvesk/updates/desktop';
+import type { DesktopUpdate, UpdateNotice } from '@tarvesk/updates/desktop';
 import type { PageSettings, Settings } from '../settings/settings.ts';
 import type { Status } from '../supervisor/status.ts';
 
@@ -20,7 +20,7 @@ export interface Requests {
   openData(): void;
   openExternal(url: string): void;
   checkUpdate(): Promise<UpdateAnswer>;
-  updateState(): object;
+  updateState(): DesktopUpdate & { readonly current: string };
   installUpdate(): Promise<InstallAnswer>;
 }
 

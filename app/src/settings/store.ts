@@ -18,6 +18,8 @@ export interface SettingsStore {
 
 type Fields = Record<string, unknown>;
 
+const textOf = (settings: Settings): string => `${JSON.stringify(settings, null, 2)}\n`;
+
 const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
@@ -25,6 +27,12 @@ export function createSettingsStore(userDataDir: string, log: (line: string) => 
   const file = join(userDataDir, 'config.json');
   const former = `${file}.last`;
   const dataDir = join(userDataDir, 'server-data');
+
+  try {
+    mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  } catch {
+    // The homeserver says what is wrong with it.
+  }
 
   /** Null when there is none; one that can't be understood is put aside. */
   function read(path: string): Fields | null {
@@ -49,29 +57,35 @@ export function createSettingsStore(userDataDir: string, log: (line: string) => 
 
   function keepFormer(): void {
     const text = readIfPresent(file);
-    if (text !== undefined) writeFileAtomic(former, text);
+    // Nobody has chosen the first ones: real data must not be served with them again.
+    if (text !== undefined && text !== textOf(DEFAULTS)) writeFileAtomic(former, text);
+  }
+
+  function save(settings: Settings): void {
+    try {
+      keepFormer();
+      writeFileAtomic(file, textOf(settings));
+    } catch (error) {
+      log(`✗ не удалось сохранить настройки: ${errorMessage(error)}`);
+    }
   }
 
   return {
     dataDir,
+    save,
 
     load() {
       const present = read(file);
       if (present) return { settings: readSettings(present), lost: false };
       const last = read(former);
-      if (last) log('⚠ взяты предыдущие настройки: проверьте их');
-      const hasData = existsSync(join(dataDir, 'store.sqlite'));
-      return { settings: last ? readSettings(last) : DEFAULTS, lost: !last && hasData };
-    },
-
-    save(settings) {
-      try {
-        mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
-        keepFormer();
-        writeFileAtomic(file, `${JSON.stringify(settings, null, 2)}\n`);
-      } catch (error) {
-        log(`✗ не удалось сохранить настройки: ${errorMessage(error)}`);
+      if (last) {
+        log('⚠ взяты предыдущие настройки: проверьте их');
+        return { settings: readSettings(last), lost: false };
       }
+      const lost = existsSync(join(dataDir, 'store.sqlite'));
+      // From the first start on there is a file: data without one has lost it.
+      if (!lost) save(DEFAULTS);
+      return { settings: DEFAULTS, lost };
     },
   };
 }

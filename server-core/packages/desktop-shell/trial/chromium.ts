@@ -58,10 +58,15 @@ export async function createChromiumShell(options: ChromiumOptions) {
     page.on('console', (message) => {
       if (message.type() === 'error') faults.push(message.text());
     });
-    await page.exposeFunction('__ask', recorded.ask);
+    const address = pathToFileURL(file).href;
+    await page.exposeBinding('__ask', ({ frame }, operation: string, argument?: unknown) => {
+      // This browser's window can be led to any other page.
+      if (frame.url() !== address) throw new Error('not for other pages');
+      return recorded.ask(operation, argument);
+    });
     if (preload) await page.addInitScript(withBridge(preload));
     page.on('load', loaded);
-    await page.goto(pathToFileURL(file).href);
+    await page.goto(address);
     return page;
   }
 

@@ -9,10 +9,11 @@ const SQLITE_BUSY = 5;
 
 function openLock(folder: string): DatabaseSync {
   try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
     return openSqlite(join(folder, '.lock'));
   } catch (cause) {
     // Without the engine no folder helps.
-    if (!(cause instanceof Error && 'errcode' in cause)) throw cause;
+    if (!(cause instanceof Error && ('errcode' in cause || 'syscall' in cause))) throw cause;
     const text = `Папка данных ${folder} недоступна: она и всё в ней должны принадлежать пользователю, от имени которого работает программа`;
     throw new AppError(`${text} (${errorMessage(cause)})`, { cause });
   }
@@ -24,7 +25,6 @@ function openLock(folder: string): DatabaseSync {
  * database is in memory may share a folder with each other.
  */
 export function lockDataFolder(folder: string, shared = false): () => void {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
   const lock = openLock(folder);
   try {
     // Without a journal file the lock needs no room on the disk.

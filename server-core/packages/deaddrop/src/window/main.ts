@@ -7,10 +7,15 @@ import { runNodeWindow } from './node-window.ts';
 process.on('uncaughtException', (error) => console.error(`⚠ uncaughtException: ${error.message}`));
 process.on('unhandledRejection', (reason) => console.error(`⚠ unhandledRejection: ${reason}`));
 
+const shell = createElectronShell();
 const file = (path: string): string => fileURLToPath(new URL(`../../${path}`, import.meta.url));
 
-await runNodeWindow(createElectronShell(), {
+// Not awaited here: Electron becomes ready only once this module has run to its end.
+runNodeWindow(shell, {
   page: file('page/index.html'),
   preload: file('page/preload.cjs'),
   icon: file('build/icon.png'),
+}).catch((error: unknown) => {
+  console.error(error);
+  shell.exit(1);
 });

@@ -28,26 +28,36 @@ export async function runNodeWindow(shell: DesktopShell, files: NodeWindowFiles)
   const { page, preload, icon } = files;
   let window: ShellWindow | undefined;
   let node: Promise<NodeHandle | null> | undefined;
+  /** The former node still holds port and data folder until then. */
+  let stopped = Promise.resolve();
 
-  if (!shell.singleInstance(() => window?.show())) return shell.quit();
+  if (!shell.singleInstance(show)) return shell.quit();
   await shell.whenReady();
-  if (shell.platform === 'darwin') shell.setDockIcon(icon);
-
-  function start(): void {
-    node ??= startNode().catch((error: unknown) => {
-      console.error(`[deaddrop] не удалось запустить узел: ${errorMessage(error)}`);
-      return null;
-    });
+  try {
+    if (shell.platform === 'darwin') shell.setDockIcon(icon);
+  } catch {
+    // The node runs as well without it.
   }
 
-  async function stop(): Promise<void> {
+  async function start(): Promise<NodeHandle | null> {
+    await stopped;
+    try {
+      return await startNode();
+    } catch (error) {
+      console.error(`[deaddrop] не удалось запустить узел: ${errorMessage(error)}`);
+      return null;
+    }
+  }
+
+  function stop(): Promise<void> {
     const running = node;
     node = undefined;
-    await (await running)?.stop().catch(() => {});
+    if (running) stopped = running.then((started) => started?.stop()).catch(() => {});
+    return stopped;
   }
 
   function open(): void {
-    start();
+    node ??= start();
     window = shell.openWindow({
       title: 'Tarvesk — узел-тайник',
       width: 540,
@@ -58,11 +68,14 @@ export async function runNodeWindow(shell: DesktopShell, files: NodeWindowFiles)
     });
   }
 
+  function show(): void {
+    if (window?.isDestroyed()) open();
+    else window?.show();
+  }
+
   shell.handle('status', async () => statusOf((await node) ?? null));
   open();
-  shell.onActivate(() => {
-    if (window?.isDestroyed()) open();
-  });
+  shell.onActivate(show);
   shell.onAllWindowsClosed(() => {
     if (shell.platform === 'darwin') void stop();
     else shell.quit();
