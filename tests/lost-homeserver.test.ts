@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { execFile, fork } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -27,8 +27,8 @@ function commandsOf(heading: string, block: number): string {
 test('a burnt-down homeserver is restored with its settings and the backup key alone', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'lost-homeserver-'));
   t.after(() => rmSync(root, { recursive: true, force: true }));
-  const ports = await freePorts(4);
-  const [ownPort = 0, otherPort = 0, ...nodePorts] = ports;
+  const ports = await freePorts(5);
+  const [ownPort = 0, otherPort = 0, twinPort = 0, ...nodePorts] = ports;
   const seeds = nodePorts.map((port) => `http://127.0.0.1:${port}`);
   for (const port of nodePorts) {
     const node = nodeProcess(t, port, seeds, { drive: true });
@@ -57,9 +57,9 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
     TARVESK_NO_INPROC_RELAY: '1',
   };
 
-  async function start() {
+  async function start(more: Record<string, string> = {}) {
     const server = fork(join(ROOT, 'tests/homeserver-entry.ts'), {
-      env,
+      env: { ...env, ...more },
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     });
     t.after(() => server.kill('SIGKILL'));
@@ -141,14 +141,30 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   const commands = commandsOf('### When only the database is damaged', 0);
   const snapshot = commands.replace(/store-\d+\.db/, `store-${local.at}.db`);
   assert.match(await shell(snapshot), /server-identity.json: цел.*index.json: цел/s);
+  // Without its keys the server would never open its files on the drive again.
+  const identity = readFileSync(join(folder, 'server-identity.json'), 'utf8');
+  rmSync(join(folder, 'server-identity.json'));
   await start();
+  assert.equal(readFileSync(join(folder, 'server-identity.json'), 'utf8'), identity);
   const [[id = '', bytes] = []] = files;
   const reply = await call(`media/raw?id=${id}`, alice);
   assert.ok(bytes?.equals(Buffer.from(await reply.arrayBuffer())));
 
+  // The old machine comes back, or somebody tries a backup: what it deletes would be missing here.
+  const twin = join(root, 'twin');
+  cpSync(folder, twin, { recursive: true, filter: (path) => !path.endsWith('.lock') });
+  await start({ TARVESK_STORE: join(twin, 'store.sqlite'), TARVESK_PORTS: String(twinPort) });
+  const answer = await fetch(`http://127.0.0.1:${twinPort}/_tarvesk/client/v1/admin/backups/run`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${alice}` },
+    body: '{"drive":true}',
+  });
+  assert.match(String(((await answer.json()) as Json).error), /отвечает другой/);
+
   async function fetchHandle(): Promise<number> {
-    const { mirrorToken } = await import('../server-core/packages/server/src/backups/key.ts');
-    const query = new URLSearchParams({ user: 'backup:one.test', slot: 'db', token: mirrorToken(key) });
+    const { mirrorSlot, mirrorToken } = await import('../server-core/packages/server/src/backups/key.ts');
+    const secret = { slot: mirrorSlot(key), token: mirrorToken(key) };
+    const query = new URLSearchParams({ user: 'backup:one.test', ...secret });
     return (await fetch(`${other.base}/_tarvesk/federation/v1/drive-manifest-mirror?${query}`)).status;
   }
 });

@@ -19,7 +19,7 @@ import { bootstrapOf, seedsOf } from '../deaddrop-fed/settings.ts';
 import { openDriveNodes } from '../drive-directory/index.ts';
 import { baseAddressOf } from '../http/documents/discovery.ts';
 import type { BackupManifest } from './drive-copy.ts';
-import { MIRROR_SLOT, mirrorToken, mirrorUser } from './key.ts';
+import { mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
 
 const ANSWER_MS = 15_000;
 const MIB = 1024 ** 2;
@@ -52,17 +52,17 @@ export async function findNodes({ cfg, http, folder, log }: FindNeeds): Promise<
   return createOwnChunks(nodes, `srv:${cfg.domain.toLowerCase()}`);
 }
 
-/** The handle of the newest copy, as other homeservers have kept it. */
-export async function askForHandle(
+/** The handles of the copies, newest first, as other homeservers have kept them. */
+export async function askForHandles(
   { cfg, http, log }: FindNeeds,
   key: string,
   asked: readonly string[],
-): Promise<string> {
+): Promise<string[]> {
   const domain = cfg.domain.toLowerCase();
   const others = new Set([...asked, ...Object.keys(cfg.resolver)].filter((other) => other !== domain));
-  let newest: { at: number; handle: string } | undefined;
+  let newest: { at: number; handles: string[] } | undefined;
   for (const other of others) {
-    const question = { user: mirrorUser(domain), slot: MIRROR_SLOT, token: mirrorToken(key) };
+    const question = { user: mirrorUser(domain), slot: mirrorSlot(key), token: mirrorToken(key) };
     const path = withQuery('/_tarvesk/federation/v1/drive-manifest-mirror', question);
     const request = {
       url: baseAddressOf(cfg.resolver, other) + path,
@@ -73,14 +73,16 @@ export async function askForHandle(
     try {
       const { status, body } = await http.request(request);
       const { pointer, at }: Fields = isSuccess(status) ? fieldsOf(parseOutsideJson(body, 'ответ')) : {};
-      const { id, nonce } = fieldsOf(pointer);
+      const { id, nonce, earlier } = fieldsOf(pointer);
       log(`${other}: ${id ? `копия от ${new Date(Number(at)).toISOString()}` : 'о копии не знает'}`);
-      if (id && Number(at) > (newest?.at ?? 0)) newest = { at: Number(at), handle: `${id}.${nonce}` };
+      if (!id || Number(at) <= (newest?.at ?? 0)) continue;
+      const before = listOf(earlier).filter(isFields);
+      newest = { at: Number(at), handles: [{ id, nonce }, ...before].map((one) => `${one.id}.${one.nonce}`) };
     } catch {
       log(`${other}: не отвечает`);
     }
   }
-  if (newest) return newest.handle;
+  if (newest) return newest.handles;
   throw new AppError(
     'никто не знает копии под этим ключом: назовите описание копии (из панели администратора) или домены серверов, с которыми ваш переписывался',
   );

@@ -5,10 +5,11 @@ import { isFields, listOf } from '@tarvesk/wire';
 import type { ColdTier } from '../cold-tier/index.ts';
 import type { Services } from '../services.ts';
 import { type BackupDriveEntry, type CopyTier, copyToDrive } from './drive-copy.ts';
-import { backupKey, keepIdentity, MIRROR_SLOT, mirrorToken, mirrorUser } from './key.ts';
+import { backupKey, keepIdentity, mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
 import { createSnapshots, type Snapshot } from './snapshot.ts';
 
 export { packBackup, unpackBackup } from './container.ts';
+export { bringBackIdentity } from './key.ts';
 
 const HOUR_MS = 3_600_000;
 const CATCH_UP_MS = 60_000;
@@ -17,7 +18,7 @@ const MAX_MIRRORS = 20;
 const MIRROR_PATH = '/_tarvesk/federation/v1/drive-manifest-mirror';
 
 interface BackupNeeds extends Pick<Services, 'cfg' | 'store' | 'storage' | 'federation' | 'now' | 'log'> {
-  coldTier: (CopyTier & Pick<ColdTier, 'cover' | 'isThere'>) | null;
+  coldTier: (CopyTier & Pick<ColdTier, 'cover' | 'isThere' | 'isDouble'>) | null;
   domain: string;
   /** Where the database is. */
   folder: string;
@@ -36,6 +37,12 @@ export type BackupRun =
       drive: { manifest: string; bytes: number } | null;
       error: string | null;
     };
+
+/** What others keep of a copy. */
+function pointerTo({ manifest, at }: BackupDriveEntry) {
+  const [id, nonce] = manifest.split('.');
+  return { id, nonce, at };
+}
 
 export type Backups = ReturnType<typeof createBackups>;
 
@@ -74,11 +81,17 @@ export function createBackups(needs: BackupNeeds) {
   }
 
   /** The handle of the newest copy is kept by others too: the database that lists it may be what is lost. */
-  function tellOthers({ manifest, at }: BackupDriveEntry, key: string): void {
-    const [id, nonce] = manifest.split('.');
+  function tellOthers(kept: readonly BackupDriveEntry[], key: string): void {
+    const [newest, ...earlier] = kept.map(pointerTo).reverse();
+    if (!newest) return;
     const named = Object.keys(cfg.resolver).filter((other) => other !== domain);
     const others = new Set([...named, ...store.knownDomains(MAX_MIRRORS)].slice(0, MAX_MIRRORS));
-    const copy = { user: mirrorUser(domain), slot: MIRROR_SLOT, pointer: { id, nonce }, at };
+    const copy = {
+      user: mirrorUser(domain),
+      slot: mirrorSlot(key),
+      pointer: { ...newest, earlier },
+      at: newest.at,
+    };
     for (const other of others) {
       void federation.federationPost(other, MIRROR_PATH, { ...copy, token: mirrorToken(key) });
     }
@@ -86,6 +99,8 @@ export function createBackups(needs: BackupNeeds) {
 
   async function runDrive(snapshot: Pick<Snapshot, 'file' | 'at'>) {
     if (!(await coldTier?.isThere()) || !coldTier) throw new Error('Tarvesk-Drive не подключён');
+    // Its copy would take the place of the living server's.
+    if (await coldTier.isDouble()) throw new Error('по адресу сервера отвечает другой');
     const key = backupKey(store);
     const index = snapshots.indexOf(snapshot);
     const entry = await copyToDrive({ tier: coldTier, key, snapshot, index, domain });
@@ -96,7 +111,7 @@ export function createBackups(needs: BackupNeeds) {
     coldTier.enqueueDelete(all.slice(0, -DRIVE_KEEP).flatMap(({ chunks }) => chunks));
     runState.lastDrive = now();
     runState.lastDriveBytes = entry.bytes;
-    tellOthers(entry, key);
+    tellOthers(kept, key);
     const size = (entry.bytes / 1024 ** 2).toFixed(1);
     log(`копия базы на Tarvesk-Drive: ${size} МБ, опись ${entry.manifest.slice(0, 16)}…`);
     return { manifest: entry.manifest, bytes: entry.bytes };
@@ -155,12 +170,8 @@ export function createBackups(needs: BackupNeeds) {
     runLocal,
     runDrive,
 
-    /** When the oldest kept backup was made; infinite without any. */
-    oldest: (): number =>
-      Math.min(
-        snapshots.list().at(-1)?.at ?? Number.POSITIVE_INFINITY,
-        copies()[0]?.at ?? Number.POSITIVE_INFINITY,
-      ),
+    /** When the kept backups were made. */
+    times: (): number[] => [...snapshots.list(), ...copies()].map(({ at }) => at),
 
     state: () => ({
       ...runState,

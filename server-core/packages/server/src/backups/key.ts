@@ -1,6 +1,8 @@
 /** The backup key, and what is sealed under it besides the copies: the server's own keys, without which its media stay sealed. */
+import { existsSync } from 'node:fs';
 import { bytesToHex, hexToBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
+import { writeFileAtomic } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
 import { openChunk, sealChunk } from '../cold-tier/index.ts';
 import type { Store } from '../store/index.ts';
@@ -23,7 +25,8 @@ export const mirrorToken = (key: string): string =>
   bytesToHex(sha256(utf8(`tarvesk/backup-handle/v1|${key}`)));
 
 export const mirrorUser = (domain: string): string => `backup:${domain}`;
-export const MIRROR_SLOT = 'db';
+/** For each key another: a new server that was started in the place of a lost one doesn't write over its handle. */
+export const mirrorSlot = (key: string): string => `db-${mirrorToken(mirrorToken(key)).slice(0, 16)}`;
 
 /** Null when there is none, or it lies under another key. */
 export function keptIdentity(store: Meta, key: string): string | null {
@@ -33,6 +36,15 @@ export function keptIdentity(store: Meta, key: string): string | null {
   } catch {
     return null;
   }
+}
+
+/** A server whose file with keys is gone would make new ones, and never open its files on the drive again. */
+export function bringBackIdentity(store: Meta, file: string, log: (line: string) => void): void {
+  const key = store._meta('backup:key');
+  const identity = !existsSync(file) && isBackupKey(key) && keptIdentity(store, key);
+  if (!identity) return;
+  writeFileAtomic(file, identity);
+  log(`⚠ ${file} не было: ключи сервера взяты из базы`);
 }
 
 /** Goes into every snapshot made after this. */

@@ -5,8 +5,14 @@ import { open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
-import { AppError, createHttpClient, lockDataFolder, writeFileAtomic } from '@tarvesk/platform';
-import { isFields, listOf } from '@tarvesk/wire';
+import {
+  AppError,
+  createHttpClient,
+  lockDataFolder,
+  readIfPresent,
+  writeFileAtomic,
+} from '@tarvesk/platform';
+import { fieldsOf, isFields, listOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import { mediaFolders } from '../runtime/settings.ts';
 import type { MediaIndexEntry } from '../storage/index.ts';
@@ -14,7 +20,7 @@ import { dbPathFor } from '../store/database/path.ts';
 import { renumberAfterRestore, Store } from '../store/index.ts';
 import { splitBackup } from './container.ts';
 import type { BackupDriveEntry } from './drive-copy.ts';
-import { askForHandle, findNodes, readManifest, readPieces } from './find-copy.ts';
+import { askForHandles, findNodes, readManifest, readPieces } from './find-copy.ts';
 import { backupKey, isBackupKey, keptIdentity } from './key.ts';
 
 const INDEX = 'tarvesk-media-index.json';
@@ -40,8 +46,10 @@ async function fetchCopy({ cfg, key, source, ask, log }: RestoreOptions, folder:
   const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true });
   try {
     const needs = { cfg, http, folder, log };
-    const handle = source || (await askForHandle(needs, key, ask));
+    const [handle = '', ...earlier] = source ? [source] : await askForHandles(needs, key, ask);
     const chunks = await findNodes(needs);
+    // Not taken by itself: the newest may be there again when its nodes are.
+    if (earlier.length > 0) log(`если эта копия не прочтётся, есть более ранние:\n${earlier.join('\n')}`);
     const manifest = await readManifest(chunks, key, handle);
     log(`копия от ${new Date(manifest.at).toISOString()}: ${(manifest.bytes / 1024 ** 2).toFixed(1)} МБ`);
     await writeFiles(readPieces(chunks, key, manifest), manifest, files);
@@ -110,13 +118,22 @@ function restoreIndex(index: string, folder: string, log: RestoreOptions['log'])
   log(`файлов: ${kept.length}, потеряно: ${entries.length - kept.length}`);
 }
 
+const edKeyIn = (identity: string): unknown => fieldsOf(JSON.parse(identity)).edPub;
+
 function finish(database: string, folder: string, copy: BackupDriveEntry | null, log: RestoreOptions['log']) {
   const store = new Store(database);
   try {
     const identityFile = join(folder, 'server-identity.json');
     const identity = keptIdentity(store, backupKey(store));
-    if (existsSync(identityFile)) log(`${identityFile}: цел, остаётся как есть`);
-    else if (identity) writeFileAtomic(identityFile, identity);
+    const present = readIfPresent(identityFile);
+    if (present !== undefined) {
+      if (identity && edKeyIn(present) !== edKeyIn(identity)) {
+        throw new AppError(
+          `${folder}: здесь уже запускали новый сервер, с другими ключами. Сначала уберите эту папку`,
+        );
+      }
+      log(`${identityFile}: цел, остаётся как есть`);
+    } else if (identity) writeFileAtomic(identityFile, identity);
     else throw new AppError('в копии нет ключей сервера: без них его файлы на Tarvesk-Drive не открыть');
     if (copy) {
       // The copy was made before the list could name it.

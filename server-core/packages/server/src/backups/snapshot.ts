@@ -72,7 +72,9 @@ export function createSnapshots({ store, storage, dir, now }: SnapshotNeeds): Sn
       const { size } = (at && statSync(file, { throwIfNoEntry: false })) || {};
       return at && size !== undefined ? [{ file, at: Number(at), bytes: size }] : [];
     });
-    return found.sort((a, b) => b.at - a.at);
+    // A clock that was wrong for a while must not push out each new snapshot: those of the future count as the oldest.
+    const isOfFuture = ({ at }: Snapshot) => Number(at > now());
+    return found.sort((a, b) => isOfFuture(a) - isOfFuture(b) || b.at - a.at);
   }
 
   /** What can't be deleted now goes with the next snapshot. */

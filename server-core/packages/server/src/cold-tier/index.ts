@@ -7,6 +7,7 @@ import type { TierSettings } from '../administration/settings.ts';
 import type { DriveNodes } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import type { ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
+import { createDoubleCheck } from './double.ts';
 import { Failures } from './failures.ts';
 import { createOwnChunks, type OwnChunks } from './fleet.ts';
 import { createMoves, type Moves } from './move.ts';
@@ -31,15 +32,15 @@ const EXTRA_RUN_MS = 30_000;
 const ROOM_DAYS_MS = 60_000;
 const LAST_STEP_MS = 5000;
 
-interface TierNeeds extends Pick<Services, 'storage' | 'store' | 'federation' | 'now' | 'log'> {
+interface TierNeeds extends Pick<Services, 'cfg' | 'storage' | 'store' | 'federation' | 'now' | 'log'> {
   domain: string;
   edPriv: Uint8Array;
   getCfg: () => Partial<TierSettings> | undefined;
   nodes: DriveNodes;
   /** The media-to-drive days of a file's room, when it is held here. */
   groupDays: (entry: MediaIndexEntry) => number;
-  /** When the oldest kept backup was made; infinite without any. */
-  oldestBackup: () => number;
+  /** When the kept backups were made. */
+  backupTimes: () => readonly number[];
 }
 
 export type RunResult =
@@ -71,6 +72,8 @@ export interface ColdTier
   runSoon(): void;
   /** False while there is no node that could store anything. */
   isThere(): Promise<boolean>;
+  /** True while another server with this one's keys stands at its address. */
+  isDouble(): Promise<boolean>;
   /** Copies to the fleet what is on this disk only. Gives how many files are still without a copy. */
   cover(): Promise<number>;
   /** When a file is removed that the fleet has. */
@@ -99,12 +102,13 @@ function namedIn(
 }
 
 export function createColdTier(needs: TierNeeds): ColdTier {
-  const { storage, store, federation, domain, edPriv, getCfg, nodes, groupDays, oldestBackup, now, log } =
+  const { storage, store, federation, domain, edPriv, getCfg, nodes, groupDays, backupTimes, now, log } =
     needs;
   const owner = `srv:${domain}`;
   const key = coldKeyFrom(edPriv);
   const choices = () => readChoices(getCfg());
   const notes = new Notes(store, log);
+  const isDouble = createDoubleCheck(needs);
   const chunks = createOwnChunks(nodes, owner, (id) => releases.trying(id));
   const disks = createOwnDisks({ notes, nodes, owner, configured: () => choices().drives, now });
   const releases = createReleases({
@@ -113,11 +117,16 @@ export function createColdTier(needs: TierNeeds): ColdTier {
     owner,
     federation,
     confirmIndex: storage.confirmIndex,
-    oldestBackup,
+    named: (ids) =>
+      storage.index.size > 0
+        ? namedIn(storage.index.values(), notes.read('backup:drive') ?? '', ids)
+        : undefined,
+    backupTimes,
+    isDouble,
     released: disks.pinRemove,
     now,
   });
-  releases.clearUp((ids) => namedIn(storage.index.values(), notes.read('backup:drive') ?? '', ids));
+  releases.clearUp();
   const records = createPackRecords(notes);
   const parts = { storage, key, chunks, disks, releases, now };
   const packs = createPacks({ ...parts, records });
@@ -242,6 +251,7 @@ export function createColdTier(needs: TierNeeds): ColdTier {
       }, EXTRA_RUN_MS).unref();
     },
     isThere: nodes.isThere,
+    isDouble,
     async cover() {
       while (running) await running.catch(() => {});
       await counted(steps.cover);

@@ -86,7 +86,7 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
         if (storage.settleCold([{ id, entry, cold, leaves }]).length > 0) {
           disks.pinAdd(pin?.id, ids());
           releases.settled(ids());
-          releases.abandon((old?.chunks ?? []).map((chunk) => chunk.id));
+          releases.retire(...(old?.chunks ?? []).map((chunk) => chunk.id));
           return 'moved';
         }
       }

@@ -31,14 +31,19 @@ interface ReleaseNeeds {
   federation: Pick<Services['federation'], 'signFed'>;
   /** Fails while the media index on disk may still name chunks that it names no longer in memory. */
   confirmIndex: () => void;
-  /** When the oldest kept backup was made; infinite without any. */
-  oldestBackup: () => number;
+  /** Which of these chunks a file or a backup needs; undefined while the files' folder seems to be missing. */
+  named: (ids: ReadonlySet<string>) => ReadonlySet<string> | undefined;
+  /** When the kept backups were made. */
+  backupTimes: () => readonly number[];
+  /** Another server needs what this one would delete. */
+  isDouble: () => Promise<boolean>;
   released: (ids: readonly string[]) => void;
   now: () => number;
 }
 
 export function createReleases(needs: ReleaseNeeds) {
-  const { notes, nodes, owner, federation, confirmIndex, oldestBackup, released, now } = needs;
+  const { notes, nodes, owner, federation, confirmIndex, named, backupTimes, isDouble, released, now } =
+    needs;
   const queue = new NotedIds(notes, 'cold:delq');
   let held = listOf(valueIn(notes.read('cold:held'))).filter(
     (item): item is HeldChunk => isFields(item) && typeof item.id === 'string',
@@ -70,11 +75,12 @@ export function createReleases(needs: ReleaseNeeds) {
   }
 
   function freeHeld(): void {
-    const oldest = oldestBackup();
-    const free = held.filter(({ since }) => since < oldest);
-    if (free.length === 0) return;
-    held = held.filter(({ since }) => since >= oldest);
-    enqueueDelete(free.map(({ id }) => id));
+    const oldest = Math.min(...backupTimes());
+    const free = new Set(held.filter(({ since }) => since < oldest).map(({ id }) => id));
+    const needed = free.size > 0 && named(free);
+    if (!needed) return;
+    held = held.filter(({ id }) => !free.has(id));
+    enqueueDelete([...free].filter((id) => !needed.has(id)));
     notes.changed('cold:held', () => JSON.stringify(held));
   }
 
@@ -113,17 +119,20 @@ export function createReleases(needs: ReleaseNeeds) {
     trying: (id: string): void => trying.add([id]),
 
     /** After a crash: chunks that were on their way, and that nothing names, have no other end. */
-    clearUp(named: (ids: ReadonlySet<string>) => ReadonlySet<string>): void {
+    clearUp(): void {
       const left = new Set(trying);
-      if (left.size === 0) return;
-      const kept = named(left);
+      const kept = left.size > 0 && named(left);
+      if (!kept) return;
       enqueueDelete([...left].filter((id) => !kept.has(id)));
       settled(kept);
     },
 
-    /** For a chunk whose content has moved on: backups made before now lead to it. */
-    retire(id: string): void {
-      held.push({ id, since: now() });
+    /** For chunks whose content has moved on: backups made before now lead to them. */
+    retire(...ids: string[]): void {
+      if (ids.length === 0) return;
+      // The clock may have been put back since the last backup.
+      const since = Math.max(now(), ...backupTimes());
+      held.push(...ids.map((id) => ({ id, since })));
       notes.changed('cold:held', () => JSON.stringify(held));
       freeHeld();
     },
@@ -136,6 +145,7 @@ export function createReleases(needs: ReleaseNeeds) {
     async flushDeletes(): Promise<number> {
       abandon([]);
       freeHeld();
+      if (queue.size === 0 || (await isDouble())) return 0;
       const fresh = nextBatch();
       const silent = new Set<string>();
       if (fresh) {

@@ -42,7 +42,7 @@ export function openDrive(
     getCfg: () => settings.adminCfg.tier,
     nodes,
     groupDays: ({ room }) => (room && rooms.mediaDriveDays(room)) || 0,
-    oldestBackup: () => backups.oldest(),
+    backupTimes: () => backups.times(),
     log: (line) => log(`[drive] ${line}`),
   });
   const backups = createBackups({

@@ -12,6 +12,7 @@ import {
   udpSettings,
   usableFolders,
 } from '../administration/index.ts';
+import { bringBackIdentity } from '../backups/index.ts';
 import { createUdpFleet } from '../calls/index.ts';
 import { createClusterManager } from '../cluster/index.ts';
 import type { Config } from '../config/index.ts';
@@ -84,7 +85,9 @@ export function openHome(start: Start, opened: Area[]): Home {
   });
   closing(() => storage.close());
   closing(useOwnTlsPair(join(folder, 'tls')));
-  const identity = loadServerIdentity(join(folder, 'server-identity.json'));
+  const identityFile = join(folder, 'server-identity.json');
+  bringBackIdentity(store, identityFile, log);
+  const identity = loadServerIdentity(identityFile);
   dropPrivateChannelSecrets(store, print);
 
   const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { readFileSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startHubNode } from '../../../deaddrop/test/drive/hub-node.ts';
@@ -167,6 +167,16 @@ test('a snapshot leads to every file, also when packs have been made anew since'
   await tier.run();
   assert.equal(await tier.haveChunk(old), false);
   assert.equal((await node.hub.health()).chunks.total, 1 + 2 * 7);
+});
+
+test('a clock that was wrong for a while pushes out no new snapshot', async (t) => {
+  const { backups, clock } = await startWithDrive(t, []);
+  mkdirSync(backups.dir);
+  const wrong = Array.from({ length: 24 }, (_, hour) => clock.now + 365 * 24 * HOUR + hour * HOUR);
+  for (const at of wrong) writeFileSync(join(backups.dir, `store-${at}.db`), '');
+  const { at } = await backups.runLocal();
+  const left = backups.state().local.map((snapshot) => snapshot.at);
+  assert.deepEqual([left[0], left.length, left.includes(wrong[0] ?? 0)], [at, 24, false]);
 });
 
 test('a disk of the administrator’s own gets the first copy, and a list of what to hold', async (t) => {

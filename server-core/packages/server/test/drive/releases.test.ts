@@ -32,7 +32,9 @@ test('chunks stay in the queue until every node has heard of them, or was silent
     owner: 'srv:x.org',
     federation: { signFed: (_target, _path, body = {}) => ({ ...body }) },
     confirmIndex: () => {},
-    oldestBackup: () => Number.POSITIVE_INFINITY,
+    named: () => new Set(),
+    backupTimes: () => [],
+    isDouble: async () => false,
     released: () => {},
     now: () => clock,
   });
