@@ -1,5 +1,5 @@
 /** Keeps a homeserver that runs as a service on the newest release. */
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 import { within } from '@tarvesk/platform';
 import {
   type AutoUpdateHandle,
@@ -18,7 +18,7 @@ export interface SelfUpdate {
 
 /** As with an operator's stop: what is on its way to other homeservers gets into the outbox. */
 const CLOSE_WITHIN_MS = 10_000;
-const APP = fileURLToPath(new URL('../../../..', import.meta.url));
+const APP = join(import.meta.dirname, '../../../..');
 
 /** All that belongs to the operator and must never go with an old release. */
 function ownPaths({ cfg, folder, settings }: Pick<Home, 'cfg' | 'folder' | 'settings'>): string[] {

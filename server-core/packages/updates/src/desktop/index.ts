@@ -123,6 +123,8 @@ export function createDesktopUpdater({
       offers,
       packageOf,
       file: `${path}.part`,
+      // A mirror that sends a byte a minute must not keep the others from their turn.
+      timeoutMs: UPDATE_POLL_MS,
       fetch,
       texts: { mismatch: 'SHA-256 не совпал — пакет повреждён/подменён' },
       onProgress,
