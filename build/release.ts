@@ -5,6 +5,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { parseArgs } from 'node:util';
+import { errorMessage } from '@tarvesk/basics';
 import { BUILD_SETTINGS, type ReleasePackage, sha256Hex, signManifest } from '@tarvesk/network/releases';
 import { PROGRAMS, type Program } from './programs.ts';
 import { desktopPackages } from './release/desktop.ts';
@@ -72,22 +73,48 @@ function releaseDesktop(options: ReleaseOptions): void {
     options.log?.('desktop: no packages in dist/desktop, so there is no manifest for it');
     return;
   }
+  const { version } = found;
+  // A package knows itself by the version that it was made with: under another one it would be installed for ever.
+  if (options.version && options.version !== version) {
+    options.log?.(`desktop: dist/desktop has ${version}, so there is no manifest for ${options.version}`);
+    return;
+  }
   const files = Object.fromEntries(
     found.packages.map(({ platform, name, path }) => [
       platform,
       publishPackage(options.folder, name, readFileSync(path)),
     ]),
   );
-  const { version = found.version, notes = '' } = options;
+  const { notes = '' } = options;
   publishManifest(options, 'manifest-server.json', { version, product: 'server', notes, files });
   options.log?.(`desktop ${version}: ${Object.keys(files).join(', ')}`);
 }
 
-if (import.meta.main) {
-  const { values } = parseArgs({ options: { version: { type: 'string' }, notes: { type: 'string' } } });
+const HELP = `
+npm run release -- [--version 0.2.0] [--notes "What is new"]
+
+Makes signed releases of all programs in dist/releases. Without --version each has its own.
+TARVESK_RELEASE_KEY names the file of the key that signs them; docs/releases.md tells the rest.
+`;
+
+async function run(): Promise<void> {
+  const { values } = parseArgs({
+    options: { version: { type: 'string' }, notes: { type: 'string' }, help: { type: 'boolean' } },
+  });
+  if (values.help) return console.log(HELP.trim());
+  const { version, notes } = values;
+  // Updaters read any other part as 0, and would never install it.
+  if (version !== undefined && !/^\d+(\.\d+)*$/.test(version))
+    throw new Error(`a version is numbers joined by dots, not "${version}"`);
   const log = (line: string) => console.log(line);
-  const options = { ...values, folder: join(ROOT, 'dist/releases'), key: releaseKey(log), log };
+  const options = { version, notes, folder: join(ROOT, 'dist/releases'), key: releaseKey(log), log };
   for (const program of PROGRAMS) await releaseProgram(program, options);
   releaseDesktop(options);
   log(`in ${relative(process.cwd(), options.folder) || '.'}, signed by ${publicKeyOf(options.key)}`);
 }
+
+if (import.meta.main)
+  await run().catch((error: unknown) => {
+    console.error(errorMessage(error));
+    process.exitCode = 1;
+  });

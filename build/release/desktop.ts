@@ -1,7 +1,7 @@
 /** The desktop application's packages, as the packaging command leaves them. */
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Platform } from '@tarvesk/network/releases';
+import { cmpVersion, type Platform } from '@tarvesk/network/releases';
 
 const ENDINGS: readonly (readonly [Platform, RegExp])[] = [
   ['mac', /\.dmg$/],
@@ -10,13 +10,16 @@ const ENDINGS: readonly (readonly [Platform, RegExp])[] = [
 ];
 const VERSION = /\d+(\.\d+)+/;
 
-/** Null when there are none. Their version stands in their names. */
+/** Those of the newest version that lies there, which stands in their names. Null when there are none. */
 export function desktopPackages(folder: string) {
-  const names = existsSync(folder) ? readdirSync(folder) : [];
-  const packages = ENDINGS.flatMap(([platform, ending]) => {
-    const name = names.find((candidate) => ending.test(candidate));
-    return name ? { platform, name, path: join(folder, name) } : [];
+  const found = (existsSync(folder) ? readdirSync(folder) : []).flatMap((name) => {
+    const platform = ENDINGS.find(([, ending]) => ending.test(name))?.[0];
+    const version = VERSION.exec(name)?.[0];
+    return platform && version ? { platform, name, version, path: join(folder, name) } : [];
   });
-  const [first] = packages;
-  return first ? { packages, version: VERSION.exec(first.name)?.[0] ?? '' } : null;
+  const version = found
+    .map((one) => one.version)
+    .sort(cmpVersion)
+    .at(-1);
+  return version ? { version, packages: found.filter((one) => one.version === version) } : null;
 }

@@ -13,7 +13,9 @@ export function releaseKey(log: (line: string) => void): string {
     writeFileSync(path, `${bytesToHex(ed25519Pair().privateKey)}\n`, { mode: 0o600 });
     log('made a release key: release-key. Keep it: only its releases can update those made now');
   }
-  return readFileSync(path, 'utf8').trim();
+  const key = readFileSync(path, 'utf8').trim();
+  if (!/^[0-9a-f]{64}$/i.test(key)) throw new Error(`${path} holds no release key: 64 hex digits`);
+  return key;
 }
 
 /** What a release has to know of it. */

@@ -6,17 +6,20 @@ import { layPackage, packagesOf, sourcesOf } from './own-code.ts';
 import { layThirdParty } from './third-party.ts';
 
 const THREAD = /new URL\('([^']+\.ts)', import\.meta\.url\)/g;
+const UNKNOWN_THREAD = /new Worker\((?!\s*new URL\(('[^']+\.ts', )?import\.meta\.url\))/;
 
 /** Modules that no import names. */
 function threadsOf(name: string): string[] {
   const sources = join(sourcesOf(name), 'src');
   return readdirSync(sources, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && entry.name.endsWith('.ts'))
-    .flatMap(({ parentPath, name: file }) =>
-      Array.from(readFileSync(join(parentPath, file), 'utf8').matchAll(THREAD), ([, thread = '']) =>
-        join(parentPath, thread),
-      ),
-    );
+    .flatMap(({ parentPath, name: file }) => {
+      const code = readFileSync(join(parentPath, file), 'utf8');
+      // A release would lack what the thread imports, and only its operators would find out.
+      if (UNKNOWN_THREAD.test(code))
+        throw new Error(`${join(parentPath, file)}: write new Worker(new URL('….ts', import.meta.url))`);
+      return Array.from(code.matchAll(THREAD), ([, thread = '']) => join(parentPath, thread));
+    });
 }
 
 export interface Code {
