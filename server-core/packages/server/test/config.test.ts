@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { applyAdminSettings } from '../src/administration/index.ts';
 import { type Config, checkSettings, loadConfig, settingsFileProblem } from '../src/config/index.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'config-'));
@@ -169,3 +170,10 @@ for (const [name, env, file, expected] of [
     );
   });
 }
+
+test('a DNS token that an administrator saves goes only where the operator says', () => {
+  const cfg = load({ TARVESK_CLUSTER_DNS_API: 'http://dns.test' });
+  const dns = { ...cfg.cluster.dns, api: 'http://elsewhere.test', token: 'secret' };
+  applyAdminSettings(cfg, { cluster: { dns } }, () => {});
+  assert.partialDeepStrictEqual(cfg.cluster.dns, { token: 'secret', api: 'http://dns.test' });
+});

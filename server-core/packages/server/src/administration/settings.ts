@@ -75,7 +75,12 @@ export function applyAdminSettings(
   const saved: Partial<Config> = {};
   if (historyRetention && isValidRetention(historyRetention)) saved.historyRetention = historyRetention;
   if (Number(storageMaxBytes) > 0) saved.storageMaxBytes = Number(storageMaxBytes);
-  if (isFields(cluster)) saved.cluster = { ...cfg.cluster, ...cluster };
+  if (isFields(cluster)) {
+    const { dns } = cluster;
+    saved.cluster = { ...cfg.cluster, ...cluster };
+    // Where the provider answers is set by the operator alone: the token must go nowhere else.
+    if (dns) saved.cluster.dns = { ...dns, api: cfg.cluster.dns.api };
+  }
   const changed = Object.entries(saved).filter(
     ([key, value]) => !isDeepStrictEqual(value, cfg[key as keyof Config]),
   );

@@ -6,9 +6,9 @@ import { homeOf } from '../links.ts';
 import { attMediaKind } from '../media/kind.ts';
 import { fwdOut, giftAnimOk, pinOut, tlMeta } from '../messages/references.ts';
 import { noteSentRetention, SELF_ONLY_T } from '../sync/self-objects.ts';
-import type { InboundApi } from '../types/api-inbound.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
+import type { InboundMembers } from './types.ts';
 
 const MAX_WANTED = 200;
 
@@ -121,7 +121,7 @@ const readOther: Reader = (obj) => ({
 
 type Needs = Pick<Client, 'userId' | 'mediaRefused' | '_noteDmRetention'>;
 
-export function toEvent(c: Needs): Pick<InboundApi, '_objToEvent'> {
+export function toEvent(c: Needs): Pick<InboundMembers, '_objToEvent'> {
   /** The object's room counts here: own copies of room messages travel in direct envelopes. */
   function ownChange(obj: Fields, read: Reader): ClientEvent {
     if (obj.t === 'sync-sent') noteSentRetention(c, obj);
@@ -136,7 +136,7 @@ export function toEvent(c: Needs): Pick<InboundApi, '_objToEvent'> {
     if (ownReader) {
       return from === c.userId ? ownChange(obj, ownReader) : { kind: 'foreign-self', _ignore: true };
     }
-    if (obj.t === 'att' && isDirect && c.mediaRefused?.(from, obj)) return readRefused(obj, from);
+    if (obj.t === 'att' && isDirect && c.mediaRefused(from, obj)) return readRefused(obj, from);
     const said = obj.t === 'att' && from !== c.userId ? withoutOwnNotes(obj) : obj;
     const event = (READERS.get(obj.t) ?? readOther)(said, from);
     if (isDirect && event.kind === 'sys' && event.sys === 'retention')
