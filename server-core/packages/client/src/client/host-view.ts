@@ -4,8 +4,8 @@ import type { Areas, Client } from './types/client.ts';
 import type { ClientOptions } from './types/host.ts';
 import type { ClientState } from './types/state.ts';
 
+export type { AccountBackupFile, AccountSecret, LoginReply } from './account/types.ts';
 export { displayRoomName, looksLikeRoomId, parseJoinLink } from './links.ts';
-export type { AccountBackupFile, AccountSecret, LoginReply } from './types/api-account.ts';
 export type { ClientEvent, EventKind, EventOf } from './types/events.ts';
 export type { ClientOptions, DeviceInfo, EventSink, PersistHook } from './types/host.ts';
 export type { ClientState } from './types/state.ts';

@@ -1,6 +1,6 @@
 /** How an account ends, and what its owner settles for the time after. */
 import type { Fields } from '@tarvesk/wire';
-import type { PasswordOptions } from '../types/api-account.ts';
+import type { PasswordOptions } from '../account/types.ts';
 
 export interface RoomWish {
   roomId: string;

@@ -1,8 +1,8 @@
 /** The account backup file: the identity under a password of its own. Whoever has both has the account. */
 import { deriveKeyFromPassword, sealJSON } from '@tarvesk/crypto';
-import type { AccountApi, AccountBackupFile, AccountSecret } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, openSecret } from './key-backup.ts';
+import type { AccountBackupFile, AccountMembers, AccountSecret } from './types.ts';
 
 export function openBackupBlob(
   filePassword: string,
@@ -17,7 +17,7 @@ type Needs = Pick<
   'userId' | 'baseUrl' | '_keysMissing' | '_exportSecret' | '_importSecret' | 'login'
 >;
 
-export const backupFile = (c: Needs): Pick<AccountApi, 'exportBackupBlob' | 'loginWithSecret'> => ({
+export const backupFile = (c: Needs): Pick<AccountMembers, 'exportBackupBlob' | 'loginWithSecret'> => ({
   exportBackupBlob(filePassword) {
     assertOwnKeys(c);
     const secret = c._exportSecret();

@@ -2,8 +2,8 @@
 import { deriveKeyFromPassword, openJSON, sealJSON } from '@tarvesk/crypto';
 import { fieldsOf } from '@tarvesk/wire';
 import { loadPrivateState, pairFromHex, pairToHex, savePrivateState } from '../state/codec.ts';
-import type { AccountApi, AccountSecret } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
+import type { AccountMembers, AccountSecret } from './types.ts';
 
 const V2 = 'v2:';
 
@@ -34,7 +34,7 @@ type Needs = Pick<
   | '_openBackup'
 >;
 type BackupApi = Pick<
-  AccountApi,
+  AccountMembers,
   '_exportSecret' | '_importSecret' | '_makeBackup' | '_makeBackupV2' | '_openBackup' | '_openAnyBackup'
 >;
 

@@ -3,8 +3,8 @@ import { derivePasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH, CONFIG_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
-import type { AccountApi, AccountSecret, LoginReply, PasswordOptions } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
+import type { AccountMembers, AccountSecret, LoginReply, PasswordOptions } from './types.ts';
 
 const REGISTER = `${CLIENT}register`;
 const LOGIN = `${CLIENT}login`;
@@ -51,7 +51,7 @@ export function enterSession(
   c.position.signIn(account);
 }
 
-export function login(c: Needs): Pick<AccountApi, 'register' | 'login' | '_serverAuthV2'> {
+export function login(c: Needs): Pick<AccountMembers, 'register' | 'login' | '_serverAuthV2'> {
   /** Says whether the account's own keys are in place, when the homeserver holds a backup of them. */
   function restoreKeys(reply: LoginReply, open: (blob: string) => AccountSecret): void {
     const blob = textOr(reply.keyBackup, '');

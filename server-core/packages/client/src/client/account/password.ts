@@ -4,9 +4,9 @@ import { CLIENT } from '@tarvesk/wire';
 import { messageOf } from '../../util/errors.ts';
 import { AUTH_UPGRADE_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
-import type { AccountApi } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys } from './key-backup.ts';
+import type { AccountMembers } from './types.ts';
 
 const CHANGE = `${CLIENT}change-password`;
 
@@ -31,7 +31,9 @@ type Needs = Pick<
   | '_makeBackupV2'
 >;
 
-export function password(c: Needs): Pick<AccountApi, 'needsAuthUpgrade' | 'upgradeAuth' | 'changePassword'> {
+export function password(
+  c: Needs,
+): Pick<AccountMembers, 'needsAuthUpgrade' | 'upgradeAuth' | 'changePassword'> {
   async function changeV2(oldPassword: string, newPassword: string, revokeOthers: boolean) {
     const { authKey: oldAuthKey } = derivePasswordKeys(oldPassword, c.userId);
     const { authKey: newAuthKey, wrapKey } = derivePasswordKeys(newPassword, c.userId);

@@ -13,17 +13,17 @@ import { sha256 } from '@tarvesk/crypto/primitives';
 import { CLIENT, textOr } from '@tarvesk/wire';
 import { sleep } from '../../util/timers.ts';
 import { statusOf } from '../net/request-error.ts';
-import type { AccountApi } from '../types/api-account.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, openSecret } from './key-backup.ts';
 import { assertPasswordMayTravel, enterSession } from './login.ts';
 import { askAuthV } from './password.ts';
+import type { AccountMembers } from './types.ts';
 
 const KEY_BACKUP = `${CLIENT}key-backup`;
 const BACKUP_TRIES = 3;
 const RETRY_MS = 500;
 
-type RecoveryApi = Pick<AccountApi, 'enableSeedRecovery' | 'recoverBySeed' | '_seedAuth'>;
+type RecoveryApi = Pick<AccountMembers, 'enableSeedRecovery' | 'recoverBySeed' | '_seedAuth'>;
 
 export function recovery(c: Client): RecoveryApi {
   /** Replaces the backup under the forgotten password, which would not open at the next login. */

@@ -1,7 +1,7 @@
 /** Sets calls up and ends them. The media leg stands in `leg/` and knows nothing of the client. */
 import { bytesToHex, hexToBytes, randomBytes, randomHex } from '@tarvesk/crypto/bytes';
 import { notSent } from '../messages/send.ts';
-import type { SendResult } from '../types/api-messages.ts';
+import type { SendResult } from '../messages/types.ts';
 import type { Client } from '../types/client.ts';
 import { callBook, callOver } from './call-book.ts';
 import { HeldCall } from './held-call.ts';

@@ -1,6 +1,6 @@
 /** Sends a signal that must not get lost: nobody else repeats it, and the other side would go on ringing or listening. */
 import { pause } from '../../util/timers.ts';
-import type { SendResult } from '../types/api-messages.ts';
+import type { SendResult } from '../messages/types.ts';
 
 const LONGEST_MS = 60_000;
 const LONGEST_PAUSE_MS = 8000;

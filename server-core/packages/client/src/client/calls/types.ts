@@ -1,6 +1,6 @@
 /** What hosts call for calls, and what other areas use of it. */
 import type { Fields } from '@tarvesk/wire';
-import type { SendResult } from '../types/api-messages.ts';
+import type { SendResult } from '../messages/types.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Call } from './leg/call.ts';
 import type { LegHooks, PathHooks, RelayAddress, UdpSettings } from './leg/types.ts';

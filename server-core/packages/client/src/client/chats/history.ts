@@ -3,9 +3,9 @@ import { type Fields, numberOr, withQuery } from '@tarvesk/wire';
 import { correctTime } from '../delivery/rows.ts';
 import { feedRows } from '../feed-rows.ts';
 import { HISTORY_PATH } from '../net/paths.ts';
-import type { ChatsApi, HistoryPageQuery, HistoryRow } from '../types/api-chats.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
+import type { ChatsMembers, HistoryPageQuery, HistoryRow } from './types.ts';
 
 /** Above every position: from the newest row. */
 const NEWEST = Number.MAX_SAFE_INTEGER;
@@ -23,7 +23,7 @@ function pageParameters(query: HistoryPageQuery, deviceId: string | null): Field
 }
 
 type Needs = Pick<Client, 'deviceId' | '_get' | '_decodeEnvelope' | 'isPurgedEvent'>;
-type HistoryApi = Pick<ChatsApi, 'getHistory' | 'getHistoryBefore' | 'getHistoryPage'>;
+type HistoryApi = Pick<ChatsMembers, 'getHistory' | 'getHistoryBefore' | 'getHistoryPage'>;
 
 export function history(c: Needs): HistoryApi {
   function open({ envelope, seq }: FeedRow, quiet: boolean): HistoryRow {

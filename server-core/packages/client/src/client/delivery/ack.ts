@@ -2,14 +2,14 @@
 import { CLIENT } from '@tarvesk/wire';
 import { messageOf } from '../../util/errors.ts';
 import { statusOf } from '../net/request-error.ts';
-import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
+import type { DeliveryMembers } from './types.ts';
 
 const PATH = `${CLIENT}ack`;
 
 type Needs = Pick<Client, '_ackMode' | '_post' | 'ackSeq' | 'cursor' | 'deviceId' | 'persistHook' | 'qack'>;
 
-export function acknowledging(c: Needs): Pick<DeliveryApi, '_sendAck' | '_ackMode' | '_sinceForConnect'> {
+export function acknowledging(c: Needs): Pick<DeliveryMembers, '_sendAck' | '_ackMode' | '_sinceForConnect'> {
   let sentSignature = '';
   /** An old homeserver without the route. */
   let isUnknown = false;

@@ -1,7 +1,7 @@
 /** The window after each connect in which the backlog arrives and the host stays quiet. */
 import { after, type Timer } from '../../util/timers.ts';
-import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
+import type { DeliveryMembers } from './types.ts';
 
 const OPEN_MS = 3000;
 const QUIET_MS = 1500;
@@ -25,7 +25,7 @@ type Needs = Pick<
   | 'cursor'
 >;
 
-export function catchUp(c: Needs): Pick<DeliveryApi, '_markConnecting' | '_bumpCatchup' | '_endCatchup'> {
+export function catchUp(c: Needs): Pick<DeliveryMembers, '_markConnecting' | '_bumpCatchup' | '_endCatchup'> {
   let startedAt = 0;
   let ending: Timer | null = null;
   let bumpedAt = 0;

@@ -1,9 +1,9 @@
 /** Gathers what was processed, has the host store it in batches, and only then acknowledges to the homeserver. */
 import { after, type Timer } from '../../util/timers.ts';
-import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import { hostStorage } from './host-storage.ts';
 import { ceilings, emptyBatch, mergeBatches, type PendingBatch } from './positions.ts';
+import type { DeliveryMembers } from './types.ts';
 
 const RETRY_MS = 2000;
 /** Nobody waits longer for the host's storage. */
@@ -35,7 +35,7 @@ type Needs = Parameters<typeof hostStorage>[0] &
     | 'commitMinIntervalMs'
     | 'cursor'
   >;
-type CommitApi = Pick<DeliveryApi, '_track' | '_trackQ' | 'commit' | '_scheduleCommit' | '_ackCeiling'>;
+type CommitApi = Pick<DeliveryMembers, '_track' | '_trackQ' | 'commit' | '_scheduleCommit' | '_ackCeiling'>;
 
 const isPromise = (value: unknown): value is PromiseLike<unknown> =>
   typeof value === 'object' && value !== null && 'then' in value && typeof value.then === 'function';

@@ -1,10 +1,11 @@
 /** The way of every decoded item: to the host, to the undecrypted buffer, or folded with others of its kind. */
-import type { DeliveryApi } from '../types/api-delivery.ts';
+
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { PARKED } from './parked.ts';
 import { correctTime } from './rows.ts';
 import { isDeferred } from './service-signals.ts';
+import type { DeliveryMembers } from './types.ts';
 
 const MESSAGE_KINDS = new Set<string | undefined>([
   'text',
@@ -42,7 +43,7 @@ const isMessageLike = (event: ClientEvent): boolean =>
 const isSpentRoomRow = ({ roomId, error, _ek, _ekBad }: ClientEvent): boolean =>
   Boolean(roomId) && error === 'history-quiet' && !_ek && !_ekBad;
 
-export function emitting(c: Needs): Pick<DeliveryApi, '_emit' | '_ingest'> {
+export function emitting(c: Needs): Pick<DeliveryMembers, '_emit' | '_ingest'> {
   let purgedEvents = 0;
 
   function logPurged(event: ClientEvent): void {

@@ -2,7 +2,6 @@
 import { nextTurn } from '@tarvesk/crypto';
 import { listOf } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
-import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { composition, type Processed } from './inbox-log.ts';
@@ -10,6 +9,7 @@ import { type InboxPage, inboxPages } from './inbox-pages.ts';
 import { type Queued, queueLists } from './inbox-queues.ts';
 import { backlogPace, ROWS_PER_TURN } from './pace.ts';
 import { decodeEdit, decodeRow, repeated } from './rows.ts';
+import type { DeliveryMembers } from './types.ts';
 
 const LOGGED_ROWS = 100;
 const RETRY_MS = 200;
@@ -34,7 +34,7 @@ type Needs = Parameters<typeof inboxPages>[0] &
     | 'calls'
   >;
 
-export function inbox(c: Needs): Pick<DeliveryApi, 'receive' | '_drainOnce'> {
+export function inbox(c: Needs): Pick<DeliveryMembers, 'receive' | '_drainOnce'> {
   let hasMore = false;
   let isDraining = false;
   const pages = inboxPages(c);

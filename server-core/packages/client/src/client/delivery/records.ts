@@ -1,8 +1,8 @@
 /** Turns records of the homeserver's queues into events, the same for the live link and the inbox. */
 import { type Fields, fieldsOf, isGoneCode, listOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
-import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import type { EventOf } from '../types/events.ts';
+import type { DeliveryMembers } from './types.ts';
 
 const FATES = ['gone', 'stale', 'expired'] as const;
 const MSG_IDS_MAX = 500;
@@ -37,7 +37,7 @@ export const invitedEvent = (room: unknown): EventOf<'invited'> => ({
   room: fieldsOf(room),
 });
 
-type RecordsApi = Pick<DeliveryApi, '_dlvEvent' | '_legacyEvent' | '_loginEvent'>;
+type RecordsApi = Pick<DeliveryMembers, '_dlvEvent' | '_legacyEvent' | '_loginEvent'>;
 
 export const queueRecords = (c: Pick<Client, '_peerStateSet'>): RecordsApi => ({
   _dlvEvent(rec) {

@@ -1,11 +1,11 @@
 /** Takes one row of the feed, or one edit, all in a single turn: no commit can fall between its steps. */
 import type { QueueKind } from '@tarvesk/wire';
-import type { DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { PARKED } from './parked.ts';
 import { spendsKey } from './spent-keys.ts';
+import type { DeliveryMembers } from './types.ts';
 
 type Needs = Pick<
   Client,
@@ -61,7 +61,7 @@ export function decodeRow(
   return item;
 }
 
-export function feedItems(c: Needs): Pick<DeliveryApi, '_takeRow' | '_takeEdit'> {
+export function feedItems(c: Needs): Pick<DeliveryMembers, '_takeRow' | '_takeEdit'> {
   /** Highest queue id among the edits taken so far: spent keys would not open a repeat of one. */
   let editTaken = 0;
 

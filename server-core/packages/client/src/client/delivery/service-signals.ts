@@ -1,8 +1,8 @@
 /** Folds the session-rebuild signals of a backlog into one per peer: each costs key requests and a handshake. */
 import { after, type Timer } from '../../util/timers.ts';
-import type { DeferredSignal, DeliveryApi } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
+import type { DeferredSignal, DeliveryMembers } from './types.ts';
 
 const SOON_MS = 1500;
 const NEXT_PEER_MS = 2500;
@@ -14,7 +14,7 @@ type Needs = Pick<
   Client,
   '_caughtUp' | '_deferSvc' | '_emit' | '_flushSvc' | '_scheduleSvcFlush' | '_svcDefer' | 'userId'
 >;
-type SignalApi = Pick<DeliveryApi, '_svcDefer' | '_deferSvc' | '_scheduleSvcFlush' | '_flushSvc'>;
+type SignalApi = Pick<DeliveryMembers, '_svcDefer' | '_deferSvc' | '_scheduleSvcFlush' | '_flushSvc'>;
 
 const isSignal = (event: ClientEvent): event is Signal => event.kind === 'hs' || event.kind === 'rekey';
 

@@ -1,9 +1,9 @@
 /** Keeps envelopes that do not open yet: most are only early, and a shown error would stay for good. */
 import { repeat } from '../../util/timers.ts';
-import type { DeliveryApi, Undecrypted } from '../types/api-delivery.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
+import type { DeliveryMembers, Undecrypted } from './types.ts';
 
 const MAX = 200;
 const TICK_MS = 2000;
@@ -38,7 +38,7 @@ type Needs = Pick<
   | 'userId'
 >;
 type UndecryptedApi = Pick<
-  DeliveryApi,
+  DeliveryMembers,
   '_undec' | '_givenUp' | '_bufferUndecrypt' | '_retryUndecrypt' | '_clearUndecrypt' | '_sessSig'
 >;
 

@@ -6,10 +6,10 @@ import { after } from '../../util/timers.ts';
 import { mayPassLater } from '../net/outbox.ts';
 import { bundlePath } from '../net/paths.ts';
 import { RequestError } from '../net/request-error.ts';
-import type { DevicesApi, RootedDevice } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
 import { identityKeyMark } from './registry.ts';
+import type { DevicesMembers, RootedDevice } from './types.ts';
 
 /** How often the owner of a handshake's key is asked for when nobody answers. */
 const RETRIES = 10;
@@ -43,7 +43,7 @@ type Needs = Pick<
   | '_onEvent'
 >;
 type PinningApi = Pick<
-  DevicesApi,
+  DevicesMembers,
   | '_keySeen'
   | '_keyEvent'
   | '_flushKeyEvents'

@@ -1,6 +1,7 @@
 /** The last verified devices of each user: what a failed question leaves in use. */
-import type { Device } from '../types/api-devices.ts';
+
 import type { Client } from '../types/client.ts';
+import type { Device } from './types.ts';
 
 /** Users whose list is saved, the last read ones. */
 const SAVED_MAX = 200;

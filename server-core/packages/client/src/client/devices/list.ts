@@ -3,13 +3,13 @@ import { hasSignedIdentity } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
 import { mayPassLater } from '../net/outbox.ts';
 import { bundlePath, registryPath } from '../net/paths.ts';
-import type { DevicesApi } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
 import { KEY_CHANGED } from './key-pinning.ts';
 import { askAgain } from './known.ts';
 import { noteRevoked } from './manifest.ts';
 import { listedDevices, signedDevices } from './registry.ts';
+import type { DevicesMembers } from './types.ts';
 
 type Needs = Pick<
   Client,
@@ -28,7 +28,7 @@ type Needs = Pick<
   | '_post'
 >;
 type ListApi = Pick<
-  DevicesApi,
+  DevicesMembers,
   'deviceList' | 'myDevices' | 'revokeDevice' | 'fetchBundle' | '_maybeRefreshDev'
 >;
 

@@ -2,11 +2,11 @@
 import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
 import { CLIENT, fieldsOf, listOf, numberOr } from '@tarvesk/wire';
 import { registryPath } from '../net/paths.ts';
-import type { DevicesApi } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceManifest } from '../types/state.ts';
 import { askAgain } from './known.ts';
 import { listedDevices, signedDevices } from './registry.ts';
+import type { DevicesMembers } from './types.ts';
 
 const MAX_IDS = 64;
 const MAX_AHEAD_MS = 300_000;
@@ -49,7 +49,7 @@ type Needs = Pick<
   | '_log'
   | '_post'
 >;
-type ManifestApi = Pick<DevicesApi, '_manifestStale' | '_devManifestOk' | 'publishDeviceManifest'>;
+type ManifestApi = Pick<DevicesMembers, '_manifestStale' | '_devManifestOk' | 'publishDeviceManifest'>;
 
 export function deviceManifest(c: Needs): ManifestApi {
   function accept(userId: string, manifest: DeviceManifest): string[] {

@@ -2,10 +2,10 @@
 import { createDeviceIdentity, pgpSign, publishPreKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
 import { registryPath } from '../net/paths.ts';
-import type { DevicesApi } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceBundle } from '../types/keys.ts';
 import { listedDevices } from './registry.ts';
+import type { DevicesMembers } from './types.ts';
 
 /** Epoch keys, signed rekey requests, signed device list, shared group keys. */
 const CLIENT_CAPS = ['ek1', 'rk1', 'dm1', 'gk1'];
@@ -32,7 +32,7 @@ type Needs = Pick<
   | '_manifestStale'
   | '_post'
 >;
-type PublishApi = Pick<DevicesApi, 'publishDevice' | '_reannounceDevice' | 'ensureDeviceListed'>;
+type PublishApi = Pick<DevicesMembers, 'publishDevice' | '_reannounceDevice' | 'ensureDeviceListed'>;
 
 export function publishing(c: Needs): PublishApi {
   /** The keys that the host has saved for certain. */

@@ -1,9 +1,9 @@
 /** Reads the homeserver's device registry and checks that each device's keys are signed. */
 import { fingerprintOf, verifyPreKeyBundle } from '@tarvesk/crypto';
 import { type Fields, isFields, listOf, textOr } from '@tarvesk/wire';
-import type { Device, RootedDevice } from '../types/api-devices.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceBundle } from '../types/keys.ts';
+import type { Device, RootedDevice } from './types.ts';
 
 /** How an identity key shows in events. */
 export const identityKeyMark = (identityKey: unknown): string => `ik:${textOr(identityKey, '').slice(0, 32)}`;

@@ -2,9 +2,9 @@
 import { openJSON, sealJSON } from '@tarvesk/crypto';
 import { fieldsOf, textOr } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
-import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import { addKeys } from './keyring.ts';
+import type { EpochMembers } from './types.ts';
 
 const DELAY_MS = 4000;
 const RETRY_MS = 600_000;
@@ -27,7 +27,7 @@ type Needs = Pick<
   | '_selfKey'
 >;
 type BackupApi = Pick<
-  EpochApi,
+  EpochMembers,
   '_ekBackupBlob' | '_ekBackupSoon' | '_ekBackupNow' | '_ekMergeBackup' | '_ekRestoreBackup'
 >;
 

@@ -2,10 +2,10 @@
 import { ekDeriveFor } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, listOf, numberOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
-import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
+import type { EpochMembers } from './types.ts';
 import { addWaiting } from './waiting-list.ts';
 
 /** How long own old keys answer requests. */
@@ -89,7 +89,7 @@ type Needs = Pick<
   | '_ekRetryPending'
 >;
 type KeyringApi = Pick<
-  EpochApi,
+  EpochMembers,
   '_ekLoad' | '_ekSerialize' | '_ekAddMine' | '_ekAddPeer' | '_ekPeerKey' | '_ekHold'
 >;
 

@@ -3,12 +3,12 @@ import { ekDecrypt } from '@tarvesk/crypto';
 import { isFields } from '@tarvesk/wire';
 import { messageOf } from '../../util/errors.ts';
 import { tlMeta } from '../messages/references.ts';
-import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
+import type { EpochMembers } from './types.ts';
 
 type Needs = Pick<Client, '_ekPeerKey' | '_ekRequest' | '_ekHold' | '_objToEvent'>;
 
-export const receiving = (c: Needs): Pick<EpochApi, '_ekDecodeMessage'> => ({
+export const receiving = (c: Needs): Pick<EpochMembers, '_ekDecodeMessage'> => ({
   _ekDecodeMessage(env, quiet = false) {
     const { from, to, roomId = null, msgId = '', payload } = env;
     const id = env.ek?.id ?? '';

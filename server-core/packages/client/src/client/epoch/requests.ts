@@ -3,10 +3,10 @@ import { ekDeriveFor, randomHex } from '@tarvesk/crypto';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
-import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import { mayRun } from './throttle.ts';
+import type { EpochMembers } from './types.ts';
 
 const ASK_EVERY_MS = 30_000;
 const ANSWER_EVERY_MS = 15_000;
@@ -32,7 +32,7 @@ type Needs = Pick<
   | '_post'
   | '_selfBroadcast'
 >;
-type RequestsApi = Pick<EpochApi, '_ekRequest' | '_onEkRequest' | '_onEkSelfRequest'>;
+type RequestsApi = Pick<EpochMembers, '_ekRequest' | '_onEkRequest' | '_onEkSelfRequest'>;
 
 export function keyRequests(c: Needs): RequestsApi {
   const askedAt = new Map<string, number>();

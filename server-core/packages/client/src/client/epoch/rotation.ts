@@ -1,9 +1,9 @@
 /** Which own epoch key is used for sending, and when the next one is made. */
 import { ekNewKey } from '@tarvesk/crypto';
 import { DAY_MS } from '../../util/timers.ts';
-import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
+import type { EpochMembers } from './types.ts';
 
 /** Age of the current key at which its successor is made and shared. */
 export const EK_ROTATE_MS = 3 * DAY_MS;
@@ -11,7 +11,10 @@ export const EK_ROTATE_MS = 3 * DAY_MS;
 export const EK_ACTIVE_MS = 5 * DAY_MS;
 
 type Needs = Pick<Client, 'ek' | '_ekNow' | '_ekAddMine' | '_ekCurrent' | '_ekNewest' | '_ekRotate'>;
-type RotationApi = Pick<EpochApi, '_ekEnsure' | '_ekRotate' | '_ekCurrent' | '_ekNewest' | '_ekKeysToShare'>;
+type RotationApi = Pick<
+  EpochMembers,
+  '_ekEnsure' | '_ekRotate' | '_ekCurrent' | '_ekNewest' | '_ekKeysToShare'
+>;
 
 export function rotation(c: Needs): RotationApi {
   const add = (createdAt: number, activeAt: number): number =>

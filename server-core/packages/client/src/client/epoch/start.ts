@@ -1,7 +1,7 @@
 /** The background work of epoch keys, from the first connection on. */
 import { repeat } from '../../util/timers.ts';
-import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
+import type { EpochMembers } from './types.ts';
 
 const PASS_MS = 600_000;
 
@@ -10,7 +10,7 @@ type Needs = Pick<
   '_ekBackupKnown' | '_ekEnsure' | '_ekRequestPendingAll' | '_ekRestoreBackup' | '_ekRetryPending' | '_ekT'
 >;
 
-export function start(c: Needs): Pick<EpochApi, '_ekStart'> {
+export function start(c: Needs): Pick<EpochMembers, '_ekStart'> {
   let isStarted = false;
   let restored: Promise<unknown> = Promise.resolve();
 

@@ -1,9 +1,9 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
 import { after, DAY_MS, type Timer } from '../../util/timers.ts';
-import type { EpochApi } from '../types/api-epoch.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
+import type { EpochMembers } from './types.ts';
 import { addWaiting, isEditOnly, takeExcess, WAITING_MAX } from './waiting-list.ts';
 
 /** By then the owner of the key no longer answers. */
@@ -41,7 +41,7 @@ type Needs = Pick<
   | '_track'
   | '_undec'
 >;
-type WaitingApi = Pick<EpochApi, '_ekOpened' | '_ekPend' | '_ekRetryPending' | '_ekRequestPendingAll'>;
+type WaitingApi = Pick<EpochMembers, '_ekOpened' | '_ekPend' | '_ekRetryPending' | '_ekRequestPendingAll'>;
 
 export function waitingEnvelopes(c: Needs): WaitingApi & { missingKeys: MissingKeys } {
   let timer: Timer | null = null;

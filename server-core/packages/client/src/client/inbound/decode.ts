@@ -2,11 +2,11 @@
 import { openJSON } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, textOr, textsOf } from '@tarvesk/wire';
 import { messageOf } from '../../util/errors.ts';
-import type { DecodeOptions, InboundApi } from '../types/api-inbound.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { decodeRatchet, type RatchetNeeds, unreadable } from './ratchet.ts';
+import type { DecodeOptions, InboundMembers } from './types.ts';
 
 const WANT_MAX = 200;
 
@@ -31,7 +31,7 @@ const ignored = (from: string, kind: InternalKind): ClientEvent => ({ _ignore: t
 const isSpent = (obj: Fields): boolean =>
   obj.t === 'ek-request' || (obj.t === 'sync-sent' && fieldsOf(obj.inner).t === 'sys');
 
-export function decoder(c: Needs): Pick<InboundApi, '_decodeEnvelope'> {
+export function decoder(c: Needs): Pick<InboundMembers, '_decodeEnvelope'> {
   function openSelf(sealed: unknown): Fields | null {
     try {
       const key = c._selfKey();

@@ -1,7 +1,7 @@
 /** What hosts call for attachments, and what other areas use of it. */
 import type { Fields } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
-import type { SendResult } from '../types/api-messages.ts';
+import type { SendResult } from '../messages/types.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import type { MediaKind } from './kind.ts';
 

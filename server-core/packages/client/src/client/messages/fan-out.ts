@@ -1,11 +1,11 @@
 /** One inner object becomes the envelopes for every device of one user. */
 import { ekDeriveFor, ekEncrypt, randomHex } from '@tarvesk/crypto';
 import { assertOwnKeys } from '../account/key-backup.ts';
-import type { Device } from '../types/api-devices.ts';
-import type { MessagesApi, SendTarget } from '../types/api-messages.ts';
+import type { Device } from '../devices/types.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope, OuterType } from '../types/envelope.ts';
 import type { Inner } from '../types/inner.ts';
+import type { MessagesMembers, SendTarget } from './types.ts';
 
 /** Receivers show these with their send time. */
 const TIMED: ReadonlySet<string> = new Set(['text', 'att', 'gift', 'sys']);
@@ -29,7 +29,7 @@ type Needs = Pick<
   | '_ekCurrent'
   | '_ekShareTo'
 >;
-type FanOutApi = Pick<MessagesApi, '_targetsFor' | '_envelopesFor'>;
+type FanOutApi = Pick<MessagesMembers, '_targetsFor' | '_envelopesFor'>;
 
 interface Letter {
   to: string;

@@ -2,8 +2,8 @@
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import { isRoomId } from '../links.ts';
 import { statusOf } from '../net/request-error.ts';
-import type { SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
+import type { SendResult } from './types.ts';
 
 export interface MarkingMembers {
   /** `from`: the author of the pinned message. */

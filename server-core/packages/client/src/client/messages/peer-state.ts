@@ -12,8 +12,8 @@ import {
 import { isRoomId } from '../links.ts';
 import { bundlePath } from '../net/paths.ts';
 import { codeOf, statusOf } from '../net/request-error.ts';
-import type { MessagesApi, PeerState, SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
+import type { MessagesMembers, PeerState, SendResult } from './types.ts';
 
 export const GONE_CODES: readonly string[] = Object.keys(GONE_TEXT);
 
@@ -59,7 +59,7 @@ function stateOfRefusal(error: unknown): PeerState | null {
 }
 
 type Needs = Pick<Client, 'userId' | '_pst' | '_get' | '_post' | '_peerStateSet'>;
-type PeerStateApi = Pick<MessagesApi, '_pst' | 'peerState' | 'peerStates' | '_peerStateSet'>;
+type PeerStateApi = Pick<MessagesMembers, '_pst' | 'peerState' | 'peerStates' | '_peerStateSet'>;
 
 export function peerStates(c: Needs): PeerStateApi {
   function cached(peerId: string, anyAge = false): PeerState | null {

@@ -1,8 +1,8 @@
 /** Tells senders how far their direct messages got: "received" by itself, "read" on the host's word, in batches. */
 import { CLIENT } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
-import type { MessagesApi, ReadQueue } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
+import type { MessagesMembers, ReadQueue } from './types.ts';
 
 const READ_DELAY_MS = 300;
 const READ_BATCH = 200;
@@ -10,7 +10,10 @@ const MAX_REMEMBERED = 5000;
 const RECEIVED_CHUNK = 400;
 
 type Needs = Pick<Client, 'userId' | 'deviceId' | '_post' | '_caughtUp' | 'position' | 'sendReceipt'>;
-type ReceiptsApi = Pick<MessagesApi, 'sendReceipt' | 'markRead' | 'flushReads' | '_maybeAck' | '_flushAcks'>;
+type ReceiptsApi = Pick<
+  MessagesMembers,
+  'sendReceipt' | 'markRead' | 'flushReads' | '_maybeAck' | '_flushAcks'
+>;
 
 /** The entry of a map of collections, made when it is asked for first. */
 function entryOf<T>(map: Map<string, T>, key: string, make: () => T): T {

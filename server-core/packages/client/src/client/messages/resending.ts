@@ -3,10 +3,10 @@ import { CLIENT } from '@tarvesk/wire';
 import { mentionsRef } from '../../mentions.ts';
 import { homeOf } from '../links.ts';
 import { resentRecord } from '../media/record.ts';
-import type { SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord, Inner, LinkPreviewCard, TextInner } from '../types/inner.ts';
 import { replyRef } from './references.ts';
+import type { SendResult } from './types.ts';
 
 interface ResendOptions {
   /** When it was sent first, ms: it keeps its place in the chat. */

@@ -5,12 +5,12 @@ import { mayPassLater } from '../net/outbox.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import { codeOf, RequestError, statusOf } from '../net/request-error.ts';
-import type { MessagesApi, SendOptions, SendResult } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
 import { goneError } from './peer-state.ts';
 import { fwdRef, replyRef } from './references.ts';
+import type { MessagesMembers, SendOptions, SendResult } from './types.ts';
 
 function textInner(body: string, preview: unknown, options: SendOptions | null): TextInner {
   const rt = replyRef(options?.reply ?? null);
@@ -46,7 +46,7 @@ type Needs = Pick<
   | 'stamps'
   | '_peerStateSet'
 >;
-type SendApi = Pick<MessagesApi, '_sendWrapped' | 'send' | 'sendTextWithId'>;
+type SendApi = Pick<MessagesMembers, '_sendWrapped' | 'send' | 'sendTextWithId'>;
 
 export function sending(c: Needs): SendApi {
   /** Returns the copies that may pass later. */

@@ -1,7 +1,7 @@
 /** One ratchet session for each device address of a peer. */
 import { hasSignedIdentity, type PublicBundle, serializeMessage, startSession } from '@tarvesk/crypto';
-import type { MessagesApi } from '../types/api-messages.ts';
 import type { Client } from '../types/client.ts';
+import type { MessagesMembers } from './types.ts';
 
 const CLAIM = 'claimed:';
 
@@ -21,7 +21,7 @@ type Needs = Pick<
   | '_addr'
   | 'fetchBundle'
 >;
-type SessionsApi = Pick<MessagesApi, '_addr' | '_ensureAddrSession' | '_encryptForAddr'>;
+type SessionsApi = Pick<MessagesMembers, '_addr' | '_ensureAddrSession' | '_encryptForAddr'>;
 
 export function sessions(c: Needs): SessionsApi {
   const bundleOf = (userId: string): Promise<PublicBundle | null> => c.fetchBundle(userId).catch(() => null);

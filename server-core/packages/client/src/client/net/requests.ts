@@ -3,10 +3,10 @@ import { type Fields, textOr } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { type CountingFetch, meteredFetch } from '../../traffic/metered-fetch.ts';
 import { attempt } from '../../util/attempt.ts';
-import type { NetApi } from '../types/api-net.ts';
 import type { Client } from '../types/client.ts';
 import { readJson } from './body.ts';
 import { refusal } from './request-error.ts';
+import type { NetMembers } from './types.ts';
 
 const JSON_TYPE = { 'content-type': 'application/json' };
 
@@ -26,7 +26,7 @@ type Needs = Pick<
   | '_noteSrvDate'
   | '_checkAuthLost'
 >;
-type RequestApi = Pick<NetApi, '_post' | '_get' | '_headers' | '_fx' | '_checkAuthLost'>;
+type RequestApi = Pick<NetMembers, '_post' | '_get' | '_headers' | '_fx' | '_checkAuthLost'>;
 
 interface Request {
   path: string;

@@ -1,7 +1,8 @@
 /** The homeserver's clock, learnt from its replies: a device that is minutes off must not misplace its messages. */
-import type { NetApi } from '../types/api-net.ts';
+
 import type { Client } from '../types/client.ts';
 import { smooth } from './timeouts.ts';
+import type { NetMembers } from './types.ts';
 
 /** Smaller differences are network jitter and the header's whole seconds. */
 const MATTERS_MS = 60_000;
@@ -10,7 +11,7 @@ const AGREE_MS = 5000;
 
 type Needs = Pick<Client, '_srvSkewMs' | 'clockSkewMs'>;
 
-export function serverClock(c: Needs): Pick<NetApi, '_noteSrvDate' | 'nowMs' | 'clockSkewMs'> {
+export function serverClock(c: Needs): Pick<NetMembers, '_noteSrvDate' | 'nowMs' | 'clockSkewMs'> {
   let last = Number.NaN;
 
   return {

@@ -1,8 +1,8 @@
 /** A request time-out that follows the network: wide on a slow one, back to ten seconds after the first answer. */
 import { after } from '../../util/timers.ts';
-import type { NetApi } from '../types/api-net.ts';
 import type { Client } from '../types/client.ts';
 import { timeoutError } from './request-error.ts';
+import type { NetMembers } from './types.ts';
 
 const MIN_MS = 10_000;
 const MAX_MS = 90_000;
@@ -15,7 +15,7 @@ export const smooth = (old: number | undefined, sample: number): number =>
 
 type Needs = Pick<Client, '_rto' | '_rtt' | '_noteRtt' | '_reqTimeoutMs'>;
 
-export const timeouts = (c: Needs): Pick<NetApi, '_timedFetch' | '_reqTimeoutMs' | '_noteRtt'> => ({
+export const timeouts = (c: Needs): Pick<NetMembers, '_timedFetch' | '_reqTimeoutMs' | '_noteRtt'> => ({
   _reqTimeoutMs: (bytes = 0) => clamp(c._rto ?? MIN_MS) + 1000 * Math.ceil(bytes / BYTES_PER_SECOND),
 
   _noteRtt(ms) {

@@ -3,8 +3,8 @@ import { LIVE_PATH, withQuery } from '@tarvesk/wire';
 import { openSocket } from '#socket';
 import { after, type Timer } from '../../util/timers.ts';
 import { askAgain } from '../devices/known.ts';
-import type { RealtimeApi, SocketHandlers } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
+import type { RealtimeMembers, SocketHandlers } from './types.ts';
 
 const DEVICE_CHECK_MS = 3000;
 const GROUP_KEYS_MS = 8000;
@@ -52,7 +52,7 @@ type Needs = Pick<
   | 'ws'
 >;
 type ConnectApi = Pick<
-  RealtimeApi,
+  RealtimeMembers,
   'ws' | '_connGen' | '_cuN' | 'connectRealtime' | 'disconnectRealtime' | '_dropWs'
 >;
 

@@ -1,11 +1,11 @@
 /** Takes the frames of the live link: each kind has its entry in one of the tables. */
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { type Fields, type FrameType, fieldsOf, isFields, numberOr, parseJson, textOr } from '@tarvesk/wire';
-import type { RealtimeApi } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
 import { historyFrames } from './frames-history.ts';
 import { queueFrames } from './frames-queue.ts';
 import { roomFrames } from './frames-room.ts';
+import type { RealtimeMembers } from './types.ts';
 
 /** One handler for each frame. An area's table `satisfies Partial<FrameTable>`, so that its kinds are known here. */
 export type FrameTable = Readonly<Record<FrameType, (frame: Fields) => void>>;
@@ -61,7 +61,7 @@ function accountFrames(c: Client) {
   } satisfies Partial<FrameTable>;
 }
 
-export function frames(c: Client): Pick<RealtimeApi, '_handleFrame'> {
+export function frames(c: Client): Pick<RealtimeMembers, '_handleFrame'> {
   // A frame without a handler fails to compile here.
   const table: FrameTable = { ...accountFrames(c), ...historyFrames(c), ...queueFrames(c), ...roomFrames(c) };
   const handlers = new Map(Object.entries(table));

@@ -2,9 +2,9 @@
 import { numberOr, withQuery } from '@tarvesk/wire';
 import { feedRows } from '../feed-rows.ts';
 import { HISTORY_PATH, INBOX_PATH } from '../net/paths.ts';
-import type { RealtimeApi } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
+import type { RealtimeMembers } from './types.ts';
 
 const NEWEST_ROWS = 60;
 
@@ -24,7 +24,7 @@ type Needs = Pick<
   | 'position'
 >;
 
-export function freshLogin(c: Needs): Pick<RealtimeApi, '_freshLoginInit'> {
+export function freshLogin(c: Needs): Pick<RealtimeMembers, '_freshLoginInit'> {
   let isDone = false;
   let areErasuresKnown = false;
   let running: Promise<void> | null = null;

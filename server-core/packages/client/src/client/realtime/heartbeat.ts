@@ -1,7 +1,7 @@
 /** Finds sockets that died without a word, and tells the host whether the link stands. */
 import { repeat } from '../../util/timers.ts';
-import type { RealtimeApi } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
+import type { RealtimeMembers } from './types.ts';
 
 const BEAT_MS = 30_000;
 
@@ -18,7 +18,7 @@ type Needs = Pick<
   | 'ws'
 >;
 type HeartbeatApi = Pick<
-  RealtimeApi,
+  RealtimeMembers,
   '_startHeartbeat' | '_stopHeartbeat' | '_dropDead' | '_setOnline' | 'connState'
 >;
 

@@ -1,7 +1,7 @@
 /** The inbox polls beside the live link: slow always, fast while the link is down, at once when rows are missing. */
 import { repeat } from '../../util/timers.ts';
-import type { RealtimeApi } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
+import type { RealtimeMembers } from './types.ts';
 
 const SAFETY_MS = 15_000;
 const FAST_MS = 1500;
@@ -11,7 +11,7 @@ type Needs = Pick<
   '_drainOnce' | '_kickDrain' | '_onEvent' | '_poll' | '_rtStop' | '_safety' | 'position'
 >;
 type PollsApi = Pick<
-  RealtimeApi,
+  RealtimeMembers,
   '_startSafetyPoll' | '_startPolling' | '_stopFastPoll' | '_kickDrain' | '_leaveToInbox'
 >;
 

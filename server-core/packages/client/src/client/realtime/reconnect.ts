@@ -1,7 +1,7 @@
 /** Brings the live link back after it broke, after sleep, and after a change of network. */
 import { after } from '../../util/timers.ts';
-import type { RealtimeApi } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
+import type { RealtimeMembers } from './types.ts';
 
 const DELAY_MS = 5000;
 
@@ -25,7 +25,7 @@ type Needs = Pick<
 
 export function reconnecting(
   c: Needs,
-): Pick<RealtimeApi, '_scheduleReconnect' | 'forceReconnect' | 'pokeConnection'> {
+): Pick<RealtimeMembers, '_scheduleReconnect' | 'forceReconnect' | 'pokeConnection'> {
   async function connectAgain(): Promise<void> {
     c._dropWs();
     if (c._onEvent) await c.connectRealtime(c._onEvent);

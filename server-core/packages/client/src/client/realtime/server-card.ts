@@ -2,12 +2,12 @@
 import { fieldsOf, textOr } from '@tarvesk/wire';
 import { messageOf } from '../../util/errors.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
-import type { RealtimeApi } from '../types/api-realtime.ts';
 import type { Client } from '../types/client.ts';
+import type { RealtimeMembers } from './types.ts';
 
 export const serverCard = (
   c: Pick<Client, '_get' | 'baseUrl' | 'connState' | 'userId'>,
-): Pick<RealtimeApi, 'serverInfo'> => ({
+): Pick<RealtimeMembers, 'serverInfo'> => ({
   async serverInfo() {
     const start = performance.now();
     const { config, error } = await c._get(CONFIG_PATH).then(

@@ -1,6 +1,6 @@
 /** The live link's socket where the runtime has the library client: it knows protocol-level pings. */
 import WebSocket from 'ws';
-import type { OpenSocket } from '../types/api-realtime.ts';
+import type { OpenSocket } from './types.ts';
 
 /** A connection that stalls before it opens must end, or nothing would replace it. */
 const OPEN_MS = 20_000;

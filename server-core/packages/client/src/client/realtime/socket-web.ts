@@ -1,5 +1,5 @@
 /** The live link's socket where the platform brings its own: it has no protocol-level ping. */
-import type { OpenSocket } from '../types/api-realtime.ts';
+import type { OpenSocket } from './types.ts';
 
 /** A connection that stalls before it opens must end, or nothing would replace it. */
 const OPEN_MS = 20_000;

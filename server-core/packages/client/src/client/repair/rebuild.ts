@@ -1,8 +1,8 @@
 /** Rebuilds broken sessions with as few handshakes as possible, and asks again for what stayed unreadable. */
 import { after } from '../../util/timers.ts';
-import type { Device } from '../types/api-devices.ts';
-import type { RepairApi } from '../types/api-repair.ts';
+import type { Device } from '../devices/types.ts';
 import type { Client } from '../types/client.ts';
+import type { RepairMembers } from './types.ts';
 
 /** Of one sender. A long backlog may lose its keys with a single device. */
 const LOST_MAX = 10_000;
@@ -64,7 +64,7 @@ type Needs = SessionFields &
     | '_ekRequest'
   >;
 type SessionRepairApi = Pick<
-  RepairApi,
+  RepairMembers,
   | '_reest'
   | '_noteLost'
   | '_takeLost'

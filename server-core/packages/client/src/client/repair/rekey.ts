@@ -2,12 +2,12 @@
 import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
 import { textOr } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
+import type { Device } from '../devices/types.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
-import type { Device } from '../types/api-devices.ts';
-import type { RepairApi } from '../types/api-repair.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import { dropPeerSessions, ping } from './rebuild.ts';
+import type { RepairMembers } from './types.ts';
 
 /** From then on every client signs: an unsigned signal is refused from everybody. */
 export const RK_STRICT_AT = Date.UTC(2026, 11, 1);
@@ -34,7 +34,7 @@ type Needs = Parameters<typeof dropPeerSessions>[0] &
     | '_post'
     | '_emit'
   >;
-type RekeyApi = Pick<RepairApi, '_rekeyRequest' | '_rkNote' | '_rekeyAuthOk' | '_onRekeyRequest'>;
+type RekeyApi = Pick<RepairMembers, '_rekeyRequest' | '_rkNote' | '_rekeyAuthOk' | '_onRekeyRequest'>;
 
 export function rekeySignals(c: Needs): RekeyApi {
   /** The last signal of each peer, to be checked. */

@@ -1,10 +1,10 @@
 /** The homeserver's configuration document, and the choice of one node of its cluster. */
 import { isFields, nonEmpty } from '@tarvesk/wire';
 import { CONFIG_PATH } from '../net/paths.ts';
-import type { NodePing, ServerApi } from '../types/api-server.ts';
 import type { Client } from '../types/client.ts';
 import type { ClusterNode } from '../types/fields.ts';
 import { probeConfig } from './resolve.ts';
+import type { NodePing, ServerMembers } from './types.ts';
 
 const PING_MS = 2500;
 /** One missed ping may be a passing glitch. */
@@ -43,7 +43,7 @@ type Needs = Pick<
   | '_baseForHost'
 >;
 
-export function cluster(c: Needs): Omit<ServerApi, 'rebaseIfInsecure'> {
+export function cluster(c: Needs): Omit<ServerMembers, 'rebaseIfInsecure'> {
   /** Consecutive failed pings of the chosen node. */
   let fails = 0;
 

@@ -1,9 +1,9 @@
 /** Finds the address at which a homeserver answers, and moves old plain-HTTP addresses to TLS. */
 import { HTTPS_ONLY_HOSTS } from '../build.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
-import type { ServerApi } from '../types/api-server.ts';
 import type { Client } from '../types/client.ts';
 import { candidateUrls, HTTPS_PORTS, httpsOnlyHost, parseServerInput } from './address.ts';
+import type { ServerMembers } from './types.ts';
 
 /** Asks without token and uncounted: the address may belong to anybody. */
 export async function probeConfig(url: string, timeoutMs = 3500, cache?: RequestCache): Promise<boolean> {
@@ -53,6 +53,6 @@ export async function rebaseIfInsecure(
 
 export const secureAddress = (
   c: Pick<Client, 'baseUrl' | 'homeBase'>,
-): Pick<ServerApi, 'rebaseIfInsecure'> => ({
+): Pick<ServerMembers, 'rebaseIfInsecure'> => ({
   rebaseIfInsecure: () => rebaseIfInsecure(c),
 });

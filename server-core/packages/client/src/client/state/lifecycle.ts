@@ -1,13 +1,13 @@
 /** Making the first identity, saving, adopting, and the diagnostics line. */
 import { createIdentity, publishPreKeys } from '@tarvesk/crypto';
 import { attempt } from '../../util/attempt.ts';
-import type { StateApi } from '../types/api-state.ts';
 import type { Client } from '../types/client.ts';
 import { adoptSessionsFrom, serializeState } from './codec.ts';
+import type { StateMembers } from './types.ts';
 
 const PREKEYS = 20;
 
-type LifecycleApi = Pick<StateApi, 'init' | 'serializeState' | 'adoptSessionsFrom' | '_log'>;
+type LifecycleApi = Pick<StateMembers, 'init' | 'serializeState' | 'adoptSessionsFrom' | '_log'>;
 
 export const lifecycle = (c: Client): LifecycleApi => ({
   async init() {

@@ -1,6 +1,7 @@
 /** Seen envelopes in two tiers: known in memory once decoded, durable only after the host has stored the text. */
-import type { SeenFields, StateApi } from '../types/api-state.ts';
+
 import type { Client } from '../types/client.ts';
+import type { SeenFields, StateMembers } from './types.ts';
 
 export const SEEN_MAX = 3000;
 
@@ -13,7 +14,7 @@ const seenKey = (envelope: SeenFields): string | null =>
   envelope.msgId ? `${oldKey(envelope)}|${envelope.from ?? ''}` : null;
 
 type Needs = Pick<Client, 'seen' | '_seenSet' | 'commits'>;
-type SeenApi = Pick<StateApi, '_seenKey' | '_isSeen' | '_markSeen' | '_promoteSeen'>;
+type SeenApi = Pick<StateMembers, '_seenKey' | '_isSeen' | '_markSeen' | '_promoteSeen'>;
 
 export const seenEnvelopes = (c: Needs): SeenApi => ({
   _seenKey: seenKey,

@@ -1,14 +1,14 @@
 /** Copies read receipts to the other own devices: the homeserver hands each receipt to one of them only. */
 import { textsOf } from '@tarvesk/wire';
-import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
+import type { SyncMembers } from './types.ts';
 
 const MAX_REMEMBERED = 500;
 const FORGET_AT_ONCE = 200;
 
 type Needs = Pick<Client, 'userId' | '_spOf' | '_selfBroadcast'>;
 
-export function receiptCopies(c: Needs): Pick<SyncApi, '_fanoutReceipt'> {
+export function receiptCopies(c: Needs): Pick<SyncMembers, '_fanoutReceipt'> {
   const copied = new Set<string>();
 
   return {

@@ -6,8 +6,8 @@ import { fieldsOf, nonEmpty } from '@tarvesk/wire';
 import { mayPassLater } from '../net/outbox.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
-import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
+import type { SyncMembers } from './types.ts';
 
 const TEXTS: ReadonlySet<string> = new Set(['sync-sent', 'sync-edit']);
 
@@ -26,7 +26,7 @@ type Needs = Pick<
   | '_post'
   | 'outbox'
 >;
-type ChannelApi = Pick<SyncApi, '_selfKey' | '_spOf' | '_selfEnvelope' | '_selfBroadcast' | '_selfSync'>;
+type ChannelApi = Pick<SyncMembers, '_selfKey' | '_spOf' | '_selfEnvelope' | '_selfBroadcast' | '_selfSync'>;
 
 export const selfChannel = (c: Needs): ChannelApi => ({
   _selfKey() {

@@ -3,10 +3,10 @@ import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, textOr, te
 import { cleanChatBg } from '../chats/background-record.ts';
 import { otherKind } from '../event-kinds.ts';
 import { pinOut, syncInnerFwd } from '../messages/references.ts';
-import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { cleanArchive } from './archive-map.ts';
+import type { SyncMembers } from './types.ts';
 
 type Reader = (obj: Fields, me: string) => ClientEvent;
 
@@ -109,7 +109,7 @@ type Needs = Pick<
   | '_onOwnKey'
 >;
 
-export function selfObjects(c: Needs): Pick<SyncApi, '_decodeSelfObj'> {
+export function selfObjects(c: Needs): Pick<SyncMembers, '_decodeSelfObj'> {
   /** What the library keeps to itself. Answers that fail are asked for again by the other device. */
   const keyMaterial: ReadonlyMap<string, Reader> = new Map<string, Reader>([
     [

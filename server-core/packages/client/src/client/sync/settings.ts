@@ -1,14 +1,14 @@
 /** Tells the other own devices what the user changed on this one. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
-import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentInner, Inner, ReplyRef } from '../types/inner.ts';
 import { cleanArchive } from './archive-map.ts';
+import type { SyncMembers } from './types.ts';
 
 type Needs = Pick<Client, '_spOf' | '_selfBroadcast' | '_selfSync'>;
 type SettingsApi = Pick<
-  SyncApi,
+  SyncMembers,
   | 'markReadSync'
   | 'syncCmSeen'
   | 'syncDraft'

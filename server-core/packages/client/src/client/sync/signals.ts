@@ -3,11 +3,11 @@ import { openJSON, sealJSON } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { statusOf } from '../net/request-error.ts';
-import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
+import type { SyncMembers } from './types.ts';
 
 type Needs = Pick<Client, 'deviceId' | '_selfKey' | 'selfSignal' | '_emit' | '_post'>;
-type SignalsApi = Pick<SyncApi, 'selfSignal' | 'chatFocus' | '_onSelfSignal' | 'chatOpenElsewhere'>;
+type SignalsApi = Pick<SyncMembers, 'selfSignal' | 'chatFocus' | '_onSelfSignal' | 'chatOpenElsewhere'>;
 
 function open(key: Uint8Array, data: string): Fields | null {
   try {

@@ -4,9 +4,9 @@ import { CLIENT, isFields, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { feedRows } from '../feed-rows.ts';
 import { INBOX_PATH } from '../net/paths.ts';
-import type { SyncApi } from '../types/api-sync.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
+import type { SyncMembers } from './types.ts';
 
 const PATH = `${CLIENT}self/settings`;
 const PAGE_ROWS = 500;
@@ -26,7 +26,7 @@ type Needs = Pick<
   | '_post'
 >;
 type StoredApi = Pick<
-  SyncApi,
+  SyncMembers,
   'getSelfSettings' | '_readSelfSettings' | 'putSelfSettings' | '_resyncSelfSettings'
 >;
 

@@ -1,7 +1,7 @@
 /** The one decoder of everything that arrives. */
 import type { Fields } from '@tarvesk/wire';
-import type { ReceivedEnvelope } from './envelope.ts';
-import type { ClientEvent } from './events.ts';
+import type { ReceivedEnvelope } from '../types/envelope.ts';
+import type { ClientEvent } from '../types/events.ts';
 
 export interface DecodeOptions {
   /** Stored history, not the live stream: own sent copies are kept. */
@@ -10,7 +10,7 @@ export interface DecodeOptions {
   quiet?: boolean;
 }
 
-export interface InboundApi {
+export interface InboundMembers {
   /** Synchronous; never raises. Network work starts in the background and never changes the result. */
   _decodeEnvelope(
     env: ReceivedEnvelope,

@@ -1,6 +1,6 @@
 /** The live link: socket, polls, heartbeat, reconnect and frames. */
 import type { Timer } from '../../util/timers.ts';
-import type { EventSink } from './host.ts';
+import type { EventSink } from '../types/host.ts';
 
 /** One interface over the library client and the platform's plain socket. */
 interface LiveSocket {
@@ -47,7 +47,7 @@ interface ServerInfo {
   relayUrl: unknown;
 }
 
-export interface RealtimeApi {
+export interface RealtimeMembers {
   _onEvent?: EventSink;
   _rtStop?: boolean;
   /** Counts connects, so that one that was overtaken or stopped while it waited gives up. */

@@ -1,14 +1,14 @@
 /** Epoch keys: store, rotation, shares, requests, waiting list and backup. */
 import type { Fields } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
-import type { Device } from './api-devices.ts';
-import type { ReceivedEnvelope } from './envelope.ts';
-import type { ClientEvent } from './events.ts';
-import type { EpochKey, PublicBundle } from './keys.ts';
-import type { SelfObjectOf } from './self-object.ts';
-import type { EkStore, PendingEnvelope } from './state.ts';
+import type { Device } from '../devices/types.ts';
+import type { ReceivedEnvelope } from '../types/envelope.ts';
+import type { ClientEvent } from '../types/events.ts';
+import type { EpochKey, PublicBundle } from '../types/keys.ts';
+import type { SelfObjectOf } from '../types/self-object.ts';
+import type { EkStore, PendingEnvelope } from '../types/state.ts';
 
-export interface EpochApi {
+export interface EpochMembers {
   _bundleCache: Map<string, PublicBundle>;
   /** Waited for their key, are open now, and not yet stored by the host. */
   _ekOpened: Set<PendingEnvelope>;

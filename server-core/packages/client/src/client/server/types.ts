@@ -8,7 +8,7 @@ export interface NodePing {
   ms: number | null;
 }
 
-export interface ServerApi {
+export interface ServerMembers {
   relayUrls?: unknown[] | null;
   /** The homeserver knows UDP relays. */
   _udpKnown?: boolean;

@@ -3,7 +3,7 @@ import type { Fields } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import type { CountingFetch } from '../../traffic/metered-fetch.ts';
 
-export interface NetApi {
+export interface NetMembers {
   /** Smoothed round-trip time, ms. */
   _rtt?: number;
   /** Time-out base, ms; unset counts as 10 s. */

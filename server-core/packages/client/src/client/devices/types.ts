@@ -1,8 +1,8 @@
 /** Device bundles, the signed device list and pinned keys. */
 import type { Fields } from '@tarvesk/wire';
-import type { EventOf } from './events.ts';
-import type { DeviceBundle, PublicBundle } from './keys.ts';
-import type { DeviceManifest } from './state.ts';
+import type { EventOf } from '../types/events.ts';
+import type { DeviceBundle, PublicBundle } from '../types/keys.ts';
+import type { DeviceManifest } from '../types/state.ts';
 
 export interface Device {
   deviceId: string;
@@ -23,7 +23,7 @@ interface OwnDevice {
 
 type KeyEvent = Omit<EventOf<'key-changed'>, 'at'> | Omit<EventOf<'key-unverified'>, 'at'>;
 
-export interface DevicesApi {
+export interface DevicesMembers {
   /** Each user and new fingerprint is reported once. */
   _keySeen: Set<string>;
 

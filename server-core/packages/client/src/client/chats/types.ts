@@ -1,5 +1,5 @@
 /** Pages of stored history. */
-import type { ClientEvent } from './events.ts';
+import type { ClientEvent } from '../types/events.ts';
 
 export type HistoryRow = ClientEvent & { seq: number };
 
@@ -25,7 +25,7 @@ export interface HistoryPageQuery {
   quiet?: boolean;
 }
 
-export interface ChatsApi {
+export interface ChatsMembers {
   /** Rows are decoded; unreadable ones carry `error`, ones to skip `_ignore`. */
   getHistory(roomId?: string | null, since?: number): Promise<HistoryRow[]>;
   getHistoryBefore(

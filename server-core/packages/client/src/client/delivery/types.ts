@@ -1,8 +1,8 @@
 /** From the decoder to the host's storage, and only then back to the homeserver as an acknowledgement. */
 import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
-import type { FeedRow, ReceivedEnvelope } from './envelope.ts';
-import type { ClientEvent, EventOf } from './events.ts';
+import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
+import type { ClientEvent, EventOf } from '../types/events.ts';
 
 export interface Undecrypted {
   env: ReceivedEnvelope;
@@ -41,7 +41,7 @@ interface RowOptions {
   inOrder?: boolean;
 }
 
-export interface DeliveryApi {
+export interface DeliveryMembers {
   /** Unset before the first connection. */
   _caughtUp?: boolean;
   _svcDefer: Map<string, DeferredSignal>;

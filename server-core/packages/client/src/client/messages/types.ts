@@ -1,10 +1,10 @@
 /** Sending: sessions, fan-out, receipts, and whether a peer still exists. */
-import type { Fields } from '@tarvesk/wire';
+import type { Fields, GoneCode } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
-import type { Device } from './api-devices.ts';
-import type { Envelope, OuterType } from './envelope.ts';
-import type { ClientEvent } from './events.ts';
-import type { Inner } from './inner.ts';
+import type { Device } from '../devices/types.ts';
+import type { Envelope, OuterType } from '../types/envelope.ts';
+import type { ClientEvent } from '../types/events.ts';
+import type { Inner } from '../types/inner.ts';
 
 export interface SendTarget {
   /** Null: an account without a device registry. */
@@ -12,7 +12,6 @@ export interface SendTarget {
   bundle: Device['bundle'] | null;
 }
 
-import type { GoneCode } from '@tarvesk/wire';
 export interface SendResult {
   msgId: string;
   delivered: boolean;
@@ -50,7 +49,7 @@ export interface ReadQueue {
   res(reply: Fields | null): void;
 }
 
-export interface MessagesApi {
+export interface MessagesMembers {
   _pst: Map<string, PeerState & { _at: number }>;
 
   _addr(userId: string, deviceId?: string | null): string;

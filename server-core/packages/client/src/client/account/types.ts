@@ -1,7 +1,7 @@
 /** The account on its homeserver: sign-in, password and recovery. */
 import type { Fields } from '@tarvesk/wire';
-import type { HexPair, PgpKeyPair, PublicBundle } from './keys.ts';
-import type { SavedPrivateState } from './state.ts';
+import type { HexPair, PgpKeyPair, PublicBundle } from '../types/keys.ts';
+import type { SavedPrivateState } from '../types/state.ts';
 
 /** The account's identity as backups carry it. Device keys are never part of it. */
 export interface AccountSecret {
@@ -41,7 +41,7 @@ export interface PasswordOptions {
   neverSendPassword?: boolean;
 }
 
-export interface AccountApi {
+export interface AccountMembers {
   /** Whether the homeserver offers auth v2; unset until it has answered. */
   _authV2?: boolean;
 

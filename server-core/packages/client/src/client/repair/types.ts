@@ -1,8 +1,8 @@
 /** Repair of broken sessions and signed rekey signals. */
-import type { Device } from './api-devices.ts';
-import type { ReceivedEnvelope } from './envelope.ts';
+import type { Device } from '../devices/types.ts';
+import type { ReceivedEnvelope } from '../types/envelope.ts';
 
-export interface RepairApi {
+export interface RepairMembers {
   _reest: Map<string, number>;
 
   _noteLost(peerId: string, msgId: string): void;

@@ -1,9 +1,9 @@
 /** The saved state and the two tiers of seen envelopes. */
-import type { Client } from './client.ts';
-import type { Envelope } from './envelope.ts';
-import type { ClientState } from './state.ts';
+import type { Client } from '../types/client.ts';
+import type { Envelope } from '../types/envelope.ts';
+import type { ClientState } from '../types/state.ts';
 
-export interface StateApi {
+export interface StateMembers {
   /** Makes the identity of a new account or device, with 20 prekeys. */
   init(): Promise<Client>;
   /** Valid once an identity exists. The result holds every secret of the account. */

@@ -1,16 +1,16 @@
 /** What own devices share under the account's self key. */
 import type { Fields } from '@tarvesk/wire';
-import type { Envelope, ReceivedEnvelope } from './envelope.ts';
-import type { ClientEvent } from './events.ts';
-import type { Inner } from './inner.ts';
-import type { SelfObject } from './self-object.ts';
+import type { Envelope, ReceivedEnvelope } from '../types/envelope.ts';
+import type { ClientEvent } from '../types/events.ts';
+import type { Inner } from '../types/inner.ts';
+import type { SelfObject } from '../types/self-object.ts';
 
 interface SelfEnvelopeExtra {
   msgId?: string | null;
   sp?: string | null;
 }
 
-export interface SyncApi {
+export interface SyncMembers {
   /** Cached; `_importSecret` clears it together with the identity. */
   _selfKeyCache?: Uint8Array | null;
 
