@@ -144,6 +144,8 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   // Without its keys the server would never open its files on the drive again.
   const identity = readFileSync(join(folder, 'server-identity.json'), 'utf8');
   rmSync(join(folder, 'server-identity.json'));
+  // Another disk is lost: the list of files comes from a snapshot, the files from the drive.
+  rmSync(join(folder, 'media'), { recursive: true });
   await start();
   assert.equal(readFileSync(join(folder, 'server-identity.json'), 'utf8'), identity);
   const [[id = '', bytes] = []] = files;

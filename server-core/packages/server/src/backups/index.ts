@@ -10,6 +10,7 @@ import { createSnapshots, type Snapshot } from './snapshot.ts';
 
 export { packBackup, unpackBackup } from './container.ts';
 export { bringBackIdentity } from './key.ts';
+export { bringBackList } from './media-list.ts';
 
 const HOUR_MS = 3_600_000;
 const CATCH_UP_MS = 60_000;

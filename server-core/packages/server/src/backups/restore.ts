@@ -1,6 +1,6 @@
 /** Makes a data folder anew from a backup: a copy on the drive fleet, or a snapshot that was saved elsewhere. */
 import { createHash } from 'node:crypto';
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -15,15 +15,13 @@ import {
 import { fieldsOf, isFields, listOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import { mediaFolders } from '../runtime/settings.ts';
-import type { MediaIndexEntry } from '../storage/index.ts';
 import { dbPathFor } from '../store/database/path.ts';
 import { renumberAfterRestore, Store } from '../store/index.ts';
 import { splitBackup } from './container.ts';
 import type { BackupDriveEntry } from './drive-copy.ts';
 import { askForHandles, findNodes, readManifest, readPieces } from './find-copy.ts';
 import { backupKey, isBackupKey, keptIdentity } from './key.ts';
-
-const INDEX = 'tarvesk-media-index.json';
+import { restoreList } from './media-list.ts';
 
 export interface RestoreOptions {
   cfg: Config;
@@ -98,26 +96,6 @@ function copySnapshot(snapshot: string, files: Files): void {
   if (existsSync(index)) copyFileSync(index, files.index);
 }
 
-/** What is neither here nor on the drive is told; the rest comes back when somebody opens it. */
-function restoreIndex(index: string, folder: string, log: RestoreOptions['log']): void {
-  const target = join(folder, INDEX);
-  if (existsSync(target)) {
-    log(`${target}: цел, остаётся как есть`);
-    return;
-  }
-  const text = existsSync(index) ? readFileSync(index, 'utf8') : '';
-  const entries = Object.entries(JSON.parse(text || '{}') as Record<string, MediaIndexEntry>);
-  const isHere = ([id, { path }]: [string, MediaIndexEntry]) => existsSync(join(path, `${id}.blob`));
-  const kept = entries.flatMap((item): [string, MediaIndexEntry][] => {
-    const [id, entry] = item;
-    if (isHere(item)) return [item];
-    return entry.cold ? [[id, { ...entry, path: folder, local: false }]] : [];
-  });
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  writeFileAtomic(target, JSON.stringify(Object.fromEntries(kept)));
-  log(`файлов: ${kept.length}, потеряно: ${entries.length - kept.length}`);
-}
-
 const edKeyIn = (identity: string): unknown => fieldsOf(JSON.parse(identity)).edPub;
 
 function finish(database: string, folder: string, copy: BackupDriveEntry | null, log: RestoreOptions['log']) {
@@ -154,7 +132,7 @@ export async function restore(options: RestoreOptions): Promise<void> {
   if (!cfg.storePath) throw new AppError('в настройках нет storePath: назовите их файл в TARVESK_CONFIG');
   const target = dbPathFor(cfg.storePath);
   const folder = dirname(target);
-  if (existsSync(target)) throw new AppError(`${target} уже есть: сначала уберите эту папку`);
+  if (existsSync(target)) throw new AppError(`${target} уже есть: сначала уберите папку ${folder}`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const unlock = lockDataFolder(folder);
   const files = { database: join(folder, '.restored.sqlite'), index: join(folder, '.restored-index.json') };
@@ -169,7 +147,7 @@ export async function restore(options: RestoreOptions): Promise<void> {
     if (isSnapshot) copySnapshot(source, files);
     const copy = isSnapshot ? null : await fetchCopy(options, folder, files);
     finish(files.database, folder, copy, log);
-    restoreIndex(files.index, mediaFolders(cfg, [])[0] ?? join(folder, 'media'), log);
+    restoreList(files.index, mediaFolders(cfg, [])[0] ?? join(folder, 'media'), log);
     // A log beside it would belong to it.
     const journal = `${files.database}-wal`;
     if (existsSync(journal)) renameSync(journal, `${target}-wal`);

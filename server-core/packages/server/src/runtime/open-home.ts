@@ -12,7 +12,7 @@ import {
   udpSettings,
   usableFolders,
 } from '../administration/index.ts';
-import { bringBackIdentity } from '../backups/index.ts';
+import { bringBackIdentity, bringBackList } from '../backups/index.ts';
 import { createUdpFleet } from '../calls/index.ts';
 import { createClusterManager } from '../cluster/index.ts';
 import type { Config } from '../config/index.ts';
@@ -78,8 +78,10 @@ export function openHome(start: Start, opened: Area[]): Home {
     now,
   });
   void fleet.udpAutoHost();
+  const paths = mediaFolders(cfg, usableFolders(adminCfg.storagePaths, log));
+  bringBackList(join(folder, 'backups'), paths[0] ?? folder, log);
   const storage = new StorageManager({
-    paths: mediaFolders(cfg, usableFolders(adminCfg.storagePaths, log)),
+    paths,
     maxBytes: cfg.storageMaxBytes,
     now,
   });

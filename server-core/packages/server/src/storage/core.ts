@@ -13,7 +13,7 @@ export interface StorageOptions {
 }
 
 const DEFAULT_FOLDER = './data/media';
-const INDEX_FILE = 'tarvesk-media-index.json';
+export const INDEX_FILE = 'tarvesk-media-index.json';
 
 export class StorageCore {
   readonly paths: string[];

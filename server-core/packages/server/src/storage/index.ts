@@ -15,7 +15,7 @@ import { uploadOps } from './uploads.ts';
 
 export { createMediaAccess, type MediaAccess, type RoomsOfMedia } from './access.ts';
 export type { ColdMove } from './cold.ts';
-export type { StorageOptions } from './core.ts';
+export { INDEX_FILE, type StorageOptions } from './core.ts';
 export { foreignId } from './foreign.ts';
 export { COLD_CHUNK, type ColdChunk, type ColdDescriptor, type MediaIndexEntry } from './media-index.ts';
 export type { MediaReader } from './readers.ts';
