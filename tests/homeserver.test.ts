@@ -5,11 +5,13 @@ import { createServer } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { derivePasswordKeys } from '@tarvesk/crypto';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { eventually, homeserverProcess, type Json, type User } from './homeserver-process.ts';
 import { freePort, listen } from './ports.ts';
 
-const KEY = 'a'.repeat(64);
+/** What apps show in place of the first password. */
+const KEY = derivePasswordKeys('password-1', 'old:here.test').authKey;
 const OTHER_KEY = 'b'.repeat(64);
 
 const server = homeserverProcess({ after }, 'here.test', {

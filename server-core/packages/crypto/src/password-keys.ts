@@ -8,12 +8,26 @@ const COST = { N: 32768, r: 8, p: 1 };
 export const deriveKeyFromPassword = (password: string, userId: string): Uint8Array =>
   scryptKey(utf8(String(password)), utf8(`tarvesk/keybackup:${userId}`), COST, 32);
 
-/** `authKey` is shown to the homeserver in place of the password; it does not give `wrapKey`, which seals the backup. */
-export function derivePasswordKeys(
-  password: string,
-  userId: string,
-): { authKey: string; wrapKey: Uint8Array } {
-  const master = scryptKey(utf8(String(password)), utf8(`tarvesk/pw-v2:${userId}`), COST, 32);
+export interface PasswordKeys {
+  /** Shown to the homeserver in place of the password; it does not give `wrapKey`. */
+  readonly authKey: string;
+  /** Seals the backup of the account's keys. */
+  readonly wrapKey: Uint8Array;
+}
+
+export function derivePasswordKeys(password: string, userId: string): PasswordKeys {
+  const { salt, cost, length } = masterKeyOf(userId);
+  return keysOfMaster(scryptKey(utf8(String(password)), salt, cost, length), userId);
+}
+
+/** How the password becomes the key that the other two come from: for a homeserver, which derives it in other threads. */
+export const masterKeyOf = (userId: string) => ({
+  salt: utf8(`tarvesk/pw-v2:${userId}`),
+  cost: COST,
+  length: 32,
+});
+
+export function keysOfMaster(master: Uint8Array, userId: string): PasswordKeys {
   const salt = utf8(userId);
   return {
     authKey: bytesToHex(hkdf(master, salt, 'tarvesk/auth-v2', 32)),

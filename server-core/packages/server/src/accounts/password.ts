@@ -1,6 +1,7 @@
 /** Salted scrypt records of passwords and of the keys that clients derive from them. */
 import { randomBytes, type ScryptOptions, scrypt, scryptSync, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
+import { keysOfMaster, masterKeyOf } from '@tarvesk/crypto';
 import { AppError } from '@tarvesk/platform';
 
 /** Both fields are lower-case hex. */
@@ -17,7 +18,7 @@ const SALT_BYTES = 16;
 const HASH_BYTES = 64;
 const SHORTEST_PASSWORD = 8;
 
-const scryptAsync = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
+const scryptAsync = promisify<string, Uint8Array, number, ScryptOptions, Buffer>(scrypt);
 
 /** Blocks the event loop for about 100 ms: nothing that serves a request may call it. */
 export function hashPassword(password: string): CredentialRecord {
@@ -41,6 +42,13 @@ export function verifyPassword(password: string, record: StoredCredential): bool
 export async function verifyPasswordAsync(password: unknown, record: StoredCredential): Promise<boolean> {
   if (typeof password !== 'string' || !isWhole(record)) return false;
   return matches(record, await scryptAsync(password, Buffer.from(record.salt, 'hex'), HASH_BYTES, COST));
+}
+
+/** The key that apps show in place of this password. */
+export async function authKeyOf(password: string, userId: string): Promise<string> {
+  const { salt, cost, length } = masterKeyOf(userId);
+  const options = { ...cost, maxmem: 256 * cost.r * cost.N };
+  return keysOfMaster(await scryptAsync(password, salt, length, options), userId).authKey;
 }
 
 function assertLongEnough(password: unknown): asserts password is string {

@@ -12,7 +12,7 @@ import {
   secretOf,
   userLock,
 } from './credentials.ts';
-import { hashPasswordAsync } from './password.ts';
+import { authKeyOf, hashPasswordAsync } from './password.ts';
 import { type PublishedKeys, storeKeys } from './registration.ts';
 import { newToken } from './tokens.ts';
 import { assertWeight } from './weight.ts';
@@ -104,6 +104,10 @@ export function createSignIn(needs: Needs) {
       assertWeight(keyBackup, 'ownCopy');
       if (!(await credentials.ownerKnows(userId, { password }))) {
         throw new AppError('Неверный пароль', { status: 401 });
+      }
+      // The scheme changes and the password stays: a thief who knows it could otherwise put his own in its place at once.
+      if (typeof password !== 'string' || (await authKeyOf(password, userId)) !== authKey) {
+        throw new AppError('authKey получен не из этого пароля', { status: 400, code: 'auth-key-mismatch' });
       }
       const credential = await hashPasswordAsync(authKey);
       assertLoginAlive(needs, token);

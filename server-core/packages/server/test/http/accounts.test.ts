@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
+import { derivePasswordKeys } from '@tarvesk/crypto';
 import { createCredentials } from '../../src/accounts/credentials.ts';
 import { hashPassword } from '../../src/accounts/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
@@ -136,14 +137,20 @@ test('a password replaced while it is being checked opens nothing', async () => 
 
 test('an account moves to the scheme that hides its password from the server', async () => {
   const { userId, token } = server.user('mover');
-  const upgrade = { password: PASSWORD, authKey: KEY, keyBackup: 'v2:new' };
+  const { authKey } = derivePasswordKeys(PASSWORD, userId);
+  const upgrade = { password: PASSWORD, authKey, keyBackup: 'v2:new' };
   assert.deepEqual((await server.request('GET', 'auth-status', { token })).body, { authV: 1 });
   assert.equal(await outcome(post('auth-upgrade', { ...upgrade, keyBackup: '' }, token)), 400);
   assert.equal(await outcome(post('auth-upgrade', { ...upgrade, password: 'wrong' }, token)), 401);
+  // A thief's own password, in place of the one that he knows.
+  assert.equal(
+    await outcome(post('auth-upgrade', { ...upgrade, authKey: KEY }, token)),
+    '400 auth-key-mismatch',
+  );
   assert.deepEqual((await post('auth-upgrade', upgrade, token)).body, { ok: true, authV: 2 });
   assert.deepEqual((await post('auth-upgrade', {}, token)).body, { ok: true, authV: 2, already: true });
   assert.deepEqual((await server.request('GET', 'auth-status', { token })).body, { authV: 2 });
-  assert.equal((await post('login', { userId, authKey: KEY })).body.keyBackup, 'v2:new');
+  assert.equal((await post('login', { userId, authKey })).body.keyBackup, 'v2:new');
 });
 
 test('the VPN app gets a token that works once, and only with its own key', async () => {
