@@ -85,6 +85,28 @@ test('room keys are kept for each user and epoch', () => {
   assert.equal(store.clearChannelSecrets(ROOM), 1);
 });
 
+test('whoever answers first with useless keys keeps nobody without a key', () => {
+  const grant = (by: string, mayReplace = false) =>
+    store.grantChannelKeys(ROOM, 'a:x', [{ epoch: 1, wrapped: by }], { by, mayReplace });
+  const held = () => store.getChannelKeys(ROOM, 'a:x')[1];
+  store.deleteChannelKeysRoom(ROOM);
+  // Names from other homeservers may hold anything but white space.
+  const bad = ['b"%:x', 'bad:x'];
+  grant('b"%:x');
+  grant('good:x');
+  assert.equal(held(), 'b"%:x');
+  for (let round = 0; held() !== 'good:x'; round++) {
+    assert.ok(round < 4, 'never a good key');
+    store.releaseChannelKeys(ROOM, 'a:x');
+    for (const by of [...bad, 'good:x', ...bad]) grant(by);
+  }
+  // The only one who has the key may give it again, to a user with new keys.
+  store.releaseChannelKeys(ROOM, 'a:x');
+  store.grantChannelKeys(ROOM, 'a:x', [{ epoch: 1, wrapped: 'again' }], { by: 'good:x', mayReplace: false });
+  assert.equal(held(), 'again');
+  store.deleteChannelKeysRoom(ROOM);
+});
+
 test('an empty room has head 0, lowest number 1 and empty pages', () => {
   assert.equal(store.channelHead(ROOM), 0);
   assert.equal(store.channelMinR(ROOM), 1);

@@ -35,6 +35,26 @@ test('a scheduled send belongs to its owner', () => {
   );
 });
 
+test('nothing goes out into an erased chat, or opens a deleted message', () => {
+  const store = open();
+  const waiting = () => {
+    const ids = ['text', 'tl_m', 'tl_n', 'other'].filter((id) => store.getScheduled(id));
+    return ids.join(' ');
+  };
+  const put = (id: string, msgId: string, peer = BOB) =>
+    store.putScheduled({ id, userId: ANN, at: 5, peer, msgId, envelopes: [] });
+  put('text', 't');
+  put('tl_m', 'm');
+  put('tl_n', 'n');
+  put('other', 'o', EVE);
+  store.forgetScheduled(ANN, BOB, { locked: false });
+  assert.equal(waiting(), 'tl_m tl_n other', 'the peer still sees that texts wait');
+  store.markPurged(ANN, ['m']);
+  assert.equal(waiting(), 'tl_n other');
+  store.deleteConversation(ANN, BOB, ['n'], null, { strict: true });
+  assert.equal(waiting(), 'other');
+});
+
 test('those who wait for a peer do not hold up those who can go', () => {
   const store = open();
   const now = 1000;

@@ -98,6 +98,7 @@ const ADDED_COLUMNS = [
   ['channel_posts', 'rseq', 'INTEGER'],
   ['dm_retention', 'peerAt', 'INTEGER'],
   ['channel_keys', 'grantor', 'TEXT'],
+  ['channel_keys', 'failed', 'TEXT'],
   ['purged', 'roomId', 'TEXT'],
   ['purged', 'server', 'TEXT'],
   ['last_seen', 'aliveAt', 'INTEGER'],

@@ -15,6 +15,12 @@ export interface PurgeMark {
 const DAY_MS = 86_400_000;
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
+const forgetLocked = (core: StoreCore, userId: string, msgIds: readonly unknown[]): void => {
+  core
+    ._p('DELETE FROM scheduled WHERE userId = ? AND msgId IN (SELECT value FROM json_each(?))')
+    .run(userId, JSON.stringify(msgIds.filter(isText)));
+};
+
 export function purgeOps(core: StoreCore) {
   return {
     /**
@@ -29,11 +35,20 @@ export function purgeOps(core: StoreCore) {
       seqs: readonly unknown[] | null = null,
       { strict = false, until = Number.MAX_SAFE_INTEGER }: { strict?: boolean; until?: number } = {},
     ): { removed: number; msgIds: string[] } {
-      return purgeConversation(core, userId, { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict, until });
+      return core._tx(() => {
+        const purge = { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict, until };
+        const erased = purgeConversation(core, userId, purge);
+        // The peer has erased what tells of it on both sides.
+        if (strict) forgetLocked(core, userId, erased.msgIds);
+        return erased;
+      });
     },
 
-    markPurged: (userId: string, msgIds: readonly unknown[], inRoom?: RoomDeletion): void =>
-      journalPurged(core, userId, msgIds, inRoom),
+    /** These were deleted for everyone, and so is the time-locked text that would still open one of them. */
+    markPurged(userId: string, msgIds: readonly unknown[], inRoom?: RoomDeletion): void {
+      journalPurged(core, userId, msgIds, inRoom);
+      forgetLocked(core, userId, msgIds);
+    },
 
     isPurged: (userId: string | null | undefined, msgId: string | null | undefined): boolean =>
       !!userId &&

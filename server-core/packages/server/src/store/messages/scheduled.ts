@@ -115,6 +115,17 @@ export function scheduledOps(core: StoreCore) {
         .changes > 0,
 
     /**
+     * What must not come into a chat that was erased. A time-locked text stays while the peer still sees that it waits:
+     * `locked` false.
+     */
+    forgetScheduled(userId: string, peer: string, { locked }: { locked: boolean }): void {
+      core
+        ._p(`DELETE FROM scheduled WHERE userId = ? AND peer = ? AND roomId = ''
+          AND (? OR substr(id, 1, 3) <> 'tl_')`)
+        .run(userId, peer, Number(locked));
+    },
+
+    /**
      * What is due, earliest first, with everything that waits for a peer. Given the waits that are over, only what may
      * really go out now, so that the others fill no place. A try that ended halfway is due again.
      */

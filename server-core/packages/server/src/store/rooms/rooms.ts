@@ -11,6 +11,15 @@ export interface KeyGrant {
   wrapped: string;
 }
 
+/**
+ * How often the user asked for keys again after one of this giver; `column` holds the giver. The list is plain text, for
+ * names from other homeservers may hold any character but white space.
+ */
+const failuresOf = (column: string): string =>
+  `(length(failed) - length(replace(failed, ' ' || ${column} || ' ', ''))) / (length(${column}) + 2)`;
+/** Room for fifty givers with the longest names; the oldest go first. */
+const MAX_FAILURES = 16_384;
+
 /** What the store itself reads of a room. */
 type StoredRoom = Pick<RoomRecord, 'id'> & Partial<Pick<RoomRecord, 'members' | 'subscribers' | 'gkJoin'>>;
 
@@ -112,7 +121,8 @@ export const roomOps = (core: StoreCore) => {
 
     /**
      * A closed section's own key is held under a key room of its own, beside that of its room. Without `mayReplace` a key
-     * that somebody else gave stays, unless its user has asked for keys since.
+     * that somebody else gave stays, unless its user has asked for keys since, or had to ask more often after keys of that
+     * giver: one who is always the first to answer, with useless keys, keeps nobody out.
      */
     grantChannelKeys(
       keyRoom: string,
@@ -124,7 +134,8 @@ export const roomOps = (core: StoreCore) => {
         const put = core._p(
           `INSERT INTO channel_keys (roomId, userId, epoch, wrapped, grantor) VALUES (?, ?, ?, ?, ?)
            ON CONFLICT (roomId, userId, epoch) DO UPDATE SET wrapped = excluded.wrapped, grantor = excluded.grantor
-             WHERE ? OR grantor = '' OR grantor = excluded.grantor`,
+             WHERE ? OR grantor = '' OR grantor = excluded.grantor
+               OR ${failuresOf('excluded.grantor')} < ${failuresOf('channel_keys.grantor')}`,
         );
         for (const { epoch, wrapped } of grants) {
           put.run(keyRoom, userId, String(epoch), orNull(wrapped), by, Number(mayReplace));
@@ -136,7 +147,9 @@ export const roomOps = (core: StoreCore) => {
     releaseChannelKeys(roomId: string, userId: string): void {
       core
         ._p(
-          `UPDATE channel_keys SET grantor = '' WHERE userId = ? AND (roomId = ? OR (roomId > ? AND roomId < ?))`,
+          `UPDATE channel_keys SET grantor = '',
+             failed = substr(coalesce(failed, '') || coalesce(' ' || nullif(grantor, '') || ' ', ''), -${MAX_FAILURES})
+           WHERE userId = ? AND (roomId = ? OR (roomId > ? AND roomId < ?))`,
         )
         .run(userId, roomId, `${roomId}/`, `${roomId}0`);
     },
