@@ -84,7 +84,7 @@ test('a chunk goes to the first address that keeps it whole, and each one starts
   };
   const { asked, fetchImpl } = addresses(answers);
   const stats: PutStat[] = [];
-  const { putChunk } = nodeTransport(bases(answers), fetchImpl, { onStat: (stat) => stats.push(stat) });
+  const { putChunk } = nodeTransport(bases(answers), fetchImpl, '', '', (stat) => stats.push(stat));
   assert.deepEqual([await putChunk(chunk), await putChunk(chunk)], [id, id]);
   const round = ['nodrive put', 'full put', 'spoils put', 'good put'];
   assert.deepEqual([asked, stats.length], [[...round, ...round], 2]);

@@ -76,7 +76,7 @@ export const withoutSlashes = (bases: readonly unknown[]): string[] =>
   [...new Set(bases.map((base) => String(base ?? '').replace(/\/+$/, '')))].filter(Boolean);
 
 /** Never throws; null stands for a chunk that no address took or gave. */
-export function nodeTransport(
+export function chunkTransport(
   bases: readonly unknown[],
   fetchImpl: ChunkFetch,
   { owner, pin, onStat, silent = new SilentBases(), log }: TransportOptions = {},

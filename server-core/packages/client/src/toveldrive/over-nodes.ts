@@ -1,14 +1,28 @@
-/** A whole backup in one call, for programs without a client object. */
+/** The drive in single calls, for programs without a client object. */
 import { backupJSON, type DrivePointer, restoreJSON } from './backup.ts';
-import { type ChunkFetch, nodeTransport, type TransportOptions } from './node-transport.ts';
+import { type ChunkFetch, type ChunkTransport, chunkTransport, type PutStat } from './node-transport.ts';
+
+export const nodeTransport = (
+  bases: readonly unknown[],
+  fetchImpl: ChunkFetch,
+  owner?: string,
+  pin?: string,
+  onStat?: (stat: PutStat) => unknown,
+): ChunkTransport =>
+  chunkTransport(bases, fetchImpl, {
+    ...(owner && { owner }),
+    ...(pin && { pin }),
+    ...(onStat && { onStat }),
+  });
 
 export const backupJSONToNodes = (
   value: unknown,
   key: Uint8Array,
   bases: readonly string[],
   fetchImpl: ChunkFetch,
-  options?: TransportOptions,
-): Promise<DrivePointer> => backupJSON(value, key, nodeTransport(bases, fetchImpl, options).putChunk);
+  owner?: string,
+  pin?: string,
+): Promise<DrivePointer> => backupJSON(value, key, nodeTransport(bases, fetchImpl, owner, pin).putChunk);
 
 /** Takes any key: heirs open the backup of somebody else. */
 export const restoreJSONFromNodes = (
@@ -16,5 +30,4 @@ export const restoreJSONFromNodes = (
   key: Uint8Array,
   bases: readonly string[],
   fetchImpl: ChunkFetch,
-  options?: TransportOptions,
-): Promise<unknown> => restoreJSON(pointer, key, nodeTransport(bases, fetchImpl, options).getChunk);
+): Promise<unknown> => restoreJSON(pointer, key, nodeTransport(bases, fetchImpl).getChunk);

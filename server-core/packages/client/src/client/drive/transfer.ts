@@ -8,7 +8,7 @@ import {
   restoreBytes,
   restoreJSON,
 } from '../../toveldrive/backup.ts';
-import { nodeTransport, SilentBases } from '../../toveldrive/node-transport.ts';
+import { chunkTransport, SilentBases } from '../../toveldrive/node-transport.ts';
 import { sleep } from '../../util/timers.ts';
 import { assertOwnKeys } from '../account/key-backup.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
@@ -41,7 +41,7 @@ export function driveTransfer(c: Needs, fresh: FreshChunks): { members: Transfer
     if (known.length === 0) throw new Error('нет доступных drive-узлов');
     // The homeserver may not know under which address this device reaches it.
     const all = bases.length > 0 ? bases : [...known, c.baseUrl + CLIENT];
-    const transport = nodeTransport(all, c._fx('drive'), {
+    const transport = chunkTransport(all, c._fx('drive'), {
       ...options,
       ...{ owner: c.userId, pin: c.myDriveNodeId, silent, log: c._log },
     });
