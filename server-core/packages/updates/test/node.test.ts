@@ -15,6 +15,7 @@ const release = (version: string, main = '') => ({
   'install.sh': version,
   'packages/relay/bin/udp-vps.js': main,
   [`packages/relay/src/only-${version}.js`]: '',
+  [version === '1' ? 'packages/folder/file' : 'packages/folder']: version,
 });
 
 async function node(t: TestContext, archive: Uint8Array, manifest: string) {
@@ -44,6 +45,7 @@ test('a node installs a release, keeps what only the old one had, and goes back 
   const now = treeOf(app);
   assert.equal(now.VERSION, '2');
   assert.ok('packages/relay/src/only-1.js' in now && 'packages/relay/src/only-2.js' in now);
+  assert.equal(now['packages/folder'], '2');
   assert.equal(now['data/x'], undefined);
 
   const log: string[] = [];

@@ -1,6 +1,15 @@
 /** Installs a node's newer release. Every refusal leaves the running one as it is. */
 import { execFile } from 'node:child_process';
-import { accessSync, constants, existsSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  existsSync,
+  lstatSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { cp, mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -65,6 +74,12 @@ export async function updateFolder({ folders, probe }: NodeProfile, app: string)
   }
 }
 
+/** Whether a name of the old release has room in the new one, where a file may have become a folder. */
+function isMissing(old: string, name: string): boolean {
+  const present = lstatSync(name, { throwIfNoEntry: false });
+  return !present || (present.isDirectory() && lstatSync(old).isDirectory());
+}
+
 async function prepare(profile: NodeProfile, app: string, root: string): Promise<void> {
   const entry = join(root, profile.entry);
   const name = profile.entry.replace(/\.js$/, '');
@@ -76,7 +91,7 @@ async function prepare(profile: NodeProfile, app: string, root: string): Promise
   // Files that only the present release has stay, as if the new one were copied over it.
   const packages = join(app, 'packages');
   if (statSync(packages, { throwIfNoEntry: false })?.isDirectory())
-    await cp(packages, join(root, 'packages'), { recursive: true, force: false });
+    await cp(packages, join(root, 'packages'), { recursive: true, filter: isMissing });
 }
 
 export async function installUpdate(installation: NodeInstallation): Promise<InstallAnswer> {
@@ -99,7 +114,7 @@ export async function installUpdate(installation: NodeInstallation): Promise<Ins
       : reasonToWait(folder, { offered: manifest, running: from });
     if (wait) return { ok: false, reason: wait };
 
-    undoHalfInstalled(app, folder);
+    for (const place of profile.folders(app)) undoHalfInstalled(app, place);
     refuseToCarryAway(app, ENTRIES, keep);
     say(`найдена v${manifest} — скачиваю ${url}`);
     const [archive, stage] = [join(folder, 'pkg.zip'), join(folder, 'stage')];
