@@ -42,7 +42,7 @@ export function createHeldBytes({ perOwner, total }: { perOwner: number; total: 
       parts.add(part);
       return {
         set(bytes) {
-          if (!parts.has(part)) return;
+          if (bytes === part.bytes || !parts.has(part)) return;
           const held = change(owner, bytes - part.bytes);
           part.bytes = bytes;
           if (held > perOwner) dropHeaviest(owner);

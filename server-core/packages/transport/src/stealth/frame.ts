@@ -130,8 +130,9 @@ export function makeFrameDecoder(
     return inner.subarray(LENGTH_BYTES, LENGTH_BYTES + uint32(inner));
   }
 
-  return (chunk) => {
-    const waiting = hold(chunk);
+  return (arrived) => {
+    // Of a plain array: parts of the runtime's own buffers are slower to make, and copies of them none.
+    const waiting = hold(new Uint8Array(arrived.buffer, arrived.byteOffset, arrived.length));
     let at = 0;
     while (waiting.length - at >= LENGTH_BYTES) {
       const size = uint32(waiting, at);
