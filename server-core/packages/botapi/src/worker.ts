@@ -7,7 +7,10 @@ const tell = (notice: BotApiNotice): void => parentPort?.postMessage(notice);
 
 process.on('unhandledRejection', (reason) => console.error(`[botapi] ⚠ ${errorMessage(reason)}`));
 try {
-  const service = await startBotApi(workerData as BotApiOptions);
+  const service = await startBotApi({
+    ...(workerData as BotApiOptions),
+    onUnneeded: () => tell({ isUnneeded: true }),
+  });
   parentPort?.once('message', () => {
     service.closeAll();
     // Ends what clients still wait for, such as a device list that never comes.

@@ -26,7 +26,7 @@ export const promoDeepLink = (code: unknown): string => DEEP_LINK + encodeURICom
 /** Only the whole host: other sites may begin with the same letters. */
 function isOurs(url: string): boolean {
   if (url.toLowerCase().startsWith(SCHEME)) return true;
-  const host = /^https?:\/\/([^:/?#]*)(?=[:/?#]|$)/i.exec(url)?.[1]?.toLowerCase();
+  const host = /^https?:\/\/([^:/?#]*)(?::\d*)?(?=[/?#]|$)/i.exec(url)?.[1]?.toLowerCase();
   const site = /^https?:\/\/([^:/?#]+)/i.exec(PROMO_SITE)?.[1]?.toLowerCase();
   return site !== undefined && [site, `www.${site}`, `ru.${site}`].includes(host ?? '');
 }

@@ -13,6 +13,7 @@ test('a referral code comes only out of our own links', async () => {
     ['http://www.site.example:8080/?x=1&promo=abcd123456&ref=zzzzzzzzz', 'ABCD12345'],
     ['https://site.example.evil.test/?ref=ABCD12345', null],
     ['https://other.example/?ref=ABCD12345', null],
+    ['https://site.example:x@other.example/?ref=ABCD12345', null],
     ['https://site.example/?ref=ABC', null],
   ] as const)
     assert.equal(promoFromUrl(url), code, url);

@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Service } from '@tarvesk/service';
+import { clientDevice } from '../../../../tests/client-device.ts';
+import { eventually, homeserverProcess } from '../../../../tests/homeserver-process.ts';
+import { freePorts } from '../../../../tests/ports.ts';
+import { botsArea } from '../src/bots/area.ts';
+import { loadConfig } from '../src/config/index.ts';
+
+test('a bot API without bots rests, and wakes for a caller and for the father bot', async (t) => {
+  const server = homeserverProcess(t, 'a.test', { TARVESK_DEADDROP_NODES: 'off' });
+  const [port = 0, botapiPort = 0] = await freePorts(2);
+  await server.start(port);
+  const folder = mkdtempSync(join(tmpdir(), 'bots-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  /** The last one to close the database removes this file. */
+  const rests = (isResting: boolean) =>
+    eventually(
+      async () => existsSync(join(folder, 'botapi.sqlite-wal')),
+      (isOpen) => isOpen !== isResting,
+    );
+  let head = 0;
+  const area = botsArea(
+    {
+      cfg: { ...loadConfig({}), botapiPort, botapiAdminToken: 'secret' },
+      rules: { domain: 'a.test' },
+      folder,
+      log: () => {},
+      store: { historyHead: () => head },
+    },
+    { restAfterMs: 1000, lookEveryMs: 20 },
+  );
+  t.after(async () => {
+    area.stop?.();
+    await area.close?.();
+  });
+  await area.start?.({ boundPorts: [port] } as unknown as Service);
+  await rests(false);
+  await rests(true);
+  const headers = { 'x-admin-token': 'secret' };
+  // Between the thread's end and the doorway nobody listens.
+  const answer = await eventually(
+    () => fetch(`http://127.0.0.1:${botapiPort}/admin/bots`, { headers }).catch(() => null),
+    Boolean,
+  );
+  assert.deepEqual(await answer?.json(), { ok: true, result: [] });
+
+  await rests(true);
+  const ann = await clientDevice(t, { userId: 'ann:a.test', deviceId: 'phone', baseUrl: server.base });
+  await ann.say('tarveskfather:a.test', '/mybots');
+  await eventually(
+    async () => {
+      // On a busy machine it may rest again before it has read the message.
+      head++;
+      return ann.texts();
+    },
+    ([text]) => text?.startsWith('У вас пока нет ботов'),
+  );
+});
