@@ -97,7 +97,8 @@ export class DriveHub {
     const catalog = new Catalog(fileIn(stateDir, 'drive-catalog.json'), log);
     if (backstop) restoreCatalog(catalog, attribution, backstop);
     // After a restart every absent drive is waited for anew.
-    for (const id of catalog.drives()) clock.see(id);
+    const held = new HeldForOthers(fileIn(stateDir, 'drive-held.json'), log);
+    for (const id of [...catalog.drives(), ...held.drives()]) clock.see(id);
     const economy = new Economy({
       path: fileIn(stateDir, 'drive-econ.json'),
       rf: options.rf ?? 3,
@@ -133,7 +134,7 @@ export class DriveHub {
       speeds: new DriveSpeeds(),
       catalog,
       attribution,
-      held: new HeldForOthers(fileIn(stateDir, 'drive-held.json'), log),
+      held,
     };
     this.ownerProof = createOwnerProof(options.serverKey ?? (() => undefined));
     this.#access = new ChunkAccess(this.#hub);

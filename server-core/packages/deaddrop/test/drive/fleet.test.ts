@@ -119,6 +119,30 @@ test('only a coordinator gives its copies up, one drive at a time', async (t) =>
   await until(async () => (await holders()) === 0);
 });
 
+test('a chunk whose drive is only away is not called missing, also after a restart', async (t) => {
+  const [a, b] = (await startFleet(t, [0, 0], { hasBackstop: false, rf: 1, graceMs: 60_000 })) as [
+    HubNode,
+    HubNode,
+  ];
+  await b.worker();
+  await a.hub.gossip();
+  const bytes = randomBytes(50);
+  assert.equal((await put(a.url, bytes, ALICE)).body.placed, 1);
+  const asked = async (node: HubNode) => {
+    const paths = [`get/${idOf(bytes)}`, `have/${idOf(bytes)}`];
+    return Promise.all(paths.map(async (path) => (await ask(node.url, path)).status));
+  };
+  assert.deepEqual(await asked(a), [404, 200], 'another node has it');
+  await b.workers[0]?.stop();
+  await until(() => b.hub.ownDrives().length === 0);
+  assert.deepEqual(await asked(b), [503, 503]);
+  await b.hub.close();
+  const dir = mkdtempSync(join(tmpdir(), 'drive-hub-'));
+  cpSync(b.dir, dir, { recursive: true });
+  const again = await startHubNode(t, { dir, hasBackstop: false });
+  assert.deepEqual(await asked(again), [503, 503]);
+});
+
 test('gossip is believed only from the node itself', async (t) => {
   const [a, b] = (await startFleet(t, [1, 1])) as [HubNode, HubNode];
   const drives = [{ driveId: 'ab'.repeat(32), cap: 2 ** 53, used: 0 }];

@@ -73,8 +73,11 @@ function start(name: string, args: readonly string[], env: Record<string, string
   return program;
 }
 
-async function kill({ process: child }: Program): Promise<void> {
-  if (child.exitCode !== null || child.signalCode !== null) return;
+const isLeft = ({ process: child }: Program): boolean => child.exitCode === null && child.signalCode === null;
+
+async function kill(program: Program): Promise<void> {
+  if (!isLeft(program)) return;
+  const { process: child } = program;
   const ended = once(child, 'exit');
   child.kill('SIGKILL');
   await ended;
@@ -100,15 +103,17 @@ async function startNodes(): Promise<Node[]> {
 }
 
 /** The sum over all nodes; nothing while one of them does not answer. */
-async function health(nodes: readonly Node[]): Promise<Counts & { drives: number }> {
-  const sum = { total: 0, clean: 0, lost: 0, drives: Number.POSITIVE_INFINITY };
+async function health(nodes: readonly Node[]): Promise<Counts & { drives: number; mostDrives: number }> {
+  const sum = { total: 0, clean: 0, lost: 0, drives: Number.POSITIVE_INFINITY, mostDrives: 0 };
   for (const { url } of nodes) {
     const { body } = await ask(url, 'health').catch(() => ({ body: {} }));
     const { total = 0, clean = 0, lost = 0 } = (body as { chunks?: Partial<Counts> }).chunks ?? {};
     sum.total += total;
     sum.clean += clean;
     sum.lost += lost;
-    sum.drives = Math.min(sum.drives, Number((body as { fleetDrives?: number }).fleetDrives ?? 0));
+    const { fleetDrives = 0 } = body as { fleetDrives?: number };
+    sum.drives = Math.min(sum.drives, fleetDrives);
+    sum.mostDrives = Math.max(sum.mostDrives, fleetDrives);
   }
   return sum;
 }
@@ -127,14 +132,15 @@ async function readMs(nodes: readonly Node[]): Promise<number> {
   return times.sort((a, b) => a - b)[25] ?? 0;
 }
 
-async function untilHealed(nodes: readonly Node[]): Promise<void> {
+/** Nodes count a drive of others for a minute after it has gone: until then its copies look whole. */
+async function untilHealed(nodes: readonly Node[], present: number): Promise<void> {
   const deadline = Date.now() + PATIENCE_MS;
   for (let told = ''; ; ) {
-    const { total, clean, lost, drives } = await health(nodes);
+    const { total, clean, lost, drives, mostDrives } = await health(nodes);
     const text = `${clean} of ${total} chunks whole, ${lost} lost, ${drives} drives`;
     if (text !== told) tell(`${text}; a read takes ${(await readMs(nodes)).toFixed(1)} ms`);
     told = text;
-    if (total >= CHUNKS && clean === total) return;
+    if (total >= CHUNKS && clean === total && mostDrives <= present) return;
     if (Date.now() > deadline) throw new Error('not healed in time');
     await wait(5000);
   }
@@ -187,21 +193,19 @@ try {
   tell(
     `${CHUNKS} chunks of ${BYTES} bytes put, ${Math.round(CHUNKS / ((Date.now() - puts) / 1000))} a second`,
   );
-  await untilHealed(nodes);
+  await untilHealed(nodes, DRIVES);
 
   const lost = drives.filter((_, at) => at % 3 === 0).slice(0, LOST);
   await Promise.all(lost.map(kill));
   tell(`${lost.length} drives lost`);
-  await wait(5000);
-  await untilHealed(nodes);
+  await untilHealed(nodes, drives.filter(isLeft).length);
 
   const [gone, ...left] = nodes as [Node, ...Node[]];
-  const isLeft = (drive: Program) => drive.process.exitCode === null && drive.process.signalCode === null;
   if (left.length > 0) {
     const ofGone = drives.filter((_, at) => at % NODES === 0);
     await Promise.all([gone, ...ofGone].map(kill));
     tell('one node lost, with the drives that were connected to it');
-    await untilHealed(left);
+    await untilHealed(left, drives.filter(isLeft).length);
   }
   await check(left.length > 0 ? left : nodes, drives.filter(isLeft));
 } finally {

@@ -4,7 +4,10 @@ import type { HubState } from '../state.ts';
 import { type Chunk, checkedChunk, isChunkId } from '../types.ts';
 import type { WorkerEntry } from '../workers/workers.ts';
 
-type Needs = Pick<HubState, 'backstop' | 'workers' | 'holders' | 'catalog' | 'timing' | 'log'>;
+type Needs = Pick<
+  HubState,
+  'backstop' | 'workers' | 'holders' | 'catalog' | 'timing' | 'log' | 'held' | 'clock' | 'fleet'
+>;
 
 /** Not the same as "not found": the caller must not take the chunk for lost. */
 const noAnswer = () => new AppError('no-answer', { status: 503 });
@@ -32,7 +35,7 @@ export class ChunkAccess {
     const found =
       (await firstOf(holders, this.#hub.timing.NEXT_HOLDER_MS, readFrom)) ??
       (await this.#search(id, holders, readFrom));
-    if (!found && isUnsure) throw noAnswer();
+    if (!found && (isUnsure || this.#isAwaited(id))) throw noAnswer();
     return found;
   }
 
@@ -44,7 +47,7 @@ export class ChunkAccess {
     if (backstop?.has(id) || holders.of(id).length > 0) return true;
     const asked = workers.live().map((entry) => this.#ifHeld(entry, id));
     if (await firstTrue(asked)) return true;
-    if ((await Promise.all(asked)).includes(undefined)) throw noAnswer();
+    if ((await Promise.all(asked)).includes(undefined) || this.#isAwaited(id)) throw noAnswer();
     return false;
   }
 
@@ -80,6 +83,16 @@ export class ChunkAccess {
     const { workers, timing } = this.#hub;
     const answer = await workers.request(entry, { t: 'have', id: chunkId }, timing.HAVE_TIMEOUT);
     return answer && answer.has === true;
+  }
+
+  /** A drive that should have the chunk is away and may come back, as all are for a moment when the node has restarted. */
+  #isAwaited(chunkId: string): boolean {
+    const { catalog, held, fleet, clock } = this.#hub;
+    const noted = held.of(chunkId).flatMap(({ drives }) => drives);
+    const now = Date.now();
+    return [...(catalog.get(chunkId)?.targets ?? []), ...noted].some(
+      (drive) => !fleet.isPresent(drive) && clock.inGrace(drive, now),
+    );
   }
 
   #holdersOf(chunkId: string): WorkerEntry[] {

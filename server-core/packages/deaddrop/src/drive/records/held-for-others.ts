@@ -49,6 +49,13 @@ export class HeldForOthers {
 
   of = (chunkId: string): readonly Note[] => this.#notes.get(chunkId) ?? [];
 
+  drives(): Set<string> {
+    const ids = new Set<string>();
+    for (const notes of this.#notes.values())
+      for (const { drives } of notes) for (const id of drives) ids.add(id);
+    return ids;
+  }
+
   /** May be walked while notes change. */
   [Symbol.iterator](): Iterator<[string, readonly Note[]]> {
     return this.#notes.entries();
