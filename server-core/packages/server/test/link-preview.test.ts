@@ -53,7 +53,7 @@ const plainJpeg = (width: number, height: number): Buffer =>
 
 const gif = Buffer.concat([Buffer.from('GIF89a'), Buffer.alloc(4994)]);
 const thumbs = (options: { maxSide?: number } = {}) => {
-  const thumbOf = createThumbs({ codecsOk: true, now: Date.now, ...options });
+  const thumbOf = createThumbs({ codecsOk: true, now: Date.now, decodeMs: 60_000, ...options });
   return (bytes: Buffer) => thumbOf(bytes, { userId: 'ann', deadline: Date.now() + 60_000 });
 };
 const page = (head: string) => (res: ServerResponse) =>

@@ -23,11 +23,11 @@ export type ThumbResult = Thumb | { unsupported: ImageKind } | { late: ImageKind
 export type SafeThumb = (bytes: Buffer) => Promise<ThumbResult>;
 
 /** A thread for each picture: its memory is given back at once, and a decoder that hangs can be ended. */
-function decodeAside(job: ThumbJob): Promise<Thumb | undefined> {
+function decodeAside(job: ThumbJob, limitMs: number): Promise<Thumb | undefined> {
   const { promise, resolve } = Promise.withResolvers<Thumb | undefined>();
   const worker = new Worker(new URL('thumb-worker.ts', import.meta.url), { workerData: job });
   worker.unref();
-  const timer = setTimeout(() => void worker.terminate(), DECODE_MS).unref();
+  const timer = setTimeout(() => void worker.terminate(), limitMs).unref();
   worker.once('message', resolve);
   // A picture that cannot be decoded ends its thread with an error.
   worker.once('error', () => resolve(undefined));
@@ -42,10 +42,11 @@ interface ThumbNeeds {
   readonly codecsOk: boolean;
   readonly now: () => number;
   readonly maxSide?: number;
+  readonly decodeMs?: number;
 }
 
 /** One picture at a time, since decoding takes much memory. Users take turns, and each may have one that waits. */
-export function createThumbs({ codecsOk, now, maxSide = THUMB }: ThumbNeeds) {
+export function createThumbs({ codecsOk, now, maxSide = THUMB, decodeMs = DECODE_MS }: ThumbNeeds) {
   const inTurn = createShares({ perOwner: 1, total: 1, maxWaiting: MAX_WAITING });
   const begun = new Map<string, number>();
 
@@ -54,7 +55,7 @@ export function createThumbs({ codecsOk, now, maxSide = THUMB }: ThumbNeeds) {
     const own = begun.get(userId) ?? 0;
     if (own >= 2) return late;
     begun.set(userId, own + 1);
-    const made = inTurn(userId, async () => (now() < deadline ? decodeAside(job) : late))
+    const made = inTurn(userId, async () => (now() < deadline ? decodeAside(job, decodeMs) : late))
       .catch(() => late)
       .finally(() => {
         const left = (begun.get(userId) ?? 1) - 1;
