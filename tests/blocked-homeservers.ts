@@ -195,7 +195,7 @@ export async function storm(t: TestContext, { seed, acts, chats }: Storm) {
   await eventually(differences, ({ length }) => length === 0);
   await Promise.all(writers.map(readAll));
   const late = (await Promise.all(writers.map(outOfOrder))).flat();
-  // A message may be passed while its attempt still hangs and the way opens again, or when the node that had it died.
+  // A message may be passed when the node or the server that just had it was killed.
   assert.ok(late.length <= (acts * writers.length) / 100, `out of order: ${late}`);
   return { late: late.length, held: writers.reduce((sum, { expected }) => sum + expected.size, 0) };
 }

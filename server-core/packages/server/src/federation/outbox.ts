@@ -26,9 +26,9 @@ const SLICE = 100;
 interface OutboxNeeds {
   cfg: Pick<Config, 'domain' | 'federationRetention'>;
   store: FederationStore & Pick<Store, 'getRoom' | 'getChannelPost'>;
-  list: Pick<WaitingList, 'walk' | 'copies' | 'tried'>;
+  list: Pick<WaitingList, 'walk' | 'copies' | 'tried' | 'isGrowing'>;
   peers: Pick<PeerAddress, 'isUp'>;
-  road: Pick<SecondRoad, 'isBlocked' | 'blocked' | 'block' | 'unblock' | 'carry'>;
+  road: Pick<SecondRoad, 'isBlocked' | 'blocked' | 'block' | 'unblock' | 'hold' | 'carry'>;
   unconfirmed: Unconfirmed;
   attempt: Attempt;
   dlvNotify: Delivery['dlvNotify'];
@@ -104,18 +104,30 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
 
   const isUp = (domain: string): Promise<boolean> => peers.isUp(domain).catch(() => false);
 
-  async function walk(domain: string, end: number): Promise<void> {
-    // A server that hides everything but these routes looks silent, so one item is tried in any case.
-    const wasUp = await isUp(domain);
-    const isFree = !wasUp || (await unconfirmed.deliver(domain));
-    let { up, done } = isFree ? await walkOnce(domain, end, wasUp) : { up: false, done: 0 };
+  /** Everything that waits for a server which has answered. False when it falls silent over it. */
+  async function walkAll(domain: string, end: number): Promise<boolean> {
+    if (!(await unconfirmed.deliver(domain))) return false;
+    let { up, done } = await walkOnce(domain, end, true);
     // Whoever writes meanwhile still queues behind these, so that nothing passes them.
-    while (up && done > 0 && road.isBlocked(domain)) {
+    while (up && road.isBlocked(domain) && (done > 0 || list.isGrowing(domain))) {
+      await nextTurn();
       ({ up, done } = await walkOnce(domain, Number.MAX_SAFE_INTEGER, up));
     }
+    if (up) road.unblock(domain);
+    return up;
+  }
+
+  async function walk(domain: string, end: number): Promise<void> {
+    let up = await isUp(domain);
     if (up) {
-      road.unblock(domain);
+      const release = road.hold(domain);
+      up = await walkAll(domain, end).finally(release);
     } else {
+      // A server that hides everything but these routes looks silent, so one item is tried in any case.
+      ({ up } = await walkOnce(domain, end, false));
+      if (up) road.unblock(domain);
+    }
+    if (!up) {
       // A server that is gone for good is not looked for once nobody writes to it.
       if (store.waitsFor(domain)) road.block(domain);
       await road.carry(domain);

@@ -15,6 +15,11 @@ export interface SecondRoad {
   blocked(): string[];
   block(domain: string): void;
   unblock(domain: string): void;
+  /**
+   * Leaves what waits for this server to the direct path until the returned function is called: what moved to the nodes
+   * meanwhile would be passed by the next.
+   */
+  hold(domain: string): () => void;
   /** Places what waits for a blocked server. Gives the number of copies of the request `id`, or null when it still waits. */
   carry(domain: string, id?: string): Promise<number | null>;
   /** What is to be sealed of a request that has waited; null when there is nothing left to tell. */
@@ -68,6 +73,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
   const refused = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: REFUSED_MS, now });
   /** Servers to which this road does not lead: nobody knows their keys, or they look into no mailbox. */
   const unreachable = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: UNREACHABLE_MS, now });
+  const held = new Set<string>();
   const runs = new Map<string, Promise<void>>();
   const waiting = new Map<string, (replicas: number | null) => void>();
 
@@ -99,7 +105,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
         if (placing.reason === 'no-pubkey') unreachable.set(domain, true);
         return 'pointless';
       }
-      store.placeOutbox(id, placing.msgId);
+      if (!held.has(domain)) store.placeOutbox(id, placing.msgId);
       waiting.get(id)?.(placing.replicas);
       // The next one for this user could otherwise be found before it.
       await placing.settled;
@@ -129,7 +135,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     }
 
     for (;;) {
-      const item = refusals < MAX_REFUSALS ? next() : null;
+      const item = refusals < MAX_REFUSALS && !held.has(domain) ? next() : null;
       if (!item) {
         // Nothing may come between this look and the end of the run, or it would wait for the next pass.
         if (lanes.size === 0) break;
@@ -183,6 +189,10 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     blocked: () => (deadDrops() ? [...blocked.keys()] : []),
     block: (domain) => void blocked.set(domain, true),
     unblock: (domain) => void blocked.delete(domain),
+    hold(domain) {
+      held.add(domain);
+      return () => void held.delete(domain);
+    },
     carry,
     asItStands,
   };

@@ -34,6 +34,8 @@ interface Underway {
 type Waiting = ChatSetting | Pick<MediaItem, 'kind' | 'domain' | 'mediaId'>;
 
 export function createWaitingList({ store, now, log }: WaitingListNeeds) {
+  /** Requests that are being written down, each with its server. */
+  const arriving = new Map<string, string>();
   /** Requests on the list whose first attempt still runs. */
   const underway = new Map<string, Underway>();
 
@@ -69,6 +71,9 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
     overdue: (domain: string): number =>
       [...underway.values()].filter((one) => one.domain === domain && one.isOverdue).length,
 
+    /** Whether the list is about to grow by something for this server. */
+    isGrowing: (domain: string): boolean => [...arriving.values()].includes(domain),
+
     becomesOverdue(id: string): void {
       const attempt = underway.get(id);
       if (attempt) attempt.isOverdue = true;
@@ -92,8 +97,9 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
         else if (store.hasOutboxCopy(item.domain, item.mediaId)) return;
         store.enqueueOutbox(item);
       });
+      arriving.set(item.id, item.domain);
       if (settled) void settle(item.id, stored, settled);
-      await stored;
+      await stored.finally(() => arriving.delete(item.id));
       return item.id;
     },
 

@@ -180,7 +180,7 @@ test('junk in a mailbox hides nothing, and is cleared away', async (t) => {
 });
 
 test('a server that looks into no mailbox gets nothing by this road, and is written to directly as soon as it is back', async (t) => {
-  const { clock, resolver, home, block } = await twoServers(t);
+  const { clock, resolver, home, peer, bob, block } = await twoServers(t);
   const plain = await startHomeserver(t, { clock, resolver }, 'plain.test');
   const [ann, eve] = ['ann:home.test', plain.user('eve')];
   const write = (msgId: string) => home.federateSend({ from: ann, to: eve, msgId });
@@ -196,6 +196,7 @@ test('a server that looks into no mailbox gets nothing by this road, and is writ
   assert.equal((await home.deliver(letter('1'))).delivered, true);
   block(false);
   await home.deliver(letter('2'));
-  await until(() => home.store.placedDomains().length === 0);
-  assert.equal((await home.federateSend(letter('3'))).ok, true);
+  await home.deliver(letter('3'));
+  await until(() => idsOf(peer, bob).length === 4);
+  assert.deepEqual(idsOf(peer, bob), ['first', '1', '2', '3']);
 });
