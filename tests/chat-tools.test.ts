@@ -43,6 +43,11 @@ test('tools of a chat', async (t) => {
     const copy = await sees(laptop, isOf('sync-edit'));
     assert.deepEqual([copy.peer, copy.inner?.body], [BOB, 'second']);
     await assert.rejects(bob.client.editText(ALICE, msgId, 'not his'), { status: 403 });
+    for (const { client } of [alice, laptop]) {
+      const { rows } = await client.getHistoryPage({ peer: BOB });
+      const copy = rows.map((row): Event => row).find(isOf('sync-edit'));
+      assert.equal(copy?.inner?.body, 'second');
+    }
 
     await bob.client.reactDirect(ALICE, msgId, '👍', true);
     for (const device of [alice, laptop]) {

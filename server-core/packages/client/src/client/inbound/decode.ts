@@ -43,12 +43,12 @@ export function decoder(c: Needs): Pick<InboundMembers, '_decodeEnvelope'> {
     }
   }
 
-  /** This device has shown what it sent: only history and held messages bring it something new. */
+  /** This device has shown what it sent and edited: only history and held messages bring it something new. */
   const isEcho = (obj: Fields, env: ReceivedEnvelope, history: boolean): boolean =>
     Boolean(env.fromDevice) &&
     env.fromDevice === c.deviceId &&
     !env.sched &&
-    !(history && obj.t === 'sync-sent');
+    !(history && (obj.t === 'sync-sent' || obj.t === 'sync-edit'));
 
   function ownDeviceCopy(env: ReceivedEnvelope, { history = false, quiet }: DecodeOptions): ClientEvent {
     const obj = openSelf(env.selfsync);
