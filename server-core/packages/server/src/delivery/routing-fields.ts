@@ -12,9 +12,11 @@ const MAX_MSG_ID = 256;
 /** Also true without an id. */
 export const isShortId = (msgId: unknown): boolean => asText(msgId).length <= MAX_MSG_ID;
 
+/** A user's or a room's name, or none. */
+export const isShortName = (value: unknown): boolean =>
+  value == null || (typeof value === 'string' && value.length <= MAX_FIELD);
+
 export function assertRoutable(envelope: Fields): void {
-  const isUsable = (value: unknown) =>
-    value == null || (typeof value === 'string' && value.length <= MAX_FIELD);
-  if (ROUTING_FIELDS.every((name) => isUsable(envelope[name])) && isShortId(envelope.msgId)) return;
+  if (ROUTING_FIELDS.every((name) => isShortName(envelope[name])) && isShortId(envelope.msgId)) return;
   throw new AppError('Неверный конверт', { status: 400 });
 }

@@ -1,6 +1,7 @@
 /** A user erases a direct chat on both sides, or sets the auto-delete period that both sides share. */
 import { AppError, errorMessage } from '@tarvesk/platform';
 import { type Fields, textsOf } from '@tarvesk/wire';
+import { isShortName } from '../delivery/routing-fields.ts';
 import { MAX_MEDIA, MAX_MESSAGES } from '../notices/index.ts';
 import { isValidRetention } from '../retention.ts';
 import type { Services } from '../services.ts';
@@ -13,7 +14,12 @@ interface Leftovers {
   readonly mediaIds: readonly string[];
 }
 
-const peerOf = (value: unknown): string | null => (typeof value === 'string' && value ? value : null);
+/** A mark with the name stays for good. */
+const peerOf = (value: unknown): string | null => {
+  const peer = typeof value === 'string' ? value : '';
+  if (!isShortName(peer)) throw new AppError('Нужен peer', { status: 400 });
+  return peer || null;
+};
 
 export function createEraseChat({
   store,

@@ -2,7 +2,7 @@
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { AppError } from '@tarvesk/platform';
 import { asText, type Envelope, type Fields, isFields } from '@tarvesk/wire';
-import { assertRoutable, isShortId } from '../delivery/routing-fields.ts';
+import { assertRoutable, isShortId, isShortName } from '../delivery/routing-fields.ts';
 import type { Services } from '../services.ts';
 import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
@@ -44,7 +44,8 @@ export const createSchedule = ({ store, rooms, now }: Pick<Services, 'store' | '
     const isFull =
       store.countScheduled(userId) >= MAX_WAITING || store.scheduledBytes(userId) >= MAX_WAITING_BYTES;
     if (isFull) return refuse(429, 'слишком много отложенных');
-    if (!envelopes.every(isEnvelope) || !isShortId(fields.msgId)) return refuse(400, 'плохой конверт');
+    const isNamed = isShortId(fields.msgId) && [fields.peer, fields.roomId].every(isShortName);
+    if (!envelopes.every(isEnvelope) || !isNamed) return refuse(400, 'плохой конверт');
     envelopes.forEach(assertRoutable);
     if (envelopes.some((envelope) => isBarred(rooms, envelope, userId))) return refuse(403, NOT_IN_ROOM);
 

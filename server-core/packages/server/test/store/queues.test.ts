@@ -92,6 +92,17 @@ test('cursors only move forward and stay readable', () => {
   assert.equal(store.isAckMode(ANN, 'd1'), false);
   store.setAckMode(ANN, 'd1');
   assert.deepEqual([store.isAckMode(ANN, 'd1'), store.isAckMode(ANN, null)], [true, false]);
+
+  // A program that names a new device at each start.
+  for (let n = 0; n < 300; n++) {
+    clock.now++;
+    store.setAckMode(ANN, `new ${n}`);
+    if (n % 100 === 0) store.ackDevice(ANN, 'd1', n);
+  }
+  assert.deepEqual(
+    ['d1', 'new 0', 'new 299'].map((device) => store.isAckMode(ANN, device)),
+    [true, false, true],
+  );
 });
 
 test('old records leave; purges of chats wait half a year', () => {

@@ -1,6 +1,6 @@
 /** Where a user deletes a message for everyone. */
 import { asText, type Fields } from '@tarvesk/wire';
-import { isShortId } from '../../delivery/routing-fields.ts';
+import { isShortId, isShortName } from '../../delivery/routing-fields.ts';
 import type { Services } from '../../services.ts';
 import { type Answer, post, type Route, refuse } from '../route.ts';
 import { toReply } from './operations.ts';
@@ -9,7 +9,7 @@ type Messages = Pick<Services['messages'], 'deleteMessage'>;
 
 export async function deleteMessage(messages: Messages, userId: string, fields: Fields): Promise<Answer> {
   const [msgId, peer, roomId] = [asText(fields.msgId), asText(fields.peer), asText(fields.roomId)];
-  if (!isShortId(msgId)) return refuse(400, 'Неверный msgId');
+  if (!isShortId(msgId) || ![peer, roomId].every(isShortName)) return refuse(400, 'Неверный msgId');
   const { post, ...deleted } = await messages.deleteMessage(userId, { msgId, peer, roomId });
   if (post) return toReply(post);
   const isDone = deleted.affected > 0 || deleted.forwarded;
