@@ -86,7 +86,7 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
         if (storage.settleCold([{ id, entry, cold, leaves }]).length > 0) {
           disks.pinAdd(pin?.id, ids());
           releases.settled(ids());
-          releases.retire(...(old?.chunks ?? []).map((chunk) => chunk.id));
+          releases.retire((old?.chunks ?? []).map((chunk) => chunk.id));
           return 'moved';
         }
       }
@@ -114,7 +114,7 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
       if (!storage.hasLocalFile(id)) return 'nothing';
       if (cold.pack !== undefined) {
         storage.settleCold([{ id, entry, cold: undefined, leaves: false }]);
-        packs.packRelease(cold.pack, id);
+        packs.packRelease(cold.pack, id, releases.retire);
         if (entry.bytes < PACK_SMALL) return 'nothing';
       }
       return move(id, entry, stays);

@@ -115,7 +115,12 @@ export function createPacks(parts: TierParts & { records: PackRecords }) {
     return members;
   }
 
-  function packRelease(packId: string, fileId: string): void {
+  /** `release` says what becomes of the chunk when this was its last file. */
+  function packRelease(
+    packId: string,
+    fileId: string,
+    release: (ids: string[]) => void = releases.enqueueDelete,
+  ): void {
     const record = records.get(packId);
     const place = record?.live.get(fileId);
     if (!record || !place) return;
@@ -125,7 +130,7 @@ export function createPacks(parts: TierParts & { records: PackRecords }) {
       records.save(packId, record);
       return;
     }
-    releases.enqueueDelete([record.c.id]);
+    release([record.c.id]);
     records.drop(packId);
   }
 
@@ -176,7 +181,7 @@ export function createPacks(parts: TierParts & { records: PackRecords }) {
         );
       }
       records.drop(packId);
-      releases.retire(record.c.id);
+      releases.retire([record.c.id]);
       return true;
     },
   };

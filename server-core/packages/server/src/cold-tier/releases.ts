@@ -128,7 +128,7 @@ export function createReleases(needs: ReleaseNeeds) {
     },
 
     /** For chunks whose content has moved on: backups made before now lead to them. */
-    retire(...ids: string[]): void {
+    retire(ids: readonly string[]): void {
       if (ids.length === 0) return;
       // The clock may have been put back since the last backup.
       const since = Math.max(now(), ...backupTimes());

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { eventually } from '../../../../../tests/homeserver-process.ts';
 import { startHubNode } from '../../../deaddrop/test/drive/hub-node.ts';
 import { coldKeyFrom, openChunk, sealChunk } from '../../src/cold-tier/index.ts';
 import type { ColdDescriptor, MediaIndexEntry } from '../../src/storage/index.ts';
@@ -161,12 +162,15 @@ test('a snapshot leads to every file, also when packs have been made anew since'
   // The seventh copy after it, and a day of snapshots, take the old ones away.
   for (let hour = 0; hour < 24; hour++) {
     server.clock.now += HOUR;
-    await backups.run({ drive: hour < 7 });
+    assert.partialDeepStrictEqual(await backups.run({ drive: hour < 7 }), { ok: true, error: null });
   }
   assert.deepEqual([backups.state().local.length, backups.state().drive.length], [24, 7]);
-  await tier.run();
-  assert.equal(await tier.haveChunk(old), false);
-  assert.equal((await node.hub.health()).chunks.total, 1 + 2 * 7);
+  // A run whose request to the node timed out is followed by another.
+  const left = async () => {
+    await tier.run();
+    return { isOldThere: await tier.haveChunk(old), chunks: (await node.hub.health()).chunks.total };
+  };
+  await eventually(left, ({ isOldThere, chunks }) => !isOldThere && chunks === 1 + 2 * 7);
 });
 
 test('a clock that was wrong for a while pushes out no new snapshot', async (t) => {
