@@ -2,6 +2,18 @@
 import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from './context.ts';
 
 const ONLINE_ASKED = 10;
+/** Of members elsewhere nobody here knows whether they are online. */
+const AWAY_ASKED = 5;
+
+/** Others at each request: the same few could keep a member without a key. */
+function someOf<T>(list: readonly T[], count: number): T[] {
+  const left = [...list];
+  const chosen: T[] = [];
+  while (chosen.length < count && left.length > 0) {
+    chosen.push(...left.splice(Math.floor(Math.random() * left.length), 1));
+  }
+  return chosen;
+}
 
 export const keyRequestOps = ({
   store,
@@ -14,11 +26,10 @@ export const keyRequestOps = ({
     store.releaseChannelKeys(room.id, me);
     const asked = new Set([room.owner, ...room.admins]);
     if (room.gk) {
-      const most = asked.size + ONLINE_ASKED;
-      for (const member of room.members) {
-        if (asked.size >= most) break;
-        if (member !== me && rules.isLocal(member) && live.isOpen(member)) asked.add(member);
-      }
+      const others = room.members.filter((member) => member !== me && !asked.has(member));
+      const online = others.filter((member) => rules.isLocal(member) && live.isOpen(member));
+      const away = others.filter((member) => !rules.isLocal(member));
+      for (const member of [...someOf(online, ONLINE_ASKED), ...someOf(away, AWAY_ASKED)]) asked.add(member);
     }
     asked.delete(me);
 

@@ -68,6 +68,7 @@ type Needs = Pick<
   | 'ensureChannelKeys'
   | 'ensureSecKeys'
   | 'getRoom'
+  | 'requestChannelKeys'
   | 'rooms'
   | 'secHeal'
   | 'secRotate'
@@ -127,6 +128,8 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; grants: Sec
       if (key) return key;
 
       c._askOwnDevicesForKey(secKeyRoom(room.id, sec));
+      // The one that is stored may be of no use.
+      void c.requestChannelKeys(room.id);
       // Perhaps nobody holds it: then a manager opens the next epoch.
       void attempt(() => c.secHeal(room.id));
       throw codedError('sec-nokey', 'Ждём ключ подпапки от участников — попробуйте через минуту');
