@@ -47,7 +47,9 @@ export function createDeletion({
 
   function mayDelete({ roomId, envelope }: HistoryEntry, requester: string): boolean {
     if (!requester) return false;
-    if (!roomId) return partiesOf(envelope).includes(requester);
+    // The author's own copies name the chat partner beside the address.
+    const isPartner = envelope?.kind === 'selfsync' && envelope.sp === requester;
+    if (!roomId) return isPartner || partiesOf(envelope).includes(requester);
     return envelope?.from === requester || rooms.mayModerate(roomId, requester);
   }
 

@@ -71,6 +71,12 @@ test('a message deleted on one side goes on the other, and its author is told', 
   await until(() => home.framesOf(ann, 'delete').length);
   assert.equal(peer.framesOf(bob, 'delete').length, 1);
   assert.ok(home.store.isPurged(ann, 'm'));
+
+  // The partner's server keeps messages for a shorter time than the author's.
+  await home.deliverLocal({ ...own, msgId: 'old' });
+  assert.deepEqual(home.performDelete('old', 'third:peer.test'), { ok: false, code: 403 });
+  assert.equal(home.performDelete('old', bob).ok, true);
+  assert.deepEqual(home.heldBy(ann), []);
 });
 
 test('a deletion of which the disk refuses to keep a notice deletes nothing', async (t) => {
