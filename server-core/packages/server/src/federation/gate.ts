@@ -3,8 +3,9 @@ import type { IncomingMessage } from 'node:http';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import { fedHash } from '@tarvesk/network';
 import { errorMessage } from '@tarvesk/platform';
-import { FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
+import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
+import { isShortName } from '../delivery/routing-fields.ts';
 import type { Rules } from '../rules.ts';
 import { type CheckResult, type ClaimedSignature, SIGNATURE_REFUSALS } from './check.ts';
 import { NO_BODY_HASH } from './signing.ts';
@@ -19,6 +20,10 @@ export const FED_DIALBACK = under('delete', 'delete-request', 'conv-purge', 'dm-
 /** Older servers sent these without any proof; that ends at a fixed date. */
 const FED_LEGACY_UNTIL = under('send', 'receipt', 'edit', 'invite', 'media-purge');
 const FED_STRICT_AT = Date.parse('2026-10-10T00:00:00Z');
+
+/** Users and rooms: whatever a route does with the request, these names may stay in records of our users. */
+const NAMES = ['from', 'to', 'by', 'me', 'owner', 'roomId', 'requester', 'userId'];
+const hasShortNames = (body: Fields): boolean => NAMES.every((name) => isShortName(asText(body[name])));
 
 const UNSIGNED: GateResult = { ok: false, code: 403, error: SIGNATURE_REFUSALS.missing };
 
@@ -80,6 +85,7 @@ export function createGate({
         return { ok: false, code: 413, error: errorMessage(error) };
       }
       if (!isFields(body)) return { ok: false, code: 400, error: 'нужен JSON-объект' };
+      if (!hasShortNames(body)) return { ok: false, code: 400, error: 'Слишком длинное имя' };
       const viaDeaddrop = textEqual(String(request.headers['x-tarvesk-dd'] ?? ''), ddSecret);
       const result = await checkBody(body, path, { caller, viaDeaddrop });
       if (result.ok && result.origin) {
