@@ -94,7 +94,7 @@ async function catchUp(messages: number, onStored: () => void = () => {}) {
   const client = new TarveskClient({ name: 'Анна', userId: anna.userId, baseUrl, deviceId: DEVICE });
   await client.init();
   client.token = anna.token;
-  client.position.restore({ cursor: start, ackSeq: start });
+  client.delivery.position.restore({ cursor: start, ackSeq: start });
   client.ek.peers[boris.userId] = { [id]: { key, createdAt: 1 } };
 
   let texts: string[] = [];

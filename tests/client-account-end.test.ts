@@ -148,7 +148,13 @@ test('one side of a chat sets its auto-delete period, and the other cannot loose
 
   // A forged notice neither takes over the period nor blocks later changes.
   const at = Date.now() + 100 * DAY;
-  await boris.client._sendWrapped(anna.userId, { t: 'sys', sys: 'retention', ttl: '', by: anna.userId, at });
+  await boris.client.messages.sendObject(anna.userId, {
+    t: 'sys',
+    sys: 'retention',
+    ttl: '',
+    by: anna.userId,
+    at,
+  });
   await boris.client.send(anna.userId, 'after the forgery');
   await until('text', () => anna.events.find((event) => event.kind === 'text'));
   assert.deepEqual(anna.client.getDmRetention(boris.userId)?.ttl, '1d');

@@ -110,7 +110,7 @@ describe('an account and its homeserver', { concurrency: true }, () => {
         .filter(({ route }) => route === 'send')
         .map(({ body }) => JSON.parse(body))
         .filter(({ to }) => to === userId)
-        .map((envelope) => mallory.client._decodeEnvelope({ ...envelope, from: ANNA }, true))
+        .map((envelope) => mallory.client.inbound.decode({ ...envelope, from: ANNA }, true))
         .flatMap((event) => (event.error ? [] : [event.kind === 'text' ? event.text : String(event.kind)]));
     await mallory.client.deviceList(ANNA);
     await anna.client.send(MALLORY, 'for Mallory');
@@ -148,13 +148,13 @@ describe('an account and its homeserver', { concurrency: true }, () => {
       ['stalls a body', onDevices(() => STALLED), null],
     ] as const) {
       await t.test(name, async () => {
-        anna.client._keySeen.clear();
+        anna.client.devices.reportedKeys.clear();
         // Boris's devices are due for the key again.
         anna.client.ek.sharedTo = {};
         anna.events.length = 0;
         liar.requests.length = 0;
         liar.lie = lie;
-        anna.client._reqTimeoutMs = () => (name === 'stalls a body' ? 100 : 10_000);
+        anna.client.net.timeoutMs = () => (name === 'stalls a body' ? 100 : 10_000);
         await anna.client.deviceList(BORIS, { maxAgeMs: 0 });
         const sent = await anna.client.sendTextWithId(BORIS, name, 'секрет').catch((error: Error) => error);
         assert.deepEqual(readByLiar(BORIS), []);

@@ -21,7 +21,7 @@ const PASSWORD = 'correct horse';
 
 function forgetEpochKeys(client: TarveskClient): void {
   const post = client._post;
-  client._ekCapable = () => false;
+  client.epoch.canRead = () => false;
   client._post = (path, body, ...more) => {
     const bundle = 'bundle' in body && { bundle: { ...Object(body.bundle), caps: ['rk1', 'dm1'] } };
     return post(path, { ...body, ...bundle }, ...more);
@@ -48,7 +48,7 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
 
   async function run(started: TarveskClient): Promise<void> {
     client = started;
-    const isAlive = () => client === started && !started._rtStop;
+    const isAlive = () => client === started && !started.link.isStopped;
     started.commitMinIntervalMs = 100;
     started.persistHook = {
       saveMessages() {
@@ -62,13 +62,13 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
     };
     if (!epochKeys) forgetEpochKeys(started);
     if (!started.token) {
-      const { _reqTimeoutMs } = started;
+      const { timeoutMs } = started.net;
       // Many people sign up at once here, and who got no answer has an account without knowing it.
-      started._reqTimeoutMs = () => PATIENCE_MS;
+      started.net.timeoutMs = () => PATIENCE_MS;
       await started.init();
       await (isFirst ? started.register(PASSWORD) : started.login(PASSWORD));
       await started.publishDevice();
-      started._reqTimeoutMs = _reqTimeoutMs;
+      started.net.timeoutMs = timeoutMs;
     }
     // A connection that is opened now would keep the process from ending.
     if (isOver) throw new Error('the scenario is over');

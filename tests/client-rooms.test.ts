@@ -106,7 +106,7 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     const { id } = await owner.client.createGroup('Трое', { gk: true });
     for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
     await owner.client.setRoomRole(id, bob.userId, 'admin');
-    owner.client._track({});
+    owner.client.delivery.track({});
     await owner.client.commit({ force: true });
     await bob.client.rotateGk(id);
     await two.kill();
@@ -200,7 +200,7 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
       two.device('dan:two.test', 'phone'),
     ]);
     for (const { client } of [owner, ann, bob, cid, dan]) {
-      client._track({});
+      client.delivery.track({});
       await client.commit({ force: true });
     }
     const { id } = await owner.client.createGroup('Жизнь', { gk: true });

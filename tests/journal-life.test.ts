@@ -20,7 +20,7 @@ function seededRandom(seed: number): () => number {
 /** A host stores a device as soon as it is signed in. */
 async function signedIn(start: Promise<ClientDevice>): Promise<ClientDevice> {
   const device = await start;
-  device.client._track({});
+  device.client.delivery.track({});
   await device.client.commit({ force: true });
   return device;
 }

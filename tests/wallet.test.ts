@@ -35,7 +35,7 @@ test('every transfer moves its money once, whatever happens to requests, answers
   function start(state: ClientState): TarveskClient {
     const client = TarveskClient.fromState(structuredClone(state));
     client.setBankBases(wallet.bases);
-    client._bankTryMs = client._bankLastMs = 200;
+    client.bank.tryMs = client.bank.lastTryMs = 200;
     return client;
   }
 
@@ -135,12 +135,12 @@ test('only the account’s own key gets on record', async (t) => {
 
   const impostor = await account('anna:x.org', wallet.bases);
   const events: unknown[] = [];
-  impostor._onEvent = (event) => events.push(event.kind);
+  impostor.link.onEvent = (event) => events.push(event.kind);
   assert.equal(await impostor.bankRegister(), true, 'the account is on record');
   await assert.rejects(impostor.sendTovels('boris:y.org', 1), /неверная подпись/);
   assert.deepEqual(events, ['bank-conflict']);
   const key = impostor.tovelPubHex();
-  impostor._importSecret(anna._exportSecret());
+  impostor.account.importSecret(anna.account.exportSecret());
   assert.notEqual(impostor.tovelPubHex(), key);
   assert.ok(await impostor.sendTovels('boris:y.org', 1));
 });

@@ -30,7 +30,7 @@ test('a second device gets the identity of the first, and the password stays at 
 test('an account of the old scheme moves to the new one at login, with its own keys', async (t) => {
   const server = await homeserver(t);
   const first = await server.device();
-  first._authV2 = false;
+  first.account.hasAuthV2 = false;
   await first.register(PASSWORD);
 
   const second = await server.device();
@@ -44,11 +44,11 @@ test('an account of the old scheme moves to the new one at login, with its own k
 test('a stored backup that does not open is reported and never replaced', async (t) => {
   const server = await homeserver(t);
   const first = await server.device();
-  first._authV2 = false;
+  first.account.hasAuthV2 = false;
   await first.register(PASSWORD);
   const account = server.accounts.get(userId);
   assert.ok(account);
-  account.keyBackup = first._makeBackup('a forgotten password');
+  account.keyBackup = first.account.makeBackup('a forgotten password');
   const stored = account.keyBackup;
 
   const second = await server.device();
@@ -72,7 +72,7 @@ test('a homeserver that claims the old scheme cannot hide that it got the passwo
   server.faults.set('register', [{ token: '1', authV: 2 }]);
   assert.equal((await client.register(PASSWORD)).authV, 1);
 
-  client._authV2 = true;
+  client.account.hasAuthV2 = true;
   server.faults.set('login', [{ token: '2', authV: 1 }]);
   assert.equal((await client.login(PASSWORD)).authV, 2);
   assert.equal(client.authV, 2, 'what accepted the derived key never needs the password');
@@ -96,13 +96,13 @@ test('who forbids it never shows a homeserver the password, whatever scheme it c
   const server = await homeserver(t);
   const first = await server.device();
   await first.register(PASSWORD, { neverSendPassword: true });
-  const secret = first._exportSecret();
+  const secret = first.account.exportSecret();
   const phrase = await first.enableSeedRecovery();
 
   for (const lie of ['config', 'login'] as const) {
     const device = await server.device();
-    if (lie === 'config') device._authV2 = false;
-    else await device._serverAuthV2();
+    if (lie === 'config') device.account.hasAuthV2 = false;
+    else await device.account.offersAuthV2();
     const forbidden = { code: 'password-would-travel' };
     const options = { neverSendPassword: true };
     const attempts = [

@@ -62,12 +62,12 @@ function correspondence(client: TarveskClient, { state = 'ok', allow = {} } = {}
   const copies: Inner[] = [];
   client.peerState = async () => ({ state });
   client.mediaPolicy = async () => allow;
-  client._sendWrapped = async (to, inner) => {
+  client.messages.sendObject = async (to, inner) => {
     inner.msgId ??= 'made';
     sent.push({ to, inner });
     return { msgId: inner.msgId, delivered: true, queued: false };
   };
-  client._selfSync = async (_, inner) => void copies.push(inner as Inner);
+  client.sync.copySent = async (_, inner) => void copies.push(inner as Inner);
   return { sent, copies };
 }
 

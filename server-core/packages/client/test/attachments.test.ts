@@ -75,7 +75,7 @@ test('a homeserver that only appends gets the file again in order, under new key
 test('lost and silent connections are tried again, a refusal ends the upload and cleans up', async (t) => {
   const server = await mediaServer(t);
   const { client } = server;
-  client._reqTimeoutMs = () => 200;
+  client.net.timeoutMs = () => 200;
   const bytes = fileOf(5 * MIB);
   const faults = new Map<string, 'stalls' | 'breaks off' | number>([
     ['chunk 524288', 'breaks off'],
@@ -106,7 +106,7 @@ test('lost and silent connections are tried again, a refusal ends the upload and
 test('a slow link only takes longer', async (t) => {
   const server = await mediaServer(t);
   const { client } = server;
-  client._reqTimeoutMs = () => 150;
+  client.net.timeoutMs = () => 150;
   const bytes = fileOf(5 * MIB);
   server.hold = (request) => (request === 'chunk 262144' ? sleep(200) : undefined);
   const blob = await client.uploadBlobChunked(bytes, 'image/png');
@@ -121,7 +121,7 @@ test('a slow link only takes longer', async (t) => {
   same(await client.fetchAttachmentProgress({ ...blob, size: bytes.length }), bytes);
   assert.equal(new Set(server.log).size, server.log.length);
 
-  client._reqTimeoutMs = (size = 0) => 150 + size / 8192;
+  client.net.timeoutMs = (size = 0) => 150 + size / 8192;
   server.hold = () => sleep(250);
   assert.ok(await client.copyMedia({ ...blob, size: bytes.length }));
 });

@@ -32,7 +32,7 @@ async function callers(t: TestContext) {
     for (const [index, envelope] of feed.entries()) {
       const isMine = !envelope.toDevice || envelope.toDevice === client.deviceId;
       if (index >= rows && isMine)
-        client._takeRow({ envelope: structuredClone(envelope), seq: index + 1, at });
+        client.delivery.takeRow({ envelope: structuredClone(envelope), seq: index + 1, at });
     }
     taken.set(client, { rows: feed.length, events: events.length });
     return events.slice(shown).filter((event) => event.kind === 'call');
@@ -139,8 +139,8 @@ test('whoever gives up while a call is being set up leaves nobody ringing', asyn
 
   tickets.answer = () => ({});
   const late = new AbortController();
-  const send = anna._sendWrapped;
-  anna._sendWrapped = (...message) => {
+  const send = anna.messages.sendObject;
+  anna.messages.sendObject = (...message) => {
     late.abort();
     return send(...message);
   };
@@ -186,7 +186,7 @@ test('a lost answer is repeated as the same message', async (t) => {
 test('nobody rings through a room, and a damaged offer is refused', async (t) => {
   const { boris } = await callers(t);
   const env = { from: ANNA, roomId: '!room:x.org' };
-  assert.equal(boris._objToEvent({ t: 'call', event: 'offer', callId: 'c1' }, env)._ignore, true);
+  assert.equal(boris.inbound.toEvent({ t: 'call', event: 'offer', callId: 'c1' }, env)._ignore, true);
   await assert.rejects(boris.acceptCall(ANNA, { callId: 'c1', mediaKey: 'zz' }), { code: 'bad-offer' });
 });
 

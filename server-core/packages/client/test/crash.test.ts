@@ -84,7 +84,7 @@ test('every message once and in order, and no acknowledgement above what is stor
       feed.ack = Math.max(feed.ack, seq);
       return {};
     };
-    client._onEvent = (event) => {
+    client.link.onEvent = (event) => {
       if (!isAlive()) return null;
       const text = textOf(event);
       if (memory.has(text)) faults.push(`${text} came twice`);
@@ -96,14 +96,18 @@ test('every message once and in order, and no acknowledgement above what is stor
     };
 
     // A quiet peer may end the catch-up window early, and with it the budget for the first frames.
-    if (random(2)) client._markConnecting = client._endCatchup;
+    if (random(2)) client.delivery.markConnecting = client.delivery.endCatchUp;
     feed.connect(client);
     let turns = 0;
-    while (isAlive() && faults.length === 0 && (disk.texts.size < BACKLOG + LIVE || client.commits.pending)) {
+    while (
+      isAlive() &&
+      faults.length === 0 &&
+      (disk.texts.size < BACKLOG + LIVE || client.delivery.commits.pending)
+    ) {
       assert.ok(turns++ < MAX_TURNS, 'the delivery stands still');
       if (random(4) === 0) write();
       // The polls, and a host that goes to the background.
-      if (random(20) === 0) client._kickDrain();
+      if (random(20) === 0) client.link.readInbox();
       if (random(20) === 0) void client.commit({ force: true });
       t.mock.timers.tick(1);
       await setImmediate();

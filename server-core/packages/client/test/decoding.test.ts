@@ -39,7 +39,7 @@ test('no member of an envelope makes the decoder fail or speak for somebody else
     { kind: 'session-revoked', t: 'session-revoked' },
   ];
   for (const fields of envelopes) {
-    const event = anna._decodeEnvelope(forged(fields), true);
+    const event = anna.inbound.decode(forged(fields), true);
     assert.equal(typeof event.error, 'string', JSON.stringify(fields));
     assert.equal(event.from, BORIS);
   }
@@ -55,7 +55,7 @@ test('an attachment of somebody else does not pass for an entry of Favourites', 
     drive: { chunks: [{ id: '../x' }] },
   } as const;
   for (const sender of [boris, anna]) {
-    await sender._sendWrapped(ANNA, { ...att, msgId: `of ${sender.userId}` });
+    await sender.messages.sendObject(ANNA, { ...att, msgId: `of ${sender.userId}` });
     const [event] = office.read(anna);
     assert.ok(event?.kind === 'attachment');
     assert.deepEqual(
@@ -74,15 +74,15 @@ test('encrypted objects with tags of own devices or of the homeserver stay witho
     ['app-lock', 'unknown'],
     ['from-a-later-version', 'from-a-later-version'],
   ]) {
-    await boris._sendWrapped(ANNA, JSON.parse(JSON.stringify({ t, msgId: 'm1', to: BORIS })));
+    await boris.messages.sendObject(ANNA, JSON.parse(JSON.stringify({ t, msgId: 'm1', to: BORIS })));
     assert.deepEqual(
       office.read(anna).map((event) => event.kind),
       kind ? [kind] : [],
     );
   }
   for (const value of [null, 7, []]) {
-    const sealed = boris._encryptForAddr(`${ANNA}|d1`, JSON.stringify(value));
-    const event = anna._decodeEnvelope(forged({ ...sealed, fromDevice: 'd1', toDevice: 'd1' }));
+    const sealed = boris.messages.encrypt(`${ANNA}|d1`, JSON.stringify(value));
+    const event = anna.inbound.decode(forged({ ...sealed, fromDevice: 'd1', toDevice: 'd1' }));
     assert.deepEqual([event.kind, event.kind === 'unknown' && event.data], ['unknown', value]);
   }
 });
@@ -90,22 +90,22 @@ test('encrypted objects with tags of own devices or of the homeserver stay witho
 test('a rekey signal tells what is wanted, and no more than two hundred ids', () => {
   const want = Array.from({ length: 201 }, (_, i) => `m${i}`);
   const signal = forged({ rekey: true, want, fromDevice: 'd1' });
-  assert.deepEqual(anna._decodeEnvelope(signal), {
+  assert.deepEqual(anna.inbound.decode(signal), {
     from: BORIS,
     fromDevice: 'd1',
     kind: 'rekey',
     want: want.slice(0, 200),
   });
-  const bad = anna._decodeEnvelope({ ...signal, want: JSON.parse('{}') });
+  const bad = anna.inbound.decode({ ...signal, want: JSON.parse('{}') });
   assert.deepEqual(bad.kind === 'rekey' && bad.want, []);
 });
 
 test('own copies: the live echo is dropped, history and held copies are read', () => {
-  const key = anna._selfKey();
+  const key = anna.sync.key();
   assert.ok(key);
   const decode = (inner: object, fields: object, options?: object) => {
     const selfsync = sealJSON(key, { t: 'sync-sent', to: BORIS, inner });
-    const event = anna._decodeEnvelope(forged({ from: ANNA, selfsync, ...fields }), false, options);
+    const event = anna.inbound.decode(forged({ from: ANNA, selfsync, ...fields }), false, options);
     return event.kind;
   };
   const text = { t: 'text', body: 'привет' };
@@ -119,13 +119,13 @@ test('own copies: the live echo is dropped, history and held copies are read', (
 });
 
 test('quiet history changes no session', async () => {
-  const { envs } = await boris._envelopesFor(ANNA, { t: 'text', body: 'старое' }, 'message');
+  const { envs } = await boris.messages.envelopesFor(ANNA, { t: 'text', body: 'старое' }, 'message');
   const [envelope] = envs;
   assert.ok(envelope);
   anna.sessions.clear();
   const quiet = { history: true, quiet: true };
   const received = { ...envelope, from: BORIS };
-  assert.equal(anna._decodeEnvelope(received, false, quiet).error, 'history-quiet');
-  assert.equal(anna._decodeEnvelope(forged({ rekey: true }), false, quiet).kind, 'history-skip');
+  assert.equal(anna.inbound.decode(received, false, quiet).error, 'history-quiet');
+  assert.equal(anna.inbound.decode(forged({ rekey: true }), false, quiet).kind, 'history-skip');
   assert.equal(anna.sessions.size, 0);
 });

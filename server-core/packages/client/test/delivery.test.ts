@@ -26,18 +26,18 @@ function device(t: TestContext) {
     return {};
   };
   client._get = async () => ({});
-  client._decodeEnvelope = (env) => {
+  client.inbound.decode = (env) => {
     const { from, msgId = '' } = env;
     const text = fieldsOf(env).body ?? opened.get(msgId);
     if (typeof text !== 'string') return { from, msgId, error: 'нет сессии' };
     return { kind: 'text', from, msgId, text };
   };
-  client._onEvent = (event) => void events.push(event);
+  client.link.onEvent = (event) => void events.push(event);
   client.persistHook = {
     saveMessages: async () => void stores.push('messages'),
     saveState: async () => void stores.push('state'),
   };
-  client._caughtUp = true;
+  client.delivery.isCaughtUp = true;
   const message = (seq: number, env: ReceivedEnvelope) =>
     push(client, { type: 'message', envelope: env, seq });
   let passes = 0;
@@ -76,11 +76,11 @@ test('a failed write acknowledges nothing and is repeated', async (t) => {
       hook[phase] = async () => Promise.reject(new Error('диск полон'));
       message(10, envelope('m1', 'раз'));
       assert.equal(await client.commit({ force: true }), false);
-      assert.deepEqual([acks, client._ackCeiling(10)], [[], 10]);
+      assert.deepEqual([acks, client.delivery.ackCeiling(10)], [[], 10]);
       hook[phase] = works;
       await pass(2500);
       assert.deepEqual(acks, [[10, {}]]);
-      client._trackQ('receipt', {}, null);
+      client.delivery.trackQueued('receipt', {}, null);
       await client.commit({ force: true });
       assert.equal(acks.length, 1, 'the same positions are sent once');
     });
@@ -114,7 +114,7 @@ test('a host that never finishes an event delays a commit by twenty seconds, not
   const { client, acks, message, pass } = device(t);
   const lines: string[] = [];
   client.onLog = (line) => lines.push(line);
-  client._onEvent = () => new Promise(() => {});
+  client.link.onEvent = () => new Promise(() => {});
   message(10, envelope('m1', 'раз'));
   await pass(20_000);
   assert.deepEqual(acks, []);
@@ -140,7 +140,7 @@ test('an envelope that opens late holds the acknowledgement until its own text i
   const first = client.commit({ force: true });
   await setImmediate();
   opened.set('late', 'наконец');
-  client._sessSig = () => 'new session';
+  client.delivery.sessionMark = () => 'new session';
   await pass(2000);
   assert.partialDeepStrictEqual(events.at(-1), { text: 'наконец', seq: 10, from: BORIS });
   release();
@@ -169,8 +169,8 @@ test('an edit whose acknowledgement was lost is acknowledged again, and shown on
 test('a message from the future has the time at which it was stored', async (t) => {
   const { client, events } = device(t);
   const now = Date.now();
-  const decode = client._decodeEnvelope;
-  client._decodeEnvelope = (env) => Object.assign(decode(env), { sts: Number(env.msgId) });
+  const decode = client.inbound.decode;
+  client.inbound.decode = (env) => Object.assign(decode(env), { sts: Number(env.msgId) });
   for (const [seq, sts] of [now - 1000, now + 20_000, now + 3_600_000].entries()) {
     push(client, { type: 'message', envelope: envelope(`${sts}`, 'раз'), seq: seq + 1, at: now });
   }
@@ -185,7 +185,7 @@ test('an edit that came before its message, or while it waited, brings the messa
   message(4, envelope('waits'));
   push(client, { type: 'edit', envelope: envelope('waits'), seq: 4, qid: 1 });
   opened.set('waits', 'правка');
-  client._sessSig = () => 'new session';
+  client.delivery.sessionMark = () => 'new session';
   await pass(2000);
   assert.partialDeepStrictEqual(events, [{ kind: 'text', text: 'правка', seq: 4 }]);
 
@@ -203,7 +203,7 @@ test('an edit that came before its message, or while it waited, brings the messa
 test('what never opens is shown as an error, and the sender is asked for it', async (t) => {
   const { client, acks, events, message, pass } = device(t);
   const asked: unknown[] = [];
-  client._maybeReestablish = (...args) => asked.push(args);
+  client.repair.renewSession = (...args) => asked.push(args);
   message(10, envelope('lost', undefined, { fromDevice: 'b1' }));
   push(client, { type: 'edit', envelope: envelope('old'), seq: 4, qid: 7 });
   push(client, { type: 'edit', envelope: envelope('m2', 'правка'), seq: 6, qid: 8 });
@@ -216,8 +216,8 @@ test('what never opens is shown as an error, and the sender is asked for it', as
   ]);
   assert.deepEqual(acks.at(-1), [10, { edit: 8 }]);
   assert.deepEqual(asked[0], [BORIS, 'b1', null]);
-  assert.deepEqual(client._takeLost(BORIS), ['lost', 'old']);
-  assert.equal(client._undecT, null);
+  assert.deepEqual(client.repair.takeLost(BORIS), ['lost', 'old']);
+  assert.equal(client.delivery.retryTimer, null);
 });
 
 test('no frame and no queue item moves a position past what is still to come', async (t) => {
@@ -262,7 +262,7 @@ test('a queue cut off by the homeserver is read to its end before newer ids coun
 
 test('what the homeserver calls cut off is read to its end, however little has come', async (t) => {
   const { client, acks, events, pass } = device(t);
-  client._endCatchup();
+  client.delivery.endCatchUp();
   const edit = (qid: number) => ({ envelope: envelope(`m${qid}`, 'правка'), seq: 4, qid });
   const purge = (qid: number) => ({ peer: BORIS, qid });
   push(client, { type: 'edit', ...edit(1) });
@@ -286,8 +286,8 @@ test('what the homeserver calls cut off is read to its end, however little has c
 test('what was given up is not tried again when the homeserver repeats it', async (t) => {
   const { client, events, acks, message, pass } = device(t);
   const tries: unknown[] = [];
-  const decode = client._decodeEnvelope;
-  client._decodeEnvelope = (env, ...more) => {
+  const decode = client.inbound.decode;
+  client.inbound.decode = (env, ...more) => {
     tries.push(env.msgId);
     return decode(env, ...more);
   };
@@ -308,11 +308,11 @@ test('what was given up is not tried again when the homeserver repeats it', asyn
 
 test('signals of a backlog become one for each peer, with everything that was asked for', async (t) => {
   const { client, events, pass } = device(t);
-  client._markConnecting();
+  client.delivery.markConnecting();
   const signal = (kind: 'hs' | 'rekey', from: string, want: string[]) =>
-    client._ingest({ kind, from, fromDevice: 'b1', want });
+    client.delivery.ingest({ kind, from, fromDevice: 'b1', want });
   const answered: unknown[] = [];
-  client._onRekeyRequest = async (peer, want) => void answered.push([peer, want?.length]);
+  client.repair.answerRekey = async (peer, want) => void answered.push([peer, want?.length]);
   const many = Array.from({ length: 150 }, (_, i) => `m${i}`);
   signal('hs', BORIS, many.slice(0, 90));
   signal('rekey', BORIS, many.slice(60));

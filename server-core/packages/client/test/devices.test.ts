@@ -14,7 +14,7 @@ async function annaAndBob() {
   const bob = await server.device(BOB, 'b1');
   await anna.publishDevice();
   const events: ClientEvent[] = [];
-  bob._onEvent = (event) => events.push(event);
+  bob.link.onEvent = (event) => events.push(event);
   const seen = async () => (await bob.deviceList(ANNA, { maxAgeMs: 0 })).map(({ deviceId }) => deviceId);
   return { server, anna, bob, events, seen };
 }
@@ -86,10 +86,10 @@ test('nothing is sealed to an identity key whose signature was dropped', async (
   };
   const devices = await bob.deviceList(ANNA);
   assert.equal(devices.length, 1, 'the ratchet still reaches it');
-  assert.equal(bob._ekCapable(devices), false);
-  await bob._ekEnsure();
-  assert.equal(await bob._ekShareTo(ANNA, devices), 0);
-  assert.equal(bob._ekSenderIk(ANNA, 'a1'), null);
+  assert.equal(bob.epoch.canRead(devices), false);
+  await bob.epoch.ensure();
+  assert.equal(await bob.epoch.shareTo(ANNA, devices), 0);
+  assert.equal(bob.epoch.senderKey(ANNA, 'a1'), null);
   assert.partialDeepStrictEqual(events, [{ kind: 'key-unverified', deviceId: 'a1' }]);
 });
 
@@ -102,14 +102,14 @@ test('an accepted list is replaced only by a later one with a valid signature', 
   const ts = Date.now();
   const root = anna.identity?.pgp.publicKey ?? '';
   for (const manifest of [null, 'x', old, { ...old, ts: ts + 1000 }, { ts, ids: ['a1'], sig: 'x' }]) {
-    assert.deepEqual(await bob._devManifestOk(ANNA, manifest, root), ['a1', 'a2']);
+    assert.deepEqual(await bob.devices.allowedIds(ANNA, manifest, root), ['a1', 'a2']);
   }
 
   anna.nowMs = () => ts + 360_000;
   const ahead = await anna.publishDeviceManifest();
-  assert.deepEqual(await bob._devManifestOk(ANNA, ahead, root), ['a1', 'a2'], 'dated too far ahead');
+  assert.deepEqual(await bob.devices.allowedIds(ANNA, ahead, root), ['a1', 'a2'], 'dated too far ahead');
   assert.equal(
-    await new TarveskClient({ name: 'c', userId: BOB, baseUrl: 'http://x' })._devManifestOk(
+    await new TarveskClient({ name: 'c', userId: BOB, baseUrl: 'http://x' }).devices.allowedIds(
       ANNA,
       ahead,
       root,
@@ -134,7 +134,7 @@ test('staleness of the signed list', () => {
     [{ ...known, manifestIds: ['a', 'b'], deviceIds: ['a', 'b', 'c'] }, true],
     [{ ...known, manifestIds: ['a', 'b'], deviceIds: ['b'] }, false],
   ] as const) {
-    assert.equal(c._manifestStale(reply), stale, JSON.stringify(reply));
+    assert.equal(c.devices.isManifestStale(reply), stale, JSON.stringify(reply));
   }
 });
 
@@ -159,7 +159,7 @@ test('nothing is signed after a failed registry read; a device that fell out rep
 test('a changed root moves the pin of an unverified contact and stops a verified one', async () => {
   const { server, anna, bob } = await annaAndBob();
   const events: ClientEvent[] = [];
-  delete bob._onEvent;
+  delete bob.link.onEvent;
   await bob.fetchBundle(ANNA);
   const renew = async () => {
     server.accounts.get(ANNA)?.devices.clear();
@@ -171,8 +171,8 @@ test('a changed root moves the pin of an unverified contact and stops a verified
   const second = await renew();
   assert.equal((await bob.fetchBundle(ANNA)).userId, ANNA);
   assert.equal(bob.pins[ANNA], second);
-  bob._onEvent = (event) => events.push(event);
-  bob._reannounceDevice();
+  bob.link.onEvent = (event) => events.push(event);
+  bob.devices.reannounce();
   const change = { kind: 'key-changed', oldFp: anna.fingerprint, newFp: second, blocked: false };
   assert.partialDeepStrictEqual(events, [change], 'kept until the host listens');
 
@@ -239,7 +239,7 @@ test('a handshake is suspect only once somebody could be asked about it', async 
     throw refused(502);
   };
   const key = anna.devicePreKeys?.publicBundle.identityKey ?? '';
-  for (const one of [key, 'ab'.repeat(32)]) await bob._checkHandshakeSender(ANNA, 'a1', one);
+  for (const one of [key, 'ab'.repeat(32)]) await bob.devices.checkHandshakeSender(ANNA, 'a1', one);
   assert.deepEqual(events, []);
   server.lie = (_path, reply) => reply;
   t.mock.timers.tick(30_000);
@@ -251,19 +251,19 @@ test('a handshake is suspect only once somebody could be asked about it', async 
 test('a handshake from a key that no device has is reported', async () => {
   const { server, anna, bob, events } = await annaAndBob();
   const key = anna.devicePreKeys?.publicBundle.identityKey ?? '';
-  await bob._checkHandshakeSender(ANNA, 'a1', key);
+  await bob.devices.checkHandshakeSender(ANNA, 'a1', key);
   assert.deepEqual(events, []);
   const forged = 'ab'.repeat(32);
   const expected = { kind: 'key-unverified', newFp: `ik:${'ab'.repeat(16)}` };
-  await bob._checkHandshakeSender(ANNA, 'a1', forged);
+  await bob.devices.checkHandshakeSender(ANNA, 'a1', forged);
   assert.partialDeepStrictEqual(events, [expected]);
 
-  bob._keySeen.clear();
+  bob.devices.reportedKeys.clear();
   server.lie = (path, reply) => {
     const bundle = path.includes('/bundle') ? reply : fieldsOf(fieldsOf(listOf(reply.devices)[0]).bundle);
     return Object.assign(bundle, { identityKey: forged, identityKeySignature: undefined, caps: [] }) && reply;
   };
-  await bob._checkHandshakeSender(ANNA, 'a1', forged);
+  await bob.devices.checkHandshakeSender(ANNA, 'a1', forged);
   assert.partialDeepStrictEqual(
     events[1],
     expected,

@@ -14,12 +14,13 @@ const DAY = 86_400_000;
 
 /** What arrives in these tests is always under epoch keys. */
 function readOnly(c: TarveskClient, events: ClientEvent[] = []) {
-  c._decodeEnvelope = (env) => (env.kind === 'ek-share' ? c._ekDecodeShare(env) : c._ekDecodeMessage(env));
-  c._objToEvent = ({ body }, { from }) => ({ kind: 'text', text: String(body), from });
-  c._retryUndecrypt = () => {};
-  c._selfBroadcast = async () => {};
-  c._emit = (event) => event && events.push(event);
-  c._track = () => {};
+  c.inbound.decode = (env) =>
+    env.kind === 'ek-share' ? c.epoch.decodeShare(env) : c.epoch.decodeMessage(env);
+  c.inbound.toEvent = ({ body }, { from }) => ({ kind: 'text', text: String(body), from });
+  c.delivery.retryUndecrypted = () => {};
+  c.sync.broadcast = async () => {};
+  c.delivery.emit = (event) => event && events.push(event);
+  c.delivery.track = () => {};
   return events;
 }
 
@@ -36,14 +37,14 @@ async function annaAndBob() {
       .map(({ body }) => body)
       .filter((body) => body.kind === kind) as unknown as ReceivedEnvelope[];
   async function write(text: string, more: Fields = {}): Promise<ReceivedEnvelope> {
-    const own = await anna._ekEnsure();
+    const own = await anna.epoch.ensure();
     assert.ok(own);
     const { id, key } = ekDeriveFor(own, BOB);
     const msgId = `m-${text}`;
     const payload = ekEncrypt(key, msgId, `${ANNA}|${msgId}|${id}`, JSON.stringify({ body: text, ...more }));
     return { type: 'message', msgId, from: ANNA, to: BOB, ek: { id }, payload };
   }
-  const share = async () => anna._ekShareTo(BOB, await anna.deviceList(BOB));
+  const share = async () => anna.epoch.shareTo(BOB, await anna.deviceList(BOB));
   return { server, anna, bob, events, sent, write, share };
 }
 
@@ -59,11 +60,11 @@ test('a message that came before its key is kept, asked for once and shown when 
   const { bob, events, sent, write, share } = await annaAndBob();
   const message = await write('привет');
   const edit = { ...(await write('привет', { edit: true })), edit: true as const };
-  assert.partialDeepStrictEqual(bob._ekDecodeMessage(message), { error: 'нет ключа эпохи', _ek: true });
-  bob._ekDecodeMessage(message);
+  assert.partialDeepStrictEqual(bob.epoch.decodeMessage(message), { error: 'нет ключа эпохи', _ek: true });
+  bob.epoch.decodeMessage(message);
   assert.equal(sent('ek-request').length, 1);
-  for (const env of [message, message]) bob._ekPend(env, 7, 1000);
-  bob._ekPend(edit, 0, 1000);
+  for (const env of [message, message]) bob.epoch.park(env, 7, 1000);
+  bob.epoch.park(edit, 0, 1000);
   assert.equal(bob.ek.pending.length, 2, 'the edit waits beside its message');
 
   const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(bob.serializeState())));
@@ -73,9 +74,9 @@ test('a message that came before its key is kept, asked for once and shown when 
   assert.equal(await share(), 0, 'a served device is left alone');
   const [envelope] = sent('ek-share');
   assert.ok(envelope);
-  assert.equal(bob._ekDecodeShare(envelope).error, 'нет ключа устройства отправителя');
+  assert.equal(bob.epoch.decodeShare(envelope).error, 'нет ключа устройства отправителя');
   await bob.deviceList(ANNA);
-  assert.equal(bob._ekDecodeShare(envelope)._ignore, true);
+  assert.equal(bob.epoch.decodeShare(envelope)._ignore, true);
   assert.partialDeepStrictEqual(events, [
     { kind: 'text', text: 'привет', seq: 7, at: 1000 },
     { kind: 'edit', text: 'привет' },
@@ -83,7 +84,7 @@ test('a message that came before its key is kept, asked for once and shown when 
   assert.deepEqual(bob.ek.pending, []);
 
   const forged = { ...message, msgId: 'other' };
-  assert.match(bob._ekDecodeMessage(forged).error ?? '', /^EK: ./);
+  assert.match(bob.epoch.decodeMessage(forged).error ?? '', /^EK: ./);
 });
 
 test('a message that was edited before its key came is shown as a message', async () => {
@@ -91,12 +92,12 @@ test('a message that was edited before its key came is shown as a message', asyn
     const { bob, events, sent, write, share } = await annaAndBob();
     const edited = { ...(await write('правка', { edit: true })), edit: true as const };
     const positions = order === 'row first' ? [7, 0] : [0, 7];
-    for (const seq of positions) bob._ekPend(edited, seq, 1000);
+    for (const seq of positions) bob.epoch.park(edited, seq, 1000);
     await share();
     await bob.deviceList(ANNA);
     const [envelope] = sent('ek-share');
     assert.ok(envelope);
-    bob._ekDecodeShare(envelope);
+    bob.epoch.decodeShare(envelope);
     assert.partialDeepStrictEqual(events, [{ kind: 'text', text: 'правка', seq: 7 }], order);
   }
 });
@@ -107,17 +108,17 @@ test('a share opens only from the device that made it, and only for its owner', 
   await eve.publishDevice();
   await bob.deviceList(ANNA);
   await bob.deviceList('eve:x.org');
-  await anna._ekEnsure();
+  await anna.epoch.ensure();
   await share();
   const [envelope] = sent('ek-share');
   assert.ok(envelope);
   const stolen = { ...envelope, from: 'eve:x.org', fromDevice: 'e1' };
-  assert.equal(bob._ekDecodeShare(stolen).error, 'share не открылся');
+  assert.equal(bob.epoch.decodeShare(stolen).error, 'share не открылся');
 
   anna.userId = 'eve:x.org';
-  await anna._ekShareTo(BOB, await anna.deviceList(BOB), { force: true });
+  await anna.epoch.shareTo(BOB, await anna.deviceList(BOB), { force: true });
   const lying = { ...sent('ek-share')[1], from: ANNA } as ReceivedEnvelope;
-  assert.equal(bob._ekDecodeShare(lying).error, 'share: чужой владелец');
+  assert.equal(bob.epoch.decodeShare(lying).error, 'share: чужой владелец');
   assert.deepEqual(bob.ek.peers, {});
 });
 
@@ -126,8 +127,8 @@ test('rotation: a successor after three days, in use after five', async () => {
   readOnly(c);
   const start = Date.now();
   const at = (days: number) => {
-    c._ekNow = () => start + days * DAY;
-    return c._ekEnsure();
+    c.epoch.now = () => start + days * DAY;
+    return c.epoch.ensure();
   };
   const first = await at(0);
   assert.equal((await at(2.9))?.id, first?.id);
@@ -135,22 +136,22 @@ test('rotation: a successor after three days, in use after five', async () => {
   assert.equal((await at(3))?.id, first?.id);
   await at(4);
   assert.equal(c.ek.mine.length, 2, 'one successor');
-  assert.deepEqual(ids(c._ekKeysToShare()), ids(c.ek.mine));
-  assert.equal((await at(5))?.id, c._ekNewest()?.id);
+  assert.deepEqual(ids(c.epoch.keysToShare()), ids(c.ek.mine));
+  assert.equal((await at(5))?.id, c.epoch.newest()?.id);
   const afterBreak = await at(20);
   assert.equal(afterBreak?.activeAt, start + 20 * DAY, 'after a long break at once');
 
   const twins = ['bbbbbbbb', 'aaaaaaaa'].map((id) => key(start + 20 * DAY, { id }));
-  c._ekAddMine([...twins, { id: 'x', key: 'y' }, null]);
-  assert.equal(c._ekCurrent()?.id, [afterBreak?.id ?? '', 'bbbbbbbb'].sort().at(-1));
+  c.epoch.addMine([...twins, { id: 'x', key: 'y' }, null]);
+  assert.equal(c.epoch.current()?.id, [afterBreak?.id ?? '', 'bbbbbbbb'].sort().at(-1));
 
-  const { v2At, ...old } = c._ekSerialize();
+  const { v2At, ...old } = c.epoch.serialize();
   assert.ok(v2At);
   const restored = new TarveskClient({ name: 'a', userId: ANNA, baseUrl: 'http://x' });
   readOnly(restored);
-  restored._ekLoad(old);
-  restored._ekNow = c._ekNow;
-  await restored._ekEnsure();
+  restored.epoch.load(old);
+  restored.epoch.now = c.epoch.now;
+  await restored.epoch.ensure();
   assert.equal(restored.ek.mine.length, c.ek.mine.length + 1, 'peers hold the older keys as they are');
 });
 
@@ -161,19 +162,19 @@ test('old keys go, but not those that a held message still needs', () => {
   const [locked, old, ...recent] = [300, 250, 3, 2, 1].map((days) => key(now - days * DAY));
   assert.ok(locked && old);
   c.ek.mine = [locked];
-  c._ekHold(ANNA, ekDeriveFor(locked, BOB).id, now + DAY, BOB);
+  c.epoch.hold(ANNA, ekDeriveFor(locked, BOB).id, now + DAY, BOB);
   c.ek.sharedTo = { [`${BOB}|b1`]: { [old.id]: now - 250 * DAY, [recent[0]?.id ?? '']: now - DAY } };
-  c._ekAddMine([old, ...recent]);
+  c.epoch.addMine([old, ...recent]);
   assert.deepEqual(ids(c.ek.mine), ids([locked, ...recent]));
   assert.deepEqual(Object.keys(c.ek.sharedTo[`${BOB}|b1`] ?? {}), [recent[0]?.id]);
-  c._ekAddMine(Array.from({ length: 90 }, (_, i) => key(now + i)));
-  const saved = c._ekSerialize().mine;
+  c.epoch.addMine(Array.from({ length: 90 }, (_, i) => key(now + i)));
+  const saved = c.epoch.serialize().mine;
   assert.deepEqual([saved.length, saved[0]?.id], [81, locked.id]);
 
   const theirs = Array.from({ length: 62 }, (_, i) => key(i + 1));
-  c._ekAddPeer(BOB, theirs.slice(0, 60));
-  c._ekHold(BOB, theirs[0]?.id ?? '', now);
-  c._ekAddPeer(BOB, theirs.slice(60));
+  c.epoch.addPeer(BOB, theirs.slice(0, 60));
+  c.epoch.hold(BOB, theirs[0]?.id ?? '', now);
+  c.epoch.addPeer(BOB, theirs.slice(60));
   assert.deepEqual(Object.keys(c.ek.peers[BOB] ?? {}).sort(), ids([theirs[0], ...theirs.slice(2)]).sort());
 });
 
@@ -188,7 +189,7 @@ test('a peer gets the keys it asks for, derived, and a raw one only when it had 
   anna.ek.sharedTo = { [`${BOB}|b0`]: { [before.id]: now } };
   await bob.deviceList(ANNA);
 
-  const ask = (asked: string[], owner = ANNA) => anna._onEkRequest(BOB, 'b1', { owner, ids: asked });
+  const ask = (asked: string[], owner = ANNA) => anna.epoch.answerPeer(BOB, 'b1', { owner, ids: asked });
   await ask([before.id], 'eve:x.org');
   assert.equal(sent('ek-share').length, 0, 'keys of others are not passed on');
   await ask([before.id, other.id, later.id, ekDeriveFor(later, BOB).id]);
@@ -197,7 +198,7 @@ test('a peer gets the keys it asks for, derived, and a raw one only when it had 
 
   const [first] = sent('ek-share');
   assert.ok(first);
-  bob._ekDecodeShare(first);
+  bob.epoch.decodeShare(first);
   const expected = [before.id, ekDeriveFor(later, BOB).id, ekDeriveFor(current, BOB).id];
   assert.deepEqual(Object.keys(bob.ek.peers[ANNA] ?? {}).sort(), expected.sort());
 
@@ -205,13 +206,13 @@ test('a peer gets the keys it asks for, derived, and a raw one only when it had 
   await until(() => sent('ek-share').length === 2);
   const second = sent('ek-share')[1];
   assert.ok(second);
-  bob._ekDecodeShare(second);
-  assert.equal(bob._ekPeerKey(ANNA, ekDeriveFor(other, BOB).id), ekDeriveFor(other, BOB).key);
+  bob.epoch.decodeShare(second);
+  assert.equal(bob.epoch.peerKey(ANNA, ekDeriveFor(other, BOB).id), ekDeriveFor(other, BOB).key);
 });
 
 test('a new device restores the backup and never writes over one that it has not opened', async () => {
   const { server, anna } = await annaAndBob();
-  const oldKey = await anna._ekEnsure();
+  const oldKey = await anna.epoch.ensure();
   const settings = () => server.accounts.get(ANNA)?.settings;
   await anna.putSelfSettings({ drafts: 1 });
   const stored = settings()?.ekBackup;
@@ -221,31 +222,31 @@ test('a new device restores the backup and never writes over one that it has not
   readOnly(phone);
   const get = phone._get;
   phone._get = async () => Promise.reject(new Error('offline'));
-  await phone._ekStart();
-  phone._ekT?.stop();
-  assert.equal(phone._ekBackupBlob(), null);
-  await assert.rejects(phone._ekBackupNow());
+  await phone.epoch.start();
+  phone.epoch.stop();
+  assert.equal(phone.epoch.backupBlob(), null);
+  await assert.rejects(phone.epoch.backupNow());
   assert.equal(settings()?.ekBackup, stored);
 
   phone._get = get;
-  await phone._ekBackupNow();
+  await phone.epoch.backupNow();
   assert.equal(settings()?.drafts, 1);
   assert.ok(phone.ek.mine.some(({ id }) => id === oldKey?.id));
   const third = await server.device(ANNA, 'a3', anna);
   readOnly(third);
-  assert.equal(await third._ekRestoreBackup(), true);
+  assert.equal(await third.epoch.restoreBackup(), true);
   assert.deepEqual(ids(third.ek.mine), ids(phone.ek.mine));
 
   const stranger = await server.device(ANNA, 'a4');
   readOnly(stranger);
-  await stranger._ekEnsure();
+  await stranger.epoch.ensure();
   const kept = settings()?.ekBackup;
-  await stranger._ekBackupNow();
+  await stranger.epoch.backupNow();
   await stranger.putSelfSettings({ drafts: 2 });
   assert.deepEqual(settings(), { drafts: 2, ekBackup: kept });
 
-  stranger._ekBackupKnown = true;
-  assert.ok(stranger._ekBackupBlob());
+  stranger.epoch.isBackupKnown = true;
+  assert.ok(stranger.epoch.backupBlob());
   stranger._keysMissing = true;
-  assert.equal(stranger._ekBackupBlob(), null, 'no key of the account would ever open it');
+  assert.equal(stranger.epoch.backupBlob(), null, 'no key of the account would ever open it');
 });

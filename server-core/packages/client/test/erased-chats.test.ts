@@ -71,7 +71,7 @@ test('a device whose question for the marks fails asks again when it connects ne
     if (path === 'purges' && ++asked === 1) throw refused(503);
     return { purges: [{ peer: BORIS, seq: 7, at: 7 }] };
   };
-  for (const _ of [1, 2, 3]) await anna._freshLoginInit();
+  for (const _ of [1, 2, 3]) await anna.link.prepareLogin();
   assert.deepEqual([asked, anna.purged.get(BORIS)?.seq], [2, 7]);
 });
 
@@ -80,14 +80,15 @@ test('what waits for its key is forgotten with the chat, unless it was written l
   const anna = await office.device(ANNA);
   const wait = (msgId: string, seq: number) => {
     const env: ReceivedEnvelope = { type: 'message', from: BORIS, to: ANNA, msgId, ek: { id: '00000000' } };
-    anna._bufferUndecrypt(`${msgId} soon`, { ...env, msgId: `${msgId} soon` }, null, seq, seq);
-    anna._ekPend(env, seq, seq);
+    anna.delivery.keepUndecrypted(`${msgId} soon`, { ...env, msgId: `${msgId} soon` }, null, seq, seq);
+    anna.epoch.park(env, seq, seq);
   };
-  const waiting = () => [...anna._undec.values(), ...anna.ek.pending].map(({ env }) => env.msgId);
+  const waiting = () =>
+    [...anna.delivery.undecrypted.values(), ...anna.ek.pending].map(({ env }) => env.msgId);
   wait('old', 5);
   wait('new', 6);
-  anna._noteLost(BORIS, 'old');
-  anna._noteLost(BORIS, 'new');
+  anna.repair.noteLost(BORIS, 'old');
+  anna.repair.noteLost(BORIS, 'new');
   office.intercept = (path) => (path === 'history' ? { messages: [] } : undefined);
   await anna.applyPurge({ peer: BORIS, seq: 5, at: 5, msgIds: ['old'] });
   assert.deepEqual(waiting(), ['new soon', 'new']);

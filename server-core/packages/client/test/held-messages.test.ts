@@ -61,7 +61,7 @@ test('a time lock opens after years, on both sides', async (t) => {
     false,
   ]);
   const own = listOf(request?.envelopes).at(-1) as ReceivedEnvelope;
-  const copy = again._decodeEnvelope({ ...own, from: ANNA });
+  const copy = again.inbound.decode({ ...own, from: ANNA });
   assert.ok(copy.kind === 'sync-sent' && copy.sched && copy.inner?.body === 'потом');
 });
 
@@ -83,7 +83,7 @@ test('a time lock that cannot be kept shows the peer nothing, and leaves nothing
 
 test('an edit for somebody who cannot be reached says so', async () => {
   const { anna } = await holding();
-  anna._envelopesFor = async (_, { msgId = '' }) => ({ msgId, envs: [] });
+  anna.messages.envelopesFor = async (_, { msgId = '' }) => ({ msgId, envs: [] });
   for (const [state, code] of [
     ['unreachable', 'server-unreachable'],
     ['user-deleted', 'user-deleted'],

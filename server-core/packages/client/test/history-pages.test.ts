@@ -14,7 +14,7 @@ function reader(reply: Fields) {
     asked.query = Object.fromEntries(new URL(path, 'http://x').searchParams);
     return reply;
   };
-  client._decodeEnvelope = (env, noReestablish, how) => {
+  client.inbound.decode = (env, noReestablish, how) => {
     asked.decoded.push([noReestablish, Boolean(how?.quiet), how?.history]);
     return { kind: 'text', text: env.msgId ?? '', from: env.from };
   };

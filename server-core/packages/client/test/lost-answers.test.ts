@@ -148,7 +148,7 @@ test('a device without the keys of its account sends nothing that nobody could r
 
   // The peer's devices could not open what was sealed under the keys that stood in.
   const own = await office.device(ANNA, { deviceId: 'other' });
-  anna._importSecret(own._exportSecret());
+  anna.account.importSecret(own.account.exportSecret());
   await anna.send(BORIS, 'три');
   await boris.deviceList(ANNA);
   assert.deepEqual(office.texts(boris).at(-1), 'три');
@@ -227,10 +227,10 @@ test('after a short failure what waits goes out within seconds, however much it 
   office.intercept = () => {
     throw refused();
   };
-  await phone.outbox.add({ path: '/_tarvesk/client/v1/send', body: { to: BORIS, msgId: 'late' } });
+  await phone.net.outbox.add({ path: '/_tarvesk/client/v1/send', body: { to: BORIS, msgId: 'late' } });
   await pass(t, 3_600_000);
   office.intercept = () => undefined;
-  phone.outbox.noteAnswer();
+  phone.net.outbox.noteAnswer();
   await pass(t, 1000);
   assert.equal(phone.unsent.length, 0);
 });
@@ -267,7 +267,7 @@ test('a device is stored before anybody can write to it', async () => {
     baseUrl: 'http://post.test:1',
     deviceId: 'new',
   });
-  phone._importSecret(first._exportSecret());
+  phone.account.importSecret(first.account.exportSecret());
   office.connect(phone);
   const steps: string[] = [];
   phone.persistHook = async () => {

@@ -13,7 +13,7 @@ const notes: unknown[] = [];
 anna._noteDmRetention = (...note) => notes.push(note);
 
 const read = (obj: object, env: { from: string; roomId?: string } = { from: BORIS }) =>
-  anna._objToEvent({ ...obj }, env);
+  anna.inbound.toEvent({ ...obj }, env);
 const anim = { h: 'a'.repeat(40), t: 'gif' };
 const blob = { t: 'att', mediaId: 'i', key: 'k', nonce: 'n', mime: 'image/png' };
 

@@ -41,7 +41,7 @@ async function backlog(t: TestContext, texts: number) {
     }
     return {};
   };
-  boris._onEvent = (event) => {
+  boris.link.onEvent = (event) => {
     if (event.from === ANNA && event.msgId)
       shown.set(event.msgId, event.kind === 'text' ? event.text : 'error');
   };
@@ -52,7 +52,7 @@ async function backlog(t: TestContext, texts: number) {
     saveState: () => {},
   };
   function connect(): void {
-    boris._markConnecting();
+    boris.delivery.markConnecting();
     // What the homeserver pushes by itself; the inbox has the rest.
     for (let i = 0; i < 300; i++) push(boris, { type: 'message', ...row(i) });
     push(boris, { type: 'backlog', more: true });
@@ -60,7 +60,7 @@ async function backlog(t: TestContext, texts: number) {
 
   const readable = () => [...shown.values()].filter((text) => text !== 'error').length;
   async function pass(ms: number, isDone: () => boolean): Promise<void> {
-    if (boris._caughtUp === undefined) connect();
+    if (boris.delivery.isCaughtUp === undefined) connect();
     for (let left = ms; left > 0 && !isDone(); left -= 250) {
       t.mock.timers.tick(250);
       for (let turns = 0; turns < 60; turns++) await setImmediate();
@@ -96,7 +96,7 @@ test('a device list that fails for some seconds costs none of many texts', async
 
 test('when the device that shared the key is gone, another one is asked in time', async (t) => {
   const { office, anna, tablet, boris, feed, row, readable, faults, pass } = await backlog(t, 2500);
-  tablet._ekAddMine(anna.ek.mine, false, true);
+  tablet.epoch.addMine(anna.ek.mine, false, true);
   const account = office.accounts.get(ANNA);
   account?.devices.delete('d1');
   await tablet.publishDeviceManifest();
@@ -104,7 +104,7 @@ test('when the device that shared the key is gone, another one is asked in time'
     office.intercept = (path, body) => {
       if (path !== 'send' || body.to !== ANNA || body.kind !== 'ek-request') return undefined;
       const before = feed().length;
-      void client._onEkRequest(BORIS, 'd1', body.req).then(() => {
+      void client.epoch.answerPeer(BORIS, 'd1', body.req).then(() => {
         for (let i = before; i < feed().length; i++) push(boris, { type: 'message', ...row(i) });
       });
       return { delivered: true };
@@ -120,10 +120,10 @@ test('texts whose key never comes are shown as unreadable, and hold up nobody fo
   office.accounts.get(ANNA)?.devices.delete('d1');
   const clara = await office.device('clara:x.org');
   await clara.sendTextWithId(BORIS, 'clara', 'привет');
-  boris._onEvent = ((tell) => (event) => {
+  boris.link.onEvent = ((tell) => (event) => {
     if (event.from === clara.userId && event.kind === 'text') shown.set('clara', event.text);
     return tell?.(event);
-  })(boris._onEvent);
+  })(boris.link.onEvent);
   await pass(180_000, () => shown.has('clara'));
   assert.equal(shown.get('clara'), 'привет');
   assert.equal(readable(), 1);

@@ -44,7 +44,7 @@ for (const [name, change, wanted, sp] of [
   ],
   [
     'a read receipt',
-    (c) => c._fanoutReceipt(BORIS, ['m1', 'm2'], 'read', 7),
+    (c) => c.sync.copyReceipt(BORIS, ['m1', 'm2'], 'read', 7),
     { kind: 'receipt', from: BORIS, msgIds: ['m1', 'm2'], status: 'read', at: 7, _self: undefined },
     BORIS,
   ],
@@ -69,11 +69,11 @@ for (const [name, change, wanted, sp] of [
 
 test('receipts are copied once, and only those that say "read"', async () => {
   const posted = office.posted.length;
-  await phone._fanoutReceipt(BORIS, ['r1'], 'received');
-  await phone._fanoutReceipt(ANNA, ['r1'], 'read');
+  await phone.sync.copyReceipt(BORIS, ['r1'], 'received');
+  await phone.sync.copyReceipt(ANNA, ['r1'], 'read');
   assert.equal(office.posted.length, posted);
-  await phone._fanoutReceipt(BORIS, ['r1'], 'read');
-  await phone._fanoutReceipt(BORIS, ['r1'], 'read');
+  await phone.sync.copyReceipt(BORIS, ['r1'], 'read');
+  await phone.sync.copyReceipt(BORIS, ['r1'], 'read');
   assert.equal(office.posted.length, posted + 1);
 });
 
@@ -90,8 +90,8 @@ test('a chat on the screen of another device is known until it is left', async (
   });
   const focus = async (peer: string | null) => {
     assert.equal(await phone.chatFocus(peer, 1000), true);
-    tablet._onSelfSignal(signals.at(-1) ?? {});
-    phone._onSelfSignal(signals.at(-1) ?? {});
+    tablet.sync.takeSignal(signals.at(-1) ?? {});
+    phone.sync.takeSignal(signals.at(-1) ?? {});
     return tablet.chatOpenElsewhere(BORIS);
   };
   assert.equal(await focus(BORIS), true);
@@ -119,7 +119,7 @@ test('writing the settings never loses the stored epoch keys', async () => {
     if (body.settings) stored = body.settings as Fields;
     return { settings: stored };
   };
-  await phone._ekEnsure();
+  await phone.epoch.ensure();
   assert.equal(await phone.putSelfSettings({ name: 'Анна', ekBackup: 'старое' }), true);
   const backup = Reflect.get(stored ?? {}, 'ekBackup');
   assert.notEqual(backup, 'старое');
@@ -149,8 +149,8 @@ test('the replay of own changes reads every page once and leaves the queues alon
   };
   const events = office.events.get(tablet) ?? [];
   events.length = 0;
-  await tablet._resyncSelfSettings();
-  await tablet._resyncSelfSettings();
+  await tablet.sync.refreshSettings();
+  await tablet.sync.refreshSettings();
   assert.equal(paths.length, Math.ceil(rows.length / 5));
   assert.equal(
     paths.every((path) => path.includes('ack=1')),

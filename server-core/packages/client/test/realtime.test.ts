@@ -29,9 +29,9 @@ async function link(t: TestContext, replies: Record<string, Fields | Promise<Fie
     deviceId: 'd 1',
   });
   client.token = 'secret';
-  client.position.advance(readTo);
+  client.delivery.position.advance(readTo);
   client.persistHook = () => {};
-  client._ekStart = async () => {};
+  client.epoch.start = async () => {};
   const events: ClientEvent[] = [];
   const onEvent = (event: ClientEvent): void => void events.push(event);
   const lines: string[] = [];
@@ -50,14 +50,14 @@ test('a second connect replaces the socket, and the first ends without a word', 
   const { client, sockets, urls, lines, onEvent, online } = await link(t);
   await client.connectRealtime(onEvent);
   await until(() => client.connState().online);
-  client.position.confirm({ seq: 5, q: {} });
+  client.delivery.position.confirm({ seq: 5, q: {} });
   await client.connectRealtime(onEvent);
   await until(() => urls.length === 2 && sockets.clients.size === 1 && client.connState().online);
   assert.deepEqual(urls, [
     '/_tarvesk/ws?token=secret&since=7&device=d%201&ack=1',
     '/_tarvesk/ws?token=secret&since=5&device=d%201&ack=1',
   ]);
-  assert.deepEqual([online(), client._poll, client._reconnectT], [[true], null, undefined]);
+  assert.deepEqual([online(), client.link.fastPoll, client.link.reconnectTimer], [[true], null, undefined]);
   assert.ok(!lines.join().includes('secret'));
 });
 
@@ -69,7 +69,7 @@ test('a connect that was stopped while it waited opens nothing', async (t) => {
   client.disconnectRealtime();
   settings.resolve(true);
   assert.equal(await connecting, undefined);
-  assert.deepEqual([client.ws, client._safety, urls], [null, null, []]);
+  assert.deepEqual([client.ws, client.link.safetyPoll, urls], [null, null, []]);
 });
 
 test('a fresh login that was stopped while it waited shows nothing, and is repeated', async (t) => {
@@ -103,7 +103,7 @@ for (const [name, prepare, fresh] of [
     await prepare(client);
     const restored = TarveskClient.fromState(JSON.parse(JSON.stringify(client.serializeState())));
     t.after(() => restored.disconnectRealtime());
-    restored._ekStart = async () => {};
+    restored.epoch.start = async () => {};
     await restored.connectRealtime(onEvent);
     assert.equal(
       paths.some((path) => path.startsWith('history?before=')),
@@ -118,28 +118,28 @@ test('a broken link is polled and replaced; an ended session is not', async (t) 
   await client.connectRealtime(onEvent);
   await until(() => client.connState().online);
   for (const socket of sockets.clients) socket.terminate();
-  await until(() => Boolean(client._reconnectT));
-  assert.ok(client._poll);
+  await until(() => Boolean(client.link.reconnectTimer));
+  assert.ok(client.link.fastPoll);
   assert.deepEqual(online(), [true, false]);
 
   client.forceReconnect();
   await until(() => client.connState().online);
-  assert.equal(client._poll, null);
+  assert.equal(client.link.fastPoll, null);
   const frame = JSON.stringify({ type: 'account', event: 'session-revoked', at: 5 });
   for (const socket of sockets.clients) for (const text of [frame, frame]) socket.send(text);
-  await until(() => !client._online);
+  await until(() => !client.link.isOnline);
   assert.deepEqual(
     events.filter(({ kind }) => kind === 'session-revoked'),
     [{ kind: 'session-revoked', at: 5, reason: 'device-revoked' }],
   );
-  assert.equal(client._reconnectT, null);
+  assert.equal(client.link.reconnectTimer, null);
 });
 
 test('the round-trip time follows its samples, whatever the first one was', () => {
   const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
   const estimates = [0, 100, 200, 400, -1, 120_001].map((sample) => {
-    client._noteRtt(sample);
-    return client._rtt;
+    client.net.noteRtt(sample);
+    return client.net.rttMs;
   });
   assert.deepEqual(estimates, [0, 100, 130, 211, 211, 211]);
 });
@@ -165,14 +165,14 @@ test('a silent socket is dropped at the second beat; one without pings only if i
       terminate,
       discard() {},
     };
-    client._startHeartbeat();
-    client._alive = true;
-    if (answers) client._handleFrame('{"type":"pong"}');
+    client.link.startHeartbeat();
+    client.link.isAlive = true;
+    if (answers) client.link.handleFrame('{"type":"pong"}');
     t.mock.timers.tick(30_000);
     assert.equal(ended, false);
     t.mock.timers.tick(30_000);
     assert.equal(ended, dropped);
-    client._stopHeartbeat();
+    client.link.stopHeartbeat();
   }
 });
 
@@ -191,10 +191,10 @@ test('a fresh login shows the newest rows, keeps its queues and goes on from the
     0,
   );
   let restored = false;
-  client._ekStart = async () => {
+  client.epoch.start = async () => {
     restored = true;
   };
-  client._decodeEnvelope = ({ from, msgId = '' }) =>
+  client.inbound.decode = ({ from, msgId = '' }) =>
     restored && msgId !== 'm880'
       ? { kind: 'text', from, msgId, text: msgId }
       : { from, msgId, error: 'нет сессии' };

@@ -83,20 +83,20 @@ test('direct texts and voice messages are confirmed by themselves, after the cat
     { ...text, msgId: null },
     { ...voice, attachment: att },
   ])
-    client._maybeAck(event);
+    client.messages.confirm(event);
   assert.equal(posted.length, 0);
-  client._maybeAck(text);
-  client._maybeAck(voice);
+  client.messages.confirm(text);
+  client.messages.confirm(voice);
   assert.deepEqual(
     posted.splice(0).map(({ msgIds }) => msgIds),
     [['m'], ['v']],
   );
 
-  client._caughtUp = false;
-  for (const msgId of ids(900)) client._maybeAck({ ...text, msgId });
+  client.delivery.isCaughtUp = false;
+  for (const msgId of ids(900)) client.messages.confirm({ ...text, msgId });
   assert.equal(posted.length, 0);
-  client._flushAcks();
-  client._flushAcks();
+  client.messages.flushConfirmations();
+  client.messages.flushConfirmations();
   assert.deepEqual(
     posted.map(({ msgIds }) => Array.isArray(msgIds) && msgIds.length),
     [400, 400, 100],
@@ -105,10 +105,10 @@ test('direct texts and voice messages are confirmed by themselves, after the cat
 
 test('what was read during a catch-up is not called "received" afterwards', async (t) => {
   const { client, posted } = device(t);
-  client._markConnecting();
-  for (const msgId of ['a', 'b']) client._maybeAck({ kind: 'text', text: '', from: BORIS, msgId });
+  client.delivery.markConnecting();
+  for (const msgId of ['a', 'b']) client.messages.confirm({ kind: 'text', text: '', from: BORIS, msgId });
   await client.markRead(BORIS, ['a'], { now: true });
-  client._endCatchup();
+  client.delivery.endCatchUp();
   assert.deepEqual(
     posted.map(({ msgIds, status }) => [msgIds, status]),
     [
@@ -133,8 +133,8 @@ test('a fresh login confirms nothing that the account had before', async () => {
     if (path === 'inbox') return { head: rows.length, messages: [] };
     return path === 'history' ? { messages: rows } : undefined;
   };
-  await tablet._freshLoginInit();
-  tablet._flushAcks();
+  await tablet.link.prepareLogin();
+  tablet.messages.flushConfirmations();
   assert.ok(office.events.get(tablet)?.some((event) => event.kind === 'text' && event.text === 'старое'));
   assert.ok(!office.paths.includes('receipt'));
 });

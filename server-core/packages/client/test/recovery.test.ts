@@ -67,7 +67,7 @@ test('a key backup that the homeserver did not take after a recovery is stored l
   assert.equal((await found.recoverBySeed(phrase, 'new password')).backupStored, false);
 
   const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(found.serializeState())));
-  await restarted.outbox.flush();
+  await restarted.net.outbox.flush();
   const next = await server.device();
   assert.equal((await next.login('new password')).keysRestored, true);
   assert.equal(next.fingerprint, lost.fingerprint);

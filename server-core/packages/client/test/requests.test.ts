@@ -49,7 +49,7 @@ test('a refusal carries the status, the code and the text of the homeserver', as
 for (const path of ['/stalled-head', '/stalled-body']) {
   test(`${path}: the request ends by its time-out`, async () => {
     const client = newClient();
-    client._reqTimeoutMs = () => 40;
+    client.net.timeoutMs = () => 40;
     const expected = { message: 'Сервер не ответил вовремя', code: 'timeout', timeout: 40 };
     await assert.rejects(client._get(path), expected);
   });
@@ -61,25 +61,26 @@ test('a reply that breaks off is no success', async () => {
 
 test('the time-out grows with the body and doubles after each silence', async () => {
   const client = newClient();
-  assert.equal(client._reqTimeoutMs(), 10_000);
-  assert.equal(client._reqTimeoutMs(8193), 12_000);
+  assert.equal(client.net.timeoutMs(), 10_000);
+  assert.equal(client.net.timeoutMs(8193), 12_000);
 
   const limits: unknown[] = [];
-  const { _reqTimeoutMs } = client;
-  client._reqTimeoutMs = () => {
-    limits.push(_reqTimeoutMs());
+  const { timeoutMs } = client.net;
+  client.net.timeoutMs = () => {
+    limits.push(timeoutMs());
     return 1;
   };
   const silent = (_: string, options?: RequestInit) =>
     new Promise<Response>((_resolve, reject) => {
       options?.signal?.addEventListener('abort', () => reject(new Error('aborted')));
     });
-  for (let i = 0; i < 5; i++) await assert.rejects(client._timedFetch(silent, '', {}), { code: 'timeout' });
+  for (let i = 0; i < 5; i++)
+    await assert.rejects(client.net.timedFetch(silent, '', {}), { code: 'timeout' });
   assert.deepEqual(limits, [10_000, 20_000, 40_000, 80_000, 90_000]);
 
-  client._reqTimeoutMs = _reqTimeoutMs;
+  client.net.timeoutMs = timeoutMs;
   await client._get('/fine');
-  assert.equal(client._reqTimeoutMs(), 10_000);
+  assert.equal(client.net.timeoutMs(), 10_000);
 });
 
 test('a lost session is reported once, and only to a client that had one', async () => {
@@ -105,7 +106,7 @@ test('only a clock that is minutes off is corrected', async () => {
   const client = newClient();
   await client._get('/fine');
   assert.equal(client.clockSkewMs(), 0);
-  client._srvSkewMs = undefined;
+  client.net.skewMs = undefined;
   await client._get('/ahead');
   const isAhead = () => Math.abs(client.nowMs() - Date.now() - 300_000) < 3000;
   assert.ok(isAhead());

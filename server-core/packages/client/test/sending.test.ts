@@ -38,7 +38,7 @@ test('one account-wide copy serves devices with epoch keys, others get their own
   assert.deepEqual(copies[0]?.payload, copies[1]?.payload);
   for (const device of [phone, laptop, old]) assert.deepEqual(office.texts(device), ['каждому']);
 
-  await anna._sendWrapped(BORIS, { t: 'hs' });
+  await anna.messages.sendObject(BORIS, { t: 'hs' });
   assert.deepEqual(
     messages().map(({ ek }) => ek),
     [undefined, undefined, undefined],
@@ -135,7 +135,7 @@ for (const [name, peerAnswer, bundleAnswer, state] of [
       return { ...answer };
     };
     assert.equal((await client.peerState(BORIS)).state, state);
-    assert.equal(client._pst.has(BORIS), state !== 'unknown');
+    assert.equal(client.messages.peerCache.has(BORIS), state !== 'unknown');
   });
 }
 

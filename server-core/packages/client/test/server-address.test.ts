@@ -54,8 +54,8 @@ test('a chosen node that misses two pings gives way to the nearest live one', as
   client.pingOne = async (host) => times[host] ?? null;
 
   assert.equal(client.selectServer(' DE.x.org '), 'https://de.x.org:8443');
-  assert.deepEqual([await client._failoverIfDown(), client.serverChoice], [false, 'de.x.org']);
-  assert.deepEqual([await client._failoverIfDown(), client.baseUrl], [true, 'https://us.x.org:8443']);
+  assert.deepEqual([await client.server.failOver(), client.serverChoice], [false, 'de.x.org']);
+  assert.deepEqual([await client.server.failOver(), client.baseUrl], [true, 'https://us.x.org:8443']);
 
   const { nodes } = await client.pingClusterNodes();
   assert.deepEqual(
@@ -68,7 +68,7 @@ test('a chosen node that misses two pings gives way to the nearest live one', as
   );
 
   for (const host of Object.keys(times)) times[host] = null;
-  await client._failoverIfDown();
-  assert.equal(await client._failoverIfDown(), true);
+  await client.server.failOver();
+  assert.equal(await client.server.failOver(), true);
   assert.equal(client.baseUrl, 'https://x.org:8443');
 });

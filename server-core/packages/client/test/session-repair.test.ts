@@ -42,7 +42,7 @@ test('the side with the lower id rebuilds a session that it has lost', async (t)
   const { office, low, high } = await pair(t);
   low.sessions.clear();
   await high.sendTextWithId(LOW, 'm1', 'не прочтут');
-  low._noteLost(HIGH, 'm1');
+  low.repair.noteLost(HIGH, 'm1');
   assert.deepEqual(office.texts(low), ['(нет сессии)']);
   await until(() => resends(office, low).length === 1);
 
@@ -50,7 +50,7 @@ test('the side with the lower id rebuilds a session that it has lost', async (t)
     office.read(high).map((event) => event.kind === 'hs' && event.want),
     [['m1']],
   );
-  assert.deepEqual(low._takeLost(HIGH), []);
+  assert.deepEqual(low.repair.takeLost(HIGH), []);
   await assertTalking(office, high, low);
 });
 
@@ -58,15 +58,15 @@ test('the side with the higher id asks for a new session with a signed signal', 
   const { office, low, high } = await pair(t);
   high.sessions.clear();
   await low.sendTextWithId(HIGH, 'm1', 'не прочтут');
-  high._noteLost(LOW, 'm1');
+  high.repair.noteLost(LOW, 'm1');
   assert.deepEqual(office.texts(high), ['(нет сессии)']);
-  await until(() => high._takeLost(LOW).length === 0);
+  await until(() => high.repair.takeLost(LOW).length === 0);
 
   const [signal] = office.read(low);
   assert.ok(signal?.kind === 'rekey');
-  low._emit(signal);
+  low.delivery.emit(signal);
   // A host that answers as well changes nothing.
-  await low._onRekeyRequest(HIGH, signal.want);
+  await low.repair.answerRekey(HIGH, signal.want);
   await until(() => resends(office, low).length > 0);
   assert.deepEqual(resends(office, low), [{ kind: 'resend', peer: HIGH, msgIds: ['m1'] }]);
   assert.deepEqual(
@@ -84,9 +84,9 @@ test('an unreadable message that the sender could not be asked for is asked for 
   };
   for (const client of [low, high]) {
     const peer = client === low ? HIGH : LOW;
-    client._noteLost(peer, 'm1');
+    client.repair.noteLost(peer, 'm1');
     office.paths.length = 0;
-    client._maybeReestablish(peer, 'd1', null);
+    client.repair.renewSession(peer, 'd1', null);
     await until(() => office.paths.includes('send'));
   }
   office.intercept = () => undefined;
@@ -94,8 +94,8 @@ test('an unreadable message that the sender could not be asked for is asked for 
   for (const client of [low, high]) {
     const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(client.serializeState())));
     office.connect(restarted, office.accounts.get(client.userId)?.feed.length);
-    restarted._endCatchup();
-    await until(() => restarted._takeLost(client === low ? HIGH : LOW).length === 0);
+    restarted.delivery.endCatchUp();
+    await until(() => restarted.repair.takeLost(client === low ? HIGH : LOW).length === 0);
   }
   const asked = [...office.read(high), ...office.read(low)];
   assert.deepEqual(
@@ -113,13 +113,13 @@ test('what was asked for in vain is asked for again, until it has come', async (
   t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: RK_STRICT_AT });
   const asked = () =>
     office.read(high).flatMap((event) => (event.kind === 'hs' && event.want.length > 0 ? [event.want] : []));
-  low._noteLost(HIGH, 'm1');
-  low._noteLost(HIGH, 'm2');
-  low._flushReest();
-  await until(() => low._takeLost(HIGH).length === 0);
+  low.repair.noteLost(HIGH, 'm1');
+  low.repair.noteLost(HIGH, 'm2');
+  low.repair.renewDeferred();
+  await until(() => low.repair.takeLost(HIGH).length === 0);
   assert.deepEqual(asked(), [['m1', 'm2']]);
 
-  low._markSeen({ msgId: 'm1', from: HIGH, fromDevice: 'd1', toDevice: 'd1' });
+  low.envelopes.markSeen({ msgId: 'm1', from: HIGH, fromDevice: 'd1', toDevice: 'd1' });
   const { length } = office.posted;
   t.mock.timers.tick(60_000);
   await until(() => office.posted.length > length);
@@ -171,7 +171,7 @@ for (const [name, received, lie] of [
     await anna.deviceList(HIGH, { maxAgeMs: 0 });
     const forger = await new PostOffice().device(HIGH, { caps: [] });
     forger.deviceList = anna.deviceList;
-    const { envs } = await forger._envelopesFor(LOW, { t: 'text', body: 'это я, Борис' }, 'message');
+    const { envs } = await forger.messages.envelopesFor(LOW, { t: 'text', body: 'это я, Борис' }, 'message');
     const fromDevice = received.length > 0 ? 'd1' : undefined;
     for (const envelope of envs) office.accounts.get(LOW)?.feed.push({ ...envelope, from: HIGH, fromDevice });
     office.intercept = (path) => lie(path, office, forger.devicePreKeys?.publicBundle.identityKey ?? '');
@@ -181,7 +181,7 @@ for (const [name, received, lie] of [
     await anna.send(HIGH, 'секрет').catch(() => {});
     const sealed = office.posted.filter(({ to }) => to === HIGH);
     for (const envelope of sealed) {
-      const seen = forger._decodeEnvelope({ ...envelope, from: LOW, fromDevice: 'd1' }, true);
+      const seen = forger.inbound.decode({ ...envelope, from: LOW, fromDevice: 'd1' }, true);
       assert.ok(seen.error);
     }
     assert.deepEqual(office.texts(boris), received);
@@ -190,13 +190,13 @@ for (const [name, received, lie] of [
 
 test('only a fresh, signed and new signal is obeyed', async (t) => {
   const { office, low, high } = await pair(t);
-  await high._rekeyRequest(LOW);
+  await high.repair.requestRekey(LOW);
   const signal = office.posted.at(-1);
   assert.ok(signal?.rkTs);
   const devices = await low.deviceList(HIGH);
   const obeys = (changes: object, list = devices) => {
-    low._rkNote({ ...signal, ...changes });
-    return low._rekeyAuthOk(HIGH, list);
+    low.repair.noteSignal({ ...signal, ...changes });
+    return low.repair.isSignalGenuine(HIGH, list);
   };
 
   assert.equal(await obeys({ rkSig: undefined }), false);
@@ -216,8 +216,8 @@ test('only a fresh, signed and new signal is obeyed', async (t) => {
   assert.equal(await obeys(unsigned, silent), true);
 
   const sessions = [...low.sessions];
-  low._rkNote({ ...signal, rkSig: 'подпись' });
-  await low._onRekeyRequest(HIGH, ['m1']);
+  low.repair.noteSignal({ ...signal, rkSig: 'подпись' });
+  await low.repair.answerRekey(HIGH, ['m1']);
   assert.deepEqual(office.events.get(low)?.at(-1), { kind: 'rekey-rejected', peer: HIGH });
   assert.deepEqual([...low.sessions], sessions);
 });
@@ -226,13 +226,13 @@ test('wanted ids of one peer are collected, and answered a hundred at a time', a
   const { office, low } = await pair(t);
   t.mock.timers.reset();
   t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: RK_STRICT_AT });
-  low._rekeyAuthOk = async () => true;
+  low.repair.isSignalGenuine = async () => true;
   const ids = Array.from({ length: 150 }, (_, i) => `m${i}`);
-  await low._onRekeyRequest(HIGH, ids);
-  await low._onRekeyRequest(HIGH, ['late']);
+  await low.repair.answerRekey(HIGH, ids);
+  await low.repair.answerRekey(HIGH, ['late']);
   t.mock.timers.tick(15_000);
-  await low._onRekeyRequest(HIGH, ['next']);
-  await low._onRekeyRequest(HIGH, ['last']);
+  await low.repair.answerRekey(HIGH, ['next']);
+  await low.repair.answerRekey(HIGH, ['last']);
   t.mock.timers.tick(15_000);
   await until(() => resends(office, low).length > 3);
   assert.deepEqual(
@@ -244,33 +244,33 @@ test('wanted ids of one peer are collected, and answered a hundred at a time', a
 test('failures of a backlog lead to one repair a peer, after it', async (t) => {
   const { low } = await pair(t);
   const repaired: unknown[] = [];
-  low._rekeyRequest = async () => true;
-  low._sendWrapped = async (peer) => {
+  low.repair.requestRekey = async () => true;
+  low.messages.sendObject = async (peer) => {
     repaired.push(peer);
     return { msgId: '', delivered: false, queued: false };
   };
-  low._noteLost(HIGH, 'm1');
-  low._caughtUp = false;
-  for (const device of ['a', 'b', 'a']) low._maybeReestablish(HIGH, device, null);
-  low._maybeReestablish(HIGH, 'c', '!room:x.org');
-  low._maybeReestablish(LOW, 'c', null);
+  low.repair.noteLost(HIGH, 'm1');
+  low.delivery.isCaughtUp = false;
+  for (const device of ['a', 'b', 'a']) low.repair.renewSession(HIGH, device, null);
+  low.repair.renewSession(HIGH, 'c', '!room:x.org');
+  low.repair.renewSession(LOW, 'c', null);
   assert.deepEqual(repaired, []);
-  low._caughtUp = true;
-  low._flushReest();
-  low._maybeReestablish(HIGH, 'a', null);
+  low.delivery.isCaughtUp = true;
+  low.repair.renewDeferred();
+  low.repair.renewSession(HIGH, 'a', null);
   assert.deepEqual(repaired, [HIGH]);
-  await until(() => low._takeLost(HIGH).length === 1);
+  await until(() => low.repair.takeLost(HIGH).length === 1);
 });
 
 test('the user can reset the sessions with a contact', async (t) => {
   const { office, low, high } = await pair(t);
-  for (let i = 0; i < 501; i++) low._noteLost(HIGH, `m${i}`);
+  for (let i = 0; i < 501; i++) low.repair.noteLost(HIGH, `m${i}`);
   assert.equal(await low.resetPeerSessions(LOW), false);
   assert.equal(await low.resetPeerSessions(HIGH), true);
   const [event] = office.read(high);
   assert.ok(event?.kind === 'hs');
   assert.deepEqual([event.want.length, event.want.at(-1)], [200, 'm500']);
-  assert.equal(low._takeLost(HIGH).at(-1), 'm300');
+  assert.equal(low.repair.takeLost(HIGH).at(-1), 'm300');
   await assertTalking(office, high, low);
 });
 
@@ -279,17 +279,17 @@ test('every text of a long backlog that nothing opens is asked for again', async
   t.mock.timers.reset();
   t.mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'] });
   const asked = new Set<string>();
-  low._sendWrapped = async (_peer, inner) => {
+  low.messages.sendObject = async (_peer, inner) => {
     for (const msgId of ('want' in inner && (inner.want as string[])) || []) asked.add(msgId);
     return { msgId: '', delivered: true, queued: false };
   };
-  low._caughtUp = false;
+  low.delivery.isCaughtUp = false;
   const payload = { header: {}, ct: 'ab' };
   for (let i = 0; i < 2500; i++) {
     const envelope = { type: 'message', from: HIGH, fromDevice: 'gone', to: LOW, msgId: `m${i}`, payload };
-    low._takeRow({ envelope: envelope as never, seq: i + 1, at: Date.now() });
+    low.delivery.takeRow({ envelope: envelope as never, seq: i + 1, at: Date.now() });
   }
-  low._caughtUp = true;
+  low.delivery.isCaughtUp = true;
   for (let left = 500; left > 0 && asked.size < 2500; left--) {
     t.mock.timers.tick(2000);
     for (let turns = 0; turns < 5; turns++) await setImmediate();

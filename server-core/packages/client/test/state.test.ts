@@ -18,8 +18,8 @@ const { ratchet, handshake } = await startSession(identity, preKeys.publicBundle
 client.sessions.set('bob:y.org|b1', ratchet);
 client.pendingHandshake.set('bob:y.org|b1', handshake);
 client.token = 'ab'.repeat(32);
-client.position.advance(700);
-client.position.confirm({ seq: 600, q: {} });
+client.delivery.position.advance(700);
+client.delivery.position.confirm({ seq: 600, q: {} });
 
 const clone = (changes: object = {}): ClientState =>
   JSON.parse(JSON.stringify({ ...client.serializeState(), ...changes }));
@@ -76,23 +76,27 @@ test('a new login takes over what an older state knows, but not what it knows be
   assert.deepEqual([fresh.cursor, fresh.ackSeq, fresh.qack.edit], [600, 600, 4]);
   assert.equal(fresh.deviceId, 'd1');
   assert.equal(fresh.deviceIdentity?.pgp, fresh.identity?.pgp);
-  assert.equal(fresh._isSeen({ msgId: 'm', from: 'bob:y.org', fromDevice: 'd' }), true);
+  assert.equal(fresh.envelopes.isSeen({ msgId: 'm', from: 'bob:y.org', fromDevice: 'd' }), true);
 });
 
 test('an envelope is seen at once, but durably only after the host has stored it', () => {
   const c = new TarveskClient({ name: 'a', userId: 'a:x.org', baseUrl: 'https://x.org:443' });
   const envelope = { msgId: 'm0', from: 'bob:y.org', fromDevice: 'b1' };
-  c._markSeen(envelope);
-  c._markSeen({ from: 'bob:y.org' });
-  assert.equal(c._isSeen(envelope), true);
-  assert.equal(c._isSeen({ ...envelope, from: 'eve:y.org' }), false, 'nobody can use up the id of another');
-  assert.equal(c._isSeen({ from: 'bob:y.org' }), false);
+  c.envelopes.markSeen(envelope);
+  c.envelopes.markSeen({ from: 'bob:y.org' });
+  assert.equal(c.envelopes.isSeen(envelope), true);
+  assert.equal(
+    c.envelopes.isSeen({ ...envelope, from: 'eve:y.org' }),
+    false,
+    'nobody can use up the id of another',
+  );
+  assert.equal(c.envelopes.isSeen({ from: 'bob:y.org' }), false);
   assert.deepEqual(c.seen, []);
 
-  c._promoteSeen(c.commits.pending?.seenPend ?? []);
+  c.envelopes.promoteSeen(c.delivery.commits.pending?.seenPend ?? []);
   assert.equal(c.seen.length, 1);
   const later = Array.from({ length: TarveskClient.SEEN_MAX }, (_, i) => `k${i}`);
-  c._promoteSeen(later);
+  c.envelopes.promoteSeen(later);
   assert.deepEqual(c.seen, later);
-  assert.equal(c._isSeen(envelope), false);
+  assert.equal(c.envelopes.isSeen(envelope), false);
 });

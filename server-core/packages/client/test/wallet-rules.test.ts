@@ -10,7 +10,7 @@ const BORIS = 'boris:y.org';
 /** On record at the wallet service. */
 function newClient(): TarveskClient {
   const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
-  client._ensureBankRegistered = async () => {};
+  client.bank.ensureRegistered = async () => {};
   return client;
 }
 
@@ -55,13 +55,13 @@ test('gifts are found in whatever form the word is', () => {
 test('a gift is told in the chat; its animation is fetched once', async () => {
   const anna = newClient();
   const ordered: unknown[] = [];
-  anna._bankSigned = async (_path, fields) => {
+  anna.bank.signed = async (_path, fields) => {
     ordered.push(fields);
     const anim = { h: 'AB'.repeat(20), t: 'gif' };
     return { balance: 5, gift: { emoji: '🌹', name: 'Роза', price: 10, nameEn: 'Rose', anim } };
   };
   const told: string[] = [];
-  anna._sendWrapped = async (_to, inner) => {
+  anna.messages.sendObject = async (_to, inner) => {
     told.push(JSON.stringify(inner));
     return { msgId: 'm1', delivered: false, queued: false };
   };
@@ -71,11 +71,11 @@ test('a gift is told in the chat; its animation is fetched once', async () => {
   assert.deepEqual(ordered, [{ to: BORIS, giftId: 7, msg: note, anon: false }]);
   const gift = { t: 'gift', emoji: '🌹', name: 'Роза', price: 10, msg: note, anon: false, nameEn: 'Rose' };
   assert.deepEqual(told, [JSON.stringify(gift)]);
-  anna._sendWrapped = () => Promise.reject(new Error('нет ключей'));
+  anna.messages.sendObject = () => Promise.reject(new Error('нет ключей'));
   assert.equal((await anna.sendGift(BORIS, { giftId: 7 })).msgId, null);
 
   let asked = 0;
-  anna._bankFetch = async () => {
+  anna.bank.fetch = async () => {
     if (asked++ === 0) throw new Error('нет сети');
     return new Response(Uint8Array.of(1, 2), { headers: { 'content-type': 'image/gif; x' } });
   };
@@ -89,7 +89,7 @@ test('a gift is told in the chat; its animation is fetched once', async () => {
 
 test('a node is bound with a code that was made for this account', async () => {
   const anna = newClient();
-  anna._bankSigned = async (_path, fields) => fields;
+  anna.bank.signed = async (_path, fields) => fields;
   const code = (claim: unknown) => Buffer.from(JSON.stringify(claim)).toString('base64url');
   const relayId = 'Ab'.repeat(32);
   const bound = await anna.bindNode(` ${code({ relayId, userId: ANNA, sig: 's' })}\n`);

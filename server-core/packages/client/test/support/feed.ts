@@ -66,8 +66,8 @@ export class Feed {
         messages: this.after(Number(query.get('since')), Number(query.get('limit'))),
       });
     };
-    client._markConnecting();
-    const rows = this.after(Math.min(client._sinceForConnect(), this.ack), PUSH_CAP);
+    client.delivery.markConnecting();
+    const rows = this.after(Math.min(client.delivery.firstWanted(), this.ack), PUSH_CAP);
     for (const row of rows) push(client, { type: 'message', ...row });
     if (rows.length === PUSH_CAP) push(client, { type: 'backlog', more: true });
     this.#live = client;
@@ -80,7 +80,7 @@ export class Feed {
 }
 
 export const push = (client: TarveskClient, frame: Fields): void =>
-  client._handleFrame(JSON.stringify(frame));
+  client.link.handleFrame(JSON.stringify(frame));
 
 /** A client that has sessions with its correspondents, and saved nothing but its login. */
 export async function login(correspondents: readonly Correspondent[]): Promise<ClientState> {

@@ -40,7 +40,7 @@ export class PostOffice {
       ...(deviceId && { deviceId }),
     });
     const first = [...this.events.keys()].find((other) => other.userId === userId);
-    if (first) client._importSecret(first._exportSecret());
+    if (first) client.account.importSecret(first.account.exportSecret());
     else await client.init();
     const feed = this.#account(userId, client).feed;
     this.connect(client, feed.length);
@@ -58,7 +58,7 @@ export class PostOffice {
     client._post = async (path, body) => this.#answer(userId, path, structuredClone(fieldsOf(body)));
     client._get = async (path) => this.#answer(userId, path, {});
     const events: ClientEvent[] = [];
-    client._onEvent = (event) => events.push(event);
+    client.link.onEvent = (event) => events.push(event);
     this.events.set(client, events);
     this.#read.set(client, from);
   }
@@ -70,7 +70,7 @@ export class PostOffice {
     this.#read.set(client, feed.length);
     return fresh
       .filter(({ toDevice }) => !toDevice || toDevice === client.deviceId)
-      .map((envelope) => client._decodeEnvelope(structuredClone(envelope)))
+      .map((envelope) => client.inbound.decode(structuredClone(envelope)))
       .filter((event) => !event._ignore);
   }
 

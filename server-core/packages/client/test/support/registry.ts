@@ -47,7 +47,7 @@ export function deviceRegistry() {
   /** A device of the account, whose keys come from `sibling` when it has one. */
   async function device(userId: string, deviceId: string, sibling?: TarveskClient): Promise<TarveskClient> {
     const client = new TarveskClient({ name: userId, userId, baseUrl: 'http://x', deviceId });
-    if (sibling) client._importSecret(sibling._exportSecret());
+    if (sibling) client.account.importSecret(sibling.account.exportSecret());
     else await client.init();
     client._get = async (path) => server.lie(path, clone(read(userId, path)));
     client._post = async (path, body) => {

@@ -6,7 +6,7 @@ import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { AccountEndMembers } from './types.ts';
 
-type Needs = Pick<Client, 'userId' | 'authV' | '_get' | '_post' | '_serverAuthV2'>;
+type Needs = Pick<Client, 'userId' | 'authV' | '_get' | '_post' | 'account'>;
 type Members = Pick<
   AccountEndMembers,
   'requestAccountDeletion' | 'cancelAccountDeletion' | 'accountDeletionStatus' | 'adminDeleteUser'
@@ -18,7 +18,7 @@ export const deletion = (c: Needs): Members => ({
   async requestAccountDeletion(password, { rooms = [], remoteRooms = [], ...options } = {}) {
     const request = (secret: Fields) => c._post(`${ACCOUNT}delete`, { rooms, remoteRooms, ...secret });
     const knownV2 = c.authV === 2;
-    if (knownV2 || (await c._serverAuthV2())) {
+    if (knownV2 || (await c.account.offersAuthV2())) {
       try {
         return await request({ authKey: derivePasswordKeys(password, c.userId).authKey });
       } catch (error) {

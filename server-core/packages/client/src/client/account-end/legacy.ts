@@ -9,15 +9,7 @@ import type { AccountEndMembers } from './types.ts';
 
 type Needs = Pick<
   Client,
-  | 'drive'
-  | 'fetchBundle'
-  | 'identity'
-  | 'legacyOpenSealed'
-  | 'nowMs'
-  | 'userId'
-  | '_driveKey'
-  | '_get'
-  | '_post'
+  'drive' | 'fetchBundle' | 'identity' | 'legacyOpenSealed' | 'nowMs' | 'userId' | '_get' | '_post'
 >;
 type Members = Pick<
   AccountEndMembers,
@@ -61,7 +53,7 @@ export function legacy(c: Needs): Members {
     async legacySeal(heirId, letter, { includeArchive = false } = {}) {
       const heirKey = (await c.fetchBundle(heirId))?.pgpPublicKey;
       if (!heirKey) throw new Error('Не удалось получить ключ наследника');
-      const driveKey = includeArchive ? bytesToHex(c._driveKey()) : null;
+      const driveKey = includeArchive ? bytesToHex(c.drive.key()) : null;
       const head = { from: c.userId, at: c.nowMs(), driveKey };
       const { blob, kept } = await sealLetter(letter, head, heirKey);
       const { at } = await c._post(`${LEGACY}/sealed`, { blob, forUser: heirId });

@@ -12,15 +12,12 @@ export function openBackupBlob(
   return openSecret(deriveKeyFromPassword(filePassword, file.userId), file.blob);
 }
 
-type Needs = Pick<
-  Client,
-  'userId' | 'baseUrl' | '_keysMissing' | '_exportSecret' | '_importSecret' | 'login'
->;
+type Needs = Pick<Client, 'userId' | 'baseUrl' | '_keysMissing' | 'account' | 'login'>;
 
 export const backupFile = (c: Needs): Pick<AccountMembers, 'exportBackupBlob' | 'loginWithSecret'> => ({
   exportBackupBlob(filePassword) {
     assertOwnKeys(c);
-    const secret = c._exportSecret();
+    const secret = c.account.exportSecret();
     return {
       v: 1,
       kind: 'tarvesk-account-backup',
@@ -32,11 +29,11 @@ export const backupFile = (c: Needs): Pick<AccountMembers, 'exportBackupBlob' | 
   },
 
   async loginWithSecret(accountPassword, secret, options) {
-    c._importSecret(secret);
+    c.account.importSecret(secret);
     const reply = await c.login(accountPassword, options);
     if (reply.keysRestored !== false) return reply;
     // The stored backup is lost to this password, but the file's keys are in place.
-    c._importSecret(secret);
+    c.account.importSecret(secret);
     return { ...reply, keysRestored: true };
   },
 });

@@ -1,4 +1,5 @@
 /** The features of this folder. */
+import type { Client } from '../types/client.ts';
 import { admin } from './admin.ts';
 import { backupFile } from './backup-file.ts';
 import { keyBackup } from './key-backup.ts';
@@ -7,16 +8,22 @@ import { password } from './password.ts';
 import { privacy } from './privacy.ts';
 import { profile } from './profile.ts';
 import { recovery } from './recovery.ts';
+import type { Account } from './types.ts';
 import { verification } from './verification.ts';
 
+function account(c: Client) {
+  const signIn = login(c);
+  const recovering = recovery(c);
+  const account: Account = { ...signIn.account, ...recovering.account, ...keyBackup(c) };
+  return { ...signIn, ...recovering, account };
+}
+
 export const accountFeatures = [
+  account,
   admin,
   backupFile,
-  keyBackup,
-  login,
   password,
   privacy,
   profile,
-  recovery,
   verification,
 ] as const;

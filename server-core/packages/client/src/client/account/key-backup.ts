@@ -3,7 +3,7 @@ import { deriveKeyFromPassword, openJSON, sealJSON } from '@tarvesk/crypto';
 import { fieldsOf } from '@tarvesk/wire';
 import { loadPrivateState, pairFromHex, pairToHex, savePrivateState } from '../state/codec.ts';
 import type { Client } from '../types/client.ts';
-import type { AccountMembers, AccountSecret } from './types.ts';
+import type { Account, AccountSecret } from './types.ts';
 
 const V2 = 'v2:';
 
@@ -23,23 +23,15 @@ export function assertOwnKeys(c: Pick<Client, '_keysMissing'>): void {
 
 type Needs = Pick<
   Client,
-  | 'ek'
-  | 'name'
-  | 'userId'
-  | 'identity'
-  | 'preKeys'
-  | '_keysMissing'
-  | '_selfKeyCache'
-  | '_exportSecret'
-  | '_openBackup'
+  'ek' | 'name' | 'userId' | 'identity' | 'preKeys' | '_keysMissing' | 'sync' | 'account'
 >;
 type BackupApi = Pick<
-  AccountMembers,
-  '_exportSecret' | '_importSecret' | '_makeBackup' | '_makeBackupV2' | '_openBackup' | '_openAnyBackup'
+  Account,
+  'exportSecret' | 'importSecret' | 'makeBackup' | 'makeBackupV2' | 'openBackup' | 'openAnyBackup'
 >;
 
 export const keyBackup = (c: Needs): BackupApi => ({
-  _exportSecret() {
+  exportSecret() {
     const { identity, preKeys } = c;
     if (!identity || !preKeys) throw new Error('Нет ключей аккаунта');
     return {
@@ -51,7 +43,7 @@ export const keyBackup = (c: Needs): BackupApi => ({
     };
   },
 
-  _importSecret({ pgp, fingerprint, identityKey, publicBundle, privateState }) {
+  importSecret({ pgp, fingerprint, identityKey, publicBundle, privateState }) {
     const { name, userId } = c;
     const preKeys = { publicBundle, privateState: loadPrivateState(privateState) };
     // Peers got nothing yet that they could open under this identity.
@@ -60,12 +52,12 @@ export const keyBackup = (c: Needs): BackupApi => ({
     c.preKeys = preKeys;
     c._keysMissing = false;
     // Derived from the identity that was just replaced.
-    c._selfKeyCache = null;
+    c.sync.keyCache = null;
   },
 
-  _makeBackup: (password) => sealJSON(deriveKeyFromPassword(password, c.userId), c._exportSecret()),
-  _makeBackupV2: (wrapKey) => V2 + sealJSON(wrapKey, c._exportSecret()),
-  _openBackup: (password, blob) => openSecret(deriveKeyFromPassword(password, c.userId), blob),
-  _openAnyBackup: (blob, password, wrapKey) =>
-    blob.startsWith(V2) ? openSecret(wrapKey, blob.slice(V2.length)) : c._openBackup(password, blob),
+  makeBackup: (password) => sealJSON(deriveKeyFromPassword(password, c.userId), c.account.exportSecret()),
+  makeBackupV2: (wrapKey) => V2 + sealJSON(wrapKey, c.account.exportSecret()),
+  openBackup: (password, blob) => openSecret(deriveKeyFromPassword(password, c.userId), blob),
+  openAnyBackup: (blob, password, wrapKey) =>
+    blob.startsWith(V2) ? openSecret(wrapKey, blob.slice(V2.length)) : c.account.openBackup(password, blob),
 });

@@ -4,30 +4,24 @@ import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH, CONFIG_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
-import type { AccountMembers, AccountSecret, LoginReply, PasswordOptions } from './types.ts';
+import type { Account, AccountMembers, AccountSecret, LoginReply, PasswordOptions } from './types.ts';
 
 const REGISTER = `${CLIENT}register`;
 const LOGIN = `${CLIENT}login`;
 
 type Needs = Pick<
   Client,
-  | 'position'
-  | '_authLost'
+  | 'delivery'
+  | 'net'
   | 'userId'
   | 'token'
   | 'isAdmin'
   | 'authV'
   | 'preKeys'
-  | '_authV2'
+  | 'account'
   | '_keysMissing'
   | '_get'
   | '_post'
-  | '_serverAuthV2'
-  | '_importSecret'
-  | '_makeBackup'
-  | '_makeBackupV2'
-  | '_openBackup'
-  | '_openAnyBackup'
 >;
 
 /** A homeserver that only claims the old scheme would get the password, and with it every key. */
@@ -39,25 +33,27 @@ export function assertPasswordMayTravel(options: PasswordOptions | undefined): v
 
 /** Takes over the session that a reply opens. A success without a token comes from something else on the way. */
 export function enterSession(
-  c: Pick<Client, 'token' | 'isAdmin' | 'position' | '_authLost'>,
+  c: Pick<Client, 'token' | 'isAdmin' | 'delivery' | 'net'>,
   reply: Fields,
   account: 'new' | 'known',
 ): void {
   const token = textOr(reply.token, '');
   if (!token) throw new Error('Сервер не выдал сессию');
   c.token = token;
-  c._authLost = false;
+  c.net.isAuthLost = false;
   c.isAdmin = reply.isAdmin === true;
-  c.position.signIn(account);
+  c.delivery.position.signIn(account);
 }
 
-export function login(c: Needs): Pick<AccountMembers, 'register' | 'login' | '_serverAuthV2'> {
+export function login(
+  c: Needs,
+): Pick<AccountMembers, 'register' | 'login'> & { account: Pick<Account, 'offersAuthV2'> } {
   /** Says whether the account's own keys are in place, when the homeserver holds a backup of them. */
   function restoreKeys(reply: LoginReply, open: (blob: string) => AccountSecret): void {
     const blob = textOr(reply.keyBackup, '');
     if (!blob) return;
     try {
-      c._importSecret(open(blob));
+      c.account.importSecret(open(blob));
       reply.keysRestored = true;
     } catch {
       // Another password sealed it. The login stands, but its fresh keys must not replace the stored ones.
@@ -75,7 +71,8 @@ export function login(c: Needs): Pick<AccountMembers, 'register' | 'login' | '_s
     return { ...reply, authV: 'authKey' in credentials ? 2 : 1 };
   }
 
-  const loginByPassword = (password: string) => post(LOGIN, { password, keyBackup: c._makeBackup(password) });
+  const loginByPassword = (password: string) =>
+    post(LOGIN, { password, keyBackup: c.account.makeBackup(password) });
 
   /** An account of the old scheme proves its password once and moves to the derived key. */
   async function loginAndUpgrade(
@@ -84,10 +81,10 @@ export function login(c: Needs): Pick<AccountMembers, 'register' | 'login' | '_s
   ): Promise<LoginReply> {
     const reply = await loginByPassword(password);
     c.authV = 1;
-    restoreKeys(reply, (blob) => c._openAnyBackup(blob, password, keys.wrapKey));
+    restoreKeys(reply, (blob) => c.account.openAnyBackup(blob, password, keys.wrapKey));
     if (reply.keysRestored === false) return reply;
     try {
-      const keyBackup = c._makeBackupV2(keys.wrapKey);
+      const keyBackup = c.account.makeBackupV2(keys.wrapKey);
       await c._post(AUTH_UPGRADE_PATH, { password, authKey: keys.authKey, keyBackup });
     } catch {
       // `needsAuthUpgrade` tells the host later.
@@ -98,24 +95,19 @@ export function login(c: Needs): Pick<AccountMembers, 'register' | 'login' | '_s
   }
 
   return {
-    async _serverAuthV2() {
-      if (c._authV2 !== undefined) return c._authV2;
-      // A failure is raised, and an empty document is none: taken for "no", they would make the password travel.
-      const config = await c._get(CONFIG_PATH);
-      if (Object.keys(config).length === 0) throw new Error('Сервер не отдал свою конфигурацию');
-      c._authV2 = Boolean(config.authV2);
-      return c._authV2;
-    },
-
     async register(password, { inviteCode, ...options } = {}) {
-      if (!(await c._serverAuthV2())) {
+      if (!(await c.account.offersAuthV2())) {
         assertPasswordMayTravel(options);
-        const reply = await post(REGISTER, { password, inviteCode, keyBackup: c._makeBackup(password) });
+        const reply = await post(REGISTER, {
+          password,
+          inviteCode,
+          keyBackup: c.account.makeBackup(password),
+        });
         c.authV = 1;
         return reply;
       }
       const { authKey, wrapKey } = derivePasswordKeys(password, c.userId);
-      const reply = await post(REGISTER, { authKey, inviteCode, keyBackup: c._makeBackupV2(wrapKey) });
+      const reply = await post(REGISTER, { authKey, inviteCode, keyBackup: c.account.makeBackupV2(wrapKey) });
       c.authV = 2;
       return reply;
     },
@@ -123,26 +115,37 @@ export function login(c: Needs): Pick<AccountMembers, 'register' | 'login' | '_s
     async login(password, options) {
       // An account known to have left the old scheme never shows its password again, whatever is answered.
       const onlyV2 = c.authV === 2;
-      if (!onlyV2 && !(await c._serverAuthV2())) {
+      if (!onlyV2 && !(await c.account.offersAuthV2())) {
         assertPasswordMayTravel(options);
         const reply = await loginByPassword(password);
-        restoreKeys(reply, (blob) => c._openBackup(password, blob));
+        restoreKeys(reply, (blob) => c.account.openBackup(password, blob));
         return reply;
       }
       const keys = derivePasswordKeys(password, c.userId);
       try {
         const reply = await post(LOGIN, {
           authKey: keys.authKey,
-          keyBackup: c._makeBackupV2(keys.wrapKey),
+          keyBackup: c.account.makeBackupV2(keys.wrapKey),
         });
         c.authV = 2;
-        restoreKeys(reply, (blob) => c._openAnyBackup(blob, password, keys.wrapKey));
+        restoreKeys(reply, (blob) => c.account.openAnyBackup(blob, password, keys.wrapKey));
         return reply;
       } catch (error) {
         if (onlyV2 || codeOf(error) !== 'auth-v1') throw error;
       }
       assertPasswordMayTravel(options);
       return loginAndUpgrade(password, keys);
+    },
+
+    account: {
+      async offersAuthV2() {
+        if (c.account.hasAuthV2 !== undefined) return c.account.hasAuthV2;
+        // A failure is raised, and an empty document is none: taken for "no", they would make the password travel.
+        const config = await c._get(CONFIG_PATH);
+        if (Object.keys(config).length === 0) throw new Error('Сервер не отдал свою конфигурацию');
+        c.account.hasAuthV2 = Boolean(config.authV2);
+        return c.account.hasAuthV2;
+      },
     },
   };
 }

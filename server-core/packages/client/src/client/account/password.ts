@@ -19,16 +19,7 @@ export async function askAuthV(c: Pick<Client, '_get' | 'authV'>): Promise<1 | 2
 
 type Needs = Pick<
   Client,
-  | 'userId'
-  | 'deviceId'
-  | 'token'
-  | 'authV'
-  | '_keysMissing'
-  | '_get'
-  | '_post'
-  | '_serverAuthV2'
-  | '_makeBackup'
-  | '_makeBackupV2'
+  'userId' | 'deviceId' | 'token' | 'authV' | '_keysMissing' | '_get' | '_post' | 'account'
 >;
 
 export function password(
@@ -37,7 +28,7 @@ export function password(
   async function changeV2(oldPassword: string, newPassword: string, revokeOthers: boolean) {
     const { authKey: oldAuthKey } = derivePasswordKeys(oldPassword, c.userId);
     const { authKey: newAuthKey, wrapKey } = derivePasswordKeys(newPassword, c.userId);
-    const keyBackup = c._makeBackupV2(wrapKey);
+    const keyBackup = c.account.makeBackupV2(wrapKey);
     const body = { newAuthKey, deviceId: c.deviceId, keyBackup, revokeOthers };
     const known = c.authV;
     const reply = await c._post(CHANGE, { ...body, oldAuthKey }).catch((error: unknown) => {
@@ -53,7 +44,7 @@ export function password(
       oldPassword,
       newPassword,
       deviceId: c.deviceId,
-      keyBackup: c._makeBackup(newPassword),
+      keyBackup: c.account.makeBackup(newPassword),
       revokeOthers,
     });
 
@@ -61,7 +52,7 @@ export function password(
     async needsAuthUpgrade() {
       if (c.authV === 2 || !c.token) return false;
       try {
-        return (await c._serverAuthV2()) && (await askAuthV(c)) !== 2;
+        return (await c.account.offersAuthV2()) && (await askAuthV(c)) !== 2;
       } catch {
         // Asked again at the next start.
         return false;
@@ -74,7 +65,7 @@ export function password(
       const reply = await c._post(AUTH_UPGRADE_PATH, {
         password: current,
         authKey,
-        keyBackup: c._makeBackupV2(wrapKey),
+        keyBackup: c.account.makeBackupV2(wrapKey),
       });
       c.authV = 2;
       return reply;
@@ -85,7 +76,7 @@ export function password(
         throw new Error('Новый пароль должен быть не короче 8 символов');
       }
       assertOwnKeys(c);
-      const change = c.authV === 2 || (await c._serverAuthV2()) ? changeV2 : changeV1;
+      const change = c.authV === 2 || (await c.account.offersAuthV2()) ? changeV2 : changeV1;
       try {
         return await change(oldPassword, newPassword, revokeOthers);
       } catch (error) {

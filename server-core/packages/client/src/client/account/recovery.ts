@@ -17,13 +17,15 @@ import type { Client } from '../types/client.ts';
 import { assertOwnKeys, openSecret } from './key-backup.ts';
 import { assertPasswordMayTravel, enterSession } from './login.ts';
 import { askAuthV } from './password.ts';
-import type { AccountMembers } from './types.ts';
+import type { Account, AccountMembers } from './types.ts';
 
 const KEY_BACKUP = `${CLIENT}key-backup`;
 const BACKUP_TRIES = 3;
 const RETRY_MS = 500;
 
-type RecoveryApi = Pick<AccountMembers, 'enableSeedRecovery' | 'recoverBySeed' | '_seedAuth'>;
+type RecoveryApi = Pick<AccountMembers, 'enableSeedRecovery' | 'recoverBySeed'> & {
+  account: Pick<Account, 'seedAuth'>;
+};
 
 export function recovery(c: Client): RecoveryApi {
   /** Replaces the backup under the forgotten password, which would not open at the next login. */
@@ -37,7 +39,7 @@ export function recovery(c: Client): RecoveryApi {
         if (attempt < BACKUP_TRIES) await sleep(RETRY_MS * attempt);
       }
     }
-    await c.outbox.add({
+    await c.net.outbox.add({
       path: KEY_BACKUP,
       body: credentials,
       ...('password' in credentials && { secret: true }),
@@ -46,15 +48,12 @@ export function recovery(c: Client): RecoveryApi {
   }
 
   return {
-    _seedAuth: (phrase) =>
-      bytesToHex(sha256(utf8(`tarvesk-seedauth|${c.userId}|${normalizeMnemonic(phrase)}`))),
-
     async enableSeedRecovery(password = null) {
       assertOwnKeys(c);
       const phrase = generateMnemonic();
       const backup = {
-        seedBackup: sealJSON(deriveKeyFromPassword(phrase, c.userId), c._exportSecret()),
-        seedAuth: c._seedAuth(phrase),
+        seedBackup: sealJSON(deriveKeyFromPassword(phrase, c.userId), c.account.exportSecret()),
+        seedAuth: c.account.seedAuth(phrase),
       };
       const enable = (credential?: string) =>
         c._post(`${CLIENT}seed-backup`, { ...backup, password: credential });
@@ -63,7 +62,7 @@ export function recovery(c: Client): RecoveryApi {
         await enable();
         return phrase;
       }
-      if (c.authV !== 2 && (c.authV === 1 || !(await c._serverAuthV2()))) {
+      if (c.authV !== 2 && (c.authV === 1 || !(await c.account.offersAuthV2()))) {
         await enable(password);
         return phrase;
       }
@@ -80,27 +79,32 @@ export function recovery(c: Client): RecoveryApi {
     async recoverBySeed(phrase, newPassword, options) {
       if (!isValidMnemonic(phrase)) throw new Error('Неверная фраза восстановления');
       const keys =
-        c.authV === 2 || (await c._serverAuthV2()) ? derivePasswordKeys(newPassword, c.userId) : null;
+        c.authV === 2 || (await c.account.offersAuthV2()) ? derivePasswordKeys(newPassword, c.userId) : null;
       if (!keys) assertPasswordMayTravel(options);
       const reply = await c._post(
         `${CLIENT}recover-seed`,
         {
           userId: c.userId,
-          seedAuth: c._seedAuth(phrase),
+          seedAuth: c.account.seedAuth(phrase),
           ...(keys ? { newAuthKey: keys.authKey } : { newPassword }),
         },
         false,
       );
       const seedKey = deriveKeyFromPassword(normalizeMnemonic(phrase), c.userId);
-      c._importSecret(openSecret(seedKey, textOr(reply.seedBackup, '')));
+      c.account.importSecret(openSecret(seedKey, textOr(reply.seedBackup, '')));
       enterSession(c, reply, 'known');
       c.authV = keys ? 2 : 1;
       const backupStored = await storeKeyBackup(
         keys
-          ? { authKey: keys.authKey, keyBackup: c._makeBackupV2(keys.wrapKey) }
-          : { password: newPassword, keyBackup: c._makeBackup(newPassword) },
+          ? { authKey: keys.authKey, keyBackup: c.account.makeBackupV2(keys.wrapKey) }
+          : { password: newPassword, keyBackup: c.account.makeBackup(newPassword) },
       );
       return { ...reply, backupStored };
+    },
+
+    account: {
+      seedAuth: (phrase) =>
+        bytesToHex(sha256(utf8(`tarvesk-seedauth|${c.userId}|${normalizeMnemonic(phrase)}`))),
     },
   };
 }

@@ -41,10 +41,8 @@ export interface PasswordOptions {
   neverSendPassword?: boolean;
 }
 
+/** What hosts call. */
 export interface AccountMembers {
-  /** Whether the homeserver offers auth v2; unset until it has answered. */
-  _authV2?: boolean;
-
   register(password: string, options?: { inviteCode?: string } & PasswordOptions): Promise<Fields>;
   login(password: string, options?: PasswordOptions): Promise<LoginReply>;
   needsAuthUpgrade(): Promise<boolean>;
@@ -54,15 +52,6 @@ export interface AccountMembers {
     newPassword: string,
     options?: { revokeOthers?: boolean },
   ): Promise<Fields>;
-  _serverAuthV2(): Promise<boolean>;
-
-  _exportSecret(): AccountSecret;
-  _importSecret(secret: AccountSecret): void;
-  _makeBackup(password: string): string;
-  _makeBackupV2(wrapKey: Uint8Array): string;
-  _openBackup(password: string, blob: string): AccountSecret;
-  _openAnyBackup(blob: string, password: string, wrapKey: Uint8Array): AccountSecret;
-
   /** Resolves with the phrase, to be shown once. */
   enableSeedRecovery(password?: string | null): Promise<string>;
   /** `backupStored` false: the homeserver did not take the key backup yet. It is sent again until it does. */
@@ -71,11 +60,27 @@ export interface AccountMembers {
     newPassword: string,
     options?: PasswordOptions,
   ): Promise<Fields & { backupStored: boolean }>;
-  _seedAuth(phrase: string): string;
   exportBackupBlob(filePassword: string): AccountBackupFile;
   loginWithSecret(
     accountPassword: string,
     secret: AccountSecret,
     options?: PasswordOptions,
   ): Promise<LoginReply>;
+}
+
+/** What only areas use: hosts don't see it. */
+export interface Account {
+  /** Whether the homeserver offers auth v2; unset until it has answered. */
+  hasAuthV2?: boolean;
+
+  offersAuthV2(): Promise<boolean>;
+
+  exportSecret(): AccountSecret;
+  importSecret(secret: AccountSecret): void;
+  makeBackup(password: string): string;
+  makeBackupV2(wrapKey: Uint8Array): string;
+  openBackup(password: string, blob: string): AccountSecret;
+  openAnyBackup(blob: string, password: string, wrapKey: Uint8Array): AccountSecret;
+
+  seedAuth(phrase: string): string;
 }

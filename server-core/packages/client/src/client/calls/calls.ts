@@ -19,28 +19,26 @@ type Needs = Parameters<typeof callRelays>[0] &
     | 'deviceId'
     | 'nowMs'
     | 'coverName'
-    | '_srvSkewMs'
-    | '_sendWrapped'
-    | '_selfBroadcast'
-    | '_spOf'
-    | '_relayList'
-    | '_udpCfg'
-    | '_udpPickFastest'
+    | 'net'
+    | 'messages'
+    | 'sync'
+    | 'calls'
     | 'relayTicket'
     | 'hangupCall'
   >;
 
 export function calls(c: Needs): CallMembers & { calls: Calls } {
+  const meeting = callRelays(c);
   const book = callBook({
     me: () => c,
-    serverNow: () => Date.now() + (c._srvSkewMs ?? 0),
+    serverNow: () => Date.now() + (c.net.skewMs ?? 0),
     now: () => c.nowMs(),
     hangUp: ({ peer, callId }) => void c.hangupCall(peer, callId).catch(() => {}),
   });
 
   function signal(peer: string, callId: string, event: 'answer' | 'hangup', isWanted?: () => boolean) {
     const inner = { t: 'call' as const, event, callId, msgId: randomHex(8) };
-    return sendSurely((): Promise<SendResult> => c._sendWrapped(peer, inner), isWanted);
+    return sendSurely((): Promise<SendResult> => c.messages.sendObject(peer, inner), isWanted);
   }
 
   const answer = (held: HeldCall) =>
@@ -67,13 +65,13 @@ export function calls(c: Needs): CallMembers & { calls: Calls } {
   /** The own nearest reflector; the UDP relay stays the caller's, where both legs meet. */
   async function meetingPoint(offered: UdpSettings | null): Promise<UdpSettings | null> {
     if (!offered) return null;
-    const own = await c._udpPickFastest(c._udpCfg()).catch(() => null);
+    const own = await c.calls.fastestUdp(c.calls.udpSettings()).catch(() => null);
     return own ? { ...offered, reflect: own.reflect, reflectPort: own.reflectPort ?? 8811 } : offered;
   }
 
   return {
-    ...callRelays(c),
-    calls: { judge: book.judge },
+    ...meeting,
+    calls: { ...meeting.calls, judge: book.judge },
 
     async startCall(peer, options = {}) {
       const callId = randomHex(8);
@@ -83,9 +81,9 @@ export function calls(c: Needs): CallMembers & { calls: Calls } {
       book.hold(held);
       try {
         return await held.setUp(options.signal, async () => {
-          const relays = c._relayList();
+          const relays = c.calls.relays();
           const ticket = await held.step(c.relayTicket(callId));
-          const udp = options.udp ? await held.step(c._udpPickFastest(c._udpCfg())) : null;
+          const udp = options.udp ? await held.step(c.calls.fastestUdp(c.calls.udpSettings())) : null;
           const call = await held.join(newLeg(options, { callId, mediaKey, relays, ticket }, udp));
           // The callee tries them in this order, and must come to where the caller is.
           const reached = [...new Set([call.relayUsed ?? '', ...relays])].filter(Boolean);
@@ -98,7 +96,7 @@ export function calls(c: Needs): CallMembers & { calls: Calls } {
             udp,
           };
           held.wasOffered = true;
-          sending = c._sendWrapped(peer, writeOffer(offer, c.nowMs()));
+          sending = c.messages.sendObject(peer, writeOffer(offer, c.nowMs()));
           const { delivered, queued } = await held.step(sending);
           held.wasOffered = delivered || queued;
           return { call, callId, delivered, queued };
@@ -134,15 +132,15 @@ export function calls(c: Needs): CallMembers & { calls: Calls } {
     },
 
     async callOffer(peer, { callId, mediaKey, media = 'audio', udp: isUdpOn = false }) {
-      const relays = c._relayList();
+      const relays = c.calls.relays();
       const ticket = await c.relayTicket(callId);
-      const udp = isUdpOn ? c._udpCfg() : null;
+      const udp = isUdpOn ? c.calls.udpSettings() : null;
       const held = new HeldCall({ peer, callId, isOwn: true });
       held.wasOffered = true;
       held.isUp = true;
       book.hold(held);
       const offer = writeOffer({ callId, mediaKey, relays, relayTicket: ticket, media, udp }, c.nowMs());
-      const { delivered, queued } = await c._sendWrapped(peer, offer);
+      const { delivered, queued } = await c.messages.sendObject(peer, offer);
       held.wasOffered = delivered || queued;
       return { ticket, udp, delivered, queued };
     },
@@ -161,7 +159,7 @@ export function calls(c: Needs): CallMembers & { calls: Calls } {
 
     async callTaken(peer, callId, how = 'answer') {
       if (how === 'decline') book.close(peer, callId);
-      await c._selfBroadcast({ t: 'call-taken', peer, callId, how }, c._spOf(peer));
+      await c.sync.broadcast({ t: 'call-taken', peer, callId, how }, c.sync.spOf(peer));
     },
   };
 }

@@ -5,7 +5,7 @@ import { pause } from '../../util/timers.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { parseRelay } from './leg/relay-address.ts';
-import type { CallMembers } from './types.ts';
+import type { CallMembers, Calls } from './types.ts';
 
 const PING_MS = 800;
 const REFLECTOR_PORT = 8811;
@@ -35,12 +35,9 @@ function hostOf(url: string): string {
 
 type Needs = Pick<
   Client,
-  'baseUrl' | 'relayUrl' | 'relayUrls' | '_udpKnown' | '_udpRelay' | 'relayPsk' | '_post' | 'serverConfig'
+  'baseUrl' | 'relayUrl' | 'relayUrls' | 'server' | 'relayPsk' | '_post' | 'serverConfig'
 >;
-type RelayMembers = Pick<
-  CallMembers,
-  'ensureRelay' | 'relayTicket' | '_relay' | '_relayList' | '_udpCfg' | '_udpPickFastest'
->;
+type RelayMembers = Pick<CallMembers, 'ensureRelay' | 'relayTicket'> & { calls: Omit<Calls, 'judge'> };
 
 export function callRelays(c: Needs): RelayMembers {
   async function askTicket(callId: string): Promise<string | null> {
@@ -74,39 +71,43 @@ export function callRelays(c: Needs): RelayMembers {
       });
     },
 
-    _relay() {
-      if (!c.relayUrl) throw new Error('Сервер не сообщил адрес relay для звонков (relayUrl)');
-      return { ...parseRelay(c.relayUrl), psk: c.relayPsk };
-    },
+    calls: {
+      relay() {
+        if (!c.relayUrl) throw new Error('Сервер не сообщил адрес relay для звонков (relayUrl)');
+        return { ...parseRelay(c.relayUrl), psk: c.relayPsk };
+      },
 
-    _relayList() {
-      const own = `${c.baseUrl.replace(/^http/, 'ws')}/_tarvesk/relay`;
-      const named = textsOf(c.relayUrls ?? [textOr(c.relayUrl, '')]).map((address) => address.trim());
-      return [...new Set([own, ...named.filter(Boolean)])];
-    },
+      relays() {
+        const own = `${c.baseUrl.replace(/^http/, 'ws')}/_tarvesk/relay`;
+        const named = textsOf(c.relayUrls ?? [textOr(c.relayUrl, '')]).map((address) => address.trim());
+        return [...new Set([own, ...named.filter(Boolean)])];
+      },
 
-    _udpCfg() {
-      if (!c._udpKnown) {
-        const host = hostOf(c.baseUrl);
-        return isUsable(host) ? { ...atNode(host, 0, 0), nodes: null } : null;
-      }
-      if (!c._udpRelay) return null;
-      const nodes = nodesOf(c._udpRelay.nodes);
-      const { host, rzPort, relayPort } = isUsable(c._udpRelay.host) ? c._udpRelay : (nodes[0] ?? {});
-      return isUsable(host) ? { ...atNode(host, rzPort, relayPort), nodes } : null;
-    },
+      udpSettings() {
+        if (!c.server.hasUdpRelays) {
+          const host = hostOf(c.baseUrl);
+          return isUsable(host) ? { ...atNode(host, 0, 0), nodes: null } : null;
+        }
+        if (!c.server.udpRelay) return null;
+        const nodes = nodesOf(c.server.udpRelay.nodes);
+        const { host, rzPort, relayPort } = isUsable(c.server.udpRelay.host)
+          ? c.server.udpRelay
+          : (nodes[0] ?? {});
+        return isUsable(host) ? { ...atNode(host, rzPort, relayPort), nodes } : null;
+      },
 
-    async _udpPickFastest(settings) {
-      const nodes = settings?.nodes ?? [];
-      if (!settings || nodes.length < 2) return settings;
-      try {
-        const [fastest] = await pingNodes(nodes, { timeoutMs: PING_MS });
-        if (!fastest) return settings;
-        return { ...settings, ...atNode(fastest.host, fastest.rzPort, fastest.relayPort) };
-      } catch {
-        // The homeserver's order is good enough.
-        return settings;
-      }
+      async fastestUdp(settings) {
+        const nodes = settings?.nodes ?? [];
+        if (!settings || nodes.length < 2) return settings;
+        try {
+          const [fastest] = await pingNodes(nodes, { timeoutMs: PING_MS });
+          if (!fastest) return settings;
+          return { ...settings, ...atNode(fastest.host, fastest.rzPort, fastest.relayPort) };
+        } catch {
+          // The homeserver's order is good enough.
+          return settings;
+        }
+      },
     },
   };
 }

@@ -47,14 +47,14 @@ export interface CallMembers {
   ensureRelay(): Promise<string | null>;
   /** Null: the homeserver gives none. A failed question raises: relays may refuse a call without a ticket. */
   relayTicket(callId: string): Promise<string | null>;
-
-  _relay(): RelayAddress & { psk: string | undefined };
-  _relayList(): string[];
-  _udpCfg(): UdpSettings | null;
-  _udpPickFastest(settings: UdpSettings | null): Promise<UdpSettings | null>;
 }
 
 export interface Calls {
   /** Marks what is late, crossed or not of the call's parties, before the host sees it. */
   judge(event: ClientEvent): void;
+
+  relay(): RelayAddress & { psk: string | undefined };
+  relays(): string[];
+  udpSettings(): UdpSettings | null;
+  fastestUdp(settings: UdpSettings | null): Promise<UdpSettings | null>;
 }

@@ -87,7 +87,7 @@ const whole = (value: unknown, least: number): number => Math.max(least, Math.fl
 const pageSize = (limit: unknown, most: number, usual: number): number =>
   Math.min(most, Math.max(1, Math.floor(numberOr(limit, usual))));
 
-type Needs = Pick<Client, 'archiveTag' | '_archOpen' | '_get' | '_keysMissing' | '_post' | '_selfKey'>;
+type Needs = Pick<Client, 'archiveTag' | '_archOpen' | '_get' | '_keysMissing' | '_post' | 'sync'>;
 
 export function archive(c: Needs): ArchiveMembers {
   const ask = (path: string, query: Fields): Promise<Fields> => c._get(withQuery(ARCHIVE + path, query));
@@ -113,7 +113,7 @@ export function archive(c: Needs): ArchiveMembers {
 
   return {
     archiveTag(chatId) {
-      const key = c._selfKey();
+      const key = c.sync.key();
       if (!key) return null;
       const name = utf8(`tarvesk-archive-chat-v1:${chatId}`);
       return bytesToHex(sha256(concatBytes(key, name))).slice(0, 32);
@@ -121,7 +121,7 @@ export function archive(c: Needs): ArchiveMembers {
 
     async archivePut(items) {
       // Under keys that stand in for the account's, no other device could open it.
-      const key = c._keysMissing ? null : c._selfKey();
+      const key = c._keysMissing ? null : c.sync.key();
       if (!key) return 0;
       let stored = 0;
       for (let start = 0; start < listOf(items).length; start += BATCH) {
@@ -176,7 +176,7 @@ export function archive(c: Needs): ArchiveMembers {
         useq: numberOr(row.useq, 0),
       };
       if (row.del) return { del: true, ...position, tag: nonEmpty(row.chat) };
-      const key = c._selfKey();
+      const key = c.sync.key();
       try {
         const opened = key && openJSON(key, textOr(row.blob, ''));
         if (!isFields(opened) || !opened.rec || typeof opened.chat !== 'string') return null;

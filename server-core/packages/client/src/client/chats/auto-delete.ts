@@ -49,12 +49,11 @@ type Needs = Pick<
   | 'nowMs'
   | 'commit'
   | 'driveForget'
-  | '_emit'
+  | 'delivery'
   | '_get'
   | '_post'
-  | '_selfSync'
-  | '_sendWrapped'
-  | '_track'
+  | 'sync'
+  | 'messages'
 >;
 
 export function autoDelete(c: Needs): AutoDeleteMembers {
@@ -70,9 +69,9 @@ export function autoDelete(c: Needs): AutoDeleteMembers {
   /** The screens of both sides say who set which period. */
   async function tell(peer: string, { ttl, at }: DmRetention): Promise<string | undefined> {
     const notice = { t: 'sys', sys: 'retention', ttl, by: c.userId, at } as const;
-    const sent = await c._sendWrapped(peer, { ...notice }).catch(() => null);
+    const sent = await c.messages.sendObject(peer, { ...notice }).catch(() => null);
     const msgId = sent?.msgId ?? randomHex(8);
-    await c._selfSync(peer, { ...notice, msgId }).catch(() => {});
+    await c.sync.copySent(peer, { ...notice, msgId }).catch(() => {});
     return sent?.msgId;
   }
 
@@ -91,7 +90,7 @@ export function autoDelete(c: Needs): AutoDeleteMembers {
         if (!peer || (at > record.at && at <= c.nowMs())) continue;
         hold(peer, record);
         try {
-          c._emit({ kind: 'retention-state', peer, ...record, _self: true });
+          c.delivery.emit({ kind: 'retention-state', peer, ...record, _self: true });
         } catch {
           // The host reads the record when it shows the chat.
         }
@@ -138,7 +137,7 @@ export function autoDelete(c: Needs): AutoDeleteMembers {
       };
       hold(peer, record);
       const msgId = await tell(peer, record);
-      c._track({});
+      c.delivery.track({});
       await c.commit({ force: true }).catch(() => {});
       return { ok: true, peer, ...record, ...(msgId && { msgId }) };
     },

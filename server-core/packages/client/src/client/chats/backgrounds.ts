@@ -42,7 +42,7 @@ type Needs = Pick<
   | 'userId'
   | '_commentKey'
   | '_noteSecRoom'
-  | '_selfBroadcast'
+  | 'sync'
 >;
 
 export function backgrounds(c: Needs): BackgroundMembers {
@@ -91,7 +91,7 @@ export function backgrounds(c: Needs): BackgroundMembers {
         wanted.media = { ...blob, mime: MIME, size: imgBytes.length };
       }
       const chosen = { bg: cleanChatBg(wanted), at: Date.now() };
-      await c._selfBroadcast({ t: 'chat-bg', scope: String(scope || ''), ...chosen });
+      await c.sync.broadcast({ t: 'chat-bg', scope: String(scope || ''), ...chosen });
       return chosen;
     },
 

@@ -22,12 +22,12 @@ function pageParameters(query: HistoryPageQuery, deviceId: string | null): Field
   return { ...chat, before: below(before), limit, device: deviceId };
 }
 
-type Needs = Pick<Client, 'deviceId' | '_get' | '_decodeEnvelope' | 'isPurgedEvent'>;
+type Needs = Pick<Client, 'deviceId' | '_get' | 'inbound' | 'isPurgedEvent'>;
 type HistoryApi = Pick<ChatsMembers, 'getHistory' | 'getHistoryBefore' | 'getHistoryPage'>;
 
 export function history(c: Needs): HistoryApi {
   function open({ envelope, seq }: FeedRow, quiet: boolean): HistoryRow {
-    const event = c._decodeEnvelope(envelope, quiet, { history: true, quiet });
+    const event = c.inbound.decode(envelope, quiet, { history: true, quiet });
     // A share that does not open is no message that the user could miss.
     return { ...event, seq, ...(envelope.kind === 'ek-share' && { _ignore: true }) };
   }

@@ -44,7 +44,7 @@ export interface ScheduledMembers {
   cancelScheduled(id: string): Promise<boolean>;
 }
 
-type SealNeeds = Pick<Client, '_envelopesFor' | '_selfEnvelope' | '_spOf'>;
+type SealNeeds = Pick<Client, 'messages' | 'sync'>;
 
 /** What the homeserver holds for one message: the peer's envelopes, and the copy for the own devices. */
 export async function heldEnvelopes(
@@ -53,31 +53,31 @@ export async function heldEnvelopes(
   inner: Inner,
   unstamped = false,
 ): Promise<{ msgId: string; envelopes: Envelope[] }> {
-  const { msgId, envs } = await c._envelopesFor(peerId, inner, 'message', { unstamped });
+  const { msgId, envs } = await c.messages.envelopesFor(peerId, inner, 'message', { unstamped });
   if (envs.length === 0) throw new Error('не удалось зашифровать (нет устройств собеседника)');
-  const own = c._selfEnvelope(
+  const own = c.sync.envelope(
     { t: 'sync-sent', to: peerId, sched: true, inner },
-    { ...c._spOf(peerId), msgId },
+    { ...c.sync.spOf(peerId), msgId },
   );
   return { msgId, envelopes: own ? [...envs, { ...own, sched: 1 }] : envs };
 }
 
 /** Nobody knows when these are opened: their keys outlive the others. */
 export function holdKeys(
-  c: Pick<Client, 'userId' | '_ekHold' | '_track'>,
+  c: Pick<Client, 'userId' | 'epoch' | 'delivery'>,
   peerId: string,
   envelopes: readonly Envelope[],
   at: number,
 ): void {
-  for (const id of new Set(envelopes.map(({ ek }) => ek?.id))) if (id) c._ekHold(c.userId, id, at, peerId);
-  c._track({});
+  for (const id of new Set(envelopes.map(({ ek }) => ek?.id))) if (id) c.epoch.hold(c.userId, id, at, peerId);
+  c.delivery.track({});
 }
 
-type Needs = SealNeeds & Pick<Client, 'userId' | '_ekHold' | '_get' | '_post' | '_selfKey' | '_track'>;
+type Needs = SealNeeds & Pick<Client, 'userId' | 'epoch' | '_get' | '_post' | 'sync' | 'delivery'>;
 
 export function scheduledTexts(c: Needs): ScheduledMembers {
   function openNote(sealed: unknown): Fields {
-    const key = c._selfKey();
+    const key = c.sync.key();
     try {
       return key ? fieldsOf(openJSON(key, textOr(sealed, ''))) : {};
     } catch {
@@ -104,7 +104,7 @@ export function scheduledTexts(c: Needs): ScheduledMembers {
       };
       // The time of writing would put it among messages that are weeks old by then.
       const { msgId, envelopes } = await heldEnvelopes(c, peerId, inner, !isTimed);
-      const key = c._selfKey();
+      const key = c.sync.key();
       const note = { kind: 'text', text, peer: peerId, at: when, mode, silent, msgId };
       const held = await c._post(`${CLIENT}schedule`, {
         ...(id && { id }),

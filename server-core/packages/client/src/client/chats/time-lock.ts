@@ -31,22 +31,19 @@ type Needs = Pick<
   | 'cancelTimeLock'
   | 'nowMs'
   | 'userId'
-  | '_ekHold'
-  | '_envelopesFor'
+  | 'epoch'
+  | 'messages'
   | '_post'
-  | '_selfEnvelope'
-  | '_selfSync'
-  | '_sendWrapped'
-  | '_spOf'
-  | '_track'
+  | 'sync'
+  | 'delivery'
 >;
 
 export function timeLocks(c: Needs): TimeLockMembers {
   async function sendStub(peerId: string, stub: TextInner): Promise<void> {
-    const result = await c._sendWrapped(peerId, stub);
+    const result = await c.messages.sendObject(peerId, stub);
     if (result.gone) throw goneError(result);
     if (!result.delivered && !result.queued) throw notSent(result);
-    await c._selfSync(peerId, stub).catch(() => {});
+    await c.sync.copySent(peerId, stub).catch(() => {});
   }
 
   return {

@@ -3,23 +3,23 @@ import { CLIENT } from '@tarvesk/wire';
 import { messageOf } from '../../util/errors.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
-import type { DeliveryMembers } from './types.ts';
+import type { Delivery } from './types.ts';
 
 const PATH = `${CLIENT}ack`;
 
-type Needs = Pick<Client, '_ackMode' | '_post' | 'ackSeq' | 'cursor' | 'deviceId' | 'persistHook' | 'qack'>;
+type Needs = Pick<Client, 'delivery' | '_post' | 'ackSeq' | 'cursor' | 'deviceId' | 'persistHook' | 'qack'>;
 
-export function acknowledging(c: Needs): Pick<DeliveryMembers, '_sendAck' | '_ackMode' | '_sinceForConnect'> {
+export function acknowledging(c: Needs): Pick<Delivery, 'sendAck' | 'acknowledges' | 'firstWanted'> {
   let sentSignature = '';
   /** An old homeserver without the route. */
   let isUnknown = false;
 
   return {
-    _ackMode: () => Boolean(c.deviceId && c.persistHook),
-    _sinceForConnect: () => (c._ackMode() ? (c.ackSeq ?? c.cursor) : c.cursor),
+    acknowledges: () => Boolean(c.deviceId && c.persistHook),
+    firstWanted: () => (c.delivery.acknowledges() ? (c.ackSeq ?? c.cursor) : c.cursor),
 
-    _sendAck() {
-      if (!c._ackMode() || isUnknown) return;
+    sendAck() {
+      if (!c.delivery.acknowledges() || isUnknown) return;
       const seq = c.ackSeq ?? 0;
       const q = { ...c.qack };
       const signature = JSON.stringify([seq, q]);

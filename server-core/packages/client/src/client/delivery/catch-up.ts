@@ -1,7 +1,7 @@
 /** The window after each connect in which the backlog arrives and the host stays quiet. */
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
-import type { DeliveryMembers } from './types.ts';
+import type { Delivery } from './types.ts';
 
 const OPEN_MS = 3000;
 const QUIET_MS = 1500;
@@ -12,56 +12,48 @@ const SIGNALS_MS = 2000;
 
 type Needs = Pick<
   Client,
-  | '_caughtUp'
-  | '_cuN'
-  | '_cursorFrozen'
-  | '_endCatchup'
-  | '_flushAcks'
-  | '_flushReest'
-  | '_log'
-  | '_scheduleSvcFlush'
-  | '_svcDefer'
-  | 'ackSeq'
-  | 'cursor'
+  'delivery' | 'link' | '_cursorFrozen' | 'messages' | 'repair' | '_log' | 'ackSeq' | 'cursor'
 >;
 
-export function catchUp(c: Needs): Pick<DeliveryMembers, '_markConnecting' | '_bumpCatchup' | '_endCatchup'> {
+export function catchUp(c: Needs): Pick<Delivery, 'markConnecting' | 'prolongCatchUp' | 'endCatchUp'> {
   let startedAt = 0;
   let ending: Timer | null = null;
   let bumpedAt = 0;
 
   function endAfter(ms: number): void {
     ending?.stop();
-    ending = after(ms, () => c._endCatchup());
+    ending = after(ms, () => c.delivery.endCatchUp());
   }
 
   return {
-    _markConnecting() {
-      c._caughtUp = false;
+    markConnecting() {
+      c.delivery.isCaughtUp = false;
       startedAt = Date.now();
       bumpedAt = 0;
       endAfter(OPEN_MS);
     },
 
-    _bumpCatchup() {
-      if (c._caughtUp) return;
+    prolongCatchUp() {
+      if (c.delivery.isCaughtUp) return;
       const now = Date.now();
       if (now - bumpedAt < BUMP_MS) return;
       bumpedAt = now;
-      if (now - startedAt > LONGEST_MS) c._endCatchup();
+      if (now - startedAt > LONGEST_MS) c.delivery.endCatchUp();
       else endAfter(QUIET_MS);
     },
 
-    _endCatchup() {
-      if (c._caughtUp) return;
-      c._caughtUp = true;
+    endCatchUp() {
+      if (c.delivery.isCaughtUp) return;
+      c.delivery.isCaughtUp = true;
       const frozen = c._cursorFrozen ? ', курсор заморожен (добор по HTTP)' : '';
-      c._log(`[sync] догон завершён: кадров ${c._cuN}, cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}${frozen}`);
+      c._log(
+        `[sync] догон завершён: кадров ${c.link.burst}, cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}${frozen}`,
+      );
       ending?.stop();
       ending = null;
-      c._flushAcks();
-      c._flushReest();
-      if (c._svcDefer.size > 0) c._scheduleSvcFlush(SIGNALS_MS);
+      c.messages.flushConfirmations();
+      c.repair.renewDeferred();
+      if (c.delivery.deferredSignals.size > 0) c.delivery.flushSignalsLater(SIGNALS_MS);
     },
   };
 }

@@ -3,7 +3,7 @@ import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { hostStorage } from './host-storage.ts';
 import { ceilings, emptyBatch, mergeBatches, type PendingBatch } from './positions.ts';
-import type { DeliveryMembers } from './types.ts';
+import type { Delivery, DeliveryMembers } from './types.ts';
 
 const RETRY_MS = 2000;
 /** Nobody waits longer for the host's storage. */
@@ -23,26 +23,17 @@ export interface Commits {
 }
 
 type Needs = Parameters<typeof hostStorage>[0] &
-  Pick<
-    Client,
-    | '_caughtUp'
-    | '_cursorFrozen'
-    | '_scheduleCommit'
-    | '_sendAck'
-    | '_track'
-    | 'commit'
-    | 'commitDelayMs'
-    | 'commitMinIntervalMs'
-    | 'cursor'
-  >;
-type CommitApi = Pick<DeliveryMembers, '_track' | '_trackQ' | 'commit' | '_scheduleCommit' | '_ackCeiling'>;
+  Pick<Client, 'delivery' | '_cursorFrozen' | 'commit' | 'commitDelayMs' | 'commitMinIntervalMs' | 'cursor'>;
+type CommitApi = Pick<DeliveryMembers, 'commit'> & {
+  delivery: Pick<Delivery, 'commits' | 'track' | 'trackQueued' | 'commitSoon' | 'ackCeiling'>;
+};
 
 const isPromise = (value: unknown): value is PromiseLike<unknown> =>
   typeof value === 'object' && value !== null && 'then' in value && typeof value.then === 'function';
 const settled = (result: PromiseLike<unknown>): Promise<unknown> =>
   Promise.resolve(result).catch(() => undefined);
 
-export function committing(c: Needs): CommitApi & { commits: Commits } {
+export function committing(c: Needs): CommitApi {
   const store = hostStorage(c);
   let pending: PendingBatch | null = null;
   let timer: Timer | null = null;
@@ -58,65 +49,22 @@ export function committing(c: Needs): CommitApi & { commits: Commits } {
   async function run(taken: PendingBatch): Promise<boolean> {
     try {
       await store(taken);
-      c._sendAck();
+      c.delivery.sendAck();
       return true;
     } catch {
       // Nothing was acknowledged; the same batch is tried again.
       pending = mergeBatches(taken, pending);
-      c._scheduleCommit(RETRY_MS);
+      c.delivery.commitSoon(RETRY_MS);
       return false;
     } finally {
       endedAt = Date.now();
       running = null;
-      if (askedMeanwhile) c._scheduleCommit(0);
+      if (askedMeanwhile) c.delivery.commitSoon(0);
       askedMeanwhile = false;
     }
   }
 
   return {
-    commits: {
-      get pending() {
-        return pending;
-      },
-      get running() {
-        return running;
-      },
-      batch,
-      async saved() {
-        const { promise, resolve } = Promise.withResolvers<void>();
-        batch().saved.push(resolve);
-        // A commit that runs has read the state already.
-        const next = running ?? Promise.resolve(true);
-        void next.then(() => c.commit({ force: true }));
-        const limit = after(SAVING_MS, resolve);
-        await promise;
-        limit.stop();
-      },
-    },
-
-    _track({ seq = 0, qkind, qid = 0, p, stored }) {
-      const current = batch();
-      // Behind a gap only what is known to be complete may be acknowledged.
-      current.seq = Math.max(current.seq, c._cursorFrozen ? Math.min(seq, c.cursor) : seq);
-      if (qkind && qid > (current.q[qkind] ?? 0)) current.q[qkind] = qid;
-      if (isPromise(p)) current.ps.push(settled(p));
-      if (stored) current.stored.push(stored);
-      c._scheduleCommit();
-    },
-
-    _trackQ(kind, { qid }, p) {
-      c._track({ qkind: kind, qid: Number(qid) || 0, p });
-    },
-
-    _scheduleCommit(ms) {
-      if (timer) return;
-      const delay = c._caughtUp ? c.commitDelayMs : Math.max(c.commitDelayMs, BACKLOG_DELAY_MS);
-      timer = after(ms ?? delay, () => {
-        timer = null;
-        return c.commit();
-      });
-    },
-
     async commit({ force = false } = {}) {
       if (running) {
         askedMeanwhile = true;
@@ -127,7 +75,7 @@ export function committing(c: Needs): CommitApi & { commits: Commits } {
       if (!pending) return true;
       const wait = endedAt + c.commitMinIntervalMs - Date.now();
       if (!force && wait > 0) {
-        c._scheduleCommit(wait);
+        c.delivery.commitSoon(wait);
         return false;
       }
       const taken = pending;
@@ -136,6 +84,51 @@ export function committing(c: Needs): CommitApi & { commits: Commits } {
       return running;
     },
 
-    _ackCeiling: (seq) => Math.min(seq, ceilings(c._undec.values()).seq),
+    delivery: {
+      commits: {
+        get pending() {
+          return pending;
+        },
+        get running() {
+          return running;
+        },
+        batch,
+        async saved() {
+          const { promise, resolve } = Promise.withResolvers<void>();
+          batch().saved.push(resolve);
+          // A commit that runs has read the state already.
+          const next = running ?? Promise.resolve(true);
+          void next.then(() => c.commit({ force: true }));
+          const limit = after(SAVING_MS, resolve);
+          await promise;
+          limit.stop();
+        },
+      },
+
+      track({ seq = 0, qkind, qid = 0, p, stored }) {
+        const current = batch();
+        // Behind a gap only what is known to be complete may be acknowledged.
+        current.seq = Math.max(current.seq, c._cursorFrozen ? Math.min(seq, c.cursor) : seq);
+        if (qkind && qid > (current.q[qkind] ?? 0)) current.q[qkind] = qid;
+        if (isPromise(p)) current.ps.push(settled(p));
+        if (stored) current.stored.push(stored);
+        c.delivery.commitSoon();
+      },
+
+      trackQueued(kind, { qid }, p) {
+        c.delivery.track({ qkind: kind, qid: Number(qid) || 0, p });
+      },
+
+      commitSoon(ms) {
+        if (timer) return;
+        const delay = c.delivery.isCaughtUp ? c.commitDelayMs : Math.max(c.commitDelayMs, BACKLOG_DELAY_MS);
+        timer = after(ms ?? delay, () => {
+          timer = null;
+          return c.commit();
+        });
+      },
+
+      ackCeiling: (seq) => Math.min(seq, ceilings(c.delivery.undecrypted.values()).seq),
+    },
   };
 }

@@ -6,6 +6,7 @@ import { BoundedMap } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
+import type { Delivery } from './types.ts';
 
 /** What is on its way arrives within minutes; the homeserver keeps back what is sent later. */
 const REMEMBERED = 10_000;
@@ -32,22 +33,22 @@ const SHOWING: ReadonlySet<unknown> = new Set([
 const shownId = (event: ClientEvent): unknown =>
   ('inner' in event && fieldsOf(event.inner).msgId) || event.msgId;
 
-type Needs = Pick<Client, '_clearUndecrypt' | '_ekOpened' | '_lost' | '_track' | '_undec' | 'ek' | 'outbox'>;
+type Needs = Pick<Client, 'delivery' | 'epoch' | '_lost' | 'ek' | 'net'>;
 
-export const deletedMessages = (c: Needs): { deleted: DeletedMessages } => {
+export const deletedMessages = (c: Needs): Pick<Delivery, 'deleted'> => {
   const ids = new BoundedMap<unknown, true>({ max: REMEMBERED });
 
   function forgetUnopened(msgId: string): boolean {
-    const waiting = [...c._undec.values()].filter(({ env }) => env.msgId === msgId);
+    const waiting = [...c.delivery.undecrypted.values()].filter(({ env }) => env.msgId === msgId);
     for (const { env, seq, queue } of waiting) {
-      c._clearUndecrypt(msgId, env.from);
-      c._track({ seq, qkind: queue?.[0], qid: queue?.[1] });
+      c.delivery.clearUndecrypted(msgId, env.from);
+      c.delivery.track({ seq, qkind: queue?.[0], qid: queue?.[1] });
     }
     const left = c.ek.pending.filter(({ env }) => env.msgId !== msgId);
     const found = waiting.length > 0 || left.length < c.ek.pending.length;
     c.ek.pending = left;
     // Opened already, but not stored by the host: a restart would open them again.
-    for (const entry of c._ekOpened) if (entry.env.msgId === msgId) c._ekOpened.delete(entry);
+    for (const entry of c.epoch.opened) if (entry.env.msgId === msgId) c.epoch.opened.delete(entry);
     return found;
   }
 
@@ -56,7 +57,7 @@ export const deletedMessages = (c: Needs): { deleted: DeletedMessages } => {
       forget(msgId) {
         ids.set(msgId, true);
         for (const lost of c._lost.values()) lost.delete(msgId);
-        const [unopened, unsent] = [forgetUnopened(msgId), c.outbox.forget(msgId)];
+        const [unopened, unsent] = [forgetUnopened(msgId), c.net.outbox.forget(msgId)];
         return unopened || unsent;
       },
       brings: (event) => SHOWING.has(event.kind ?? 'text') && ids.has(shownId(event)),

@@ -5,7 +5,7 @@ import type { ClientEvent } from '../types/events.ts';
 import { PARKED } from './parked.ts';
 import { correctTime } from './rows.ts';
 import { isDeferred } from './service-signals.ts';
-import type { DeliveryMembers } from './types.ts';
+import type { Delivery } from './types.ts';
 
 const MESSAGE_KINDS = new Set<string | undefined>([
   'text',
@@ -18,22 +18,7 @@ const MESSAGE_KINDS = new Set<string | undefined>([
 
 type Needs = Pick<
   Client,
-  | '_bufferUndecrypt'
-  | '_bumpCatchup'
-  | '_caughtUp'
-  | '_clearUndecrypt'
-  | '_deferSvc'
-  | '_emit'
-  | '_log'
-  | '_markSeen'
-  | '_onEvent'
-  | '_onRekeyRequest'
-  | '_svcDefer'
-  | '_track'
-  | 'calls'
-  | 'isPurgedEvent'
-  | 'userId'
-  | 'deleted'
+  'delivery' | '_log' | 'envelopes' | 'link' | 'repair' | 'calls' | 'isPurgedEvent' | 'userId'
 >;
 
 const isMessageLike = (event: ClientEvent): boolean =>
@@ -43,7 +28,7 @@ const isMessageLike = (event: ClientEvent): boolean =>
 const isSpentRoomRow = ({ roomId, error, _ek, _ekBad }: ClientEvent): boolean =>
   Boolean(roomId) && error === 'history-quiet' && !_ek && !_ekBad;
 
-export function emitting(c: Needs): Pick<DeliveryMembers, '_emit' | '_ingest'> {
+export function emitting(c: Needs): Pick<Delivery, 'emit' | 'ingest'> {
   let purgedEvents = 0;
 
   function logPurged(event: ClientEvent): void {
@@ -57,26 +42,26 @@ export function emitting(c: Needs): Pick<DeliveryMembers, '_emit' | '_ingest'> {
   }
 
   return {
-    _emit(event) {
+    emit(event) {
       if (event) c.calls.judge(event);
-      if (!event || !c._onEvent || event._ignore) return null;
+      if (!event || !c.link.onEvent || event._ignore) return null;
       if (c.isPurgedEvent(event)) {
         logPurged(event);
         return null;
       }
-      if (event.kind === 'delete' && event.msgId) c.deleted.forget(event.msgId);
-      if (c.deleted.brings(event)) return null;
+      if (event.kind === 'delete' && event.msgId) c.delivery.deleted.forget(event.msgId);
+      if (c.delivery.deleted.brings(event)) return null;
       correctTime(event);
       delete event._env;
       delete event._q;
-      if (!c._caughtUp && isMessageLike(event)) {
+      if (!c.delivery.isCaughtUp && isMessageLike(event)) {
         event._catchup = true;
-        c._bumpCatchup();
+        c.delivery.prolongCatchUp();
       }
       // Hosts may answer too: what is asked for twice at once gets one answer.
-      if (event.kind === 'rekey' && event.from) c._onRekeyRequest(event.from, event.want).catch(() => {});
+      if (event.kind === 'rekey' && event.from) c.repair.answerRekey(event.from, event.want).catch(() => {});
       try {
-        const applied = c._onEvent(event);
+        const applied = c.link.onEvent(event);
         // Not every caller waits for the host; its late failure must not end the host's process.
         if (applied instanceof Promise) applied.catch(() => {});
         return applied;
@@ -86,25 +71,25 @@ export function emitting(c: Needs): Pick<DeliveryMembers, '_emit' | '_ingest'> {
       }
     },
 
-    _ingest(item) {
+    ingest(item) {
       if (!item || item._ignore) return null;
       if (isDeferred(c, item)) {
-        c._deferSvc(item);
+        c.delivery.deferSignal(item);
         return null;
       }
       const { msgId, _env: envelope, _q: queue } = item;
       if (item.error && envelope && msgId && !isSpentRoomRow(item)) {
         const extra = item.kind === 'edit' ? { kind: item.kind } : null;
-        c._bufferUndecrypt(msgId, envelope, extra, item.seq ?? 0, item.at ?? null, queue);
+        c.delivery.keepUndecrypted(msgId, envelope, extra, item.seq ?? 0, item.at ?? null, queue);
         return PARKED;
       }
-      const waited = msgId ? c._clearUndecrypt(msgId, item.from) : undefined;
-      if (!waited || waited.extra || item.kind !== 'edit') return c._emit(item);
+      const waited = msgId ? c.delivery.clearUndecrypted(msgId, item.from) : undefined;
+      if (!waited || waited.extra || item.kind !== 'edit') return c.delivery.emit(item);
       // The host has not got the message yet: its new form is the first that it sees.
       const { env, seq, srvAt } = waited;
-      c._markSeen(env);
-      const p = c._emit({ ...item, kind: 'text', seq, at: srvAt } as ClientEvent);
-      c._track({ seq, p });
+      c.envelopes.markSeen(env);
+      const p = c.delivery.emit({ ...item, kind: 'text', seq, at: srvAt } as ClientEvent);
+      c.delivery.track({ seq, p });
       return p;
     },
   };

@@ -1,4 +1,5 @@
 /** The features of this folder. */
+import type { Client } from '../types/client.ts';
 import { acknowledging } from './ack.ts';
 import { catchUp } from './catch-up.ts';
 import { committing } from './commit.ts';
@@ -9,18 +10,27 @@ import { readingPosition } from './reading-position.ts';
 import { queueRecords } from './records.ts';
 import { feedItems } from './rows.ts';
 import { serviceSignals } from './service-signals.ts';
+import type { Delivery } from './types.ts';
 import { undecrypted } from './undecrypted.ts';
 
-export const deliveryFeatures = [
-  acknowledging,
-  catchUp,
-  committing,
-  deletedMessages,
-  emitting,
-  feedItems,
-  inbox,
-  queueRecords,
-  readingPosition,
-  serviceSignals,
-  undecrypted,
-] as const;
+function delivery(c: Client) {
+  const commit = committing(c);
+  const reading = inbox(c);
+  const progress = readingPosition(c);
+  const delivery: Delivery = {
+    ...commit.delivery,
+    ...reading.delivery,
+    ...progress.delivery,
+    ...acknowledging(c),
+    ...catchUp(c),
+    ...deletedMessages(c),
+    ...emitting(c),
+    ...queueRecords(c),
+    ...feedItems(c),
+    ...serviceSignals(c),
+    ...undecrypted(c),
+  };
+  return { ...commit, ...reading, ...progress, delivery };
+}
+
+export const deliveryFeatures = [delivery] as const;

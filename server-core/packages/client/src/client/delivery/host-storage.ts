@@ -10,10 +10,7 @@ function callAll(waiting: (() => unknown)[]): void {
   for (const done of waiting.splice(0)) done();
 }
 
-type Needs = Pick<
-  Client,
-  '_log' | '_promoteSeen' | '_seenSet' | '_undec' | 'persistHook' | 'position' | 'seen'
->;
+type Needs = Pick<Client, '_log' | 'envelopes' | '_seenSet' | 'delivery' | 'persistHook' | 'seen'>;
 
 /** Fails when the host's storage does: nothing of the batch counts as stored then. */
 export function hostStorage(c: Needs): (batch: PendingBatch) => Promise<void> {
@@ -34,8 +31,8 @@ export function hostStorage(c: Needs): (batch: PendingBatch) => Promise<void> {
 
   function confirm(batch: PendingBatch, ceiling: Positions): () => void {
     const { seen } = c;
-    const takeBack = c.position.confirm(batch, ceiling);
-    c._promoteSeen(batch.seenPend);
+    const takeBack = c.delivery.position.confirm(batch, ceiling);
+    c.envelopes.promoteSeen(batch.seenPend);
     return () => {
       takeBack();
       c.seen = seen;
@@ -56,7 +53,7 @@ export function hostStorage(c: Needs): (batch: PendingBatch) => Promise<void> {
 
   return async (batch) => {
     // Taken now: an item that is let go meanwhile reaches the host's storage with the next batch only.
-    const ceiling = ceilings(c._undec.values());
+    const ceiling = ceilings(c.delivery.undecrypted.values());
     await hostResults(batch);
     const hook = c.persistHook;
     if (typeof hook === 'function') {

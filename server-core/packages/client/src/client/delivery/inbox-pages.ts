@@ -37,23 +37,15 @@ function readPage(reply: Fields, mark: number): InboxPage {
 
 type Needs = Pick<
   Client,
-  | '_ackMode'
-  | '_bundleCache'
-  | '_ekSenderIk'
-  | '_get'
-  | 'deviceId'
-  | 'deviceList'
-  | 'fetchBundle'
-  | 'position'
-  | 'userId'
+  'delivery' | 'epoch' | '_get' | 'deviceId' | 'deviceList' | 'fetchBundle' | 'userId'
 >;
 
 export function inboxPages(c: Needs): { page(since: number): Promise<InboxPage> } {
   let next: { since: number; page: Promise<InboxPage> } | null = null;
 
   async function fetchPage(since: number): Promise<InboxPage> {
-    const mark = c.position.mark();
-    const ack = c._ackMode() ? 1 : null;
+    const mark = c.delivery.position.mark();
+    const ack = c.delivery.acknowledges() ? 1 : null;
     const query = { since, limit: ASKED_ROWS, device: c.deviceId || null, ack };
     return readPage(await c._get(withQuery(INBOX_PATH, query)), mark);
   }
@@ -63,7 +55,7 @@ export function inboxPages(c: Needs): { page(since: number): Promise<InboxPage> 
     const senders = new Map<string, FeedRow['envelope']>();
     for (const { envelope } of rows) {
       const { kind, from, fromDevice } = envelope;
-      if (kind !== 'ek-share' || from === c.userId || c._ekSenderIk(from, fromDevice)) continue;
+      if (kind !== 'ek-share' || from === c.userId || c.epoch.senderKey(from, fromDevice)) continue;
       senders.set(`${from}|${fromDevice ?? ''}`, envelope);
     }
     const fetches = Array.from(senders.values(), ({ from, fromDevice }) =>
@@ -79,7 +71,7 @@ export function inboxPages(c: Needs): { page(since: number): Promise<InboxPage> 
       next = null;
       const page = await fetched;
       // Outside acknowledgement mode a reply that is never used would lose its queue items.
-      if (page.more && c._ackMode()) {
+      if (page.more && c.delivery.acknowledges()) {
         next = { since: page.end, page: fetchPage(page.end) };
         next.page.catch(() => {});
       }

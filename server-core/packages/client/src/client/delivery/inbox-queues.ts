@@ -15,7 +15,7 @@ import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { convPurgeEvent, deletionEvent, invitedEvent, receiptEvent } from './records.ts';
 
-type Converter = (c: Pick<Client, '_dlvEvent' | '_legacyEvent' | '_loginEvent'>, rec: Fields) => ClientEvent;
+type Converter = (c: Pick<Client, 'delivery'>, rec: Fields) => ClientEvent;
 
 /** An edit is still sealed: it has no event yet. */
 const EVENTS: Readonly<Record<InboxQueueKind, Converter | null>> = {
@@ -24,9 +24,9 @@ const EVENTS: Readonly<Record<InboxQueueKind, Converter | null>> = {
   convpurge: (_, rec) => convPurgeEvent(rec),
   edit: null,
   invite: (_, { qid, ...room }) => invitedEvent(room),
-  dlv: (c, rec) => c._dlvEvent(rec),
-  legacy: (c, rec) => c._legacyEvent(rec),
-  login: (c, rec) => c._loginEvent(rec),
+  dlv: (c, rec) => c.delivery.reportEvent(rec),
+  legacy: (c, rec) => c.delivery.legacyEvent(rec),
+  login: (c, rec) => c.delivery.loginEvent(rec),
 };
 
 const inInbox = (kind: QueueKind): kind is InboxQueueKind => QUEUES[kind].list !== null;

@@ -9,7 +9,7 @@ import { type InboxPage, inboxPages } from './inbox-pages.ts';
 import { type Queued, queueLists } from './inbox-queues.ts';
 import { backlogPace, ROWS_PER_TURN } from './pace.ts';
 import { decodeEdit, decodeRow, repeated } from './rows.ts';
-import type { DeliveryMembers } from './types.ts';
+import type { Delivery, DeliveryMembers } from './types.ts';
 
 const LOGGED_ROWS = 100;
 const RETRY_MS = 200;
@@ -19,29 +19,17 @@ type Needs = Parameters<typeof inboxPages>[0] &
   Parameters<typeof queueLists>[0] &
   Pick<
     Client,
-    | '_cursorFrozen'
-    | '_decodeEnvelope'
-    | '_drainOnce'
-    | '_fanoutReceipt'
-    | '_ingest'
-    | '_isSeen'
-    | '_log'
-    | '_maybeAck'
-    | '_seenKey'
-    | '_takeEdit'
-    | '_takeRow'
-    | '_track'
-    | 'calls'
+    '_cursorFrozen' | 'inbound' | 'delivery' | 'sync' | 'envelopes' | '_log' | 'messages' | 'calls'
   >;
 
-export function inbox(c: Needs): Pick<DeliveryMembers, 'receive' | '_drainOnce'> {
+export function inbox(c: Needs): Pick<DeliveryMembers, 'receive'> & { delivery: Pick<Delivery, 'drain'> } {
   let hasMore = false;
   let isDraining = false;
   const pages = inboxPages(c);
   const keepPace = backlogPace(c);
 
   function shareReceipt(event: ClientEvent): void {
-    if (event.kind === 'receipt') void c._fanoutReceipt(event.from, event.msgIds, event.status, event.at);
+    if (event.kind === 'receipt') void c.sync.copyReceipt(event.from, event.msgIds, event.status, event.at);
   }
 
   function logPage({ rows, reply, more }: InboxPage, processed: readonly Processed[]): void {
@@ -56,22 +44,22 @@ export function inbox(c: Needs): Pick<DeliveryMembers, 'receive' | '_drainOnce'>
   async function takeRows(page: InboxPage): Promise<boolean> {
     const processed: Processed[] = [];
     for (const row of page.rows) {
-      if (c._rtStop) return false;
-      processed.push({ envelope: row.envelope, item: c._takeRow(row) });
+      if (c.link.isStopped) return false;
+      processed.push({ envelope: row.envelope, item: c.delivery.takeRow(row) });
       if (processed.length % ROWS_PER_TURN === 0) await keepPace();
     }
     // Rows that are no envelopes must not bring the same page again.
-    c.position.advance(page.end);
-    if (page.end > 0) c._track({ seq: page.end });
+    c.delivery.position.advance(page.end);
+    if (page.end > 0) c.delivery.track({ seq: page.end });
     logPage(page, processed);
     return true;
   }
 
   function takeQueued({ kind, qid, event, edit }: Queued): void {
-    if (edit) c._takeEdit(edit, qid);
+    if (edit) c.delivery.takeEdit(edit, qid);
     if (!event) return;
     const { seq } = event;
-    c._track({ seq, qkind: kind, qid, p: c._ingest(event) });
+    c.delivery.track({ seq, qkind: kind, qid, p: c.delivery.ingest(event) });
     shareReceipt(event);
   }
 
@@ -84,7 +72,7 @@ export function inbox(c: Needs): Pick<DeliveryMembers, 'receive' | '_drainOnce'>
         takeQueued(item);
         if (++taken % ROWS_PER_TURN === 0) await keepPace();
       }
-      if (isWhole) c.position.closeQueue(kind, mark);
+      if (isWhole) c.delivery.position.closeQueue(kind, mark);
     }
     return lists.every(({ isWhole }) => isWhole);
   }
@@ -93,14 +81,14 @@ export function inbox(c: Needs): Pick<DeliveryMembers, 'receive' | '_drainOnce'>
     const page = await pages.page(c.cursor);
     hasMore = page.more;
     // A live message must not overtake what is still to come.
-    if (page.more) c.position.openGap();
+    if (page.more) c.delivery.position.openGap();
     if (!(await takeRows(page))) return;
     if (!(await takeQueues(page))) {
-      c.position.openGap();
+      c.delivery.position.openGap();
       await c.commit({ force: true });
       return;
     }
-    if (!page.more) c.position.closeGap(page.mark);
+    if (!page.more) c.delivery.position.closeGap(page.mark);
   }
 
   return {
@@ -110,19 +98,19 @@ export function inbox(c: Needs): Pick<DeliveryMembers, 'receive' | '_drainOnce'>
       const processed: Processed[] = [];
       for (const row of page.rows) {
         const { envelope, seq } = row;
-        c.position.advance(seq);
-        const key = c._seenKey(envelope);
-        const isRepeat = c._isSeen(envelope) || (key !== null && known.has(key));
+        c.delivery.position.advance(seq);
+        const key = c.envelopes.seenKey(envelope);
+        const isRepeat = c.envelopes.isSeen(envelope) || (key !== null && known.has(key));
         const item = isRepeat ? repeated(seq) : decodeRow(c, row);
         c.calls.judge(item);
         if (!item.error) known.add(key);
-        c._maybeAck(item);
+        c.messages.confirm(item);
         processed.push({ envelope, item });
         if (processed.length % ROWS_PER_TURN === 0) await nextTurn();
       }
-      c.position.advance(page.end);
+      c.delivery.position.advance(page.end);
       hasMore = page.more;
-      if (page.more) c.position.openGap();
+      if (page.more) c.delivery.position.openGap();
       logPage(page, processed);
 
       const queued = queueLists(c, page.reply).flatMap(({ items }) =>
@@ -137,21 +125,23 @@ export function inbox(c: Needs): Pick<DeliveryMembers, 'receive' | '_drainOnce'>
       return [...processed.map(({ item }) => item), ...queued];
     },
 
-    async _drainOnce() {
-      if (isDraining || c._rtStop) return;
-      isDraining = true;
-      let failed = false;
-      try {
-        await drainPage();
-      } catch {
-        // The network: the polls go on in any case.
-        failed = true;
-      } finally {
-        isDraining = false;
-      }
-      if (c._rtStop) return;
-      if (hasMore) after(failed ? RETRY_MS : 0, () => c._drainOnce(), { keepAlive: true });
-      else if (c._cursorFrozen && !failed) after(RETRY_MS, () => c._drainOnce(), { keepAlive: true });
+    delivery: {
+      async drain() {
+        if (isDraining || c.link.isStopped) return;
+        isDraining = true;
+        let failed = false;
+        try {
+          await drainPage();
+        } catch {
+          // The network: the polls go on in any case.
+          failed = true;
+        } finally {
+          isDraining = false;
+        }
+        if (c.link.isStopped) return;
+        if (hasMore) after(failed ? RETRY_MS : 0, () => c.delivery.drain(), { keepAlive: true });
+        else if (c._cursorFrozen && !failed) after(RETRY_MS, () => c.delivery.drain(), { keepAlive: true });
+      },
     },
   };
 }

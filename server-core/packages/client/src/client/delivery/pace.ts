@@ -13,18 +13,7 @@ const BATCHES_PER_RECEIPTS = 10;
 const STORAGE_RETRY_MS = 2000;
 const WAITING_MS = 250;
 
-type Needs = Pick<
-  Client,
-  | '_ackMode'
-  | '_flushAcks'
-  | '_rtStop'
-  | '_undec'
-  | 'ackSeq'
-  | 'commit'
-  | 'commits'
-  | 'cursor'
-  | 'missingKeys'
->;
+type Needs = Pick<Client, 'delivery' | 'messages' | 'link' | 'ackSeq' | 'commit' | 'cursor' | 'epoch'>;
 
 /** To be waited for after every `ROWS_PER_TURN` rows. */
 export function backlogPace(c: Needs): () => Promise<void> {
@@ -32,23 +21,24 @@ export function backlogPace(c: Needs): () => Promise<void> {
   let batches = 0;
   let storing: Promise<boolean> = Promise.resolve(true);
 
-  const store = (): Promise<boolean> => c.commits.running ?? c.commit({ force: true });
+  const store = (): Promise<boolean> => c.delivery.commits.running ?? c.commit({ force: true });
 
   return async () => {
     await nextTurn();
-    while (!c._rtStop && c.missingKeys.mustPause()) await sleep(WAITING_MS);
-    if (!c._ackMode()) return;
-    if (spentKeys(c) > SPENT_MAX - ROWS_PER_TURN) await c.commits.running;
-    if ((c.commits.pending?.seenPend.length ?? 0) < BATCH_ROWS) return;
-    while (!(await storing) && !c._rtStop) {
+    while (!c.link.isStopped && c.epoch.mustPause()) await sleep(WAITING_MS);
+    if (!c.delivery.acknowledges()) return;
+    if (spentKeys(c) > SPENT_MAX - ROWS_PER_TURN) await c.delivery.commits.running;
+    if ((c.delivery.commits.pending?.seenPend.length ?? 0) < BATCH_ROWS) return;
+    while (!(await storing) && !c.link.isStopped) {
       await sleep(STORAGE_RETRY_MS);
       storing = store();
     }
     storing = store();
-    if (++batches % BATCHES_PER_RECEIPTS === 0) c._flushAcks();
+    if (++batches % BATCHES_PER_RECEIPTS === 0) c.messages.flushConfirmations();
     // An envelope that does not open yet holds the acknowledgement. Too far ahead of it, rows that the homeserver
     // repeats after a crash would no longer be known as seen.
-    while (!c._rtStop && c._undec.size > 0 && (c.ackSeq ?? 0) < batchEnd) await sleep(WAITING_MS);
+    while (!c.link.isStopped && c.delivery.undecrypted.size > 0 && (c.ackSeq ?? 0) < batchEnd)
+      await sleep(WAITING_MS);
     batchEnd = c.cursor;
   };
 }

@@ -3,6 +3,7 @@ import type { QueueKind } from '@tarvesk/wire';
 import { fieldsOf, numberOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { below, highest, type Positions } from './positions.ts';
+import type { Delivery } from './types.ts';
 
 export interface PositionFields {
   /** Highest feed position read. */
@@ -64,13 +65,13 @@ export interface ReadingPosition {
 }
 
 type Own = { -readonly [K in keyof PositionFields]: PositionFields[K] };
-type Needs = Pick<Client, '_ackMode' | 'deviceId'>;
+type Needs = Pick<Client, 'delivery' | 'deviceId'>;
 
 /** The homeserver sends no more of one queue at once, and an older one does not say when there is more. */
 const PUSH_MAX = 300;
 const NO_CEILING: Positions = { seq: Number.POSITIVE_INFINITY, q: {} };
 
-export function readingPosition(client: Client): PositionFields & { position: ReadingPosition } {
+export function readingPosition(client: Client): PositionFields & { delivery: Pick<Delivery, 'position'> } {
   const c: Needs & Own = client;
   /** What the host has stored, also above an item that still waits: positions catch up once it is through. */
   let stored: Positions = { seq: 0, q: {} };
@@ -132,7 +133,7 @@ export function readingPosition(client: Client): PositionFields & { position: Re
       start = 'position';
       position.advance(head);
       // Until then the connection starts at the cursor.
-      if ((c.ackSeq ?? 0) < head) c.ackSeq = c._ackMode() ? null : head;
+      if ((c.ackSeq ?? 0) < head) c.ackSeq = c.delivery.acknowledges() ? null : head;
     },
 
     confirm(batch, ceiling = NO_CEILING) {
@@ -150,7 +151,7 @@ export function readingPosition(client: Client): PositionFields & { position: Re
 
     // While the host's storage decides what is acknowledged, rows above `ackSeq` must be read again after a crash.
     saved: () => ({
-      cursor: c._ackMode() ? Math.min(c.cursor, c.ackSeq ?? 0) : c.cursor,
+      cursor: c.delivery.acknowledges() ? Math.min(c.cursor, c.ackSeq ?? 0) : c.cursor,
       ackSeq: c.ackSeq,
       qack: c.qack,
       ...(start === 'head' && c.cursor === 0 && { freshLogin: true }),
@@ -172,5 +173,5 @@ export function readingPosition(client: Client): PositionFields & { position: Re
     },
   };
 
-  return { cursor: 0, ackSeq: null, qack: {}, _cursorFrozen: false, position };
+  return { cursor: 0, ackSeq: null, qack: {}, _cursorFrozen: false, delivery: { position } };
 }

@@ -2,7 +2,7 @@
 import { type Fields, fieldsOf, isGoneCode, listOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { EventOf } from '../types/events.ts';
-import type { DeliveryMembers } from './types.ts';
+import type { Delivery } from './types.ts';
 
 const FATES = ['gone', 'stale', 'expired'] as const;
 const MSG_IDS_MAX = 500;
@@ -37,19 +37,19 @@ export const invitedEvent = (room: unknown): EventOf<'invited'> => ({
   room: fieldsOf(room),
 });
 
-type RecordsApi = Pick<DeliveryMembers, '_dlvEvent' | '_legacyEvent' | '_loginEvent'>;
+type RecordsApi = Pick<Delivery, 'reportEvent' | 'legacyEvent' | 'loginEvent'>;
 
-export const queueRecords = (c: Pick<Client, '_peerStateSet'>): RecordsApi => ({
-  _dlvEvent(rec) {
+export const queueRecords = (c: Pick<Client, 'messages'>): RecordsApi => ({
+  reportEvent(rec) {
     const state = FATES.find((fate) => fate === rec.state) ?? 'stale';
     const peer = textOr(rec.peer, null);
     const code = textOr(rec.code, null);
-    if (state === 'gone' && peer && isGoneCode(code)) c._peerStateSet(peer, { state: code });
+    if (state === 'gone' && peer && isGoneCode(code)) c.messages.setPeerState(peer, { state: code });
     const msgIds = textsOf(rec.msgIds).slice(0, MSG_IDS_MAX);
     return { kind: 'delivery-status', peer, msgIds, state, code, at: numberOr(rec.at, null) };
   },
 
-  _legacyEvent: (rec) => ({
+  legacyEvent: (rec) => ({
     kind: 'legacy',
     ev: textOr(rec.ev, ''),
     owner: rec.owner ?? null,
@@ -63,7 +63,7 @@ export const queueRecords = (c: Pick<Client, '_peerStateSet'>): RecordsApi => ({
     at: numberOr(rec.at, Date.now()),
   }),
 
-  _loginEvent(rec) {
+  loginEvent(rec) {
     if (rec.type === 'oauth-site') {
       return {
         kind: 'oauth-site',

@@ -5,28 +5,13 @@ import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { PARKED } from './parked.ts';
 import { spendsKey } from './spent-keys.ts';
-import type { DeliveryMembers } from './types.ts';
+import type { Delivery } from './types.ts';
 
-type Needs = Pick<
-  Client,
-  | '_decodeEnvelope'
-  | '_givenUp'
-  | '_ingest'
-  | '_isSeen'
-  | '_markSeen'
-  | '_maybeAck'
-  | '_track'
-  | 'commits'
-  | 'position'
->;
+type Needs = Pick<Client, 'inbound' | 'delivery' | 'envelopes' | 'messages'>;
 
 /** An edit as an event; one that could not be opened keeps its envelope for another try. */
-export function decodeEdit(
-  c: Pick<Client, '_decodeEnvelope'>,
-  envelope: ReceivedEnvelope,
-  qid: number,
-): ClientEvent {
-  const event = c._decodeEnvelope(envelope);
+export function decodeEdit(c: Pick<Client, 'inbound'>, envelope: ReceivedEnvelope, qid: number): ClientEvent {
+  const event = c.inbound.decode(envelope);
   const _q: [QueueKind, number] = ['edit', qid];
   const kept = event.error ? { _env: envelope } : {};
   // Whatever the message was, its new form replaces the old one.
@@ -51,46 +36,46 @@ export function correctTime(event: ClientEvent): void {
 export const repeated = (seq: number): ClientEvent => ({ kind: 'dup', seq, _ignore: true, _seq: seq });
 
 export function decodeRow(
-  c: Pick<Client, '_decodeEnvelope'>,
+  c: Pick<Client, 'inbound'>,
   { envelope, seq, at }: FeedRow,
   history = false,
 ): ClientEvent {
-  const item = Object.assign(c._decodeEnvelope(envelope, false, history ? { history } : null), { seq, at });
+  const item = Object.assign(c.inbound.decode(envelope, false, history ? { history } : null), { seq, at });
   if (item.error) item._env = envelope;
   correctTime(item);
   return item;
 }
 
-export function feedItems(c: Needs): Pick<DeliveryMembers, '_takeRow' | '_takeEdit'> {
+export function feedItems(c: Needs): Pick<Delivery, 'takeRow' | 'takeEdit'> {
   /** Highest queue id among the edits taken so far: spent keys would not open a repeat of one. */
   let editTaken = 0;
 
   return {
-    _takeRow(row, { history = false, inOrder = true } = {}) {
+    takeRow(row, { history = false, inOrder = true } = {}) {
       const { envelope, seq } = row;
-      if (inOrder) c.position.advance(seq);
-      if (c._isSeen(envelope) || c._givenUp.has(seq)) {
-        if (inOrder) c._track({ seq });
+      if (inOrder) c.delivery.position.advance(seq);
+      if (c.envelopes.isSeen(envelope) || c.delivery.givenUp.has(seq)) {
+        if (inOrder) c.delivery.track({ seq });
         return repeated(seq);
       }
       const item = decodeRow(c, row, history);
-      if (!item.error) c._markSeen(envelope);
-      if (!item.error && spendsKey(envelope)) c.commits.batch().spent++;
-      const p = c._ingest(item);
-      c._maybeAck(item);
-      if (p !== PARKED) c._track(inOrder ? { seq, p } : { p });
+      if (!item.error) c.envelopes.markSeen(envelope);
+      if (!item.error && spendsKey(envelope)) c.delivery.commits.batch().spent++;
+      const p = c.delivery.ingest(item);
+      c.messages.confirm(item);
+      if (p !== PARKED) c.delivery.track(inOrder ? { seq, p } : { p });
       return item;
     },
 
-    _takeEdit(envelope, qid) {
+    takeEdit(envelope, qid) {
       if (qid > 0 && qid <= editTaken) {
         // It comes again because its acknowledgement was lost.
-        c._track({ qkind: 'edit', qid });
+        c.delivery.track({ qkind: 'edit', qid });
         return;
       }
       editTaken = Math.max(editTaken, qid);
-      const p = c._ingest(decodeEdit(c, envelope, qid));
-      if (p !== PARKED) c._track({ qkind: 'edit', qid, p });
+      const p = c.delivery.ingest(decodeEdit(c, envelope, qid));
+      if (p !== PARKED) c.delivery.track({ qkind: 'edit', qid, p });
     },
   };
 }

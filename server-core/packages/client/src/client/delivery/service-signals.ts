@@ -2,7 +2,7 @@
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
-import type { DeferredSignal, DeliveryMembers } from './types.ts';
+import type { DeferredSignal, Delivery } from './types.ts';
 
 const SOON_MS = 1500;
 const NEXT_PEER_MS = 2500;
@@ -10,58 +10,57 @@ const STALE_MS = 120_000;
 const WANT_MAX = 100;
 
 type Signal = EventOf<'hs'> | EventOf<'rekey'>;
-type Needs = Pick<
-  Client,
-  '_caughtUp' | '_deferSvc' | '_emit' | '_flushSvc' | '_scheduleSvcFlush' | '_svcDefer' | 'userId'
->;
-type SignalApi = Pick<DeliveryMembers, '_svcDefer' | '_deferSvc' | '_scheduleSvcFlush' | '_flushSvc'>;
+type Needs = Pick<Client, 'delivery' | 'userId'>;
+type SignalApi = Pick<Delivery, 'deferredSignals' | 'deferSignal' | 'flushSignalsLater' | 'flushSignals'>;
 
 const isSignal = (event: ClientEvent): event is Signal => event.kind === 'hs' || event.kind === 'rekey';
 
-export function isDeferred(
-  c: Pick<Needs, '_caughtUp' | '_svcDefer' | 'userId'>,
-  event: ClientEvent,
-): boolean {
+export function isDeferred(c: Pick<Needs, 'delivery' | 'userId'>, event: ClientEvent): boolean {
   if (!isSignal(event) || event._coalesced || event.from === c.userId) return false;
   const isStale = Boolean(event.at) && Date.now() - Number(event.at) > STALE_MS;
-  return !c._caughtUp || isStale || c._svcDefer.size > 0;
+  return !c.delivery.isCaughtUp || isStale || c.delivery.deferredSignals.size > 0;
 }
 
 export function serviceSignals(c: Needs): SignalApi {
   let timer: Timer | null = null;
 
   return {
-    _svcDefer: new Map(),
+    deferredSignals: new Map(),
 
-    _deferSvc(event) {
+    deferSignal(event) {
       if (!isSignal(event) || !event.from) return;
       const { from, fromDevice = null, kind, want } = event;
-      const entry: DeferredSignal = c._svcDefer.get(from) ?? { kind, from, fromDevice, want: new Set() };
+      const entry: DeferredSignal = c.delivery.deferredSignals.get(from) ?? {
+        kind,
+        from,
+        fromDevice,
+        want: new Set(),
+      };
       if (kind === 'rekey') entry.kind = kind;
       for (const msgId of want ?? []) entry.want.add(msgId);
-      c._svcDefer.set(from, entry);
-      if (c._caughtUp) c._scheduleSvcFlush(SOON_MS);
+      c.delivery.deferredSignals.set(from, entry);
+      if (c.delivery.isCaughtUp) c.delivery.flushSignalsLater(SOON_MS);
     },
 
-    _scheduleSvcFlush(ms) {
+    flushSignalsLater(ms) {
       if (timer) return;
       timer = after(ms, () => {
         timer = null;
-        c._flushSvc();
+        c.delivery.flushSignals();
       });
     },
 
-    _flushSvc() {
-      const [entry] = c._svcDefer.values();
+    flushSignals() {
+      const [entry] = c.delivery.deferredSignals.values();
       if (!entry) return;
       const { from, fromDevice, kind, want } = entry;
       const asked = [...want].slice(0, WANT_MAX);
       for (const msgId of asked) want.delete(msgId);
-      c._svcDefer.delete(from);
+      c.delivery.deferredSignals.delete(from);
       // The rest is asked for when the other peers have had their turn.
-      if (want.size > 0) c._svcDefer.set(from, entry);
-      c._emit({ from, fromDevice, kind, want: asked, _coalesced: true });
-      if (c._svcDefer.size > 0) c._scheduleSvcFlush(NEXT_PEER_MS);
+      if (want.size > 0) c.delivery.deferredSignals.set(from, entry);
+      c.delivery.emit({ from, fromDevice, kind, want: asked, _coalesced: true });
+      if (c.delivery.deferredSignals.size > 0) c.delivery.flushSignalsLater(NEXT_PEER_MS);
     },
   };
 }

@@ -1,8 +1,12 @@
 /** From the decoder to the host's storage, and only then back to the homeserver as an acknowledgement. */
+
 import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
+import type { Commits } from './commit.ts';
+import type { DeletedMessages } from './deleted.ts';
+import type { ReadingPosition } from './reading-position.ts';
 
 export interface Undecrypted {
   env: ReceivedEnvelope;
@@ -41,42 +45,52 @@ interface RowOptions {
   inOrder?: boolean;
 }
 
+/** What hosts call. */
 export interface DeliveryMembers {
+  commit(options?: { force?: boolean }): Promise<boolean>;
+  /** One page of the inbox, decoded but not emitted. */
+  receive(): Promise<ClientEvent[]>;
+}
+
+/** What only areas use: hosts don't see it. */
+export interface Delivery {
+  readonly position: ReadingPosition;
+  readonly deleted: DeletedMessages;
+  readonly commits: Commits;
   /** Unset before the first connection. */
-  _caughtUp?: boolean;
-  _svcDefer: Map<string, DeferredSignal>;
-  _undec: Map<string, Undecrypted>;
-  _undecT?: Timer | null;
+  isCaughtUp?: boolean;
+  deferredSignals: Map<string, DeferredSignal>;
+  undecrypted: Map<string, Undecrypted>;
+  retryTimer?: Timer | null;
   /** Feed positions of envelopes that nothing can open. Another try would break the session that was made since. */
-  _givenUp: Set<number>;
+  givenUp: Set<number>;
 
   /** The only way to the host's callback. */
-  _emit(event: ClientEvent | null): unknown;
+  emit(event: ClientEvent | null): unknown;
   /** The merge point of the live link and the inbox; may return `PARKED`. */
-  _ingest(item: ClientEvent | null): unknown;
+  ingest(item: ClientEvent | null): unknown;
   /** Decodes, marks as seen, hands on and registers one feed row, all in one turn: a commit never splits them. */
-  _takeRow(row: FeedRow, options?: RowOptions): ClientEvent;
+  takeRow(row: FeedRow, options?: RowOptions): ClientEvent;
   /** An edited message, from the live link or the inbox. */
-  _takeEdit(envelope: ReceivedEnvelope, qid: number): void;
-  _track(item: Tracked): void;
-  _trackQ(kind: QueueKind, frame: Fields, p: unknown): void;
-  commit(options?: { force?: boolean }): Promise<boolean>;
-  _scheduleCommit(ms?: number): void;
-  _ackCeiling(seq: number): number;
-  _sendAck(): void;
-  _ackMode(): boolean;
-  _sinceForConnect(): number;
-  _markConnecting(): void;
-  _bumpCatchup(): void;
-  _endCatchup(): void;
-  _deferSvc(signal: ClientEvent): void;
-  _scheduleSvcFlush(ms: number): void;
-  _flushSvc(): void;
-  _dlvEvent(rec: Fields): EventOf<'delivery-status'>;
-  _legacyEvent(rec: Fields): EventOf<'legacy'>;
-  _loginEvent(rec: Fields): EventOf<'oauth-login'> | EventOf<'oauth-site'>;
+  takeEdit(envelope: ReceivedEnvelope, qid: number): void;
+  track(item: Tracked): void;
+  trackQueued(kind: QueueKind, frame: Fields, p: unknown): void;
+  commitSoon(ms?: number): void;
+  ackCeiling(seq: number): number;
+  sendAck(): void;
+  acknowledges(): boolean;
+  firstWanted(): number;
+  markConnecting(): void;
+  prolongCatchUp(): void;
+  endCatchUp(): void;
+  deferSignal(signal: ClientEvent): void;
+  flushSignalsLater(ms: number): void;
+  flushSignals(): void;
+  reportEvent(rec: Fields): EventOf<'delivery-status'>;
+  legacyEvent(rec: Fields): EventOf<'legacy'>;
+  loginEvent(rec: Fields): EventOf<'oauth-login'> | EventOf<'oauth-site'>;
 
-  _bufferUndecrypt(
+  keepUndecrypted(
     msgId: string,
     env: ReceivedEnvelope,
     extra: { kind: 'edit' } | null,
@@ -84,12 +98,10 @@ export interface DeliveryMembers {
     at?: number | null,
     queue?: [QueueKind, number],
   ): void;
-  _retryUndecrypt(): void;
+  retryUndecrypted(): void;
   /** Gives what no longer waits. */
-  _clearUndecrypt(msgId: string, from?: string | null): Undecrypted | undefined;
-  _sessSig(env: ReceivedEnvelope): string;
+  clearUndecrypted(msgId: string, from?: string | null): Undecrypted | undefined;
+  sessionMark(env: ReceivedEnvelope): string;
 
-  /** One page of the inbox, decoded but not emitted. */
-  receive(): Promise<ClientEvent[]>;
-  _drainOnce(): Promise<void>;
+  drain(): Promise<void>;
 }

@@ -3,7 +3,7 @@ import { repeat } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
-import type { DeliveryMembers, Undecrypted } from './types.ts';
+import type { Delivery, Undecrypted } from './types.ts';
 
 const MAX = 200;
 const TICK_MS = 2000;
@@ -15,31 +15,11 @@ const GIVEN_UP_MAX = 1000;
 
 type Needs = Pick<
   Client,
-  | '_addr'
-  | '_caughtUp'
-  | '_decodeEnvelope'
-  | '_ekPeerKey'
-  | '_ekPend'
-  | '_ekSenderIk'
-  | '_emit'
-  | '_givenUp'
-  | '_isSeen'
-  | '_markSeen'
-  | '_maybeAck'
-  | '_maybeReestablish'
-  | '_noteLost'
-  | '_reest'
-  | '_retryUndecrypt'
-  | '_sessSig'
-  | '_track'
-  | '_undec'
-  | '_undecT'
-  | 'sessions'
-  | 'userId'
+  'messages' | 'delivery' | 'inbound' | 'epoch' | 'envelopes' | 'repair' | 'sessions' | 'userId'
 >;
 type UndecryptedApi = Pick<
-  DeliveryMembers,
-  '_undec' | '_givenUp' | '_bufferUndecrypt' | '_retryUndecrypt' | '_clearUndecrypt' | '_sessSig'
+  Delivery,
+  'undecrypted' | 'givenUp' | 'keepUndecrypted' | 'retryUndecrypted' | 'clearUndecrypted' | 'sessionMark'
 >;
 
 /** Message ids are the sender's choice: without its name one sender could clear another's message. */
@@ -52,13 +32,13 @@ export function undecrypted(c: Needs): UndecryptedApi {
   let mustRestart = false;
 
   const register = ({ seq, queue }: Pick<Undecrypted, 'seq' | 'queue'>, p?: unknown): void =>
-    c._track({ seq, qkind: queue?.[0], qid: queue?.[1], p });
+    c.delivery.track({ seq, qkind: queue?.[0], qid: queue?.[1], p });
 
   function remove(key: string): void {
-    c._undec.delete(key);
-    if (c._undec.size > 0) return;
-    c._undecT?.stop();
-    c._undecT = null;
+    c.delivery.undecrypted.delete(key);
+    if (c.delivery.undecrypted.size > 0) return;
+    c.delivery.retryTimer?.stop();
+    c.delivery.retryTimer = null;
   }
 
   const dress = (event: ClientEvent, { extra, seq, catchup }: Undecrypted): ClientEvent =>
@@ -68,14 +48,14 @@ export function undecrypted(c: Needs): UndecryptedApi {
     const { env, extra, srvAt } = entry;
     const shown = dress(event, entry);
     shown.at ??= srvAt;
-    if (!extra) c._markSeen(env);
-    register(entry, c._emit(shown));
-    c._maybeAck(shown);
+    if (!extra) c.envelopes.markSeen(env);
+    register(entry, c.delivery.emit(shown));
+    c.messages.confirm(shown);
   }
 
   /** From now on it is part of the saved state, so the homeserver may forget it. */
   function waitForKey(entry: Pick<Undecrypted, 'env' | 'seq' | 'srvAt' | 'queue'>): void {
-    c._ekPend(entry.env, entry.seq, entry.srvAt);
+    c.epoch.park(entry.env, entry.seq, entry.srvAt);
     register(entry);
   }
 
@@ -83,29 +63,29 @@ export function undecrypted(c: Needs): UndecryptedApi {
   function askForAnother({ env }: Undecrypted): void {
     const { from, fromDevice, msgId } = env;
     if (from === c.userId) return;
-    if (msgId) c._noteLost(from, msgId);
-    c._maybeReestablish(from, fromDevice ?? null, null);
+    if (msgId) c.repair.noteLost(from, msgId);
+    c.repair.renewSession(from, fromDevice ?? null, null);
   }
 
   function giveUp(entry: Undecrypted, failure: ClientEvent): void {
-    if (entry.seq > 0) c._givenUp.add(entry.seq);
-    const [oldest] = c._givenUp;
-    if (c._givenUp.size > GIVEN_UP_MAX && oldest !== undefined) c._givenUp.delete(oldest);
-    c._reest.delete(c._addr(entry.env.from, entry.env.fromDevice));
+    if (entry.seq > 0) c.delivery.givenUp.add(entry.seq);
+    const [oldest] = c.delivery.givenUp;
+    if (c.delivery.givenUp.size > GIVEN_UP_MAX && oldest !== undefined) c.delivery.givenUp.delete(oldest);
+    c.repair.renewedAt.delete(c.messages.addressOf(entry.env.from, entry.env.fromDevice));
     askForAnother(entry);
-    register(entry, c._emit(dress(failure, entry)));
+    register(entry, c.delivery.emit(dress(failure, entry)));
   }
 
   /** There is no room to wait in. */
   function showAtOnce(entry: Undecrypted): void {
-    const event = c._decodeEnvelope(entry.env, true);
+    const event = c.inbound.decode(entry.env, true);
     if (event.error) askForAnother(entry);
-    register(entry, c._emit(dress(event, { ...entry, catchup: false })));
+    register(entry, c.delivery.emit(dress(event, { ...entry, catchup: false })));
   }
 
   /** The oldest goes on to the saved list, which is shown first when the key comes. */
   function makeRoom(): boolean {
-    for (const [key, entry] of c._undec) {
+    for (const [key, entry] of c.delivery.undecrypted) {
       if (!usesEpochKeys(entry.env)) continue;
       remove(key);
       waitForKey(entry);
@@ -117,21 +97,21 @@ export function undecrypted(c: Needs): UndecryptedApi {
   function retryAll(): void {
     mustRestart = false;
     let attempts = ATTEMPTS_PER_TICK;
-    for (const [key, entry] of [...c._undec]) {
+    for (const [key, entry] of [...c.delivery.undecrypted]) {
       const { env, extra } = entry;
-      if (!extra && c._isSeen(env)) {
+      if (!extra && c.envelopes.isSeen(env)) {
         remove(key);
         register(entry);
         continue;
       }
-      const signature = c._sessSig(env);
+      const signature = c.delivery.sessionMark(env);
       const isLast = Date.now() - entry.at > GRACE_MS;
       // Nothing has changed that could open it, and each attempt may cost a thousand key derivations.
       if (!isLast && signature === entry.lastSig) continue;
       if (!isLast && !usesEpochKeys(env) && attempts-- <= 0) continue;
 
       entry.lastSig = signature;
-      const event = c._decodeEnvelope(env, true);
+      const event = c.inbound.decode(env, true);
       if (event.error && !isLast) continue;
       remove(key);
       if (!event.error) open(entry, event);
@@ -142,12 +122,12 @@ export function undecrypted(c: Needs): UndecryptedApi {
   }
 
   return {
-    _undec: new Map(),
-    _givenUp: new Set(),
+    undecrypted: new Map(),
+    givenUp: new Set(),
 
-    _bufferUndecrypt(msgId, env, extra, seq = 0, at = null, queue) {
+    keepUndecrypted(msgId, env, extra, seq = 0, at = null, queue) {
       const key = keyOf(msgId, env.from);
-      const known = c._undec.get(key);
+      const known = c.delivery.undecrypted.get(key);
       if (known) {
         // The host gets a message that it does not have yet as one, in whatever form it opens.
         if (!extra) known.extra = null;
@@ -160,22 +140,22 @@ export function undecrypted(c: Needs): UndecryptedApi {
         extra,
         at: Date.now(),
         srvAt: at,
-        catchup: !c._caughtUp,
+        catchup: !c.delivery.isCaughtUp,
         seq,
         ...(queue && { queue }),
         lastSig: '',
       };
-      if (c._undec.size >= MAX && !makeRoom()) {
+      if (c.delivery.undecrypted.size >= MAX && !makeRoom()) {
         if (usesEpochKeys(env)) waitForKey(entry);
         else showAtOnce(entry);
         return;
       }
-      entry.lastSig = c._sessSig(env);
-      c._undec.set(key, entry);
-      c._undecT ??= repeat(TICK_MS, () => c._retryUndecrypt());
+      entry.lastSig = c.delivery.sessionMark(env);
+      c.delivery.undecrypted.set(key, entry);
+      c.delivery.retryTimer ??= repeat(TICK_MS, () => c.delivery.retryUndecrypted());
     },
 
-    _retryUndecrypt() {
+    retryUndecrypted() {
       mustRestart = true;
       if (isRetrying) return;
       isRetrying = true;
@@ -186,18 +166,18 @@ export function undecrypted(c: Needs): UndecryptedApi {
       }
     },
 
-    _clearUndecrypt(msgId, from) {
+    clearUndecrypted(msgId, from) {
       const key = keyOf(msgId, from);
-      const entry = c._undec.get(key);
+      const entry = c.delivery.undecrypted.get(key);
       remove(key);
       return entry;
     },
 
-    _sessSig(env) {
+    sessionMark(env) {
       const { from, fromDevice, to, ek, kind } = env;
-      if (ek?.id) return `ek:${c._ekPeerKey(from, ek.id, to) ? 1 : 0}`;
-      if (kind === 'ek-share') return `eks:${c._ekSenderIk(from, fromDevice) ? 1 : 0}`;
-      const session = c.sessions.get(c._addr(from, fromDevice));
+      if (ek?.id) return `ek:${c.epoch.peerKey(from, ek.id, to) ? 1 : 0}`;
+      if (kind === 'ek-share') return `eks:${c.epoch.senderKey(from, fromDevice) ? 1 : 0}`;
+      const session = c.sessions.get(c.messages.addressOf(from, fromDevice));
       if (!session) return 'none';
       const { Nr, Ns, DHr, skipped } = session;
       const [high = 0, low = 0] = DHr ?? [];

@@ -1,7 +1,18 @@
 /** The features of this folder. */
+import type { Client } from '../types/client.ts';
 import { keyPinning } from './key-pinning.ts';
 import { deviceLists } from './list.ts';
 import { deviceManifest } from './manifest.ts';
 import { publishing } from './publish.ts';
+import type { Devices } from './types.ts';
 
-export const devicesFeatures = [deviceLists, deviceManifest, keyPinning, publishing] as const;
+function devices(c: Client) {
+  const pins = keyPinning(c);
+  const lists = deviceLists(c);
+  const manifest = deviceManifest(c);
+  const publication = publishing(c);
+  const devices: Devices = { ...pins.devices, ...lists.devices, ...manifest.devices, ...publication.devices };
+  return { ...pins, ...lists, ...manifest, ...publication, devices };
+}
+
+export const devicesFeatures = [devices] as const;

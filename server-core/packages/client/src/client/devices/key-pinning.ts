@@ -9,7 +9,7 @@ import { RequestError } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
 import { identityKeyMark } from './registry.ts';
-import type { DevicesMembers, RootedDevice } from './types.ts';
+import type { Devices, DevicesMembers, RootedDevice } from './types.ts';
 
 /** How often the owner of a handshake's key is asked for when nobody answers. */
 const RETRIES = 10;
@@ -27,7 +27,7 @@ function mostCommon(fingerprints: readonly string[]): string {
 type Needs = Pick<
   Client,
   | '_keyWarnings'
-  | '_pinOk'
+  | 'devices'
   | 'userId'
   | 'identity'
   | 'fingerprint'
@@ -36,31 +36,24 @@ type Needs = Pick<
   | 'deviceList'
   | 'fetchBundle'
   | '_devCache'
-  | '_flushKeyEvents'
   | '_get'
-  | '_keyEvent'
-  | '_keySeen'
-  | '_onEvent'
+  | 'link'
 >;
-type PinningApi = Pick<
-  DevicesMembers,
-  | '_keySeen'
-  | '_keyEvent'
-  | '_flushKeyEvents'
-  | '_pinOk'
-  | '_filterByRoot'
-  | '_checkHandshakeSender'
-  | 'acceptKeyChange'
->;
+type PinningApi = Pick<DevicesMembers, 'acceptKeyChange'> & {
+  devices: Pick<
+    Devices,
+    'reportedKeys' | 'reportKey' | 'flushKeyEvents' | 'isPinned' | 'filterByRoot' | 'checkHandshakeSender'
+  >;
+};
 
 export function keyPinning(c: Needs): PinningApi {
   /** Key events from before the host set its event sink. */
-  const waiting: Parameters<Client['_keyEvent']>[0][] = [];
+  const waiting: Parameters<Client['devices']['reportKey']>[0][] = [];
 
   /** True when the new root may be used: the pin has moved then. A verified contact's change waits for the user. */
   function rootChanged(userId: string, deviceId: string | null, oldFp: string, newFp: string): boolean {
     const verified = userId in c.verified;
-    c._keyEvent({ kind: 'key-changed', userId, deviceId, oldFp, newFp, verified, blocked: verified });
+    c.devices.reportKey({ kind: 'key-changed', userId, deviceId, oldFp, newFp, verified, blocked: verified });
     if (verified) c._keyWarnings[userId] = [...new Set([...(c._keyWarnings[userId] ?? []), newFp])];
     if (!verified) c.pins[userId] = newFp;
     return !verified;
@@ -103,61 +96,10 @@ export function keyPinning(c: Needs): PinningApi {
       }
     }
     const newFp = identityKeyMark(identityKey);
-    c._keyEvent({ kind: 'key-unverified', userId: from, deviceId: fromDevice, newFp });
+    c.devices.reportKey({ kind: 'key-unverified', userId: from, deviceId: fromDevice, newFp });
   }
 
   return {
-    _keySeen: new Set(),
-
-    _keyEvent(event) {
-      const key = `${event.userId}|${event.newFp}`;
-      if (c._keySeen.has(key)) return;
-      c._keySeen.add(key);
-      waiting.push(event);
-      c._flushKeyEvents();
-    },
-
-    _flushKeyEvents() {
-      const { _onEvent: tell } = c;
-      if (!tell) return;
-      for (const event of waiting.splice(0)) void attempt(() => tell({ ...event, at: Date.now() }));
-    },
-
-    _pinOk(userId, pgpPublicKey, deviceId) {
-      if (!userId || !pgpPublicKey) return true;
-      const fp = fingerprintOf(pgpPublicKey);
-      if (userId === c.userId) {
-        const oldFp = c.fingerprint ?? '';
-        if (fp === oldFp || pgpPublicKey === c.identity?.pgp.publicKey) return true;
-        c._keyEvent({ kind: 'key-changed', userId, deviceId, oldFp, newFp: fp, self: true, blocked: true });
-        return false;
-      }
-      const pin = c.pins[userId];
-      if (!pin) c.pins[userId] = fp;
-      return !pin || pin === fp || rootChanged(userId, deviceId, pin, fp);
-    },
-
-    _filterByRoot(userId, devices) {
-      if (devices.length === 0) return [];
-      const root = rootOf(
-        userId,
-        devices.map(({ fp }) => fp),
-      );
-      if (root === null) return [];
-      const self = userId === c.userId;
-      return devices.filter(({ deviceId, fp }: RootedDevice) => {
-        if (fp === root) return true;
-        const change = { userId, deviceId, oldFp: root, newFp: fp };
-        c._keyEvent({ kind: 'key-changed', ...change, self, extraDevice: true, blocked: true });
-        return false;
-      });
-    },
-
-    async _checkHandshakeSender(from, fromDevice, identityKey) {
-      if (!from || !identityKey) return;
-      await checkSender(from, fromDevice, identityKey, RETRIES);
-    },
-
     async acceptKeyChange(userId, newFp) {
       c._devCache.delete(userId);
       const bundle = await c._get(bundlePath(userId));
@@ -167,11 +109,72 @@ export function keyPinning(c: Needs): PinningApi {
       const warnings = newFp ? [newFp] : (c._keyWarnings[userId] ?? []);
       const isCompared = warnings.length === 1 && warnings[0] === fp;
       // The homeserver chooses what it serves now: a verified contact's key is what the user has compared.
-      if (!isCompared && (!c._pinOk(userId, root, null) || newFp)) throw new Error(KEY_CHANGED);
+      if (!isCompared && (!c.devices.isPinned(userId, root, null) || newFp)) throw new Error(KEY_CHANGED);
       delete c._keyWarnings[userId];
       c.pins[userId] = fp;
       if (userId in c.verified) c.verified[userId] = fp;
       return fp;
+    },
+
+    devices: {
+      reportedKeys: new Set(),
+
+      reportKey(event) {
+        const key = `${event.userId}|${event.newFp}`;
+        if (c.devices.reportedKeys.has(key)) return;
+        c.devices.reportedKeys.add(key);
+        waiting.push(event);
+        c.devices.flushKeyEvents();
+      },
+
+      flushKeyEvents() {
+        const tell = c.link.onEvent;
+        if (!tell) return;
+        for (const event of waiting.splice(0)) void attempt(() => tell({ ...event, at: Date.now() }));
+      },
+
+      isPinned(userId, pgpPublicKey, deviceId) {
+        if (!userId || !pgpPublicKey) return true;
+        const fp = fingerprintOf(pgpPublicKey);
+        if (userId === c.userId) {
+          const oldFp = c.fingerprint ?? '';
+          if (fp === oldFp || pgpPublicKey === c.identity?.pgp.publicKey) return true;
+          c.devices.reportKey({
+            kind: 'key-changed',
+            userId,
+            deviceId,
+            oldFp,
+            newFp: fp,
+            self: true,
+            blocked: true,
+          });
+          return false;
+        }
+        const pin = c.pins[userId];
+        if (!pin) c.pins[userId] = fp;
+        return !pin || pin === fp || rootChanged(userId, deviceId, pin, fp);
+      },
+
+      filterByRoot(userId, devices) {
+        if (devices.length === 0) return [];
+        const root = rootOf(
+          userId,
+          devices.map(({ fp }) => fp),
+        );
+        if (root === null) return [];
+        const self = userId === c.userId;
+        return devices.filter(({ deviceId, fp }: RootedDevice) => {
+          if (fp === root) return true;
+          const change = { userId, deviceId, oldFp: root, newFp: fp };
+          c.devices.reportKey({ kind: 'key-changed', ...change, self, extraDevice: true, blocked: true });
+          return false;
+        });
+      },
+
+      async checkHandshakeSender(from, fromDevice, identityKey) {
+        if (!from || !identityKey) return;
+        await checkSender(from, fromDevice, identityKey, RETRIES);
+      },
     },
   };
 }

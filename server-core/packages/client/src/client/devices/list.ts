@@ -9,7 +9,7 @@ import { KEY_CHANGED } from './key-pinning.ts';
 import { askAgain } from './known.ts';
 import { noteRevoked } from './manifest.ts';
 import { listedDevices, signedDevices } from './registry.ts';
-import type { DevicesMembers } from './types.ts';
+import type { Devices, DevicesMembers } from './types.ts';
 
 type Needs = Pick<
   Client,
@@ -20,17 +20,13 @@ type Needs = Pick<
   | 'publishDeviceManifest'
   | '_devCache'
   | '_devMan'
-  | '_devManifestOk'
-  | '_filterByRoot'
+  | 'devices'
   | '_get'
-  | '_keyEvent'
-  | '_pinOk'
   | '_post'
 >;
-type ListApi = Pick<
-  DevicesMembers,
-  'deviceList' | 'myDevices' | 'revokeDevice' | 'fetchBundle' | '_maybeRefreshDev'
->;
+type ListApi = Pick<DevicesMembers, 'deviceList' | 'myDevices' | 'revokeDevice' | 'fetchBundle'> & {
+  devices: Pick<Devices, 'refreshSoon'>;
+};
 
 export function deviceLists(c: Needs): ListApi {
   /** Null: no answer. Older homeservers say so by an empty list without the signed one when another is down. */
@@ -57,9 +53,9 @@ export function deviceLists(c: Needs): ListApi {
         return cached?.devs ?? [];
       }
       const signed = await signedDevices(c, userId, listedDevices(reply), cached?.devs);
-      const rooted = c._filterByRoot(userId, signed);
+      const rooted = c.devices.filterByRoot(userId, signed);
       const root = userId === c.userId ? c.identity?.pgp.publicKey : rooted[0]?.bundle.pgpPublicKey;
-      const allowed = await c._devManifestOk(userId, reply.manifest, root ?? null);
+      const allowed = await c.devices.allowedIds(userId, reply.manifest, root ?? null);
       const devs = rooted
         .filter(({ deviceId }) => !allowed || allowed.includes(deviceId))
         .map(({ deviceId, bundle }) => ({ deviceId, bundle }));
@@ -94,7 +90,7 @@ export function deviceLists(c: Needs): ListApi {
     async fetchBundle(peerId) {
       const reply = await c._get(bundlePath(peerId));
       const root = textOr(reply.pgpPublicKey, '');
-      if (root && !c._pinOk(peerId, root, null)) {
+      if (root && !c.devices.isPinned(peerId, root, null)) {
         throw new Error(KEY_CHANGED);
       }
       const bundle = reply as unknown as PublicBundle;
@@ -104,11 +100,13 @@ export function deviceLists(c: Needs): ListApi {
       return bundle;
     },
 
-    _maybeRefreshDev(userId, deviceId) {
-      const cached = c._devCache.get(userId);
-      if (deviceId && cached && !cached.devs.some((device) => device.deviceId === deviceId)) {
-        askAgain(c, userId);
-      }
+    devices: {
+      refreshSoon(userId, deviceId) {
+        const cached = c._devCache.get(userId);
+        if (deviceId && cached && !cached.devs.some((device) => device.deviceId === deviceId)) {
+          askAgain(c, userId);
+        }
+      },
     },
   };
 }

@@ -6,7 +6,7 @@ import type { Client } from '../types/client.ts';
 import type { DeviceManifest } from '../types/state.ts';
 import { askAgain } from './known.ts';
 import { listedDevices, signedDevices } from './registry.ts';
-import type { DevicesMembers } from './types.ts';
+import type { Devices, DevicesMembers } from './types.ts';
 
 const MAX_IDS = 64;
 const MAX_AHEAD_MS = 300_000;
@@ -41,15 +41,15 @@ type Needs = Pick<
   | 'nowMs'
   | '_devCache'
   | '_devMan'
-  | '_devManifestOk'
-  | '_filterByRoot'
+  | 'devices'
   | '_get'
-  | '_keyEvent'
   | '_keysMissing'
   | '_log'
   | '_post'
 >;
-type ManifestApi = Pick<DevicesMembers, '_manifestStale' | '_devManifestOk' | 'publishDeviceManifest'>;
+type ManifestApi = Pick<DevicesMembers, 'publishDeviceManifest'> & {
+  devices: Pick<Devices, 'isManifestStale' | 'allowedIds'>;
+};
 
 export function deviceManifest(c: Needs): ManifestApi {
   function accept(userId: string, manifest: DeviceManifest): string[] {
@@ -75,32 +75,6 @@ export function deviceManifest(c: Needs): ManifestApi {
   }
 
   return {
-    _manifestStale(reply) {
-      if (!reply || reply.isNew === true || reply.manifest === false) return true;
-      if (!Array.isArray(reply.manifestIds)) return false;
-      const signed = new Set(reply.manifestIds.map(String));
-      return [c.deviceId, ...listOf(reply.deviceIds)].some((id) => !signed.has(String(id)));
-    },
-
-    async _devManifestOk(userId, value, rootPgp) {
-      const kept = (): string[] | null => c._devMan[userId]?.ids ?? null;
-      const known = c._devMan[userId];
-      // Stored by an earlier version, or before this device's own clock was set right.
-      if (known) known.ts = notAhead(known.ts);
-      const manifest = readManifest(value);
-      // A homeserver that lost the list, or shows an older one, cannot widen it again.
-      if (!manifest || !rootPgp || manifest.sig === known?.sig) return kept();
-      if (manifest.ts < (known?.ts ?? 0)) return kept();
-      if (manifest.ts > c.nowMs() + MAX_AHEAD_MS) return kept();
-
-      const { ts, ids, sig } = manifest;
-      const signed = await pgpVerify(rootPgp, utf8(devManText(userId, ts, ids)), sig).catch(() => false);
-      if (!signed) c._log(`[devices] подпись списка устройств ${userId} не сошлась, список не принят`);
-      // Another read may have accepted a later list meanwhile.
-      if (!signed || ts < (c._devMan[userId]?.ts ?? 0)) return kept();
-      return accept(userId, manifest);
-    },
-
     async publishDeviceManifest() {
       const { deviceId, identity, userId } = c;
       if (!deviceId || !identity || c._keysMissing) return null;
@@ -109,8 +83,8 @@ export function deviceManifest(c: Needs): ManifestApi {
       if (!Array.isArray(reply.devices)) throw new Error('devices: нет списка');
 
       const root = identity.pgp;
-      await c._devManifestOk(userId, reply.manifest, root.publicKey);
-      const own = c._filterByRoot(userId, await signedDevices(c, userId, listedDevices(reply)));
+      await c.devices.allowedIds(userId, reply.manifest, root.publicKey);
+      const own = c.devices.filterByRoot(userId, await signedDevices(c, userId, listedDevices(reply)));
       const revoked = c._devMan[REVOKED]?.ids ?? [];
       const others = own.map((device) => device.deviceId).filter((id) => !revoked.includes(id));
       const ids = [...new Set([...others, deviceId])].sort();
@@ -122,6 +96,34 @@ export function deviceManifest(c: Needs): ManifestApi {
       if (ts >= (c._devMan[userId]?.ts ?? 0)) accept(userId, manifest);
       askAgain(c, userId);
       return manifest;
+    },
+
+    devices: {
+      isManifestStale(reply) {
+        if (!reply || reply.isNew === true || reply.manifest === false) return true;
+        if (!Array.isArray(reply.manifestIds)) return false;
+        const signed = new Set(reply.manifestIds.map(String));
+        return [c.deviceId, ...listOf(reply.deviceIds)].some((id) => !signed.has(String(id)));
+      },
+
+      async allowedIds(userId, value, rootPgp) {
+        const kept = (): string[] | null => c._devMan[userId]?.ids ?? null;
+        const known = c._devMan[userId];
+        // Stored by an earlier version, or before this device's own clock was set right.
+        if (known) known.ts = notAhead(known.ts);
+        const manifest = readManifest(value);
+        // A homeserver that lost the list, or shows an older one, cannot widen it again.
+        if (!manifest || !rootPgp || manifest.sig === known?.sig) return kept();
+        if (manifest.ts < (known?.ts ?? 0)) return kept();
+        if (manifest.ts > c.nowMs() + MAX_AHEAD_MS) return kept();
+
+        const { ts, ids, sig } = manifest;
+        const signed = await pgpVerify(rootPgp, utf8(devManText(userId, ts, ids)), sig).catch(() => false);
+        if (!signed) c._log(`[devices] подпись списка устройств ${userId} не сошлась, список не принят`);
+        // Another read may have accepted a later list meanwhile.
+        if (!signed || ts < (c._devMan[userId]?.ts ?? 0)) return kept();
+        return accept(userId, manifest);
+      },
     },
   };
 }

@@ -5,7 +5,7 @@ import { registryPath } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceBundle } from '../types/keys.ts';
 import { listedDevices } from './registry.ts';
-import type { DevicesMembers } from './types.ts';
+import type { Devices, DevicesMembers } from './types.ts';
 
 /** Epoch keys, signed rekey requests, signed device list, shared group keys. */
 const CLIENT_CAPS = ['ek1', 'rk1', 'dm1', 'gk1'];
@@ -22,17 +22,18 @@ type Needs = Pick<
   | 'devicePreKeys'
   | 'publishDevice'
   | 'publishDeviceManifest'
-  | 'commits'
+  | 'delivery'
   | 'tovelPubHex'
   | '_deviceInfo'
-  | '_flushKeyEvents'
+  | 'devices'
   | '_get'
   | '_keysMissing'
   | '_log'
-  | '_manifestStale'
   | '_post'
 >;
-type PublishApi = Pick<DevicesMembers, 'publishDevice' | '_reannounceDevice' | 'ensureDeviceListed'>;
+type PublishApi = Pick<DevicesMembers, 'publishDevice' | 'ensureDeviceListed'> & {
+  devices: Pick<Devices, 'reannounce'>;
+};
 
 export function publishing(c: Needs): PublishApi {
   /** The keys that the host has saved for certain. */
@@ -76,7 +77,7 @@ export function publishing(c: Needs): PublishApi {
     const bundle = await ownBundle();
     if (!bundle) return;
     const reply = await announce(bundle);
-    if (Array.isArray(reply.manifestIds) && c._manifestStale(reply)) await c.publishDeviceManifest();
+    if (Array.isArray(reply.manifestIds) && c.devices.isManifestStale(reply)) await c.publishDeviceManifest();
   }
 
   return {
@@ -87,19 +88,14 @@ export function publishing(c: Needs): PublishApi {
       const bundle = await ownBundle();
       if (!bundle) return null;
       // From then on texts are sealed to this device, and without its keys nobody could open them.
-      if (c.deviceIdentity !== stored) await c.commits.saved();
+      if (c.deviceIdentity !== stored) await c.delivery.commits.saved();
       stored = c.deviceIdentity;
 
       const info = c._deviceInfo;
       const reply = await announce(bundle, info && { info }).catch(() => null);
       // What fails here is repaired by the next connect or self-check.
-      if (c._manifestStale(reply)) await c.publishDeviceManifest().catch(() => null);
+      if (c.devices.isManifestStale(reply)) await c.publishDeviceManifest().catch(() => null);
       return bundle;
-    },
-
-    _reannounceDevice() {
-      c._flushKeyEvents();
-      reannounce().catch(() => {});
     },
 
     async ensureDeviceListed() {
@@ -117,6 +113,13 @@ export function publishing(c: Needs): PublishApi {
       if (!registered) await c.publishDevice().catch(() => null);
       await c.publishDeviceManifest().catch(() => null);
       return true;
+    },
+
+    devices: {
+      reannounce() {
+        c.devices.flushKeyEvents();
+        reannounce().catch(() => {});
+      },
     },
   };
 }

@@ -29,7 +29,7 @@ const sameKeys = (a: DeviceBundle, b: DeviceBundle): boolean =>
 
 /** Keeps the devices whose keys carry valid signatures; `known` ones were checked before. */
 export async function signedDevices(
-  c: Pick<Client, '_keyEvent'>,
+  c: Pick<Client, 'devices'>,
   userId: string,
   devices: readonly Device[],
   known: readonly Device[] = [],
@@ -41,11 +41,11 @@ export async function signedDevices(
         if (!known.some((device) => sameKeys(device.bundle, bundle))) await verifyPreKeyBundle(bundle);
         // Without this signature nothing is sealed to the device, although it announces that it could open it.
         if (!bundle.identityKeySignature && listOf(bundle.caps).includes('ek1')) {
-          c._keyEvent({ kind: 'key-unverified', ...warning });
+          c.devices.reportKey({ kind: 'key-unverified', ...warning });
         }
         return [{ deviceId, bundle, fp: fingerprintOf(bundle.pgpPublicKey) }];
       } catch {
-        c._keyEvent({ kind: 'key-unverified', ...warning, blocked: true });
+        c.devices.reportKey({ kind: 'key-unverified', ...warning, blocked: true });
         return [];
       }
     }),

@@ -12,7 +12,7 @@ export interface Device {
 /** A device with the fingerprint of its bundle's root key. */
 export type RootedDevice = Device & { fp: string };
 
-interface OwnDevice {
+export interface OwnDevice {
   deviceId: string;
   name: string;
   addedAt: number;
@@ -23,34 +23,39 @@ interface OwnDevice {
 
 type KeyEvent = Omit<EventOf<'key-changed'>, 'at'> | Omit<EventOf<'key-unverified'>, 'at'>;
 
+/** What hosts call. */
 export interface DevicesMembers {
-  /** Each user and new fingerprint is reported once. */
-  _keySeen: Set<string>;
-
   publishDevice(): Promise<DeviceBundle | null>;
-  _reannounceDevice(): void;
   ensureDeviceListed(): Promise<boolean>;
   publishDeviceManifest(): Promise<DeviceManifest | null>;
-  _manifestStale(reply: Fields | null | undefined): boolean;
-  /** The allowed device ids, or null for no filter. */
-  _devManifestOk(userId: string, manifest: unknown, rootPgp: string | null): Promise<string[] | null>;
   /** Verified devices only; never raises. */
   deviceList(userId: string, options?: { maxAgeMs?: number }): Promise<Device[]>;
   myDevices(): Promise<OwnDevice[]>;
   revokeDevice(deviceId: string): Promise<Fields>;
   /** The account's bundle after the pin check, which raises when a verified contact's key has changed. */
   fetchBundle(peerId: string): Promise<PublicBundle>;
-  _maybeRefreshDev(userId: string, deviceId: string): void;
-
-  _pinOk(userId: string, pgpPublicKey: string, deviceId: string | null): boolean;
-  _filterByRoot(userId: string, devices: RootedDevice[]): RootedDevice[];
-  _checkHandshakeSender(from: string, fromDevice: string | null, identityKey: string): Promise<void>;
-  _keyEvent(event: KeyEvent): void;
-  /** Hands waiting key events to the host; `_reannounceDevice` does it at every connect. */
-  _flushKeyEvents(): void;
   /**
    * Trusts the key whose change was reported, and raises when the homeserver serves another one by now. Name the
    * `newFp` that the user has compared when more than one was reported.
    */
   acceptKeyChange(userId: string, newFp?: string): Promise<string>;
+}
+
+/** What only areas use: hosts don't see it. */
+export interface Devices {
+  /** Each user and new fingerprint is reported once. */
+  reportedKeys: Set<string>;
+
+  reannounce(): void;
+  isManifestStale(reply: Fields | null | undefined): boolean;
+  /** The allowed device ids, or null for no filter. */
+  allowedIds(userId: string, manifest: unknown, rootPgp: string | null): Promise<string[] | null>;
+  refreshSoon(userId: string, deviceId: string): void;
+
+  isPinned(userId: string, pgpPublicKey: string, deviceId: string | null): boolean;
+  filterByRoot(userId: string, devices: RootedDevice[]): RootedDevice[];
+  checkHandshakeSender(from: string, fromDevice: string | null, identityKey: string): Promise<void>;
+  reportKey(event: KeyEvent): void;
+  /** Hands waiting key events to the host; `reannounce` does it at every connect. */
+  flushKeyEvents(): void;
 }

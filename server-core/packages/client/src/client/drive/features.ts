@@ -13,7 +13,8 @@ import type { Drive, DriveMembers } from './types.ts';
 
 function drive(c: Client): DriveMembers & { drive: Drive } {
   const fresh = new FreshChunks();
-  const { members, reach } = driveTransfer(c, fresh);
+  const { members, drive } = driveTransfer(c, fresh);
+  const { reach } = drive;
   const personal = personalDrive(c, reach);
   return {
     ...members,
@@ -24,7 +25,7 @@ function drive(c: Client): DriveMembers & { drive: Drive } {
     ...keepSet(c),
     ...personal.members,
     ...driveCleanup(c, personal.sendPinList),
-    drive: { reach },
+    drive,
   };
 }
 

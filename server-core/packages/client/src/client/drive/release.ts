@@ -18,18 +18,20 @@ function unheard(reply: Fields): string | undefined {
   return numberOr(reply.nodes, 0) > 0 ? undefined : 'нет ответа узлов';
 }
 
-type Needs = Pick<
-  Client,
-  'commit' | 'driveForget' | 'forgetQ' | '_forgetEnqueue' | '_get' | '_post' | '_track'
->;
+type Needs = Pick<Client, 'commit' | 'driveForget' | 'forgetQ' | '_get' | '_post' | 'delivery'>;
 
 export function chunkRelease(c: Needs, fresh: FreshChunks): ReleaseMembers {
   const post = (route: string, body: object): Promise<Fields> =>
     c._post(DRIVE + route, body).catch((error: unknown) => ({ error: messageOf(error) }));
 
   function saveSoon(): void {
-    c._track({});
+    c.delivery.track({});
     void attempt(() => c.commit({ force: true }));
+  }
+
+  function enqueue(ids: readonly string[]): void {
+    c.forgetQ = [...new Set([...c.forgetQ, ...ids])].slice(-MAX_QUEUED);
+    saveSoon();
   }
 
   return {
@@ -44,13 +46,8 @@ export function chunkRelease(c: Needs, fresh: FreshChunks): ReleaseMembers {
       const released = chunkIds(ids);
       if (released.length === 0) return { ok: true, deleted: 0 };
       const reply = await c.driveForget(released);
-      if (unheard(reply)) c._forgetEnqueue(released);
+      if (unheard(reply)) enqueue(released);
       return reply;
-    },
-
-    _forgetEnqueue(ids) {
-      c.forgetQ = [...new Set([...c.forgetQ, ...ids])].slice(-MAX_QUEUED);
-      saveSoon();
     },
 
     async flushDriveForget({ max = 2000 } = {}) {

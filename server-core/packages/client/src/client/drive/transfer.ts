@@ -14,7 +14,7 @@ import { assertOwnKeys } from '../account/key-backup.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { FreshChunks } from './fresh-chunks.ts';
-import type { ReachDrive, TransferMembers } from './types.ts';
+import type { Drive, ReachDrive, TransferMembers } from './types.ts';
 
 /** A moment without a network must not end an upload of an hour. */
 const RETRIES_MS = [500, 1000, 2000];
@@ -26,14 +26,13 @@ type Needs = Pick<
   | 'identity'
   | 'myDriveNodeId'
   | 'driveNodes'
-  | '_driveKey'
   | '_keysMissing'
-  | '_fx'
+  | 'net'
   | '_get'
   | '_log'
 >;
 
-export function driveTransfer(c: Needs, fresh: FreshChunks): { members: TransferMembers; reach: ReachDrive } {
+export function driveTransfer(c: Needs, fresh: FreshChunks): { members: TransferMembers; drive: Drive } {
   const silent = new SilentBases();
 
   const reach: ReachDrive = async (bases = [], options = {}) => {
@@ -41,7 +40,7 @@ export function driveTransfer(c: Needs, fresh: FreshChunks): { members: Transfer
     if (known.length === 0) throw new Error('нет доступных drive-узлов');
     // The homeserver may not know under which address this device reaches it.
     const all = bases.length > 0 ? bases : [...known, c.baseUrl + CLIENT];
-    const transport = chunkTransport(all, c._fx('drive'), {
+    const transport = chunkTransport(all, c.net.countedFetch('drive'), {
       ...options,
       ...{ owner: c.userId, pin: c.myDriveNodeId, silent, log: c._log },
     });
@@ -55,6 +54,13 @@ export function driveTransfer(c: Needs, fresh: FreshChunks): { members: Transfer
       },
     };
   };
+
+  function key(): Uint8Array {
+    if (!c.identity) throw new Error('Ключи аккаунта не загружены');
+    // With the stand-in keys of a login without the phrase no other device could open a backup.
+    assertOwnKeys(c);
+    return deriveBackupKey(c.identity.identityKey.priv);
+  }
 
   const members: TransferMembers = {
     myDriveNodeId: '',
@@ -76,37 +82,30 @@ export function driveTransfer(c: Needs, fresh: FreshChunks): { members: Transfer
 
     async driveBackup(value, bases) {
       const { putChunk } = await reach(bases);
-      return backupJSON(value, c._driveKey(), putChunk);
+      return backupJSON(value, key(), putChunk);
     },
 
     async driveRestore(pointer, bases) {
       const { getChunk } = await reach(bases);
-      return restoreJSON(pointer, c._driveKey(), getChunk);
+      return restoreJSON(pointer, key(), getChunk);
     },
 
     async driveOffloadFile(bytes, bases) {
       const createdAt = Date.now();
       const { putChunk } = await reach(bases);
-      return backupBytes(bytes, c._driveKey(), putChunk, { createdAt });
+      return backupBytes(bytes, key(), putChunk, { createdAt });
     },
 
     async driveOffloadChunks(windows, bases) {
       const { putChunk } = await reach(bases);
-      const stored = await putWindows(windows, c._driveKey(), putChunk);
+      const stored = await putWindows(windows, key(), putChunk);
       return { v: 1, createdAt: Date.now(), ...stored };
     },
 
     async driveFetchFile(manifest, bases) {
       const { getChunk } = await reach(bases);
-      return restoreBytes(manifest, c._driveKey(), getChunk);
-    },
-
-    _driveKey() {
-      if (!c.identity) throw new Error('Ключи аккаунта не загружены');
-      // With the stand-in keys of a login without the phrase no other device could open a backup.
-      assertOwnKeys(c);
-      return deriveBackupKey(c.identity.identityKey.priv);
+      return restoreBytes(manifest, key(), getChunk);
     },
   };
-  return { members, reach };
+  return { members, drive: { reach, key } };
 }

@@ -16,6 +16,8 @@ export type ReachDrive = (
 /** What other areas use of the drive. */
 export interface Drive {
   readonly reach: ReachDrive;
+  /** Opens every drive backup of the account. */
+  key(): Uint8Array;
 }
 
 export interface Failed {
@@ -38,8 +40,6 @@ export interface TransferMembers {
     bases?: Bases,
   ): Promise<DriveFileManifest>;
   driveFetchFile(manifest: DriveFileManifest, bases?: Bases): Promise<Uint8Array>;
-  /** Opens every drive backup of the account. */
-  _driveKey(): Uint8Array;
 }
 
 export interface HistoryMembers {
@@ -72,8 +72,6 @@ export interface FavouritesMembers {
   driveRestoreFav(): Promise<(FavBackupV2 & { _chunkIds: string[] }) | null>;
   /** Joins this device's Favourites with those of the others. Raises, and changes nothing, when theirs can't be read. */
   favSync(local: FavDocument, options?: { force?: boolean }): Promise<SyncedFavourites | Skipped>;
-  /** By it the mirrors know the account's devices; null without the account's keys. */
-  _mirrorToken(): string | null;
 }
 
 export interface ReleaseMembers {
@@ -88,7 +86,6 @@ export interface ReleaseMembers {
   driveReconcileFav(keep: readonly string[]): Promise<Fields>;
   /** What the account uses and may use; null: no answer. */
   driveQuota(): Promise<Fields | null>;
-  _forgetEnqueue(ids: readonly string[]): void;
 }
 
 export interface ManifestItem {

@@ -4,32 +4,13 @@ import { fieldsOf, textOr } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { addKeys } from './keyring.ts';
-import type { EpochMembers } from './types.ts';
+import type { EpochKeys } from './types.ts';
 
 const DELAY_MS = 4000;
 const RETRY_MS = 600_000;
 
-type Needs = Pick<
-  Client,
-  | 'ek'
-  | 'putSelfSettings'
-  | '_ekAddMine'
-  | '_ekAddPeer'
-  | '_ekBackupBlob'
-  | '_ekBackupKnown'
-  | '_ekBackupNow'
-  | '_ekMergeBackup'
-  | '_ekNow'
-  | '_ekRetryPending'
-  | '_keysMissing'
-  | '_log'
-  | '_readSelfSettings'
-  | '_selfKey'
->;
-type BackupApi = Pick<
-  EpochMembers,
-  '_ekBackupBlob' | '_ekBackupSoon' | '_ekBackupNow' | '_ekMergeBackup' | '_ekRestoreBackup'
->;
+type Needs = Pick<Client, 'ek' | 'putSelfSettings' | 'epoch' | '_keysMissing' | '_log' | 'sync'>;
+type BackupApi = Pick<EpochKeys, 'backupBlob' | 'backupSoon' | 'backupNow' | 'mergeBackup' | 'restoreBackup'>;
 
 export function backup(c: Needs): BackupApi {
   let timer: Timer | null = null;
@@ -37,56 +18,56 @@ export function backup(c: Needs): BackupApi {
   function writeAfter(ms: number): void {
     timer = after(ms, async () => {
       timer = null;
-      await c._ekBackupNow().catch(() => writeAfter(RETRY_MS));
+      await c.epoch.backupNow().catch(() => writeAfter(RETRY_MS));
     });
   }
 
   return {
-    _ekBackupBlob() {
+    backupBlob() {
       const { mine, peers } = c.ek;
       // A new device that wrote its few keys over the stored ones would lose all earlier messages. Under keys that
       // stand in for the account's, nothing could ever open or replace the backup.
-      if (!c._ekBackupKnown || c._keysMissing || mine.length === 0) return null;
-      const key = c._selfKey();
-      return key && sealJSON(key, { mine, peers, at: c._ekNow() });
+      if (!c.epoch.isBackupKnown || c._keysMissing || mine.length === 0) return null;
+      const key = c.sync.key();
+      return key && sealJSON(key, { mine, peers, at: c.epoch.now() });
     },
 
-    _ekBackupSoon() {
+    backupSoon() {
       if (!timer) writeAfter(DELAY_MS);
     },
 
-    async _ekBackupNow() {
+    async backupNow() {
       // A failed read must not lead to a write: it would replace all other settings.
-      const settings = await c._readSelfSettings();
-      c._ekMergeBackup(settings);
-      if (!c._ekBackupBlob()) return;
+      const settings = await c.sync.readSettings();
+      c.epoch.mergeBackup(settings);
+      if (!c.epoch.backupBlob()) return;
       if (!(await c.putSelfSettings(settings ?? {}))) throw new Error('Копия ключей не сохранена');
     },
 
-    _ekMergeBackup(settings) {
+    mergeBackup(settings) {
       const stored = textOr(settings?.ekBackup, '');
       if (!stored) {
-        c._ekBackupKnown = true;
+        c.epoch.isBackupKnown = true;
         return false;
       }
-      const key = c._selfKey();
+      const key = c.sync.key();
       if (!key) return false;
       try {
         addKeys(c, fieldsOf(openJSON(key, stored)));
-        c._ekBackupKnown = true;
+        c.epoch.isBackupKnown = true;
         return true;
       } catch {
         // Left as it is: another key of this account may still open it.
-        c._ekBackupKnown = false;
+        c.epoch.isBackupKnown = false;
         c._log('[sec] копия ключей эпох на сервере не открылась, новая не записывается');
         return false;
       }
     },
 
-    async _ekRestoreBackup() {
+    async restoreBackup() {
       try {
-        if (!c._ekMergeBackup(await c._readSelfSettings())) return false;
-        c._ekRetryPending();
+        if (!c.epoch.mergeBackup(await c.sync.readSettings())) return false;
+        c.epoch.retryParked();
         return true;
       } catch {
         return false;

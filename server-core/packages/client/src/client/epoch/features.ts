@@ -1,4 +1,5 @@
 /** The features of this folder. */
+import type { Client } from '../types/client.ts';
 import { backup } from './backup.ts';
 import { keyring } from './keyring.ts';
 import { receiving } from './receive.ts';
@@ -6,15 +7,20 @@ import { keyRequests } from './requests.ts';
 import { rotation } from './rotation.ts';
 import { sharing } from './share.ts';
 import { start } from './start.ts';
+import type { EpochKeys } from './types.ts';
 import { waitingEnvelopes } from './waiting.ts';
 
-export const epochFeatures = [
-  keyring,
-  rotation,
-  sharing,
-  receiving,
-  keyRequests,
-  waitingEnvelopes,
-  backup,
-  start,
-] as const;
+const epochKeys = (c: Client): { epoch: EpochKeys } => ({
+  epoch: {
+    ...backup(c),
+    ...keyring(c),
+    ...receiving(c),
+    ...keyRequests(c),
+    ...rotation(c),
+    ...sharing(c),
+    ...start(c),
+    ...waitingEnvelopes(c),
+  },
+});
+
+export const epochFeatures = [epochKeys] as const;

@@ -5,7 +5,7 @@ import { DAY_MS } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
-import type { EpochMembers } from './types.ts';
+import type { EpochKeys } from './types.ts';
 import { addWaiting } from './waiting-list.ts';
 
 /** How long own old keys answer requests. */
@@ -66,32 +66,18 @@ function trimShared(sharedTo: EkStore['sharedTo'], since: number): EkStore['shar
 
 /** Takes in the keys of a saved store or of the backup, quietly. */
 export function addKeys(
-  c: Pick<Client, '_ekAddMine' | '_ekAddPeer'>,
+  c: Pick<Client, 'epoch'>,
   { mine, peers }: { mine?: unknown; peers?: unknown },
 ): void {
-  c._ekAddMine(mine, false, true);
+  c.epoch.addMine(mine, false, true);
   for (const [owner, keys] of Object.entries(fieldsOf(peers))) {
     const named = Object.entries(fieldsOf(keys)).map(([id, key]) => ({ ...fieldsOf(key), id }));
-    c._ekAddPeer(owner, named, false, true);
+    c.epoch.addPeer(owner, named, false, true);
   }
 }
 
-type Needs = Pick<
-  Client,
-  | 'userId'
-  | 'ek'
-  | '_ekNow'
-  | '_ekOpened'
-  | '_selfBroadcast'
-  | '_ekAddMine'
-  | '_ekAddPeer'
-  | '_ekBackupSoon'
-  | '_ekRetryPending'
->;
-type KeyringApi = Pick<
-  EpochMembers,
-  '_ekLoad' | '_ekSerialize' | '_ekAddMine' | '_ekAddPeer' | '_ekPeerKey' | '_ekHold'
->;
+type Needs = Pick<Client, 'userId' | 'ek' | 'epoch' | 'sync'>;
+type KeyringApi = Pick<EpochKeys, 'load' | 'serialize' | 'addMine' | 'addPeer' | 'peerKey' | 'hold'>;
 
 export function keyring(c: Needs): KeyringApi {
   const ownKey = (id: string, to: string | null): EpochKey | undefined =>
@@ -99,7 +85,7 @@ export function keyring(c: Needs): KeyringApi {
     (to ? c.ek.mine.find((key) => ekDeriveFor(key, to).id === id) : undefined);
 
   return {
-    _ekLoad(saved) {
+    load(saved) {
       if (!isFields(saved)) return;
       const { ek } = c;
       const v2At = numberOr(saved.v2At, 0);
@@ -116,20 +102,20 @@ export function keyring(c: Needs): KeyringApi {
       }
     },
 
-    _ekSerialize() {
-      const now = c._ekNow();
+    serialize() {
+      const now = c.epoch.now();
       const { mine, peers, sharedTo, pending, v2At } = c.ek;
       return {
         mine: newestAnd(mine, SAVED_MINE, ({ heldUntil = 0 }) => heldUntil > now),
         peers,
         sharedTo,
-        pending: [...c._ekOpened, ...pending],
+        pending: [...c.epoch.opened, ...pending],
         v2At,
       };
     },
 
-    _ekAddMine(keys, broadcast = true, quiet = false) {
-      const now = c._ekNow();
+    addMine(keys, broadcast = true, quiet = false) {
+      const now = c.epoch.now();
       const { ek } = c;
       const given = readKeys(keys, now);
       const known = new Map(ek.mine.map((key) => [key.id, key]));
@@ -151,14 +137,14 @@ export function keyring(c: Needs): KeyringApi {
       );
       ek.sharedTo = trimShared(ek.sharedTo, since);
       if (quiet) return added;
-      if (broadcast) void c._selfBroadcast({ t: 'ek-mine', keys: given });
-      c._ekBackupSoon();
+      if (broadcast) void c.sync.broadcast({ t: 'ek-mine', keys: given });
+      c.epoch.backupSoon();
       return added;
     },
 
-    _ekAddPeer(owner, keys, broadcast = true, quiet = false) {
+    addPeer(owner, keys, broadcast = true, quiet = false) {
       if (!owner.includes(':')) return 0;
-      const now = c._ekNow();
+      const now = c.epoch.now();
       const { peers } = c.ek;
       const known = { ...peers[owner] };
       const fresh = readKeys(keys, now).filter(({ id }) => !known[id]);
@@ -169,14 +155,14 @@ export function keyring(c: Needs): KeyringApi {
       }
       peers[owner] = trimPeer(known, now);
       if (!quiet) {
-        if (broadcast) void c._selfBroadcast({ t: 'ek-peer', owner, keys: fresh });
-        c._ekBackupSoon();
+        if (broadcast) void c.sync.broadcast({ t: 'ek-peer', owner, keys: fresh });
+        c.epoch.backupSoon();
       }
-      c._ekRetryPending(owner);
+      c.epoch.retryParked(owner);
       return fresh.length;
     },
 
-    _ekPeerKey(owner, id, to = null) {
+    peerKey(owner, id, to = null) {
       const received = c.ek.peers[owner]?.[id];
       if (received) return received.key;
       if (owner !== c.userId) return null;
@@ -185,12 +171,12 @@ export function keyring(c: Needs): KeyringApi {
       return own.id === id || !to ? own.key : ekDeriveFor(own, to).key;
     },
 
-    _ekHold(owner, id, at, to = null) {
+    hold(owner, id, at, to = null) {
       const key = owner === c.userId ? ownKey(id, to) : c.ek.peers[owner]?.[id];
       const until = at + HOLD_AFTER_MS;
       if (!key || until <= (key.heldUntil ?? 0)) return;
       key.heldUntil = until;
-      c._ekBackupSoon();
+      c.epoch.backupSoon();
     },
   };
 }

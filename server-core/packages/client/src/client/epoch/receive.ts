@@ -4,18 +4,18 @@ import { isFields } from '@tarvesk/wire';
 import { messageOf } from '../../util/errors.ts';
 import { tlMeta } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
-import type { EpochMembers } from './types.ts';
+import type { EpochKeys } from './types.ts';
 
-type Needs = Pick<Client, '_ekPeerKey' | '_ekRequest' | '_ekHold' | '_objToEvent'>;
+type Needs = Pick<Client, 'epoch' | 'inbound'>;
 
-export const receiving = (c: Needs): Pick<EpochMembers, '_ekDecodeMessage'> => ({
-  _ekDecodeMessage(env, quiet = false) {
+export const receiving = (c: Needs): Pick<EpochKeys, 'decodeMessage'> => ({
+  decodeMessage(env, quiet = false) {
     const { from, to, roomId = null, msgId = '', payload } = env;
     const id = env.ek?.id ?? '';
     const failed = { from, roomId, msgId };
-    const key = c._ekPeerKey(from, id, to);
+    const key = c.epoch.peerKey(from, id, to);
     if (!key) {
-      if (!quiet) void c._ekRequest(from, id);
+      if (!quiet) void c.epoch.request(from, id);
       return { ...failed, error: 'нет ключа эпохи', _ek: true };
     }
 
@@ -31,7 +31,7 @@ export const receiving = (c: Needs): Pick<EpochMembers, '_ekDecodeMessage'> => (
 
     // What this message announces was sealed under the same key and may arrive years later.
     const lock = tlMeta(inner.tl);
-    if (lock) c._ekHold(from, id, lock.u, to);
-    return c._objToEvent(inner, env);
+    if (lock) c.epoch.hold(from, id, lock.u, to);
+    return c.inbound.toEvent(inner, env);
   },
 });

@@ -6,7 +6,7 @@ import { postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import { mayRun } from './throttle.ts';
-import type { EpochMembers } from './types.ts';
+import type { EpochKeys } from './types.ts';
 
 const ASK_EVERY_MS = 30_000;
 const ANSWER_EVERY_MS = 15_000;
@@ -19,20 +19,8 @@ interface Asked {
   ids: Set<string>;
 }
 
-type Needs = Pick<
-  Client,
-  | 'userId'
-  | 'deviceId'
-  | 'ek'
-  | 'deviceList'
-  | '_ekNow'
-  | '_ekEnsure'
-  | '_ekKeysToShare'
-  | '_ekShareTo'
-  | '_post'
-  | '_selfBroadcast'
->;
-type RequestsApi = Pick<EpochMembers, '_ekRequest' | '_onEkRequest' | '_onEkSelfRequest'>;
+type Needs = Pick<Client, 'userId' | 'deviceId' | 'ek' | 'deviceList' | 'epoch' | '_post' | 'sync'>;
+type RequestsApi = Pick<EpochKeys, 'request' | 'answerPeer' | 'answerOwn'>;
 
 export function keyRequests(c: Needs): RequestsApi {
   const askedAt = new Map<string, number>();
@@ -45,7 +33,7 @@ export function keyRequests(c: Needs): RequestsApi {
   }
 
   function keysFor(peer: string, ids: ReadonlySet<string>): EpochKey[] {
-    const current = c._ekKeysToShare();
+    const current = c.epoch.keysToShare();
     if (ids.size === 0) return current;
     const asked = c.ek.mine.flatMap((key) => {
       if (ids.has(key.id) && heldRaw(peer, key)) return [{ ...key, raw: true }];
@@ -58,8 +46,8 @@ export function keyRequests(c: Needs): RequestsApi {
     const listed = await c.deviceList(peer, { maxAgeMs: 0 });
     const targets = devices.has(null) ? listed : listed.filter(({ deviceId }) => devices.has(deviceId));
     if (targets.length === 0) return;
-    await c._ekEnsure();
-    await c._ekShareTo(peer, targets, { force: true, only: keysFor(peer, ids) });
+    await c.epoch.ensure();
+    await c.epoch.shareTo(peer, targets, { force: true, only: keysFor(peer, ids) });
   }
 
   /** One answer in a span, however often a peer asks; what came meanwhile is answered together. */
@@ -75,15 +63,15 @@ export function keyRequests(c: Needs): RequestsApi {
   }
 
   return {
-    async _ekRequest(owner, id, force = false) {
-      const now = c._ekNow();
+    async request(owner, id, force = false) {
+      const now = c.epoch.now();
       const key = `${owner}|${id}`;
       if (force) askedAt.set(key, now);
       else if (!mayRun(askedAt, key, ASK_EVERY_MS, now)) return;
 
       const req = { owner, ids: id === 'all' ? [] : [id] };
       // Another own device may hold the key as well.
-      const fromOwn = c._selfBroadcast({ t: 'ek-request', ...req });
+      const fromOwn = c.sync.broadcast({ t: 'ek-request', ...req });
       if (owner !== c.userId) {
         const request = {
           type: 'message',
@@ -100,7 +88,7 @@ export function keyRequests(c: Needs): RequestsApi {
       await fromOwn;
     },
 
-    async _onEkRequest(from, fromDevice, req) {
+    async answerPeer(from, fromDevice, req) {
       const { owner, ids } = fieldsOf(req);
       // Keys of third parties are never passed on.
       if (owner !== c.userId || from === c.userId) return;
@@ -117,18 +105,18 @@ export function keyRequests(c: Needs): RequestsApi {
       await answer(from, { devices: new Set([fromDevice]), ids: new Set(wanted) });
     },
 
-    async _onEkSelfRequest({ owner, ids }) {
+    async answerOwn({ owner, ids }) {
       if (!owner) return;
       if (owner === c.userId) {
         const keys = c.ek.mine.slice(-SELF_KEYS);
-        if (keys.length > 0) await c._selfBroadcast({ t: 'ek-mine', keys });
+        if (keys.length > 0) await c.sync.broadcast({ t: 'ek-mine', keys });
         return;
       }
       const wanted = new Set(textsOf(ids));
       const keys = Object.entries(c.ek.peers[owner] ?? {})
         .filter(([id]) => wanted.size === 0 || wanted.has(id))
         .map(([id, { key, createdAt }]) => ({ id, key, createdAt }));
-      if (keys.length > 0) await c._selfBroadcast({ t: 'ek-peer', owner, keys });
+      if (keys.length > 0) await c.sync.broadcast({ t: 'ek-peer', owner, keys });
     },
   };
 }

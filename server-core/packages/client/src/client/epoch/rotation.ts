@@ -3,51 +3,50 @@ import { ekNewKey } from '@tarvesk/crypto';
 import { DAY_MS } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
-import type { EpochMembers } from './types.ts';
+import type { EpochKeys } from './types.ts';
 
 /** Age of the current key at which its successor is made and shared. */
 export const EK_ROTATE_MS = 3 * DAY_MS;
 /** Age of the current key at which its successor takes over. */
 export const EK_ACTIVE_MS = 5 * DAY_MS;
 
-type Needs = Pick<Client, 'ek' | '_ekNow' | '_ekAddMine' | '_ekCurrent' | '_ekNewest' | '_ekRotate'>;
-type RotationApi = Pick<
-  EpochMembers,
-  '_ekEnsure' | '_ekRotate' | '_ekCurrent' | '_ekNewest' | '_ekKeysToShare'
->;
+type Needs = Pick<Client, 'ek' | 'epoch'>;
+type RotationApi = Pick<EpochKeys, 'now' | 'ensure' | 'rotate' | 'current' | 'newest' | 'keysToShare'>;
 
 export function rotation(c: Needs): RotationApi {
   const add = (createdAt: number, activeAt: number): number =>
-    c._ekAddMine([{ ...ekNewKey(), createdAt, activeAt }]);
+    c.epoch.addMine([{ ...ekNewKey(), createdAt, activeAt }]);
 
   return {
-    async _ekEnsure() {
-      if (c.ek.v2At > 0) return c._ekRotate();
-      c.ek.v2At = c._ekNow();
+    now: () => Date.now(),
+
+    async ensure() {
+      if (c.ek.v2At > 0) return c.epoch.rotate();
+      c.ek.v2At = c.epoch.now();
       // Peers hold the older keys underived and could read what others are sent under them.
-      return c._ekRotate(c.ek.mine.length > 0);
+      return c.epoch.rotate(c.ek.mine.length > 0);
     },
 
-    _ekRotate(force = false) {
-      const now = c._ekNow();
-      const current: EpochKey | null = c._ekCurrent();
+    rotate(force = false) {
+      const now = c.epoch.now();
+      const current: EpochKey | null = c.epoch.current();
       if (force || !current) {
         add(now, now);
       } else if (
         now - current.createdAt >= EK_ROTATE_MS &&
-        (c._ekNewest()?.createdAt ?? 0) <= current.createdAt
+        (c.epoch.newest()?.createdAt ?? 0) <= current.createdAt
       ) {
         add(now, Math.max(now, current.createdAt + EK_ACTIVE_MS));
       }
-      return c._ekCurrent();
+      return c.epoch.current();
     },
 
     // Every device of the account must come to the same choice: the list is sorted by time, then by id.
-    _ekCurrent: () => c.ek.mine.findLast(({ activeAt }) => activeAt <= c._ekNow()) ?? null,
-    _ekNewest: () => c.ek.mine.at(-1) ?? null,
+    current: () => c.ek.mine.findLast(({ activeAt }) => activeAt <= c.epoch.now()) ?? null,
+    newest: () => c.ek.mine.at(-1) ?? null,
 
-    _ekKeysToShare() {
-      const current = c._ekCurrent();
+    keysToShare() {
+      const current = c.epoch.current();
       return current ? c.ek.mine.slice(c.ek.mine.indexOf(current)) : [];
     },
   };

@@ -7,7 +7,7 @@ import type { Client } from '../types/client.ts';
 import type { DhPair, EpochKey, PublicBundle } from '../types/keys.ts';
 import { ekKeyOk } from './keyring.ts';
 import { mayRun } from './throttle.ts';
-import type { EpochMembers } from './types.ts';
+import type { EpochKeys } from './types.ts';
 
 const FETCH_EVERY_MS = 5000;
 
@@ -20,14 +20,14 @@ const plain = ({ id, key, createdAt, activeAt }: EpochKey): EpochKey => ({ id, k
 const signedIdentityKey = (bundle: PublicBundle | null | undefined): string | null =>
   (bundle?.pgpPublicKey && bundle.identityKeySignature && bundle.identityKey) || null;
 
-/** Brings the bundle in which `_ekSenderIk` looks for a sender's key. */
+/** Brings the bundle in which `senderKey` looks for a sender's key. */
 export async function fetchSenderKey(
-  c: Pick<Client, '_bundleCache' | 'deviceList' | 'fetchBundle'>,
+  c: Pick<Client, 'epoch' | 'deviceList' | 'fetchBundle'>,
   from: string,
   fromDevice: string | null | undefined,
 ): Promise<void> {
   if (fromDevice) await c.deviceList(from, { maxAgeMs: 0 });
-  else c._bundleCache.set(from, await c.fetchBundle(from));
+  else c.epoch.bundles.set(from, await c.fetchBundle(from));
 }
 
 type Needs = Pick<
@@ -40,19 +40,11 @@ type Needs = Pick<
   | 'deviceList'
   | 'fetchBundle'
   | '_devCache'
-  | '_bundleCache'
-  | '_ekNow'
-  | '_ekAddPeer'
-  | '_ekKeysToShare'
-  | '_ekSenderIk'
+  | 'epoch'
   | '_post'
-  | '_ekRetryPending'
-  | '_retryUndecrypt'
+  | 'delivery'
 >;
-type ShareApi = Pick<
-  EpochMembers,
-  '_bundleCache' | '_ekCapable' | '_ekShareTo' | '_ekSenderIk' | '_ekDecodeShare'
->;
+type ShareApi = Pick<EpochKeys, 'bundles' | 'canRead' | 'shareTo' | 'senderKey' | 'decodeShare'>;
 
 export function sharing(c: Needs): ShareApi {
   const fetchedAt = new Map<string, number>();
@@ -80,41 +72,43 @@ export function sharing(c: Needs): ShareApi {
       // Not recorded as shared: the next message to this peer tries again.
       return false;
     }
-    const now = c._ekNow();
+    const now = c.epoch.now();
     const shared = Object.fromEntries(keys.map(({ id }) => [id, now]));
     const device = `${peer}|${deviceId}`;
     c.ek.sharedTo[device] = { ...c.ek.sharedTo[device], ...shared };
     return true;
   }
 
-  /** Fetches what `_ekSenderIk` lacked, and tries the parked envelopes again. */
+  /** Fetches what `senderKey` lacked, and tries the parked envelopes again. */
   async function fetchSender(from: string, fromDevice: string | null): Promise<void> {
     const key = fromDevice ? from : `b:${from}`;
-    if (!mayRun(fetchedAt, key, FETCH_EVERY_MS, c._ekNow())) return;
+    if (!mayRun(fetchedAt, key, FETCH_EVERY_MS, c.epoch.now())) return;
     try {
       await fetchSenderKey(c, from, fromDevice);
       // The saved ones are older.
-      c._ekRetryPending(from);
-      c._retryUndecrypt();
+      c.epoch.retryParked(from);
+      c.delivery.retryUndecrypted();
     } catch {
       // The next envelope of this sender asks again.
     }
   }
 
   return {
-    _bundleCache: new Map(),
+    bundles: new Map(),
 
-    _ekCapable: (devices) =>
+    canRead: (devices) =>
       devices.length > 0 &&
       devices.every(
         ({ deviceId, bundle }) =>
           deviceId && signedIdentityKey(bundle) && listOf(bundle?.caps).includes('ek1'),
       ),
 
-    async _ekShareTo(peer, devices, { force = false, only } = {}) {
+    async shareTo(peer, devices, { force = false, only } = {}) {
       // Own devices get the keys themselves, under the self key.
       if (peer === c.userId) return 0;
-      const keys = (only ?? c._ekKeysToShare()).map((key) => (key.raw ? plain(key) : ekDeriveFor(key, peer)));
+      const keys = (only ?? c.epoch.keysToShare()).map((key) =>
+        key.raw ? plain(key) : ekDeriveFor(key, peer),
+      );
       const own = (c.deviceIdentity ?? c.identity)?.identityKey;
       if (keys.length === 0 || !own) return 0;
 
@@ -129,19 +123,19 @@ export function sharing(c: Needs): ShareApi {
       return served.filter(Boolean).length;
     },
 
-    _ekSenderIk(from, fromDevice = null) {
+    senderKey(from, fromDevice = null) {
       const bundle = fromDevice
         ? c._devCache.get(from)?.devs.find(({ deviceId }) => deviceId === fromDevice)?.bundle
-        : c._bundleCache.get(from);
+        : c.epoch.bundles.get(from);
       const key = signedIdentityKey(bundle);
       if (!key) void fetchSender(from, fromDevice);
       return key;
     },
 
-    _ekDecodeShare({ from, fromDevice = null, toDevice, msgId = null, share }) {
+    decodeShare({ from, fromDevice = null, toDevice, msgId = null, share }) {
       if (from === c.userId) return { kind: 'ek-share', from, msgId, _ignore: true };
       const failed = { from, msgId };
-      const senderKey = c._ekSenderIk(from, fromDevice);
+      const senderKey = c.epoch.senderKey(from, fromDevice);
       if (!senderKey) return { ...failed, error: 'нет ключа устройства отправителя', _ek: true };
 
       const own = ((toDevice && c.deviceIdentity) || c.identity)?.identityKey;
@@ -157,12 +151,12 @@ export function sharing(c: Needs): ShareApi {
 
       // How long a key is held is for this account to say, not for the peer.
       const keys = listOf(opened.keys).filter(ekKeyOk);
-      const added = c._ekAddPeer(
+      const added = c.epoch.addPeer(
         from,
         keys.map(({ id, key, createdAt }) => ({ id, key, createdAt })),
       );
       // At once, or newer texts would overtake those that waited.
-      if (added > 0) c._retryUndecrypt();
+      if (added > 0) c.delivery.retryUndecrypted();
       return { kind: 'ek-share', from, msgId, _ignore: true };
     },
   };

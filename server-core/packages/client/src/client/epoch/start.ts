@@ -1,44 +1,46 @@
 /** The background work of epoch keys, from the first connection on. */
-import { repeat } from '../../util/timers.ts';
+import { repeat, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
-import type { EpochMembers } from './types.ts';
+import type { EpochKeys } from './types.ts';
 
 const PASS_MS = 600_000;
 
-type Needs = Pick<
-  Client,
-  '_ekBackupKnown' | '_ekEnsure' | '_ekRequestPendingAll' | '_ekRestoreBackup' | '_ekRetryPending' | '_ekT'
->;
+type Needs = Pick<Client, 'epoch'>;
 
-export function start(c: Needs): Pick<EpochMembers, '_ekStart'> {
+export function start(c: Needs): Pick<EpochKeys, 'start' | 'stop'> {
+  let passes: Timer | null = null;
   let isStarted = false;
   let restored: Promise<unknown> = Promise.resolve();
 
   async function renewKeys(): Promise<void> {
-    await c._ekEnsure();
-    c._ekRetryPending();
-    c._ekRequestPendingAll();
+    await c.epoch.ensure();
+    c.epoch.retryParked();
+    c.epoch.requestMissing();
   }
 
   async function pass(): Promise<void> {
-    if (!c._ekBackupKnown) await c._ekRestoreBackup();
+    if (!c.epoch.isBackupKnown) await c.epoch.restoreBackup();
     await renewKeys();
   }
 
   return {
-    async _ekStart() {
-      // A disconnect has stopped it.
-      c._ekT?.stop();
-      c._ekT = repeat(PASS_MS, pass);
+    async start() {
+      c.epoch.stop();
+      passes = repeat(PASS_MS, pass);
       if (isStarted) {
         await restored;
-        c._ekRetryPending();
+        c.epoch.retryParked();
         return;
       }
       isStarted = true;
-      restored = c._ekRestoreBackup();
+      restored = c.epoch.restoreBackup();
       await restored;
       await renewKeys();
+    },
+
+    stop() {
+      passes?.stop();
+      passes = null;
     },
   };
 }

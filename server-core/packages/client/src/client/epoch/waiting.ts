@@ -3,7 +3,7 @@ import { after, DAY_MS, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
-import type { EpochMembers } from './types.ts';
+import type { EpochKeys } from './types.ts';
 import { addWaiting, isEditOnly, takeExcess, WAITING_MAX } from './waiting-list.ts';
 
 /** By then the owner of the key no longer answers. */
@@ -19,41 +19,20 @@ const PAUSE_MS = 60_000;
 /** Rows that are read between two questions. */
 const MARGIN = 50;
 
-export interface MissingKeys {
-  /** The waiting list is full: what comes now would push out what nobody has shown yet. */
-  mustPause(): boolean;
-}
+type Needs = Pick<Client, 'ek' | 'epoch' | 'inbound' | 'delivery' | 'envelopes' | 'repair' | 'link'>;
+type WaitingApi = Pick<EpochKeys, 'mustPause' | 'opened' | 'park' | 'retryParked' | 'requestMissing'>;
 
-type Needs = Pick<
-  Client,
-  | 'ek'
-  | '_ekOpened'
-  | '_ekNow'
-  | '_decodeEnvelope'
-  | '_ekRequest'
-  | '_ekRequestPendingAll'
-  | '_ekRetryPending'
-  | '_emit'
-  | '_markSeen'
-  | '_maybeReestablish'
-  | '_noteLost'
-  | '_rtStop'
-  | '_track'
-  | '_undec'
->;
-type WaitingApi = Pick<EpochMembers, '_ekOpened' | '_ekPend' | '_ekRetryPending' | '_ekRequestPendingAll'>;
-
-export function waitingEnvelopes(c: Needs): WaitingApi & { missingKeys: MissingKeys } {
+export function waitingEnvelopes(c: Needs): WaitingApi {
   let timer: Timer | null = null;
   let delay = FIRST_RETRY_MS;
   let fullSince = 0;
 
   function retryLater(): void {
-    if (c._rtStop || c.ek.pending.length === 0) return;
+    if (c.link.isStopped || c.ek.pending.length === 0) return;
     timer ??= after(delay, () => {
       timer = null;
-      c._ekRetryPending();
-      c._ekRequestPendingAll();
+      c.epoch.retryParked();
+      c.epoch.requestMissing();
       retryLater();
     });
     delay = Math.min(delay * 2, LAST_RETRY_MS);
@@ -71,27 +50,27 @@ export function waitingEnvelopes(c: Needs): WaitingApi & { missingKeys: MissingK
     const { env, seq, srvAt } = entry;
     const { from, fromDevice = null, roomId = null, msgId = null, kind } = env;
     if (kind === 'ek-share') return;
-    if (msgId) c._noteLost(from, msgId);
-    c._maybeReestablish(from, fromDevice, roomId);
+    if (msgId) c.repair.noteLost(from, msgId);
+    c.repair.renewSession(from, fromDevice, roomId);
     const failure = { from, roomId, msgId, at: srvAt, error: 'нет ключа эпохи', ...(seq && { seq }) };
-    c._track({ p: c._emit(isEditOnly(entry) ? { ...failure, kind: 'edit' } : failure) });
+    c.delivery.track({ p: c.delivery.emit(isEditOnly(entry) ? { ...failure, kind: 'edit' } : failure) });
   }
 
   function show(event: ClientEvent, entry: PendingEnvelope): void {
     const { env, seq, at, srvAt } = entry;
     const isEdit = isEditOnly(entry);
     // An edit bears its message's id, which may itself be still to come.
-    if (!isEdit) c._markSeen(env);
+    if (!isEdit) c.envelopes.markSeen(env);
     const shown = {
       ...event,
       ...(isEdit && { kind: 'edit' }),
       ...(seq && { seq }),
       at: srvAt,
-      ...(c._ekNow() - at > LATE_MS && { _catchup: true }),
+      ...(c.epoch.now() - at > LATE_MS && { _catchup: true }),
     } as ClientEvent;
     // The homeserver has forgotten it, so the state keeps it until the host has stored the text.
-    c._ekOpened.add(entry);
-    c._track({ seq, p: c._emit(shown), stored: () => c._ekOpened.delete(entry) });
+    c.epoch.opened.add(entry);
+    c.delivery.track({ seq, p: c.delivery.emit(shown), stored: () => c.epoch.opened.delete(entry) });
   }
 
   /** False when the entry is gone already: a share that opens retries the list itself. */
@@ -102,47 +81,45 @@ export function waitingEnvelopes(c: Needs): WaitingApi & { missingKeys: MissingK
   }
 
   return {
-    _ekOpened: new Set(),
+    opened: new Set(),
 
-    missingKeys: {
-      mustPause() {
-        if (c.ek.pending.length + c._undec.size + MARGIN < WAITING_MAX) {
-          fullSince = 0;
-          return false;
-        }
-        fullSince ||= Date.now();
-        return Date.now() - fullSince < PAUSE_MS;
-      },
+    mustPause() {
+      if (c.ek.pending.length + c.delivery.undecrypted.size + MARGIN < WAITING_MAX) {
+        fullSince = 0;
+        return false;
+      }
+      fullSince ||= Date.now();
+      return Date.now() - fullSince < PAUSE_MS;
     },
 
-    _ekPend(env, seq, srvAt = null) {
+    park(env, seq, srvAt = null) {
       const isNewKey = !c.ek.pending.some(
         (entry) => entry.env.from === env.from && entry.env.ek?.id === env.ek?.id,
       );
-      addWaiting(c.ek, { env, seq, at: c._ekNow(), srvAt });
+      addWaiting(c.ek, { env, seq, at: c.epoch.now(), srvAt });
       for (const entry of takeExcess(c.ek)) giveUp(entry);
       if (isNewKey) retrySoon();
     },
 
-    _ekRetryPending(owner = null) {
-      const now = c._ekNow();
+    retryParked(owner = null) {
+      const now = c.epoch.now();
       for (const entry of [...c.ek.pending]) {
         if (owner && entry.env.from !== owner) continue;
         if (now - entry.at > GIVE_UP_MS) {
           if (take(entry)) giveUp(entry);
           continue;
         }
-        const event = c._decodeEnvelope(entry.env, true);
+        const event = c.inbound.decode(entry.env, true);
         if (event.error || !take(entry) || event._ignore) continue;
         show(event, entry);
       }
     },
 
-    _ekRequestPendingAll() {
+    requestMissing() {
       const missing = new Map(
         c.ek.pending.flatMap(({ env }) => (env.ek ? [[`${env.from}|${env.ek.id}`, env] as const] : [])),
       );
-      for (const { from, ek } of missing.values()) if (ek) void c._ekRequest(from, ek.id);
+      for (const { from, ek } of missing.values()) if (ek) void c.epoch.request(from, ek.id);
     },
   };
 }

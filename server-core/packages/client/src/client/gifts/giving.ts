@@ -22,16 +22,15 @@ const giftInner = (gift: Fields, msg: string, anon: boolean): GiftInner => ({
   ...(giftAnimOk(gift.anim) && { anim: { h: gift.anim.h, t: gift.anim.t } }),
 });
 
-type Needs = Parameters<typeof bankOperations>[0] &
-  Pick<Client, '_bankBalance' | '_selfSync' | '_sendWrapped'>;
+type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'bank' | 'sync' | 'messages'>;
 
 export function giving(c: Needs): Pick<GiftMembers, 'sendGift'> {
   const { pay } = bankOperations(c);
 
   async function tell(to: string, inner: GiftInner): Promise<string | null> {
     try {
-      const { msgId } = await c._sendWrapped(to, inner);
-      await c._selfSync(to, inner).catch(() => {});
+      const { msgId } = await c.messages.sendObject(to, inner);
+      await c.sync.copySent(to, inner).catch(() => {});
       return msgId;
     } catch {
       // The purchase stands: a failure here would have the user pay again.

@@ -10,9 +10,9 @@ export function giftLists(c: Parameters<typeof bankOperations>[0]): Lists {
   const { order, pay } = bankOperations(c);
 
   return {
-    giftCatalog: async () => (await c._bankFetch('/api/gifts/catalog')).json(),
+    giftCatalog: async () => (await c.bank.fetch('/api/gifts/catalog')).json(),
     giftsOf: async (userId) =>
-      listOf((await (await c._bankFetch(withQuery('/api/gifts/of', { userId }))).json())?.gifts),
+      listOf((await (await c.bank.fetch(withQuery('/api/gifts/of', { userId }))).json())?.gifts),
     myGifts: () => order('/api/gifts/mine'),
 
     async giftsSent() {

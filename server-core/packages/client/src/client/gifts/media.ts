@@ -18,12 +18,12 @@ async function readGift(response: Response): Promise<GiftFile> {
   return { type, mime: mime || (type === 'gif' ? 'image/gif' : 'image/webp'), bytes, b64: bytesToB64(bytes) };
 }
 
-export function giftMedia(c: Pick<Client, '_bankFetch'>): Pick<GiftMembers, 'giftMedia'> {
+export function giftMedia(c: Pick<Client, 'bank'>): Pick<GiftMembers, 'giftMedia'> {
   /** The least recently used first. Downloads under way are there too, so that all who ask share one. */
   const kept = new Map<string, Promise<GiftFile>>();
 
   function fetchGift(h: string): Promise<GiftFile> {
-    const download = c._bankFetch(`/api/gifts/media/${h}`).then(readGift);
+    const download = c.bank.fetch(`/api/gifts/media/${h}`).then(readGift);
     download.catch(() => {
       if (kept.get(h) === download) kept.delete(h);
     });

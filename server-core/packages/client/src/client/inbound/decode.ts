@@ -6,21 +6,11 @@ import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { decodeRatchet, type RatchetNeeds, unreadable } from './ratchet.ts';
-import type { DecodeOptions, InboundMembers } from './types.ts';
+import type { DecodeOptions, Inbound } from './types.ts';
 
 const WANT_MAX = 200;
 
-type Needs = RatchetNeeds &
-  Pick<
-    Client,
-    | 'deviceId'
-    | '_selfKey'
-    | '_decodeSelfObj'
-    | '_rkNote'
-    | '_ekDecodeShare'
-    | '_ekDecodeMessage'
-    | '_onEkRequest'
-  >;
+type Needs = RatchetNeeds & Pick<Client, 'deviceId' | 'sync' | 'repair' | 'epoch'>;
 
 type InternalKind = 'selfsync-fail' | 'self-echo' | 'history-skip' | 'ek-request';
 
@@ -31,10 +21,10 @@ const ignored = (from: string, kind: InternalKind): ClientEvent => ({ _ignore: t
 const isSpent = (obj: Fields): boolean =>
   obj.t === 'ek-request' || (obj.t === 'sync-sent' && fieldsOf(obj.inner).t === 'sys');
 
-export function decoder(c: Needs): Pick<InboundMembers, '_decodeEnvelope'> {
+export function decoder(c: Needs): Pick<Inbound, 'decode'> {
   function openSelf(sealed: unknown): Fields | null {
     try {
-      const key = c._selfKey();
+      const key = c.sync.key();
       const opened = key && openJSON(key, textOr(sealed, ''));
       return isFields(opened) ? opened : null;
     } catch {
@@ -55,17 +45,17 @@ export function decoder(c: Needs): Pick<InboundMembers, '_decodeEnvelope'> {
     if (!obj) return ignored(env.from, 'selfsync-fail');
     if (isEcho(obj, env, history)) return ignored(env.from, 'self-echo');
     if (quiet && isSpent(obj)) return ignored(env.from, 'history-skip');
-    return c._decodeSelfObj(obj, env);
+    return c.sync.decode(obj, env);
   }
 
   function rekeySignal(env: ReceivedEnvelope): ClientEvent {
-    c._rkNote(env);
+    c.repair.noteSignal(env);
     const want = textsOf(env.want).slice(0, WANT_MAX);
     return { from: env.from, fromDevice: textOr(env.fromDevice, null), kind: 'rekey', want };
   }
 
   function epochKeyRequest({ from, fromDevice, req }: ReceivedEnvelope): ClientEvent {
-    c._onEkRequest(from, textOr(fromDevice, null), fieldsOf(req)).catch(() => {});
+    c.epoch.answerPeer(from, textOr(fromDevice, null), fieldsOf(req)).catch(() => {});
     return ignored(from, 'ek-request');
   }
 
@@ -76,16 +66,16 @@ export function decoder(c: Needs): Pick<InboundMembers, '_decodeEnvelope'> {
     if (env.selfsync && own) return ownDeviceCopy(env, options);
     if (quiet && (env.rekey || env.kind === 'ek-request')) return ignored(from, 'history-skip');
     if (env.rekey && !own) return rekeySignal(env);
-    if (env.kind === 'ek-share') return c._ekDecodeShare(env);
+    if (env.kind === 'ek-share') return c.epoch.decodeShare(env);
     if (env.kind === 'ek-request' && !own) return epochKeyRequest(env);
-    if (env.ek?.id && env.payload && 'ct' in env.payload) return c._ekDecodeMessage(env, quiet);
+    if (env.ek?.id && env.payload && 'ct' in env.payload) return c.epoch.decodeMessage(env, quiet);
     // Spent keys open nothing any more, and an attempt would disturb the live session.
     if (quiet) return unreadable(env, 'history-quiet');
     return decodeRatchet(c, env, noReestablish);
   }
 
   return {
-    _decodeEnvelope(env, noReestablish = false, options = null) {
+    decode(env, noReestablish = false, options = null) {
       try {
         return decode(env, noReestablish, options ?? {});
       } catch (error) {

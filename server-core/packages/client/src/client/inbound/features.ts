@@ -1,5 +1,9 @@
 /** The features of this folder. */
+import type { Client } from '../types/client.ts';
 import { decoder } from './decode.ts';
 import { toEvent } from './to-event.ts';
+import type { Inbound } from './types.ts';
 
-export const inboundFeatures = [decoder, toEvent] as const;
+const inbound = (c: Client): { inbound: Inbound } => ({ inbound: { ...decoder(c), ...toEvent(c) } });
+
+export const inboundFeatures = [inbound] as const;

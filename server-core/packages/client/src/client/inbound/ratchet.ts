@@ -17,11 +17,10 @@ export type RatchetNeeds = Pick<
   | 'sessions'
   | 'pendingHandshake'
   | '_peerIdk'
-  | '_addr'
-  | '_maybeRefreshDev'
-  | '_checkHandshakeSender'
-  | '_maybeReestablish'
-  | '_objToEvent'
+  | 'messages'
+  | 'devices'
+  | 'repair'
+  | 'inbound'
 >;
 
 export const unreadable = ({ from, roomId, msgId }: ReceivedEnvelope, error: string): ErrorEvent => ({
@@ -48,24 +47,24 @@ function accept(c: RatchetNeeds, { handshake, toDevice }: ReceivedEnvelope): Rat
 export function decodeRatchet(c: RatchetNeeds, env: ReceivedEnvelope, noReestablish: boolean): ClientEvent {
   const { from, handshake } = env;
   const fromDevice = textOr(env.fromDevice, null);
-  if (fromDevice && from !== c.userId) c._maybeRefreshDev(from, fromDevice);
-  const addr = c._addr(from, fromDevice);
+  if (fromDevice && from !== c.userId) c.devices.refreshSoon(from, fromDevice);
+  const addr = c.messages.addressOf(from, fromDevice);
 
   function keep(session: RatchetSession): void {
     if (!handshake) return;
     c.sessions.set(addr, session);
     c._peerIdk[addr] = claimOf(handshake.identityKey);
-    c._checkHandshakeSender(from, fromDevice, handshake.identityKey).catch(() => {});
+    c.devices.checkHandshakeSender(from, fromDevice, handshake.identityKey).catch(() => {});
   }
 
   function failed(error: string): ClientEvent {
-    if (!noReestablish) c._maybeReestablish(from, fromDevice, textOr(env.roomId, null));
+    if (!noReestablish) c.repair.renewSession(from, fromDevice, textOr(env.roomId, null));
     return unreadable(env, error);
   }
 
   function opened(obj: unknown): ClientEvent {
     c.pendingHandshake.delete(addr);
-    if (isFields(obj)) return c._objToEvent(obj, env);
+    if (isFields(obj)) return c.inbound.toEvent(obj, env);
     const { roomId = null, msgId = null } = env;
     return { from, roomId, msgId, kind: 'unknown', data: obj };
   }

@@ -8,7 +8,7 @@ import { fwdOut, giftAnimOk, pinOut, tlMeta } from '../messages/references.ts';
 import { noteSentRetention, SELF_ONLY_T } from '../sync/self-objects.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
-import type { InboundMembers } from './types.ts';
+import type { Inbound } from './types.ts';
 
 const MAX_WANTED = 200;
 
@@ -121,7 +121,7 @@ const readOther: Reader = (obj) => ({
 
 type Needs = Pick<Client, 'userId' | 'mediaRefused' | '_noteDmRetention'>;
 
-export function toEvent(c: Needs): Pick<InboundMembers, '_objToEvent'> {
+export function toEvent(c: Needs): Pick<Inbound, 'toEvent'> {
   /** The object's room counts here: own copies of room messages travel in direct envelopes. */
   function ownChange(obj: Fields, read: Reader): ClientEvent {
     if (obj.t === 'sync-sent') noteSentRetention(c, obj);
@@ -145,7 +145,7 @@ export function toEvent(c: Needs): Pick<InboundMembers, '_objToEvent'> {
   }
 
   return {
-    _objToEvent(obj, env) {
+    toEvent(obj, env) {
       const roomId = nonEmpty(env.roomId);
       const msgId = nonEmpty(env.msgId) ?? nonEmpty(obj.msgId);
       const event = read(obj, env.from, !roomId);

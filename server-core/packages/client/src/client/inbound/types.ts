@@ -10,14 +10,11 @@ export interface DecodeOptions {
   quiet?: boolean;
 }
 
-export interface InboundMembers {
+/** What only areas use: hosts don't see it. */
+export interface Inbound {
   /** Synchronous; never raises. Network work starts in the background and never changes the result. */
-  _decodeEnvelope(
-    env: ReceivedEnvelope,
-    noReestablish?: boolean,
-    options?: DecodeOptions | null,
-  ): ClientEvent;
-  _objToEvent(
+  decode(env: ReceivedEnvelope, noReestablish?: boolean, options?: DecodeOptions | null): ClientEvent;
+  toEvent(
     obj: Fields,
     env: { from: string; fromDevice?: string; roomId?: string | null; msgId?: string | null },
   ): ClientEvent;

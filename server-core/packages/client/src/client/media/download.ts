@@ -55,9 +55,7 @@ type Needs = Pick<
   | 'blobDecrypt'
   | 'blobDecryptV2'
   | '_get'
-  | '_fx'
-  | '_headers'
-  | '_reqTimeoutMs'
+  | 'net'
 >;
 type Members = Pick<MediaMembers, 'fetchAttachment' | 'fetchAttachmentProgress' | 'fetchRange'>;
 
@@ -70,9 +68,9 @@ export function downloads(c: Needs): Members {
   }
 
   function getRaw(att: AttachmentRecord, { range, cat, behind = 0 }: RawOptions = {}): Promise<Response> {
-    const headers = { ...c._headers(), ...(range && { range: `bytes=${range.join('-')}` }) };
-    const fx = c._fx(cat ?? trafficCatOfAtt(att));
-    const stallMs = Math.min(c._reqTimeoutMs(behind), c._reqTimeoutMs() + ORIGIN_MS);
+    const headers = { ...c.net.headers(), ...(range && { range: `bytes=${range.join('-')}` }) };
+    const fx = c.net.countedFetch(cat ?? trafficCatOfAtt(att));
+    const stallMs = Math.min(c.net.timeoutMs(behind), c.net.timeoutMs() + ORIGIN_MS);
     return rawFetch(fx, c.mediaRawUrl(att), { headers }, stallMs);
   }
 
@@ -124,7 +122,7 @@ export function downloads(c: Needs): Members {
         response.body?.cancel().catch(() => {});
         throw Object.assign(new Error(`range: ${response.status}`), { fatal: response.status !== 0 });
       }
-      const bytes = await readBody(response, { stallMs: c._reqTimeoutMs(), pulse, limit: len });
+      const bytes = await readBody(response, { stallMs: c.net.timeoutMs(), pulse, limit: len });
       if (bytes.length !== len) throw new Error('range: не тот размер');
       await keep(bytes, part);
     }
@@ -185,7 +183,7 @@ export function downloads(c: Needs): Members {
     options: TransferOptions = {},
   ): Promise<Uint8Array> =>
     readBody(response, {
-      stallMs: c._reqTimeoutMs(),
+      stallMs: c.net.timeoutMs(),
       limit: cipherLimit(att),
       onBytes: progressOf(Number(response.headers.get('content-length')), options),
       check() {
@@ -225,11 +223,11 @@ export function downloads(c: Needs): Members {
       const response = await getRaw(att, { range: [ctStart, ctEnd - 1], cat, behind: sizeOf(att) ?? 0 });
       if (response.status === 200) return clip(await open(att, await readWhole(att, response)), start, end);
       if (response.status !== 206) {
-        const { error } = await readJson(response, c._reqTimeoutMs());
+        const { error } = await readJson(response, c.net.timeoutMs());
         const text = textOr(error, '') || `range: ${response.status}`;
         throw Object.assign(new Error(text), { status: response.status });
       }
-      const sealed = await readBody(response, { stallMs: c._reqTimeoutMs(), limit: ctEnd - ctStart });
+      const sealed = await readBody(response, { stallMs: c.net.timeoutMs(), limit: ctEnd - ctStart });
       const bytes = decryptSegments(hexToBytes(att.key), hexToBytes(att.nonce), sealed, i0, segCount(size));
       return clip(bytes, Math.max(0, start) - ptStart, Math.min(size, end) - ptStart);
     },

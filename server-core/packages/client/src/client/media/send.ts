@@ -27,8 +27,8 @@ type Needs = Pick<
   | '_sendRoomInner'
   | '_secFor'
   | '_isGk'
-  | '_sendWrapped'
-  | '_selfSync'
+  | 'messages'
+  | 'sync'
   | '_post'
 >;
 type Members = Pick<
@@ -71,10 +71,10 @@ export function attachmentSending(c: Needs): Members {
   }
 
   async function sendDirect(peerId: string, inner: AttachmentInner): Promise<SendResult> {
-    const result = await c._sendWrapped(peerId, inner);
+    const result = await c.messages.sendObject(peerId, inner);
     if (result.gone) throw goneError(result);
     // The file has arrived; a missing copy on the own devices does not undo that.
-    await c._selfSync(peerId, inner).catch(() => {});
+    await c.sync.copySent(peerId, inner).catch(() => {});
     return result;
   }
 

@@ -61,10 +61,7 @@ const cutSmall = (parts: readonly Part[]): Part[] =>
     splitParts(len, SHAPE_PART).map((piece) => ({ ...piece, off: off + piece.off })),
   );
 
-type Needs = Pick<
-  Client,
-  'baseUrl' | 'media' | 'uploadBlobChunked' | '_post' | '_fx' | '_headers' | '_reqTimeoutMs'
->;
+type Needs = Pick<Client, 'baseUrl' | 'media' | 'uploadBlobChunked' | '_post' | 'net'>;
 type UploadMembers = Pick<MediaMembers, 'uploadBlob' | 'uploadBlobChunked'>;
 
 export function uploads(c: Needs): UploadMembers {
@@ -74,11 +71,11 @@ export function uploads(c: Needs): UploadMembers {
   async function postRaw(path: string, bytes: Uint8Array, cat: TrafficCat, timeoutMs: number) {
     const options = {
       method: 'POST',
-      headers: { ...c._headers(), 'content-type': 'application/octet-stream' },
+      headers: { ...c.net.headers(), 'content-type': 'application/octet-stream' },
       body: bytes as Uint8Array<ArrayBuffer>,
     };
-    const response = await rawFetch(c._fx(cat), c.baseUrl + path, options, timeoutMs);
-    const reply = await readJson(response, c._reqTimeoutMs());
+    const response = await rawFetch(c.net.countedFetch(cat), c.baseUrl + path, options, timeoutMs);
+    const reply = await readJson(response, c.net.timeoutMs());
     if (!response.ok) throw refusal(path, response.status, reply);
   }
 
@@ -86,7 +83,7 @@ export function uploads(c: Needs): UploadMembers {
     const { uploadId, file, cat } = upload;
     const path = withQuery(`${MEDIA}/chunk`, { uploadId, off: part.off, mode });
     // Several parts share a link that may have become slow: each attempt gets more time than the last.
-    await postRaw(path, await file.partOf(part), cat, c._reqTimeoutMs(part.len) * (attempt + 1));
+    await postRaw(path, await file.partOf(part), cat, c.net.timeoutMs(part.len) * (attempt + 1));
   }
 
   /** A repeated part would be appended twice, so nothing is repeated here. */

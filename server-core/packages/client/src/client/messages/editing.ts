@@ -87,17 +87,15 @@ type Needs = Pick<
   | 'editRoom'
   | 'editText'
   | 'getRoom'
-  | 'outbox'
+  | 'net'
   | 'peerState'
   | 'rooms'
   | 'userId'
-  | '_envelopesFor'
+  | 'messages'
   | '_post'
   | '_roomEnvelopes'
   | '_secKeyFor'
-  | '_selfBroadcast'
-  | '_spOf'
-  | '_targetsFor'
+  | 'sync'
 >;
 
 export function editing(c: Needs): EditingMembers {
@@ -105,12 +103,12 @@ export function editing(c: Needs): EditingMembers {
     c._post(`${CLIENT}edit`, { msgId, envelopes });
 
   const tellOwnDevices = (roomId: string, edit: Edit): Promise<void> =>
-    c._selfBroadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) }).catch(() => {});
+    c.sync.broadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) }).catch(() => {});
 
   /** In Favourites there may be nobody to tell but this device. */
   async function hasReaders(peerId: string): Promise<boolean> {
     if (peerId !== c.userId) return true;
-    return (await c._targetsFor(peerId)).some(({ deviceId }) => deviceId !== c.deviceId);
+    return (await c.messages.targetsFor(peerId)).some(({ deviceId }) => deviceId !== c.deviceId);
   }
 
   async function whyUnreachable(peerId: string): Promise<Error> {
@@ -155,14 +153,14 @@ export function editing(c: Needs): EditingMembers {
     async editText(peerId, msgId, newText, preview) {
       const edit = newEdit(msgId, newText, preview);
       if (await hasReaders(peerId)) {
-        const { envs } = await c._envelopesFor(peerId, directObject(edit), 'message');
+        const { envs } = await c.messages.envelopesFor(peerId, directObject(edit), 'message');
         if (envs.length === 0) throw await whyUnreachable(peerId);
         await postDirect(msgId, envs);
         // Copies of the old text that wait for a device would come after the new one.
-        c.outbox.forget(msgId, peerId);
+        c.net.outbox.forget(msgId, peerId);
       }
       const copy = { t: 'sync-edit', to: peerId, inner: ownCopy(edit) } as const;
-      await c._selfBroadcast(copy, c._spOf(peerId)).catch(() => {});
+      await c.sync.broadcast(copy, c.sync.spOf(peerId)).catch(() => {});
       return { msgId, editedAt: edit.editedAt };
     },
 

@@ -5,7 +5,7 @@ import type { Device } from '../devices/types.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope, OuterType } from '../types/envelope.ts';
 import type { Inner } from '../types/inner.ts';
-import type { MessagesMembers, SendTarget } from './types.ts';
+import type { Messages, SendTarget } from './types.ts';
 
 /** Receivers show these with their send time. */
 const TIMED: ReadonlySet<string> = new Set(['text', 'att', 'gift', 'sys']);
@@ -14,22 +14,9 @@ const isEdit = (obj: Inner): boolean => 'edit' in obj && Boolean(obj.edit);
 
 type Needs = Pick<
   Client,
-  | 'userId'
-  | 'deviceId'
-  | 'stamps'
-  | 'deviceList'
-  | '_addr'
-  | '_devCache'
-  | '_keysMissing'
-  | '_targetsFor'
-  | '_ensureAddrSession'
-  | '_encryptForAddr'
-  | '_ekCapable'
-  | '_ekEnsure'
-  | '_ekCurrent'
-  | '_ekShareTo'
+  'userId' | 'deviceId' | 'messages' | 'deviceList' | '_devCache' | '_keysMissing' | 'epoch'
 >;
-type FanOutApi = Pick<MessagesMembers, '_targetsFor' | '_envelopesFor'>;
+type FanOutApi = Pick<Messages, 'targetsFor' | 'envelopesFor'>;
 
 interface Letter {
   to: string;
@@ -41,14 +28,14 @@ interface Letter {
 export function fanOut(c: Needs): FanOutApi {
   const fromDevice = () => (c.deviceId ? { fromDevice: c.deviceId } : {});
 
-  const readsEpochKeys = (target: SendTarget): target is Device => c._ekCapable([target]);
+  const readsEpochKeys = (target: SendTarget): target is Device => c.epoch.canRead([target]);
 
   /** One ciphertext for everybody who holds the key. */
   async function underEpochKey(letter: Letter, capable: readonly Device[]): Promise<Envelope> {
     const { to, type, msgId, plaintext } = letter;
-    await c._ekEnsure();
-    await c._ekShareTo(to, capable);
-    const current = c._ekCurrent();
+    await c.epoch.ensure();
+    await c.epoch.shareTo(to, capable);
+    const current = c.epoch.current();
     if (!current) throw new Error('нет ключа эпохи');
     const { id, key } = ekDeriveFor(current, to);
     const payload = ekEncrypt(key, msgId, `${c.userId}|${msgId}|${id}`, plaintext);
@@ -57,26 +44,27 @@ export function fanOut(c: Needs): FanOutApi {
 
   async function underRatchet(letter: Letter, { deviceId, bundle }: SendTarget): Promise<Envelope> {
     const { to, type, msgId, plaintext } = letter;
-    await c._ensureAddrSession(to, deviceId, bundle);
-    const sealed = c._encryptForAddr(c._addr(to, deviceId), plaintext);
+    await c.messages.ensureSession(to, deviceId, bundle);
+    const sealed = c.messages.encrypt(c.messages.addressOf(to, deviceId), plaintext);
     return { ...sealed, type, msgId, to, ...(deviceId && { toDevice: deviceId }), ...fromDevice() };
   }
 
   return {
-    async _targetsFor(userId, maxAgeMs = 0) {
+    async targetsFor(userId, maxAgeMs = 0) {
       const devices = await c.deviceList(userId, maxAgeMs > 0 ? { maxAgeMs } : {}).catch(() => []);
       if (devices.length > 0) return devices;
       // Only who is known to have no devices gets a pairwise session with the account: history cannot open its texts.
       return c._devCache.get(userId)?.isUnknown ? [] : [{ deviceId: null, bundle: null }];
     },
 
-    async _envelopesFor(peerId, obj, outerType, options = null) {
+    async envelopesFor(peerId, obj, outerType, options = null) {
       assertOwnKeys(c);
       const msgId = obj.msgId || randomHex(8);
       obj.msgId = msgId;
-      if (!obj.sts && !options?.unstamped && !isEdit(obj) && TIMED.has(obj.t)) obj.sts = c.stamps.of(msgId);
+      if (!obj.sts && !options?.unstamped && !isEdit(obj) && TIMED.has(obj.t))
+        obj.sts = c.messages.stamps.of(msgId);
       const letter = { to: peerId, type: outerType, msgId, plaintext: JSON.stringify(obj) };
-      const targets = await c._targetsFor(peerId, options?.devMaxAgeMs);
+      const targets = await c.messages.targetsFor(peerId, options?.devMaxAgeMs);
 
       const envs: Envelope[] = [];
       const capable = obj.t === 'hs' ? [] : targets.filter(readsEpochKeys);

@@ -21,28 +21,25 @@ export interface MarkingMembers {
   deleteMedia(mediaId: string): Promise<Fields>;
 }
 
-type Needs = Pick<
-  Client,
-  'deleted' | 'outbox' | 'sendTovels' | '_post' | '_selfBroadcast' | '_sendWrapped' | '_spOf'
->;
+type Needs = Pick<Client, 'delivery' | 'net' | 'sendTovels' | '_post' | 'sync' | 'messages'>;
 
 export const marking = (c: Needs): MarkingMembers => ({
   async pinDirect(peerId, targetMsgId, { unpin = false, from = null } = {}) {
     const pin = { target: targetMsgId, on: !unpin, from, at: Date.now() };
-    const result = await c._sendWrapped(peerId, { t: 'pin', ...pin });
-    await c._selfBroadcast({ t: 'sync-pin', to: peerId, inner: pin }, c._spOf(peerId)).catch(() => {});
+    const result = await c.messages.sendObject(peerId, { t: 'pin', ...pin });
+    await c.sync.broadcast({ t: 'sync-pin', to: peerId, inner: pin }, c.sync.spOf(peerId)).catch(() => {});
     return { ...result, at: pin.at };
   },
 
   reactDirect: (peerId, target, emoji, on) =>
-    c._sendWrapped(peerId, { t: 'reaction', target, emoji, on: Boolean(on) }),
+    c.messages.sendObject(peerId, { t: 'reaction', target, emoji, on: Boolean(on) }),
 
   async reactPaidDirect(peerId, target, amount) {
     const paid = Math.floor(Number(amount));
     if (!(paid > 0)) throw new Error('bad amount');
     const transfer = await c.sendTovels(peerId, paid);
     // The money has moved: a reaction that does not arrive must not look like a failed payment.
-    await c._sendWrapped(peerId, { t: 'reaction', target, paid }).catch(() => {});
+    await c.messages.sendObject(peerId, { t: 'reaction', target, paid }).catch(() => {});
     return transfer;
   },
 
@@ -53,11 +50,12 @@ export const marking = (c: Needs): MarkingMembers => ({
     const request = { msgId, ...(isPeer && { peer }), ...(room && { roomId: room }) };
     try {
       const reply = await c._post(`${CLIENT}messages/delete`, request);
-      c.deleted.forget(msgId);
+      c.delivery.deleted.forget(msgId);
       return reply;
     } catch (error) {
       // The homeserver does not know it: what there is of it still waits here.
-      if (statusOf(error) === 404 && c.outbox.holds(msgId)) return { ok: c.deleted.forget(msgId), msgId };
+      if (statusOf(error) === 404 && c.net.outbox.holds(msgId))
+        return { ok: c.delivery.deleted.forget(msgId), msgId };
       throw error;
     }
   },

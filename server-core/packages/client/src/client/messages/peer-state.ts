@@ -13,7 +13,7 @@ import { isRoomId } from '../links.ts';
 import { bundlePath } from '../net/paths.ts';
 import { codeOf, statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
-import type { MessagesMembers, PeerState, SendResult } from './types.ts';
+import type { Messages, MessagesMembers, PeerState, SendResult } from './types.ts';
 
 export const GONE_CODES: readonly string[] = Object.keys(GONE_TEXT);
 
@@ -58,12 +58,14 @@ function stateOfRefusal(error: unknown): PeerState | null {
   return null;
 }
 
-type Needs = Pick<Client, 'userId' | '_pst' | '_get' | '_post' | '_peerStateSet'>;
-type PeerStateApi = Pick<MessagesMembers, '_pst' | 'peerState' | 'peerStates' | '_peerStateSet'>;
+type Needs = Pick<Client, 'userId' | 'messages' | '_get' | '_post'>;
+type PeerStateApi = Pick<MessagesMembers, 'peerState' | 'peerStates'> & {
+  messages: Pick<Messages, 'peerCache' | 'setPeerState'>;
+};
 
 export function peerStates(c: Needs): PeerStateApi {
   function cached(peerId: string, anyAge = false): PeerState | null {
-    const entry = c._pst.get(peerId);
+    const entry = c.messages.peerCache.get(peerId);
     if (!entry) return null;
     const { _at, ...state } = entry;
     return anyAge || Date.now() - _at < (LIFETIMES[state.state] ?? LONG) ? state : null;
@@ -86,8 +88,6 @@ export function peerStates(c: Needs): PeerStateApi {
   }
 
   return {
-    _pst: new Map(),
-
     async peerState(peerId, { fresh = false } = {}) {
       if (!peerId || peerId === c.userId || isRoomId(peerId)) return { state: 'ok' };
       const known = fresh ? null : cached(peerId);
@@ -95,7 +95,7 @@ export function peerStates(c: Needs): PeerStateApi {
       try {
         const state = await ask(peerId);
         if (!state) return { state: 'unknown' };
-        c._peerStateSet(peerId, state);
+        c.messages.setPeerState(peerId, state);
         return state;
       } catch (error) {
         const offline = statusOf(error) === undefined;
@@ -121,7 +121,7 @@ export function peerStates(c: Needs): PeerStateApi {
           for (const [id, value] of Object.entries(fieldsOf(reply.states))) {
             const state = isFields(value) ? stateOf(value) : null;
             if (!state) continue;
-            c._peerStateSet(id, state);
+            c.messages.setPeerState(id, state);
             found[id] = state;
           }
         }
@@ -131,8 +131,12 @@ export function peerStates(c: Needs): PeerStateApi {
       return found;
     },
 
-    _peerStateSet(peerId, state) {
-      c._pst.set(peerId, { ...state, _at: Date.now() });
+    messages: {
+      peerCache: new Map(),
+
+      setPeerState(peerId, state) {
+        c.messages.peerCache.set(peerId, { ...state, _at: Date.now() });
+      },
     },
   };
 }

@@ -2,18 +2,17 @@
 import { CLIENT } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
-import type { MessagesMembers, ReadQueue } from './types.ts';
+import type { Messages, MessagesMembers, ReadQueue } from './types.ts';
 
 const READ_DELAY_MS = 300;
 const READ_BATCH = 200;
 const MAX_REMEMBERED = 5000;
 const RECEIVED_CHUNK = 400;
 
-type Needs = Pick<Client, 'userId' | 'deviceId' | '_post' | '_caughtUp' | 'position' | 'sendReceipt'>;
-type ReceiptsApi = Pick<
-  MessagesMembers,
-  'sendReceipt' | 'markRead' | 'flushReads' | '_maybeAck' | '_flushAcks'
->;
+type Needs = Pick<Client, 'userId' | 'deviceId' | '_post' | 'delivery' | 'sendReceipt'>;
+type ReceiptsApi = Pick<MessagesMembers, 'sendReceipt' | 'markRead' | 'flushReads'> & {
+  messages: Pick<Messages, 'confirm' | 'flushConfirmations'>;
+};
 
 /** The entry of a map of collections, made when it is asked for first. */
 function entryOf<T>(map: Map<string, T>, key: string, make: () => T): T {
@@ -82,26 +81,29 @@ export function receipts(c: Needs): ReceiptsApi {
       for (const peerId of [...reads.keys()]) await sendReads(peerId);
     },
 
-    _maybeAck(event) {
-      if (!event || event.error || event.roomId || !event.msgId || !event.from) return;
-      if (event.from === c.userId) return;
-      // Its sender has heard of it long ago, perhaps that it was read.
-      if (c.position.isOlderThanLogin(event.seq ?? 0)) return;
-      // The host confirms other attachments itself, once their content is on its homeserver.
-      const isVoice = event.kind === 'attachment' && event.attachment.voice;
-      if (event.kind !== 'text' && !isVoice) return;
-      if (c._caughtUp === false) entryOf(held, event.from, () => new Set<string>()).add(event.msgId);
-      else void c.sendReceipt(event.from, [event.msgId], 'received');
-    },
+    messages: {
+      confirm(event) {
+        if (!event || event.error || event.roomId || !event.msgId || !event.from) return;
+        if (event.from === c.userId) return;
+        // Its sender has heard of it long ago, perhaps that it was read.
+        if (c.delivery.position.isOlderThanLogin(event.seq ?? 0)) return;
+        // The host confirms other attachments itself, once their content is on its homeserver.
+        const isVoice = event.kind === 'attachment' && event.attachment.voice;
+        if (event.kind !== 'text' && !isVoice) return;
+        if (c.delivery.isCaughtUp === false)
+          entryOf(held, event.from, () => new Set<string>()).add(event.msgId);
+        else void c.sendReceipt(event.from, [event.msgId], 'received');
+      },
 
-    _flushAcks() {
-      const due = held;
-      held = new Map();
-      for (const [from, msgIds] of due) {
-        const ids = [...msgIds];
-        for (let i = 0; i < ids.length; i += RECEIVED_CHUNK)
-          void c.sendReceipt(from, ids.slice(i, i + RECEIVED_CHUNK), 'received');
-      }
+      flushConfirmations() {
+        const due = held;
+        held = new Map();
+        for (const [from, msgIds] of due) {
+          const ids = [...msgIds];
+          for (let i = 0; i < ids.length; i += RECEIVED_CHUNK)
+            void c.sendReceipt(from, ids.slice(i, i + RECEIVED_CHUNK), 'received');
+        }
+      },
     },
   };
 }

@@ -70,10 +70,7 @@ const sentAt = (options: ResendOptions | null): { sts?: number } =>
 const card = (preview: unknown): { preview?: LinkPreviewCard } =>
   preview ? { preview: preview as LinkPreviewCard } : {};
 
-type Needs = Pick<
-  Client,
-  'userId' | '_attResendMeta' | '_envelopesFor' | '_post' | '_resendRoomInner' | '_sendWrapped'
->;
+type Needs = Pick<Client, 'userId' | '_attResendMeta' | 'messages' | '_post' | '_resendRoomInner'>;
 
 export const resending = (c: Needs): ResendingMembers => ({
   _attResendMeta(msgId, att, options = null) {
@@ -83,17 +80,17 @@ export const resending = (c: Needs): ResendingMembers => ({
 
   resendText(peerId, msgId, body, preview, options = null) {
     const inner: TextInner = { t: 'text', body: String(body), msgId, ...card(preview), ...sentAt(options) };
-    return c._sendWrapped(peerId, inner, 'message', options);
+    return c.messages.sendObject(peerId, inner, 'message', options);
   },
 
   async resendAtt(peerId, msgId, att, options = null) {
     const inner = c._attResendMeta(msgId, att, options);
-    return inner && c._sendWrapped(peerId, inner, 'message', options);
+    return inner && c.messages.sendObject(peerId, inner, 'message', options);
   },
 
   async _resendRoomInner(roomId, peerId, inner) {
     if (!roomId || !peerId || peerId === c.userId) return { sent: 0 };
-    const { msgId, envs } = await c._envelopesFor(peerId, inner, 'room-message');
+    const { msgId, envs } = await c.messages.envelopesFor(peerId, inner, 'room-message');
     if (envs.length === 0) return { sent: 0 };
     const envelopes = envs.map((envelope) => ({ ...envelope, roomId, redeliver: true }));
     await c._post(`${CLIENT}rooms/send`, { roomId, envelopes });

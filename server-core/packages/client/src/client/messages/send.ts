@@ -10,7 +10,7 @@ import type { Envelope } from '../types/envelope.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
 import { goneError } from './peer-state.ts';
 import { fwdRef, replyRef } from './references.ts';
-import type { MessagesMembers, SendOptions, SendResult } from './types.ts';
+import type { Messages, MessagesMembers, SendOptions, SendResult } from './types.ts';
 
 function textInner(body: string, preview: unknown, options: SendOptions | null): TextInner {
   const rt = replyRef(options?.reply ?? null);
@@ -34,19 +34,8 @@ export const notSent = ({ unreachable }: Pick<SendResult, 'unreachable'>): Error
     ? Object.assign(new Error('Сервер получателя недоступен'), { code: 'server-unreachable' })
     : new Error('offline');
 
-type Needs = Pick<
-  Client,
-  | 'userId'
-  | '_post'
-  | '_envelopesFor'
-  | '_sendWrapped'
-  | '_selfSync'
-  | 'outbox'
-  | 'peerState'
-  | 'stamps'
-  | '_peerStateSet'
->;
-type SendApi = Pick<MessagesMembers, '_sendWrapped' | 'send' | 'sendTextWithId'>;
+type Needs = Pick<Client, 'userId' | '_post' | 'messages' | 'sync' | 'net' | 'peerState'>;
+type SendApi = Pick<MessagesMembers, 'send' | 'sendTextWithId'> & { messages: Pick<Messages, 'sendObject'> };
 
 export function sending(c: Needs): SendApi {
   /** Returns the copies that may pass later. */
@@ -82,43 +71,46 @@ export function sending(c: Needs): SendApi {
   }
 
   async function copyToOwnDevices(peerId: string, inner: TextInner): Promise<void> {
-    await c._selfSync(peerId, inner).catch(() => {});
+    await c.sync.copySent(peerId, inner).catch(() => {});
   }
 
   return {
-    async _sendWrapped(peerId, obj, outerType = 'message', options = null) {
-      const { msgId, envs } = await c._envelopesFor(peerId, obj, outerType);
-      const result: SendResult = { msgId, delivered: false, queued: false };
-      const marked = options?.redeliver ? envs.map((env) => ({ ...env, redeliver: true as const })) : envs;
-      const failed = await postEach(marked, result);
-      if (result.delivered || result.queued) {
-        delete result.reason;
-        c.stamps.settle(msgId);
-        // Nobody else repeats these: to the sender the message is gone.
-        if (!PASSING.has(obj.t)) await c.outbox.add(...failed.map((body) => ({ path: SEND_PATH, body })));
-      }
-      if (envs.length === 0 && peerId !== c.userId && obj.t !== 'hs') {
-        await explainSilence(peerId, result).catch(() => {});
-      }
-      const { gone, deletedAt, diedOn } = result;
-      if (gone) c._peerStateSet(peerId, { state: gone, deletedAt, diedOn });
-      return result;
-    },
-
     async send(peerId, text, preview = null, options = null) {
       const inner = textInner(text, preview, options);
-      const result = await c._sendWrapped(peerId, inner);
+      const result = await c.messages.sendObject(peerId, inner);
       if (!result.gone) await copyToOwnDevices(peerId, inner);
       return result;
     },
 
     async sendTextWithId(peerId, msgId, text, preview = null, options = null) {
       const inner = { ...textInner(text, preview, options), msgId };
-      const result = await c._sendWrapped(peerId, inner);
+      const result = await c.messages.sendObject(peerId, inner);
       if (result.gone) throw goneError(result);
       if (!result.delivered && !result.queued) throw notSent(result);
       await copyToOwnDevices(peerId, inner);
       return result;
+    },
+
+    messages: {
+      async sendObject(peerId, obj, outerType = 'message', options = null) {
+        const { msgId, envs } = await c.messages.envelopesFor(peerId, obj, outerType);
+        const result: SendResult = { msgId, delivered: false, queued: false };
+        const marked = options?.redeliver ? envs.map((env) => ({ ...env, redeliver: true as const })) : envs;
+        const failed = await postEach(marked, result);
+        if (result.delivered || result.queued) {
+          delete result.reason;
+          c.messages.stamps.settle(msgId);
+          // Nobody else repeats these: to the sender the message is gone.
+          if (!PASSING.has(obj.t))
+            await c.net.outbox.add(...failed.map((body) => ({ path: SEND_PATH, body })));
+        }
+        if (envs.length === 0 && peerId !== c.userId && obj.t !== 'hs') {
+          await explainSilence(peerId, result).catch(() => {});
+        }
+        const { gone, deletedAt, diedOn } = result;
+        if (gone) c.messages.setPeerState(peerId, { state: gone, deletedAt, diedOn });
+        return result;
+      },
     },
   };
 }

@@ -1,7 +1,7 @@
 /** One ratchet session for each device address of a peer. */
 import { hasSignedIdentity, type PublicBundle, serializeMessage, startSession } from '@tarvesk/crypto';
 import type { Client } from '../types/client.ts';
-import type { MessagesMembers } from './types.ts';
+import type { Messages } from './types.ts';
 
 const CLAIM = 'claimed:';
 
@@ -18,16 +18,16 @@ type Needs = Pick<
   | 'sessions'
   | 'pendingHandshake'
   | '_peerIdk'
-  | '_addr'
+  | 'messages'
   | 'fetchBundle'
 >;
-type SessionsApi = Pick<MessagesMembers, '_addr' | '_ensureAddrSession' | '_encryptForAddr'>;
+type SessionsApi = Pick<Messages, 'addressOf' | 'ensureSession' | 'encrypt'>;
 
 export function sessions(c: Needs): SessionsApi {
   const bundleOf = (userId: string): Promise<PublicBundle | null> => c.fetchBundle(userId).catch(() => null);
 
   /** A session of this client with itself cannot read what it wrote, so each own copy starts a new one. */
-  const isOwnAddress = (addr: string): boolean => addr === c._addr(c.userId, c.deviceId);
+  const isOwnAddress = (addr: string): boolean => addr === c.messages.addressOf(c.userId, c.deviceId);
 
   const canSend = (addr: string): boolean => Boolean(c.sessions.get(addr)?.CKs) && !isOwnAddress(addr);
 
@@ -50,10 +50,10 @@ export function sessions(c: Needs): SessionsApi {
   }
 
   return {
-    _addr: (userId, deviceId) => (deviceId ? `${userId}|${deviceId}` : userId),
+    addressOf: (userId, deviceId) => (deviceId ? `${userId}|${deviceId}` : userId),
 
-    async _ensureAddrSession(userId, deviceId, given) {
-      const addr = c._addr(userId, deviceId);
+    async ensureSession(userId, deviceId, given) {
+      const addr = c.messages.addressOf(userId, deviceId);
       const bundle = given ?? (await bundleOf(userId));
       if (!bundle) {
         if (isClaim(c._peerIdk[addr])) throw new Error(`Ключ ${addr} не подтверждён`);
@@ -74,7 +74,7 @@ export function sessions(c: Needs): SessionsApi {
       c._peerIdk[addr] = identityKey;
     },
 
-    _encryptForAddr(addr, plaintext) {
+    encrypt(addr, plaintext) {
       const session = c.sessions.get(addr);
       if (!session) throw new Error(`Нет сессии с ${addr}`);
       const handshake = c.pendingHandshake.get(addr);

@@ -1,5 +1,6 @@
 /** When a message was written first: a repeated try must not move it in the chats of those who get only that one. */
 import type { Client } from '../types/client.ts';
+import type { Messages } from './types.ts';
 
 export interface Stamps {
   /** Now, when the message is new. */
@@ -11,7 +12,7 @@ export interface Stamps {
 /** What a host has waiting after a long time without a network. */
 const MAX = 1000;
 
-export const stamps = (c: Pick<Client, 'nowMs' | 'writtenAt'>): { stamps: Stamps } => ({
+export const stamps = (c: Pick<Client, 'nowMs' | 'writtenAt'>): Pick<Messages, 'stamps'> => ({
   stamps: {
     of(msgId) {
       const at = c.writtenAt.get(msgId) ?? c.nowMs();

@@ -1,10 +1,12 @@
 /** Sending: sessions, fan-out, receipts, and whether a peer still exists. */
+
 import type { Fields, GoneCode } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
 import type { Device } from '../devices/types.ts';
 import type { Envelope, OuterType } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Inner } from '../types/inner.ts';
+import type { Stamps } from './stamps.ts';
 
 export interface SendTarget {
   /** Null: an account without a device registry. */
@@ -49,26 +51,8 @@ export interface ReadQueue {
   res(reply: Fields | null): void;
 }
 
+/** What hosts call. */
 export interface MessagesMembers {
-  _pst: Map<string, PeerState & { _at: number }>;
-
-  _addr(userId: string, deviceId?: string | null): string;
-  _targetsFor(userId: string, maxAgeMs?: number): Promise<SendTarget[]>;
-  _ensureAddrSession(userId: string, deviceId: string | null, bundle: SendTarget['bundle']): Promise<void>;
-  _encryptForAddr(addr: string, plaintext: string): Pick<Envelope, 'type' | 'payload' | 'handshake'>;
-  /** Writes `msgId` and `sts` into the object. `unstamped`: no `sts`, since nobody knows yet when it will be sent. */
-  _envelopesFor(
-    peerId: string,
-    obj: Inner,
-    outerType: OuterType,
-    options?: { devMaxAgeMs?: number; unstamped?: boolean } | null,
-  ): Promise<{ msgId: string; envs: Envelope[] }>;
-  _sendWrapped(
-    peerId: string,
-    obj: Inner,
-    outerType?: OuterType,
-    options?: { redeliver?: boolean } | null,
-  ): Promise<SendResult>;
   /**
    * Resolves also when nothing was sent: look at `delivered`, `queued` and `reason`; with `gone` no repeat will help. Only
    * `sendTextWithId` raises then.
@@ -83,11 +67,35 @@ export interface MessagesMembers {
   ): Promise<SendResult>;
   peerState(peerId: string, options?: { fresh?: boolean }): Promise<PeerState>;
   peerStates(ids: readonly string[], options?: { fresh?: boolean }): Promise<Record<string, PeerState>>;
-  _peerStateSet(peerId: string, state: PeerState): void;
-
   sendReceipt(to: string, msgIds: readonly string[], status: 'received' | 'read'): Promise<Fields | null>;
   markRead(peerId: string, msgIds: readonly string[], options?: { now?: boolean }): Promise<Fields | null>;
   flushReads(): Promise<void>;
-  _maybeAck(event: ClientEvent | null): void;
-  _flushAcks(): void;
+}
+
+/** What only areas use: hosts don't see it. */
+export interface Messages {
+  readonly stamps: Stamps;
+  peerCache: Map<string, PeerState & { _at: number }>;
+
+  addressOf(userId: string, deviceId?: string | null): string;
+  targetsFor(userId: string, maxAgeMs?: number): Promise<SendTarget[]>;
+  ensureSession(userId: string, deviceId: string | null, bundle: SendTarget['bundle']): Promise<void>;
+  encrypt(addr: string, plaintext: string): Pick<Envelope, 'type' | 'payload' | 'handshake'>;
+  /** Writes `msgId` and `sts` into the object. `unstamped`: no `sts`, since nobody knows yet when it will be sent. */
+  envelopesFor(
+    peerId: string,
+    obj: Inner,
+    outerType: OuterType,
+    options?: { devMaxAgeMs?: number; unstamped?: boolean } | null,
+  ): Promise<{ msgId: string; envs: Envelope[] }>;
+  sendObject(
+    peerId: string,
+    obj: Inner,
+    outerType?: OuterType,
+    options?: { redeliver?: boolean } | null,
+  ): Promise<SendResult>;
+  setPeerState(peerId: string, state: PeerState): void;
+
+  confirm(event: ClientEvent | null): void;
+  flushConfirmations(): void;
 }

@@ -5,6 +5,7 @@ import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
 import { postEnvelope } from './post-envelope.ts';
 import { statusOf } from './request-error.ts';
+import type { Net } from './types.ts';
 
 const FIRST_RETRY_MS = 5000;
 const LAST_RETRY_MS = 600_000;
@@ -48,9 +49,9 @@ function lineOf(request: UnsentRequest): string {
   return JSON.stringify([request.path, subjectOf(request), to, toDevice]);
 }
 
-type Needs = Pick<Client, '_authLost' | '_log' | '_post' | '_rtStop' | '_track' | 'commits' | 'unsent'>;
+type Needs = Pick<Client, 'net' | '_log' | '_post' | 'link' | 'delivery' | 'unsent'>;
 
-export function outbox(c: Needs): { outbox: Outbox } {
+export function outbox(c: Needs): Pick<Net, 'outbox'> {
   let timer: Timer | null = null;
   let delay = FIRST_RETRY_MS;
   let running: Promise<void> | null = null;
@@ -65,11 +66,11 @@ export function outbox(c: Needs): { outbox: Outbox } {
       await (path === SEND_PATH ? postEnvelope(c, body) : c._post(path, body));
     } catch (error) {
       isOffline = statusOf(error) === undefined;
-      if (c._authLost || mayPassLater(error)) return false;
+      if (c.net.isAuthLost || mayPassLater(error)) return false;
     }
     c.unsent = c.unsent.filter((waiting) => waiting !== request);
     // The saved state still has it.
-    c._track({});
+    c.delivery.track({});
     return true;
   }
 
@@ -85,7 +86,7 @@ export function outbox(c: Needs): { outbox: Outbox } {
     if (failed.size > 0) delay = Math.min(delay * 2, LAST_RETRY_MS);
   }
 
-  const isIdle = (): boolean => c.unsent.length === 0 || Boolean(c._rtStop || c._authLost);
+  const isIdle = (): boolean => c.unsent.length === 0 || Boolean(c.link.isStopped || c.net.isAuthLost);
 
   function retryLater(): void {
     if (isIdle()) return;
@@ -103,7 +104,7 @@ export function outbox(c: Needs): { outbox: Outbox } {
         c._log(`[sync] неотправленных запросов больше ${MAX}, старейшие отброшены`);
       c.unsent = [...c.unsent, ...requests].slice(-MAX);
       retryLater();
-      await c.commits.saved();
+      await c.delivery.commits.saved();
     },
 
     noteAnswer() {
@@ -123,7 +124,7 @@ export function outbox(c: Needs): { outbox: Outbox } {
       });
       if (left.length === c.unsent.length) return false;
       c.unsent = left;
-      c._track({});
+      c.delivery.track({});
       return true;
     },
 

@@ -2,7 +2,7 @@
 import { after } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { timeoutError } from './request-error.ts';
-import type { NetMembers } from './types.ts';
+import type { Net } from './types.ts';
 
 const MIN_MS = 10_000;
 const MAX_MS = 90_000;
@@ -13,29 +13,29 @@ const clamp = (ms: number): number => Math.min(MAX_MS, Math.max(MIN_MS, ms));
 export const smooth = (old: number | undefined, sample: number): number =>
   old === undefined ? sample : Math.round(0.7 * old + 0.3 * sample);
 
-type Needs = Pick<Client, '_rto' | '_rtt' | '_noteRtt' | '_reqTimeoutMs'>;
+type Needs = Pick<Client, 'net'>;
 
-export const timeouts = (c: Needs): Pick<NetMembers, '_timedFetch' | '_reqTimeoutMs' | '_noteRtt'> => ({
-  _reqTimeoutMs: (bytes = 0) => clamp(c._rto ?? MIN_MS) + 1000 * Math.ceil(bytes / BYTES_PER_SECOND),
+export const timeouts = (c: Needs): Pick<Net, 'timedFetch' | 'timeoutMs' | 'noteRtt'> => ({
+  timeoutMs: (bytes = 0) => clamp(c.net.timeoutBaseMs ?? MIN_MS) + 1000 * Math.ceil(bytes / BYTES_PER_SECOND),
 
-  _noteRtt(ms) {
-    if (ms >= 0 && ms <= MAX_SAMPLE_MS) c._rtt = smooth(c._rtt || undefined, ms);
+  noteRtt(ms) {
+    if (ms >= 0 && ms <= MAX_SAMPLE_MS) c.net.rttMs = smooth(c.net.rttMs || undefined, ms);
   },
 
-  async _timedFetch(fx, url, options, bytes = 0) {
-    const timeout = c._reqTimeoutMs(bytes);
+  async timedFetch(fx, url, options, bytes = 0) {
+    const timeout = c.net.timeoutMs(bytes);
     const abort = new AbortController();
     const timer = after(timeout, () => abort.abort());
     const start = Date.now();
     try {
       const response = await fx(url, { ...options, signal: abort.signal });
       const sample = Date.now() - start;
-      c._noteRtt(sample);
-      c._rto = clamp(2 * (c._rtt ?? sample));
+      c.net.noteRtt(sample);
+      c.net.timeoutBaseMs = clamp(2 * (c.net.rttMs ?? sample));
       return response;
     } catch (error) {
       if (!abort.signal.aborted) throw error;
-      c._rto = Math.min(MAX_MS, 2 * (c._rto ?? MIN_MS));
+      c.net.timeoutBaseMs = Math.min(MAX_MS, 2 * (c.net.timeoutBaseMs ?? MIN_MS));
       throw timeoutError(timeout);
     } finally {
       timer.stop();

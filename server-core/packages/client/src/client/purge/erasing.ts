@@ -47,13 +47,11 @@ type Needs = Pick<
   | 'nowMs'
   | 'scanPurgeLeftovers'
   | 'userId'
-  | '_clearUndecrypt'
+  | 'delivery'
   | '_lost'
   | '_post'
   | '_purgeLocalState'
   | '_setPurgeMark'
-  | '_track'
-  | '_undec'
 >;
 
 export function erasing(c: Needs): ErasingMembers {
@@ -120,10 +118,10 @@ export function erasing(c: Needs): ErasingMembers {
         return (seq > 0 || Boolean(time)) && isBefore(mark, seq, time ?? 0);
       };
 
-      for (const { env, seq, srvAt, queue } of [...c._undec.values()]) {
+      for (const { env, seq, srvAt, queue } of [...c.delivery.undecrypted.values()]) {
         if (env.roomId || (env.from !== peer && env.sp !== peer) || !isErased(seq, srvAt)) continue;
-        c._clearUndecrypt(env.msgId ?? '', env.from);
-        c._track({ seq, qkind: queue?.[0], qid: queue?.[1] });
+        c.delivery.clearUndecrypted(env.msgId ?? '', env.from);
+        c.delivery.track({ seq, qkind: queue?.[0], qid: queue?.[1] });
       }
       c.ek.pending = c.ek.pending.filter(
         ({ env, seq, srvAt }) =>
@@ -133,7 +131,7 @@ export function erasing(c: Needs): ErasingMembers {
       const lost = c._lost.get(peer);
       if (purge) for (const msgId of purge.msgIds ?? []) lost?.delete(msgId);
       if (!purge || lost?.size === 0) c._lost.delete(peer);
-      c._track({});
+      c.delivery.track({});
     },
   };
 }

@@ -59,7 +59,7 @@ type Needs = Pick<
   | '_historyRawBefore'
   | '_post'
   | '_purgeScan'
-  | '_selfKey'
+  | 'sync'
 >;
 
 export function leftovers(c: Needs): LeftoverMembers {
@@ -107,7 +107,7 @@ export function leftovers(c: Needs): LeftoverMembers {
   }
 
   async function scan(peer: string, { pageLimit = 200, maxPages = 5000, olderThan = 0 }: ScanOptions) {
-    const key = c._selfKey();
+    const key = c.sync.key();
     // The chat may have gone on since it was erased.
     const mark = olderThan ? undefined : c.purged.get(peer);
     const isOld = ({ seq, at }: FeedRow): boolean =>

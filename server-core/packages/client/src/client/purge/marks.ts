@@ -40,7 +40,7 @@ const chatOf = (event: ClientEvent): string | null =>
 
 type Needs = Pick<
   Client,
-  'userId' | 'purged' | 'dmRetention' | 'nowMs' | 'commit' | '_emit' | '_get' | '_purgeLocalState' | '_track'
+  'userId' | 'purged' | 'dmRetention' | 'nowMs' | 'commit' | 'delivery' | '_get' | '_purgeLocalState'
 >;
 
 export const purgeMarks = (c: Needs): PurgeMarkMembers => {
@@ -91,14 +91,14 @@ export const purgeMarks = (c: Needs): PurgeMarkMembers => {
         const nothing = { msgIds: [], mediaIds: [] };
         c._purgeLocalState(peer, { seq, at, ...nothing });
         const event = { kind: 'conv-purge', peer, at, seq, self: true, fromMark: true, ...nothing } as const;
-        c._track({ p: c._emit(event) });
+        c.delivery.track({ p: c.delivery.emit(event) });
       }
       return true;
     },
 
     _setPurgeMark(peer, seq, at) {
       c.purged.set(peer, merged(c.purged.get(peer), seq, at));
-      c._track({});
+      c.delivery.track({});
       // Not waited for: the host's own storing may be what called this.
       void attempt(() => c.commit({ force: true }));
     },

@@ -4,40 +4,20 @@ import { openSocket } from '#socket';
 import { after, type Timer } from '../../util/timers.ts';
 import { askAgain } from '../devices/known.ts';
 import type { Client } from '../types/client.ts';
-import type { RealtimeMembers, SocketHandlers } from './types.ts';
+import type { LiveLink, RealtimeMembers, SocketHandlers } from './types.ts';
 
 const DEVICE_CHECK_MS = 3000;
 const GROUP_KEYS_MS = 8000;
 
 type Needs = Pick<
   Client,
-  | '_ackMode'
-  | '_alive'
-  | '_connGen'
-  | '_cuN'
+  | 'delivery'
+  | 'link'
   | '_cursorFrozen'
   | '_devCache'
-  | '_dropWs'
-  | '_ekStart'
-  | '_ekT'
-  | '_freshLoginInit'
-  | '_handleFrame'
-  | '_kickDrain'
+  | 'epoch'
   | '_log'
-  | '_markConnecting'
-  | '_onEvent'
-  | '_reannounceDevice'
-  | '_reconnectT'
-  | '_rtStop'
-  | '_safety'
-  | '_scheduleReconnect'
-  | '_setOnline'
-  | '_sinceForConnect'
-  | '_startHeartbeat'
-  | '_startPolling'
-  | '_startSafetyPoll'
-  | '_stopFastPoll'
-  | '_stopHeartbeat'
+  | 'devices'
   | 'ackSeq'
   | 'baseUrl'
   | 'cursor'
@@ -45,16 +25,14 @@ type Needs = Pick<
   | 'ensureDeviceListed'
   | 'getPrivacy'
   | 'gkHealAll'
-  | 'outbox'
-  | 'position'
+  | 'net'
   | 'token'
   | 'userId'
   | 'ws'
 >;
-type ConnectApi = Pick<
-  RealtimeMembers,
-  'ws' | '_connGen' | '_cuN' | 'connectRealtime' | 'disconnectRealtime' | '_dropWs'
->;
+type ConnectApi = Pick<RealtimeMembers, 'ws' | 'connectRealtime' | 'disconnectRealtime'> & {
+  link: Pick<LiveLink, 'generation' | 'burst' | 'drop'>;
+};
 
 const ignore = (): void => {};
 
@@ -65,77 +43,75 @@ export function connecting(c: Needs): ConnectApi {
   function address(): string {
     return withQuery(`${c.baseUrl.replace(/^http/, 'ws')}${LIVE_PATH}`, {
       token: c.token ?? '',
-      since: c._sinceForConnect(),
+      since: c.delivery.firstWanted(),
       device: c.deviceId || null,
-      ack: c._ackMode() ? 1 : null,
+      ack: c.delivery.acknowledges() ? 1 : null,
     });
   }
 
   const handlers: SocketHandlers = {
     open() {
-      c._stopFastPoll();
-      c._alive = true;
-      c._startHeartbeat();
-      c._setOnline(true);
+      c.link.stopFastPoll();
+      c.link.isAlive = true;
+      c.link.startHeartbeat();
+      c.link.setOnline(true);
       groupKeys?.stop();
       groupKeys = after(GROUP_KEYS_MS, () => c.gkHealAll());
     },
     message(data) {
-      c._alive = true;
-      c._handleFrame(data);
+      c.link.isAlive = true;
+      c.link.handleFrame(data);
     },
     pong() {
-      c._alive = true;
+      c.link.isAlive = true;
     },
     down() {
-      c._stopHeartbeat();
-      c._setOnline(false);
+      c.link.stopHeartbeat();
+      c.link.setOnline(false);
       goOnWithout();
     },
   };
 
   function goOnWithout(): void {
-    if (c._rtStop) return;
-    c._startPolling();
-    c._scheduleReconnect();
+    if (c.link.isStopped) return;
+    c.link.startFastPoll();
+    c.link.reconnectLater();
   }
 
   function beginConnection(): void {
-    c._markConnecting();
-    c._reannounceDevice();
-    after(DEVICE_CHECK_MS, () => (c._rtStop ? false : c.ensureDeviceListed()));
+    c.delivery.markConnecting();
+    c.devices.reannounce();
+    after(DEVICE_CHECK_MS, () => (c.link.isStopped ? false : c.ensureDeviceListed()));
     // Own devices must see the bundle that was just announced again.
     askAgain(c, c.userId);
-    void c.outbox.flush();
-    c._startSafetyPoll();
-    c._dropWs();
-    c.position.reconnect();
-    if (c._cursorFrozen) c._kickDrain();
+    void c.net.outbox.flush();
+    c.link.startSafetyPoll();
+    c.link.drop();
+    c.delivery.position.reconnect();
+    if (c._cursorFrozen) c.link.readInbox();
   }
 
   return {
     ws: null,
-    _connGen: 0,
-    _cuN: 0,
 
     async connectRealtime(onEvent) {
-      const generation = ++c._connGen;
-      c._rtStop = false;
-      c._onEvent = onEvent;
+      const generation = ++c.link.generation;
+      c.link.isStopped = false;
+      c.link.onEvent = onEvent;
       c.getPrivacy().catch(ignore);
-      c._cuN = 0;
-      await c._freshLoginInit();
-      if (generation !== c._connGen) return undefined;
+      c.link.burst = 0;
+      await c.link.prepareLogin();
+      if (generation !== c.link.generation) return undefined;
 
-      c._ekStart().catch(ignore);
+      c.epoch.start().catch(ignore);
       beginConnection();
       c._log(
-        `[sync] подключение: since=${c._sinceForConnect()} (cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}) ` +
-          `device=${c.deviceId ?? '-'} ack-режим=${c._ackMode() ? 1 : 0}`,
+        `[sync] подключение: since=${c.delivery.firstWanted()} (cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}) ` +
+          `device=${c.deviceId ?? '-'} ack-режим=${c.delivery.acknowledges() ? 1 : 0}`,
       );
       try {
         c.ws = openSocket(address(), handlers);
-        c._alive = true;
+        c.link.isAlive = true;
         return c.ws;
       } catch {
         goOnWithout();
@@ -144,26 +120,31 @@ export function connecting(c: Needs): ConnectApi {
     },
 
     disconnectRealtime() {
-      c._rtStop = true;
-      c._connGen++;
-      c._ekT?.stop();
-      c._stopFastPoll();
-      c._safety?.stop();
-      c._safety = null;
-      c._reconnectT?.stop();
-      c._reconnectT = null;
-      c._stopHeartbeat();
-      c._dropWs();
+      c.link.isStopped = true;
+      c.link.generation++;
+      c.epoch.stop();
+      c.link.stopFastPoll();
+      c.link.safetyPoll?.stop();
+      c.link.safetyPoll = null;
+      c.link.reconnectTimer?.stop();
+      c.link.reconnectTimer = null;
+      c.link.stopHeartbeat();
+      c.link.drop();
     },
 
-    _dropWs() {
-      const { ws } = c;
-      c.ws = null;
-      try {
-        ws?.discard();
-      } catch {
-        // It is of no use any more, whatever state it was in.
-      }
+    link: {
+      generation: 0,
+      burst: 0,
+
+      drop() {
+        const { ws } = c;
+        c.ws = null;
+        try {
+          ws?.discard();
+        } catch {
+          // It is of no use any more, whatever state it was in.
+        }
+      },
     },
   };
 }

@@ -9,29 +9,16 @@ import type { FrameTable } from './frames.ts';
 
 type Needs = Pick<
   Client,
-  | '_ackMode'
-  | '_caughtUp'
-  | '_cuN'
-  | '_cursorFrozen'
-  | '_isSeen'
-  | '_leaveToInbox'
-  | '_takeEdit'
-  | '_takeRow'
-  | 'commits'
-  | 'cursor'
-  | 'missingKeys'
-  | 'nowMs'
-  | 'position'
-  | 'userId'
+  'delivery' | 'link' | '_cursorFrozen' | 'envelopes' | 'cursor' | 'epoch' | 'nowMs' | 'userId'
 >;
 
 export function historyFrames(c: Needs) {
   function mustWait(): boolean {
-    if (!c._caughtUp) c._cuN++;
-    const burst = c._caughtUp ? 0 : c._cuN;
+    if (!c.delivery.isCaughtUp) c.link.burst++;
+    const burst = c.delivery.isCaughtUp ? 0 : c.link.burst;
     return isLeftToInbox({
       frozen: c._cursorFrozen,
-      full: c.missingKeys.mustPause(),
+      full: c.epoch.mustPause(),
       burst,
       spent: spentKeys(c),
     });
@@ -43,33 +30,33 @@ export function historyFrames(c: Needs) {
       if (!row) return;
       const { selfsync, from, kind } = row.envelope;
       // Without acknowledgements no frame tells of a longer backlog, so every row counts.
-      const isOwn = Boolean(selfsync) && from === c.userId && c._ackMode();
+      const isOwn = Boolean(selfsync) && from === c.userId && c.delivery.acknowledges();
       // The inbox may be waiting for this very key.
       const isFree = isOwn || kind === 'ek-share';
-      if (!isFree && !c._isSeen(row.envelope) && mustWait()) c._leaveToInbox();
-      else c._takeRow(row, { inOrder: !c._cursorFrozen });
+      if (!isFree && !c.envelopes.isSeen(row.envelope) && mustWait()) c.link.leaveToInbox();
+      else c.delivery.takeRow(row, { inOrder: !c._cursorFrozen });
     },
 
     backlog({ more, queue }) {
       // Cut off: newer ids count again once the inbox has brought the whole queue.
-      if (typeof queue === 'string') c.position.cutQueue(queue as QueueKind);
-      if (more) c._leaveToInbox();
+      if (typeof queue === 'string') c.delivery.position.cutQueue(queue as QueueKind);
+      if (more) c.link.leaveToInbox();
     },
 
     edit(frame: Fields) {
       const [row] = feedRows([frame]);
       if (!row) return;
       // Without acknowledgements the homeserver has forgotten the edit as soon as it was sent.
-      if (mustWait() && c._ackMode()) {
-        c._leaveToInbox();
+      if (mustWait() && c.delivery.acknowledges()) {
+        c.link.leaveToInbox();
         return;
       }
       // It overtook its message, which the homeserver now takes for a repeat: no other frame brings this row.
       if (row.envelope.ek && !c._cursorFrozen && row.seq > c.cursor) {
-        c._takeRow({ ...row, at: row.at ?? c.nowMs() });
+        c.delivery.takeRow({ ...row, at: row.at ?? c.nowMs() });
       }
-      c._takeEdit(row.envelope, numberOr(frame.qid, 0));
-      if (!c._cursorFrozen) c.position.advance(row.seq);
+      c.delivery.takeEdit(row.envelope, numberOr(frame.qid, 0));
+      if (!c._cursorFrozen) c.delivery.position.advance(row.seq);
     },
   } satisfies Partial<FrameTable>;
 }

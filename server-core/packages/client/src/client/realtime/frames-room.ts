@@ -9,15 +9,13 @@ import type { FrameTable } from './frames.ts';
 
 type Needs = Pick<
   Client,
-  | '_emit'
+  | 'delivery'
   | '_handleChannelPost'
   | '_log'
   | '_noteSecRoom'
   | '_openComment'
   | '_secHealSoon'
   | '_secRooms'
-  | '_trackQ'
-  | 'deleted'
   | 'ensureChannelKeys'
   | 'ensureSecKeys'
   | 'getRoom'
@@ -39,7 +37,7 @@ export function roomFrames(c: Needs) {
   const emits =
     (toEvent: (frame: Fields, roomId: string) => ClientEvent) =>
     (frame: Fields): void =>
-      void c._emit(toEvent(frame, idOf(frame.roomId)));
+      void c.delivery.emit(toEvent(frame, idOf(frame.roomId)));
 
   const comment = (kind: 'comment' | 'comment-edit') => (frame: Fields) => {
     const roomId = idOf(frame.roomId);
@@ -48,7 +46,7 @@ export function roomFrames(c: Needs) {
       const opened = await c._openComment(roomId, thread, frame.post);
       if (!opened) return;
       const more = { kind, ckind: opened.kind ?? '', roomId, thread, ...countOf(frame) };
-      c._emit({ ...opened, ...more } as ClientEvent);
+      c.delivery.emit({ ...opened, ...more } as ClientEvent);
     };
     inBackground(open());
   };
@@ -67,23 +65,24 @@ export function roomFrames(c: Needs) {
   async function fetchGrantedKeys(roomId: string, sec: string): Promise<void> {
     if (sec) {
       await c.ensureSecKeys(roomId, sec, true);
-      c._emit({ kind: 'gk-key', roomId, sec });
+      c.delivery.emit({ kind: 'gk-key', roomId, sec });
       return;
     }
     // The view tells whether it is a group, and a frame about a made-up room leaves nothing behind.
     if (!c.isGkRoom(roomId)) await c.getRoom(roomId);
     await c.ensureChannelKeys(roomId);
-    c._emit({ kind: 'gk-key', roomId });
+    c.delivery.emit({ kind: 'gk-key', roomId });
   }
 
   return {
     'channel-post': ({ roomId, post }) =>
-      inBackground(c._handleChannelPost(idOf(roomId), post, (event) => c._emit(event))),
+      inBackground(c._handleChannelPost(idOf(roomId), post, (event) => c.delivery.emit(event))),
 
     'channel-edit'(frame) {
       const roomId = idOf(frame.roomId);
-      if (frame.moved) c.deleted.restore(fieldsOf(frame.post).msgId);
-      const emitEdit = (event: ClientEvent) => c._emit({ ...event, kind: 'edit', roomId } as ClientEvent);
+      if (frame.moved) c.delivery.deleted.restore(fieldsOf(frame.post).msgId);
+      const emitEdit = (event: ClientEvent) =>
+        c.delivery.emit({ ...event, kind: 'edit', roomId } as ClientEvent);
       inBackground(c._handleChannelPost(roomId, frame.post, emitEdit));
     },
 
@@ -111,7 +110,7 @@ export function roomFrames(c: Needs) {
     'room-pruned'({ roomId, before, msgIds }) {
       if (!idOf(roomId)) return;
       const ids = Array.isArray(msgIds) ? textsOf(msgIds) : null;
-      c._emit({
+      c.delivery.emit({
         kind: 'room-pruned',
         roomId: idOf(roomId),
         upTo: 0,
@@ -127,7 +126,7 @@ export function roomFrames(c: Needs) {
         c._noteSecRoom(roomView(room));
         if (c._secRooms.has(id)) c._secHealSoon(id);
       }
-      c._emit({ kind: 'room-settings', roomId: id, room });
+      c.delivery.emit({ kind: 'room-settings', roomId: id, room });
     },
 
     'group-lock-req': emits(({ from, appPw }, roomId) => ({
@@ -149,7 +148,7 @@ export function roomFrames(c: Needs) {
       const answered = answerKeyRequest(roomId, from).catch((error: unknown) =>
         c._log(`[gk] запрос ключа ${roomId} от ${from}: ${messageOf(error)}`),
       );
-      c._trackQ('keyReq', frame, answered);
+      c.delivery.trackQueued('keyReq', frame, answered);
     },
 
     'channel-keys-granted'({ roomId, sec }) {

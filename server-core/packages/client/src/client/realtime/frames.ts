@@ -5,7 +5,7 @@ import type { Client } from '../types/client.ts';
 import { historyFrames } from './frames-history.ts';
 import { queueFrames } from './frames-queue.ts';
 import { roomFrames } from './frames-room.ts';
-import type { RealtimeMembers } from './types.ts';
+import type { LiveLink } from './types.ts';
 
 /** One handler for each frame. An area's table `satisfies Partial<FrameTable>`, so that its kinds are known here. */
 export type FrameTable = Readonly<Record<FrameType, (frame: Fields) => void>>;
@@ -15,12 +15,16 @@ const decoder = new TextDecoder();
 
 function accountFrames(c: Client) {
   function endSession({ at, reason }: Fields): void {
-    if (c._authLost) return;
-    c._authLost = true;
-    c._rtStop = true;
-    c._dropDead();
+    if (c.net.isAuthLost) return;
+    c.net.isAuthLost = true;
+    c.link.isStopped = true;
+    c.link.dropDead();
     const known = (['account-deleted', 'account-legacy'] as const).find((text) => text === reason);
-    c._emit({ kind: 'session-revoked', at: numberOr(at, Date.now()), reason: known ?? 'device-revoked' });
+    c.delivery.emit({
+      kind: 'session-revoked',
+      at: numberOr(at, Date.now()),
+      reason: known ?? 'device-revoked',
+    });
   }
 
   return {
@@ -30,7 +34,7 @@ function accountFrames(c: Client) {
         return;
       }
       const { event, deviceId, name, deleteAt, info, at } = frame;
-      c._emit({
+      c.delivery.emit({
         kind: 'account',
         event: textOr(event, ''),
         deviceId: textOr(deviceId, null),
@@ -44,30 +48,30 @@ function accountFrames(c: Client) {
     'peer-gone'({ userId, state, at }) {
       if (typeof userId !== 'string' || !userId) return;
       const gone = textOr(state, '') || 'user-deleted';
-      c._peerStateSet(userId, { state: gone, ...(at ? { deletedAt: at } : {}) });
-      c._emit({ kind: 'peer-gone', userId, state: gone, at: numberOr(at, Date.now()) });
+      c.messages.setPeerState(userId, { state: gone, ...(at ? { deletedAt: at } : {}) });
+      c.delivery.emit({ kind: 'peer-gone', userId, state: gone, at: numberOr(at, Date.now()) });
     },
 
     tovels: ({ from, amount, note }) =>
-      void c._emit({ kind: 'tovels', from: textOr(from, null), amount, note }),
-    ready: () => void c._emit({ kind: 'ready' }),
-    'self-signal': (frame) => c._onSelfSignal(frame),
+      void c.delivery.emit({ kind: 'tovels', from: textOr(from, null), amount, note }),
+    ready: () => void c.delivery.emit({ kind: 'ready' }),
+    'self-signal': (frame) => c.sync.takeSignal(frame),
 
     pong({ t }) {
-      c._alive = true;
-      c._hbPongSeen = true;
-      if (typeof t === 'number' && t > 0) c._noteRtt(Date.now() - t);
+      c.link.isAlive = true;
+      c.link.answersPings = true;
+      if (typeof t === 'number' && t > 0) c.net.noteRtt(Date.now() - t);
     },
   } satisfies Partial<FrameTable>;
 }
 
-export function frames(c: Client): Pick<RealtimeMembers, '_handleFrame'> {
+export function frames(c: Client): Pick<LiveLink, 'handleFrame'> {
   // A frame without a handler fails to compile here.
   const table: FrameTable = { ...accountFrames(c), ...historyFrames(c), ...queueFrames(c), ...roomFrames(c) };
   const handlers = new Map(Object.entries(table));
 
   return {
-    _handleFrame(raw) {
+    handleFrame(raw) {
       const isText = typeof raw === 'string';
       c.traffic.add('app', (isText ? utf8(raw).length : raw.length) + HEADER_BYTES);
       const frame = fieldsOf(parseJson(isText ? raw : decoder.decode(raw)));

@@ -4,34 +4,23 @@ import { feedRows } from '../feed-rows.ts';
 import { HISTORY_PATH, INBOX_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
-import type { RealtimeMembers } from './types.ts';
+import type { LiveLink } from './types.ts';
 
 const NEWEST_ROWS = 60;
 
 type Needs = Pick<
   Client,
-  | '_ackMode'
-  | '_ekStart'
-  | '_get'
-  | '_log'
-  | '_rtStop'
-  | '_takeRow'
-  | '_track'
-  | 'cursor'
-  | 'deviceId'
-  | 'loadDmRetention'
-  | 'loadPurges'
-  | 'position'
+  'delivery' | 'epoch' | '_get' | '_log' | 'link' | 'cursor' | 'deviceId' | 'loadDmRetention' | 'loadPurges'
 >;
 
-export function freshLogin(c: Needs): Pick<RealtimeMembers, '_freshLoginInit'> {
+export function freshLogin(c: Needs): Pick<LiveLink, 'prepareLogin'> {
   let isDone = false;
   let areErasuresKnown = false;
   let running: Promise<void> | null = null;
 
   /** `ack=1` leaves the device's queues alone: what waits there is for the live link. */
   async function feedHead(): Promise<number> {
-    const device = (c._ackMode() && c.deviceId) || null;
+    const device = (c.delivery.acknowledges() && c.deviceId) || null;
     const { head } = await c._get(withQuery(INBOX_PATH, { since: 0, limit: 1, ack: 1, device }));
     return numberOr(head, 0);
   }
@@ -44,23 +33,23 @@ export function freshLogin(c: Needs): Pick<RealtimeMembers, '_freshLoginInit'> {
 
   async function startAtHead(): Promise<void> {
     // With the account's epoch keys restored first, the newest rows can be opened.
-    await c._ekStart().catch(() => {});
+    await c.epoch.start().catch(() => {});
     const head = await feedHead();
     if (head <= 0) {
-      c.position.startAt(0);
+      c.delivery.position.startAt(0);
       return;
     }
-    c.position.noteHead(head);
+    c.delivery.position.noteHead(head);
     const rows = await newestRows(head).catch(() => []);
-    if (c._rtStop) {
+    if (c.link.isStopped) {
       // Nothing more is for a host that has signed out; a later connect begins anew.
       isDone = false;
       return;
     }
     // Rows that wait for a key go to the undecrypted buffer like any others.
-    for (const row of rows) c._takeRow(row, { history: true });
-    c.position.startAt(head);
-    c._track({ seq: head });
+    for (const row of rows) c.delivery.takeRow(row, { history: true });
+    c.delivery.position.startAt(head);
+    c.delivery.track({ seq: head });
     c._log(`[sync] свежий вход: голова ленты ${head}, cursor/ack = ${head}`);
   }
 
@@ -70,14 +59,14 @@ export function freshLogin(c: Needs): Pick<RealtimeMembers, '_freshLoginInit'> {
       const marks = await c.loadPurges();
       areErasuresKnown = (await c.loadDmRetention()) && marks;
     }
-    if (isDone || !c.position.isFreshLogin) return;
+    if (isDone || !c.delivery.position.isFreshLogin) return;
     isDone = true;
     // Without the head everything arrives as an ordinary backlog.
     await startAtHead().catch(() => {});
   }
 
   return {
-    _freshLoginInit() {
+    prepareLogin() {
       running ??= init().finally(() => {
         running = null;
       });

@@ -1,73 +1,63 @@
 /** Finds sockets that died without a word, and tells the host whether the link stands. */
 import { repeat } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
-import type { RealtimeMembers } from './types.ts';
+import type { LiveLink, RealtimeMembers } from './types.ts';
 
 const BEAT_MS = 30_000;
 
-type Needs = Pick<
-  Client,
-  | '_alive'
-  | '_dropDead'
-  | '_emit'
-  | '_hb'
-  | '_hbPongSeen'
-  | '_online'
-  | '_onlineSince'
-  | '_stopHeartbeat'
-  | 'ws'
->;
-type HeartbeatApi = Pick<
-  RealtimeMembers,
-  '_startHeartbeat' | '_stopHeartbeat' | '_dropDead' | '_setOnline' | 'connState'
->;
+type Needs = Pick<Client, 'link' | 'delivery' | 'ws'>;
+type HeartbeatApi = Pick<RealtimeMembers, 'connState'> & {
+  link: Pick<LiveLink, 'startHeartbeat' | 'stopHeartbeat' | 'dropDead' | 'setOnline'>;
+};
 
 export function heartbeat(c: Needs): HeartbeatApi {
   function beat(): void {
     const { ws } = c;
     if (!ws?.open) return;
     // An old homeserver never answers the application's ping: silence then says nothing.
-    if (!c._alive && (ws.pings || c._hbPongSeen)) {
-      c._dropDead();
+    if (!c.link.isAlive && (ws.pings || c.link.answersPings)) {
+      c.link.dropDead();
       return;
     }
-    c._alive = false;
+    c.link.isAlive = false;
     try {
       if (ws.pings) ws.ping();
       else ws.send(JSON.stringify({ type: 'ping', t: Date.now() }));
     } catch {
-      c._dropDead();
+      c.link.dropDead();
     }
   }
 
   return {
-    _startHeartbeat() {
-      c._stopHeartbeat();
-      c._hbPongSeen = false;
-      c._hb = repeat(BEAT_MS, beat);
-    },
+    connState: () => ({ online: Boolean(c.link.isOnline && c.ws?.open), since: c.link.onlineSince ?? 0 }),
 
-    _stopHeartbeat() {
-      c._hb?.stop();
-      c._hb = null;
-    },
+    link: {
+      startHeartbeat() {
+        c.link.stopHeartbeat();
+        c.link.answersPings = false;
+        c.link.beatTimer = repeat(BEAT_MS, beat);
+      },
 
-    _dropDead() {
-      try {
-        c.ws?.terminate();
-      } catch {
-        // Closed already: its down handler has run.
-      }
-    },
+      stopHeartbeat() {
+        c.link.beatTimer?.stop();
+        c.link.beatTimer = null;
+      },
 
-    _setOnline(online) {
-      if (online === c._online) return;
-      const since = Date.now();
-      c._online = online;
-      c._onlineSince = since;
-      c._emit({ kind: 'conn', online, since });
-    },
+      dropDead() {
+        try {
+          c.ws?.terminate();
+        } catch {
+          // Closed already: its down handler has run.
+        }
+      },
 
-    connState: () => ({ online: Boolean(c._online && c.ws?.open), since: c._onlineSince ?? 0 }),
+      setOnline(online) {
+        if (online === c.link.isOnline) return;
+        const since = Date.now();
+        c.link.isOnline = online;
+        c.link.onlineSince = since;
+        c.delivery.emit({ kind: 'conn', online, since });
+      },
+    },
   };
 }

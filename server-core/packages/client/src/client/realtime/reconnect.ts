@@ -1,68 +1,57 @@
 /** Brings the live link back after it broke, after sleep, and after a change of network. */
 import { after } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
-import type { RealtimeMembers } from './types.ts';
+import type { LiveLink, RealtimeMembers } from './types.ts';
 
 const DELAY_MS = 5000;
 
 type Needs = Pick<
   Client,
-  | '_alive'
-  | '_connGen'
-  | '_drainOnce'
-  | '_dropWs'
-  | '_failoverIfDown'
-  | '_onEvent'
-  | '_reconnectT'
-  | '_rtStop'
-  | '_startPolling'
-  | '_stopHeartbeat'
-  | 'connectRealtime'
-  | 'forceReconnect'
-  | 'serverChoice'
-  | 'ws'
+  'link' | 'delivery' | 'server' | 'connectRealtime' | 'forceReconnect' | 'serverChoice' | 'ws'
 >;
 
 export function reconnecting(
   c: Needs,
-): Pick<RealtimeMembers, '_scheduleReconnect' | 'forceReconnect' | 'pokeConnection'> {
+): Pick<RealtimeMembers, 'forceReconnect' | 'pokeConnection'> & { link: Pick<LiveLink, 'reconnectLater'> } {
   async function connectAgain(): Promise<void> {
-    c._dropWs();
-    if (c._onEvent) await c.connectRealtime(c._onEvent);
+    c.link.drop();
+    if (c.link.onEvent) await c.connectRealtime(c.link.onEvent);
   }
 
   return {
-    _scheduleReconnect() {
-      if (c._rtStop || c._reconnectT) return;
-      const reconnect = async () => {
-        c._reconnectT = null;
-        const generation = c._connGen;
-        if (c.serverChoice) await c._failoverIfDown().catch(() => false);
-        // Stopped or connected by someone else while the nodes were asked.
-        if (!c._rtStop && generation === c._connGen) await connectAgain();
-      };
-      c._reconnectT = after(DELAY_MS, reconnect, { keepAlive: true });
-    },
-
     forceReconnect() {
-      if (c._rtStop) return;
-      c._stopHeartbeat();
-      c._startPolling();
-      c._reconnectT?.stop();
-      c._reconnectT = null;
+      if (c.link.isStopped) return;
+      c.link.stopHeartbeat();
+      c.link.startFastPoll();
+      c.link.reconnectTimer?.stop();
+      c.link.reconnectTimer = null;
       connectAgain().catch(() => {});
     },
 
     pokeConnection() {
-      if (c._rtStop) return;
-      void c._drainOnce();
+      if (c.link.isStopped) return;
+      void c.delivery.drain();
       try {
         if (!c.ws?.open) throw new Error('No open socket');
-        c._alive = false;
+        c.link.isAlive = false;
         c.ws.ping();
       } catch {
         c.forceReconnect();
       }
+    },
+
+    link: {
+      reconnectLater() {
+        if (c.link.isStopped || c.link.reconnectTimer) return;
+        const reconnect = async () => {
+          c.link.reconnectTimer = null;
+          const generation = c.link.generation;
+          if (c.serverChoice) await c.server.failOver().catch(() => false);
+          // Stopped or connected by someone else while the nodes were asked.
+          if (!c.link.isStopped && generation === c.link.generation) await connectAgain();
+        };
+        c.link.reconnectTimer = after(DELAY_MS, reconnect, { keepAlive: true });
+      },
     },
   };
 }

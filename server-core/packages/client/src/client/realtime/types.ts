@@ -3,7 +3,7 @@ import type { Timer } from '../../util/timers.ts';
 import type { EventSink } from '../types/host.ts';
 
 /** One interface over the library client and the platform's plain socket. */
-interface LiveSocket {
+export interface LiveSocket {
   readonly open: boolean;
   /** False on plain sockets: no protocol-level ping. */
   readonly pings: boolean;
@@ -47,42 +47,47 @@ interface ServerInfo {
   relayUrl: unknown;
 }
 
+/** What hosts call. */
 export interface RealtimeMembers {
-  _onEvent?: EventSink;
-  _rtStop?: boolean;
-  /** Counts connects, so that one that was overtaken or stopped while it waited gives up. */
-  _connGen: number;
   ws: LiveSocket | null;
-  _alive?: boolean;
-  _hb?: Timer | null;
-  _hbPongSeen?: boolean;
-  _online?: boolean;
-  _onlineSince?: number;
-  _safety?: Timer | null;
-  _poll?: Timer | null;
-  _reconnectT?: Timer | null;
-  /** Message and edit frames counted during catch-up. */
-  _cuN: number;
-
   connectRealtime(onEvent: EventSink): Promise<LiveSocket | undefined>;
   disconnectRealtime(): void;
   connState(): { online: boolean; since: number };
   serverInfo(): Promise<ServerInfo>;
   pokeConnection(): void;
   forceReconnect(): void;
-  _freshLoginInit(): Promise<void>;
-  _scheduleReconnect(): void;
-  _dropWs(): void;
-  _startHeartbeat(): void;
-  _stopHeartbeat(): void;
-  _dropDead(): void;
-  _setOnline(online: boolean): void;
-  _startSafetyPoll(): void;
-  _startPolling(onEvent?: EventSink): void;
-  _stopFastPoll(): void;
-  _kickDrain(): void;
+}
+
+/** What only areas use: hosts don't see it. */
+export interface LiveLink {
+  onEvent?: EventSink;
+  isStopped?: boolean;
+  /** Counts connects, so that one that was overtaken or stopped while it waited gives up. */
+  generation: number;
+  isAlive?: boolean;
+  beatTimer?: Timer | null;
+  answersPings?: boolean;
+  isOnline?: boolean;
+  onlineSince?: number;
+  safetyPoll?: Timer | null;
+  fastPoll?: Timer | null;
+  reconnectTimer?: Timer | null;
+  /** Message and edit frames counted during catch-up. */
+  burst: number;
+
+  prepareLogin(): Promise<void>;
+  reconnectLater(): void;
+  drop(): void;
+  startHeartbeat(): void;
+  stopHeartbeat(): void;
+  dropDead(): void;
+  setOnline(online: boolean): void;
+  startSafetyPoll(): void;
+  startFastPoll(onEvent?: EventSink): void;
+  stopFastPoll(): void;
+  readInbox(): void;
   /** Freezes the cursor and has the inbox bring what the live link did not. */
-  _leaveToInbox(): void;
+  leaveToInbox(): void;
   /** Takes one raw frame; never raises. */
-  _handleFrame(raw: string | Uint8Array): void;
+  handleFrame(raw: string | Uint8Array): void;
 }

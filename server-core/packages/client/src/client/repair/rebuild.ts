@@ -2,7 +2,7 @@
 import { after } from '../../util/timers.ts';
 import type { Device } from '../devices/types.ts';
 import type { Client } from '../types/client.ts';
-import type { RepairMembers } from './types.ts';
+import type { RepairMembers, SessionRepair } from './types.ts';
 
 /** Of one sender. A long backlog may lose its keys with a single device. */
 const LOST_MAX = 10_000;
@@ -19,7 +19,7 @@ const ASK_FOR_REST_MS = 30_000;
 
 type SessionFields = Pick<
   Client,
-  'sessions' | 'pendingHandshake' | '_peerIdk' | '_reest' | '_addr' | 'deviceList'
+  'sessions' | 'pendingHandshake' | '_peerIdk' | 'repair' | 'messages' | 'deviceList'
 >;
 
 function dropSession(c: SessionFields, addr: string): void {
@@ -30,50 +30,35 @@ function dropSession(c: SessionFields, addr: string): void {
 
 /** The next message to the peer then starts a new session with each of its devices. */
 export function dropPeerSessions(c: SessionFields, peer: string, devices: readonly Device[]): void {
-  const addrs = devices.length > 0 ? devices.map(({ deviceId }) => c._addr(peer, deviceId)) : [peer];
+  const addrs =
+    devices.length > 0 ? devices.map(({ deviceId }) => c.messages.addressOf(peer, deviceId)) : [peer];
   for (const addr of addrs) {
     dropSession(c, addr);
-    c._reest.delete(addr);
+    c.repair.renewedAt.delete(addr);
   }
 }
 
-type PingNeeds = Pick<Client, '_sendWrapped' | '_takeLost' | '_forgetLost'>;
+type PingNeeds = Pick<Client, 'messages' | 'repair'>;
 
 /** Carries the new handshakes, and the ids that the peer shall send again. */
 export async function ping(c: PingNeeds, peer: string): Promise<void> {
-  const want = c._takeLost(peer);
-  const { delivered, queued } = await c._sendWrapped(peer, { t: 'hs', ...(want.length > 0 && { want }) });
-  if (delivered || queued) c._forgetLost(peer, want);
+  const want = c.repair.takeLost(peer);
+  const { delivered, queued } = await c.messages.sendObject(peer, {
+    t: 'hs',
+    ...(want.length > 0 && { want }),
+  });
+  if (delivered || queued) c.repair.forgetLost(peer, want);
 }
 
 type Needs = SessionFields &
   PingNeeds &
-  Pick<
-    Client,
-    | 'userId'
-    | '_caughtUp'
-    | '_lost'
-    | '_rtStop'
-    | '_seenSet'
-    | '_doReestablish'
-    | '_rekeyRequest'
-    | '_emit'
-    | '_ekRotate'
-    | '_ekCapable'
-    | '_ekShareTo'
-    | '_ekRequest'
+  Pick<Client, 'userId' | 'delivery' | '_lost' | 'link' | '_seenSet' | 'repair' | 'epoch'>;
+type SessionRepairApi = Pick<RepairMembers, 'resetPeerSessions'> & {
+  repair: Pick<
+    SessionRepair,
+    'renewedAt' | 'noteLost' | 'takeLost' | 'forgetLost' | 'renewSession' | 'renewNow' | 'renewDeferred'
   >;
-type SessionRepairApi = Pick<
-  RepairMembers,
-  | '_reest'
-  | '_noteLost'
-  | '_takeLost'
-  | '_forgetLost'
-  | '_maybeReestablish'
-  | '_doReestablish'
-  | '_flushReest'
-  | 'resetPeerSessions'
->;
+};
 
 export function sessionRepair(c: Needs): SessionRepairApi {
   const deferred = new Map<string, { peer: string; deviceId: string | null }>();
@@ -85,21 +70,21 @@ export function sessionRepair(c: Needs): SessionRepairApi {
   /** Only one side may start the new session, or the two would swap handshakes for ever. */
   async function ask(peer: string): Promise<void> {
     if (c.userId < peer) return ping(c, peer);
-    const want = c._takeLost(peer);
-    if (await c._rekeyRequest(peer, want)) c._forgetLost(peer, want);
+    const want = c.repair.takeLost(peer);
+    if (await c.repair.requestRekey(peer, want)) c.repair.forgetLost(peer, want);
   }
 
   async function rebuild(peer: string): Promise<void> {
     await ask(peer).catch(() => {});
-    if (c.userId < peer) c._emit({ kind: 'resend', peer });
+    if (c.userId < peer) c.delivery.emit({ kind: 'resend', peer });
   }
 
   function askAgainLater(peer: string): void {
     if (askingAgain.has(peer)) return;
     askingAgain.add(peer);
-    after(c._takeLost(peer).length > 0 ? ASK_FOR_REST_MS : ASK_AGAIN_MS, () => {
+    after(c.repair.takeLost(peer).length > 0 ? ASK_FOR_REST_MS : ASK_AGAIN_MS, () => {
       askingAgain.delete(peer);
-      return c._rtStop || c._takeLost(peer).length === 0 ? undefined : ask(peer);
+      return c.link.isStopped || c.repair.takeLost(peer).length === 0 ? undefined : ask(peer);
     });
   }
 
@@ -128,85 +113,88 @@ export function sessionRepair(c: Needs): SessionRepairApi {
   }
 
   async function renewEpochKeys(peer: string, devices: readonly Device[]): Promise<void> {
-    c._ekRotate(true);
-    const capable = devices.filter((device) => c._ekCapable([device]));
+    c.epoch.rotate(true);
+    const capable = devices.filter((device) => c.epoch.canRead([device]));
     if (capable.length === 0) return;
-    await c._ekShareTo(peer, capable, { force: true });
-    await c._ekRequest(peer, 'all', true);
+    await c.epoch.shareTo(peer, capable, { force: true });
+    await c.epoch.request(peer, 'all', true);
   }
 
   return {
-    _reest: new Map(),
-
-    _noteLost(peerId, msgId) {
-      const ids = c._lost.get(peerId) ?? new Set();
-      c._lost.set(peerId, ids.add(msgId));
-      const [oldest] = ids;
-      if (ids.size > LOST_MAX && oldest !== undefined) drop(peerId, oldest);
-      // Counting all takes a while when strangers send much.
-      if (++noted % COUNT_EVERY === 0) makeRoom();
-      askAgainLater(peerId);
-    },
-
-    _takeLost(peerId) {
-      dropFound(peerId);
-      const last = (msgId: string) => asked.get(`${peerId}|${msgId}`) ?? { at: 0, times: 0 };
-      const isDue = (msgId: string): boolean => Date.now() - last(msgId).at >= ASK_AGAIN_MS;
-      const due = [...(c._lost.get(peerId) ?? [])].filter(isDue);
-      // The newest first, and none twice before all have been asked for.
-      return due.sort((a, b) => last(b).times - last(a).times).slice(-WANT_MAX);
-    },
-
-    _forgetLost(peerId, msgIds) {
-      for (const msgId of msgIds) {
-        const key = `${peerId}|${msgId}`;
-        const times = (asked.get(key)?.times ?? 0) + 1;
-        if (times >= MAX_ASKS) drop(peerId, msgId);
-        else asked.set(key, { at: Date.now(), times });
-      }
-      if (msgIds.length > 0) askAgainLater(peerId);
-    },
-
-    _maybeReestablish(peer, deviceId, roomId) {
-      if (roomId || !peer || peer === c.userId) return;
-      // A backlog full of old failures must not set off a storm of handshakes.
-      if (c._caughtUp === false) deferred.set(c._addr(peer, deviceId), { peer, deviceId });
-      else c._doReestablish(peer, deviceId);
-    },
-
-    _doReestablish(peer, deviceId) {
-      const addr = c._addr(peer, deviceId);
-      const now = Date.now();
-      if (now - (c._reest.get(addr) ?? 0) < REPAIR_EVERY_MS) return;
-      c._reest.set(addr, now);
-      dropSession(c, addr);
-      // The next unreadable envelope tries again.
-      rebuild(peer).catch(() => {});
-    },
-
-    _flushReest() {
-      const waiting = [...deferred.values()];
-      deferred.clear();
-      const repaired = new Set<string>();
-      for (const { peer, deviceId } of waiting) {
-        if (repaired.has(peer)) continue;
-        repaired.add(peer);
-        c._doReestablish(peer, deviceId);
-      }
-      // Left over from when the sender could not be asked. Its sessions may be good again, so they stay.
-      for (const peer of [...c._lost.keys()]) {
-        if (!repaired.has(peer) && c._takeLost(peer).length > 0) rebuild(peer).catch(() => {});
-      }
-    },
-
     async resetPeerSessions(peer) {
       if (!peer || peer === c.userId) return false;
       const devices = await c.deviceList(peer, { maxAgeMs: 0 });
       dropPeerSessions(c, peer, devices);
       await renewEpochKeys(peer, devices).catch(() => {});
       await ping(c, peer).catch(() => {});
-      c._emit({ kind: 'resend', peer });
+      c.delivery.emit({ kind: 'resend', peer });
       return true;
+    },
+
+    repair: {
+      renewedAt: new Map(),
+
+      noteLost(peerId, msgId) {
+        const ids = c._lost.get(peerId) ?? new Set();
+        c._lost.set(peerId, ids.add(msgId));
+        const [oldest] = ids;
+        if (ids.size > LOST_MAX && oldest !== undefined) drop(peerId, oldest);
+        // Counting all takes a while when strangers send much.
+        if (++noted % COUNT_EVERY === 0) makeRoom();
+        askAgainLater(peerId);
+      },
+
+      takeLost(peerId) {
+        dropFound(peerId);
+        const last = (msgId: string) => asked.get(`${peerId}|${msgId}`) ?? { at: 0, times: 0 };
+        const isDue = (msgId: string): boolean => Date.now() - last(msgId).at >= ASK_AGAIN_MS;
+        const due = [...(c._lost.get(peerId) ?? [])].filter(isDue);
+        // The newest first, and none twice before all have been asked for.
+        return due.sort((a, b) => last(b).times - last(a).times).slice(-WANT_MAX);
+      },
+
+      forgetLost(peerId, msgIds) {
+        for (const msgId of msgIds) {
+          const key = `${peerId}|${msgId}`;
+          const times = (asked.get(key)?.times ?? 0) + 1;
+          if (times >= MAX_ASKS) drop(peerId, msgId);
+          else asked.set(key, { at: Date.now(), times });
+        }
+        if (msgIds.length > 0) askAgainLater(peerId);
+      },
+
+      renewSession(peer, deviceId, roomId) {
+        if (roomId || !peer || peer === c.userId) return;
+        // A backlog full of old failures must not set off a storm of handshakes.
+        if (c.delivery.isCaughtUp === false)
+          deferred.set(c.messages.addressOf(peer, deviceId), { peer, deviceId });
+        else c.repair.renewNow(peer, deviceId);
+      },
+
+      renewNow(peer, deviceId) {
+        const addr = c.messages.addressOf(peer, deviceId);
+        const now = Date.now();
+        if (now - (c.repair.renewedAt.get(addr) ?? 0) < REPAIR_EVERY_MS) return;
+        c.repair.renewedAt.set(addr, now);
+        dropSession(c, addr);
+        // The next unreadable envelope tries again.
+        rebuild(peer).catch(() => {});
+      },
+
+      renewDeferred() {
+        const waiting = [...deferred.values()];
+        deferred.clear();
+        const repaired = new Set<string>();
+        for (const { peer, deviceId } of waiting) {
+          if (repaired.has(peer)) continue;
+          repaired.add(peer);
+          c.repair.renewNow(peer, deviceId);
+        }
+        // Left over from when the sender could not be asked. Its sessions may be good again, so they stay.
+        for (const peer of [...c._lost.keys()]) {
+          if (!repaired.has(peer) && c.repair.takeLost(peer).length > 0) rebuild(peer).catch(() => {});
+        }
+      },
     },
   };
 }

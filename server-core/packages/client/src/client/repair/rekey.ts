@@ -7,7 +7,7 @@ import { postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import { dropPeerSessions, ping } from './rebuild.ts';
-import type { RepairMembers } from './types.ts';
+import type { SessionRepair } from './types.ts';
 
 /** From then on every client signs: an unsigned signal is refused from everybody. */
 export const RK_STRICT_AT = Date.UTC(2026, 11, 1);
@@ -24,17 +24,9 @@ type Needs = Parameters<typeof dropPeerSessions>[0] &
   Parameters<typeof ping>[0] &
   Pick<
     Client,
-    | 'userId'
-    | 'deviceId'
-    | 'identity'
-    | '_devMan'
-    | '_onRekeyRequest'
-    | '_rekeyAuthOk'
-    | 'fetchBundle'
-    | '_post'
-    | '_emit'
+    'userId' | 'deviceId' | 'identity' | '_devMan' | 'repair' | 'fetchBundle' | '_post' | 'delivery'
   >;
-type RekeyApi = Pick<RepairMembers, '_rekeyRequest' | '_rkNote' | '_rekeyAuthOk' | '_onRekeyRequest'>;
+type RekeyApi = Pick<SessionRepair, 'requestRekey' | 'noteSignal' | 'isSignalGenuine' | 'answerRekey'>;
 
 export function rekeySignals(c: Needs): RekeyApi {
   /** The last signal of each peer, to be checked. */
@@ -61,7 +53,7 @@ export function rekeySignals(c: Needs): RekeyApi {
     const waiting = [...(wanted.get(peer) ?? [])];
     const rest = waiting.slice(ANSWER_MAX);
     wanted.set(peer, new Set(rest));
-    c._emit({ kind: 'resend', peer, msgIds: waiting.slice(0, ANSWER_MAX) });
+    c.delivery.emit({ kind: 'resend', peer, msgIds: waiting.slice(0, ANSWER_MAX) });
     if (rest.length > 0) after(ANSWER_EVERY_MS, () => wanted.get(peer)?.size && resendWanted(peer));
   }
 
@@ -73,12 +65,12 @@ export function rekeySignals(c: Needs): RekeyApi {
       if (!wanted.get(peer)?.size) return undefined;
       // A signal that was obeyed may ask for more than one event holds.
       const isObeyed = noted.get(peer)?.ts === acceptedTs.get(peer);
-      return isObeyed ? resendWanted(peer) : c._onRekeyRequest(peer);
+      return isObeyed ? resendWanted(peer) : c.repair.answerRekey(peer);
     });
   }
 
   return {
-    async _rekeyRequest(peer, want = []) {
+    async requestRekey(peer, want = []) {
       const devices = await c.deviceList(peer, { maxAgeMs: 0 }).catch(() => []);
       const signal: Envelope = {
         type: 'message',
@@ -96,11 +88,11 @@ export function rekeySignals(c: Needs): RekeyApi {
       return posts.some(({ status }) => status === 'fulfilled');
     },
 
-    _rkNote({ from, rkTs, rkSig }) {
+    noteSignal({ from, rkTs, rkSig }) {
       noted.set(from, { ts: Number(rkTs) || 0, sig: textOr(rkSig, null) });
     },
 
-    async _rekeyAuthOk(peer, devices) {
+    async isSignalGenuine(peer, devices) {
       const { ts, sig } = noted.get(peer) ?? { ts: 0, sig: null };
       if (!sig) return !signsSignals(peer, devices) && Date.now() < RK_STRICT_AT;
       if (Math.abs(Date.now() - ts) > RK_WINDOW_MS) return false;
@@ -116,7 +108,7 @@ export function rekeySignals(c: Needs): RekeyApi {
       return true;
     },
 
-    async _onRekeyRequest(peer, want = []) {
+    async answerRekey(peer, want = []) {
       if (!peer || peer === c.userId) return;
       const waiting = new Set([...(wanted.get(peer) ?? []), ...want]);
       wanted.set(peer, new Set([...waiting].slice(-WAITING_MAX)));
@@ -129,9 +121,9 @@ export function rekeySignals(c: Needs): RekeyApi {
       answeredAt.set(peer, now);
 
       const devices = await c.deviceList(peer, { maxAgeMs: 0 });
-      if (!(await c._rekeyAuthOk(peer, devices))) {
+      if (!(await c.repair.isSignalGenuine(peer, devices))) {
         wanted.delete(peer);
-        c._emit({ kind: 'rekey-rejected', peer });
+        c.delivery.emit({ kind: 'rekey-rejected', peer });
         return;
       }
       dropPeerSessions(c, peer, devices);

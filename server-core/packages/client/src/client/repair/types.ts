@@ -2,21 +2,26 @@
 import type { Device } from '../devices/types.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 
+/** What hosts call. */
 export interface RepairMembers {
-  _reest: Map<string, number>;
-
-  _noteLost(peerId: string, msgId: string): void;
-  /** The newest 200 to ask for: call `_forgetLost` once the peer has been asked. */
-  _takeLost(peerId: string): string[];
-  /** For a minute. What has not come by then is asked for again, a few times. */
-  _forgetLost(peerId: string, msgIds: readonly string[]): void;
-  _maybeReestablish(peerId: string | null, deviceId: string | null, roomId: string | null): void;
-  _doReestablish(peerId: string, deviceId: string | null): void;
-  _flushReest(): void;
   resetPeerSessions(peerId: string): Promise<boolean>;
+}
+
+/** What only areas use: hosts don't see it. */
+export interface SessionRepair {
+  renewedAt: Map<string, number>;
+
+  noteLost(peerId: string, msgId: string): void;
+  /** The newest 200 to ask for: call `forgetLost` once the peer has been asked. */
+  takeLost(peerId: string): string[];
+  /** For a minute. What has not come by then is asked for again, a few times. */
+  forgetLost(peerId: string, msgIds: readonly string[]): void;
+  renewSession(peerId: string | null, deviceId: string | null, roomId: string | null): void;
+  renewNow(peerId: string, deviceId: string | null): void;
+  renewDeferred(): void;
   /** True when at least one signal was accepted. */
-  _rekeyRequest(peerId: string, want?: readonly string[]): Promise<boolean>;
-  _rkNote(env: ReceivedEnvelope): void;
-  _rekeyAuthOk(peerId: string, devices: readonly Device[]): Promise<boolean>;
-  _onRekeyRequest(peerId: string, want?: readonly string[]): Promise<void>;
+  requestRekey(peerId: string, want?: readonly string[]): Promise<boolean>;
+  noteSignal(env: ReceivedEnvelope): void;
+  isSignalGenuine(peerId: string, devices: readonly Device[]): Promise<boolean>;
+  answerRekey(peerId: string, want?: readonly string[]): Promise<void>;
 }

@@ -15,19 +15,19 @@ export interface RoomFanOutMembers {
   _roomEnvelopes(roomId: string, recipients: readonly string[], inner: Inner): Promise<Envelope[]>;
 }
 
-type Needs = Pick<Client, '_ekEnsure' | '_envelopesFor' | 'nowMs'>;
+type Needs = Pick<Client, 'epoch' | 'messages' | 'nowMs'>;
 
 export const roomFanOut = (c: Needs): RoomFanOutMembers => ({
   async _roomEnvelopes(roomId, recipients, inner) {
     // Every recipient must get the same id and time.
     inner.msgId ||= randomHex(8);
     if (!('edit' in inner && inner.edit)) inner.sts ||= c.nowMs();
-    await attempt(() => c._ekEnsure());
+    await attempt(() => c.epoch.ensure());
 
     const options = { devMaxAgeMs: DEVICES_MAX_AGE_MS };
     const made = await inParallel(recipients, WORKERS, async (user) => {
       // The others still get the message.
-      const sealed = await c._envelopesFor(user, inner, 'room-message', options).catch(() => null);
+      const sealed = await c.messages.envelopesFor(user, inner, 'room-message', options).catch(() => null);
       return (sealed?.envs ?? []).map((envelope) => ({ ...envelope, roomId }));
     });
     const envelopes = made.flat();

@@ -53,10 +53,10 @@ type Needs = Pick<
   | '_post'
   | '_roomEnvelopes'
   | '_secFor'
-  | '_selfBroadcast'
+  | 'sync'
   | '_sendRoomInner'
   | 'getRoom'
-  | 'stamps'
+  | 'messages'
   | 'postChannel'
   | 'userId'
 >;
@@ -68,7 +68,7 @@ export function roomSending(c: Needs): RoomSendMembers {
   async function tellOwnDevices(room: RoomView, inner: Inner, id: string): Promise<void> {
     // The same for each try, and known to whoever deletes the message.
     const msgId = isSharedKeyGroup(room) ? ownCopyOfPost(id) : id;
-    await c._selfBroadcast({ t: 'sync-sent', roomId: room.id, inner }, { msgId }).catch(() => {});
+    await c.sync.broadcast({ t: 'sync-sent', roomId: room.id, inner }, { msgId }).catch(() => {});
   }
 
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
@@ -122,13 +122,13 @@ export function roomSending(c: Needs): RoomSendMembers {
       const msgId = inner.msgId || randomHex(8);
       inner.msgId = msgId;
       const isShared = isSharedKeyGroup(room);
-      inner.sts ||= c.stamps.of(msgId);
+      inner.sts ||= c.messages.stamps.of(msgId);
       if (isShared) {
         await c._postGk(room, inner);
       } else {
         await sendToEach(room, inner, recipients);
       }
-      c.stamps.settle(msgId);
+      c.messages.stamps.settle(msgId);
       await tellOwnDevices(room, inner, msgId);
       const result = {
         roomId: room.id,

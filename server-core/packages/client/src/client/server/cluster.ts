@@ -4,7 +4,7 @@ import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { ClusterNode } from '../types/fields.ts';
 import { probeConfig } from './resolve.ts';
-import type { NodePing, ServerMembers } from './types.ts';
+import type { NodePing, ServerChoice, ServerMembers } from './types.ts';
 
 const PING_MS = 2500;
 /** One missed ping may be a passing glitch. */
@@ -34,16 +34,19 @@ type Needs = Pick<
   | 'clusterNodes'
   | 'relayUrl'
   | 'relayUrls'
-  | '_udpKnown'
-  | '_udpRelay'
+  | 'server'
   | '_get'
   | 'pingOne'
   | 'selectServer'
   | 'serverConfig'
-  | '_baseForHost'
 >;
 
-export function cluster(c: Needs): Omit<ServerMembers, 'rebaseIfInsecure'> {
+type ClusterApi = Pick<
+  ServerMembers,
+  'serverConfig' | 'pingOne' | 'pingClusterNodes' | 'selectServer' | 'serverChoiceHost'
+> & { server: Pick<ServerChoice, 'baseFor' | 'failOver'> };
+
+export function cluster(c: Needs): ClusterApi {
   /** Consecutive failed pings of the chosen node. */
   let fails = 0;
 
@@ -52,26 +55,16 @@ export function cluster(c: Needs): Omit<ServerMembers, 'rebaseIfInsecure'> {
       const config = await c._get(CONFIG_PATH);
       c.relayUrl = nonEmpty(config.relayUrl);
       c.relayUrls = Array.isArray(config.relayUrls) ? config.relayUrls : null;
-      c._udpKnown = 'udp' in config;
-      c._udpRelay = isFields(config.udp) && config.udp.host ? config.udp : null;
+      c.server.hasUdpRelays = 'udp' in config;
+      c.server.udpRelay = isFields(config.udp) && config.udp.host ? config.udp : null;
       c.clusterNodes = clusterNodes(config.clusterNodes);
       return config;
-    },
-
-    _baseForHost(host) {
-      try {
-        const base = new URL(c.homeBase || c.baseUrl);
-        base.hostname = host;
-        return base.origin;
-      } catch {
-        return `https://${host}`;
-      }
     },
 
     selectServer(host) {
       c.serverChoice = host.trim().toLowerCase();
       fails = 0;
-      c.baseUrl = c.serverChoice ? c._baseForHost(c.serverChoice) : c.homeBase || c.baseUrl;
+      c.baseUrl = c.serverChoice ? c.server.baseFor(c.serverChoice) : c.homeBase || c.baseUrl;
       return c.baseUrl;
     },
 
@@ -79,7 +72,7 @@ export function cluster(c: Needs): Omit<ServerMembers, 'rebaseIfInsecure'> {
 
     async pingOne(host, timeoutMs = PING_MS) {
       const start = performance.now();
-      const base = host ? c._baseForHost(host) : c.homeBase || c.baseUrl;
+      const base = host ? c.server.baseFor(host) : c.homeBase || c.baseUrl;
       return (await probeConfig(base, timeoutMs, 'no-store')) ? Math.round(performance.now() - start) : null;
     },
 
@@ -101,25 +94,39 @@ export function cluster(c: Needs): Omit<ServerMembers, 'rebaseIfInsecure'> {
       };
     },
 
-    async _failoverIfDown() {
-      const chosen = c.serverChoice;
-      if (!chosen) return false;
-      if ((await c.pingOne(chosen)) !== null) {
-        fails = 0;
-        return false;
-      }
-      fails += 1;
-      if (fails < FAILS_TO_MOVE) return false;
+    server: {
+      baseFor(host) {
+        try {
+          const base = new URL(c.homeBase || c.baseUrl);
+          base.hostname = host;
+          return base.origin;
+        } catch {
+          return `https://${host}`;
+        }
+      },
 
-      const others = c.clusterNodes.filter(({ host }) => host && host !== chosen);
-      const pings = await Promise.all(others.map(async ({ host }) => ({ host, ms: await c.pingOne(host) })));
-      // The user may have picked another node meanwhile.
-      if (c.serverChoice !== chosen) return false;
-      const [nearest] = pings.filter(({ ms }) => ms !== null).sort(byTime);
-      c.selectServer(nearest?.host ?? '');
-      // The next connect works without the document; it only brings fresh relay addresses.
-      await c.serverConfig().catch(() => {});
-      return true;
+      async failOver() {
+        const chosen = c.serverChoice;
+        if (!chosen) return false;
+        if ((await c.pingOne(chosen)) !== null) {
+          fails = 0;
+          return false;
+        }
+        fails += 1;
+        if (fails < FAILS_TO_MOVE) return false;
+
+        const others = c.clusterNodes.filter(({ host }) => host && host !== chosen);
+        const pings = await Promise.all(
+          others.map(async ({ host }) => ({ host, ms: await c.pingOne(host) })),
+        );
+        // The user may have picked another node meanwhile.
+        if (c.serverChoice !== chosen) return false;
+        const [nearest] = pings.filter(({ ms }) => ms !== null).sort(byTime);
+        c.selectServer(nearest?.host ?? '');
+        // The next connect works without the document; it only brings fresh relay addresses.
+        await c.serverConfig().catch(() => {});
+        return true;
+      },
     },
   };
 }

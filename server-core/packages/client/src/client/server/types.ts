@@ -8,12 +8,9 @@ export interface NodePing {
   ms: number | null;
 }
 
+/** What hosts call. */
 export interface ServerMembers {
   relayUrls?: unknown[] | null;
-  /** The homeserver knows UDP relays. */
-  _udpKnown?: boolean;
-  _udpRelay?: Fields | null;
-
   rebaseIfInsecure(): Promise<boolean>;
   serverConfig(): Promise<Fields>;
   /** The empty host is the home address. Null: no answer. */
@@ -25,6 +22,14 @@ export interface ServerMembers {
   }>;
   selectServer(host: string): string;
   serverChoiceHost(): string;
-  _baseForHost(host: string): string;
-  _failoverIfDown(): Promise<boolean>;
+}
+
+/** What only areas use: hosts don't see it. */
+export interface ServerChoice {
+  /** The homeserver knows UDP relays. */
+  hasUdpRelays?: boolean;
+  udpRelay?: Fields | null;
+
+  baseFor(host: string): string;
+  failOver(): Promise<boolean>;
 }

@@ -94,9 +94,9 @@ export function serializeState(c: Client): ClientState {
   return {
     v: 1,
     ...saveFields(c),
-    ...c.position.saved(),
+    ...c.delivery.position.saved(),
     seen: c.seen.slice(-SEEN_MAX),
-    ek: c._ekSerialize(),
+    ek: c.epoch.serialize(),
     pgp: identity.pgp,
     fingerprint: identity.fingerprint,
     identityKey: pairToHex(identity.identityKey),
@@ -114,9 +114,9 @@ export function restoreState(c: Client, state: ClientState): void {
   setMembers(c, (row) => loadField(row, state));
   if (c.serverChoice) c.selectServer(c.serverChoice);
   if (state.deviceId) c.deviceId = state.deviceId;
-  c.position.restore(state);
+  c.delivery.position.restore(state);
   addSeen(c, state.seen);
-  c._ekLoad(state.ek);
+  c.epoch.load(state.ek);
 
   c.identity = {
     name,
@@ -139,9 +139,9 @@ function adopt(c: Client, state: ClientState): void {
     Object.assign(c, deserializeDevice(state.device, c.identity.pgp, c.name, c.userId));
     c.deviceId ??= state.deviceId;
   }
-  c.position.adopt(state);
+  c.delivery.position.adopt(state);
   addSeen(c, state.seen);
-  c._ekLoad(state.ek);
+  c.epoch.load(state.ek);
 }
 
 export function adoptSessionsFrom(c: Client, state: ClientState | null | undefined): boolean {

@@ -1,7 +1,7 @@
 /** Seen envelopes in two tiers: known in memory once decoded, durable only after the host has stored the text. */
 
 import type { Client } from '../types/client.ts';
-import type { SeenFields, StateMembers } from './types.ts';
+import type { SeenEnvelopes, SeenFields } from './types.ts';
 
 export const SEEN_MAX = 3000;
 
@@ -13,25 +13,25 @@ const oldKey = ({ msgId, fromDevice, toDevice }: SeenFields): string =>
 const seenKey = (envelope: SeenFields): string | null =>
   envelope.msgId ? `${oldKey(envelope)}|${envelope.from ?? ''}` : null;
 
-type Needs = Pick<Client, 'seen' | '_seenSet' | 'commits'>;
-type SeenApi = Pick<StateMembers, '_seenKey' | '_isSeen' | '_markSeen' | '_promoteSeen'>;
+type Needs = Pick<Client, 'seen' | '_seenSet' | 'delivery'>;
+type SeenApi = Pick<SeenEnvelopes, 'seenKey' | 'isSeen' | 'markSeen' | 'promoteSeen'>;
 
 export const seenEnvelopes = (c: Needs): SeenApi => ({
-  _seenKey: seenKey,
+  seenKey: seenKey,
 
-  _isSeen(envelope) {
+  isSeen(envelope) {
     const key = seenKey(envelope);
     return key !== null && (c._seenSet.has(key) || c._seenSet.has(oldKey(envelope)));
   },
 
-  _markSeen(envelope) {
+  markSeen(envelope) {
     const key = seenKey(envelope);
     if (!key || c._seenSet.has(key)) return;
     c._seenSet.add(key);
-    c.commits.batch().seenPend.push(key);
+    c.delivery.commits.batch().seenPend.push(key);
   },
 
-  _promoteSeen(keys) {
+  promoteSeen(keys) {
     const durable = new Set(c.seen);
     for (const key of keys) durable.add(key);
     const all = [...durable];

@@ -3,6 +3,7 @@ import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { ClientState } from '../types/state.ts';
 
+/** Flat on the client; hosts see those without a leading underscore. */
 export interface StateMembers {
   /** Makes the identity of a new account or device, with 20 prekeys. */
   init(): Promise<Client>;
@@ -10,13 +11,17 @@ export interface StateMembers {
   serializeState(): ClientState;
   /** Takes sessions, keys and positions of an older state of the same account; false when it is another's. */
   adoptSessionsFrom(state: ClientState | null | undefined): boolean;
-  _seenKey(envelope: SeenFields): string | null;
-  _isSeen(envelope: SeenFields): boolean;
-  /** In memory only; the pending commit batch makes it durable. */
-  _markSeen(envelope: SeenFields): void;
-  _promoteSeen(keys: readonly string[]): void;
   /** One diagnostics line for the host. Never a secret, an address of the socket or a state. */
   _log(line: string): void;
+}
+
+/** What only areas use: hosts don't see it. */
+export interface SeenEnvelopes {
+  seenKey(envelope: SeenFields): string | null;
+  isSeen(envelope: SeenFields): boolean;
+  /** In memory only; the pending commit batch makes it durable. */
+  markSeen(envelope: SeenFields): void;
+  promoteSeen(keys: readonly string[]): void;
 }
 
 export type SeenFields = Pick<Envelope, 'msgId' | 'from' | 'fromDevice' | 'toDevice'>;

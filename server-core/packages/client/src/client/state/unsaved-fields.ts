@@ -19,6 +19,5 @@ export const unsavedFields = (options: ClientOptions): UnsavedFields => ({
   commitDelayMs: 200,
   commitMinIntervalMs: 2000,
   ek: { mine: [], peers: {}, sharedTo: {}, pending: [], v2At: Date.now() },
-  _ekNow: () => Date.now(),
   _purgeScan: new Set(),
 });

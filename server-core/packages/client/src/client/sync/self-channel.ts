@@ -7,41 +7,27 @@ import { mayPassLater } from '../net/outbox.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
-import type { SyncMembers } from './types.ts';
+import type { OwnDeviceSync } from './types.ts';
 
 const TEXTS: ReadonlySet<string> = new Set(['sync-sent', 'sync-edit']);
 
-type Needs = Pick<
-  Client,
-  | 'userId'
-  | 'deviceId'
-  | 'identity'
-  | '_selfKeyCache'
-  | '_selfEnvelope'
-  | '_selfKey'
-  | '_spOf'
-  | '_selfBroadcast'
-  | '_selfSync'
-  | '_keysMissing'
-  | '_post'
-  | 'outbox'
->;
-type ChannelApi = Pick<SyncMembers, '_selfKey' | '_spOf' | '_selfEnvelope' | '_selfBroadcast' | '_selfSync'>;
+type Needs = Pick<Client, 'userId' | 'deviceId' | 'identity' | 'sync' | '_keysMissing' | '_post' | 'net'>;
+type ChannelApi = Pick<OwnDeviceSync, 'key' | 'spOf' | 'envelope' | 'broadcast' | 'copySent'>;
 
 export const selfChannel = (c: Needs): ChannelApi => ({
-  _selfKey() {
-    if (c._selfKeyCache) return c._selfKeyCache;
+  key() {
+    if (c.sync.keyCache) return c.sync.keyCache;
     const secret = c.identity?.identityKey.priv;
     if (!secret) return null;
-    c._selfKeyCache = sha256(concatBytes(utf8(`tarvesk-self-sync-v1:${c.userId}`), secret));
-    return c._selfKeyCache;
+    c.sync.keyCache = sha256(concatBytes(utf8(`tarvesk-self-sync-v1:${c.userId}`), secret));
+    return c.sync.keyCache;
   },
 
-  _spOf: (peer) => (peer && peer !== c.userId ? { sp: peer } : null),
+  spOf: (peer) => (peer && peer !== c.userId ? { sp: peer } : null),
 
-  _selfEnvelope(obj, extra) {
+  envelope(obj, extra) {
     // Under keys that stand in for the account's, no other device could open it.
-    const key = c.deviceId && !c._keysMissing && c._selfKey();
+    const key = c.deviceId && !c._keysMissing && c.sync.key();
     if (!c.deviceId || !key) return null;
     return {
       type: 'message',
@@ -51,25 +37,25 @@ export const selfChannel = (c: Needs): ChannelApi => ({
       from: c.userId,
       fromDevice: c.deviceId,
       selfsync: sealJSON(key, obj),
-      ...c._spOf(extra?.sp),
+      ...c.sync.spOf(extra?.sp),
     };
   },
 
-  async _selfBroadcast(obj, extra) {
-    const envelope = c._selfEnvelope(obj, extra);
+  async broadcast(obj, extra) {
+    const envelope = c.sync.envelope(obj, extra);
     if (!envelope) return;
     const about = TEXTS.has(obj.t) ? nonEmpty(fieldsOf('inner' in obj && obj.inner).msgId) : null;
     const request = { path: SEND_PATH, body: envelope, ...(about && { about }) };
     // Ahead of the text that it changes, an edit would be undone by it.
-    if (about && obj.t === 'sync-edit' && c.outbox.holds(about)) return c.outbox.add(request);
+    if (about && obj.t === 'sync-edit' && c.net.outbox.holds(about)) return c.net.outbox.add(request);
     try {
       await postEnvelope(c, envelope);
     } catch (error) {
       // Nobody else has the user's own texts. Other changes are done, and their copies are a courtesy.
-      if (TEXTS.has(obj.t) && mayPassLater(error)) await c.outbox.add(request);
+      if (TEXTS.has(obj.t) && mayPassLater(error)) await c.net.outbox.add(request);
     }
   },
 
-  _selfSync: (peerId, inner) =>
-    c._selfBroadcast({ t: 'sync-sent', to: peerId, inner }, { ...c._spOf(peerId), msgId: inner.msgId }),
+  copySent: (peerId, inner) =>
+    c.sync.broadcast({ t: 'sync-sent', to: peerId, inner }, { ...c.sync.spOf(peerId), msgId: inner.msgId }),
 });

@@ -6,7 +6,7 @@ import { pinOut, syncInnerFwd } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { cleanArchive } from './archive-map.ts';
-import type { SyncMembers } from './types.ts';
+import type { OwnDeviceSync } from './types.ts';
 
 type Reader = (obj: Fields, me: string) => ClientEvent;
 
@@ -98,38 +98,29 @@ export function noteSentRetention(c: Pick<Client, 'userId' | '_noteDmRetention'>
   c._noteDmRetention(to, { ttl: inner.ttl, by, at: numberOr(inner.at, null), isOwn: true });
 }
 
-type Needs = Pick<
-  Client,
-  | 'userId'
-  | '_noteDmRetention'
-  | '_ekAddMine'
-  | '_ekAddPeer'
-  | '_onEkSelfRequest'
-  | '_onOwnKeyReq'
-  | '_onOwnKey'
->;
+type Needs = Pick<Client, 'userId' | '_noteDmRetention' | 'epoch' | '_onOwnKeyReq' | '_onOwnKey'>;
 
-export function selfObjects(c: Needs): Pick<SyncMembers, '_decodeSelfObj'> {
+export function selfObjects(c: Needs): Pick<OwnDeviceSync, 'decode'> {
   /** What the library keeps to itself. Answers that fail are asked for again by the other device. */
   const keyMaterial: ReadonlyMap<string, Reader> = new Map<string, Reader>([
     [
       'ek-mine',
       (obj) => {
-        c._ekAddMine(obj.keys, false);
+        c.epoch.addMine(obj.keys, false);
         return { kind: 'ek-mine', _ignore: true };
       },
     ],
     [
       'ek-peer',
       (obj) => {
-        if (typeof obj.owner === 'string' && obj.owner) c._ekAddPeer(obj.owner, obj.keys, false);
+        if (typeof obj.owner === 'string' && obj.owner) c.epoch.addPeer(obj.owner, obj.keys, false);
         return { kind: 'ek-peer', _ignore: true };
       },
     ],
     [
       'ek-request',
       (obj) => {
-        c._onEkSelfRequest({ owner: textOr(obj.owner, ''), ids: textsOf(obj.ids) }).catch(() => {});
+        c.epoch.answerOwn({ owner: textOr(obj.owner, ''), ids: textsOf(obj.ids) }).catch(() => {});
         return { kind: 'ek-request', _ignore: true };
       },
     ],
@@ -144,7 +135,7 @@ export function selfObjects(c: Needs): Pick<SyncMembers, '_decodeSelfObj'> {
   ]);
 
   return {
-    _decodeSelfObj(obj, env) {
+    decode(obj, env) {
       const tag = textOr(obj.t, '');
       if (tag === 'sync-receipt') return readReceipt(obj);
       if (tag === 'sync-sent') noteSentRetention(c, obj);

@@ -6,7 +6,7 @@ import type { AttachmentInner, Inner, ReplyRef } from '../types/inner.ts';
 import { cleanArchive } from './archive-map.ts';
 import type { SyncMembers } from './types.ts';
 
-type Needs = Pick<Client, '_spOf' | '_selfBroadcast' | '_selfSync'>;
+type Needs = Pick<Client, 'sync'>;
 type SettingsApi = Pick<
   SyncMembers,
   | 'markReadSync'
@@ -36,31 +36,33 @@ function innerOf(msg: Fields, msgId: string): Inner {
 }
 
 export const ownSettings = (c: Needs): SettingsApi => ({
-  markReadSync: (convId) => c._selfBroadcast({ t: 'sync-read', peer: convId }, c._spOf(convId)),
-  syncCmSeen: (seen) => c._selfBroadcast({ t: 'cmseen', seen: seen ?? {}, at: Date.now() }),
+  markReadSync: (convId) => c.sync.broadcast({ t: 'sync-read', peer: convId }, c.sync.spOf(convId)),
+  syncCmSeen: (seen) => c.sync.broadcast({ t: 'cmseen', seen: seen ?? {}, at: Date.now() }),
   syncDraft: (peer, text, roomId = null) =>
-    c._selfBroadcast(
+    c.sync.broadcast(
       { t: 'draft', peer, roomId: roomId || null, text: text ? String(text) : '', at: Date.now() },
-      roomId ? null : c._spOf(peer),
+      roomId ? null : c.sync.spOf(peer),
     ),
-  setContactAlias: (peer, name) => c._selfBroadcast({ t: 'alias', peer, name: name || '' }, c._spOf(peer)),
-  setContactAvatar: (peer, uri) => c._selfBroadcast({ t: 'avatar', peer, uri: uri || null }, c._spOf(peer)),
+  setContactAlias: (peer, name) =>
+    c.sync.broadcast({ t: 'alias', peer, name: name || '' }, c.sync.spOf(peer)),
+  setContactAvatar: (peer, uri) =>
+    c.sync.broadcast({ t: 'avatar', peer, uri: uri || null }, c.sync.spOf(peer)),
   setContactRetention: (peer, ttl) =>
-    c._selfBroadcast({ t: 'retention', peer, ttl: ttl || '' }, c._spOf(peer)),
-  setFavFolders: (folders) => c._selfBroadcast({ t: 'fav-folders', folders: listOf(folders) }),
+    c.sync.broadcast({ t: 'retention', peer, ttl: ttl || '' }, c.sync.spOf(peer)),
+  setFavFolders: (folders) => c.sync.broadcast({ t: 'fav-folders', folders: listOf(folders) }),
   // An id of its own for the envelope: the homeserver drops a second row with the id of the moved message.
   moveFav: (msgId, folderId) =>
-    c._selfBroadcast({ t: 'fav-move', msgId, folderId: folderId || null }, { msgId: randomHex(8) }),
+    c.sync.broadcast({ t: 'fav-move', msgId, folderId: folderId || null }, { msgId: randomHex(8) }),
   syncArchive: (map, at) =>
-    c._selfBroadcast({ t: 'archive', map: cleanArchive(map), at: numberOr(at, Date.now()) }),
-  requestArchive: () => c._selfBroadcast({ t: 'archive-req', at: Date.now() }),
+    c.sync.broadcast({ t: 'archive', map: cleanArchive(map), at: numberOr(at, Date.now()) }),
+  requestArchive: () => c.sync.broadcast({ t: 'archive-req', at: Date.now() }),
 
   async resyncSentCopy(threadId, msg, isRoom = false) {
     const msgId = msg?.id ? String(msg.id) : '';
     if (!msg || !msgId) return false;
     const inner = innerOf(msg, msgId);
-    if (isRoom) await c._selfBroadcast({ t: 'sync-sent', roomId: threadId, inner }, { msgId });
-    else await c._selfSync(threadId, inner);
+    if (isRoom) await c.sync.broadcast({ t: 'sync-sent', roomId: threadId, inner }, { msgId });
+    else await c.sync.copySent(threadId, inner);
     return true;
   },
 });

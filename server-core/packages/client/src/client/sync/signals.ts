@@ -4,10 +4,12 @@ import { CLIENT, type Fields, isFields, nonEmpty, numberOr, textOr } from '@tarv
 import { attempt } from '../../util/attempt.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
-import type { SyncMembers } from './types.ts';
+import type { OwnDeviceSync, SyncMembers } from './types.ts';
 
-type Needs = Pick<Client, 'deviceId' | '_selfKey' | 'selfSignal' | '_emit' | '_post'>;
-type SignalsApi = Pick<SyncMembers, 'selfSignal' | 'chatFocus' | '_onSelfSignal' | 'chatOpenElsewhere'>;
+type Needs = Pick<Client, 'deviceId' | 'sync' | 'selfSignal' | 'delivery' | '_post'>;
+type SignalsApi = Pick<SyncMembers, 'selfSignal' | 'chatFocus' | 'chatOpenElsewhere'> & {
+  sync: Pick<OwnDeviceSync, 'takeSignal'>;
+};
 
 function open(key: Uint8Array, data: string): Fields | null {
   try {
@@ -26,7 +28,7 @@ export function selfSignals(c: Needs): SignalsApi {
   return {
     async selfSignal(obj) {
       if (!c.deviceId || isUnknown) return false;
-      const key = c._selfKey();
+      const key = c.sync.key();
       if (!key) return false;
       try {
         const data = sealJSON(key, { ...obj, dev: c.deviceId, at: Date.now() });
@@ -42,19 +44,21 @@ export function selfSignals(c: Needs): SignalsApi {
     chatFocus: (peer, ttlMs = 120_000) =>
       c.selfSignal({ t: 'chat-focus', peer: peer || null, until: peer ? Date.now() + ttlMs : 0 }),
 
-    _onSelfSignal({ data }) {
-      const key = c._selfKey();
-      const signal = key && typeof data === 'string' ? open(key, data) : null;
-      if (!signal || signal.dev === c.deviceId || signal.t !== 'chat-focus') return;
-
-      const dev = textOr(signal.dev, '');
-      const peer = nonEmpty(signal.peer);
-      const until = numberOr(signal.until, 0);
-      for (const [chat, shown] of focus) if (shown.dev === dev) focus.delete(chat);
-      if (peer && until > Date.now()) focus.set(peer, { dev, until });
-      void attempt(() => c._emit({ kind: 'chat-focus', peer, until, device: dev || null }));
-    },
-
     chatOpenElsewhere: (peer) => (focus.get(peer)?.until ?? 0) > Date.now(),
+
+    sync: {
+      takeSignal({ data }) {
+        const key = c.sync.key();
+        const signal = key && typeof data === 'string' ? open(key, data) : null;
+        if (!signal || signal.dev === c.deviceId || signal.t !== 'chat-focus') return;
+
+        const dev = textOr(signal.dev, '');
+        const peer = nonEmpty(signal.peer);
+        const until = numberOr(signal.until, 0);
+        for (const [chat, shown] of focus) if (shown.dev === dev) focus.delete(chat);
+        if (peer && until > Date.now()) focus.set(peer, { dev, until });
+        void attempt(() => c.delivery.emit({ kind: 'chat-focus', peer, until, device: dev || null }));
+      },
+    },
   };
 }

@@ -6,7 +6,7 @@ import { feedRows } from '../feed-rows.ts';
 import { INBOX_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
-import type { SyncMembers } from './types.ts';
+import type { OwnDeviceSync, SyncMembers } from './types.ts';
 
 const PATH = `${CLIENT}self/settings`;
 const PAGE_ROWS = 500;
@@ -14,28 +14,18 @@ const ROWS_PER_TURN = 25;
 
 type Needs = Pick<
   Client,
-  | 'userId'
-  | 'deviceId'
-  | '_readSelfSettings'
-  | '_ekBackupBlob'
-  | '_ekMergeBackup'
-  | '_ackMode'
-  | '_decodeEnvelope'
-  | '_onEvent'
-  | '_get'
-  | '_post'
+  'userId' | 'deviceId' | 'sync' | 'epoch' | 'delivery' | 'inbound' | 'link' | '_get' | '_post'
 >;
-type StoredApi = Pick<
-  SyncMembers,
-  'getSelfSettings' | '_readSelfSettings' | 'putSelfSettings' | '_resyncSelfSettings'
->;
+type StoredApi = Pick<SyncMembers, 'getSelfSettings' | 'putSelfSettings'> & {
+  sync: Pick<OwnDeviceSync, 'readSettings' | 'refreshSettings'>;
+};
 
 export function storedSettings(c: Needs): StoredApi {
   let isReplayed = false;
 
   /** `ack=1` leaves the device's queues alone: what waits there is not for this replay. */
   function inboxPath(since: number): string {
-    const device = (c._ackMode() && c.deviceId) || null;
+    const device = (c.delivery.acknowledges() && c.deviceId) || null;
     return withQuery(INBOX_PATH, { since, self: 1, ack: 1, limit: PAGE_ROWS, device });
   }
 
@@ -53,23 +43,18 @@ export function storedSettings(c: Needs): StoredApi {
   return {
     async getSelfSettings() {
       try {
-        return await c._readSelfSettings();
+        return await c.sync.readSettings();
       } catch {
         return null;
       }
     },
 
-    async _readSelfSettings() {
-      const { settings } = await c._get(PATH);
-      return isFields(settings) ? settings : null;
-    },
-
     async putSelfSettings(settings) {
       try {
         // The write replaces the whole object, and the backup in it may be the only copy of older keys.
-        const stored = await c._readSelfSettings();
-        c._ekMergeBackup(stored);
-        const ekBackup = c._ekBackupBlob() ?? stored?.ekBackup ?? settings?.ekBackup;
+        const stored = await c.sync.readSettings();
+        c.epoch.mergeBackup(stored);
+        const ekBackup = c.epoch.backupBlob() ?? stored?.ekBackup ?? settings?.ekBackup;
         await c._post(PATH, { settings: { ...settings, ...(ekBackup ? { ekBackup } : {}) } });
         return true;
       } catch {
@@ -77,19 +62,26 @@ export function storedSettings(c: Needs): StoredApi {
       }
     },
 
-    async _resyncSelfSettings() {
-      if (isReplayed) return;
-      isReplayed = true;
-      let rows = 0;
-      try {
-        for await (const { envelope } of ownRows()) {
-          const event = c._decodeEnvelope(envelope, true);
-          if (!event.error && !event._ignore) void attempt(() => c._onEvent?.(event));
-          if (++rows % ROWS_PER_TURN === 0) await nextTurn();
+    sync: {
+      async readSettings() {
+        const { settings } = await c._get(PATH);
+        return isFields(settings) ? settings : null;
+      },
+
+      async refreshSettings() {
+        if (isReplayed) return;
+        isReplayed = true;
+        let rows = 0;
+        try {
+          for await (const { envelope } of ownRows()) {
+            const event = c.inbound.decode(envelope, true);
+            if (!event.error && !event._ignore) void attempt(() => c.link.onEvent?.(event));
+            if (++rows % ROWS_PER_TURN === 0) await nextTurn();
+          }
+        } catch {
+          // The live feed brings newer changes in any case.
         }
-      } catch {
-        // The live feed brings newer changes in any case.
-      }
+      },
     },
   };
 }

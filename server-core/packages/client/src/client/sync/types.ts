@@ -10,17 +10,8 @@ interface SelfEnvelopeExtra {
   sp?: string | null;
 }
 
+/** What hosts call. */
 export interface SyncMembers {
-  /** Cached; `_importSecret` clears it together with the identity. */
-  _selfKeyCache?: Uint8Array | null;
-
-  _selfKey(): Uint8Array | null;
-  _spOf(peer: string | null | undefined): { sp: string } | null;
-  /** Null when there are no other own devices to read it. */
-  _selfEnvelope(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Envelope | null;
-  /** Never fails. Copies of texts are repeated until the homeserver has them, other changes are not. */
-  _selfBroadcast(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Promise<void>;
-  _selfSync(peerId: string, inner: Inner): Promise<void>;
   markReadSync(convId: string): Promise<void>;
   syncCmSeen(seen: object): Promise<void>;
   syncDraft(peer: string, text: string, roomId?: string | null): Promise<void>;
@@ -33,21 +24,35 @@ export interface SyncMembers {
   requestArchive(): Promise<void>;
   selfSignal(obj: Fields): Promise<boolean>;
   chatFocus(peer: string | null, ttlMs?: number): Promise<boolean>;
-  _onSelfSignal(frame: Fields): void;
   chatOpenElsewhere(peer: string): boolean;
   resyncSentCopy(threadId: string, msg: Fields | null | undefined, isRoom?: boolean): Promise<boolean>;
-  _fanoutReceipt(
+  /** Null: none stored, or any failure. Writers that must not lose fields use `readSettings`. */
+  getSelfSettings(): Promise<Fields | null>;
+  putSelfSettings(settings: Fields | null): Promise<boolean>;
+}
+
+/** What only areas use: hosts don't see it. */
+export interface OwnDeviceSync {
+  /** Cached; `account.importSecret` clears it together with the identity. */
+  keyCache?: Uint8Array | null;
+
+  key(): Uint8Array | null;
+  spOf(peer: string | null | undefined): { sp: string } | null;
+  /** Null when there are no other own devices to read it. */
+  envelope(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Envelope | null;
+  /** Never fails. Copies of texts are repeated until the homeserver has them, other changes are not. */
+  broadcast(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Promise<void>;
+  copySent(peerId: string, inner: Inner): Promise<void>;
+  takeSignal(frame: Fields): void;
+  copyReceipt(
     peer: string | null | undefined,
     msgIds: unknown,
     status: unknown,
     at?: number | null,
   ): Promise<void>;
-  /** Null: none stored, or any failure. Writers that must not lose fields use `_readSelfSettings`. */
-  getSelfSettings(): Promise<Fields | null>;
   /** Like `getSelfSettings`, but a failed read raises; null means that none are stored. */
-  _readSelfSettings(): Promise<Fields | null>;
-  putSelfSettings(settings: Fields | null): Promise<boolean>;
-  _resyncSelfSettings(): Promise<void>;
+  readSettings(): Promise<Fields | null>;
+  refreshSettings(): Promise<void>;
   /** Turns an opened own-device object into an event and applies its key material. */
-  _decodeSelfObj(obj: Fields, env: ReceivedEnvelope): ClientEvent;
+  decode(obj: Fields, env: ReceivedEnvelope): ClientEvent;
 }

@@ -24,8 +24,6 @@ export interface UnsavedFields extends NativeDecryption {
   seen: string[];
   _seenSet: Set<string>;
   ek: EkStore;
-  /** The clock of epoch-key rotation. */
-  _ekNow: () => number;
   _purgeScan: Set<string>;
 
   // Host hooks and settings

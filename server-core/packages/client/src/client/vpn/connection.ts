@@ -9,7 +9,7 @@ type Connection = Pick<
   VpnMembers,
   'vpnCountries' | 'vpnRelayCountries' | 'vpnConnect' | 'vpnRate' | 'vpnResMode' | 'vpnCreds'
 >;
-type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'bankBase' | 'userId' | '_tovelKey'>;
+type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'bankBase' | 'userId' | 'bank'>;
 
 const upper = (country: unknown): string => asSent(country).toUpperCase();
 
@@ -42,7 +42,7 @@ export function vpnConnection(c: Needs): Connection {
     vpnCreds: () => ({
       bankUrl: c.bankBase,
       userId: c.userId,
-      tovelSeed: bytesToHex(c._tovelKey().priv),
+      tovelSeed: bytesToHex(c.bank.key().priv),
     }),
   };
 }

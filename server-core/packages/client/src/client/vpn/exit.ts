@@ -17,12 +17,12 @@ function megabits(bytes: number, since: number): number {
   return Math.round((bytes * 8) / 10_000 / seconds) / 100;
 }
 
-export function vpnExit(c: Parameters<typeof bankOperations>[0] & Pick<Client, '_bankSigned'>): Exit {
+export function vpnExit(c: Parameters<typeof bankOperations>[0] & Pick<Client, 'bank'>): Exit {
   const { order } = bankOperations(c);
 
   async function transfer(name: string, path: string, options: RequestInit = {}): Promise<Response> {
     const signal = timeoutSignal(SPEED_MS);
-    const response = await c._bankFetch(path, { ...options, ...(signal && { signal }) });
+    const response = await c.bank.fetch(path, { ...options, ...(signal && { signal }) });
     if (!response.ok) throw new Error(`${name} ${response.status}`);
     return response;
   }
@@ -37,7 +37,7 @@ export function vpnExit(c: Parameters<typeof bankOperations>[0] & Pick<Client, '
       }
     },
 
-    vpnExitUsage: (exitId, items) => c._bankSigned('/api/vpn/exit/usage', { exitId: asSent(exitId), items }),
+    vpnExitUsage: (exitId, items) => c.bank.signed('/api/vpn/exit/usage', { exitId: asSent(exitId), items }),
 
     async vpnExitSpeedTest(mb = SPEED_MB) {
       const start = performance.now();

@@ -19,7 +19,7 @@ export const isUnreached = ({ status }: Response): boolean => UNREACHED.has(stat
 
 const withoutSlash = (base: string): string => base.replace(/\/$/, '');
 
-type Needs = Pick<Client, 'bankBase' | 'bankBases' | '_bankLastMs' | '_bankTryMs' | '_fx' | '_noteBankClock'>;
+type Needs = Pick<Client, 'bankBase' | 'bankBases' | 'bank' | 'net'>;
 
 /** Raises when nobody answered. */
 export async function askBank(c: Needs, path: string, options: RequestInit = {}): Promise<BankAnswer> {
@@ -28,7 +28,7 @@ export async function askBank(c: Needs, path: string, options: RequestInit = {})
   for (const [index, base] of bases.entries()) {
     const isLast = index === bases.length - 1;
     // A caller with a signal of its own has its own idea of the time.
-    const limit = options.signal ? 0 : isLast ? c._bankLastMs : c._bankTryMs;
+    const limit = options.signal ? 0 : isLast ? c.bank.lastTryMs : c.bank.tryMs;
     try {
       const reply = await fetchWithin(c, base, path, options, limit);
       if (isUnreached(reply) && !isLast) {
@@ -37,7 +37,7 @@ export async function askBank(c: Needs, path: string, options: RequestInit = {})
         continue;
       }
       c.bankBase = base;
-      c._noteBankClock(reply);
+      c.bank.noteClock(reply);
       return { reply, isRepeat: index > 0 };
     } catch (error) {
       failure = error;
@@ -47,21 +47,24 @@ export async function askBank(c: Needs, path: string, options: RequestInit = {})
 }
 
 async function fetchWithin(
-  c: Pick<Client, '_fx'>,
+  c: Pick<Client, 'net'>,
   base: string,
   path: string,
   options: RequestInit,
   limit: number,
 ): Promise<Response> {
   const url = withoutSlash(base) + path;
-  if (limit === 0) return c._fx('app')(url, options);
+  if (limit === 0) return c.net.countedFetch('app')(url, options);
   const signal = timeoutSignal(limit);
   const { promise: late, reject } = Promise.withResolvers<never>();
   const guard = after(limit + GUARD_MS, () =>
     reject(new AppError(`Банк не ответил вовремя (${base})`, { code: 'timeout' })),
   );
   try {
-    return await Promise.race([c._fx('app')(url, { ...options, ...(signal && { signal }) }), late]);
+    return await Promise.race([
+      c.net.countedFetch('app')(url, { ...options, ...(signal && { signal }) }),
+      late,
+    ]);
   } finally {
     guard.stop();
   }

@@ -21,7 +21,7 @@ function readClaimCode(code: unknown): Fields {
   throw new Error('Некорректный код привязки');
 }
 
-type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'userId' | '_bankBalance'>;
+type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'userId' | 'bank'>;
 
 export function nodeBinding(c: Needs): NodeMembers {
   const { order, read } = bankOperations(c);
@@ -39,7 +39,7 @@ export function nodeBinding(c: Needs): NodeMembers {
         const reply = await read('/api/nodes/mine', { userId: c.userId });
         return { balance: noteBalance(c, reply), nodes: listOf(reply.nodes) };
       } catch {
-        return { balance: c._bankBalance, nodes: [] };
+        return { balance: c.bank.lastBalance, nodes: [] };
       }
     },
   };

@@ -3,7 +3,7 @@ import { type Fields, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { readReply } from './transport.ts';
 
-type Needs = Pick<Client, '_bankFetch' | '_bankSigned' | '_ensureBankRegistered'>;
+type Needs = Pick<Client, 'bank'>;
 
 export const asSent = (value: unknown): string => String(value ?? '');
 
@@ -15,8 +15,8 @@ export function wholeAmount(amount: unknown): number {
 
 export function bankOperations(c: Needs) {
   async function order(path: string, fields: Fields = {}): Promise<Fields> {
-    await c._ensureBankRegistered();
-    return c._bankSigned(path, fields);
+    await c.bank.ensureRegistered();
+    return c.bank.signed(path, fields);
   }
 
   return {
@@ -24,13 +24,13 @@ export function bankOperations(c: Needs) {
 
     /** For whatever moves money. */
     async pay(path: string, fields: Fields): Promise<Fields> {
-      await c._ensureBankRegistered();
-      return c._bankSigned(path, fields, { isPayment: true });
+      await c.bank.ensureRegistered();
+      return c.bank.signed(path, fields, { isPayment: true });
     },
 
     /** Raises also for a refusal. */
     async read(path: string, query: Record<string, string | number> = {}): Promise<Fields> {
-      const response = await c._bankFetch(withQuery(path, query));
+      const response = await c.bank.fetch(withQuery(path, query));
       const reply = await readReply(response);
       if (response.ok && reply) return reply;
       throw new Error(nonEmpty(reply?.error) ?? `${path.replace('/api/', '')}: ${response.status}`);

@@ -4,7 +4,7 @@ import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
 import { type BankCheckRecord, bankCheckDue, bankCheckMark, recordOf } from './roll-call.ts';
 import { readReply } from './transport.ts';
-import type { BankRegistration } from './types.ts';
+import type { Bank, BankRegistration } from './types.ts';
 
 type Needs = Pick<
   Client,
@@ -13,21 +13,20 @@ type Needs = Pick<
   | 'token'
   | 'tovelPubHex'
   | 'userId'
-  | '_bankFetch'
-  | '_bankSign'
+  | 'bank'
   | '_keysMissing'
-  | '_onEvent'
+  | 'link'
   | '_post'
   | 'bankRegister'
 >;
 
-export function bankRegistration(c: Needs): BankRegistration {
+export function bankRegistration(c: Needs): BankRegistration & { bank: Pick<Bank, 'ensureRegistered'> } {
   /** The identity whose key is on record: another one has another key. */
   let registered: unknown = null;
   const isRegistered = (): boolean => registered !== null && registered === c.identity;
 
   function tellConflict(): void {
-    void attempt(() => c._onEvent?.({ kind: 'bank-conflict', userId: c.userId, at: Date.now() }));
+    void attempt(() => c.link.onEvent?.({ kind: 'bank-conflict', userId: c.userId, at: Date.now() }));
   }
 
   async function register(): Promise<boolean> {
@@ -36,8 +35,8 @@ export function bankRegistration(c: Needs): BankRegistration {
     // The service may compare the key with what the account's homeserver says.
     if (c.token) await c._post(`${CLIENT}tovel-key`, { tovelPub: tovelPubKey }).catch(() => {});
     const body = JSON.stringify({ userId, tovelPubKey, displayName: c.name, listed: true });
-    const headers = { 'content-type': 'application/json', 'x-sig': c._bankSign(body) };
-    const response = await c._bankFetch('/api/directory/register', { method: 'POST', headers, body });
+    const headers = { 'content-type': 'application/json', 'x-sig': c.bank.sign(body) };
+    const response = await c.bank.fetch('/api/directory/register', { method: 'POST', headers, body });
     const { ok, status } = response;
     const isOnRecord = status === 401 || (ok && (await readReply(response)) !== null);
     registered = isOnRecord ? identity : null;
@@ -56,10 +55,6 @@ export function bankRegistration(c: Needs): BankRegistration {
       }
     },
 
-    async _ensureBankRegistered() {
-      if (!isRegistered()) await c.bankRegister();
-    },
-
     async bankCheckIn(rec, now = Date.now()) {
       const { userId } = c;
       if (bankCheckDue(rec, userId, now)) {
@@ -69,6 +64,12 @@ export function bankRegistration(c: Needs): BankRegistration {
       const ok = Boolean(recordOf(rec, userId)?.registeredAt);
       if (ok) registered = c.identity;
       return { rec: rec as BankCheckRecord, ran: false, ok };
+    },
+
+    bank: {
+      async ensureRegistered() {
+        if (!isRegistered()) await c.bankRegister();
+      },
     },
   };
 }

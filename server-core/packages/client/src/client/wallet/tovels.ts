@@ -3,21 +3,21 @@ import { type Fields, isFields, listOf, numberOr } from '@tarvesk/wire';
 import { messageOf } from '../../util/errors.ts';
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations, wholeAmount } from './operations.ts';
-import type { BankHistory, TovelMembers } from './types.ts';
+import type { Bank, BankHistory, TovelMembers } from './types.ts';
 
 const PAGE = 100;
 /** The old route has no pages. */
 const OLD_PAGE = 200;
 
-type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'userId' | 'bankBalance' | '_bankBalance'>;
+type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'userId' | 'bankBalance' | 'bank'>;
 
 /** An answer without a balance is no empty wallet. */
-export function noteBalance(c: Pick<Client, '_bankBalance'>, reply: Fields): number {
-  c._bankBalance = numberOr(reply.balance, c._bankBalance);
-  return c._bankBalance;
+export function noteBalance(c: Pick<Client, 'bank'>, reply: Fields): number {
+  c.bank.lastBalance = numberOr(reply.balance, c.bank.lastBalance);
+  return c.bank.lastBalance;
 }
 
-export function tovels(c: Needs): TovelMembers {
+export function tovels(c: Needs): TovelMembers & { bank: Pick<Bank, 'lastBalance'> } {
   const { order, pay, read } = bankOperations(c);
 
   async function unsignedHistory(): Promise<BankHistory> {
@@ -26,13 +26,11 @@ export function tovels(c: Needs): TovelMembers {
   }
 
   return {
-    _bankBalance: 0,
-
     async bankBalance() {
       try {
         return noteBalance(c, await read('/api/tovels/balance', { userId: c.userId }));
       } catch {
-        return c._bankBalance;
+        return c.bank.lastBalance;
       }
     },
 
@@ -44,8 +42,8 @@ export function tovels(c: Needs): TovelMembers {
         return { balance: noteBalance(c, reply), ops: listOf(reply.ops), more: reply.more === true };
       } catch (failure) {
         const error = messageOf(failure);
-        if (!/404|405|not found/i.test(error)) return { balance: c._bankBalance, ops: [], error };
-        return unsignedHistory().catch(() => ({ balance: c._bankBalance, ops: [] }));
+        if (!/404|405|not found/i.test(error)) return { balance: c.bank.lastBalance, ops: [], error };
+        return unsignedHistory().catch(() => ({ balance: c.bank.lastBalance, ops: [] }));
       }
     },
 
@@ -63,5 +61,9 @@ export function tovels(c: Needs): TovelMembers {
 
     tovelsPayUrl: (ref) => order('/api/tovels/payurl', { ref: asSent(ref) }),
     cryptoStatus: (ref) => order('/api/tovels/crypto-status', { ref: asSent(ref) }),
+
+    bank: {
+      lastBalance: 0,
+    },
   };
 }

@@ -4,7 +4,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { askBank, type BankAnswer, isUnreached } from './bases.ts';
-import type { BankTransport } from './types.ts';
+import type { Bank, BankTransport } from './types.ts';
 
 /** Smaller numbers are no present time in seconds. */
 const TIMES_FROM = 1_000_000_000;
@@ -26,9 +26,13 @@ export async function readReply(response: Response): Promise<Fields | null> {
   }
 }
 
-type Needs = Parameters<typeof askBank>[0] & Pick<Client, 'userId' | '_bankNow' | '_bankSign'>;
+type Needs = Parameters<typeof askBank>[0] & Pick<Client, 'userId' | 'bank'>;
 
-export function bankTransport(c: Needs): BankTransport {
+export function bankTransport(
+  c: Needs,
+): BankTransport & {
+  bank: Pick<Bank, 'tryMs' | 'lastTryMs' | 'url' | 'fetch' | 'now' | 'noteClock' | 'signed'>;
+} {
   /** What the service's clock is ahead, ms. */
   let skew: number | null = null;
 
@@ -36,9 +40,9 @@ export function bankTransport(c: Needs): BankTransport {
     // Nothing has been sent then, which an error from further on could not tell.
     if (!c.bankBase && c.bankBases.length === 0) throw new Error('Банк недоступен');
     const { userId } = c;
-    const body = JSON.stringify({ ...fields, userId, ts: c._bankNow(), nonce: randomHex(8) });
+    const body = JSON.stringify({ ...fields, userId, ts: c.bank.now(), nonce: randomHex(8) });
     // Every address gets the same bytes: by the nonce the service knows a repeat.
-    const headers = { 'content-type': 'application/json', 'x-sig': c._bankSign(body) };
+    const headers = { 'content-type': 'application/json', 'x-sig': c.bank.sign(body) };
     return askBank(c, path, { method: 'POST', headers, body });
   }
 
@@ -62,8 +66,6 @@ export function bankTransport(c: Needs): BankTransport {
 
   return {
     bankBases: [],
-    _bankTryMs: 12_000,
-    _bankLastMs: 20_000,
 
     setBankBases(list) {
       const bases = list
@@ -75,15 +77,19 @@ export function bankTransport(c: Needs): BankTransport {
       c.bankBase = first;
     },
 
-    _bankUrl: (path) => c.bankBase.replace(/\/$/, '') + path,
-    _bankFetch: async (path, options) => (await askBank(c, path, options)).reply,
-    _bankNow: () => Math.floor((Date.now() + (skew ?? 0)) / 1000),
+    bank: {
+      tryMs: 12_000,
+      lastTryMs: 20_000,
+      url: (path) => c.bankBase.replace(/\/$/, '') + path,
+      fetch: async (path, options) => (await askBank(c, path, options)).reply,
+      now: () => Math.floor((Date.now() + (skew ?? 0)) / 1000),
 
-    _noteBankClock(reply) {
-      const time = Date.parse(reply.headers.get('date') ?? '');
-      if (!Number.isNaN(time)) skew = time - Date.now();
+      noteClock(reply) {
+        const time = Date.parse(reply.headers.get('date') ?? '');
+        if (!Number.isNaN(time)) skew = time - Date.now();
+      },
+
+      signed: (path, fields, { isPayment = false } = {}) => signed(path, fields, isPayment),
     },
-
-    _bankSigned: (path, fields, { isPayment = false } = {}) => signed(path, fields, isPayment),
   };
 }

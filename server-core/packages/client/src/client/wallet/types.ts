@@ -14,30 +14,16 @@ export interface SignedOptions {
 export interface BankTransport {
   /** In the order in which they are tried; the host sets them after each start. */
   bankBases: string[];
-  /** Time limits of one address, and of the last one, ms. */
-  _bankTryMs: number;
-  _bankLastMs: number;
-
   setBankBases(list: readonly unknown[]): void;
-  _bankUrl(path: string): string;
-  /** Resolves with the answer of the first address that reached the service, whatever its status. */
-  _bankFetch(path: string, options?: RequestInit): Promise<Response>;
-  /** The service's clock, seconds. */
-  _bankNow(): number;
-  _noteBankClock(reply: Response): void;
-  _bankSigned(path: string, fields: Fields, options?: SignedOptions): Promise<Fields>;
 }
 
 export interface BankKey {
-  _tovelKey(): { readonly priv: Uint8Array; readonly pub: KeyPair['publicKey'] };
   tovelPubHex(): string;
-  _bankSign(text: string): string;
 }
 
 export interface BankRegistration {
   /** Never raises. False: the account is not on record. */
   bankRegister(): Promise<boolean>;
-  _ensureBankRegistered(): Promise<void>;
   /** Registers every account once and confirms it now and then. The host stores `rec`. */
   bankCheckIn(
     rec: unknown,
@@ -53,8 +39,6 @@ export interface BankHistory {
 }
 
 export interface TovelMembers {
-  /** The last balance that this client has read. */
-  _bankBalance: number;
   /** A failed question gives the last known balance. */
   bankBalance(): Promise<number>;
   wallet(): Promise<{ balance: number; tx: never[] }>;
@@ -98,6 +82,7 @@ export interface NodeMembers {
   bankMyNodes(): Promise<{ balance: number; nodes: unknown[] }>;
 }
 
+/** What hosts call. */
 export interface WalletMembers
   extends BankTransport,
     BankKey,
@@ -106,3 +91,22 @@ export interface WalletMembers
     XmrMembers,
     PartnerMembers,
     NodeMembers {}
+
+/** What only areas use: hosts don't see it. */
+export interface Bank {
+  /** Time limits of one address, and of the last one, ms. */
+  tryMs: number;
+  lastTryMs: number;
+  url(path: string): string;
+  /** Resolves with the answer of the first address that reached the service, whatever its status. */
+  fetch(path: string, options?: RequestInit): Promise<Response>;
+  /** The service's clock, seconds. */
+  now(): number;
+  noteClock(reply: Response): void;
+  signed(path: string, fields: Fields, options?: SignedOptions): Promise<Fields>;
+  key(): { readonly priv: Uint8Array; readonly pub: KeyPair['publicKey'] };
+  sign(text: string): string;
+  ensureRegistered(): Promise<void>;
+  /** The last balance that this client has read. */
+  lastBalance: number;
+}

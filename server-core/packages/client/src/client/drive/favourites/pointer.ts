@@ -27,14 +27,20 @@ interface MirrorAnswer {
   readonly at: number;
 }
 
-type Needs = Pick<
-  Client,
-  'baseUrl' | 'mirrors' | 'userId' | '_driveKey' | '_fx' | '_get' | '_mirrorToken' | '_post'
->;
+type Needs = Pick<Client, 'baseUrl' | 'mirrors' | 'userId' | 'drive' | 'net' | '_get' | '_post'>;
 
 export function favouritesPointer(
   c: Needs,
-): Pick<FavouritesMembers, 'driveFavPointer' | '_mirrorToken'> & { find(): Promise<FoundPointer> } {
+): Pick<FavouritesMembers, 'driveFavPointer'> & { find(): Promise<FoundPointer>; ownToken(): string | null } {
+  /** By it the mirrors know the account's devices; null without the account's keys. */
+  function ownToken(): string | null {
+    try {
+      return bytesToHex(sha256(concatBytes(c.drive.key(), utf8('tarvesk/mirror-token/v1'))));
+    } catch {
+      return null;
+    }
+  }
+
   /** Undefined: it did not say. */
   async function askMirror(base: string, token: string): Promise<MirrorAnswer | undefined> {
     const query = { user: c.userId, slot: 'fav', token };
@@ -42,7 +48,7 @@ export function favouritesPointer(
     const limit = after(MIRROR_MS, () => abort.abort());
     try {
       const url = withQuery(`${base}${FEDERATION}drive-manifest-mirror`, query);
-      const response = await c._fx('drive')(url, { signal: abort.signal });
+      const response = await c.net.countedFetch('drive')(url, { signal: abort.signal });
       const reply = await readJson(response, MIRROR_MS, MAX_REPLY);
       if (response.status === 404) return { pointer: null, at: 0 };
       const pointer = response.ok ? readPointer(reply.pointer) : null;
@@ -71,7 +77,7 @@ export function favouritesPointer(
   async function find(): Promise<FoundPointer> {
     const own = await askPointer(c, 'fav').catch(() => undefined);
     if (own) return { pointer: own, isSure: true };
-    const mirrorToken = c._mirrorToken();
+    const mirrorToken = ownToken();
     if (!mirrorToken) return { pointer: null, isSure: own === null };
     const { pointer, isSure } = await askMirrors(mirrorToken);
     // What the own homeserver did not tell may be newer than what a mirror has.
@@ -82,19 +88,12 @@ export function favouritesPointer(
 
   return {
     find,
+    ownToken,
 
     async driveFavPointer() {
       const { pointer, isSure } = await find();
       if (!pointer && !isSure) throw new Error('не удалось узнать, есть ли бэкап Избранного');
       return pointer;
-    },
-
-    _mirrorToken() {
-      try {
-        return bytesToHex(sha256(concatBytes(c._driveKey(), utf8('tarvesk/mirror-token/v1'))));
-      } catch {
-        return null;
-      }
     },
   };
 }

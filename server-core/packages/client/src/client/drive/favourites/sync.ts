@@ -19,19 +19,19 @@ type Needs = Parameters<typeof favouritesPointer>[0] &
     | 'driveForgetQueued'
     | 'favChunks'
     | 'forgetQ'
-    | '_driveKey'
-    | '_track'
+    | 'drive'
+    | 'delivery'
   >;
 
 type Remote = FavBackupV2 & { readonly _chunkIds: string[] };
 
 export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
-  const { find, ...members } = favouritesPointer(c);
+  const { find, ownToken, ...members } = favouritesPointer(c);
   let isRunning = false;
 
   async function open(pointer: DrivePointer): Promise<Remote> {
     const { getChunk } = await reach();
-    const { value, chunkIds } = await openBackup(pointer, c._driveKey(), getChunk);
+    const { value, chunkIds } = await openBackup(pointer, c.drive.key(), getChunk);
     if (!isFields(value)) throw new Error('бэкап Избранного повреждён');
     return { ...(value as unknown as FavBackupV2), _chunkIds: chunkIds };
   }
@@ -55,7 +55,7 @@ export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
     const chunkIds = new Set(pointer.chunkIds);
     c.favChunks = [...chunkIds];
     void attempt(() => c.driveForgetQueued(before.filter((id) => !chunkIds.has(id))));
-    c._track({});
+    c.delivery.track({});
     void attempt(() => c.commit({ force: true }));
     return pointer;
   }
@@ -82,7 +82,7 @@ export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
 
     async driveBackupFav(document) {
       const pointer = await c.driveBackup(document);
-      await savePointer(c, pointer, { slot: 'fav', mirrorToken: c._mirrorToken() });
+      await savePointer(c, pointer, { slot: 'fav', mirrorToken: ownToken() });
       return pointer;
     },
 

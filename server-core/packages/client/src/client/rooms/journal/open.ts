@@ -37,7 +37,7 @@ type Needs = Pick<
   | '_groups'
   | '_gkVerifyWhy'
   | '_log'
-  | '_objToEvent'
+  | 'inbound'
   | '_openChannelPost0'
   | 'ensureChannelKeys'
   | 'ensureSecKeys'
@@ -76,7 +76,7 @@ export function postOpening(c: Needs): { members: PostOpeningMembers; keys: Post
 
   function signedEvent(roomId: string, post: JournalPost, object: Fields): ClientEvent {
     const { from, msgId, seq, at, sec, editedAt } = post;
-    const event = c._objToEvent(object, { from, roomId, msgId });
+    const event = c.inbound.toEvent(object, { from, roomId, msgId });
     const isMessage = event.kind === 'text' || event.kind === 'attachment' || event.kind === 'gift';
     if (!isMessage || event._ignore) return { kind: 'gk-other', from, roomId, seq, msgId, _ignore: true };
     return { ...event, seq, at, editedAt: editedAt ?? event.editedAt ?? null, gk: true, sec };

@@ -58,7 +58,7 @@ export function mergedKeys(...states: readonly (ChannelKeys | null | undefined)[
   return merged;
 }
 
-export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | '_track' | 'commit'>): KeyStore {
+export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | 'delivery' | 'commit'>): KeyStore {
   /** Wraps of nobody who may issue the key. */
   const refused = new Set<string>();
   /** Keys that have opened something, or were made here. */
@@ -108,7 +108,7 @@ export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | '_tra
       keysOf(keyRoom)[epoch] = key;
       good.add(nameOf(keyRoom, epoch));
       // Nobody else has the key yet: a crash now would leave an epoch that no one can read.
-      c._track({});
+      c.delivery.track({});
       void attempt(() => c.commit({ force: true }));
       return key;
     },

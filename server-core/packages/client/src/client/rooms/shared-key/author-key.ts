@@ -41,7 +41,7 @@ type Needs = Pick<
   | '_akOk'
   | '_authorKey'
   | '_certified'
-  | '_track'
+  | 'delivery'
   | '_gkVerifyWhy'
   | 'fetchBundle'
 >;
@@ -71,7 +71,7 @@ export function authorKeys(c: Needs): AuthorKeyMembers {
     c._certified.add(name);
     const [first] = c._certified;
     if (c._certified.size > MAX_SAVED && first !== undefined) c._certified.delete(first);
-    c._track({});
+    c.delivery.track({});
   }
 
   /** Null when the user's account has certified the key, else why it counts as none. */

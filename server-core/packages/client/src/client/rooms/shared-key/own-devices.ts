@@ -14,7 +14,7 @@ export interface OwnDeviceMembers {
   _onOwnKey(obj: Fields): boolean;
 }
 
-type Needs = Pick<Client, '_log' | '_selfBroadcast' | 'deviceId' | 'grantKeysTo' | 'rooms' | 'userId'>;
+type Needs = Pick<Client, '_log' | 'sync' | 'deviceId' | 'grantKeysTo' | 'rooms' | 'userId'>;
 
 export function ownDeviceKeys(c: Needs): OwnDeviceMembers {
   const askedAt = new Map<string, number>();
@@ -35,7 +35,7 @@ export function ownDeviceKeys(c: Needs): OwnDeviceMembers {
   return {
     _askOwnDevicesForKey(keyRoom) {
       if (!isDue(askedAt, keyRoom, ASK_EVERY_MS)) return;
-      void attempt(() => c._selfBroadcast({ t: 'gk-keyreq', roomId: keyRoom, dev: c.deviceId }));
+      void attempt(() => c.sync.broadcast({ t: 'gk-keyreq', roomId: keyRoom, dev: c.deviceId }));
     },
 
     async _onOwnKeyReq({ roomId, dev }) {
@@ -44,7 +44,7 @@ export function ownDeviceKeys(c: Needs): OwnDeviceMembers {
       const keys = { ...c.rooms.keys.of(keyRoom) };
       const epochs = Object.keys(keys);
       if (epochs.length === 0 || !isDue(answeredAt, keyRoom, ANSWER_EVERY_MS)) return;
-      await c._selfBroadcast({ t: 'gk-key', roomId: keyRoom, keys, by: wrappersOf(keyRoom, epochs) });
+      await c.sync.broadcast({ t: 'gk-key', roomId: keyRoom, keys, by: wrappersOf(keyRoom, epochs) });
       c._log(`[gk] ключ ${keyRoom} → своему устройству ${textOr(dev, '?')} (эпох ${epochs.length})`);
       // Devices that the account will have later find it on the homeserver.
       await attempt(() => c.grantKeysTo(keyRoom, c.userId));
