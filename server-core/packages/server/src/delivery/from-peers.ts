@@ -16,7 +16,7 @@ import type { Sent } from '../federation/index.ts';
 import { isBarred, NOT_IN_ROOM } from '../messages/room-right.ts';
 import type { Services } from '../services.ts';
 import { createLateRoomEvents } from './late-room-events.ts';
-import { assertRoutable } from './routing-fields.ts';
+import { assertRoutable, isShortName } from './routing-fields.ts';
 
 export type FromPeersNeeds = Pick<
   Services,
@@ -99,7 +99,7 @@ export function createFromPeers(services: FromPeersNeeds) {
 
   /** Any other frame speaks for the user's own server, and settings of another room for that room's home. */
   const isAboutRoom = ({ type, roomId, room }: Fields): boolean =>
-    isRoomEvent(type) && (type !== 'room-settings' || fieldsOf(room).id === roomId);
+    isRoomEvent(type) && isShortName(roomId) && (type !== 'room-settings' || fieldsOf(room).id === roomId);
 
   return {
     async message(body: Fields, origin: string | null): Promise<Told> {
