@@ -292,6 +292,9 @@ test('only the administrator and holders of a token are answered', async (t) => 
   const refused = async (login: string) => (await api.admin('createBot', { login })).body.description;
   assert.equal(await refused('a b'), 'регистрация бота: login: 3–32 символа [a-z0-9_]');
   assert.equal(await refused('ONE'), 'регистрация бота: такой бот уже есть');
+  // Both would answer everything, with keys that drift apart.
+  const second = startBotApi({ port: 0, dbPath: api.file, adminToken: 'secret', domain: DOMAIN });
+  await assert.rejects(second, { code: 'data-folder-in-use' });
   assert.equal(statSync(api.file).mode & 0o777, 0o600);
   assert.equal(statSync(`${api.file}-wal`).mode & 0o777, 0o600);
 });

@@ -1,7 +1,8 @@
 /** The one file of the bot API: bots with their keys, and what waits for their programs. */
+import { basename, dirname } from 'node:path';
 import type { ClientState } from '@tarvesk/client';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { Database, type Row } from '@tarvesk/platform';
+import { Database, lockDataFolder, type Row } from '@tarvesk/platform';
 import type { BotMessage, BotUpdate } from './messages.ts';
 
 export interface Bot {
@@ -104,6 +105,8 @@ function upgrade(database: Database): void {
 export type BotStore = ReturnType<typeof openBotStore>;
 
 export function openBotStore(path: string) {
+  // A homeserver beside it may run the same bots: each would answer twice, and their keys would part.
+  const unlock = lockDataFolder(dirname(path), false, `.${basename(path)}.lock`);
   const database = new Database(path);
   try {
     // What is confirmed to the homeserver must survive a power cut here.
@@ -111,6 +114,7 @@ export function openBotStore(path: string) {
     upgrade(database);
   } catch (error) {
     database.close();
+    unlock();
     throw error;
   }
   const run = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).run(...values);
@@ -126,7 +130,10 @@ export function openBotStore(path: string) {
 
   return {
     database,
-    close: () => database.close(),
+    close() {
+      database.close();
+      unlock();
+    },
 
     bots: (kind: Bot['kind']) =>
       database

@@ -7,10 +7,10 @@ import { openSqlite } from './sqlite.ts';
 
 const SQLITE_BUSY = 5;
 
-function openLock(folder: string): DatabaseSync {
+function openLock(folder: string, name: string): DatabaseSync {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    return openSqlite(join(folder, '.lock'));
+    return openSqlite(join(folder, name));
   } catch (cause) {
     // Without the engine no folder helps.
     if (!(cause instanceof Error && ('errcode' in cause || 'syscall' in cause))) throw cause;
@@ -22,10 +22,10 @@ function openLock(folder: string): DatabaseSync {
 /**
  * Takes the folder for this process and gives what releases it. Keep that function for as long as the program runs:
  * once nothing holds it, the lock is collected with it. A killed process leaves no lock behind. Programs whose
- * database is in memory may share a folder with each other.
+ * database is in memory may share a folder with each other. `name` is another lock of the same folder, for a part of it.
  */
-export function lockDataFolder(folder: string, shared = false): () => void {
-  const lock = openLock(folder);
+export function lockDataFolder(folder: string, shared = false, name = '.lock'): () => void {
+  const lock = openLock(folder, name);
   try {
     // Without a journal file the lock needs no room on the disk.
     lock.exec('PRAGMA journal_mode = MEMORY');
