@@ -21,6 +21,12 @@ const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
 };
 
 const args = process.argv.slice(2);
+if (args.includes('--help') || args.includes('-h')) {
+  console.log(
+    `npm run bench -- [--json] [name …]\n\nMeasures speeds beside their floors: ${Object.keys(GROUPS).join(', ')}`,
+  );
+  process.exit(0);
+}
 const asJson = args.includes('--json');
 const chosen = args.filter((arg) => !arg.startsWith('--'));
 const unknown = chosen.filter((name) => !Object.hasOwn(GROUPS, name));

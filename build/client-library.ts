@@ -103,4 +103,9 @@ export async function buildClientLibrary(): Promise<string> {
   return join(dist, packed.filename);
 }
 
-if (import.meta.main) console.log(await buildClientLibrary());
+if (import.meta.main)
+  console.log(
+    process.argv.length > 2
+      ? 'npm run build\n\nMakes the client library as a package, in dist. docs/client-library.md tells how to use it.'
+      : await buildClientLibrary(),
+  );

@@ -99,7 +99,11 @@ TARVESK_RELEASE_KEY names the file of the key that signs them; docs/releases.md 
 
 async function run(): Promise<void> {
   const { values } = parseArgs({
-    options: { version: { type: 'string' }, notes: { type: 'string' }, help: { type: 'boolean' } },
+    options: {
+      version: { type: 'string' },
+      notes: { type: 'string' },
+      help: { type: 'boolean', short: 'h' },
+    },
   });
   if (values.help) return console.log(HELP.trim());
   const { version, notes } = values;

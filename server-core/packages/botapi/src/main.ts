@@ -1,19 +1,21 @@
 /** `npm run botapi`: the bot API as a program of its own, beside any homeserver. */
 import { mkdirSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import { runProgram } from '@tarvesk/service';
 import { startBotApi } from './index.ts';
 
 const HELP = `
 Bot API: программы на любом языке пишут и читают сообщения как боты вашего сервера, по обычному HTTP.
-Отдельно стоящему серверу Tarvesk эта программа не нужна: он запускает Bot API сам.
+Отдельно нужен только там, где homeserver не запускает его сам.
 
   BOTAPI_ADMIN_TOKEN  секрет администратора (обязателен)
   BOTAPI_DOMAIN       домен сервера (обязателен)
-  BOTAPI_BASE_URL     адрес сервера; без него адрес ищется по домену
+  BOTAPI_BASE_URL     адрес сервера (находится по домену)
   BOTAPI_PORT         порт (8840), только на этой машине; снаружи его закрывает прокси с TLS
-  BOTAPI_DB           файл с ботами и их ключами (./data/botapi.sqlite)
+  BOTAPI_DB           файл с ботами и их ключами (data/botapi.sqlite)
   BOTAPI_DOCS_URL     адрес документации, который называет TarveskFather
+
+Подробнее: docs/bots.md
 `;
 
 await runProgram({
@@ -23,7 +25,7 @@ await runProgram({
   portSetting: 'BOTAPI_PORT',
   async start() {
     const { env } = process;
-    const dbPath = env.BOTAPI_DB || './data/botapi.sqlite';
+    const dbPath = resolve(env.BOTAPI_DB || 'data/botapi.sqlite');
     mkdirSync(dirname(dbPath), { recursive: true });
     const service = await startBotApi({
       port: Number(env.BOTAPI_PORT) || 8840,

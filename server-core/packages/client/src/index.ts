@@ -17,3 +17,7 @@ export {
   trafficCatOfAtt,
   trafficCatOfMime,
 } from './traffic/metered-fetch.ts';
+
+// Later, a registration would break off half-way, with the name taken.
+if (!('withResolvers' in Promise))
+  throw new Error('@tarvesk/client needs Node.js 22, or a browser of 2024 or later');

@@ -1,6 +1,6 @@
 /** The node's settings: what an embedding program gives, else the environment, else a default. */
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { BUILD_SETTINGS } from '@tarvesk/network/releases';
 import type { ListRate } from './http/list-view.ts';
 import { STORE_LIMITS, type StoreLimits } from './store/store.ts';
@@ -68,7 +68,7 @@ export function readSettings(options: NodeOptions = {}, env: Env = process.env) 
   const givenUrl = withoutSlash(text(options.publicUrl, 'DD_PUBLIC'));
 
   return {
-    dataDir: text(options.dataDir, 'DD_DATA', join(homedir(), '.tarvesk-deaddrop')),
+    dataDir: resolve(text(options.dataDir, 'DD_DATA', join(homedir(), '.tarvesk-deaddrop'))),
     port,
     host: text(options.host, 'DD_HOST', '0.0.0.0'),
     limits: {

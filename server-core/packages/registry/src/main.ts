@@ -1,13 +1,16 @@
 /** `npm run registry`: the group registry as a program of its own. */
+import { resolve } from 'node:path';
 import { runProgram } from '@tarvesk/service';
 import { startRegistry } from './index.ts';
 
 const HELP = `
 Реестр публичных групп: серверы Tarvesk публикуют в нём свои открытые группы и каналы, а их пользователи ищут по названию.
 
-  REGISTRY_PORT          порт (8830); снаружи его закрывает прокси с TLS
-  REGISTRY_DB            файл базы (./data/registry.sqlite)
-  REGISTRY_NO_WELLKNOWN  1 — не спрашивать у доменов их ключ (для сети без интернета)
+  REGISTRY_PORT            порт (8830); снаружи его закрывает прокси с TLS
+  REGISTRY_DB              файл базы (data/registry.sqlite)
+  REGISTRY_NO_WELLKNOWN=1  не спрашивать у доменов их ключ (для сети без интернета)
+
+Подробнее: docs/registry.md
 `;
 
 await runProgram({
@@ -17,7 +20,7 @@ await runProgram({
   portSetting: 'REGISTRY_PORT',
   async start() {
     const { REGISTRY_PORT, REGISTRY_DB, REGISTRY_NO_WELLKNOWN } = process.env;
-    const dbPath = REGISTRY_DB || './data/registry.sqlite';
+    const dbPath = resolve(REGISTRY_DB || 'data/registry.sqlite');
     const log = (line: string) => console.log(`[registry] ${line}`);
     const registry = await startRegistry({
       port: Number(REGISTRY_PORT) || 8830,

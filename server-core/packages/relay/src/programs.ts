@@ -1,5 +1,5 @@
 /** Each relay as a program of its own. */
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { type Running, runProgram } from '@tarvesk/service';
 import type { Relay, RelayOptions } from './relay.ts';
@@ -41,7 +41,7 @@ export const runUdpService = (
 ): Promise<void> =>
   runProgram({
     name,
-    help: `UDP-служба звонков.\n\n  ${portName}   порт UDP, обычно ${defaultPort}`,
+    help: `UDP-служба звонков.\n\n  ${portName}   порт UDP (${defaultPort})\n\nПодробнее: docs/call-relays.md`,
     ownStartLine: true,
     portSetting: portName,
     async start() {
@@ -51,11 +51,13 @@ export const runUdpService = (
   });
 
 const STEALTH_HELP = `
-Ретранслятор звонков, который снаружи выглядит обычным сайтом.
+Стелс-реле: передаёт звонки, а снаружи выглядит обычным сайтом.
 
   TARVESK_RELAY_PSK    общий ключ реле и клиентов (обязателен)
-  TARVESK_RELAY_PORT   порт TCP, обычно ${STEALTH_PORT}
-  TARVESK_TLS_DIR      папка с key.pem и cert.pem, обычно data/tls: там они создаются при первом запуске
+  TARVESK_RELAY_PORT   порт TCP (${STEALTH_PORT})
+  TARVESK_TLS_DIR      папка с key.pem и cert.pem; если их нет, они создаются (data/tls)
+
+Подробнее: docs/call-relays.md
 `;
 
 export const runStealthRelay = (createRelay: (options: RelayOptions) => Promise<Relay>): Promise<void> =>
@@ -71,6 +73,6 @@ export const runStealthRelay = (createRelay: (options: RelayOptions) => Promise<
       ensureOwnCert(folder);
       const port = portSetting('TARVESK_RELAY_PORT', STEALTH_PORT);
       const relay = await createRelay({ psk, port, tls: tlsPair(folder) });
-      return runUntil(relay.close);
+      return { ...runUntil(relay.close), facts: [`ключ TLS: ${resolve(folder)}`] };
     },
   });

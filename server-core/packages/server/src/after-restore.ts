@@ -1,12 +1,20 @@
 /** The command that an operator runs once on a restored data folder, before the server starts on it. */
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { errorMessage, lockDataFolder } from '@tarvesk/platform';
+import { lockDataFolder } from '@tarvesk/platform';
+import { runCommand } from './runtime/command.ts';
 import { renumberAfterRestore, Store } from './store/index.ts';
 
-const [path] = process.argv.slice(2);
+const HELP = `
+npm run after-restore БАЗА
 
-try {
+Готовит базу из своей копии к запуску: новые сообщения получат номера выше всех прежних.
+БАЗА — путь к store.sqlite; сервер на ней не должен работать.
+
+Подробнее: docs/operators.md
+`;
+
+await runCommand(HELP, {}, (_, [path]) => {
   if (!path || !existsSync(path)) throw new Error(`нет базы ${path ?? '(укажите путь к store.sqlite)'}`);
   const unlock = lockDataFolder(dirname(path));
   const store = new Store(path);
@@ -14,7 +22,4 @@ try {
   store.close();
   unlock();
   console.log(`${path}: новые сообщения получат номера выше всех прежних, сервер можно запускать`);
-} catch (error) {
-  console.error(errorMessage(error));
-  process.exitCode = 1;
-}
+});

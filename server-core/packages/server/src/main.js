@@ -1,8 +1,16 @@
 /** `npm start`: the headless homeserver. Plain JavaScript, so that nothing has to be compiled before the cache is there. */
-import { enableCompileCache, flushCompileCache } from 'node:module';
+import module from 'node:module';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
+const { enableCompileCache, flushCompileCache } = module;
+if (!flushCompileCache || Number.parseInt(process.versions.node, 10) < 24) {
+  const own = 'node_modules/.bin/node';
+  console.error(
+    `[homeserver] ⚠ нужен Node.js 24 или новее, а здесь ${process.version}; после npm ci он есть: ${own}`,
+  );
+  process.exit(1);
+}
 // Once all sources are kept there compiled, the compiler is not loaded any more; it would hold 30 MB for good.
 const cache = join(homedir(), '.cache', 'tarvesk');
 enableCompileCache(cache);

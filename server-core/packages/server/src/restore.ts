@@ -1,24 +1,28 @@
-/** The command by which an operator gets a lost homeserver back: `npm run restore -- [--ask example.net] [handle or snapshot]`. */
-import { parseArgs } from 'node:util';
-import { errorMessage } from '@tarvesk/platform';
+/** The command by which an operator gets a lost homeserver back. */
 import { restore } from './backups/restore.ts';
 import { loadConfig } from './config/index.ts';
+import { runCommand } from './runtime/command.ts';
 
-const { values, positionals } = parseArgs({
-  allowPositionals: true,
-  options: { ask: { type: 'string', multiple: true, default: [] } },
-});
+const HELP = `
+npm run restore -- [--ask ДОМЕН] [КОПИЯ]
 
-try {
+Возвращает базу и ключи сервера. КОПИЯ — файл из папки backups или строка, которую команда назвала раньше;
+без неё берётся последняя копия с Tarvesk-Drive.
+
+  --ask ДОМЕН      у какого сервера спросить о копиях (у тех, что в resolver)
+  BACKUP_KEY       ключ копий, для копии с Tarvesk-Drive
+  TARVESK_CONFIG   файл настроек сервера
+
+Подробнее: docs/operators.md
+`;
+
+await runCommand(HELP, { ask: { type: 'string', multiple: true } }, async ({ ask = [] }, [source = '']) => {
   await restore({
     cfg: loadConfig(),
     key: (process.env.BACKUP_KEY ?? '').trim().toLowerCase(),
-    source: positionals[0] ?? '',
-    ask: values.ask,
+    source,
+    ask,
     log: console.log,
   });
   console.log('готово, сервер можно запускать');
-} catch (error) {
-  console.error(errorMessage(error));
-  process.exitCode = 1;
-}
+});

@@ -159,6 +159,7 @@ for (const [name, env, file, expected] of [
   ['an unknown key, and a number that is none', {}, { colour: 1, port: 'x' }, [false, false]],
   ['an address in place of the domain', {}, { domain: 'https://a.org' }, [true]],
   ['a server whose address lacks its scheme', {}, { resolver: { 'b.org': '10.0.0.2:8801' } }, [false]],
+  ['a port that is no number', { TARVESK_PORTS: '8801, x' }, {}, [false]],
   ['a certificate without its key', { TARVESK_TLS_CERT: '/cert' }, {}, [false]],
 ] as const) {
   test(`before a start are named: ${name}`, () => {

@@ -10,7 +10,7 @@ type Values<O extends Options> = ReturnType<typeof parseArgs<{ options: O; stric
 /** `openService` gives all of it; a program without HTTP ports needs only its end. */
 export type Running = Pick<Service, 'closeAll' | 'closed'> &
   Partial<Pick<Service, 'ports' | 'boundPorts'>> & {
-    /** More for the start line, such as "данные: /var/lib/node". */
+    /** More for the start line, such as "данные: /var/lib/node"; behind a line that the program writes itself. */
     readonly facts?: readonly string[];
     /** What the operator has to do or install before all of it works: a warning each. */
     readonly missing?: readonly string[];
@@ -75,10 +75,9 @@ export async function runProgram<const O extends Options>(program: Program<O>): 
     running.closeAll();
     fail(`ни один порт не открылся (заняты или запрещены): ${ports.join(', ')}${setting}`);
   }
-  if (!ownStartLine) {
-    const listens = boundPorts.length > 0 ? [`слушает порты: ${boundPorts.join(', ')}`] : [];
-    say([`Запуск v${version}`, ...listens, ...facts].join(' · '));
-  }
+  const listens = boundPorts.length > 0 ? [`слушает порты: ${boundPorts.join(', ')}`] : [];
+  const first = ownStartLine ? facts : [`Запуск v${version}`, ...listens, ...facts];
+  if (first.length > 0) say(first.join(' · '));
   for (const line of missing) warn(`⚠ ${line}`);
 }
 

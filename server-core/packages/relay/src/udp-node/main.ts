@@ -11,16 +11,17 @@ import { reflectorAnswers } from './reflector-answers.ts';
 import { parseTargets } from './targets.ts';
 
 const HELP = `
-Нода UDP-реле звонков: помогает собеседникам соединиться напрямую, а где это не выходит — передаёт их
-зашифрованный звонок.
+UDP-реле: помогает собеседникам соединиться напрямую, а где это не выходит, передаёт их зашифрованный звонок.
 
-  URT_SERVERS               домашние серверы, у которых нода регистрируется: адрес|токен;адрес|токен
+  URT_SERVERS               серверы, которым реле служит, и их токены: адрес|токен;адрес|токен
   URT_SERVER, URT_TOKEN     ещё один сервер и его токен
-  URT_PUBLIC_HOST           внешний адрес ноды; пусто — тот, с которого её видит сервер
+  URT_PUBLIC_HOST           адрес реле снаружи (тот, с которого его видит сервер)
   URT_COUNTRY               код страны из двух букв
-  URT_AUTOUPDATE            0 выключает автообновление
-  TARVESK_RENDEZVOUS_PORT   порт UDP, обычно ${RENDEZVOUS_PORT}
-  TARVESK_UDP_RELAY_PORT    порт UDP, обычно ${UDP_RELAY_PORT}
+  URT_AUTOUPDATE=0          не обновляться самому
+  TARVESK_RENDEZVOUS_PORT   порт UDP, на котором собеседники узнают свои адреса (${RENDEZVOUS_PORT})
+  TARVESK_UDP_RELAY_PORT    порт UDP для самих звонков (${UDP_RELAY_PORT})
+
+Подробнее: docs/call-relays.md
 `;
 
 const log = (line: string) => console.log(`[udp-relay] ${line}`);

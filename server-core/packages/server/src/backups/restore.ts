@@ -132,7 +132,8 @@ export async function restore(options: RestoreOptions): Promise<void> {
   if (!cfg.storePath) throw new AppError('в настройках нет storePath: назовите их файл в TARVESK_CONFIG');
   const target = dbPathFor(cfg.storePath);
   const folder = dirname(target);
-  if (existsSync(target)) throw new AppError(`${target} уже есть: сначала уберите папку ${folder}`);
+  if (existsSync(target))
+    throw new AppError(`${target} уже есть: сначала перенесите её и файлы -wal и -shm в другую папку`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const unlock = lockDataFolder(folder);
   const files = { database: join(folder, '.restored.sqlite'), index: join(folder, '.restored-index.json') };

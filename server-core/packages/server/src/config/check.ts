@@ -7,8 +7,10 @@ import { KEYS } from './keys.ts';
 import { NETWORK_DEFAULTS } from './network-defaults.ts';
 import {
   BOOLEANS,
+  blankList,
   commaList,
   type Env,
+  isPort,
   type Rule,
   readSettingsFile,
   type Settings,
@@ -117,6 +119,18 @@ function checkEnvironment(env: Env): SettingsProblem[] {
   return [...slips, ...values];
 }
 
+/** Without a single readable port the server takes the usual ones, which may be those of another program. */
+const checkPorts = (env: Env): SettingsProblem[] =>
+  ['TARVESK_PORTS', 'TARVESK_TLS_PORTS'].flatMap((variable) => {
+    const wrong = blankList(env[variable]).filter((text) => !isPort(Number(text)));
+    return wrong.length === 0
+      ? []
+      : {
+          text: `${variable}: нужны номера портов через запятую, а стоит «${wrong.join(', ')}»`,
+          stops: false,
+        };
+  });
+
 /** What would look like a server that runs, while nobody can reach it or be reached. */
 function checkAddresses(env: Env, file: Settings): SettingsProblem[] {
   const sources = { env, file };
@@ -145,7 +159,8 @@ function checkAddresses(env: Env, file: Settings): SettingsProblem[] {
 function checkPath({ TARVESK_CONFIG: path, TARVESK_STORE, TARVESK_REGISTRATION, TARVESK_INVITE_CODE }: Env) {
   if (!path || existsSync(path)) return [];
   const isGuarded = Boolean(TARVESK_STORE && (TARVESK_REGISTRATION || TARVESK_INVITE_CODE));
-  return [{ text: `файла настроек ${path} нет: действуют значения по умолчанию`, stops: !isGuarded }];
+  const instead = isGuarded ? ': действуют значения по умолчанию' : '';
+  return [{ text: `файла настроек ${path} нет${instead}`, stops: !isGuarded }];
 }
 
 export function checkSettings(env: Env): SettingsProblem[] {
@@ -156,6 +171,7 @@ export function checkSettings(env: Env): SettingsProblem[] {
     ...checkPath(env),
     ...checkFile(isFields(settings) ? settings : {}),
     ...checkEnvironment(env),
+    ...checkPorts(env),
     ...checkAddresses(env, settings),
     ...(half ? [{ text: 'tlsCert и tlsKey нужны оба: все порты работают без TLS', stops: false }] : []),
   ];

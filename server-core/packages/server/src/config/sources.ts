@@ -109,10 +109,12 @@ function asBool(value: string | undefined, fallback: boolean): boolean {
   return BOOLEANS.get((value ?? '').toLowerCase()) ?? fallback;
 }
 
+export const isPort = (port: number): boolean => Number.isInteger(port) && port >= 1 && port <= 65535;
+
 function parsePorts(value: string | undefined): number[] | undefined {
   const found = splitAtBlanks(value ?? '')
     .map(Number)
-    .filter((port) => Number.isInteger(port) && port >= 1 && port <= 65535);
+    .filter(isPort);
   return found.length > 0 ? found : undefined;
 }
 

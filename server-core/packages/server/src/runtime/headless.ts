@@ -1,22 +1,22 @@
 /** The headless entry: sound defaults for a server that nobody configured, and an end that tells why. */
+import { resolve } from 'node:path';
 import { runProgram } from '@tarvesk/service';
 import { checkSettings, loadConfig, settingsFileProblem } from '../config/index.ts';
 import type { HomeserverHandle } from '../server.ts';
-import { type Overrides, portList } from './settings.ts';
+import { dataFolder, type Overrides, portList } from './settings.ts';
 
 const DEFAULT_STORE = 'data/store.sqlite';
 
 const HELP = `
 Homeserver: хранит и передаёт сообщения пользователей одного домена.
 
-Настройки берутся из переменных окружения, затем из файла JSON, который называет TARVESK_CONFIG:
-  TARVESK_DOMAIN   домен: конец имени каждого пользователя
-  TARVESK_STORE    база данных; в её папке лежат все данные (обычно ${DEFAULT_STORE})
-  TARVESK_PORTS    порты через запятую
-  TARVESK_ADMIN    имена администраторов
-Все настройки описаны в docs/operators.md.
+  TARVESK_DOMAIN   домен: конец имени каждого пользователя (localhost)
+  TARVESK_STORE    база; в её папке лежат все данные (${DEFAULT_STORE})
+  TARVESK_PORTS    порты через запятую (8801)
+  TARVESK_ADMIN    имена администраторов через запятую
+  TARVESK_CONFIG   файл JSON с настройками; переменные важнее
 
-  -h, --help       показать это и выйти
+Все настройки: docs/operators.md
 `;
 
 function headlessDefaults(): Overrides {
@@ -34,7 +34,7 @@ function assertUsableSettings(): void {
   const unreadable = settingsFileProblem(process.env);
   if (unreadable) throw new Error(unreadable);
   const problems = checkSettings(process.env);
-  for (const { text } of problems) console.error(`[homeserver] ⚠ ${text}`);
+  for (const { text, stops } of problems) if (!stops) console.error(`[homeserver] ⚠ ${text}`);
   const stopping = problems.filter(({ stops }) => stops).map(({ text }) => text);
   if (stopping.length > 0) throw new Error(`сначала исправьте настройки: ${stopping.join('; ')}`);
 }
@@ -51,6 +51,7 @@ export const runHeadless = (
       assertUsableSettings();
       const overrides = headlessDefaults();
       const server = await createServer(overrides);
-      return { ...server, ports: portList(server.cfg, overrides) };
+      const facts = [`данные: ${resolve(dataFolder(server.cfg))}`];
+      return { ...server, ports: portList(server.cfg, overrides), facts };
     },
   });
