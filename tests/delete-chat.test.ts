@@ -60,9 +60,11 @@ test('deleted everywhere, also on a device that slept, and nothing that was writ
     async () => a1.texts(),
     ({ length }) => length === 4,
   );
+  await a1.client.scheduleText(BOB, 'old, and still to be sent', { at: Date.now() + 3_600_000 });
   await two.kill();
   const reply = await a1.client.wipeConversation(BOB);
   assert.equal(reply.error, undefined);
+  assert.deepEqual(await a1.client.listScheduled(), []);
   await a1.say(BOB, 'new 1 of alice');
   await two.restart();
   await one.drainOutbox();

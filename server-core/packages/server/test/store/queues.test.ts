@@ -105,14 +105,15 @@ test('cursors only move forward and stay readable', () => {
   );
 });
 
-test('old records leave; purges of chats wait half a year', () => {
+test('old records leave; purges of chats and deletions wait half a year', () => {
   const store = open();
+  store.pushDeletion(ANN, {});
   store.pushReceipt(ANN, {});
   store.pushConvPurge(ANN, {});
   clock.now += 15 * DAY;
   assert.equal(total(store.pruneQueues()), 1);
   clock.now += 166 * DAY;
-  assert.equal(total(store.pruneQueues()), 1);
+  assert.equal(total(store.pruneQueues()), 2);
 });
 
 test('the outbox survives a restart in its order', (t) => {

@@ -174,10 +174,10 @@ export function queueOps(core: StoreCore) {
     pushLoginEv: push('login'),
     drainLoginEv: drain('login'),
 
-    /** Purges of whole chats wait longer: a device that slept for months must still erase its copy. */
+    /** Deletions and purges wait longer: a device that slept for months must still erase its copies. */
     pruneQueues(maxAgeMs = 14 * DAY_MS, purgeAgeMs = 180 * DAY_MS): Generator<number> {
       const now = core.now();
-      const isOld = "at < CASE kind WHEN 'convpurge' THEN ? ELSE ? END";
+      const isOld = "at < CASE WHEN kind IN ('convpurge', 'deletion') THEN ? ELSE ? END";
       return sweep(core, 'queues', isOld, now - purgeAgeMs, now - maxAgeMs);
     },
   };
