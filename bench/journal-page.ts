@@ -86,7 +86,7 @@ export async function run(): Promise<BenchRow[]> {
     const start = performance.now();
     const page = await client.getJournal(ROOM, { limit: POSTS });
     const loaded = performance.now();
-    const opened = await client._openChannelPage(ROOM, fetched);
+    const opened = await client.rooms.openPage(ROOM, fetched);
     const done = performance.now();
     bare();
     const end = performance.now();

@@ -240,7 +240,7 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     const sec = String((await owner.client.secCreate(id, { name: 'Совет', rule })).id);
 
     await owner.client._post('/_tarvesk/client/v1/rooms/channel/rotate', { roomId: id });
-    await owner.client._secOp(id, 'sec-rotate', { id: sec });
+    await owner.client.rooms.sectionRequest(id, 'sec-rotate', { id: sec });
     await Promise.all([say(bob, id, 'всем'), owner.client.secHeal(id)]);
     await say(ann, id, 'нам', { sec });
     for (const person of [owner, ann, bob])

@@ -36,7 +36,7 @@ async function reads({ client }: ClientDevice, roomId: string): Promise<string[]
     const key = client.rooms.keys.get(roomId, Number(epoch));
     const sealed = [hexToBytes(String(nonce)), hexToBytes(String(ct))] as const;
     const object = key && JSON.parse(Buffer.from(decryptBlob(hexToBytes(key), ...sealed)).toString());
-    const isSigned = key && (await client._gkVerify(roomId, Number(epoch), object, String(from)));
+    const isSigned = key && (await client.rooms.isGenuine(roomId, Number(epoch), object, String(from)));
     texts.push(isSigned ? object.body : '?');
   }
   return texts;
@@ -84,7 +84,7 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
 
     await owner.client.kickMember(id, bob.userId);
     await say(owner, id, 'один');
-    const { epoch: last } = await owner.client._gkKeyFor(await owner.client.getRoom(id));
+    const { epoch: last } = await owner.client.rooms.groupKeyFor(await owner.client.getRoom(id));
     for (const { client } of [ann, bob, laptop]) assert.equal(client.rooms.keys.get(id, last), null);
   });
 

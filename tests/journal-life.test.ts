@@ -192,7 +192,7 @@ for (const [kind, { rank, onlyRankWrites }] of Object.entries(KINDS))
         if (since === null || n < since) continue;
         for (const { client } of devices) {
           // As if the homeserver let the ciphertext slip.
-          const opened = await client._openChannelPost(room, recordOf.get(id));
+          const opened = await client.rooms.openPost(room, recordOf.get(id));
           assert.ok(opened.error, `${userId} opens ${id}`);
           refused++;
         }

@@ -39,7 +39,7 @@ test('no lie about a group opens what its members write', async (t) => {
 
   const stranger = await one.device('stranger:one.test', 'phone');
   const plantedFor = ({ client }: typeof ann) =>
-    stranger.client._wrapKeyX1(
+    stranger.client.rooms.wrapToIdentity(
       bytesToHex(client.identity?.identityKey.pub ?? new Uint8Array()),
       hexToBytes(PLANTED),
     );

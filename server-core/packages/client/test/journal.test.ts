@@ -74,7 +74,7 @@ test('a homeserver passes nothing off as a message of somebody else, or as a new
     ['hidden', { hidden: 1, rseq: 1, seq: 5, at: 7 }, { kind: 'gk-hidden', rseq: 1, _ignore: true }],
     ['nothing at all', null, { error: 'нет ключа эпохи' }],
   ] as const) {
-    assert.partialDeepStrictEqual(await reader._openChannelPost(ROOM, record), expected, name);
+    assert.partialDeepStrictEqual(await reader.rooms.openPost(ROOM, record), expected, name);
   }
 });
 
@@ -99,8 +99,8 @@ test('a text of a channel, which nobody signs, is not shown as a comment', async
   reader._gkRooms.delete(ROOM);
   const { nonce, ciphertext } = encryptBlob(utf8(JSON.stringify({ t: 'text', body: 'x' })), hexToBytes(KEY));
   const post = { from: author.userId, epoch: 3, ct: bytesToHex(ciphertext), nonce: bytesToHex(nonce) };
-  assert.partialDeepStrictEqual(await reader._openChannelPost(ROOM, post), { text: 'x' });
-  const comment = await reader._openComment(ROOM, 'm1', { ...post, id: 1, from: reader.userId });
+  assert.partialDeepStrictEqual(await reader.rooms.openPost(ROOM, post), { text: 'x' });
+  const comment = await reader.rooms.openComment(ROOM, 'm1', { ...post, id: 1, from: reader.userId });
   assert.partialDeepStrictEqual(comment, { error: 'подпись автора не сходится' });
 });
 
@@ -117,14 +117,16 @@ test('a homeserver that hides a change of keys does not get the old key used', a
   };
   const identityKey = reader.preKeys?.publicBundle.identityKey ?? '';
   const take = async (from: TarveskClient, epoch: string) => {
-    const { key, by } = await reader.rooms.openWrap(from._wrapKeyX1(identityKey, Buffer.from(OTHER, 'hex')));
+    const { key, by } = await reader.rooms.openWrap(
+      from.rooms.wrapToIdentity(identityKey, Buffer.from(OTHER, 'hex')),
+    );
     reader.rooms.keys.put(ROOM, epoch, key, by);
   };
   // A newer key of its own making changes nothing.
   await take(await person('stranger'), '9');
-  assert.deepEqual(await reader._gkKeyFor(room), { epoch: 3, hex: KEY });
+  assert.deepEqual(await reader.rooms.groupKeyFor(room), { epoch: 3, hex: KEY });
   await take(author, '4');
-  assert.deepEqual(await reader._gkKeyFor(room), { epoch: 4, hex: OTHER });
+  assert.deepEqual(await reader.rooms.groupKeyFor(room), { epoch: 4, hex: OTHER });
 });
 
 test('a live post waits for its key, and is shown once', async (t) => {
@@ -138,7 +140,7 @@ test('a live post waits for its key, and is shown once', async (t) => {
     const record = { ...(await post({ t: 'text', body: 'привет' }, 4)) };
     const shown: ClientEvent[] = [];
     const settled = () => new Promise((resolve) => setImmediate(resolve));
-    await reader._handleChannelPost(ROOM, record, (event) => shown.push(event));
+    await reader.rooms.takePost(ROOM, record, (event) => shown.push(event));
     for (let tries = 1; tries <= 4; tries++) {
       if (tries === arrivesAfter) reader.rooms.keys.put(ROOM, '4', KEY);
       t.mock.timers.tick(1500);
@@ -160,7 +162,7 @@ test("a live post waits for its author's homeserver to answer", async (t) => {
   const { fetchBundle } = reader;
   reader.fetchBundle = async () => Promise.reject(new Error('нет связи'));
   const shown: ClientEvent[] = [];
-  await reader._handleChannelPost(ROOM, record, (event) => shown.push(event));
+  await reader.rooms.takePost(ROOM, record, (event) => shown.push(event));
   assert.deepEqual(shown, []);
   reader.fetchBundle = fetchBundle;
   t.mock.timers.tick(1500);

@@ -10,7 +10,7 @@ const ROOM = '!12345678:x.org';
 const anna = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
 anna.mediaRefused = (from) => from !== ANNA;
 const notes: unknown[] = [];
-anna._noteDmRetention = (...note) => notes.push(note);
+anna.chats.noteRetention = (...note) => notes.push(note);
 
 const read = (obj: object, env: { from: string; roomId?: string } = { from: BORIS }) =>
   anna.inbound.toEvent({ ...obj }, env);

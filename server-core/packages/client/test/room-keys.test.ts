@@ -50,7 +50,9 @@ test('a key that the homeserver has planted opens old texts, but nothing is sent
     members: [client.userId],
   };
   const take = async (granter: TarveskClient, key: string): Promise<boolean> => {
-    const opened = await client.rooms.openWrap(granter._wrapKeyX1(identityKeyOf(client), hexToBytes(key)));
+    const opened = await client.rooms.openWrap(
+      granter.rooms.wrapToIdentity(identityKeyOf(client), hexToBytes(key)),
+    );
     return client.rooms.keys.put(ROOM, '3', opened.key, opened.by);
   };
 
@@ -68,13 +70,16 @@ test('a key is wrapped only for an identity key that the user has signed', async
   const bundle = owner.preKeys?.publicBundle;
   assert.ok(bundle);
   const planted = { ...bundle, identityKey: identityKeyOf(client) };
-  await assert.rejects(client._wrapFor(owner.userId, hexToBytes(KEY), planted), /Подпись identity-ключа/);
+  await assert.rejects(
+    client.rooms.wrapFor(owner.userId, hexToBytes(KEY), planted),
+    /Подпись identity-ключа/,
+  );
 
   // Without any signature the key goes to the account's pinned OpenPGP key, which the homeserver cannot replace.
   const { identityKeySignature: _, ...unsigned } = planted;
-  const wrapped = await client._wrapFor(owner.userId, hexToBytes(KEY), unsigned);
-  assert.equal(bytesToHex(await owner._unwrapKey(wrapped)), KEY);
-  await assert.rejects(owner._unwrapKey('{"x1":2}'), /неизвестный формат обёртки/);
+  const wrapped = await client.rooms.wrapFor(owner.userId, hexToBytes(KEY), unsigned);
+  assert.equal(bytesToHex(await owner.rooms.unwrapKey(wrapped)), KEY);
+  await assert.rejects(owner.rooms.unwrapKey('{"x1":2}'), /неизвестный формат обёртки/);
 });
 
 test('a room that changes its key again soon asks for nobody’s identity again, unless that changed', async (t) => {
@@ -149,23 +154,27 @@ test('a signed object is its author’s alone, in its room, epoch and place', as
     ],
     ['no signature', ROOM, 3, { s: '' }, by, 'нет ключа автора/подписи в сообщении'],
   ] as const) {
-    assert.equal(await reader._gkVerify(room, epoch, { ...object, ...changes }, from), why === '', name);
-    assert.equal(reader._gkVerifyWhy, why, name);
+    assert.equal(
+      await reader.rooms.isGenuine(room, epoch, { ...object, ...changes }, from),
+      why === '',
+      name,
+    );
+    assert.equal(reader.rooms.whyNotGenuine, why, name);
   }
 
   // Whose key cannot be asked for now is asked for again with the next message.
   const late = await person('ann');
   late.fetchBundle = async () => Promise.reject(new Error('нет связи'));
-  assert.equal(await late._gkVerify(ROOM, 3, object, by), false);
-  assert.equal(late._gkVerifyWhy, 'паспорт автора не получен: нет связи');
+  assert.equal(await late.rooms.isGenuine(ROOM, 3, object, by), false);
+  assert.equal(late.rooms.whyNotGenuine, 'паспорт автора не получен: нет связи');
   introduce(late, [author]);
-  assert.equal(await late._gkVerify(ROOM, 3, object, by), true);
+  assert.equal(await late.rooms.isGenuine(ROOM, 3, object, by), true);
 
   // The author may have deleted the account by the next start; what others read before stays readable.
   const restarted = TarveskClient.fromState(structuredClone(late.serializeState()));
   restarted.fetchBundle = async () => Promise.reject(new Error('Пользователь удалил аккаунт'));
-  assert.equal(await restarted._gkVerify(ROOM, 3, object, by), true);
-  assert.equal(await restarted._gkVerify(ROOM, 3, { ...object, body: 'другое' }, by), false);
+  assert.equal(await restarted.rooms.isGenuine(ROOM, 3, object, by), true);
+  assert.equal(await restarted.rooms.isGenuine(ROOM, 3, { ...object, body: 'другое' }, by), false);
 });
 
 test('what the user has compared is what becomes trusted', async () => {
@@ -193,9 +202,9 @@ test('a message that could be sealed for nobody is not reported as sent', async 
     assert.ok(msgId && sts);
     return { msgId, envs: [{ type, to, msgId, from: client.userId }] };
   };
-  await assert.rejects(client._sendRoomInner(room, { t: 'text', body: 'a' }), /ни для одного участника/);
+  await assert.rejects(client.rooms.sendInner(room, { t: 'text', body: 'a' }), /ни для одного участника/);
   reached.push('bob:y.org');
-  const sent = await client._sendRoomInner(room, { t: 'text', body: 'a' }, { meta: 1 });
+  const sent = await client.rooms.sendInner(room, { t: 'text', body: 'a' }, { meta: 1 });
   assert.partialDeepStrictEqual(sent, { meta: 1, recipients: 2, delivered: true, queued: false });
 });
 
@@ -208,12 +217,12 @@ test('a key that has opened nothing gives way to another, and nothing is sent un
     ...sealObject({ t: 'text', body: '' }, { epoch: 1, hex: key }),
   });
   keys.put(ROOM, '1', OTHER);
-  assert.equal((await client._openChannelPost(ROOM, post(KEY))).error, 'нет ключа эпохи');
+  assert.equal((await client.rooms.openPost(ROOM, post(KEY))).error, 'нет ключа эпохи');
   assert.equal(await client.rooms.sendingKey(room), null);
   assert.equal(keys.put(ROOM, '1', KEY), true);
-  assert.equal(client._decryptChannelPost(ROOM, post(KEY)).error, undefined);
+  assert.equal(client.rooms.decryptPost(ROOM, post(KEY)).error, undefined);
   // From now on a text that nobody can read says nothing against it.
-  assert.equal(client._decryptChannelPost(ROOM, post(OTHER)).error, 'не расшифровать');
+  assert.equal(client.rooms.decryptPost(ROOM, post(OTHER)).error, 'не расшифровать');
   assert.deepEqual([await client.rooms.sendingKey(room), keys.put(ROOM, '1', OTHER)], [KEY, false]);
 });
 

@@ -67,7 +67,6 @@ export interface ArchiveMembers {
     limit?: number,
   ): Promise<{ items: ArchivedMessage[]; more: boolean }>;
   archiveStats(): Promise<Fields | null>;
-  _archOpen(row: unknown): ArchivedMessage | ArchivedDeletion | null;
 }
 
 const ARCHIVE = `${CLIENT}archive/`;
@@ -87,11 +86,30 @@ const whole = (value: unknown, least: number): number => Math.max(least, Math.fl
 const pageSize = (limit: unknown, most: number, usual: number): number =>
   Math.min(most, Math.max(1, Math.floor(numberOr(limit, usual))));
 
-type Needs = Pick<Client, 'archiveTag' | '_archOpen' | '_get' | '_keysMissing' | '_post' | 'sync'>;
+type Needs = Pick<Client, 'archiveTag' | '_get' | '_keysMissing' | '_post' | 'sync'>;
 
 export function archive(c: Needs): ArchiveMembers {
   const ask = (path: string, query: Fields): Promise<Fields> => c._get(withQuery(ARCHIVE + path, query));
-  const openAll = (rows: unknown[]) => rows.map(c._archOpen).filter((entry) => entry !== null);
+
+  function open(row: unknown): ArchivedMessage | ArchivedDeletion | null {
+    if (!isFields(row)) return null;
+    const position = {
+      msgId: textOr(row.msgId, ''),
+      at: numberOr(row.at, 0),
+      useq: numberOr(row.useq, 0),
+    };
+    if (row.del) return { del: true, ...position, tag: nonEmpty(row.chat) };
+    const key = c.sync.key();
+    try {
+      const opened = key && openJSON(key, textOr(row.blob, ''));
+      if (!isFields(opened) || !opened.rec || typeof opened.chat !== 'string') return null;
+      return { chat: opened.chat, rec: opened.rec, ver: numberOr(row.ver, 1), ...position };
+    } catch {
+      return null;
+    }
+  }
+
+  const openAll = (rows: unknown[]) => rows.map(open).filter((entry) => entry !== null);
 
   function seal(key: Uint8Array, { chat, msgId, at, ver, rec }: ArchiveRecord) {
     const tag = chat && msgId && rec ? c.archiveTag(chat) : null;
@@ -167,23 +185,5 @@ export function archive(c: Needs): ArchiveMembers {
     },
 
     archiveStats: () => c._get(`${ARCHIVE}stats`).catch(() => null),
-
-    _archOpen(row) {
-      if (!isFields(row)) return null;
-      const position = {
-        msgId: textOr(row.msgId, ''),
-        at: numberOr(row.at, 0),
-        useq: numberOr(row.useq, 0),
-      };
-      if (row.del) return { del: true, ...position, tag: nonEmpty(row.chat) };
-      const key = c.sync.key();
-      try {
-        const opened = key && openJSON(key, textOr(row.blob, ''));
-        if (!isFields(opened) || !opened.rec || typeof opened.chat !== 'string') return null;
-        return { chat: opened.chat, rec: opened.rec, ver: numberOr(row.ver, 1), ...position };
-      } catch {
-        return null;
-      }
-    },
   };
 }

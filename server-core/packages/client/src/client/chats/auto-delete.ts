@@ -34,7 +34,10 @@ export interface AutoDeleteMembers {
   expireMessages(peer: string, expired?: Expired): Promise<Fields>;
   /** False when the homeserver gave no answer. */
   loadDmRetention(): Promise<boolean>;
-  _noteDmRetention(peer: string | null, notice: RetentionNotice): void;
+}
+
+export interface Chats {
+  noteRetention(peer: string | null, notice: RetentionNotice): void;
 }
 
 const CONVERSATION = `${CLIENT}conversation/`;
@@ -56,7 +59,7 @@ type Needs = Pick<
   | 'messages'
 >;
 
-export function autoDelete(c: Needs): AutoDeleteMembers {
+export function autoDelete(c: Needs): AutoDeleteMembers & { chats: Chats } {
   let loading: Promise<boolean> | undefined;
 
   const held = (peer: string): DmRetention | null =>
@@ -142,16 +145,18 @@ export function autoDelete(c: Needs): AutoDeleteMembers {
       return { ok: true, peer, ...record, ...(msgId && { msgId }) };
     },
 
-    _noteDmRetention(peer, notice) {
-      if (!peer || peer === c.userId) return;
-      const { at } = notice;
-      if (at && at < (held(peer)?.at ?? 0)) return;
-      if (!isCredible(peer, notice)) {
-        void loadDmRetention();
-        return;
-      }
-      const ttl = textOr(notice.ttl, '');
-      hold(peer, { ttl, owner: ttl ? notice.by || peer : null, at: at || c.nowMs() });
+    chats: {
+      noteRetention(peer, notice) {
+        if (!peer || peer === c.userId) return;
+        const { at } = notice;
+        if (at && at < (held(peer)?.at ?? 0)) return;
+        if (!isCredible(peer, notice)) {
+          void loadDmRetention();
+          return;
+        }
+        const ttl = textOr(notice.ttl, '');
+        hold(peer, { ttl, owner: ttl ? notice.by || peer : null, at: at || c.nowMs() });
+      },
     },
 
     async expireMessages(peer, { msgIds, mediaIds, driveChunks = [] } = {}) {

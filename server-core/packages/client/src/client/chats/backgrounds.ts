@@ -40,15 +40,13 @@ type Needs = Pick<
   | 'setRoomProfile'
   | 'uploadBlob'
   | 'userId'
-  | '_commentKey'
-  | '_noteSecRoom'
   | 'sync'
 >;
 
 export function backgrounds(c: Needs): BackgroundMembers {
   /** Null: a group without a key of its own. */
   const roomKey = async (room: RoomView): Promise<RoomKey | null> =>
-    room.type === 'channel' || isSharedKeyGroup(room) ? c._commentKey(room) : null;
+    room.type === 'channel' || isSharedKeyGroup(room) ? c.rooms.commentKey(room) : null;
 
   async function uploadForRoom(room: RoomView, bytes: Uint8Array): Promise<Fields> {
     const wrapping = await roomKey(room);
@@ -110,7 +108,7 @@ export function backgrounds(c: Needs): BackgroundMembers {
         background = { type: 'img', dim: numberOr(dim, 0), media: picture };
       }
       const view = await c.setRoomProfile(roomId, { bg: background });
-      await attempt(() => c._noteSecRoom(view));
+      await attempt(() => c.rooms.noteSections(view));
       return view;
     },
 

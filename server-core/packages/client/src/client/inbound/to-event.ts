@@ -119,7 +119,7 @@ const readOther: Reader = (obj) => ({
   data: obj,
 });
 
-type Needs = Pick<Client, 'userId' | 'mediaRefused' | '_noteDmRetention'>;
+type Needs = Pick<Client, 'userId' | 'mediaRefused' | 'chats'>;
 
 export function toEvent(c: Needs): Pick<Inbound, 'toEvent'> {
   /** The object's room counts here: own copies of room messages travel in direct envelopes. */
@@ -140,7 +140,7 @@ export function toEvent(c: Needs): Pick<Inbound, 'toEvent'> {
     const said = obj.t === 'att' && from !== c.userId ? withoutOwnNotes(obj) : obj;
     const event = (READERS.get(obj.t) ?? readOther)(said, from);
     if (isDirect && event.kind === 'sys' && event.sys === 'retention')
-      c._noteDmRetention(from, { ttl: event.ttl, by: event.by, at: event.at });
+      c.chats.noteRetention(from, { ttl: event.ttl, by: event.by, at: event.at });
     return event;
   }
 

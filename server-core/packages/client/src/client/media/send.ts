@@ -24,9 +24,7 @@ type Needs = Pick<
   | 'sendUploadedAttachment'
   | 'sendRoomAttachment'
   | 'getRoom'
-  | '_sendRoomInner'
-  | '_secFor'
-  | '_isGk'
+  | 'rooms'
   | 'messages'
   | 'sync'
   | '_post'
@@ -49,7 +47,7 @@ export function attachmentSending(c: Needs): Members {
   }
 
   function sectionOf(roomId: string, room: RoomView, options: object | null): { sec?: string } {
-    const sec = c._isGk(room) ? c._secFor(roomId, options) : null;
+    const sec = c.rooms.sharesKey(room) ? c.rooms.sectionFor(roomId, options) : null;
     return sec ? { sec } : {};
   }
 
@@ -96,7 +94,7 @@ export function attachmentSending(c: Needs): Members {
       ...(rt && { rt }),
       ...sectionOf(roomId, room, options),
     };
-    return c._sendRoomInner(room, meta, { ...blob, meta });
+    return c.rooms.sendInner(room, meta, { ...blob, meta });
   }
 
   return {
@@ -152,7 +150,7 @@ export function attachmentSending(c: Needs): Members {
       if (isRoomId(peerId)) {
         const room = await c.getRoom(peerId);
         const inner = await forwarded(roomTag(peerId, room));
-        return c._sendRoomInner(room, { ...inner, ...sectionOf(peerId, room, options) });
+        return c.rooms.sendInner(room, { ...inner, ...sectionOf(peerId, room, options) });
       }
       await assertWelcome(peerId, att);
       const inner = await forwarded(dmTag(peerId, c.userId));

@@ -93,8 +93,6 @@ type Needs = Pick<
   | 'userId'
   | 'messages'
   | '_post'
-  | '_roomEnvelopes'
-  | '_secKeyFor'
   | 'sync'
 >;
 
@@ -118,7 +116,7 @@ export function editing(c: Needs): EditingMembers {
 
   async function keyFor(room: RoomView, sec: string | null): Promise<RoomKey & { sk: 0 | 1 }> {
     const isClosed = sec !== null && secById(room, sec) !== null && !secOpen(room, sec);
-    if (isClosed) return { ...(await c._secKeyFor(room, sec)), sk: 1 };
+    if (isClosed) return { ...(await c.rooms.sectionKeyFor(room, sec)), sk: 1 };
     const key = await c.rooms.rootKey(room);
     if (!key) throw new Error('Нет ключа этого канала');
     return { ...key, sk: 0 };
@@ -146,7 +144,7 @@ export function editing(c: Needs): EditingMembers {
 
   async function editPairwise(room: RoomView, edit: Edit): Promise<void> {
     const recipients = recipientsOf(room, c.userId);
-    await postDirect(edit.msgId, await c._roomEnvelopes(room.id, recipients, directObject(edit)));
+    await postDirect(edit.msgId, await c.rooms.envelopesFor(room.id, recipients, directObject(edit)));
   }
 
   return {

@@ -60,8 +60,6 @@ export interface ResendingMembers {
     att: AttachmentRecord,
     options?: ResendOptions | null,
   ): Promise<ResentToRoom>;
-  _attResendMeta(msgId: string, att: AttachmentRecord | null, options?: ResendOptions | null): Inner | null;
-  _resendRoomInner(roomId: string, peerId: string, inner: Inner): Promise<ResentToRoom>;
 }
 
 const sentAt = (options: ResendOptions | null): { sts?: number } =>
@@ -70,50 +68,57 @@ const sentAt = (options: ResendOptions | null): { sts?: number } =>
 const card = (preview: unknown): { preview?: LinkPreviewCard } =>
   preview ? { preview: preview as LinkPreviewCard } : {};
 
-type Needs = Pick<Client, 'userId' | '_attResendMeta' | 'messages' | '_post' | '_resendRoomInner'>;
+type Needs = Pick<Client, 'userId' | 'messages' | '_post'>;
 
-export const resending = (c: Needs): ResendingMembers => ({
-  _attResendMeta(msgId, att, options = null) {
+export function resending(c: Needs): ResendingMembers {
+  /** Null: the attachment names no file. */
+  function recordOf(
+    msgId: string,
+    att: AttachmentRecord | null,
+    options: ResendOptions | null,
+  ): Inner | null {
     if (!att?.mediaId) return null;
     return { ...resentRecord(att, homeOf(c.userId)), msgId, ...sentAt(options) };
-  },
+  }
 
-  resendText(peerId, msgId, body, preview, options = null) {
-    const inner: TextInner = { t: 'text', body: String(body), msgId, ...card(preview), ...sentAt(options) };
-    return c.messages.sendObject(peerId, inner, 'message', options);
-  },
-
-  async resendAtt(peerId, msgId, att, options = null) {
-    const inner = c._attResendMeta(msgId, att, options);
-    return inner && c.messages.sendObject(peerId, inner, 'message', options);
-  },
-
-  async _resendRoomInner(roomId, peerId, inner) {
+  async function sendToOne(roomId: string, peerId: string, inner: Inner): Promise<ResentToRoom> {
     if (!roomId || !peerId || peerId === c.userId) return { sent: 0 };
     const { msgId, envs } = await c.messages.envelopesFor(peerId, inner, 'room-message');
     if (envs.length === 0) return { sent: 0 };
     const envelopes = envs.map((envelope) => ({ ...envelope, roomId, redeliver: true }));
     await c._post(`${CLIENT}rooms/send`, { roomId, envelopes });
     return { sent: envelopes.length, msgId };
-  },
+  }
 
-  resendRoomText(roomId, peerId, msgId, body, options = null) {
-    const rt = replyRef(options?.reply);
-    const mn = mentionsRef(options?.mentions);
-    const inner: TextInner = {
-      t: 'text',
-      body: String(body),
-      msgId,
-      ...card(options?.preview),
-      ...(rt && { rt }),
-      ...(mn && { mn }),
-      ...sentAt(options),
-    };
-    return c._resendRoomInner(roomId, peerId, inner);
-  },
+  return {
+    resendText(peerId, msgId, body, preview, options = null) {
+      const inner: TextInner = { t: 'text', body: String(body), msgId, ...card(preview), ...sentAt(options) };
+      return c.messages.sendObject(peerId, inner, 'message', options);
+    },
 
-  async resendRoomAtt(roomId, peerId, msgId, att, options = null) {
-    const inner = c._attResendMeta(msgId, att, options);
-    return inner ? c._resendRoomInner(roomId, peerId, inner) : { sent: 0 };
-  },
-});
+    async resendAtt(peerId, msgId, att, options = null) {
+      const inner = recordOf(msgId, att, options);
+      return inner && c.messages.sendObject(peerId, inner, 'message', options);
+    },
+
+    resendRoomText(roomId, peerId, msgId, body, options = null) {
+      const rt = replyRef(options?.reply);
+      const mn = mentionsRef(options?.mentions);
+      const inner: TextInner = {
+        t: 'text',
+        body: String(body),
+        msgId,
+        ...card(options?.preview),
+        ...(rt && { rt }),
+        ...(mn && { mn }),
+        ...sentAt(options),
+      };
+      return sendToOne(roomId, peerId, inner);
+    },
+
+    async resendRoomAtt(roomId, peerId, msgId, att, options = null) {
+      const inner = recordOf(msgId, att, options);
+      return inner ? sendToOne(roomId, peerId, inner) : { sent: 0 };
+    },
+  };
+}

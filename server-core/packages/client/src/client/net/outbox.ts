@@ -1,5 +1,5 @@
 /** Requests that must reach the homeserver although they failed: saved with the state, and repeated until answered. */
-import { fieldsOf } from '@tarvesk/wire';
+import { fieldsOf, nonEmpty } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
@@ -11,6 +11,8 @@ const FIRST_RETRY_MS = 5000;
 const LAST_RETRY_MS = 600_000;
 /** Each is left over from an operation whose other requests went through, so few ever wait. */
 const MAX = 1000;
+/** Clocks differ: what was written close to the erasing of its chat is rather sent than lost. */
+const CLOCKS_MS = 60_000;
 
 export interface UnsentRequest {
   path: string;
@@ -19,6 +21,8 @@ export interface UnsentRequest {
   secret?: true;
   /** The message that it changes, where the body does not name it. */
   about?: string;
+  /** Since when it waits, by the homeserver's clock. */
+  at?: number;
 }
 
 export interface Outbox {
@@ -32,6 +36,8 @@ export interface Outbox {
   holds(msgId: string): boolean;
   /** Removes what waits of a message that was deleted, or with `to` what an edit has replaced for that user. */
   forget(msgId: string, to?: string): boolean;
+  /** Removes what waits of a direct chat that this device erases. */
+  forgetChat(peer: string): void;
 }
 
 /** Any other refusal would be the same the next time. */
@@ -49,7 +55,17 @@ function lineOf(request: UnsentRequest): string {
   return JSON.stringify([request.path, subjectOf(request), to, toDevice]);
 }
 
-type Needs = Pick<Client, 'net' | '_log' | '_post' | 'link' | 'delivery' | 'unsent'>;
+/** The other side of the direct chat: own copies name it beside their address. */
+function chatOf({ path, body }: UnsentRequest): string | null {
+  const { roomId, sp, selfsync, to } = fieldsOf(body);
+  if (path !== SEND_PATH || roomId) return null;
+  return nonEmpty(sp) ?? (selfsync ? null : nonEmpty(to));
+}
+
+type Needs = Pick<
+  Client,
+  'loadPurges' | 'nowMs' | 'purged' | 'net' | '_log' | '_post' | 'link' | 'delivery' | 'unsent'
+>;
 
 export function outbox(c: Needs): Pick<Net, 'outbox'> {
   let timer: Timer | null = null;
@@ -74,7 +90,26 @@ export function outbox(c: Needs): Pick<Net, 'outbox'> {
     return true;
   }
 
+  function keep(isKept: (request: UnsentRequest) => boolean): boolean {
+    const left = c.unsent.filter(isKept);
+    if (left.length === c.unsent.length) return false;
+    c.unsent = left;
+    c.delivery.track({});
+    return true;
+  }
+
+  /** Another device or the peer may have erased the chat while this one was away. */
+  async function forgetErased(): Promise<void> {
+    if (!c.unsent.some(chatOf)) return;
+    await c.loadPurges();
+    keep((request) => {
+      const erasedAt = c.purged.get(chatOf(request) ?? '')?.at ?? 0;
+      return request.at === undefined || request.at > erasedAt - CLOCKS_MS;
+    });
+  }
+
   async function postAll(): Promise<void> {
+    await forgetErased();
     const failed = new Set<string>();
     for (const request of c.unsent) {
       const line = lineOf(request);
@@ -102,7 +137,8 @@ export function outbox(c: Needs): Pick<Net, 'outbox'> {
       const { length } = c.unsent;
       if (length + requests.length > MAX)
         c._log(`[sync] неотправленных запросов больше ${MAX}, старейшие отброшены`);
-      c.unsent = [...c.unsent, ...requests].slice(-MAX);
+      const at = c.nowMs();
+      c.unsent = [...c.unsent, ...requests.map((request) => ({ ...request, at }))].slice(-MAX);
       retryLater();
       await c.delivery.commits.saved();
     },
@@ -116,17 +152,15 @@ export function outbox(c: Needs): Pick<Net, 'outbox'> {
     holds: (msgId) => c.unsent.some((request) => subjectOf(request) === msgId),
 
     forget(msgId, to) {
-      const left = c.unsent.filter((request) => {
+      return keep((request) => {
         const body = fieldsOf(request.body);
         return (
           subjectOf(request) !== msgId || (to !== undefined && (body.to !== to || Boolean(body.selfsync)))
         );
       });
-      if (left.length === c.unsent.length) return false;
-      c.unsent = left;
-      c.delivery.track({});
-      return true;
     },
+
+    forgetChat: (peer) => void keep((request) => chatOf(request) !== peer),
 
     flush() {
       timer?.stop();

@@ -28,11 +28,14 @@ export interface ErasingMembers {
   applyPurge(event: ConvPurge, known?: KnownMedia | null): Promise<void>;
   /** The plain request: it leaves no mark on this device. */
   deleteConversation(peerId: string | null, msgIds: readonly string[], everyone?: boolean): Promise<Fields>;
+}
+
+export interface Forgetting {
   /**
    * Forgets what of the chat waits to be opened. `purge`: only what was written before it, since a device that slept
    * for months finds newer messages in the same catch-up.
    */
-  _purgeLocalState(peer: string, purge?: ConvPurge | null): void;
+  forgetWaiting(peer: string, purge?: ConvPurge | null): void;
 }
 
 export const DELETE_PATH = `${CLIENT}conversation/delete`;
@@ -44,17 +47,17 @@ type Needs = Pick<
   Client,
   | 'driveForget'
   | 'ek'
+  | 'net'
   | 'nowMs'
   | 'scanPurgeLeftovers'
   | 'userId'
   | 'delivery'
   | '_lost'
   | '_post'
-  | '_purgeLocalState'
-  | '_setPurgeMark'
+  | 'purge'
 >;
 
-export function erasing(c: Needs): ErasingMembers {
+export function erasing(c: Needs): ErasingMembers & { purge: Forgetting } {
   let scans = Promise.resolve();
 
   /** One chat after another: a new login may bring the marks of many. */
@@ -78,7 +81,8 @@ export function erasing(c: Needs): ErasingMembers {
   return {
     async wipeConversation(peerId, { msgIds, mediaIds, driveChunks } = {}) {
       if (!peerId || peerId === c.userId) return { error: 'нет пира' };
-      c._purgeLocalState(peerId);
+      c.purge.forgetWaiting(peerId);
+      c.net.outbox.forgetChat(peerId);
       const reply = await request({
         peer: peerId,
         msgIds: cleanIds(msgIds, MAX_MESSAGES),
@@ -86,7 +90,7 @@ export function erasing(c: Needs): ErasingMembers {
         everyone: true,
         v: 2,
       });
-      c._setPurgeMark(peerId, numberOr(reply.seq, 0), numberOr(reply.at, 0) || c.nowMs());
+      c.purge.setMark(peerId, numberOr(reply.seq, 0), numberOr(reply.at, 0) || c.nowMs());
       await forgetChunks(driveChunks);
       scanLater(peerId);
       return reply;
@@ -96,8 +100,8 @@ export function erasing(c: Needs): ErasingMembers {
       const { peer, seq, at } = event;
       if (!peer) return;
       const mark = { seq: seq || 0, at: at || c.nowMs() };
-      c._purgeLocalState(peer, { ...event, ...mark });
-      c._setPurgeMark(peer, mark.seq, mark.at);
+      c.purge.forgetWaiting(peer, { ...event, ...mark });
+      c.purge.setMark(peer, mark.seq, mark.at);
       await forgetChunks(known?.driveChunks);
       const mediaIds = cleanIds(known?.mediaIds, MAX_MEDIA);
       if (mediaIds.length > 0) await request({ peer, msgIds: [], mediaIds, more: true });
@@ -111,27 +115,29 @@ export function erasing(c: Needs): ErasingMembers {
         everyone: Boolean(everyone),
       }),
 
-    _purgeLocalState(peer, purge = null) {
-      const isErased = (seq: number, time: number | null): boolean => {
-        if (!purge) return true;
-        const mark = { seq: purge.seq ?? 0, at: purge.at ?? 0 };
-        return (seq > 0 || Boolean(time)) && isBefore(mark, seq, time ?? 0);
-      };
+    purge: {
+      forgetWaiting(peer, purge = null) {
+        const isErased = (seq: number, time: number | null): boolean => {
+          if (!purge) return true;
+          const mark = { seq: purge.seq ?? 0, at: purge.at ?? 0 };
+          return (seq > 0 || Boolean(time)) && isBefore(mark, seq, time ?? 0);
+        };
 
-      for (const { env, seq, srvAt, queue } of [...c.delivery.undecrypted.values()]) {
-        if (env.roomId || (env.from !== peer && env.sp !== peer) || !isErased(seq, srvAt)) continue;
-        c.delivery.clearUndecrypted(env.msgId ?? '', env.from);
-        c.delivery.track({ seq, qkind: queue?.[0], qid: queue?.[1] });
-      }
-      c.ek.pending = c.ek.pending.filter(
-        ({ env, seq, srvAt }) =>
-          env.roomId || (env.from !== peer && env.to !== peer) || !isErased(seq, srvAt),
-      );
+        for (const { env, seq, srvAt, queue } of [...c.delivery.undecrypted.values()]) {
+          if (env.roomId || (env.from !== peer && env.sp !== peer) || !isErased(seq, srvAt)) continue;
+          c.delivery.clearUndecrypted(env.msgId ?? '', env.from);
+          c.delivery.track({ seq, qkind: queue?.[0], qid: queue?.[1] });
+        }
+        c.ek.pending = c.ek.pending.filter(
+          ({ env, seq, srvAt }) =>
+            env.roomId || (env.from !== peer && env.to !== peer) || !isErased(seq, srvAt),
+        );
 
-      const lost = c._lost.get(peer);
-      if (purge) for (const msgId of purge.msgIds ?? []) lost?.delete(msgId);
-      if (!purge || lost?.size === 0) c._lost.delete(peer);
-      c.delivery.track({});
+        const lost = c._lost.get(peer);
+        if (purge) for (const msgId of purge.msgIds ?? []) lost?.delete(msgId);
+        if (!purge || lost?.size === 0) c._lost.delete(peer);
+        c.delivery.track({});
+      },
     },
   };
 }

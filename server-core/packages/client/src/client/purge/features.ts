@@ -1,6 +1,13 @@
 /** The features of this folder. */
-import { erasing } from './erasing.ts';
+import type { Client } from '../types/client.ts';
+import { type ErasingMembers, erasing, type Forgetting } from './erasing.ts';
 import { leftovers } from './leftovers.ts';
-import { purgeMarks } from './marks.ts';
+import { type PurgeMarkMembers, type PurgeMarks, purgeMarks } from './marks.ts';
 
-export const purgeFeatures = [purgeMarks, erasing, leftovers] as const;
+function purge(c: Client): PurgeMarkMembers & ErasingMembers & { purge: PurgeMarks & Forgetting } {
+  const marks = purgeMarks(c);
+  const chats = erasing(c);
+  return { ...marks, ...chats, purge: { ...marks.purge, ...chats.purge } };
+}
+
+export const purgeFeatures = [purge, leftovers] as const;

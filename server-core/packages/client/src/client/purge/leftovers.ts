@@ -31,8 +31,6 @@ export interface LeftoverMembers {
     peer: string,
     options?: ScanOptions,
   ): Promise<{ removed: number; pages: number } | { skipped: true }>;
-  /** Undecoded rows below a position, newest first; 0: from the newest. */
-  _historyRawBefore(beforeSeq: number, limit?: number): Promise<FeedRow[]>;
 }
 
 interface Leftovers {
@@ -49,20 +47,18 @@ function filesOf(inner: AttachmentRecord): Pick<Leftovers, 'mediaIds' | 'chunks'
   return { mediaIds: ids(blobIds(inner)), chunks: ids(listOf(chunks).map((chunk) => fieldsOf(chunk).id)) };
 }
 
-type Needs = Pick<
-  Client,
-  | 'deviceId'
-  | 'driveForget'
-  | 'purged'
-  | 'userId'
-  | '_get'
-  | '_historyRawBefore'
-  | '_post'
-  | '_purgeScan'
-  | 'sync'
->;
+type Needs = Pick<Client, 'deviceId' | 'driveForget' | 'purged' | 'userId' | '_get' | '_post' | 'sync'>;
 
 export function leftovers(c: Needs): LeftoverMembers {
+  const running = new Set<string>();
+
+  /** Undecoded, newest first; 0: from the newest. */
+  async function rowsBefore(beforeSeq: number, limit: number): Promise<FeedRow[]> {
+    const query = { before: below(beforeSeq), limit, device: c.deviceId };
+    const { messages } = await c._get(withQuery(HISTORY_PATH, query));
+    return feedRows(messages);
+  }
+
   /** The object of an own copy that belongs to the chat; null for any other row. */
   function ownCopy({ envelope }: FeedRow, peer: string, key: Uint8Array): unknown {
     const { selfsync, from, sp } = envelope;
@@ -117,7 +113,7 @@ export function leftovers(c: Needs): LeftoverMembers {
     let [removed, pages] = [0, 0];
     let found = nothing();
     while (pages < maxPages) {
-      const rows = await c._historyRawBefore(before, pageLimit).catch(() => []);
+      const rows = await rowsBefore(before, pageLimit).catch(() => []);
       if (rows.length === 0) break;
       pages++;
       collect(rows.filter(isOld), peer, key, found);
@@ -135,19 +131,13 @@ export function leftovers(c: Needs): LeftoverMembers {
 
   return {
     async scanPurgeLeftovers(peer, options = {}) {
-      if (!peer || c._purgeScan.has(peer)) return { skipped: true };
-      c._purgeScan.add(peer);
+      if (!peer || running.has(peer)) return { skipped: true };
+      running.add(peer);
       try {
         return await scan(peer, options);
       } finally {
-        c._purgeScan.delete(peer);
+        running.delete(peer);
       }
-    },
-
-    async _historyRawBefore(beforeSeq, limit = 200) {
-      const query = { before: below(beforeSeq), limit, device: c.deviceId };
-      const { messages } = await c._get(withQuery(HISTORY_PATH, query));
-      return feedRows(messages);
     },
   };
 }

@@ -16,7 +16,10 @@ export interface PurgeMarkMembers {
   isRestorable(threadId: string, ts: number | null, seq?: number, isRoom?: boolean): boolean;
   /** Takes over the homeserver's marks and tells the host of those that are new here. False: no answer. */
   loadPurges(): Promise<boolean>;
-  _setPurgeMark(peer: string, seq: number, at: number): void;
+}
+
+export interface PurgeMarks {
+  setMark(peer: string, seq: number, at: number): void;
 }
 
 /** A server's Date header and a slow reply may put its clock that far off. */
@@ -40,10 +43,10 @@ const chatOf = (event: ClientEvent): string | null =>
 
 type Needs = Pick<
   Client,
-  'userId' | 'purged' | 'dmRetention' | 'nowMs' | 'commit' | 'delivery' | '_get' | '_purgeLocalState'
+  'userId' | 'purged' | 'dmRetention' | 'nowMs' | 'commit' | 'delivery' | '_get' | 'purge'
 >;
 
-export const purgeMarks = (c: Needs): PurgeMarkMembers => {
+export const purgeMarks = (c: Needs): PurgeMarkMembers & { purge: PurgeMarks } => {
   /** Set while the homeserver's clock was ahead, its time would hide what is written from now on: the position holds. */
   function markOf(peer: string): PurgeMark | undefined {
     const mark = c.purged.get(peer);
@@ -89,18 +92,20 @@ export const purgeMarks = (c: Needs): PurgeMarkMembers => {
         if (seq <= (known?.seq ?? 0) && at <= (known?.at ?? 0)) continue;
         // The homeserver's notice of it may have expired before this device came back.
         const nothing = { msgIds: [], mediaIds: [] };
-        c._purgeLocalState(peer, { seq, at, ...nothing });
+        c.purge.forgetWaiting(peer, { seq, at, ...nothing });
         const event = { kind: 'conv-purge', peer, at, seq, self: true, fromMark: true, ...nothing } as const;
         c.delivery.track({ p: c.delivery.emit(event) });
       }
       return true;
     },
 
-    _setPurgeMark(peer, seq, at) {
-      c.purged.set(peer, merged(c.purged.get(peer), seq, at));
-      c.delivery.track({});
-      // Not waited for: the host's own storing may be what called this.
-      void attempt(() => c.commit({ force: true }));
+    purge: {
+      setMark(peer, seq, at) {
+        c.purged.set(peer, merged(c.purged.get(peer), seq, at));
+        c.delivery.track({});
+        // Not waited for: the host's own storing may be what called this.
+        void attempt(() => c.commit({ force: true }));
+      },
     },
   };
 };

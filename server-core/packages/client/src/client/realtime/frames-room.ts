@@ -10,12 +10,8 @@ import type { FrameTable } from './frames.ts';
 type Needs = Pick<
   Client,
   | 'delivery'
-  | '_handleChannelPost'
+  | 'rooms'
   | '_log'
-  | '_noteSecRoom'
-  | '_openComment'
-  | '_secHealSoon'
-  | '_secRooms'
   | 'ensureChannelKeys'
   | 'ensureSecKeys'
   | 'getRoom'
@@ -23,7 +19,6 @@ type Needs = Pick<
   | 'grantKeysTo'
   | 'isGkRoom'
   | 'resyncChannelKeys'
-  | 'rooms'
 >;
 
 const idOf = (value: unknown): string => textOr(value, '');
@@ -43,7 +38,7 @@ export function roomFrames(c: Needs) {
     const roomId = idOf(frame.roomId);
     const thread = idOf(frame.thread);
     const open = async () => {
-      const opened = await c._openComment(roomId, thread, frame.post);
+      const opened = await c.rooms.openComment(roomId, thread, frame.post);
       if (!opened) return;
       const more = { kind, ckind: opened.kind ?? '', roomId, thread, ...countOf(frame) };
       c.delivery.emit({ ...opened, ...more } as ClientEvent);
@@ -55,7 +50,7 @@ export function roomFrames(c: Needs) {
     const room = from ? await c.getRoom(roomId) : null;
     if (room) {
       // Who lacks the key of a closed section can only ask for the room's.
-      if (c._secRooms.has(roomId)) await attempt(() => c.rooms.grantSectionKeys(room, from));
+      if (c.rooms.withSections.has(roomId)) await attempt(() => c.rooms.grantSectionKeys(room, from));
       if (await c.grantKeysTo(roomId, from, room)) return;
     }
     if (from && c.isGkRoom(roomId)) await c.gkHeal(roomId);
@@ -76,14 +71,14 @@ export function roomFrames(c: Needs) {
 
   return {
     'channel-post': ({ roomId, post }) =>
-      inBackground(c._handleChannelPost(idOf(roomId), post, (event) => c.delivery.emit(event))),
+      inBackground(c.rooms.takePost(idOf(roomId), post, (event) => c.delivery.emit(event))),
 
     'channel-edit'(frame) {
       const roomId = idOf(frame.roomId);
       if (frame.moved) c.delivery.deleted.restore(fieldsOf(frame.post).msgId);
       const emitEdit = (event: ClientEvent) =>
         c.delivery.emit({ ...event, kind: 'edit', roomId } as ClientEvent);
-      inBackground(c._handleChannelPost(roomId, frame.post, emitEdit));
+      inBackground(c.rooms.takePost(roomId, frame.post, emitEdit));
     },
 
     'channel-comment': comment('comment'),
@@ -123,8 +118,8 @@ export function roomFrames(c: Needs) {
       const id = idOf(roomId);
       if (isFields(room) && room.id === id) {
         c.rooms.noteView(roomView(room));
-        c._noteSecRoom(roomView(room));
-        if (c._secRooms.has(id)) c._secHealSoon(id);
+        c.rooms.noteSections(roomView(room));
+        if (c.rooms.withSections.has(id)) c.rooms.healSectionsSoon(id);
       }
       c.delivery.emit({ kind: 'room-settings', roomId: id, room });
     },

@@ -10,15 +10,15 @@ import type { Inner } from '../types/inner.ts';
 const WORKERS = 6;
 const DEVICES_MAX_AGE_MS = 60_000;
 
-export interface RoomFanOutMembers {
+export interface RoomFanOut {
   /** Writes `msgId` and `sts` into the object. Raises when nobody at all can be reached. */
-  _roomEnvelopes(roomId: string, recipients: readonly string[], inner: Inner): Promise<Envelope[]>;
+  envelopesFor(roomId: string, recipients: readonly string[], inner: Inner): Promise<Envelope[]>;
 }
 
 type Needs = Pick<Client, 'epoch' | 'messages' | 'nowMs'>;
 
-export const roomFanOut = (c: Needs): RoomFanOutMembers => ({
-  async _roomEnvelopes(roomId, recipients, inner) {
+export const roomFanOut = (c: Needs): RoomFanOut => ({
+  async envelopesFor(roomId, recipients, inner) {
     // Every recipient must get the same id and time.
     inner.msgId ||= randomHex(8);
     if (!('edit' in inner && inner.edit)) inner.sts ||= c.nowMs();

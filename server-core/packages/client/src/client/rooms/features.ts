@@ -37,43 +37,61 @@ function rooms(c: Client): RoomMembers & { rooms: Rooms } {
   const sharedKey = sharedKeySending(c);
   const opening = postOpening(c);
   const sections = sectionKeys(c);
+  const pages = journalPages(c);
+  const names = sectionNames(c);
+  const sectionChoice = sectionPosting(c);
+  const sectionHeals = sectionHealing(c);
+  const requests = roomRequests(c);
+  const sending = roomSending(c);
+  const comments = commentWriting(c);
+  const commentPages = commentReading(c);
+  const rotation = channelRotation(c);
+  const issues = issuing(c);
   const keys = keyStore(c);
   return {
-    ...roomRequests(c),
+    ...requests,
     ...membership(c),
     ...roomLinks(c),
-    ...roomSending(c),
-    ...roomFanOut(c),
-    ...wrapping.members,
+    ...sending,
     ...loading.members,
-    ...channelRotation(c),
-    ...authorKeys(c),
+    ...rotation,
     ...sharedKey.members,
-    ...issuing(c),
+    ...issues,
     ...healing(c),
-    ...ownDeviceKeys(c),
     ...channelPosting(c),
-    ...opening.members,
-    ...journalPages(c),
-    ...livePosts(c),
+    ...pages,
     ...journalReactions(c),
-    ...commentWriting(c),
-    ...commentReading(c),
-    ...sectionPosting(c),
+    ...comments,
+    ...commentPages,
+    ...sectionChoice,
     ...sections.members,
-    ...sectionHealing(c),
-    ...sectionNames(c),
+    ...sectionHeals,
+    ...names,
     ...sectionManaging(c),
     ...sectionMoving(c),
     ...groupLock(c),
     rooms: {
       keys,
+      ...roomFanOut(c),
+      ...livePosts(c),
+      ...pages.rooms,
+      ...names.rooms,
+      ...sectionChoice.rooms,
+      ...sectionHeals.rooms,
+      ...requests.rooms,
+      ...sending.rooms,
+      ...comments.rooms,
+      ...commentPages.rooms,
+      ...rotation.rooms,
+      ...authorKeys(c),
+      ...ownDeviceKeys(c),
+      ...issues.rooms,
       ...wrapping.wraps,
       ...keyOrigin(c, keys),
-      ...loading.seen,
+      ...loading.shared,
       ...sharedKey.sending,
-      ...opening.keys,
-      ...sections.grants,
+      ...opening,
+      ...sections.keys,
     },
   };
 }

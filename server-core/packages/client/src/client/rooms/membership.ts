@@ -26,10 +26,9 @@ type Needs = Pick<
   | '_groups'
   | '_post'
   | '_staleChannels'
-  | '_wrapFor'
+  | 'rooms'
   | 'grantKeysTo'
   | 'largeGroups'
-  | 'rooms'
   | 'rotateChannel'
   | 'rotateGk'
   | 'userId'
@@ -44,7 +43,7 @@ export function membership(c: Needs): MembershipMembers {
     const epoch = epochOf(room);
     const key = c.rooms.keys.create(room.id, epoch);
     await attempt(async () => {
-      const wrapped = await c._wrapFor(c.userId, hexToBytes(key));
+      const wrapped = await c.rooms.wrapFor(c.userId, hexToBytes(key));
       await c._post(GRANT_PATH, { roomId: room.id, grants: [{ userId: c.userId, epoch, wrapped }] });
     });
   }

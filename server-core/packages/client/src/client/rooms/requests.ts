@@ -38,25 +38,20 @@ export interface RoomRequests {
   roomShare(roomId: string): Promise<Fields>;
   roomDiag(roomId: string): Promise<Fields>;
   searchGroups(q: string): Promise<Fields[]>;
-  _roomRecipients(roomId: string): Promise<string[]>;
+}
+
+export interface RoomRecipients {
+  recipients(roomId: string): Promise<string[]>;
 }
 
 type Needs = Pick<
   Client,
-  | 'userId'
-  | '_gkRooms'
-  | '_get'
-  | '_post'
-  | '_noteSecRoom'
-  | 'getRoom'
-  | 'rooms'
-  | 'rotateGk'
-  | 'setRoomSettings'
+  'userId' | '_gkRooms' | '_get' | '_post' | 'rooms' | 'getRoom' | 'rotateGk' | 'setRoomSettings'
 >;
 
 const ignore = (): void => {};
 
-export function roomRequests(c: Needs): RoomRequests {
+export function roomRequests(c: Needs): RoomRequests & { rooms: RoomRecipients } {
   const get = (path: string, query: Fields): Promise<Fields> => c._get(withQuery(CLIENT + path, query));
   const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
   const change = async (path: string, body: Fields): Promise<RoomView> => roomView(await post(path, body));
@@ -65,7 +60,7 @@ export function roomRequests(c: Needs): RoomRequests {
     c.rooms.noteView(room);
     if (room.gk === true) c._gkRooms.add(room.id);
     else c._gkRooms.delete(room.id);
-    c._noteSecRoom(room);
+    c.rooms.noteSections(room);
   }
 
   return {
@@ -76,6 +71,7 @@ export function roomRequests(c: Needs): RoomRequests {
       note(room);
       return room;
     },
+
     async listRooms() {
       const { rooms } = await c._get(`${CLIENT}rooms`);
       return listOf(rooms).filter(isFields).map(roomView);
@@ -84,6 +80,7 @@ export function roomRequests(c: Needs): RoomRequests {
     join: (roomId) => change('join', { roomId }),
     leave: (roomId) => post('leave', { roomId }),
     setRoomRole: (roomId, userId, role) => change('role', { roomId, userId, role }),
+
     async transferRoom(roomId, newOwner) {
       // Afterwards nobody could: closed sections and older epochs would stay unreadable for all.
       await c.rooms.handOverKeys(await c.getRoom(roomId), newOwner);
@@ -99,23 +96,30 @@ export function roomRequests(c: Needs): RoomRequests {
 
     unbanMember: (roomId, userId) => change('unban', { roomId, userId }),
     setRoomReadOnly: (roomId, readOnly) => change('readonly', { roomId, readOnly }),
+
     setMemberTag: (roomId, userId, tag) =>
       change('tag', { roomId, userId: userId || c.userId, tag: String(tag ?? '') }),
+
     setMemberPerms: (roomId, userId, perms) =>
       c.setRoomSettings(roomId, { permException: { userId, perms } }),
+
     pinRoomMessage: (roomId, msgId, { unpin = false, from = null } = {}) =>
       change('pin', { roomId, msgId, unpin, from }),
+
     keepRoomMessage: (roomId, msgId, { off = false } = {}) => change('keep', { roomId, msgId, off }),
     setSecOff: (roomId, secId, off = true) => post('sec-off', { roomId, secId, off }),
     setRoomRetention: (roomId, retention) => post('retention', { roomId, retention }),
     setRoomProfile: (roomId, fields) => change('profile', { roomId, ...fields }),
     roomShare: (roomId) => get('rooms/share', { roomId }),
     roomDiag: (roomId) => get('rooms/diag', { roomId }),
+
     async searchGroups(q) {
       const { results } = await get('groups/search', { q });
       return listOf(results).filter(isFields);
     },
 
-    _roomRecipients: async (roomId) => recipientsOf(await c.getRoom(roomId), c.userId),
+    rooms: {
+      recipients: async (roomId) => recipientsOf(await c.getRoom(roomId), c.userId),
+    },
   };
 }

@@ -43,27 +43,18 @@ export interface RoomSendMembers {
     preview?: unknown,
     options?: RoomSendOptions | null,
   ): Promise<RoomSendResult>;
-  /** The common end of every send to a group; `extra` goes into the result. */
-  _sendRoomInner(room: RoomView, inner: Inner, extra?: object): Promise<RoomSendResult>;
 }
 
-type Needs = Pick<
-  Client,
-  | '_postGk'
-  | '_post'
-  | '_roomEnvelopes'
-  | '_secFor'
-  | 'sync'
-  | '_sendRoomInner'
-  | 'getRoom'
-  | 'messages'
-  | 'postChannel'
-  | 'userId'
->;
+export interface RoomSending {
+  /** The common end of every send to a group; `extra` goes into the result. */
+  sendInner(room: RoomView, inner: Inner, extra?: object): Promise<RoomSendResult>;
+}
+
+type Needs = Pick<Client, 'rooms' | '_post' | 'sync' | 'getRoom' | 'messages' | 'postChannel' | 'userId'>;
 
 const SEND_PATH = `${CLIENT}rooms/send`;
 
-export function roomSending(c: Needs): RoomSendMembers {
+export function roomSending(c: Needs): RoomSendMembers & { rooms: RoomSending } {
   /** The room's homeserver gives the sender's user nothing back: the other own devices learn of the message from here. */
   async function tellOwnDevices(room: RoomView, inner: Inner, id: string): Promise<void> {
     // The same for each try, and known to whoever deletes the message.
@@ -72,7 +63,7 @@ export function roomSending(c: Needs): RoomSendMembers {
   }
 
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
-    const envelopes = await c._roomEnvelopes(room.id, recipients, inner);
+    const envelopes = await c.rooms.envelopesFor(room.id, recipients, inner);
     await c._post(SEND_PATH, { roomId: room.id, envelopes });
   }
 
@@ -84,7 +75,7 @@ export function roomSending(c: Needs): RoomSendMembers {
     options: RoomSendOptions | null,
   ): Promise<RoomSendResult> {
     const room = await c.getRoom(roomId);
-    const sec = c._secFor(roomId, options);
+    const sec = c.rooms.sectionFor(roomId, options);
     const { mentions, fwd, reply, silent } = options ?? {};
     if (room.type === 'channel') {
       const more = { ...(sec && { sec }), ...(chosenId && { msgId: chosenId }), reply, fwd };
@@ -106,7 +97,7 @@ export function roomSending(c: Needs): RoomSendMembers {
       ...(isShared && silent && { silent }),
       ...(rt && { rt }),
     };
-    const { queued, ...result } = await c._sendRoomInner(room, inner);
+    const { queued, ...result } = await c.rooms.sendInner(room, inner);
     if (isShared) return { ...result, queued };
     const { delivered, ...sent } = result;
     return chosenId ? { ...sent, delivered } : sent;
@@ -114,30 +105,33 @@ export function roomSending(c: Needs): RoomSendMembers {
 
   return {
     sendToRoom: (roomId, text, preview, options = null) => sendText(roomId, null, text, preview, options),
+
     sendRoomWithId: (roomId, msgId, text, preview, options = null) =>
       sendText(roomId, msgId, text, preview, options),
 
-    async _sendRoomInner(room, inner, extra = {}) {
-      const recipients = recipientsOf(room, c.userId);
-      const msgId = inner.msgId || randomHex(8);
-      inner.msgId = msgId;
-      const isShared = isSharedKeyGroup(room);
-      inner.sts ||= c.messages.stamps.of(msgId);
-      if (isShared) {
-        await c._postGk(room, inner);
-      } else {
-        await sendToEach(room, inner, recipients);
-      }
-      c.messages.stamps.settle(msgId);
-      await tellOwnDevices(room, inner, msgId);
-      const result = {
-        roomId: room.id,
-        msgId,
-        recipients: recipients.length,
-        delivered: true,
-        queued: false,
-      };
-      return { ...extra, ...result, ...(isShared && { gk: true }) } as RoomSendResult;
+    rooms: {
+      async sendInner(room, inner, extra = {}) {
+        const recipients = recipientsOf(room, c.userId);
+        const msgId = inner.msgId || randomHex(8);
+        inner.msgId = msgId;
+        const isShared = isSharedKeyGroup(room);
+        inner.sts ||= c.messages.stamps.of(msgId);
+        if (isShared) {
+          await c.rooms.postSigned(room, inner);
+        } else {
+          await sendToEach(room, inner, recipients);
+        }
+        c.messages.stamps.settle(msgId);
+        await tellOwnDevices(room, inner, msgId);
+        const result = {
+          roomId: room.id,
+          msgId,
+          recipients: recipients.length,
+          delivered: true,
+          queued: false,
+        };
+        return { ...extra, ...result, ...(isShared && { gk: true }) } as RoomSendResult;
+      },
     },
   };
 }

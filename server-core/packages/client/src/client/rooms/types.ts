@@ -1,33 +1,33 @@
 /** What hosts call for groups and channels, and what other areas use of them. */
 
-import type { CommentReadingMembers } from './comments/read.ts';
-import type { CommentWritingMembers } from './comments/write.ts';
-import type { RoomFanOutMembers } from './fanout.ts';
-import type { LivePostMembers } from './journal/live.ts';
-import type { PostKeys, PostOpeningMembers } from './journal/open.ts';
-import type { JournalPageMembers } from './journal/pages.ts';
+import type { CommentReading, CommentReadingMembers } from './comments/read.ts';
+import type { CommentWriting, CommentWritingMembers } from './comments/write.ts';
+import type { RoomFanOut } from './fanout.ts';
+import type { LivePosts } from './journal/live.ts';
+import type { PostOpening } from './journal/open.ts';
+import type { JournalPageMembers, JournalPages } from './journal/pages.ts';
 import type { ChannelPostMembers } from './journal/post.ts';
 import type { ReactionMembers } from './journal/reactions.ts';
-import type { ChannelKeyMembers, SeenViews } from './keys/channel-keys.ts';
-import type { ChannelRotationMembers } from './keys/channel-rotation.ts';
+import type { ChannelKeyMembers, KeyLoading } from './keys/channel-keys.ts';
+import type { ChannelRotationMembers, KeyRotation } from './keys/channel-rotation.ts';
 import type { KeyStore } from './keys/key-store.ts';
 import type { KeyOrigin } from './keys/origin.ts';
-import type { KeyWraps, WrapMembers } from './keys/wraps.ts';
+import type { KeyWraps } from './keys/wraps.ts';
 import type { RoomLinkMembers } from './links.ts';
 import type { LockMembers } from './lock.ts';
 import type { MembershipMembers } from './membership.ts';
-import type { RoomRequests } from './requests.ts';
-import type { SectionHealingMembers } from './sections/healing.ts';
-import type { SectionGrants, SectionKeyMembers } from './sections/keys.ts';
+import type { RoomRecipients, RoomRequests } from './requests.ts';
+import type { SectionHealing, SectionHealingMembers } from './sections/healing.ts';
+import type { SectionKeyMembers, SectionKeys } from './sections/keys.ts';
 import type { SectionManagingMembers } from './sections/manage.ts';
 import type { SectionMovingMembers } from './sections/moving.ts';
-import type { SectionNameMembers } from './sections/names.ts';
-import type { SectionPostingMembers } from './sections/posting.ts';
-import type { RoomSendMembers } from './send.ts';
-import type { AuthorKeyMembers } from './shared-key/author-key.ts';
+import type { SectionNameMembers, SectionNames } from './sections/names.ts';
+import type { SectionPosting, SectionPostingMembers } from './sections/posting.ts';
+import type { RoomSending, RoomSendMembers } from './send.ts';
+import type { AuthorKeys } from './shared-key/author-key.ts';
 import type { HealingMembers } from './shared-key/healing.ts';
-import type { IssuingMembers } from './shared-key/issuing.ts';
-import type { OwnDeviceMembers } from './shared-key/own-devices.ts';
+import type { IssuingMembers, KeyIssuing } from './shared-key/issuing.ts';
+import type { OwnDeviceKeys } from './shared-key/own-devices.ts';
 import type { SharedKeySending, SharedKeySendingMembers } from './shared-key/sending.ts';
 
 export interface RoomMembers
@@ -35,19 +35,13 @@ export interface RoomMembers
     MembershipMembers,
     RoomLinkMembers,
     RoomSendMembers,
-    RoomFanOutMembers,
-    WrapMembers,
     ChannelKeyMembers,
     ChannelRotationMembers,
-    AuthorKeyMembers,
     SharedKeySendingMembers,
     IssuingMembers,
     HealingMembers,
-    OwnDeviceMembers,
     ChannelPostMembers,
-    PostOpeningMembers,
     JournalPageMembers,
-    LivePostMembers,
     ReactionMembers,
     CommentWritingMembers,
     CommentReadingMembers,
@@ -59,6 +53,26 @@ export interface RoomMembers
     SectionMovingMembers,
     LockMembers {}
 
-export interface Rooms extends KeyWraps, KeyOrigin, SeenViews, SharedKeySending, PostKeys, SectionGrants {
+export interface Rooms
+  extends RoomFanOut,
+    LivePosts,
+    JournalPages,
+    SectionNames,
+    SectionPosting,
+    SectionHealing,
+    RoomRecipients,
+    RoomSending,
+    CommentWriting,
+    CommentReading,
+    KeyRotation,
+    AuthorKeys,
+    OwnDeviceKeys,
+    KeyIssuing,
+    KeyWraps,
+    KeyOrigin,
+    KeyLoading,
+    SharedKeySending,
+    PostOpening,
+    SectionKeys {
   readonly keys: KeyStore;
 }

@@ -19,5 +19,4 @@ export const unsavedFields = (options: ClientOptions): UnsavedFields => ({
   commitDelayMs: 200,
   commitMinIntervalMs: 2000,
   ek: { mine: [], peers: {}, sharedTo: {}, pending: [], v2At: Date.now() },
-  _purgeScan: new Set(),
 });

@@ -90,15 +90,15 @@ const readReceipt = (obj: Fields): ClientEvent => ({
 });
 
 /** The copy of an own auto-delete notice sets the pair's period on this device too. */
-export function noteSentRetention(c: Pick<Client, 'userId' | '_noteDmRetention'>, obj: Fields): void {
+export function noteSentRetention(c: Pick<Client, 'userId' | 'chats'>, obj: Fields): void {
   const { to, roomId, inner } = obj;
   if (!isFields(inner) || inner.t !== 'sys' || inner.sys !== 'retention') return;
   if (typeof to !== 'string' || !to || roomId) return;
   const by = textOr(inner.by, '') || c.userId;
-  c._noteDmRetention(to, { ttl: inner.ttl, by, at: numberOr(inner.at, null), isOwn: true });
+  c.chats.noteRetention(to, { ttl: inner.ttl, by, at: numberOr(inner.at, null), isOwn: true });
 }
 
-type Needs = Pick<Client, 'userId' | '_noteDmRetention' | 'epoch' | '_onOwnKeyReq' | '_onOwnKey'>;
+type Needs = Pick<Client, 'userId' | 'chats' | 'epoch' | 'rooms'>;
 
 export function selfObjects(c: Needs): Pick<OwnDeviceSync, 'decode'> {
   /** What the library keeps to itself. Answers that fail are asked for again by the other device. */
@@ -127,11 +127,11 @@ export function selfObjects(c: Needs): Pick<OwnDeviceSync, 'decode'> {
     [
       'gk-keyreq',
       (obj) => {
-        c._onOwnKeyReq(obj).catch(() => {});
+        c.rooms.answerOwnDevice(obj).catch(() => {});
         return { kind: 'gk-keyreq', _ignore: true };
       },
     ],
-    ['gk-key', (obj) => ({ kind: 'gk-key', ...(!c._onOwnKey(obj) && { _ignore: true }) })],
+    ['gk-key', (obj) => ({ kind: 'gk-key', ...(!c.rooms.takeOwnKey(obj) && { _ignore: true }) })],
   ]);
 
   return {

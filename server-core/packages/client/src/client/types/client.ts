@@ -7,7 +7,7 @@ import type { VerificationMembers } from '../account/verification.ts';
 import type { AccountEndMembers } from '../account-end/types.ts';
 import type { CallMembers, Calls } from '../calls/types.ts';
 import type { ArchiveMembers } from '../chats/archive.ts';
-import type { AutoDeleteMembers } from '../chats/auto-delete.ts';
+import type { AutoDeleteMembers, Chats } from '../chats/auto-delete.ts';
 import type { BackgroundMembers } from '../chats/backgrounds.ts';
 import type { DeliveryReportMembers } from '../chats/delivery-progress.ts';
 import type { LinkCardMembers } from '../chats/link-cards.ts';
@@ -28,9 +28,9 @@ import type { MarkingMembers } from '../messages/marking.ts';
 import type { ResendingMembers } from '../messages/resending.ts';
 import type { Messages, MessagesMembers } from '../messages/types.ts';
 import type { Net, NetMembers } from '../net/types.ts';
-import type { ErasingMembers } from '../purge/erasing.ts';
+import type { ErasingMembers, Forgetting } from '../purge/erasing.ts';
 import type { LeftoverMembers } from '../purge/leftovers.ts';
-import type { PurgeMarkMembers } from '../purge/marks.ts';
+import type { PurgeMarkMembers, PurgeMarks } from '../purge/marks.ts';
 import type { LiveLink, RealtimeMembers } from '../realtime/types.ts';
 import type { RepairMembers, SessionRepair } from '../repair/types.ts';
 import type { RoomMembers, Rooms } from '../rooms/types.ts';
@@ -44,6 +44,8 @@ import type { ClientFields, ClientGetters } from './fields.ts';
 
 /** What areas offer each other: one object for each. Hosts don't see them. */
 export interface Areas {
+  readonly chats: Chats;
+  readonly purge: PurgeMarks & Forgetting;
   readonly bank: Bank;
   readonly net: Net;
   readonly server: ServerChoice;

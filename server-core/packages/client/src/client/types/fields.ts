@@ -24,7 +24,6 @@ export interface UnsavedFields extends NativeDecryption {
   seen: string[];
   _seenSet: Set<string>;
   ek: EkStore;
-  _purgeScan: Set<string>;
 
   // Host hooks and settings
   persistHook: PersistHook | null;

@@ -39,15 +39,15 @@ export interface CommentReadingMembers {
     thread: string,
     options?: { after?: number | null; before?: number; limit?: number },
   ): Promise<CommentPage>;
-  _openComment(roomId: string, thread: string, comment: unknown): Promise<OpenedComment | null>;
 }
 
-type Needs = Pick<
-  Client,
-  '_get' | '_openChannelPost0' | '_openComment' | '_post' | 'requestChannelKeys' | 'rooms'
->;
+export interface CommentReading {
+  openComment(roomId: string, thread: string, comment: unknown): Promise<OpenedComment | null>;
+}
 
-export const commentReading = (c: Needs): CommentReadingMembers => ({
+type Needs = Pick<Client, '_get' | 'rooms' | '_post' | 'requestChannelKeys'>;
+
+export const commentReading = (c: Needs): CommentReadingMembers & { rooms: CommentReading } => ({
   async commentCounts(roomId, threads) {
     try {
       const body = { roomId, threads: threads.slice(0, MAX_THREADS) };
@@ -66,7 +66,7 @@ export const commentReading = (c: Needs): CommentReadingMembers => ({
     const page = await c._get(withQuery(`${CLIENT}rooms/comments`, query));
     const rows = listOf(page.items).filter(isFields);
     await c.rooms.loadKeysFor(roomId, rows);
-    const opened = await openPage(rows, (row) => c._openComment(roomId, thread, row));
+    const opened = await openPage(rows, (row) => c.rooms.openComment(roomId, thread, row));
     const items = opened.filter((comment) => comment !== null);
     if (items.some(isKeyMissing)) void c.requestChannelKeys(roomId);
     return {
@@ -78,20 +78,22 @@ export const commentReading = (c: Needs): CommentReadingMembers => ({
     };
   },
 
-  async _openComment(roomId, thread, comment) {
-    if (!isFields(comment)) return null;
-    const { id, del, editedAt, sk } = comment;
-    const place = { roomId, thread, cid: numberOr(id, 0), at: numberOr(comment.at, null) };
-    const msgId = nonEmpty(comment.msgId);
-    if (del) return { kind: 'comment-del', ...place, msgId, del: true };
+  rooms: {
+    async openComment(roomId, thread, comment) {
+      if (!isFields(comment)) return null;
+      const { id, del, editedAt, sk } = comment;
+      const place = { roomId, thread, cid: numberOr(id, 0), at: numberOr(comment.at, null) };
+      const msgId = nonEmpty(comment.msgId);
+      if (del) return { kind: 'comment-del', ...place, msgId, del: true };
 
-    await c.rooms.loadKeysFor(roomId, [comment]);
-    const opened = await c._openChannelPost0(roomId, { ...comment, seq: 0, ...(!sk && { sec: null }) });
-    // A channel's posts are not signed: the homeserver could show one of them as anybody's comment.
-    if (opened.kind === 'text' && !opened.gk) {
-      return { from: opened.from, ...place, msgId, error: NOT_SIGNED };
-    }
-    const edited = numberOr(editedAt, null);
-    return { ...opened, ...place, msgId: opened.msgId ?? msgId, ...(edited && { editedAt: edited }) };
+      await c.rooms.loadKeysFor(roomId, [comment]);
+      const opened = await c.rooms.openContent(roomId, { ...comment, seq: 0, ...(!sk && { sec: null }) });
+      // A channel's posts are not signed: the homeserver could show one of them as anybody's comment.
+      if (opened.kind === 'text' && !opened.gk) {
+        return { from: opened.from, ...place, msgId, error: NOT_SIGNED };
+      }
+      const edited = numberOr(editedAt, null);
+      return { ...opened, ...place, msgId: opened.msgId ?? msgId, ...(edited && { editedAt: edited }) };
+    },
   },
 });

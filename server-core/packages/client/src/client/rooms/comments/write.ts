@@ -41,10 +41,12 @@ export interface CommentWritingMembers {
   ): Promise<Fields>;
   editComment(roomId: string, msgId: string, text: string, options?: CommentOptions | null): Promise<Fields>;
   deleteComment(roomId: string, msgId: string): Promise<Fields>;
+}
 
-  _commentKey(room: RoomView): Promise<RoomKey>;
-  _sealComment(room: RoomView, inner: object, sec?: string | null): Promise<SealedComment>;
-  _commentSend(
+export interface CommentWriting {
+  commentKey(room: RoomView): Promise<RoomKey>;
+  sealComment(room: RoomView, inner: object, sec?: string | null): Promise<SealedComment>;
+  sendComment(
     room: RoomView,
     path: string,
     body: Fields,
@@ -55,17 +57,7 @@ export interface CommentWritingMembers {
 
 type Needs = Pick<
   Client,
-  | '_commentKey'
-  | '_commentSend'
-  | '_post'
-  | '_sealComment'
-  | '_secKeyFor'
-  | 'getRoom'
-  | 'media'
-  | 'nowMs'
-  | 'requestChannelKeys'
-  | 'rooms'
-  | 'userId'
+  'rooms' | '_post' | 'getRoom' | 'media' | 'nowMs' | 'requestChannelKeys' | 'userId'
 >;
 
 const POST_PATH = `${CLIENT}rooms/comments/post`;
@@ -84,42 +76,13 @@ function textComment(text: string, times: object, { preview, reply, mentions }: 
   };
 }
 
-export function commentWriting(c: Needs): CommentWritingMembers {
+export function commentWriting(c: Needs): CommentWritingMembers & { rooms: CommentWriting } {
   return {
-    async _commentKey(room) {
-      const key = await c.rooms.rootKey(room);
-      if (key) return key;
-      void c.requestChannelKeys(room.id);
-      throw codedError('no-key', NO_CHANNEL_KEY);
-    },
-
-    async _sealComment(room, inner, sec = null) {
-      const isClosed = sec !== null && secById(room, sec) !== null && !secOpen(room, sec);
-      const key = isClosed ? await c._secKeyFor(room, sec) : await c._commentKey(room);
-      return { ...(await c.rooms.sealSigned(room.id, key, inner)), ...(isClosed && { sec, sk: 1 }) };
-    },
-
-    async _commentSend(room, path, body, inner, sec = null) {
-      let view = room;
-      let section = sec;
-      for (let retries = 0; ; retries++) {
-        try {
-          return await c._post(path, { ...body, ...(await c._sealComment(view, inner, section)) });
-        } catch (error) {
-          // The post lies in a closed section, or that one's key was changed meanwhile.
-          const isOtherKey = statusOf(error) === 409 && codeOf(error) === 'sec-epoch';
-          if (!isOtherKey || retries === RETRIES) throw error;
-          if (error instanceof RequestError && error.sec !== undefined) section = nonEmpty(error.sec);
-          view = await c.getRoom(room.id);
-        }
-      }
-    },
-
     async postComment(roomId, thread, text, options) {
       const { msgId = randomHex(8), sec } = options ?? {};
       const room = await c.getRoom(roomId);
       const inner = textComment(text, { msgId, sts: c.nowMs() }, options ?? {});
-      const reply = await c._commentSend(room, POST_PATH, { roomId, thread, msgId }, inner, sec);
+      const reply = await c.rooms.sendComment(room, POST_PATH, { roomId, thread, msgId }, inner, sec);
       return { ...reply, msgId };
     },
 
@@ -139,16 +102,47 @@ export function commentWriting(c: Needs): CommentWritingMembers {
         ...(rt && { rt }),
       };
       const body = { roomId, thread, msgId };
-      const reply = await c._commentSend(room, POST_PATH, body, attachment, options.sec);
+      const reply = await c.rooms.sendComment(room, POST_PATH, body, attachment, options.sec);
       return { ...reply, msgId, attachment };
     },
 
     async editComment(roomId, msgId, text, options) {
       const room = await c.getRoom(roomId);
       const inner = textComment(text, { msgId, editedAt: Date.now() }, options ?? {});
-      return c._commentSend(room, EDIT_PATH, { roomId, msgId }, inner, options?.sec);
+      return c.rooms.sendComment(room, EDIT_PATH, { roomId, msgId }, inner, options?.sec);
     },
 
     deleteComment: (roomId, msgId) => c._post(`${CLIENT}rooms/comments/delete`, { roomId, msgId }),
+
+    rooms: {
+      async commentKey(room) {
+        const key = await c.rooms.rootKey(room);
+        if (key) return key;
+        void c.requestChannelKeys(room.id);
+        throw codedError('no-key', NO_CHANNEL_KEY);
+      },
+
+      async sealComment(room, inner, sec = null) {
+        const isClosed = sec !== null && secById(room, sec) !== null && !secOpen(room, sec);
+        const key = isClosed ? await c.rooms.sectionKeyFor(room, sec) : await c.rooms.commentKey(room);
+        return { ...(await c.rooms.sealSigned(room.id, key, inner)), ...(isClosed && { sec, sk: 1 }) };
+      },
+
+      async sendComment(room, path, body, inner, sec = null) {
+        let view = room;
+        let section = sec;
+        for (let retries = 0; ; retries++) {
+          try {
+            return await c._post(path, { ...body, ...(await c.rooms.sealComment(view, inner, section)) });
+          } catch (error) {
+            // The post lies in a closed section, or that one's key was changed meanwhile.
+            const isOtherKey = statusOf(error) === 409 && codeOf(error) === 'sec-epoch';
+            if (!isOtherKey || retries === RETRIES) throw error;
+            if (error instanceof RequestError && error.sec !== undefined) section = nonEmpty(error.sec);
+            view = await c.getRoom(room.id);
+          }
+        }
+      },
+    },
   };
 }

@@ -8,9 +8,9 @@ import { isKeyMissing } from './open.ts';
 const RETRY_MS = 1500;
 const MAX_RETRIES = 3;
 
-export interface LivePostMembers {
+export interface LivePosts {
   /** `onEvent` gets at most one event. */
-  _handleChannelPost(
+  takePost(
     roomId: string,
     post: unknown,
     onEvent: (event: ClientEvent) => unknown,
@@ -18,12 +18,12 @@ export interface LivePostMembers {
   ): Promise<void>;
 }
 
-type Needs = Pick<Client, '_handleChannelPost' | '_openChannelPost' | 'requestChannelKeys' | 'rooms'>;
+type Needs = Pick<Client, 'rooms' | 'requestChannelKeys'>;
 
-export const livePosts = (c: Needs): LivePostMembers => ({
-  async _handleChannelPost(roomId, post, onEvent, tries = 0) {
+export const livePosts = (c: Needs): LivePosts => ({
+  async takePost(roomId, post, onEvent, tries = 0) {
     await c.rooms.loadKeysFor(roomId, [fieldsOf(post)], { force: tries > 0 });
-    const event = await c._openChannelPost(roomId, post);
+    const event = await c.rooms.openPost(roomId, post);
     if (event._ignore) return;
     const mayOpenLater = isKeyMissing(event) || event._ek;
     if (!mayOpenLater || tries === MAX_RETRIES) {
@@ -31,6 +31,6 @@ export const livePosts = (c: Needs): LivePostMembers => ({
       return;
     }
     if (tries === 0 && isKeyMissing(event)) void c.requestChannelKeys(roomId);
-    after(RETRY_MS, () => c._handleChannelPost(roomId, post, onEvent, tries + 1));
+    after(RETRY_MS, () => c.rooms.takePost(roomId, post, onEvent, tries + 1));
   },
 });

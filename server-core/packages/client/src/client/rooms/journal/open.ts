@@ -14,15 +14,13 @@ export const NOT_SIGNED = 'подпись автора не сходится';
 
 export const isKeyMissing = ({ error }: ClientEvent): boolean => error === NO_KEY;
 
-export interface PostOpeningMembers {
-  _openChannelPost(roomId: string, post: unknown): Promise<ClientEvent>;
+export interface PostOpening {
+  openPost(roomId: string, post: unknown): Promise<ClientEvent>;
   /** The same without the stubs of deleted and hidden posts. Comments are opened here too. */
-  _openChannelPost0(roomId: string, post: unknown): Promise<ClientEvent>;
+  openContent(roomId: string, post: unknown): Promise<ClientEvent>;
   /** Reads a channel's text and looks at no signature. */
-  _decryptChannelPost(roomId: string, post: unknown): ClientEvent;
-}
+  decryptPost(roomId: string, post: unknown): ClientEvent;
 
-export interface PostKeys {
   /** Loads the keys that this device lacks for these posts or comments. */
   loadKeysFor(
     roomId: string,
@@ -33,16 +31,7 @@ export interface PostKeys {
 
 type Needs = Pick<
   Client,
-  | '_gkVerify'
-  | '_groups'
-  | '_gkVerifyWhy'
-  | '_log'
-  | 'inbound'
-  | '_openChannelPost0'
-  | 'ensureChannelKeys'
-  | 'ensureSecKeys'
-  | 'isGkRoom'
-  | 'rooms'
+  'rooms' | '_groups' | '_log' | 'inbound' | 'ensureChannelKeys' | 'ensureSecKeys' | 'isGkRoom'
 >;
 
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
@@ -55,7 +44,7 @@ const readText = (object: Fields, { editedAt }: JournalPost) => ({
   mentions: mentionsRef(object.mn),
 });
 
-export function postOpening(c: Needs): { members: PostOpeningMembers; keys: PostKeys } {
+export function postOpening(c: Needs): PostOpening {
   function open({ keyRoom, epoch, nonce, ct }: JournalPost): Fields | string {
     const { keys } = c.rooms;
     const key = keys.get(keyRoom, epoch);
@@ -71,7 +60,9 @@ export function postOpening(c: Needs): { members: PostOpeningMembers; keys: Post
     // An old message under a new id would count as a new one of its author.
     if (object.msgId && object.msgId !== msgId) return `id внутри (${textOr(object.msgId, '')}) другой`;
     if (!object.a && !c._groups.has(roomId) && !c.isGkRoom(roomId)) return null;
-    return (await c._gkVerify(roomId, sigEp ?? epoch, object, from)) ? null : c._gkVerifyWhy || '?';
+    return (await c.rooms.isGenuine(roomId, sigEp ?? epoch, object, from))
+      ? null
+      : c.rooms.whyNotGenuine || '?';
   }
 
   function signedEvent(roomId: string, post: JournalPost, object: Fields): ClientEvent {
@@ -92,8 +83,8 @@ export function postOpening(c: Needs): { members: PostOpeningMembers; keys: Post
     };
   }
 
-  const members: PostOpeningMembers = {
-    async _openChannelPost(roomId, value) {
+  return {
+    async openPost(roomId, value) {
       const { del, hidden, rseq: number } = fieldsOf(value);
       const rseq = numberOr(number, 0);
       if (del || hidden) {
@@ -102,12 +93,12 @@ export function postOpening(c: Needs): { members: PostOpeningMembers; keys: Post
         if (del) return { kind: 'gk-del', from, msgId, del: true, ...place };
         return { kind: 'gk-hidden', hidden: true, ...place };
       }
-      const event = await c._openChannelPost0(roomId, value);
+      const event = await c.rooms.openContent(roomId, value);
       if (rseq) event.rseq = rseq;
       return event;
     },
 
-    async _openChannelPost0(roomId, value) {
+    async openContent(roomId, value) {
       const post = readPost(roomId, value);
       const { from, msgId, seq, at, sec } = post;
       const failed = (error: string): ClientEvent => ({
@@ -126,30 +117,25 @@ export function postOpening(c: Needs): { members: PostOpeningMembers; keys: Post
       return object.a ? signedEvent(roomId, post, object) : plainEvent(roomId, post, object);
     },
 
-    _decryptChannelPost(roomId, value) {
+    decryptPost(roomId, value) {
       const post = readPost(roomId, value);
       const { from, msgId, seq, at } = post;
       const object = open(post);
       if (typeof object === 'string') return { from, roomId, seq, at, error: object };
       return { ...readText(object, post), from, roomId, seq, at, msgId };
     },
-  };
 
-  return {
-    members,
-    keys: {
-      async loadKeysFor(roomId, posts, { force = false } = {}) {
-        const lacking = posts.filter((post) => {
-          const { keyRoom, epoch, ct } = readPost(roomId, post);
-          const { keys } = c.rooms;
-          return ct !== '' && (keys.get(keyRoom, epoch) === null || keys.isDoubtful(keyRoom, epoch));
-        });
-        const sections = new Set(lacking.map(closedSection));
-        const loads = Array.from(sections, (sec) =>
-          sec ? c.ensureSecKeys(roomId, sec, force) : c.ensureChannelKeys(roomId),
-        );
-        await Promise.all(loads);
-      },
+    async loadKeysFor(roomId, posts, { force = false } = {}) {
+      const lacking = posts.filter((post) => {
+        const { keyRoom, epoch, ct } = readPost(roomId, post);
+        const { keys } = c.rooms;
+        return ct !== '' && (keys.get(keyRoom, epoch) === null || keys.isDoubtful(keyRoom, epoch));
+      });
+      const sections = new Set(lacking.map(closedSection));
+      const loads = Array.from(sections, (sec) =>
+        sec ? c.ensureSecKeys(roomId, sec, force) : c.ensureChannelKeys(roomId),
+      );
+      await Promise.all(loads);
     },
   };
 }

@@ -62,19 +62,13 @@ export interface JournalPageMembers {
   ): Promise<JournalNumbers>;
   /** The last number of each room on the own homeserver; empty when that cannot be told. */
   journalHeads(roomIds: readonly string[]): Promise<Record<string, number>>;
-  _openChannelPage(roomId: string, posts: unknown, more?: unknown, next?: unknown): Promise<PostList>;
 }
 
-type Needs = Pick<
-  Client,
-  | '_get'
-  | '_openChannelPage'
-  | '_openChannelPost'
-  | '_post'
-  | 'getChannelHistory'
-  | 'requestChannelKeys'
-  | 'rooms'
->;
+export interface JournalPages {
+  openPage(roomId: string, posts: unknown, more?: unknown, next?: unknown): Promise<PostList>;
+}
+
+type Needs = Pick<Client, '_get' | 'rooms' | '_post' | 'getChannelHistory' | 'requestChannelKeys'>;
 
 const LEGACY = { legacy: true, more: false, headR: 0, minR: 0 } as const;
 
@@ -84,7 +78,7 @@ const boundsOf = ({ more, headR, minR }: Fields): JournalBounds => ({
   minR: numberOr(minR, 0),
 });
 
-export function journalPages(c: Needs): JournalPageMembers {
+export function journalPages(c: Needs): JournalPageMembers & { rooms: JournalPages } {
   const ask = (roomId: string, query: Fields): Promise<Fields> =>
     c._get(withQuery(`${CLIENT}rooms/channel/history`, { roomId, ...query }));
 
@@ -92,7 +86,7 @@ export function journalPages(c: Needs): JournalPageMembers {
     async getChannelHistory(roomId, since = 0, { limit = 0 } = {}) {
       const count = positionOf(limit);
       const page = await ask(roomId, { since: positionOf(since), ...(count > 0 && { limit: count }) });
-      return c._openChannelPage(roomId, page.posts, page.more, page.next);
+      return c.rooms.openPage(roomId, page.posts, page.more, page.next);
     },
 
     async getChannelHistoryBefore(roomId, before = 0, limit = USUAL_PAGE) {
@@ -102,7 +96,7 @@ export function journalPages(c: Needs): JournalPageMembers {
         const all: PostList = from > 0 ? [] : await c.getChannelHistory(roomId, 0);
         return Object.assign(all, { more: false, prev: 0, legacy: true as const });
       }
-      const posts = await c._openChannelPage(roomId, page.posts, page.more, page.next);
+      const posts = await c.rooms.openPage(roomId, page.posts, page.more, page.next);
       return Object.assign(posts, { more: Boolean(page.more), prev: numberOr(page.prev, 0) });
     },
 
@@ -110,7 +104,7 @@ export function journalPages(c: Needs): JournalPageMembers {
       const range = afterR === null ? { beforeR: positionOf(beforeR) } : { afterR: positionOf(afterR) };
       const page = await ask(roomId, { r: 1, ...range, limit: limitOf(limit, USUAL_PAGE, MAX_PAGE) });
       if (!page.r) return { ...LEGACY, posts: [] };
-      return { posts: await c._openChannelPage(roomId, page.posts), ...boundsOf(page) };
+      return { posts: await c.rooms.openPage(roomId, page.posts), ...boundsOf(page) };
     },
 
     async getJournalIds(roomId, { afterR = 0, limit = USUAL_NUMBERS, sinceAt = 0 } = {}) {
@@ -138,15 +132,17 @@ export function journalPages(c: Needs): JournalPageMembers {
       return Object.fromEntries(Object.entries(fieldsOf(heads)).map(([id, head]) => [id, numberOr(head, 0)]));
     },
 
-    async _openChannelPage(roomId, posts, more, next) {
-      const rows = listOf(posts).filter(isFields);
-      await c.rooms.loadKeysFor(roomId, rows, { force: true });
-      const opened: PostList = await openPage(rows, (post) => c._openChannelPost(roomId, post));
-      if (opened.some(isKeyMissing)) void c.requestChannelKeys(roomId);
-      if (more) opened.more = true;
-      const position = numberOr(next, null);
-      if (position !== null) opened.next = position;
-      return opened;
+    rooms: {
+      async openPage(roomId, posts, more, next) {
+        const rows = listOf(posts).filter(isFields);
+        await c.rooms.loadKeysFor(roomId, rows, { force: true });
+        const opened: PostList = await openPage(rows, (post) => c.rooms.openPost(roomId, post));
+        if (opened.some(isKeyMissing)) void c.requestChannelKeys(roomId);
+        if (more) opened.more = true;
+        const position = numberOr(next, null);
+        if (position !== null) opened.next = position;
+        return opened;
+      },
     },
   };
 }

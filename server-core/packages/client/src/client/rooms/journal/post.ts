@@ -23,18 +23,7 @@ export interface ChannelPostMembers {
   ): Promise<RoomSendResult>;
 }
 
-type Needs = Pick<
-  Client,
-  | '_grantEpochToNew'
-  | '_post'
-  | '_secAssertPost'
-  | '_secKeyFor'
-  | '_setChannelSecret'
-  | 'getRoom'
-  | 'rooms'
-  | 'rotateChannel'
-  | 'userId'
->;
+type Needs = Pick<Client, 'rooms' | '_post' | 'getRoom' | 'rotateChannel' | 'userId'>;
 
 export function channelPosting(c: Needs): ChannelPostMembers {
   /** Room id to the grants that are on their way. */
@@ -58,10 +47,10 @@ export function channelPosting(c: Needs): ChannelPostMembers {
 
   /** Whoever joined since the last post can read this one at once. */
   async function handOut(room: RoomView, { epoch, hex }: RoomKey): Promise<void> {
-    if (isPublicChannel(room)) await attempt(() => c._setChannelSecret(room.id, epoch, hex));
+    if (isPublicChannel(room)) await attempt(() => c.rooms.publishKey(room.id, epoch, hex));
     const granting =
       handingOut.get(room.id) ??
-      attempt(() => c._grantEpochToNew(room.id, room, epoch, hex)).then(() => handingOut.delete(room.id));
+      attempt(() => c.rooms.grantToNew(room.id, room, epoch, hex)).then(() => handingOut.delete(room.id));
     handingOut.set(room.id, granting);
     // Many readers, or a homeserver that does not answer, must not hold up the post.
     await Promise.race([granting, pause(HAND_OUT_MS)]);
@@ -93,9 +82,9 @@ export function channelPosting(c: Needs): ChannelPostMembers {
         return { roomId, msgId };
       }
       await postSealed(c, room, async (current) => {
-        c._secAssertPost(current, sec);
+        c.rooms.assertMayPost(current, sec);
         const isClosed = secById(current, sec) !== null && !secOpen(current, sec);
-        const key = isClosed ? await c._secKeyFor(current, sec) : await heldKey(current);
+        const key = isClosed ? await c.rooms.sectionKeyFor(current, sec) : await heldKey(current);
         return post(key, { sec, sk: isClosed ? 1 : 0 });
       });
       return { roomId, msgId, sec };

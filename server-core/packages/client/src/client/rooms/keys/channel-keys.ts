@@ -9,40 +9,30 @@ import { type EpochKeys, FROM_SERVER } from './key-store.ts';
 const REQUEST_EVERY_MS = 8000;
 
 export interface ChannelKeyMembers {
-  /** Room id to the time of the last request for its keys. */
-  _keyReq: Map<string, number>;
   /** Room id to why the last wrap did not open: for the host's diagnostics. */
   _keyErr: Map<string, string>;
-
   /** All keys that this user can have now. Never fails. */
   ensureChannelKeys(roomId: string): Promise<EpochKeys>;
   /** Asks those who hold the room's keys for them. Never fails. */
   requestChannelKeys(roomId: string): Promise<void>;
-  /** Gives the key of a public channel to the homeserver, for readers whom no manager has met. */
-  _setChannelSecret(roomId: string, epoch: number, key: string): Promise<Fields>;
 }
 
-export interface SeenViews {
+export interface KeyLoading {
+  /** Room id to the time of the last request for its keys. */
+  keyRequests: Map<string, number>;
+  /** Gives the key of a public channel to the homeserver, for readers whom no manager has met. */
+  publishKey(roomId: string, epoch: number, key: string): Promise<Fields>;
+
   /** Remembers of a room's view what its keys depend on. Raises when the homeserver passes a group off as a channel. */
   noteView(room: RoomView): void;
 }
 
 type Needs = Pick<
   Client,
-  | '_askOwnDevicesForKey'
-  | '_get'
-  | '_gkRooms'
-  | '_groups'
-  | '_keyErr'
-  | '_keyReq'
-  | '_log'
-  | '_post'
-  | 'getRoom'
-  | 'requestChannelKeys'
-  | 'rooms'
+  'rooms' | '_get' | '_gkRooms' | '_groups' | '_keyErr' | '_log' | '_post' | 'getRoom' | 'requestChannelKeys'
 >;
 
-export function channelKeys(c: Needs): { members: ChannelKeyMembers; seen: SeenViews } {
+export function channelKeys(c: Needs): { members: ChannelKeyMembers; shared: KeyLoading } {
   const publicChannels = new Map<string, boolean>();
 
   /** For any other room a key that the homeserver offers would be one that the homeserver can read with. */
@@ -70,7 +60,6 @@ export function channelKeys(c: Needs): { members: ChannelKeyMembers; seen: SeenV
   }
 
   const members: ChannelKeyMembers = {
-    _keyReq: new Map(),
     _keyErr: new Map(),
 
     async ensureChannelKeys(roomId) {
@@ -90,24 +79,26 @@ export function channelKeys(c: Needs): { members: ChannelKeyMembers; seen: SeenV
       }
       if (isAnyBad) {
         void c.requestChannelKeys(roomId);
-        c._askOwnDevicesForKey(roomId);
+        c.rooms.askOwnDevices(roomId);
       }
       return keys.of(roomId);
     },
 
     async requestChannelKeys(roomId) {
-      if (Date.now() - (c._keyReq.get(roomId) ?? 0) < REQUEST_EVERY_MS) return;
-      c._keyReq.set(roomId, Date.now());
+      if (Date.now() - (c.rooms.keyRequests.get(roomId) ?? 0) < REQUEST_EVERY_MS) return;
+      c.rooms.keyRequests.set(roomId, Date.now());
       await attempt(() => c._post(`${CLIENT}rooms/channel/request-keys`, { roomId }));
     },
-
-    _setChannelSecret: (roomId, epoch, key) =>
-      c._post(`${CLIENT}rooms/channel/set-secret`, { roomId, secrets: { [epoch]: key } }),
   };
 
   return {
     members,
-    seen: {
+    shared: {
+      keyRequests: new Map(),
+
+      publishKey: (roomId, epoch, key) =>
+        c._post(`${CLIENT}rooms/channel/set-secret`, { roomId, secrets: { [epoch]: key } }),
+
       noteView(room) {
         if (room.type === 'group') c._groups.add(room.id);
         // It would be given the keys of a public channel, and need no signatures.

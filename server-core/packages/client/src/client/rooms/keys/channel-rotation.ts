@@ -27,15 +27,18 @@ export interface ResyncResult {
 }
 
 export interface ChannelRotationMembers {
-  /** Gives the key to everybody else in the room; resolves with the number of grants. */
-  _grantEpochToAll(roomId: string, room: RoomView, epoch: number, key: string): Promise<number>;
-  /** The same without those who have it from this device already. */
-  _grantEpochToNew(roomId: string, room: RoomView, epoch: number, key: string): Promise<number>;
   rotateChannel(roomId: string): Promise<{ epoch: number; granted: number }>;
-  /** Opens a new epoch when no manager can vouch for the current key any more, as after its issuer's departure. */
-  _replaceLostKey(roomId: string): Promise<void>;
   /** Gives the current key to everybody again, for those who missed it. */
   resyncChannelKeys(roomId: string): Promise<ResyncResult>;
+}
+
+export interface KeyRotation {
+  /** Gives the key to everybody else in the room; resolves with the number of grants. */
+  grantToAll(roomId: string, room: RoomView, epoch: number, key: string): Promise<number>;
+  /** The same without those who have it from this device already. */
+  grantToNew(roomId: string, room: RoomView, epoch: number, key: string): Promise<number>;
+  /** Opens a new epoch when no manager can vouch for the current key any more, as after its issuer's departure. */
+  replaceLostKey(roomId: string): Promise<void>;
 }
 
 export const GRANT_PATH = `${CLIENT}rooms/channel/grant`;
@@ -50,19 +53,10 @@ export function openedEpoch({ epoch }: Fields): number {
 
 type Needs = Pick<
   Client,
-  | '_grantEpochToAll'
-  | '_post'
-  | '_setChannelSecret'
-  | '_staleChannels'
-  | '_wrapFor'
-  | 'ensureChannelKeys'
-  | 'getRoom'
-  | 'rooms'
-  | 'rotateChannel'
-  | 'userId'
+  'rooms' | '_post' | '_staleChannels' | 'ensureChannelKeys' | 'getRoom' | 'rotateChannel' | 'userId'
 >;
 
-export function channelRotation(c: Needs): ChannelRotationMembers {
+export function channelRotation(c: Needs): ChannelRotationMembers & { rooms: KeyRotation } {
   /** Room and epoch to the users who have its key from this device. */
   const given = new Map<string, Set<string>>();
 
@@ -79,7 +73,7 @@ export function channelRotation(c: Needs): ChannelRotationMembers {
   ): Promise<KeyGrant[]> {
     const bytes = hexToBytes(key);
     const made = await inParallel(users, WORKERS, async (userId): Promise<KeyGrant[]> => {
-      const wrapped = await c._wrapFor(userId, bytes).catch(() => null);
+      const wrapped = await c.rooms.wrapFor(userId, bytes).catch(() => null);
       return wrapped ? [{ userId, epoch, wrapped }] : [];
     });
     const grants = made.flat();
@@ -93,20 +87,10 @@ export function channelRotation(c: Needs): ChannelRotationMembers {
 
   /** Anybody may read a public channel: its homeserver spares new readers the wait for a manager. */
   async function offer(room: RoomView, epoch: number, key: string): Promise<void> {
-    if (isPublicChannel(room)) await attempt(() => c._setChannelSecret(room.id, epoch, key));
+    if (isPublicChannel(room)) await attempt(() => c.rooms.publishKey(room.id, epoch, key));
   }
 
   return {
-    async _grantEpochToAll(roomId, room, epoch, key) {
-      return (await grant(roomId, othersIn(room), epoch, key)).length;
-    },
-
-    async _grantEpochToNew(roomId, room, epoch, key) {
-      const known = given.get(`${roomId} ${epoch}`);
-      const newcomers = othersIn(room).filter((user) => !known?.has(user));
-      return (await grant(roomId, newcomers, epoch, key)).length;
-    },
-
     async rotateChannel(roomId) {
       const epoch = openedEpoch(await c._post(ROTATE_PATH, { roomId }));
       const key = c.rooms.keys.create(roomId, epoch);
@@ -132,11 +116,6 @@ export function channelRotation(c: Needs): ChannelRotationMembers {
       return { epoch, granted: grants.filter(({ userId }) => userId !== c.userId).length };
     },
 
-    async _replaceLostKey(roomId) {
-      const isUseless = async () => !(await c.rooms.writingKey(await c.getRoom(roomId)));
-      if (await isLost(roomId, isUseless)) await c.rotateChannel(roomId);
-    },
-
     async resyncChannelKeys(roomId) {
       const room = await c.getRoom(roomId).catch(() => null);
       if (!room) return { ok: false, reason: 'no-room', granted: 0 };
@@ -148,7 +127,24 @@ export function channelRotation(c: Needs): ChannelRotationMembers {
       const key = await c.rooms.sendingKey(room);
       if (!key) return { ok: true, rotated: true, granted: (await c.rotateChannel(roomId)).granted };
       await offer(room, epoch, key);
-      return { ok: true, rotated: false, granted: await c._grantEpochToAll(roomId, room, epoch, key) };
+      return { ok: true, rotated: false, granted: await c.rooms.grantToAll(roomId, room, epoch, key) };
+    },
+
+    rooms: {
+      async grantToAll(roomId, room, epoch, key) {
+        return (await grant(roomId, othersIn(room), epoch, key)).length;
+      },
+
+      async grantToNew(roomId, room, epoch, key) {
+        const known = given.get(`${roomId} ${epoch}`);
+        const newcomers = othersIn(room).filter((user) => !known?.has(user));
+        return (await grant(roomId, newcomers, epoch, key)).length;
+      },
+
+      async replaceLostKey(roomId) {
+        const isUseless = async () => !(await c.rooms.writingKey(await c.getRoom(roomId)));
+        if (await isLost(roomId, isUseless)) await c.rotateChannel(roomId);
+      },
     },
   };
 }

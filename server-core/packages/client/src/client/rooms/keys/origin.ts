@@ -47,20 +47,13 @@ function issuersOf(room: RoomView, sec: string | null): string[] {
 
 type Needs = Pick<
   Client,
-  | 'userId'
-  | '_akOk'
-  | 'ensureChannelKeys'
-  | 'ensureSecKeys'
-  | 'rooms'
-  | '_gkKeyFor'
-  | '_staleChannels'
-  | 'rotateChannel'
+  'userId' | 'rooms' | 'ensureChannelKeys' | 'ensureSecKeys' | '_staleChannels' | 'rotateChannel'
 >;
 
 export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
   /** Whoever opens an epoch mostly writes in it at once, and large groups have many members to ask about. */
   function likelyFirst(users: readonly string[], { owner, admins }: RoomView): string[] {
-    const authors = Array.from(c._akOk.keys(), (name) => name.slice(0, name.lastIndexOf('|')));
+    const authors = Array.from(c.rooms.certified.keys(), (name) => name.slice(0, name.lastIndexOf('|')));
     const likely = new Set([c.userId, owner, ...(admins ?? []), ...authors]);
     return [
       c.userId,
@@ -117,7 +110,7 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
     },
 
     async rootKey(room) {
-      if (isSharedKeyGroup(room)) return c._gkKeyFor(room);
+      if (isSharedKeyGroup(room)) return c.rooms.groupKeyFor(room);
       if (c._staleChannels.has(room.id) && isManager(room, c.userId)) await c.rotateChannel(room.id);
       return c.rooms.writingKey(room);
     },

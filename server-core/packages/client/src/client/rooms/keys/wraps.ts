@@ -24,6 +24,11 @@ export interface OpenedWrap {
 }
 
 export interface KeyWraps {
+  wrapToIdentity(identityKey: string, key: Uint8Array): string;
+  wrapToPgp(pgpPublicKey: string, key: Uint8Array): Promise<string>;
+  wrapFor(userId: string, key: Uint8Array, bundle?: PublicBundle): Promise<string>;
+  unwrapKey(wrapped: string): Promise<Uint8Array>;
+
   wrapTarget(userId: string, bundle?: PublicBundle): Promise<WrapTarget>;
   /**
    * The same, up to ten minutes old: for a key that goes to a whole room. Whoever has new keys since then cannot open the
@@ -37,22 +42,12 @@ export interface KeyWraps {
   openWrap(wrapped: string): Promise<OpenedWrap>;
 }
 
-export interface WrapMembers {
-  _wrapKeyX1(identityKey: string, key: Uint8Array): string;
-  _wrapKey(pgpPublicKey: string, key: Uint8Array): Promise<string>;
-  _wrapFor(userId: string, key: Uint8Array, bundle?: PublicBundle): Promise<string>;
-  _unwrapKey(wrapped: string): Promise<Uint8Array>;
-}
-
-type Needs = Pick<
-  Client,
-  'userId' | 'identity' | 'pins' | 'fetchBundle' | '_wrapKeyX1' | '_wrapKey' | 'rooms'
->;
+type Needs = Pick<Client, 'userId' | 'identity' | 'pins' | 'fetchBundle' | 'rooms'>;
 
 const isBox = (value: unknown): value is EkBox =>
   isFields(value) && [value.eph, value.nonce, value.ct].every((part) => typeof part === 'string');
 
-export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
+export function keyWraps(c: Needs): { wraps: KeyWraps } {
   /** By user id: a re-keyed room needs the same ones again. */
   const known = new Map<string, { at: number; pin?: string; target: WrapTarget }>();
 
@@ -68,23 +63,18 @@ export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
     return { key: String(fieldsOf(ekOpen(priv, pub, s, box)).k), by: s.toLowerCase() };
   }
 
-  const members: WrapMembers = {
-    _wrapKeyX1(identityKey, key) {
-      const { priv, pub } = ownIdentity().identityKey;
-      const box = ekSeal(priv, pub, identityKey, { k: bytesToHex(key) });
-      return JSON.stringify({ x1: 1, s: bytesToHex(pub), box });
-    },
-
-    _wrapKey: (pgpPublicKey, key) => pgpEncrypt(pgpPublicKey, bytesToHex(key)),
-
-    _wrapFor: async (userId, key, bundle) => c.rooms.wrapTo(await c.rooms.wrapTarget(userId, bundle), key),
-
-    _unwrapKey: async (wrapped) => hexToBytes((await c.rooms.openWrap(wrapped)).key),
-  };
-
   return {
-    members,
     wraps: {
+      wrapToIdentity(identityKey, key) {
+        const { priv, pub } = ownIdentity().identityKey;
+        const box = ekSeal(priv, pub, identityKey, { k: bytesToHex(key) });
+        return JSON.stringify({ x1: 1, s: bytesToHex(pub), box });
+      },
+
+      wrapToPgp: (pgpPublicKey, key) => pgpEncrypt(pgpPublicKey, bytesToHex(key)),
+      wrapFor: async (userId, key, bundle) => c.rooms.wrapTo(await c.rooms.wrapTarget(userId, bundle), key),
+      unwrapKey: async (wrapped) => hexToBytes((await c.rooms.openWrap(wrapped)).key),
+
       async wrapTarget(userId, bundle) {
         if (userId === c.userId) {
           const { identityKey, pgp } = ownIdentity();
@@ -111,8 +101,8 @@ export function keyWraps(c: Needs): { members: WrapMembers; wraps: KeyWraps } {
       },
 
       async wrapTo({ identityKey, pgpPublicKey }, key) {
-        if (identityKey) return c._wrapKeyX1(identityKey, key);
-        if (pgpPublicKey) return c._wrapKey(pgpPublicKey, key);
+        if (identityKey) return c.rooms.wrapToIdentity(identityKey, key);
+        if (pgpPublicKey) return c.rooms.wrapToPgp(pgpPublicKey, key);
         throw new Error(NO_IDENTITY);
       },
 

@@ -13,32 +13,24 @@ const HEAL_AFTER_MS = 4000;
 export type SectionHeal = { sec: string } & (SectionKeyReport | { epoch: number; already: true });
 
 export interface SectionHealingMembers {
-  /** Rooms with sections that have, or had, keys of their own. */
-  _secRooms: Set<string>;
-  _noteSecRoom(room: RoomView): void;
   secHeal(roomId: string, room?: RoomView): Promise<SectionHeal[]>;
-  /** A while later, so that not every reader's device does the same at once. */
-  _secHealSoon(roomId: string): void;
 }
 
-type Needs = Pick<
-  Client,
-  | '_secIssueKey'
-  | '_secOp'
-  | '_secRooms'
-  | 'ensureSecKeys'
-  | 'getRoom'
-  | 'rooms'
-  | 'secHeal'
-  | 'secRotate'
-  | 'userId'
->;
+export interface SectionHealing {
+  /** Rooms with sections that have, or had, keys of their own. */
+  withSections: Set<string>;
+  noteSections(room: RoomView): void;
+  /** A while later, so that not every reader's device does the same at once. */
+  healSectionsSoon(roomId: string): void;
+}
+
+type Needs = Pick<Client, 'rooms' | 'ensureSecKeys' | 'getRoom' | 'secHeal' | 'secRotate' | 'userId'>;
 
 /** Older posts of a section that was opened again stay under its own keys. */
 const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
   !secOpen(room, section.id) || epochOf(section) >= 2;
 
-export function sectionHealing(c: Needs): SectionHealingMembers {
+export function sectionHealing(c: Needs): SectionHealingMembers & { rooms: SectionHealing } {
   const waiting = new Map<string, Timer>();
   const isLost = lostKeyWatch();
   const isKept = keptKeyWatch();
@@ -48,14 +40,14 @@ export function sectionHealing(c: Needs): SectionHealingMembers {
     const epoch = epochOf(section);
     await c.ensureSecKeys(room.id, sec);
     const key = await c.rooms.sendingKey(room, { sec });
-    if (key) return { sec, ...(await c._secIssueKey(room.id, sec, epoch, key)) };
+    if (key) return { sec, ...(await c.rooms.issueSectionKey(room.id, sec, epoch, key)) };
 
     if (!isManager(room, c.userId)) return null;
     const isUseless = async () =>
       (await c.rooms.isUnproven(room, sec)) ||
-      (await c._secOp(room.id, 'sec-missing', { id: sec })).holders === 0;
+      (await c.rooms.sectionRequest(room.id, 'sec-missing', { id: sec })).holders === 0;
     if (!(await isLost(secKeyRoom(room.id, sec), isUseless))) {
-      const { holders, total } = await c._secOp(room.id, 'sec-missing', { id: sec });
+      const { holders, total } = await c.rooms.sectionRequest(room.id, 'sec-missing', { id: sec });
       const tryAgain = () => c.secHeal(room.id).catch(() => []);
       const isAlone = holders === 1 && numberOr(total, 0) > 1;
       if (!isAlone || !isKept(`${secKeyRoom(room.id, sec)} ${epoch}`, tryAgain)) return null;
@@ -64,13 +56,6 @@ export function sectionHealing(c: Needs): SectionHealingMembers {
   }
 
   return {
-    _secRooms: new Set(),
-
-    _noteSecRoom(room) {
-      if (secList(room).some((section) => hasOwnKeys(room, section))) c._secRooms.add(room.id);
-      else c._secRooms.delete(room.id);
-    },
-
     async secHeal(roomId, room) {
       const view = room ?? (await c.getRoom(roomId));
       const healed: SectionHeal[] = [];
@@ -84,14 +69,23 @@ export function sectionHealing(c: Needs): SectionHealingMembers {
       return healed;
     },
 
-    _secHealSoon(roomId) {
-      waiting.get(roomId)?.stop();
-      const delay = HEAL_AFTER_MS + Math.floor(Math.random() * HEAL_AFTER_MS);
-      const timer = after(delay, () => {
-        waiting.delete(roomId);
-        return c.secHeal(roomId);
-      });
-      waiting.set(roomId, timer);
+    rooms: {
+      withSections: new Set(),
+
+      noteSections(room) {
+        if (secList(room).some((section) => hasOwnKeys(room, section))) c.rooms.withSections.add(room.id);
+        else c.rooms.withSections.delete(room.id);
+      },
+
+      healSectionsSoon(roomId) {
+        waiting.get(roomId)?.stop();
+        const delay = HEAL_AFTER_MS + Math.floor(Math.random() * HEAL_AFTER_MS);
+        const timer = after(delay, () => {
+          waiting.delete(roomId);
+          return c.secHeal(roomId);
+        });
+        waiting.set(roomId, timer);
+      },
     },
   };
 }

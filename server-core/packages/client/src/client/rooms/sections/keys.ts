@@ -31,9 +31,6 @@ export interface SectionKeyReport {
 }
 
 export interface SectionKeyMembers {
-  _secOp(roomId: string, op: string, fields?: Fields): Promise<Fields>;
-  /** What a closed section is written with now. */
-  _secKeyFor(room: RoomView, sec: string): Promise<RoomKey>;
   /** All keys of the section that this user can have; asks at most every 4 s unless forced. Never fails. */
   ensureSecKeys(roomId: string, sec: string, force?: boolean): Promise<EpochKeys>;
   /** With `expect` only the first of several readers opens the epoch. */
@@ -42,11 +39,15 @@ export interface SectionKeyMembers {
     sec: string,
     expect?: number,
   ): Promise<{ epoch: number; already: true } | SectionKeyReport>;
-  /** Gives every held key to the readers who lack this epoch's. Without a key a new one is made. */
-  _secIssueKey(roomId: string, sec: string, epoch: number, key?: string): Promise<SectionKeyReport>;
 }
 
-export interface SectionGrants {
+export interface SectionKeys {
+  sectionRequest(roomId: string, op: string, fields?: Fields): Promise<Fields>;
+  /** What a closed section is written with now. */
+  sectionKeyFor(room: RoomView, sec: string): Promise<RoomKey>;
+  /** Gives every held key to the readers who lack this epoch's. Without a key a new one is made. */
+  issueSectionKey(roomId: string, sec: string, epoch: number, key?: string): Promise<SectionKeyReport>;
+
   /** Gives the user every held key of the sections that they may read. */
   grantSectionKeys(room: RoomView, userId: string): Promise<void>;
   /** Gives the coming owner all that this device can read. Fails when the homeserver does not take it now. */
@@ -60,28 +61,25 @@ function passOverRefusal(error: unknown): void {
 
 type Needs = Pick<
   Client,
-  | '_askOwnDevicesForKey'
+  | 'rooms'
   | '_log'
   | '_post'
-  | '_secIssueKey'
-  | '_secOp'
   | 'ensureChannelKeys'
   | 'ensureSecKeys'
   | 'getRoom'
   | 'requestChannelKeys'
-  | 'rooms'
   | 'secHeal'
   | 'secRotate'
   | 'userId'
 >;
 
-export function sectionKeys(c: Needs): { members: SectionKeyMembers; grants: SectionGrants } {
+export function sectionKeys(c: Needs): { members: SectionKeyMembers; keys: SectionKeys } {
   /** Key room to its last load. */
   const loads = new Map<string, { at: number; done: Promise<void> }>();
 
   async function load(roomId: string, sec: string): Promise<void> {
     const keyRoom = secKeyRoom(roomId, sec);
-    const { keys } = await c._secOp(roomId, 'sec-keys', { id: sec }).catch((): Fields => ({}));
+    const { keys } = await c.rooms.sectionRequest(roomId, 'sec-keys', { id: sec }).catch((): Fields => ({}));
     for (const [epoch, wrapped] of Object.entries(fieldsOf(keys))) {
       if (!c.rooms.keys.lacks(keyRoom, epoch)) continue;
       try {
@@ -120,21 +118,6 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; grants: Sec
   }
 
   const members: SectionKeyMembers = {
-    _secOp: (roomId, op, fields = {}) => c._post(`${CLIENT}rooms/sec`, { op, roomId, ...fields }),
-
-    async _secKeyFor(room, sec) {
-      const epoch = await sendingEpoch(room, sec);
-      const key = await c.rooms.writingKey(room, { sec, epoch });
-      if (key) return key;
-
-      c._askOwnDevicesForKey(secKeyRoom(room.id, sec));
-      // The one that is stored may be of no use.
-      void c.requestChannelKeys(room.id);
-      // Perhaps nobody holds it: then a manager opens the next epoch.
-      void attempt(() => c.secHeal(room.id));
-      throw codedError('sec-nokey', 'Ждём ключ подпапки от участников — попробуйте через минуту');
-    },
-
     async ensureSecKeys(roomId, sec, force = false) {
       const keyRoom = secKeyRoom(roomId, sec);
       let last = loads.get(keyRoom);
@@ -147,65 +130,80 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; grants: Sec
     },
 
     async secRotate(roomId, sec, expect) {
-      const reply = await c._secOp(roomId, 'sec-rotate', {
+      const reply = await c.rooms.sectionRequest(roomId, 'sec-rotate', {
         id: sec,
         ...(expect !== undefined && { expect }),
       });
       const epoch = openedEpoch(reply);
-      if (!reply.already) return c._secIssueKey(roomId, sec, epoch);
+      if (!reply.already) return c.rooms.issueSectionKey(roomId, sec, epoch);
       await c.ensureSecKeys(roomId, sec, true);
       return { epoch, already: true };
-    },
-
-    async _secIssueKey(roomId, sec, epoch, key) {
-      const keyRoom = secKeyRoom(roomId, sec);
-      if (!key) {
-        // The own grant comes first: it tells managers that the key exists and is on its way.
-        const made = c.rooms.keys.create(keyRoom, epoch);
-        const grants = await grantsFor(c.userId, [[String(epoch), made]]);
-        await attempt(() => c._secOp(roomId, 'sec-grant', { id: sec, grants }));
-      }
-      const missing = textsOf((await c._secOp(roomId, 'sec-missing', { id: sec })).missing);
-      // Whoever is let in later reads the section from its beginning.
-      const held = Object.entries(c.rooms.keys.of(keyRoom)).filter(([name]) => Number(name) <= epoch);
-      const report: SectionKeyReport = { epoch, total: missing.length, granted: 0, failed: [] };
-
-      async function give(grants: readonly KeyGrant[]): Promise<void> {
-        try {
-          const { stored } = await c._secOp(roomId, 'sec-grant', { id: sec, grants });
-          report.granted += numberOr(stored, 0);
-        } catch (error) {
-          report.failed.push({ why: messageOf(error) });
-        }
-      }
-
-      const pending: KeyGrant[] = [];
-      for (let at = 0; at < missing.length; at += BATCH) {
-        const users = missing.slice(at, at + BATCH);
-        const made = await inParallel(users, WORKERS, (user) => grantsFor(user, held));
-        for (const [n, grants] of made.entries()) {
-          if (grants.length > 0) pending.push(...grants);
-          else report.failed.push({ userId: users[n], why: 'нет ключа личности' });
-        }
-        while (pending.length >= BATCH) await give(pending.splice(0, BATCH));
-      }
-      if (pending.length > 0) await give(pending);
-
-      const { granted, total, failed } = report;
-      const missed = failed.length > 0 ? `, не выдан ${failed.length}` : '';
-      c._log(`[sec] ключ ${keyRoom} эп.${epoch}: выдан ${granted} обёрток ${total} допущенным${missed}`);
-      return report;
     },
   };
 
   return {
     members,
-    grants: {
+    keys: {
+      sectionRequest: (roomId, op, fields = {}) => c._post(`${CLIENT}rooms/sec`, { op, roomId, ...fields }),
+
+      async sectionKeyFor(room, sec) {
+        const epoch = await sendingEpoch(room, sec);
+        const key = await c.rooms.writingKey(room, { sec, epoch });
+        if (key) return key;
+
+        c.rooms.askOwnDevices(secKeyRoom(room.id, sec));
+        // The one that is stored may be of no use.
+        void c.requestChannelKeys(room.id);
+        // Perhaps nobody holds it: then a manager opens the next epoch.
+        void attempt(() => c.secHeal(room.id));
+        throw codedError('sec-nokey', 'Ждём ключ подпапки от участников — попробуйте через минуту');
+      },
+
+      async issueSectionKey(roomId, sec, epoch, key) {
+        const keyRoom = secKeyRoom(roomId, sec);
+        if (!key) {
+          // The own grant comes first: it tells managers that the key exists and is on its way.
+          const made = c.rooms.keys.create(keyRoom, epoch);
+          const grants = await grantsFor(c.userId, [[String(epoch), made]]);
+          await attempt(() => c.rooms.sectionRequest(roomId, 'sec-grant', { id: sec, grants }));
+        }
+        const missing = textsOf((await c.rooms.sectionRequest(roomId, 'sec-missing', { id: sec })).missing);
+        // Whoever is let in later reads the section from its beginning.
+        const held = Object.entries(c.rooms.keys.of(keyRoom)).filter(([name]) => Number(name) <= epoch);
+        const report: SectionKeyReport = { epoch, total: missing.length, granted: 0, failed: [] };
+
+        async function give(grants: readonly KeyGrant[]): Promise<void> {
+          try {
+            const { stored } = await c.rooms.sectionRequest(roomId, 'sec-grant', { id: sec, grants });
+            report.granted += numberOr(stored, 0);
+          } catch (error) {
+            report.failed.push({ why: messageOf(error) });
+          }
+        }
+
+        const pending: KeyGrant[] = [];
+        for (let at = 0; at < missing.length; at += BATCH) {
+          const users = missing.slice(at, at + BATCH);
+          const made = await inParallel(users, WORKERS, (user) => grantsFor(user, held));
+          for (const [n, grants] of made.entries()) {
+            if (grants.length > 0) pending.push(...grants);
+            else report.failed.push({ userId: users[n], why: 'нет ключа личности' });
+          }
+          while (pending.length >= BATCH) await give(pending.splice(0, BATCH));
+        }
+        if (pending.length > 0) await give(pending);
+
+        const { granted, total, failed } = report;
+        const missed = failed.length > 0 ? `, не выдан ${failed.length}` : '';
+        c._log(`[sec] ключ ${keyRoom} эп.${epoch}: выдан ${granted} обёрток ${total} допущенным${missed}`);
+        return report;
+      },
+
       async grantSectionKeys(room, userId) {
         for (const { id } of secList(room)) {
           if (!canReadSec(room, id, userId) || !canReadSec(room, id, c.userId)) continue;
           const grants = await grantsFor(userId, await c.rooms.shareableKeys(room, id));
-          if (grants.length > 0) await c._secOp(room.id, 'sec-grant', { id, grants });
+          if (grants.length > 0) await c.rooms.sectionRequest(room.id, 'sec-grant', { id, grants });
         }
       },
 
@@ -220,7 +218,9 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; grants: Sec
         for (const { id } of secList(room)) {
           if (!canReadSec(room, id, c.userId)) continue;
           await c.ensureSecKeys(room.id, id);
-          await give(secKeyRoom(room.id, id), (grants) => c._secOp(room.id, 'sec-grant', { id, grants }));
+          await give(secKeyRoom(room.id, id), (grants) =>
+            c.rooms.sectionRequest(room.id, 'sec-grant', { id, grants }),
+          );
         }
       },
     },

@@ -30,18 +30,7 @@ export interface SectionManagingMembers {
   setSectionsOn(roomId: string, on: boolean): Promise<RoomView>;
 }
 
-type Needs = Pick<
-  Client,
-  | '_encSecMeta'
-  | '_log'
-  | '_noteSecRoom'
-  | '_secKeyFor'
-  | '_secOp'
-  | 'getRoom'
-  | 'secHeal'
-  | 'setRoomSettings'
-  | 'userId'
->;
+type Needs = Pick<Client, 'rooms' | '_log' | 'getRoom' | 'secHeal' | 'setRoomSettings' | 'userId'>;
 
 export const isClosed = (room: RoomView, sec: string): boolean =>
   secById(room, sec) !== null && !secOpen(room, sec);
@@ -52,14 +41,14 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
   async function followUp(roomId: string, sec: string): Promise<void> {
     const room = await c.getRoom(roomId);
     if (!secById(room, sec)) return;
-    if (isClosed(room, sec) && canReadSec(room, sec, c.userId)) await c._secKeyFor(room, sec);
+    if (isClosed(room, sec) && canReadSec(room, sec, c.userId)) await c.rooms.sectionKeyFor(room, sec);
     else await c.secHeal(roomId, room);
   }
 
   return {
     async secCreate(roomId, { name, icon, parentId = null, rule, owners, comments, write }) {
-      const meta = await c._encSecMeta(await c.getRoom(roomId), { name, icon });
-      const reply = await c._secOp(roomId, 'sec-create', {
+      const meta = await c.rooms.sealSectionName(await c.getRoom(roomId), { name, icon });
+      const reply = await c.rooms.sectionRequest(roomId, 'sec-create', {
         parentId,
         meta,
         rule: rule ?? { minRole: 'member', allow: [] },
@@ -69,11 +58,11 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
       });
       const id = nonEmpty(reply.id);
       const room = isFields(reply.room) ? roomView(reply.room) : null;
-      if (room) c._noteSecRoom(room);
+      if (room) c.rooms.noteSections(room);
       if (!id || !room || !isClosed(room, id)) return reply;
       try {
         // Its key should exist before anybody writes.
-        await c._secKeyFor(room, id);
+        await c.rooms.sectionKeyFor(room, id);
       } catch (error) {
         c._log(`[sec] ключ новой подпапки: ${messageOf(error)}`);
       }
@@ -81,9 +70,10 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
     },
 
     async secUpdate(roomId, sec, { name, icon, owners, comments, write, rule, parentId, order }) {
-      const meta = name !== undefined && (await c._encSecMeta(await c.getRoom(roomId), { name, icon }));
+      const meta =
+        name !== undefined && (await c.rooms.sealSectionName(await c.getRoom(roomId), { name, icon }));
       const given = { rule, parentId, order };
-      const reply = await c._secOp(roomId, 'sec-update', {
+      const reply = await c.rooms.sectionRequest(roomId, 'sec-update', {
         id: sec,
         ...writers(write),
         ...(owners !== undefined && { owners: listOf(owners) }),
@@ -95,8 +85,8 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
       return reply;
     },
 
-    secDelete: (roomId, sec) => c._secOp(roomId, 'sec-delete', { id: sec }),
-    secDeleteAll: (roomId) => c._secOp(roomId, 'sec-delete-all'),
+    secDelete: (roomId, sec) => c.rooms.sectionRequest(roomId, 'sec-delete', { id: sec }),
+    secDeleteAll: (roomId) => c.rooms.sectionRequest(roomId, 'sec-delete-all'),
     setSectionsOn: (roomId, on) => c.setRoomSettings(roomId, { sectionsOn: Boolean(on) }),
   };
 }

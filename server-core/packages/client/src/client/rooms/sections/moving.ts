@@ -17,7 +17,7 @@ export interface SectionMovingMembers {
   moveToSection(roomId: string, msgId: string, seq: number, sec: string | null): Promise<Fields>;
 }
 
-type Needs = Pick<Client, '_get' | '_secKeyFor' | '_secOp' | 'getRoom' | 'rooms'>;
+type Needs = Pick<Client, '_get' | 'rooms' | 'getRoom'>;
 
 export function sectionMoving(c: Needs): SectionMovingMembers {
   /** A post or comment as its author wrote it, under another key. */
@@ -57,7 +57,10 @@ export function sectionMoving(c: Needs): SectionMovingMembers {
       const query = { roomId, thread, after, limit: PAGE };
       const { items, more } = await c._get(withQuery(`${CLIENT}rooms/comments`, query));
       const rows = listOf(items).filter(isFields);
-      found.push(...rows.filter((row) => closedSection(row) !== null));
+      const closed = rows.filter((row) => closedSection(row) !== null);
+      // Their key may be a moment old, and what can't be opened now stays behind for good.
+      await c.rooms.loadKeysFor(roomId, closed, { force: true });
+      found.push(...closed);
       const last = numberOr(rows.at(-1)?.id, 0);
       if (!more || last <= after) break;
       after = last;
@@ -69,8 +72,9 @@ export function sectionMoving(c: Needs): SectionMovingMembers {
     async moveToSection(roomId, msgId, seq, sec) {
       const room = await c.getRoom(roomId);
       const found = await findPost(roomId, msgId, seq);
+      await c.rooms.loadKeysFor(roomId, [found], { force: true });
       const toClosed = sec !== null && isClosed(room, sec);
-      const key = toClosed ? await c._secKeyFor(room, sec) : await c.rooms.rootKey(room);
+      const key = toClosed ? await c.rooms.sectionKeyFor(room, sec) : await c.rooms.rootKey(room);
       if (!key) throw new Error('Нет ключа подпапки');
       const post = await sealAnew(roomId, found, key);
       const comments: Fields[] = [];
@@ -79,7 +83,7 @@ export function sectionMoving(c: Needs): SectionMovingMembers {
         const sealed = await sealAnew(roomId, comment, key).catch(() => null);
         if (sealed) comments.push({ msgId: comment.msgId, ...sealed });
       }
-      return c._secOp(roomId, 'channel-move', {
+      return c.rooms.sectionRequest(roomId, 'channel-move', {
         msgId,
         sec,
         ...post,

@@ -8,13 +8,18 @@ import type { RoomView } from '../room-view.ts';
 export interface SectionPostingMembers {
   /** The section that the host has open: sends without a choice of their own go there. Empty: the main chat. */
   setSendSection(roomId: string, sec: string | null): void;
-  /** Options that name a section decide, also with an empty one, which is the main chat. */
-  _secFor(roomId: string, options: object | null | undefined): string | null;
-  /** Raises when this user may not write into the section. The room's own rules are the caller's to look at. */
-  _secAssertPost(room: RoomView, sec: string): void;
 }
 
-export function sectionPosting({ userId }: Pick<Client, 'userId'>): SectionPostingMembers {
+export interface SectionPosting {
+  /** Options that name a section decide, also with an empty one, which is the main chat. */
+  sectionFor(roomId: string, options: object | null | undefined): string | null;
+  /** Raises when this user may not write into the section. The room's own rules are the caller's to look at. */
+  assertMayPost(room: RoomView, sec: string): void;
+}
+
+export function sectionPosting({
+  userId,
+}: Pick<Client, 'userId'>): SectionPostingMembers & { rooms: SectionPosting } {
   const chosen = new Map<string, string>();
 
   return {
@@ -23,17 +28,19 @@ export function sectionPosting({ userId }: Pick<Client, 'userId'>): SectionPosti
       else chosen.delete(roomId);
     },
 
-    _secFor: (roomId, options) =>
-      options && 'sec' in options ? asText(options.sec) || null : (chosen.get(roomId) ?? null),
+    rooms: {
+      sectionFor: (roomId, options) =>
+        options && 'sec' in options ? asText(options.sec) || null : (chosen.get(roomId) ?? null),
 
-    _secAssertPost(room, sec) {
-      if (!room.sectionsOn || !secById(room, sec)) {
-        throw codedError('sec-gone', 'Подпапка не найдена (удалена или подпапки выключены)');
-      }
-      if (!canReadSec(room, sec, userId)) throw codedError('sec-denied', 'Нет доступа к подпапке');
-      if (secPostAllowed(room, sec, userId) === false) {
-        throw codedError('sec-owners', 'В этой подпапке пишут только её владельцы');
-      }
+      assertMayPost(room, sec) {
+        if (!room.sectionsOn || !secById(room, sec)) {
+          throw codedError('sec-gone', 'Подпапка не найдена (удалена или подпапки выключены)');
+        }
+        if (!canReadSec(room, sec, userId)) throw codedError('sec-denied', 'Нет доступа к подпапке');
+        if (secPostAllowed(room, sec, userId) === false) {
+          throw codedError('sec-owners', 'В этой подпапке пишут только её владельцы');
+        }
+      },
     },
   };
 }

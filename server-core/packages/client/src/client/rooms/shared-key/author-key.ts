@@ -18,35 +18,26 @@ const MAX_SAVED = 2000;
 /** The author's homeserver was not reached: not a word against the author. */
 export const NO_PASSPORT = 'паспорт автора не получен';
 
-export interface AuthorKeyMembers {
+export interface AuthorKeys {
   /** "user|author key" to whether the user's account has certified the key. */
-  _akOk: Map<string, true | { bad: true; at: number }>;
+  certified: Map<string, true | { bad: true; at: number }>;
   /** Why the last check failed; empty after a success. */
-  _gkVerifyWhy: string;
-
+  whyNotGenuine: string;
   /** Made at the first signing. */
-  _authorKey(): Promise<AuthorKey & { pub: string }>;
+  authorKey(): Promise<AuthorKey & { pub: string }>;
   /**
    * Whether `sender`, whom the room's homeserver names, wrote the object. `epoch`: the one under which it was signed,
    * `sigEp` for moved posts.
    */
-  _gkVerify(roomId: string, epoch: number, object: unknown, sender: string): Promise<boolean>;
+  isGenuine(roomId: string, epoch: number, object: unknown, sender: string): Promise<boolean>;
 }
 
 type Needs = Pick<
   Client,
-  | 'userId'
-  | 'identity'
-  | '_ak'
-  | '_akOk'
-  | '_authorKey'
-  | '_certified'
-  | 'delivery'
-  | '_gkVerifyWhy'
-  | 'fetchBundle'
+  'userId' | 'identity' | '_ak' | 'rooms' | '_certified' | 'delivery' | 'fetchBundle'
 >;
 
-export function authorKeys(c: Needs): AuthorKeyMembers {
+export function authorKeys(c: Needs): AuthorKeys {
   let making: Promise<AuthorKey> | null = null;
 
   async function make(): Promise<AuthorKey> {
@@ -63,10 +54,10 @@ export function authorKeys(c: Needs): AuthorKeyMembers {
       : nonEmpty((await c.fetchBundle(userId)).pgpPublicKey);
 
   function remember(name: string, verdict: true | { bad: true; at: number }): void {
-    c._akOk.delete(name);
-    c._akOk.set(name, verdict);
-    const [oldest] = c._akOk.keys();
-    if (c._akOk.size > MAX_CHECKED && oldest !== undefined) c._akOk.delete(oldest);
+    c.rooms.certified.delete(name);
+    c.rooms.certified.set(name, verdict);
+    const [oldest] = c.rooms.certified.keys();
+    if (c.rooms.certified.size > MAX_CHECKED && oldest !== undefined) c.rooms.certified.delete(oldest);
     if (verdict !== true) return;
     c._certified.add(name);
     const [first] = c._certified;
@@ -79,7 +70,7 @@ export function authorKeys(c: Needs): AuthorKeyMembers {
     const refusal = `сертификат ключа автора не подписан паспортом ${sender}`;
     if (!/^[0-9a-f]{64}$/i.test(pub)) return refusal;
     const name = `${sender}|${pub}`;
-    const known = c._akOk.get(name);
+    const known = c.rooms.certified.get(name);
     if (known === true || c._certified.has(name)) return null;
     if (known && Date.now() - known.at < AK_RETRY_MS) {
       return 'сертификат ключа автора не сходится (повтор проверки через минуту)';
@@ -115,10 +106,10 @@ export function authorKeys(c: Needs): AuthorKeyMembers {
   }
 
   return {
-    _akOk: new Map(),
-    _gkVerifyWhy: '',
+    certified: new Map(),
+    whyNotGenuine: '',
 
-    async _authorKey() {
+    async authorKey() {
       if (!c._ak) {
         making ??= make();
         try {
@@ -130,9 +121,9 @@ export function authorKeys(c: Needs): AuthorKeyMembers {
       return { ...c._ak, pub: c._ak.pub ?? bytesToHex(ed25519Public(hexToBytes(c._ak.priv))) };
     },
 
-    async _gkVerify(roomId, epoch, object, sender) {
+    async isGenuine(roomId, epoch, object, sender) {
       const why = await whyNot(roomId, epoch, object, sender);
-      c._gkVerifyWhy = why;
+      c.rooms.whyNotGenuine = why;
       return why === '';
     },
   };

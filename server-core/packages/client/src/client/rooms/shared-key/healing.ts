@@ -30,16 +30,13 @@ export interface HealingMembers {
 type Needs = Pick<
   Client,
   | '_get'
-  | '_gkIssueKey'
+  | 'rooms'
   | '_gkRooms'
   | '_log'
-  | '_renewSecNames'
-  | '_secRooms'
   | 'ensureChannelKeys'
   | 'getRoom'
   | 'gkHeal'
   | 'requestChannelKeys'
-  | 'rooms'
   | 'rotateGk'
   | 'secHeal'
   | 'userId'
@@ -68,11 +65,11 @@ export function healing(c: Needs): HealingMembers {
       if (!isSharedKeyGroup(room)) return { notGk: true, granted: 0, total: 0, failed: [] };
       const epoch = epochOf(room);
       const key = await c.rooms.sendingKey(room);
-      if (key) void attempt(() => c._renewSecNames(room));
-      if (key && all) return c._gkIssueKey(roomId, epoch, key);
+      if (key) void attempt(() => c.rooms.renewSectionNames(room));
+      if (key && all) return c.rooms.issueKey(roomId, epoch, key);
       if (key) {
         const { missing, total } = await whoLacksKey(roomId);
-        if (missing.length > 0) return c._gkIssueKey(roomId, epoch, key, missing);
+        if (missing.length > 0) return c.rooms.issueKey(roomId, epoch, key, missing);
         return { epoch, granted: 0, total: 0, failed: [], allHave: true, members: total };
       }
 
@@ -98,7 +95,7 @@ export function healing(c: Needs): HealingMembers {
           c._log(`[gk] до-раздача ${roomId}: ${messageOf(error)}`);
         });
       }
-      for (const roomId of c._secRooms) {
+      for (const roomId of c.rooms.withSections) {
         if (isDue(`sec:${roomId}`)) await attempt(() => c.secHeal(roomId));
       }
     },

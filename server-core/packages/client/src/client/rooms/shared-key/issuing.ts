@@ -39,13 +39,6 @@ export interface Readiness {
 export interface IssuingMembers {
   /** With `expect` only the first of several participants opens the epoch. */
   rotateGk(roomId: string, expect?: number): Promise<Rotation>;
-  /** Without a key a new one is made; without a list everybody gets it. */
-  _gkIssueKey(
-    roomId: string,
-    epoch: number,
-    key?: string,
-    onlyThese?: readonly string[],
-  ): Promise<KeyIssueReport>;
   /** Gives the held keys to one participant; resolves with their number. */
   grantKeysTo(roomId: string, userId: string, room?: RoomView): Promise<number>;
   /** Who could read the group after its conversion. */
@@ -54,32 +47,37 @@ export interface IssuingMembers {
   convertToGk(roomId: string): Promise<Rotation | (HealReport & { already: true })>;
 }
 
+export interface KeyIssuing {
+  /** Without a key a new one is made; without a list everybody gets it. */
+  issueKey(
+    roomId: string,
+    epoch: number,
+    key?: string,
+    onlyThese?: readonly string[],
+  ): Promise<KeyIssueReport>;
+}
+
 type Needs = Pick<
   Client,
-  | '_gkIssueKey'
+  | 'rooms'
   | '_gkRooms'
   | '_log'
   | '_post'
-  | '_renewSecNames'
-  | '_replaceLostKey'
-  | '_wrapFor'
-  | '_wrapKeyX1'
   | 'deviceList'
   | 'ensureChannelKeys'
   | 'getRoom'
   | 'gkHeal'
   | 'requestChannelKeys'
-  | 'rooms'
   | 'userId'
 >;
 
-export function issuing(c: Needs): IssuingMembers {
+export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
   /** The grant, or why there is none. */
   async function grantFor(userId: string, epoch: number, key: string): Promise<KeyGrant | string> {
     try {
       const { identityKey } = await c.rooms.recentTarget(userId);
       if (!identityKey) return 'нет ключа личности';
-      return { userId, epoch, wrapped: c._wrapKeyX1(identityKey, hexToBytes(key)) };
+      return { userId, epoch, wrapped: c.rooms.wrapToIdentity(identityKey, hexToBytes(key)) };
     } catch (error) {
       return messageOf(error);
     }
@@ -90,7 +88,7 @@ export function issuing(c: Needs): IssuingMembers {
     const key = c.rooms.keys.create(roomId, epoch);
     const own = await grantFor(c.userId, epoch, key);
     await attempt(() => c._post(GRANT_PATH, { roomId, grants: [own] }));
-    return c._gkIssueKey(roomId, epoch, key);
+    return c.rooms.issueKey(roomId, epoch, key);
   }
 
   async function hasNewDevices(userId: string): Promise<'ready' | 'partial' | 'old' | 'unknown'> {
@@ -111,45 +109,6 @@ export function issuing(c: Needs): IssuingMembers {
       return { epoch, already: true };
     },
 
-    async _gkIssueKey(roomId, epoch, key = c.rooms.keys.create(roomId, epoch), onlyThese) {
-      const holders = keyHoldersOf(await c.getRoom(roomId));
-      const wanted = onlyThese && new Set(onlyThese);
-      const users = wanted ? holders.filter((user) => wanted.has(user)) : holders;
-      const report: KeyIssueReport = { epoch, total: users.length, granted: 0, failed: [] };
-
-      function fail(userId: string, why: string): void {
-        report.failed.push({ userId, why });
-        c._log(`[gk] ключ ${roomId} эп.${epoch} → ${userId}: НЕ выдан — ${why || 'ошибка'}`);
-      }
-      async function give(grants: readonly KeyGrant[]): Promise<void> {
-        try {
-          const { stored } = await c._post(GRANT_PATH, { roomId, grants });
-          const taken = Math.min(numberOr(stored, grants.length), grants.length);
-          report.granted += taken;
-          for (const { userId } of grants.slice(taken)) fail(userId, 'сервер не принял');
-        } catch (error) {
-          for (const { userId } of grants) fail(userId, `сервер: ${messageOf(error)}`);
-        }
-      }
-
-      const pending: KeyGrant[] = [];
-      for (let at = 0; at < users.length; at += BATCH) {
-        const batch = users.slice(at, at + BATCH);
-        const made = await inParallel(batch, WORKERS, (user) => grantFor(user, epoch, key));
-        for (const [n, grant] of made.entries()) {
-          if (typeof grant === 'string') fail(batch[n] ?? '', grant);
-          else pending.push(grant);
-        }
-        if (pending.length >= BATCH) await give(pending.splice(0, BATCH));
-      }
-      if (pending.length > 0) await give(pending);
-
-      const { granted, total, failed } = report;
-      const missed = failed.length > 0 ? `, не выдан ${failed.length}` : '';
-      c._log(`[gk] ключ ${roomId} эп.${epoch}: выдан ${granted} из ${total}${missed}`);
-      return report;
-    },
-
     async grantKeysTo(roomId, userId, room) {
       const view = room ?? (await c.getRoom(roomId));
       const log = (text: string): void => c._log(`[gk] ключ ${roomId} → ${userId}: ${text}`);
@@ -164,7 +123,7 @@ export function issuing(c: Needs): IssuingMembers {
       if (!target?.identityKey && !target?.pgpPublicKey) return 0;
 
       const onlyCurrent = isSharedKeyGroup(view) && view.historyVisible === false;
-      if (onlyCurrent) void attempt(() => c._renewSecNames(view));
+      if (onlyCurrent) void attempt(() => c.rooms.renewSectionNames(view));
       const grants: KeyGrant[] = [];
       for (const [name, key] of await c.rooms.shareableKeys(view)) {
         const epoch = Number(name);
@@ -178,7 +137,7 @@ export function issuing(c: Needs): IssuingMembers {
       // Whoever asks wants the current key first. If nobody has it, a manager opens the next epoch.
       const hasCurrent = grants.some(({ epoch }) => epoch === epochOf(view));
       if (!hasCurrent && isManager(view, c.userId)) {
-        void attempt(() => (isSharedKeyGroup(view) ? c.gkHeal(roomId) : c._replaceLostKey(roomId)));
+        void attempt(() => (isSharedKeyGroup(view) ? c.gkHeal(roomId) : c.rooms.replaceLostKey(roomId)));
       }
       if (grants.length === 0) {
         log('у меня нет ключа ни одной эпохи');
@@ -219,6 +178,47 @@ export function issuing(c: Needs): IssuingMembers {
       const epoch = epochOf({ keyEpoch: reply.epoch });
       if (!reply.already) return handOutNewKey(roomId, epoch);
       return { epoch, already: true, ...(await c.gkHeal(roomId).catch(() => ({}))) };
+    },
+
+    rooms: {
+      async issueKey(roomId, epoch, key = c.rooms.keys.create(roomId, epoch), onlyThese) {
+        const holders = keyHoldersOf(await c.getRoom(roomId));
+        const wanted = onlyThese && new Set(onlyThese);
+        const users = wanted ? holders.filter((user) => wanted.has(user)) : holders;
+        const report: KeyIssueReport = { epoch, total: users.length, granted: 0, failed: [] };
+
+        function fail(userId: string, why: string): void {
+          report.failed.push({ userId, why });
+          c._log(`[gk] ключ ${roomId} эп.${epoch} → ${userId}: НЕ выдан — ${why || 'ошибка'}`);
+        }
+        async function give(grants: readonly KeyGrant[]): Promise<void> {
+          try {
+            const { stored } = await c._post(GRANT_PATH, { roomId, grants });
+            const taken = Math.min(numberOr(stored, grants.length), grants.length);
+            report.granted += taken;
+            for (const { userId } of grants.slice(taken)) fail(userId, 'сервер не принял');
+          } catch (error) {
+            for (const { userId } of grants) fail(userId, `сервер: ${messageOf(error)}`);
+          }
+        }
+
+        const pending: KeyGrant[] = [];
+        for (let at = 0; at < users.length; at += BATCH) {
+          const batch = users.slice(at, at + BATCH);
+          const made = await inParallel(batch, WORKERS, (user) => grantFor(user, epoch, key));
+          for (const [n, grant] of made.entries()) {
+            if (typeof grant === 'string') fail(batch[n] ?? '', grant);
+            else pending.push(grant);
+          }
+          if (pending.length >= BATCH) await give(pending.splice(0, BATCH));
+        }
+        if (pending.length > 0) await give(pending);
+
+        const { granted, total, failed } = report;
+        const missed = failed.length > 0 ? `, не выдан ${failed.length}` : '';
+        c._log(`[gk] ключ ${roomId} эп.${epoch}: выдан ${granted} из ${total}${missed}`);
+        return report;
+      },
     },
   };
 }

@@ -7,16 +7,16 @@ const ASK_EVERY_MS = 20_000;
 const ANSWER_EVERY_MS = 15_000;
 
 /** `keyRoom` is a room id, or the name under which a closed section's keys are filed. */
-export interface OwnDeviceMembers {
-  _askOwnDevicesForKey(keyRoom: string): void;
-  _onOwnKeyReq(obj: Fields): Promise<void>;
+export interface OwnDeviceKeys {
+  askOwnDevices(keyRoom: string): void;
+  answerOwnDevice(obj: Fields): Promise<void>;
   /** True when a key was new. */
-  _onOwnKey(obj: Fields): boolean;
+  takeOwnKey(obj: Fields): boolean;
 }
 
 type Needs = Pick<Client, '_log' | 'sync' | 'deviceId' | 'grantKeysTo' | 'rooms' | 'userId'>;
 
-export function ownDeviceKeys(c: Needs): OwnDeviceMembers {
+export function ownDeviceKeys(c: Needs): OwnDeviceKeys {
   const askedAt = new Map<string, number>();
   const answeredAt = new Map<string, number>();
 
@@ -33,12 +33,12 @@ export function ownDeviceKeys(c: Needs): OwnDeviceMembers {
   }
 
   return {
-    _askOwnDevicesForKey(keyRoom) {
+    askOwnDevices(keyRoom) {
       if (!isDue(askedAt, keyRoom, ASK_EVERY_MS)) return;
       void attempt(() => c.sync.broadcast({ t: 'gk-keyreq', roomId: keyRoom, dev: c.deviceId }));
     },
 
-    async _onOwnKeyReq({ roomId, dev }) {
+    async answerOwnDevice({ roomId, dev }) {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || dev === c.deviceId) return;
       const keys = { ...c.rooms.keys.of(keyRoom) };
@@ -50,7 +50,7 @@ export function ownDeviceKeys(c: Needs): OwnDeviceMembers {
       await attempt(() => c.grantKeysTo(keyRoom, c.userId));
     },
 
-    _onOwnKey({ roomId, keys, by }) {
+    takeOwnKey({ roomId, keys, by }) {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || !isFields(keys)) return false;
       const wrappers = new Map(Object.entries(fieldsOf(by)));

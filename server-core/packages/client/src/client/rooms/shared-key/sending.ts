@@ -26,6 +26,11 @@ export interface SealedObject {
 }
 
 export interface SharedKeySending {
+  sharesKey(room: RoomView | null | undefined): boolean;
+  /** The key of the shared group; the error tells the user what to do when there is none. */
+  groupKeyFor(room: RoomView): Promise<RoomKey>;
+  postSigned(room: RoomView, inner: object): Promise<Fields>;
+
   /**
    * Checks that this user may write there and gives the key for it. `sk` 1: the section has a key of its own. For an open
    * section and the main chat it is the shared group's.
@@ -36,11 +41,7 @@ export interface SharedKeySending {
 }
 
 export interface SharedKeySendingMembers {
-  _isGk(room: RoomView | null | undefined): boolean;
   isGkRoom(roomId: string): boolean;
-  /** The key of the shared group; the error tells the user what to do when there is none. */
-  _gkKeyFor(room: RoomView): Promise<RoomKey>;
-  _postGk(room: RoomView, inner: object): Promise<Fields>;
 }
 
 export function sealObject(object: object, { epoch, hex }: RoomKey): SealedObject {
@@ -72,19 +73,7 @@ export async function postSealed<Result>(
 
 type Needs = Pick<
   Client,
-  | '_askOwnDevicesForKey'
-  | '_authorKey'
-  | '_gkKeyFor'
-  | '_gkRooms'
-  | '_post'
-  | '_secAssertPost'
-  | '_secKeyFor'
-  | 'getRoom'
-  | 'gkHeal'
-  | 'requestChannelKeys'
-  | 'rooms'
-  | 'rotateGk'
-  | 'userId'
+  'rooms' | '_gkRooms' | '_post' | 'getRoom' | 'gkHeal' | 'requestChannelKeys' | 'rotateGk' | 'userId'
 >;
 
 export function sharedKeySending(c: Needs): { members: SharedKeySendingMembers; sending: SharedKeySending } {
@@ -104,43 +93,44 @@ export function sharedKeySending(c: Needs): { members: SharedKeySendingMembers; 
   }
 
   const members: SharedKeySendingMembers = {
-    _isGk: isSharedKeyGroup,
     isGkRoom: (roomId) => c._gkRooms.has(roomId),
-
-    async _gkKeyFor(room) {
-      const current = await withFreshEpoch(room);
-      const key = await c.rooms.writingKey(current);
-      if (key) return key;
-
-      void c.requestChannelKeys(room.id);
-      c._askOwnDevicesForKey(room.id);
-      // Perhaps nobody holds it: then a manager opens the next epoch.
-      if (isManager(current, c.userId)) void attempt(() => c.gkHeal(room.id));
-      const text = 'Ждём ключ группы от участников — попробуйте через минуту';
-      throw Object.assign(new Error(text), { code: 'gk-nokey' });
-    },
-
-    _postGk: (room, inner) =>
-      postSealed(c, room, async (current) => {
-        const { sec = null, msgId }: Fields = { ...inner };
-        const { sk, ...key } = await c.rooms.keyForPost(current, nonEmpty(sec));
-        const sealed = await c.rooms.sealSigned(current.id, key, inner);
-        return c._post(POST_PATH, { roomId: current.id, msgId, ...sealed, ...(sec ? { sec, sk } : {}) });
-      }),
   };
 
   return {
     members,
     sending: {
+      sharesKey: isSharedKeyGroup,
+
+      async groupKeyFor(room) {
+        const current = await withFreshEpoch(room);
+        const key = await c.rooms.writingKey(current);
+        if (key) return key;
+
+        void c.requestChannelKeys(room.id);
+        c.rooms.askOwnDevices(room.id);
+        // Perhaps nobody holds it: then a manager opens the next epoch.
+        if (isManager(current, c.userId)) void attempt(() => c.gkHeal(room.id));
+        const text = 'Ждём ключ группы от участников — попробуйте через минуту';
+        throw Object.assign(new Error(text), { code: 'gk-nokey' });
+      },
+
+      postSigned: (room, inner) =>
+        postSealed(c, room, async (current) => {
+          const { sec = null, msgId }: Fields = { ...inner };
+          const { sk, ...key } = await c.rooms.keyForPost(current, nonEmpty(sec));
+          const sealed = await c.rooms.sealSigned(current.id, key, inner);
+          return c._post(POST_PATH, { roomId: current.id, msgId, ...sealed, ...(sec ? { sec, sk } : {}) });
+        }),
+
       async keyForPost(room, sec) {
-        if (sec) c._secAssertPost(room, sec);
+        if (sec) c.rooms.assertMayPost(room, sec);
         const hasOwnKey = sec !== null && secById(room, sec) !== null && !secOpen(room, sec);
-        if (!hasOwnKey) return { ...(await c._gkKeyFor(room)), sk: 0 };
-        return { ...(await c._secKeyFor(room, sec)), sk: 1 };
+        if (!hasOwnKey) return { ...(await c.rooms.groupKeyFor(room)), sk: 0 };
+        return { ...(await c.rooms.sectionKeyFor(room, sec)), sk: 1 };
       },
 
       async sealSigned(roomId, key, inner) {
-        const author = { ...(await c._authorKey()), from: c.userId };
+        const author = { ...(await c.rooms.authorKey()), from: c.userId };
         return sealObject(signObject(roomId, key.epoch, inner, author), key);
       },
     },
