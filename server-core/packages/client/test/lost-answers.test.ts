@@ -283,3 +283,23 @@ test('a device is stored before anybody can write to it', async () => {
   assert.deepEqual(steps.slice(0, 2), ['stored', 'published']);
   phone.disconnectRealtime();
 });
+
+test('nothing that waits goes into a chat that was erased meanwhile, here or elsewhere', async () => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  office.intercept = () => {
+    throw refused();
+  };
+  const path = '/_tarvesk/client/v1/send';
+  const copy = (sp: string) => ({ path, body: { to: ANNA, sp, selfsync: 'sealed', msgId: `of ${sp}` } });
+  const left = () => phone.unsent.map(({ body }) => fieldsOf(body).msgId);
+  const peers = [BORIS, 'vera:x.org', 'gleb:x.org'];
+  await phone.net.outbox.add(...peers.map(copy), { path, body: { to: BORIS, msgId: 'text' } });
+  phone.net.outbox.forgetChat(BORIS);
+  assert.deepEqual(left(), ['of vera:x.org', 'of gleb:x.org']);
+
+  phone.purged.set('vera:x.org', { seq: 1, at: phone.nowMs() + 3_600_000 });
+  phone.purged.set('gleb:x.org', { seq: 1, at: phone.nowMs() - 3_600_000 });
+  await phone.net.outbox.flush();
+  assert.deepEqual(left(), ['of gleb:x.org']);
+});
