@@ -28,9 +28,7 @@ export async function readReply(response: Response): Promise<Fields | null> {
 
 type Needs = Parameters<typeof askBank>[0] & Pick<Client, 'userId' | 'bank'>;
 
-export function bankTransport(
-  c: Needs,
-): BankTransport & {
+export function bankTransport(c: Needs): BankTransport & {
   bank: Pick<Bank, 'tryMs' | 'lastTryMs' | 'url' | 'fetch' | 'now' | 'noteClock' | 'signed'>;
 } {
   /** What the service's clock is ahead, ms. */
