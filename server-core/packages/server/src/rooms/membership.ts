@@ -2,6 +2,7 @@
 import { AppError } from '@tarvesk/platform';
 import { withEntry } from './maps.ts';
 import { canActOn, canManage, isParticipant } from './roles.ts';
+import { newJoinToken } from './room-id.ts';
 import type { RoomRecord } from './types.ts';
 
 /** Groups that encrypt for each member have a cap; read at every call, so that it can be changed on the run. */
@@ -38,6 +39,8 @@ export function removeParticipant(room: RoomRecord, user: string): RoomRecord {
 
 export function kick(room: RoomRecord, actor: string, target: string): RoomRecord {
   if (!canActOn(room, actor, target)) throw new AppError('Недостаточно прав, чтобы удалить этого участника');
+  // Who has been in a private room knows its id, and without a token that would let him in again.
+  room.joinSecret ??= newJoinToken();
   return removeParticipant(room, target);
 }
 

@@ -176,6 +176,7 @@ test('an invitation that waited brings nobody into a room that he has been remov
   const run = (op: string, userId: string) => home.rooms.roomOp(op, owner, { roomId, userId });
   for (const userId of [bob, cid]) await run('invite', userId);
   for (const userId of [bob, cid]) await run('kick', userId);
+  assert.equal((await home.rooms.roomOp('join', bob, { roomId })).status, 403);
   await run('invite', cid);
   await home.postsSettled();
   await peer.listen();
