@@ -1,14 +1,13 @@
 /** The digital legacy: for owners, for their trustees here, and between homeservers. */
 import type { LegacyAnswer } from '../../legacy/index.ts';
 import type { Services } from '../../services.ts';
-import { keptPost } from '../federation/kept-post.ts';
 import { fedPost, get, post, Reply, type Route } from '../route.ts';
 
-export type LegacyRouteNeeds = Pick<Services, 'legacy' | 'store'>;
+export type LegacyRouteNeeds = Pick<Services, 'legacy'>;
 
 const reply = ({ status, data }: LegacyAnswer): Reply => new Reply(status, data);
 
-export const legacyRoutes = ({ legacy, store }: LegacyRouteNeeds): Route[] => [
+export const legacyRoutes = ({ legacy }: LegacyRouteNeeds): Route[] => [
   get('legacy', 'user', ({ userId }) => legacy.view(userId)),
   post('legacy', 'user', async ({ userId, body }) => ({
     ok: true,
@@ -29,9 +28,7 @@ export const legacyRoutes = ({ legacy, store }: LegacyRouteNeeds): Route[] => [
   post('admin/legacy-veto', 'admin', async ({ userId: admin, body }) =>
     reply(legacy.veto((await body()).owner, admin)),
   ),
-  keptPost(store)('legacy-evt', async ({ fedOrigin, body }) =>
-    reply(legacy.receiveEvent(fedOrigin, await body())),
-  ),
+  fedPost('legacy-evt', async ({ fedOrigin, body }) => reply(legacy.receiveEvent(fedOrigin, await body()))),
   fedPost('legacy-respond', async ({ fedOrigin, body }) =>
     reply(await legacy.receiveAnswer(fedOrigin, await body())),
   ),

@@ -1,7 +1,6 @@
 /** The routes by which other homeservers bring messages, receipts, invitations, edits and room events. */
 import { createFromPeers, type FromPeersNeeds } from '../../delivery/from-peers.ts';
 import { fedPost, Reply, type Route } from '../route.ts';
-import { keptPost } from './kept-post.ts';
 
 export type DeliverNeeds = FromPeersNeeds;
 
@@ -9,14 +8,13 @@ const reply = ({ status, data }: { status: number; data: object }): Reply => new
 
 export function deliverRoutes(services: DeliverNeeds): Route[] {
   const fromPeers = createFromPeers(services);
-  const kept = keptPost(services.store);
   return [
     fedPost('send', async ({ body, fedOrigin }) => reply(await fromPeers.message(await body(), fedOrigin))),
     fedPost('receipt', async ({ body, fedOrigin }) =>
       reply(await fromPeers.receipt(await body(), fedOrigin)),
     ),
-    kept('invite', async ({ body, fedOrigin }) => reply(fromPeers.invitation(await body(), fedOrigin))),
-    kept('edit', async ({ req, body, fedOrigin }) =>
+    fedPost('invite', async ({ body, fedOrigin }) => reply(fromPeers.invitation(await body(), fedOrigin))),
+    fedPost('edit', async ({ req, body, fedOrigin }) =>
       reply(fromPeers.edit(await body(), fedOrigin, services.federation.fedSignedAt(req))),
     ),
     fedPost('channel-evt', async ({ req, body, fedOrigin }) =>

@@ -5,7 +5,6 @@ import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
 import { isValidRetention } from '../../retention.ts';
 import type { Services } from '../../services.ts';
 import { fedPost, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
-import { keptPost } from './kept-post.ts';
 
 export type DestructiveNeeds = Pick<
   Services,
@@ -21,11 +20,10 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     store,
     rules: { isLocal },
   } = services;
-  const kept = keptPost(store);
   const isConfirmed = async ({ req, path, fedOrigin, body }: RouteRequest): Promise<boolean> =>
     services.federation.fedVerified(req, path, fedOrigin, await body());
 
-  const dmRetention = kept('dm-retention', async (request) => {
+  const dmRetention = fedPost('dm-retention', async (request) => {
     const { to, from, ttl: asked, at } = await request.body();
     if (typeof to !== 'string' || !isLocal(to) || !from || typeof from !== 'string') return WRONG_SERVER;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
@@ -44,7 +42,7 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     return { ok: true, removed: services.notices.purgeMedia(textsOf(mediaIds, MAX_MEDIA)) };
   });
 
-  const convPurge = kept('conv-purge', async (request) => {
+  const convPurge = fedPost('conv-purge', async (request) => {
     const { to, from, msgIds, mediaIds, waitedMs } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
@@ -60,7 +58,7 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     return { ok: true };
   });
 
-  const deletion = kept('delete', async (request) => {
+  const deletion = fedPost('delete', async (request) => {
     const { to, msgId, roomId } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!isShortId(msgId)) return WRONG_ID;
@@ -71,7 +69,7 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     return services.notices.acceptDeletion(to, asText(msgId), room, server) ? { ok: true } : UNCONFIRMED;
   });
 
-  const deleteRequest = kept('delete-request', async (request) => {
+  const deleteRequest = fedPost('delete-request', async (request) => {
     const { msgId, from, to } = await request.body();
     if (!isShortId(msgId)) return WRONG_ID;
     if (!(await isConfirmed(request))) return UNCONFIRMED;

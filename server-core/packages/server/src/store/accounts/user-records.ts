@@ -134,12 +134,15 @@ export const userRecordOps = (core: StoreCore) => {
       }
     },
 
+    // The next sign of the user corrects either time, so no answer waits for them.
     setLastSeen(userId: string, ts?: number): void {
-      core
-        ._p(
-          'INSERT INTO last_seen (userId, ts) VALUES (?, ?) ON CONFLICT (userId) DO UPDATE SET ts = excluded.ts',
-        )
-        .run(userId, safePosition(ts));
+      core._unawaited(() =>
+        core
+          ._p(
+            'INSERT INTO last_seen (userId, ts) VALUES (?, ?) ON CONFLICT (userId) DO UPDATE SET ts = excluded.ts',
+          )
+          .run(userId, safePosition(ts)),
+      );
     },
 
     getLastSeen: (userId: string): number =>
@@ -147,12 +150,14 @@ export const userRecordOps = (core: StoreCore) => {
 
     /** When the account was last used, which nobody is shown. */
     setLastAlive(userId: string, at: number): void {
-      core
-        ._p(
-          `INSERT INTO last_seen (userId, ts, aliveAt) VALUES (?, 0, ?)
-           ON CONFLICT (userId) DO UPDATE SET aliveAt = excluded.aliveAt`,
-        )
-        .run(userId, safePosition(at));
+      core._unawaited(() =>
+        core
+          ._p(
+            `INSERT INTO last_seen (userId, ts, aliveAt) VALUES (?, 0, ?)
+             ON CONFLICT (userId) DO UPDATE SET aliveAt = excluded.aliveAt`,
+          )
+          .run(userId, safePosition(at)),
+      );
     },
 
     getLastAlive: (userId: string): number =>

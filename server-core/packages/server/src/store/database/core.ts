@@ -33,6 +33,9 @@ export class StoreCore {
   seq = 0;
   /** The last number before each shared commit that the disk still works on. */
   readonly #unsafe = new Set<{ readonly after: number }>();
+  /** Rows changed so far that no answer waits for; and of the others, how many are safe on the disk. */
+  #unawaited = 0;
+  #safe = 0;
 
   constructor(path = '', { now = Date.now, log = console.log }: StoreOptions = {}) {
     this.path = path;
@@ -43,8 +46,9 @@ export class StoreCore {
     this.database = new Database(this.dbPath);
     this.#logSync = path ? createLogSync(this.dbPath) : null;
     this._together = createSharedCommit({
-      transaction: (work) => this._tx(work),
-      safe: async () => this.#logSync?.reached(),
+      // Whoever shares a commit waits for the disk by itself.
+      transaction: (work) => this._unawaited(() => this._tx(work)),
+      safe: () => this.#sync(),
       begin: () => {
         const commit = { after: this.seq };
         this.#unsafe.add(commit);
@@ -80,6 +84,35 @@ export class StoreCore {
 
   /** As `_tx`, in one transaction with whatever else arrives before the disk is free, and safe on it. */
   readonly _together: SharedCommit;
+
+  /** Rows changed since the connection was opened, without those of `_unawaited`. */
+  #awaited(): number {
+    return num(this._p('SELECT total_changes() AS count').get()?.count) - this.#unawaited;
+  }
+
+  async #sync(): Promise<void> {
+    const changes = this.#awaited();
+    await this.#logSync?.reached();
+    this.#safe = Math.max(this.#safe, changes);
+  }
+
+  /**
+   * Resolves once a power cut can't take back what was changed so far: at once when that is on the disk already.
+   * Answers wait for it.
+   */
+  async untilSafe(): Promise<void> {
+    if (this.#awaited() > this.#safe) await this.#sync();
+  }
+
+  /** For changes whose loss harms nobody: no answer waits until they are on the disk. */
+  _unawaited<T>(work: () => T): T {
+    const before = this.#awaited();
+    try {
+      return work();
+    } finally {
+      this.#unawaited += this.#awaited() - before;
+    }
+  }
 
   _meta(key: MetaKey): string | null;
   _meta(key: MetaKey, value: string): void;

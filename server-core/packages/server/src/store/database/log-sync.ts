@@ -17,7 +17,7 @@ export function createLogSync(dbPath: string): LogSync {
   let next: Promise<void> | undefined;
 
   async function start(): Promise<void> {
-    file ??= openSync(`${dbPath}-wal`, 'r');
+    file ??= openSync(`${dbPath}-wal`, 'r+');
     await sync(file);
   }
 

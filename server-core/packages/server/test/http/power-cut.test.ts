@@ -1,0 +1,110 @@
+/** The power fails right after each answer: what the request has changed must be back with the next start. */
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import type { DatabaseSync } from 'node:sqlite';
+import { test } from 'node:test';
+import { openSqlite } from '@tarvesk/platform';
+
+/** A copy of the database as it was when the last sync that has ended began: nothing newer is sure to be on the disk. */
+let database = '';
+const copyOf = (path: string, name: string) =>
+  fs.copyFileSync(path, path.replace(database, `${database}.${name}`));
+const { fdatasync } = fs;
+fs.fdatasync = ((file, done) => {
+  for (const path of [database, `${database}-wal`]) copyOf(path, 'syncing');
+  fdatasync(file, (error) => {
+    for (const end of ['', '-wal']) {
+      fs.renameSync(`${database}.syncing${end}`, `${database}.safe${end}`);
+    }
+    done(error);
+  });
+}) as typeof fdatasync;
+syncBuiltinESMExports();
+
+// Only now: the store takes the operation as it finds it.
+const { startFixture, DOMAIN, PASSWORD } = await import('./fixture.ts');
+const { accountRoutes } = await import('../../src/http/accounts/index.ts');
+const { accountEndRoutes } = await import('../../src/http/account-end/index.ts');
+const { messageRoutes } = await import('../../src/http/messages/index.ts');
+const { peopleRoutes } = await import('../../src/http/people/index.ts');
+const { roomRoutes } = await import('../../src/http/rooms/index.ts');
+const { walletRoutes } = await import('../../src/http/wallet/index.ts');
+
+/** Every row but those that the next sign of a user corrects. */
+function contentOf(db: DatabaseSync): string {
+  const tables = db.prepare("SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name").all();
+  const rows = tables
+    .filter(({ name }) => name !== 'last_seen')
+    .map(({ name }) => [name, db.prepare(`SELECT * FROM "${name}"`).all()]);
+  return JSON.stringify(rows);
+}
+
+function contentAfterCut(): string {
+  const db = openSqlite(`${database}.safe`);
+  const content = contentOf(db);
+  db.close();
+  return content;
+}
+
+test('what was answered outlasts a power cut', async (t) => {
+  const server = await startFixture((services) =>
+    [accountRoutes, accountEndRoutes, messageRoutes, peopleRoutes, roomRoutes, walletRoutes].flatMap(
+      (routes) => routes(services),
+    ),
+  );
+  t.after(server.close);
+  database = server.store.dbPath;
+  const [{ userId: me, token }, { userId: bob }] = [server.user('ann'), server.user('bob')];
+  const password = PASSWORD;
+  const soon = server.clock.now + 3_600_000;
+  const { db } = server.store.database;
+  let before = contentOf(db);
+
+  async function answered(path: string, body: object): Promise<Record<string, unknown>> {
+    const reply = await server.request('POST', path, { token, body });
+    assert.equal(reply.status, 200, `${path}: ${JSON.stringify(reply.body)}`);
+    const kept = contentAfterCut();
+    assert.ok(kept === contentOf(db), `${path}: answered before it was safe`);
+    assert.notEqual(kept, before, `${path} changes nothing here`);
+    before = kept;
+    return reply.body;
+  }
+
+  const { id: roomId } = await answered('rooms/create', { type: 'group', gk: true, name: 'Чтения' });
+  const post = { roomId, msgId: 'post', epoch: 1, ct: 'c', nonce: 'n' };
+  const text = { to: bob, msgId: 'text', ct: 'old' };
+  const requests: readonly (readonly [path: string, body: object])[] = [
+    ['register', { userId: `new:${DOMAIN}`, password }],
+    ['login', { userId: me, password }],
+    ['key-backup', { keyBackup: 'sealed', password }],
+    ['seed-backup', { seedBackup: 'sealed', seedAuth: 'phrase-auth', password }],
+    ['privacy', { privacy: { calls: 'nobody' } }],
+    ['push/register', { deviceId: 'phone', endpoint: 'https://push.test/d' }],
+    ['profile', { displayName: 'Ann' }],
+    ['account/delete', { password }],
+    ['account/delete-cancel', {}],
+    ['change-password', { oldPassword: password, newPassword: 'password-2' }],
+    ['devices/publish', { deviceId: 'phone', bundle: { k: 1 } }],
+    ['devices/manifest', { ts: 1, ids: ['phone'], sig: 's' }],
+    ['send', text],
+    ['edit', { msgId: 'text', envelopes: [{ ...text, ct: 'new' }] }],
+    ['messages/delete', { msgId: 'text', peer: bob }],
+    ['conversation/retention', { peer: bob, ttl: '1w' }],
+    ['conversation/delete', { peer: bob, msgIds: ['text'] }],
+    ['schedule', { id: 'later', envelopes: [text], at: soon }],
+    ['schedule/cancel', { id: 'later' }],
+    ['self/settings', { settings: { sealed: 'x' } }],
+    ['archive/put', { items: [{ chat: 'c', msgId: 'a', at: 1, ver: 1, blob: 'b' }] }],
+    ['archive/forget', { chat: 'c', msgIds: ['a'] }],
+    ['rooms/profile', { roomId, description: 'd' }],
+    ['rooms/invite', { roomId, userId: bob }],
+    ['rooms/channel/post', post],
+    ['rooms/edit', { ...post, ct: 'new' }],
+    ['messages/delete', { msgId: 'post', roomId }],
+    ['tovels/buy', { amount: 7 }],
+    ['legacy', { trustees: [{ userId: bob, role: 'heir' }, { userId: 'cid:far.test' }] }],
+    ['devices/revoke', { deviceId: 'phone' }],
+  ];
+  for (const [path, body] of requests) await answered(path, body);
+});
