@@ -107,16 +107,18 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   await post('admin/storage', { maxBytes: 64 * MIB }, alice);
   const { tier } = (await post('admin/tier/run', {}, alice)) as { tier: Json };
   assert.ok(Number(tier.coldCount) > 0 && Number(tier.hotBytes) > 0, JSON.stringify(tier));
+  const first = (await post('admin/backups/run', { drive: true }, alice)).drive as Json;
   const run = await post('admin/backups/run', { drive: true }, alice);
   assert.deepEqual([run.ok, run.error], [true, null]);
   const key = (await shell(commandsOf('## Backup', 0))).trim();
   // Told to the other homeserver in the background.
-  await eventually(fetchHandle, (status) => status === 200);
+  await eventually(fetchPointer, (pointer) => (pointer?.earlier as Json[] | undefined)?.length === 1);
 
   server.kill('SIGKILL');
   await once(server, 'exit');
   rmSync(folder, { recursive: true });
   const said = await shell(commandsOf('### When the server is lost', 1), { BACKUP_KEY: key });
+  assert.ok(said.includes(`есть более ранние:\n${first.manifest}\n`), said);
   assert.match(said, /аккаунтов: 2, комнат: 1\n(?:.*\n)*файлов: 7, потеряно: 0/);
   assert.ok(existsSync(join(folder, 'server-identity.json')));
 
@@ -163,10 +165,11 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   });
   assert.match(String(((await answer.json()) as Json).error), /отвечает другой/);
 
-  async function fetchHandle(): Promise<number> {
+  async function fetchPointer(): Promise<Json | undefined> {
     const { mirrorSlot, mirrorToken } = await import('../server-core/packages/server/src/backups/key.ts');
     const secret = { slot: mirrorSlot(key), token: mirrorToken(key) };
     const query = new URLSearchParams({ user: 'backup:one.test', ...secret });
-    return (await fetch(`${other.base}/_tarvesk/federation/v1/drive-manifest-mirror?${query}`)).status;
+    const reply = await fetch(`${other.base}/_tarvesk/federation/v1/drive-manifest-mirror?${query}`);
+    return ((await reply.json()) as Json).pointer as Json | undefined;
   }
 });
