@@ -37,6 +37,8 @@ test('the installer sets the node up, and keeps settings and data when it runs a
     );
     chmodSync(join(tools, tool), 0o755);
   }
+  // This one may stand in a home folder, which the installer refuses.
+  writeFileSync(join(tools, 'node'), `#!/bin/sh\nexec "${process.execPath}" "$@"\n`, { mode: 0o755 });
   const unpack = (version: string, to = archive) => {
     write(join(to, 'packages/relay/bin/udp-vps.js'), version);
     write(join(to, `only-in-${version}`), '');
@@ -44,7 +46,7 @@ test('the installer sets the node up, and keeps settings and data when it runs a
   };
   const install = (env = {}, from = archive) =>
     execFileSync(join(from, 'install.sh'), {
-      env: { PATH: `${tools}:${dirname(process.execPath)}:/usr/bin:/bin`, DESTDIR: root, ...env },
+      env: { PATH: `${tools}:/usr/bin:/bin`, DESTDIR: root, ...env },
       encoding: 'utf8',
     });
   const installed = (path: string) => readFileSync(join(root, path), 'utf8');

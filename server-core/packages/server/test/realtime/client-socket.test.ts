@@ -180,7 +180,8 @@ test('sockets end with their login, after the frame that tells why', async (t) =
   home.store.revokeTokens(BOB);
   home.hub.heartbeat();
   await home.delivery.deliverLocal(message({ msgId: 'm2' }));
-  assert.deepEqual(await owner.take(), [], 'a login that ended unnoticed is found by the heartbeat');
+  assert.equal((await owner.closed).code, 4003, 'a login that ended unnoticed is found by the heartbeat');
+  assert.deepEqual(owner.frames, []);
 });
 
 test('a socket that falls behind is cut off, costs the others nothing and catches up', async (t) => {
