@@ -154,3 +154,21 @@ test('the outbox survives a restart in its order', (t) => {
   assert.equal(again.oldestOutbox('y.org'), 4);
   again.close();
 });
+
+test('a number that a device may have seen before a power cut is not given out again', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'queues-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const [live, saved] = [join(folder, 'live.sqlite'), join(folder, 'saved.sqlite')];
+  const before = open(live);
+  before.pushLoginEv(ANN, { n: 1 });
+  // What the disk holds when the power fails.
+  before.database.db.exec(`VACUUM INTO '${saved}'`);
+  before.pushLoginEv(ANN, { n: 2 });
+  const seen = before.drainLoginEv(ANN, 'phone').at(-1)?._qid ?? 0;
+  before.close();
+
+  const after = open(saved);
+  after.pushLoginEv(ANN, { n: 3 });
+  assert.ok(Number(after.drainLoginEv(ANN, 'phone').at(-1)?._qid) > Number(seen));
+  after.close();
+});

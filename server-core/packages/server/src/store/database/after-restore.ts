@@ -2,6 +2,7 @@
 import type { RoomRecord } from '../../rooms/index.ts';
 import { secOpen } from '../../sections/index.ts';
 import { num, readJson, type StoreCore } from './core.ts';
+import { COUNTED } from './lost-numbers.ts';
 
 /**
  * Clients read a missing number of a room as a lost post, so a room leaves out no more than it may have had between the
@@ -37,8 +38,7 @@ export function renumberAfterRestore(core: StoreCore): void {
     // A server gives out far fewer than a thousand numbers a second, so the time lies above all of them.
     core.seq = Math.max(core.seq, core.now());
     core.keepSeq();
-    // Edits, deletions and receipts; comments; the log of deletions.
-    for (const table of ['queues', 'comments', 'del_log']) {
+    for (const table of COUNTED) {
       const row = core._p('SELECT seq FROM sqlite_sequence WHERE name = ?').get(table);
       core._p('DELETE FROM sqlite_sequence WHERE name = ?').run(table);
       core

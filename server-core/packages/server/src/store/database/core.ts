@@ -9,6 +9,7 @@ import {
   type StatementSync,
 } from '@tarvesk/platform';
 import { createLogSync, type LogSync } from './log-sync.ts';
+import { skipLostNumbers } from './lost-numbers.ts';
 import type { MetaKey } from './meta-keys.ts';
 import { dbPathFor } from './path.ts';
 import { applySchema } from './schema.ts';
@@ -56,6 +57,7 @@ export class StoreCore {
       },
     });
     applySchema(this.database);
+    if (path) skipLostNumbers(this.database);
     this.seq = this.#lastSeq();
   }
 
