@@ -12,3 +12,14 @@ export async function inParallel<Item, Result>(
   await Promise.all(Array.from({ length: Math.min(workers, items.length) }, work));
   return results;
 }
+
+/** As `inParallel`, but one failure holds up none of the others: the first is thrown after all have been tried. */
+export async function tryEach<Item>(
+  items: readonly Item[],
+  workers: number,
+  job: (item: Item) => Promise<unknown>,
+): Promise<void> {
+  const failures: unknown[] = [];
+  await inParallel(items, workers, (item) => job(item).catch((error: unknown) => failures.push(error)));
+  if (failures.length) throw failures[0];
+}

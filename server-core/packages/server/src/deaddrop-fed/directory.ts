@@ -2,6 +2,8 @@
  * Which homeservers the network knows, and under which keys. A record proves that its maker holds the key, never that
  * the domain is his: what is known of a domain from elsewhere counts for more.
  */
+
+import { tryEach } from '@tarvesk/basics';
 import {
   curEpoch,
   DAY_MS,
@@ -14,7 +16,6 @@ import {
 } from '@tarvesk/network';
 import { BoundedMap, errorMessage } from '@tarvesk/platform';
 import { parseJson } from '@tarvesk/wire';
-import { inParallel } from '../room-ops/in-parallel.ts';
 import type { NodeApi } from './node-api.ts';
 import type { DropNode, NodeSet } from './nodes.ts';
 import type { Spreading } from './spread.ts';
@@ -122,7 +123,7 @@ export function createDirectory(needs: DirectoryNeeds): ServerDirectory {
     if (publishedOn !== epoch) {
       await publish(epoch).catch((error) => log(`[deaddrop-fed] каталог: ${errorMessage(error)}`));
     }
-    await inParallel(nodes, NODES_AT_ONCE, (node) => exchange(node, epoch)).catch(() => {
+    await tryEach(nodes, NODES_AT_ONCE, (node) => exchange(node, epoch)).catch(() => {
       // Another node, or the next round, brings what this one did not.
     });
   }

@@ -2,6 +2,8 @@
  * The dead-drop nodes that this homeserver uses: the operator's seeds and bridges, and those that nodes tell of.
  * Anybody can invent nodes, so one that is told of counts only once it answers under its own key.
  */
+
+import { tryEach } from '@tarvesk/basics';
 import {
   groupOf,
   groupOfNode,
@@ -13,7 +15,6 @@ import {
 } from '@tarvesk/network';
 import { addressBlock, type HostLookup, isPublicAddress, within } from '@tarvesk/platform';
 import { isFields } from '@tarvesk/wire';
-import { inParallel } from '../room-ops/in-parallel.ts';
 import type { CacheFile } from './cache-file.ts';
 import type { NodeApi } from './node-api.ts';
 
@@ -153,13 +154,13 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
       const key = `${node.relayId} ${node.endpoint}`;
       return !visited.has(key) && visited.size < MAX_VISITS && visited.add(key);
     });
-    await inParallel(unseen, VISITS_AT_ONCE, ({ node, addedAt }) => visit(node, addedAt));
+    await tryEach(unseen, VISITS_AT_ONCE, ({ node, addedAt }) => visit(node, addedAt));
   }
 
   async function visitSeeds(): Promise<void> {
     const found = new Set(nodes.map(({ endpoint }) => endpoint));
     const missing = seeds.filter((seed) => !found.has(seed));
-    await inParallel(missing, VISITS_AT_ONCE, async (endpoint) => {
+    await tryEach(missing, VISITS_AT_ONCE, async (endpoint) => {
       const { nodeId } = await api.health(endpoint);
       if (!/^[0-9a-f]{64}$/.test(nodeId)) return;
       const held = known.get(nodeId);
@@ -178,7 +179,7 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
     const due = [...known.values()].filter(
       ({ node, checkedAt }) => !isNamed(node) && now() - checkedAt > HOUR_MS,
     );
-    await inParallel(due.slice(0, MAX_VISITS), VISITS_AT_ONCE, async (held) => {
+    await tryEach(due.slice(0, MAX_VISITS), VISITS_AT_ONCE, async (held) => {
       held.checkedAt = now();
       const { nodeId } = await api.health(held.node.endpoint);
       if (nodeId === held.node.relayId) held.block ??= await blockOf(held.node.endpoint);

@@ -2,11 +2,12 @@
  * Fetches what waits for this homeserver on the nodes. Each node is visited by itself, so that a slow one holds up no
  * mail but its own. A blob is confirmed, and with that deleted, only when its request has been answered for good.
  */
+
+import { tryEach } from '@tarvesk/basics';
 import { curEpoch, mailboxOf, msgIdOf, signAck } from '@tarvesk/network';
 import { BoundedMap, errorMessage, within } from '@tarvesk/platform';
 import { asText, fieldsOf } from '@tarvesk/wire';
 import type { ServerIdentity } from '../identity.ts';
-import { inParallel } from '../room-ops/in-parallel.ts';
 import type { HandOver } from './hand-over.ts';
 import type { ListedBlob, NodeApi } from './node-api.ts';
 import type { DropNode, NodeSet } from './nodes.ts';
@@ -117,7 +118,7 @@ export function createPolling(needs: PollingNeeds): Polling {
     const isFree = ({ msgId }: ListedBlob): boolean => !fetching.has(msgId);
     const [free, busy] = [listed.filter(isFree), listed.filter((item) => !isFree(item))];
     for (const items of [free, busy]) {
-      await inParallel(items, AT_ONCE, async (item) => {
+      await tryEach(items, AT_ONCE, async (item) => {
         if (isOver() || !isWanted(item) || isDone(item) || heldBytes + item.size > MAX_HELD_BYTES) return;
         await fetchBlob(endpoint, item.msgId);
       }).catch(() => {
@@ -132,7 +133,7 @@ export function createPolling(needs: PollingNeeds): Polling {
     for (let page = 0; page < MAX_PAGES && taken < MAX_NEW && !isOver(); page++) {
       const listed = await api.poll(endpoint, mailbox, since);
       const open = listed.filter((item) => !isDone(item));
-      await inParallel(listed.filter(isDone), AT_ONCE, ({ msgId }) => confirm(endpoint, msgId));
+      await tryEach(listed.filter(isDone), AT_ONCE, ({ msgId }) => confirm(endpoint, msgId));
       const wanted = open.filter(isWanted).slice(0, MAX_NEW - taken);
       taken += wanted.length;
       await fetchAll(endpoint, wanted, isOver);

@@ -1,6 +1,7 @@
 /** Puts the copies of one blob on nodes, and learns from them whether its recipient has confirmed it. */
+
+import { tryEach } from '@tarvesk/basics';
 import { msgIdOf, placement, powSolveInTurns, verifyAck } from '@tarvesk/network';
-import { inParallel } from '../room-ops/in-parallel.ts';
 import type { Drop, NodeApi } from './node-api.ts';
 import type { DropNode, NodeSet } from './nodes.ts';
 
@@ -116,7 +117,7 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds): 
         }
       }
       const found = new Set<string>();
-      await inParallel([...questions], NODES_AT_ONCE, async ([{ endpoint }, asked]) => {
+      await tryEach([...questions], NODES_AT_ONCE, async ([{ endpoint }, asked]) => {
         const acks = await api.acked(endpoint, asked.slice(0, ASKED_AT_ONCE));
         for (const msgId of asked) {
           const ack = found.has(msgId) ? undefined : acks.get(msgId);

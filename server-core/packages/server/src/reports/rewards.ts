@@ -1,8 +1,9 @@
 /** Tells the network's wallet service which dead-drop nodes answer, so that their operators are rewarded. */
+
+import { tryEach } from '@tarvesk/basics';
 import { type HttpClient, isPublicAddress } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import type { DeaddropFed, DropNode } from '../deaddrop-fed/index.ts';
-import { inParallel } from '../room-ops/in-parallel.ts';
 
 const REPORT_MS = 8000;
 const NODES_AT_ONCE = 32;
@@ -54,7 +55,7 @@ export function createRewardsReport({ cfg, deaddrop, http }: RewardsNeeds) {
       await deaddrop.refreshNodes();
       const nodes = deaddrop.nodes.filter(({ endpoint }) => isPublic(endpoint));
       const samples: RewardsSample[] = [];
-      await inParallel([...nodes.entries()], NODES_AT_ONCE, async ([at, node]) => {
+      await tryEach([...nodes.entries()], NODES_AT_ONCE, async ([at, node]) => {
         samples[at] = await sample(node);
       });
       if (samples.length === 0) return;

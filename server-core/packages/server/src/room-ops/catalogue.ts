@@ -1,5 +1,6 @@
 /** A user's rooms: making one, listing them, and searching for the public rooms of all servers. */
 
+import { tryEach } from '@tarvesk/basics';
 import { type HttpClient, isSuccess, within } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, parseJson, textsOf } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
@@ -7,7 +8,6 @@ import { makeRoom, type RoomView } from '../rooms/index.ts';
 import { publicView } from '../rooms/view.ts';
 import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 import { createForwarding } from './forward.ts';
-import { inParallel } from './in-parallel.ts';
 
 const MAX_NAME = 1000;
 const MAX_HEADS = 500;
@@ -59,7 +59,7 @@ export const createRoomCatalogue = ({ cfg, federation, rules, store, http, now }
     const asked = [...new Set(textsOf(roomIds, MAX_HEADS))];
     const heads = new Map(asked.filter((id) => ours.has(id)).map((id) => [id, store.channelHead(id)]));
     const away = asked.filter((id) => !rules.isOurDomain(roomDomainOf(id, rules.domain)));
-    const asking = inParallel(away.slice(0, MAX_AWAY_HEADS), HEADS_AT_ONCE, async (roomId) => {
+    const asking = tryEach(away.slice(0, MAX_AWAY_HEADS), HEADS_AT_ONCE, async (roomId) => {
       const params = { roomId, me, r: 1, ids: 1, limit: 1, afterR: Number.MAX_SAFE_INTEGER };
       const { status, data } = await createForwarding(federation)(roomDomainOf(roomId, rules.domain), {
         ...params,

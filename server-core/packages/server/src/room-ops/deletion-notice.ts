@@ -1,6 +1,7 @@
 /** Tells users that a journal post is gone, or out of their sight: also those whose devices are away. */
+
+import { tryEach } from '@tarvesk/basics';
 import type { RoomOpContext, RoomOpNeeds } from './context.ts';
-import { inParallel } from './in-parallel.ts';
 
 const AT_ONCE = 8;
 
@@ -20,5 +21,5 @@ export function tellDeleted(
     const qid = store.pushDeletion(user, { msgId, roomId });
     after(() => live.notifyEvent(user, { type: 'delete', msgId, roomId, qid }));
   }
-  after(() => inParallel(away, AT_ONCE, (user) => notices.routeDeletion(user, msgId, roomId)));
+  after(() => tryEach(away, AT_ONCE, (user) => notices.routeDeletion(user, msgId, roomId)));
 }

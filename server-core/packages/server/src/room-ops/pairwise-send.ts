@@ -1,9 +1,10 @@
 /** One message into a group that encrypts for each member: every recipient device gets an envelope of its own. */
+
+import { tryEach } from '@tarvesk/basics';
 import { type Envelope, isFields } from '@tarvesk/wire';
 import { assertRoutable } from '../delivery/routing-fields.ts';
 import { postRefusal } from '../rooms/index.ts';
 import { ok, type RoomOperation, type RoomOpNeeds, read, refuse } from './context.ts';
-import { inParallel } from './in-parallel.ts';
 
 const MAX_REDELIVERED = 10;
 const AT_ONCE = 100;
@@ -42,7 +43,7 @@ export const pairwiseSend = ({
     const addressed = envelopes.filter(isForParticipant);
     addressed.forEach(assertRoutable);
     // Only what is stored, handed over or safely waiting may be called sent.
-    await inParallel(addressed, AT_ONCE, async (envelope) => {
+    await tryEach(addressed, AT_ONCE, async (envelope) => {
       const type = envelope.type || 'room-message';
       const sent = await delivery.deliver({ ...envelope, type, from: me, roomId: room.id });
       if (!sent.delivered && !sent.queued && !sent.gone) throw new Error('Сообщение сохранено не для всех');
