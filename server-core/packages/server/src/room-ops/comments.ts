@@ -113,7 +113,7 @@ export function commentOps({
         const { id, at } = earlier;
         return ok({ ok: true, id, at, msgId, count: store.commentCount(room.id, earlier.thread), dup: true });
       }
-      const tooSoon = slowMode.refusal(context, 'comment');
+      const tooSoon = slowMode.refusal(context, 'comment', msgId);
       if (tooSoon) return tooSoon;
 
       const comment = { msgId, from: me, ...sealed, ...place };

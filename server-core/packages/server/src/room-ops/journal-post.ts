@@ -125,7 +125,7 @@ export function journalPost({
 
       const { msgId, sec } = post;
       if (msgId && store.hasChannelPostId(room.id, msgId)) return answerRepeat(context, post);
-      const barred = sectionRefusal(room, me, post) ?? slowMode.refusal(context, 'post');
+      const barred = sectionRefusal(room, me, post) ?? slowMode.refusal(context, 'post', msgId);
       if (barred) return barred;
 
       const stored = store.appendChannelPost(room.id, {

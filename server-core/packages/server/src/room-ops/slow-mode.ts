@@ -9,14 +9,15 @@ type SlowKind = 'send' | 'post' | 'comment';
 export interface SlowMode {
   /**
    * The refusal when the caller must still wait; otherwise null, and the caller's next window starts. So ask after all
-   * other checks, right before the message is stored.
+   * other checks, right before the message is stored. A repeat of the last message never waits: its first attempt may
+   * have failed, or its answer was lost.
    */
-  refusal(context: RoomOpContext, kind: SlowKind): RoomOpResult | null;
+  refusal(context: Pick<RoomOpContext, 'room' | 'me'>, kind: SlowKind, msgId: string): RoomOpResult | null;
 }
 
 interface Accepted {
   at: number;
-  params: object;
+  msgId: string;
 }
 
 const LONGEST_MS = 3_600_000;
@@ -25,21 +26,21 @@ const MAX_REMEMBERED = 100_000;
 export function createSlowMode({ now }: { now: () => number }): SlowMode {
   const _slowLast = new BoundedMap<string, Accepted>({ max: MAX_REMEMBERED, ttlMs: LONGEST_MS, now });
   return {
-    refusal({ room, me, params }, kind) {
+    refusal({ room, me }, kind, msgId) {
       const { slowModeSec = 0 } = room;
       const isSlow = slowModeSec > 0 && (kind === 'comment' || room.type === 'group');
       if (!isSlow || canManage(room, me)) return null;
 
       const key = JSON.stringify([kind, room.id, me]);
       const last = _slowLast.get(key);
-      // An operation that has to run again must not wait for itself.
-      const wait = last && last.params !== params ? slowModeSec * 1000 - (now() - last.at) : 0;
+      if (last && msgId && last.msgId === msgId) return null;
+      const wait = last ? slowModeSec * 1000 - (now() - last.at) : 0;
       if (wait > 0) {
         return refuse(429, 'Медленный режим: подождите', undefined, {
           retryAfterSec: Math.ceil(wait / 1000),
         });
       }
-      _slowLast.set(key, { at: now(), params });
+      _slowLast.set(key, { at: now(), msgId });
       return null;
     },
   };

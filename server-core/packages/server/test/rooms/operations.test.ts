@@ -109,6 +109,19 @@ test('an invitation waits for the invitee, and who leaves hears no more of the r
   assert.ok(told('room-settings').includes(owner));
 });
 
+test('in a slow group a message may be repeated at once, and the next one waits', async (t) => {
+  const { clock, server, ann, bob, does, refused } = await start(t, 'group', { gk: false, slowModeSec: 60 });
+  const sending = (...msgIds: string[]) => ({ envelopes: msgIds.map((msgId) => ({ to: bob, msgId })) });
+  await does(ann, 'send', sending('m1'));
+  clock.now += 10_000;
+  // Its answer was lost.
+  await does(ann, 'send', sending('m1'));
+  for (const ids of [['m2'], ['m1', 'm2'], []]) await refused(ann, 'send', sending(...ids), 429);
+  assert.equal(server.heldBy(bob).length, 1);
+  clock.now += 50_000;
+  await does(ann, 'send', sending('m2'));
+});
+
 test('roles, transfers and removals reach whom they concern', async (t) => {
   const { server, owner, ann, bob, does, refused, told } = await start(t, 'channel');
   await refused(ann, 'role', { userId: bob, role: 'admin' }, 403);
