@@ -1,7 +1,7 @@
 /** A room event that waited for another homeserver, as it stands when it leaves: an old view or text would stay there. */
+
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
-import { takesPart } from '../rooms/roles.ts';
-import { publicView } from '../rooms/view.ts';
+import { publicView, takesPart } from '../rooms/index.ts';
 import type { Store } from '../store/index.ts';
 import { CHANNEL_EVENT, INVITE } from './attempt.ts';
 

@@ -4,8 +4,7 @@ import { tryEach } from '@tarvesk/basics';
 import { type HttpClient, isSuccess, within } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, parseJson, textsOf } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
-import { makeRoom, type RoomView } from '../rooms/index.ts';
-import { publicView } from '../rooms/view.ts';
+import { makeRoom, publicView, type RoomView } from '../rooms/index.ts';
 import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 import { createForwarding } from './forward.ts';
 
@@ -31,66 +30,73 @@ type Needs = Pick<RoomOpNeeds, 'cfg' | 'federation' | 'rules' | 'store' | 'now'>
   http: Pick<HttpClient, 'request'>;
 };
 
-export const createRoomCatalogue = ({ cfg, federation, rules, store, http, now }: Needs): RoomCatalogue => ({
-  async createRoom(me, { type, name, gk }) {
-    const room = makeRoom({
-      type,
-      name: asText(name).slice(0, MAX_NAME),
-      creator: me,
-      // As other servers know this one.
-      domain: rules.domain.toLowerCase(),
-      gk: Boolean(gk) && cfg.largeGroups !== false,
-      now: now(),
-    });
-    await store._together(() => store.createRoom(room));
-    return publicView(room);
-  },
+export function createRoomCatalogue({ cfg, federation, rules, store, http, now }: Needs): RoomCatalogue {
+  const forward = createForwarding(federation);
+  const homeOf = (roomId: string): string => roomDomainOf(roomId, rules.domain);
 
-  *roomsOf(me) {
-    for (const id of store.roomIdsOf(me)) {
-      const room = store.getRoom(id);
-      if (room) yield publicView(room);
-    }
-  },
-
-  async journalHeads(me, roomIds) {
-    // Devices ask often, and of many rooms at once: their records stay unread. An owner may have left the member list.
-    const ours = new Set([...store.roomIdsOf(me), ...store.roomsOwnedBy(me)]);
-    const asked = [...new Set(textsOf(roomIds, MAX_HEADS))];
-    const heads = new Map(asked.filter((id) => ours.has(id)).map((id) => [id, store.channelHead(id)]));
-    const away = asked.filter((id) => !rules.isOurDomain(roomDomainOf(id, rules.domain)));
-    const asking = tryEach(away.slice(0, MAX_AWAY_HEADS), HEADS_AT_ONCE, async (roomId) => {
-      const params = { roomId, me, r: 1, ids: 1, limit: 1, afterR: Number.MAX_SAFE_INTEGER };
-      const { status, data } = await createForwarding(federation)(roomDomainOf(roomId, rules.domain), {
-        ...params,
-        op: 'channel-history',
+  return {
+    async createRoom(me, { type, name, gk }) {
+      const room = makeRoom({
+        type,
+        name: asText(name).slice(0, MAX_NAME),
+        creator: me,
+        // As other servers know this one.
+        domain: rules.domain.toLowerCase(),
+        gk: Boolean(gk) && cfg.largeGroups !== false,
+        now: now(),
       });
-      const { headR } = fieldsOf(data);
-      if (status === 200 && typeof headR === 'number') heads.set(roomId, headR);
-    });
-    // A silent server costs the other rooms nothing but this wait.
-    await within(HEADS_MS, asking);
-    return Object.fromEntries(heads);
-  },
+      await store._together(() => store.createRoom(room));
+      return publicView(room);
+    },
 
-  async searchRooms(query) {
-    const { registryUrl } = cfg;
-    if (!registryUrl) return ok({ results: [], registry: null });
-    const words = query.trim();
-    if (words.length < 2) return refuse(400, 'Минимум 2 символа');
-    try {
-      const { status, body } = await http.request({
-        url: `${registryUrl}/api/search?q=${encodeURIComponent(words)}&limit=30`,
-        timeoutMs: SEARCH_TIMEOUT_MS,
-        maxBytes: SEARCH_BYTES,
-        // The administrator named this address.
-        allowPrivate: true,
+    *roomsOf(me) {
+      for (const id of store.roomIdsOf(me)) {
+        const room = store.getRoom(id);
+        if (room) yield publicView(room);
+      }
+    },
+
+    async journalHeads(me, roomIds) {
+      // Devices ask often, and of many rooms at once: their records stay unread. An owner may have left the member list.
+      const ours = new Set([...store.roomIdsOf(me), ...store.roomsOwnedBy(me)]);
+      const asked = [...new Set(textsOf(roomIds, MAX_HEADS))];
+      const heads = new Map(asked.filter((id) => ours.has(id)).map((id) => [id, store.channelHead(id)]));
+      const away = asked.filter((id) => !rules.isOurDomain(homeOf(id)));
+      const asking = tryEach(away.slice(0, MAX_AWAY_HEADS), HEADS_AT_ONCE, async (roomId) => {
+        const onlyHead = { r: 1, ids: 1, limit: 1, afterR: Number.MAX_SAFE_INTEGER };
+        const { status, data } = await forward(homeOf(roomId), {
+          op: 'channel-history',
+          me,
+          roomId,
+          ...onlyHead,
+        });
+        const { headR } = fieldsOf(data);
+        if (status === 200 && typeof headR === 'number') heads.set(roomId, headR);
       });
-      const { results } = fieldsOf(parseJson(body.toString('utf8')));
-      if (isSuccess(status) && Array.isArray(results)) return ok({ results, registry: registryUrl });
-    } catch {
-      // A silent registry is no empty one: refused below, like any answer that is no list.
-    }
-    return refuse(502, 'Реестр групп недоступен');
-  },
-});
+      // A silent server costs the other rooms nothing but this wait.
+      await within(HEADS_MS, asking);
+      return Object.fromEntries(heads);
+    },
+
+    async searchRooms(query) {
+      const { registryUrl } = cfg;
+      if (!registryUrl) return ok({ results: [], registry: null });
+      const words = query.trim();
+      if (words.length < 2) return refuse(400, 'Минимум 2 символа');
+      try {
+        const { status, body } = await http.request({
+          url: `${registryUrl}/api/search?q=${encodeURIComponent(words)}&limit=30`,
+          timeoutMs: SEARCH_TIMEOUT_MS,
+          maxBytes: SEARCH_BYTES,
+          // The administrator named this address.
+          allowPrivate: true,
+        });
+        const { results } = fieldsOf(parseJson(body.toString('utf8')));
+        if (isSuccess(status) && Array.isArray(results)) return ok({ results, registry: registryUrl });
+      } catch {
+        // A silent registry is no empty one: refused below, like any answer that is no list.
+      }
+      return refuse(502, 'Реестр групп недоступен');
+    },
+  };
+}

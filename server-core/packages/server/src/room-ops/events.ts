@@ -2,8 +2,7 @@
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
-import type { RoomRecord } from '../rooms/index.ts';
-import { publicView } from '../rooms/view.ts';
+import { publicView, type RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
 import { type Audience, createAudiences, splitByHome } from './audience.ts';
 import { createAwayEvents } from './away-events.ts';

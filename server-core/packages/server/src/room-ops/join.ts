@@ -6,6 +6,7 @@ import {
   isBanned,
   newJoinToken,
   oldGroupMax,
+  publicView,
   type RoomRecord,
   removeParticipant,
   roomFull,
@@ -13,7 +14,6 @@ import {
   takesPart,
   withEntry,
 } from '../rooms/index.ts';
-import { publicView } from '../rooms/view.ts';
 import type { Store } from '../store/index.ts';
 import { change, ok, type RoomOperation, type RoomOpNeeds, read, refuse } from './context.ts';
 import { targetOf } from './target.ts';

@@ -3,6 +3,7 @@ import { asText, fieldsOf, type RealtimeFrame } from '@tarvesk/wire';
 import {
   ban,
   kick,
+  publicView,
   type RoomRecord,
   setMemberTag,
   setReadOnly,
@@ -11,7 +12,6 @@ import {
   transferOwner,
   unban,
 } from '../rooms/index.ts';
-import { publicView } from '../rooms/view.ts';
 import {
   change,
   fromModel,

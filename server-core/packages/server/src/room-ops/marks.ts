@@ -1,7 +1,6 @@
 /** Pins, keep marks, and the sections that a user muted for himself. */
 
-import { keepMessage, pinMessage, type RoomRecord, setSecOff } from '../rooms/index.ts';
-import { publicView } from '../rooms/view.ts';
+import { keepMessage, pinMessage, publicView, type RoomRecord, setSecOff } from '../rooms/index.ts';
 import {
   change,
   fromModel,

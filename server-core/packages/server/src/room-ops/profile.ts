@@ -6,11 +6,11 @@ import {
   canManage,
   looksLikeRoomId,
   memberCan,
+  publicView,
   type RoomAvatar,
   type RoomBackground,
   type RoomRecord,
 } from '../rooms/index.ts';
-import { publicView } from '../rooms/view.ts';
 import { change, ok, Refusal, type RoomOperation, type RoomOpNeeds, refuse } from './context.ts';
 
 const MAX_PRESET = 39;

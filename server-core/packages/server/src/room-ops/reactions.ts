@@ -1,7 +1,6 @@
 /** Reactions to posts, free and paid, and which of them the room offers. */
 
-import { isReaction, MAX_REACTIONS, type RoomRecord, setRoomReactions } from '../rooms/index.ts';
-import { publicView } from '../rooms/view.ts';
+import { isReaction, MAX_REACTIONS, publicView, type RoomRecord, setRoomReactions } from '../rooms/index.ts';
 import {
   change,
   fromModel,

@@ -71,7 +71,8 @@ export function createRoomRegistry(needs: RegistryNeeds): RoomRegistry {
       allowPrivate: true,
     });
     if (passes(status)) throw new Error(`ответ ${status}`);
-    if (del && isSuccess(status)) store.setListed(roomId, false);
+    if (!isSuccess(status)) log(`реестр групп: отказ ${status} для ${roomId}`);
+    else if (del) store.setListed(roomId, false);
   }
 
   async function publish(id: string, tries: number): Promise<void> {

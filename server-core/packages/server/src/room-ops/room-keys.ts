@@ -1,8 +1,14 @@
 /** The keys of channels and shared-key groups: wrapped for each participant, in epochs. */
 import { asText, isFields } from '@tarvesk/wire';
 import { isUserId } from '../accounts/index.ts';
-import { canManage, isBanned, participantsOf, type RoomRecord, takesPart } from '../rooms/index.ts';
-import { publicView } from '../rooms/view.ts';
+import {
+  canManage,
+  isBanned,
+  participantsOf,
+  publicView,
+  type RoomRecord,
+  takesPart,
+} from '../rooms/index.ts';
 import type { Store } from '../store/index.ts';
 import {
   change,

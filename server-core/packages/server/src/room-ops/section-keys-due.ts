@@ -1,5 +1,5 @@
 /** Operations that may take a closed section from one of its readers: its key is then due for a change. */
-import { publicView } from '../rooms/view.ts';
+import { publicView } from '../rooms/index.ts';
 import { closedReadersSnapshot, markStaleAfter } from '../sections/index.ts';
 import type { RoomOpContext, RoomOpNeeds, RoomOpResult } from './context.ts';
 

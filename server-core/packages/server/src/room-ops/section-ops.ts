@@ -1,7 +1,6 @@
 /** Making, changing and deleting sections. */
 import type { Fields } from '@tarvesk/wire';
-import { canManage, isBanned } from '../rooms/index.ts';
-import { publicView } from '../rooms/view.ts';
+import { canManage, isBanned, publicView } from '../rooms/index.ts';
 import {
   createSection,
   deleteSection,

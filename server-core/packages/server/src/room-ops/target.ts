@@ -2,7 +2,6 @@
 import { isUserId } from '../accounts/index.ts';
 import { Refusal, refuse } from './context.ts';
 
-/** The user whom an operation is about. */
 export function targetOf(userId: unknown): string {
   if (isUserId(userId)) return userId;
   throw new Refusal(refuse(400, 'Не указан участник'));

@@ -26,3 +26,4 @@ export * from './room-id.ts';
 export * from './settings.ts';
 export * from './tags.ts';
 export type * from './types.ts';
+export * from './view.ts';

@@ -1,17 +1,11 @@
 /** What clients receive of a room: the same for every viewer, without its secrets. */
 import { basePerms } from '@tarvesk/client/room-rights';
 import { sectionsView } from '../sections/index.ts';
-import {
-  commentsOn,
-  DEFAULT_REACTIONS,
-  defaultName,
-  looksLikeRoomId,
-  MAX_REACTIONS,
-  mediaDriveDaysOf,
-  oldGroupMax,
-  type RoomRecord,
-  type RoomView,
-} from './index.ts';
+import { DEFAULT_REACTIONS, defaultName, MAX_REACTIONS, mediaDriveDaysOf } from './make-room.ts';
+import { oldGroupMax } from './membership.ts';
+import { looksLikeRoomId } from './room-id.ts';
+import { commentsOn } from './settings.ts';
+import type { RoomRecord, RoomView } from './types.ts';
 
 export function displayRoomName({ name, type }: Pick<RoomRecord, 'name' | 'type'>): string {
   const shown = String(name ?? '').trim();

@@ -10,6 +10,7 @@ import {
   PIN_MAX,
   pinMessage,
   postRefusal,
+  publicView,
   type RoomRecord,
   removeParticipant,
   roomFull,
@@ -22,7 +23,6 @@ import {
   transferOwner,
   unpinGone,
 } from '../../src/rooms/index.ts';
-import { publicView } from '../../src/rooms/view.ts';
 
 const make = (type: 'group' | 'channel', gk = false): RoomRecord => {
   const room = makeRoom({ type, creator: 'o:x', domain: 'x.org', gk, now: 1 });

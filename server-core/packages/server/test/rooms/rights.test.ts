@@ -1,9 +1,10 @@
 /** The home server decides on its record, clients predict the answer from the view: both must say the same. */
+
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import * as client from '@tarvesk/client/room-rights';
 import * as home from '../../src/rooms/index.ts';
-import { publicView } from '../../src/rooms/view.ts';
+import { publicView } from '../../src/rooms/index.ts';
 
 const USERS = ['owner', 'admin', 'admin2', 'mod', 'mod2', 'muted', 'plain', 'banned', 'outsider'] as const;
 type User = (typeof USERS)[number];

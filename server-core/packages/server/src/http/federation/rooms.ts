@@ -2,8 +2,7 @@
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { asText } from '@tarvesk/wire';
 import { isUserId } from '../../accounts/index.ts';
-import { splitJoin } from '../../rooms/index.ts';
-import { displayRoomName } from '../../rooms/view.ts';
+import { displayRoomName, splitJoin } from '../../rooms/index.ts';
 import type { Services } from '../../services.ts';
 import { deleteMessage } from '../rooms/delete-message.ts';
 import { fedGet, fedPost, Reply, type Route, refuse } from '../route.ts';

@@ -1,7 +1,6 @@
 /** A room's profile, the link into it, and whom its messages reach. */
 import { asText, fieldsOf, nonEmpty } from '@tarvesk/wire';
-import { type RoomRecord, splitJoin } from '../../rooms/index.ts';
-import { displayRoomName } from '../../rooms/view.ts';
+import { displayRoomName, type RoomRecord, splitJoin } from '../../rooms/index.ts';
 import type { Services } from '../../services.ts';
 import { shareLink } from '../messages/share-links.ts';
 import { get, post, type Route, refuse } from '../route.ts';
