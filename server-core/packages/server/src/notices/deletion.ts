@@ -62,9 +62,9 @@ export function createDeletion({
   }
 
   /** Stores the notice, and gives what tells the open devices of it. */
-  function keepDeletion(userId: string, msgId: string, roomId: string | null): () => void {
+  function keepDeletion(userId: string, msgId: string, roomId: string | null, server?: string): () => void {
     if (delivery.recipientGone(userId)) return () => {};
-    const qid = store.pushDeletion(userId, { msgId, roomId });
+    const qid = store.pushDeletion(userId, { msgId, roomId }, server);
     return () => live.notifyEvent(userId, { type: 'delete', msgId, roomId, qid });
   }
 
@@ -141,12 +141,13 @@ export function createDeletion({
       // Otherwise the next device that reads the history would show it again.
       if (held) store.deleteMessage(msgId, held);
       store.markPurged(userId, [msgId], { roomId, server: held ? null : server });
-      deliverDeletion(userId, msgId, roomId);
+      keepDeletion(userId, msgId, roomId, server)();
       return true;
     },
     routeDeletion,
     async askToDelete(peer, msgId, requester) {
-      await routeAway(peer, 'delete-request', { msgId, from: requester, to: peer }, { verify: true });
+      const body = { msgId, from: requester, to: peer };
+      await routeAway(peer, 'delete-request', body, { verify: true, isAfterthought: true });
     },
     performDelete(msgId, requester, chat) {
       const isMeant = (copy: HistoryEntry) => chat === undefined || mayStandIn(copy, chat);

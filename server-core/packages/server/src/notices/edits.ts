@@ -18,7 +18,7 @@ export interface EditsNeeds {
     Store,
     | 'hasMessageAnyDevice'
     | 'originalAt'
-    | 'isKnownMessage'
+    | 'isMessageKnown'
     | 'isPurged'
     | 'lastEditAt'
     | 'editMessage'
@@ -47,7 +47,7 @@ export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'del
   function mayEdit(edit: Envelope, msgId: string, isRoomBound: boolean, editedAt: number): boolean {
     const isHeld = store.hasMessageAnyDevice(edit.to, msgId);
     const sentAt = store.originalAt(edit, { userId: isHeld ? edit.to : null, isRoomBound });
-    if (sentAt === null) return !isHeld && !store.isKnownMessage(msgId);
+    if (sentAt === null) return !isHeld && !store.isMessageKnown(msgId);
     if (editedAt < store.lastEditAt(edit.to, edit)) return false;
     const writtenAt = Math.max(editedAt, now() - LONGEST_WAY_MS);
     return edit.to === edit.from || writtenAt - sentAt <= EDIT_WINDOW_MS;

@@ -12,14 +12,15 @@ export type * from './types.ts';
 
 type NoticesNeeds = RoutingNeeds &
   EditsNeeds &
-  Omit<DeletionNeeds & PurgeNeeds & ReceiptsInvitesNeeds, 'routeAway'>;
+  Omit<DeletionNeeds & PurgeNeeds & ReceiptsInvitesNeeds, 'routeAway' | 'askToDelete'>;
 
 export function createNotices(options: NoticesNeeds): Notices {
   const needs = { ...options, routeAway: createRouteAway(options) };
+  const deletion = createDeletion(needs);
   return {
     ...createReceiptsInvites(needs),
-    ...createDeletion(needs),
+    ...deletion,
     ...createEdits(needs),
-    ...createPurge(needs),
+    ...createPurge({ ...needs, askToDelete: deletion.askToDelete }),
   };
 }

@@ -1,4 +1,5 @@
 /** Erasing a whole direct chat on both sides, its media, and the auto-delete period that both sides share. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { textsOf } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import type { Live } from '../realtime/index.ts';
@@ -18,6 +19,7 @@ export interface PurgeNeeds {
     Store,
     | '_tx'
     | 'deleteConversation'
+    | 'thinConversation'
     | 'historyHead'
     | 'historyHeadAt'
     | 'setPurgeMark'
@@ -26,11 +28,12 @@ export interface PurgeNeeds {
     | 'waitingMessages'
     | 'setDmRetention'
   >;
-  storage: Pick<StorageManager, 'remove'>;
+  storage: Pick<StorageManager, 'removeAll'>;
   live: Pick<Live, 'notifyEvent'>;
   rules: Pick<Rules, 'domainOf'>;
   delivery: Pick<Delivery, 'recipientGone'>;
   routeAway: RouteAway;
+  askToDelete: Notices['askToDelete'];
   now: () => number;
 }
 
@@ -46,21 +49,31 @@ export function createPurge({
   rules,
   delivery,
   routeAway,
+  askToDelete,
   now,
 }: PurgeNeeds): Operations {
-  function remove(id: string): boolean {
-    try {
-      return storage.remove(id);
-    } catch {
-      // One file that stays must not keep the others.
-      return false;
-    }
+  const waitingFor = (peer: string, author: string, until: number): string[] =>
+    store.waitingMessages(String(rules.domainOf(peer)), author, peer, until);
+
+  /** Their author's devices erase them with the chat: the peer, who erased it, must not get them afterwards. */
+  async function callBack(msgIds: readonly string[], author: string, peer: string): Promise<void> {
+    for (const msgId of msgIds) await askToDelete(peer, msgId, author);
   }
 
   const purgeMedia: Notices['purgeMedia'] = (mediaIds) =>
-    textsOf(mediaIds.slice(0, MAX_MEDIA)).filter((id) => remove(id)).length;
+    storage.removeAll(textsOf(mediaIds.slice(0, MAX_MEDIA)));
 
-  const purgeLocal: Notices['purgeLocal'] = (
+  /** Others get their turn between the steps. Gives the id of each copy that is gone. */
+  async function thin(userId: string, peer: string, until: number): Promise<(string | null)[]> {
+    const gone: (string | null)[] = [];
+    for (const ids of store.thinConversation(userId, peer, until)) {
+      gone.push(...ids);
+      await nextTurn();
+    }
+    return gone;
+  }
+
+  const purgeLocal: Notices['purgeLocal'] = async (
     to,
     from,
     msgIds,
@@ -74,11 +87,15 @@ export function createPurge({
     if (delivery.recipientGone(to))
       return { removed: 0, msgIds: [], media: purgeMedia(mediaIds), seq: 0, at };
 
+    // Taken before the rows go, or the newest purged messages would lie above the mark.
+    const seq = writtenAt === null ? store.historyHead(to) : store.historyHeadAt(to, writtenAt);
+    const thinned = from ? await thin(to, from, seq) : [];
+    const before = thinned.filter((id) => id !== null);
+
     const erase = () => {
-      // Taken before the rows go, or the newest purged messages would lie above the mark.
-      const seq = writtenAt === null ? store.historyHead(to) : store.historyHeadAt(to, writtenAt);
-      const erased = store.deleteConversation(to, from, msgIds, seqs, { strict: !self, until: seq });
-      const mayMark = self || erased.removed > 0 || !store.hasManyPurgeMarks(to);
+      const erased = store.deleteConversation(to, from, msgIds, seqs, { strict: !self, until: seq, before });
+      const removed = thinned.length + erased.removed;
+      const mayMark = self || removed > 0 || !store.hasManyPurgeMarks(to);
       if (mayMark) store.setPurgeMark(to, from, seq, at);
       // A peer may list messages of other chats; those stay here, and so they must on the devices.
       const erasedIds = new Set(erased.msgIds);
@@ -91,12 +108,14 @@ export function createPurge({
         seq,
         self,
       };
-      return { erased, seq, record, qid: store.pushConvPurge(to, record) };
+      const waiting = self || !from ? [] : waitingFor(from, to, at);
+      return { removed, msgIds: erased.msgIds, record, waiting, qid: store.pushConvPurge(to, record) };
     };
-    // All or nothing: whoever asked for it hears of a failure and can ask again.
-    const { erased, seq, record, qid } = store._tx(erase);
+    // Whoever asked for it hears of a failure and can ask again: devices are told only when all is gone.
+    const { record, waiting, qid, ...erased } = store._tx(erase);
     const media = purgeMedia(mediaIds);
     live.notifyEvent(to, { type: 'conv-purge', ...record, qid });
+    if (from) void callBack(waiting, to, from);
     return { ...erased, media, seq, at };
   };
 
@@ -105,16 +124,15 @@ export function createPurge({
     purgeLocal,
     async routeConvPurge(to, from, msgIds, mediaIds) {
       // What is still on its way may arrive after this news was written, and would count as newer.
-      const waiting = store.waitingMessages(String(rules.domainOf(to)), from, to);
       const body = {
         to,
         from,
-        msgIds: [...new Set([...waiting, ...msgIds])].slice(0, MAX_MESSAGES),
+        msgIds: [...new Set([...waitingFor(to, from, now()), ...msgIds])].slice(0, MAX_MESSAGES),
         mediaIds: mediaIds.slice(0, MAX_MEDIA),
       };
       const sent = await routeAway(to, 'conv-purge', body, { verify: true });
       if (sent) assertNotLost(sent);
-      else purgeLocal(to, from, msgIds, mediaIds);
+      else await purgeLocal(to, from, msgIds, mediaIds);
     },
     async routeMediaPurge(to, from, mediaIds) {
       if (!Array.isArray(mediaIds) || mediaIds.length === 0) return;

@@ -57,7 +57,7 @@ export interface Notices {
     msgIds: readonly string[],
     mediaIds: readonly string[],
     options?: { self?: boolean; seqs?: readonly number[]; writtenAt?: number | null },
-  ): PurgeOutcome;
+  ): Promise<PurgeOutcome>;
   purgeMedia(mediaIds: readonly unknown[]): number;
   routeConvPurge(
     to: string,

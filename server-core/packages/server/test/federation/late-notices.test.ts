@@ -204,3 +204,20 @@ test('of a room’s events that lay on nodes only those arrive which nothing new
   const names = peer.frames.map(({ type, room }) => `${type} ${(room as Fields).name}`);
   assert.deepEqual(names, ['room-settings new', 'room-settings newest']);
 });
+
+test('what still waits for a chat that its recipient erases does not come into it afterwards', async (t) => {
+  const { clock, home, peer, ann, bob } = await twoServers(t);
+  await peer.deliver({ from: bob, to: ann, msgId: 'first' });
+  await peer.goDark();
+  await home.deliver({ from: ann, to: bob, msgId: 'before' });
+  clock.now += HOUR;
+  await peer.routeConvPurge(ann, bob, [], []);
+  clock.now += HOUR;
+  await home.deliver({ from: ann, to: bob, msgId: 'after' });
+  await peer.listen();
+  await home.drainOutbox();
+  assert.deepEqual(
+    peer.heldBy(bob).map((held) => held?.msgId),
+    ['after'],
+  );
+});

@@ -86,15 +86,15 @@ export const placedOps = (core: StoreCore) => ({
       .run(Number.MAX_SAFE_INTEGER, id);
   },
 
-  /** The messages to this user which another server has not confirmed yet. */
-  waitingMessages: (domain: string, from: string, to: string): string[] =>
+  /** The messages to this user, written until then, which another server has not confirmed yet. */
+  waitingMessages: (domain: string, from: string, to: string, until: number): string[] =>
     (['outbox', 'placed'] as const).flatMap((table) =>
       core
         ._p(
-          `SELECT body ->> '$.msgId' AS msgId FROM ${table}
-            WHERE payer = ? AND domain = ? AND path = '${SEND}' AND body ->> '$.to' = ?`,
+          `SELECT DISTINCT body ->> '$.msgId' AS msgId FROM ${table}
+            WHERE payer = ? AND domain = ? AND path = '${SEND}' AND body ->> '$.to' = ? AND body ->> '$._fsig.ts' <= ?`,
         )
-        .all(from, domain, to)
+        .all(from, domain, to, until)
         .flatMap(({ msgId }) => nonEmpty(msgId) ?? []),
     ),
 
