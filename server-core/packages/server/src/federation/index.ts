@@ -12,6 +12,7 @@ import { createAttempt } from './attempt.ts';
 import { createActingDomain, createBinding } from './binding.ts';
 import { createCallerLimit } from './caller-limit.ts';
 import { createCheck } from './check.ts';
+import { createDoubleCheck } from './double.ts';
 import { createGate } from './gate.ts';
 import { createMediaPull } from './media-pull.ts';
 import { createMediaPush } from './media-push.ts';
@@ -27,6 +28,7 @@ import { createUnconfirmed } from './unconfirmed.ts';
 import { createWaitingList } from './waiting-list.ts';
 
 export { roomDomainOf } from './binding.ts';
+export { createOvertaken } from './overtaken.ts';
 export type * from './types.ts';
 
 const DAY_MS = 86_400_000;
@@ -83,6 +85,7 @@ export function createFederation(needs: FederationNeeds): Federation {
     ...sending,
     ...createGate({ ...needs, fedCheck: createCheck({ ...needs, fedKeyOf: keys.fedKeyOf }) }),
     ...createBinding({ rules, limited, ask: sending.federationGet }),
+    isDouble: createDoubleCheck({ ...needs, ask: sending.federationGet }),
     drainOutbox,
     ...mediaPush,
     ...createMediaReceive(needs),

@@ -1,6 +1,7 @@
 /** The trustee's side: duties that owners entrusted to users of this server, and answers on their way to the owner's server. */
 import { AppError } from '@tarvesk/platform';
 import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
+import { createOvertaken, type Sent } from '../federation/index.ts';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import { uidRe } from './configure.ts';
@@ -22,6 +23,7 @@ export interface TrusteeNeeds {
   delivery: Pick<Services['delivery'], 'recipientGone'>;
   duties: Duties;
   responder: LegacyResponder;
+  now: () => number;
 }
 
 export interface TrusteeSide {
@@ -29,7 +31,7 @@ export interface TrusteeSide {
   /** A local trustee answers an owner, wherever that one lives. */
   answer(from: string, sent: Fields): Promise<LegacyAnswer>;
   /** What another server, proven as `origin`, tells a trustee who lives here. */
-  receiveEvent(origin: string | null, body: Fields): LegacyAnswer;
+  receiveEvent(origin: string | null, body: Fields, sent: Sent | null): LegacyAnswer;
   /** What a trustee of another server answers an owner who lives here. */
   receiveAnswer(origin: string | null, body: Fields): Promise<LegacyAnswer>;
 }
@@ -40,7 +42,8 @@ const refuse = (status: number, error: string, code?: string): LegacyAnswer => (
 });
 
 export function createTrusteeSide(needs: TrusteeNeeds): TrusteeSide {
-  const { store, rules, federation, delivery, duties, responder } = needs;
+  const { store, rules, federation, delivery, duties, responder, now } = needs;
+  const isOvertaken = createOvertaken(now);
 
   async function answerHere(
     owner: string,
@@ -73,12 +76,15 @@ export function createTrusteeSide(needs: TrusteeNeeds): TrusteeSide {
         : refuse(502, 'Сервер владельца недоступен — попробуйте позже');
     },
 
-    receiveEvent(origin, { to, owner, ev: sentEv, duty: sentDuty, adminNote, why }) {
+    receiveEvent(origin, { to, owner, ev: sentEv, duty: sentDuty, adminNote, why }, sent) {
       if (typeof to !== 'string' || !rules.isLocal(to) || typeof owner !== 'string') {
         return refuse(400, 'Не тот сервер');
       }
       if (!federation.fedFromOk(origin, owner)) return refuse(403, 'Владелец не с сервера-подписанта');
       if (delivery.recipientGone(to)) return refuse(410, 'Нет такого пользователя', 'user-deleted');
+
+      // Each event shows the whole duty: an old one would bring back what has been taken from the trustee since.
+      if (isOvertaken(`${to} ${owner}`, sent)) return { status: 200, data: { ok: true } };
 
       const duty = { ...(isFields(sentDuty) && sentDuty), owner };
       if (JSON.stringify(duty).length > MAX_DUTY) return refuse(413, 'Слишком большая запись');

@@ -264,14 +264,10 @@ test('a hand-over that a crash interrupted goes on with the date that the heir g
 test('duties from other servers are stored within bounds, and only for their own owners', async () => {
   const trustee = server.user('trustee');
   const owner = 'owner:far.test';
-  const receive = (origin: string, fields: object) =>
-    server.legacy.receiveEvent(origin, {
-      to: trustee.userId,
-      owner,
-      ev: 'invite',
-      duty: { role: 'heir' },
-      ...fields,
-    });
+  const receive = (origin: string, fields: object, age = 0) => {
+    const body = { to: trustee.userId, owner, ev: 'invite', duty: { role: 'heir' }, ...fields };
+    return server.legacy.receiveEvent(origin, body, { at: server.clock.now - age, isLate: age > 0 });
+  };
   for (const [origin, fields, expected] of [
     ['other.test', {}, 403],
     ['far.test', { to: `nobody:${DOMAIN}` }, 410],
@@ -290,6 +286,8 @@ test('duties from other servers are stored within bounds, and only for their own
     [502, 'Сервер владельца недоступен — попробуйте позже'],
   );
   receive('far.test', { ev: 'removed' });
+  // It lay on dead-drop nodes meanwhile.
+  assert.equal(receive('far.test', {}, DAY).status, 200);
   assert.deepEqual(await duties(), []);
 });
 
@@ -326,7 +324,7 @@ test('nobody buries a user in duties', async () => {
   const { userId: to } = server.user('trusted');
   const entrust = (n: number, duty: object = {}) => {
     const body = { to, owner: `o${n}:far.test`, duty };
-    return legacy.receiveEvent('far.test', body).status;
+    return legacy.receiveEvent('far.test', body, null).status;
   };
   assert.equal(entrust(0, { name: 'x'.repeat(10_000) }), 413);
   for (let n = 0; n < 100; n++) assert.equal(entrust(n), 200);

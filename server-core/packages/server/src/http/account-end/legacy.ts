@@ -3,11 +3,11 @@ import type { LegacyAnswer } from '../../legacy/index.ts';
 import type { Services } from '../../services.ts';
 import { fedPost, get, post, Reply, type Route } from '../route.ts';
 
-export type LegacyRouteNeeds = Pick<Services, 'legacy'>;
+export type LegacyRouteNeeds = Pick<Services, 'legacy' | 'federation'>;
 
 const reply = ({ status, data }: LegacyAnswer): Reply => new Reply(status, data);
 
-export const legacyRoutes = ({ legacy }: LegacyRouteNeeds): Route[] => [
+export const legacyRoutes = ({ legacy, federation }: LegacyRouteNeeds): Route[] => [
   get('legacy', 'user', ({ userId }) => legacy.view(userId)),
   post('legacy', 'user', async ({ userId, body }) => ({
     ok: true,
@@ -28,7 +28,9 @@ export const legacyRoutes = ({ legacy }: LegacyRouteNeeds): Route[] => [
   post('admin/legacy-veto', 'admin', async ({ userId: admin, body }) =>
     reply(legacy.veto((await body()).owner, admin)),
   ),
-  fedPost('legacy-evt', async ({ fedOrigin, body }) => reply(legacy.receiveEvent(fedOrigin, await body()))),
+  fedPost('legacy-evt', async ({ req, fedOrigin, body }) =>
+    reply(legacy.receiveEvent(fedOrigin, await body(), federation.fedSent(req))),
+  ),
   fedPost('legacy-respond', async ({ fedOrigin, body }) =>
     reply(await legacy.receiveAnswer(fedOrigin, await body())),
   ),
