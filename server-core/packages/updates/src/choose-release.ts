@@ -1,5 +1,7 @@
 /** Asks all mirrors at once and takes the newest release that the maintainers have signed: a mirror can withhold, never deceive. */
 import {
+  cmpVersion,
+  feedsOf,
   isExpired,
   isNewer,
   type ReleaseManifest,
@@ -32,6 +34,10 @@ export interface Choice {
   readonly reasons: readonly string[];
 }
 
+/** The mirrors that `listed` names, separated by commas; without it, the network's own. */
+export const namedFeeds = (listed: string | undefined, manifestFile: string): string[] =>
+  (listed ? listed.split(',') : feedsOf(manifestFile)).map((feed) => feed.trim()).filter(Boolean);
+
 async function judge(feed: string, asking: Asking): Promise<Offer | string> {
   const { texts = {}, now = Date.now } = asking;
   try {
@@ -53,11 +59,7 @@ export async function chooseRelease(asking: Asking): Promise<Choice> {
   const valid = answers.flatMap(({ answer }) => (typeof answer === 'string' ? [] : answer));
   const usable = valid.filter(({ manifest }) => asking.packageOf(manifest));
   const ranked = (usable.length > 0 ? usable : valid).toSorted((a, b) =>
-    isNewer(b.manifest.version, a.manifest.version)
-      ? 1
-      : isNewer(a.manifest.version, b.manifest.version)
-        ? -1
-        : 0,
+    cmpVersion(b.manifest.version, a.manifest.version),
   );
   const [best] = ranked;
   return {

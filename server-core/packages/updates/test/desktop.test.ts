@@ -91,6 +91,8 @@ test('a release is downloaded once, replaced by a newer one, and takes the runni
 
   appendFileSync(join(folder, '_new app.AppImage'), 'changed since');
   assert.equal((await updater.installUpdate()).ok, false);
+  await updater.runUpdateCheck();
+  assert.equal((await updater.installUpdate()).ok, true, 'a damaged package is fetched again');
 });
 
 for (const [what, files, kind, error] of [

@@ -74,22 +74,31 @@ test('the starter finds its program by itself, and hands it the arguments', (t) 
   assert.equal(program(app, ['start.mjs', 'packages/server/src/main.js', 'a', 'b'])().said, 'a,b');
 });
 
-test('a release that hangs is ended, but not while it changes the database', (t) => {
-  const { app } = installed(t);
+test('a release that hangs is ended and gives way at once, but not while it changes the database', async (t) => {
+  const { app, folder, log, install } = installed(t);
+  const old = treeOf(app);
+  await install();
+  const start = () => bootGuard({ profile: HOMESERVER, app, log: (line) => log.push(line) });
   const hang = (pause: boolean) => {
     lay(app, {
       'hang.ts': `
         import { watchTrial } from ${JSON.stringify(source('start/trial-watch.ts'))};
-        const trial = watchTrial(1, 300);
+        const trial = watchTrial({ trial: { at: 1 }, folder: ${JSON.stringify(folder)} }, 300);
         trial.pause(${pause});
         const end = Date.now() + ${pause ? 1500 : 60_000};
         while (Date.now() < end);
         process.exit(0);`,
     });
-    return spawnSync(process.execPath, [join(app, 'hang.ts')]).signal;
+    const { signal } = spawnSync(process.execPath, [join(app, 'hang.ts')]);
+    rmSync(join(app, 'hang.ts'));
+    return signal;
   };
-  assert.equal(hang(false), 'SIGKILL');
   assert.equal(hang(true), null);
+  assert.notEqual(start(), 'rollback');
+  assert.equal(hang(false), 'SIGKILL');
+  assert.equal(start(), 'rollback');
+  assert.equal(log.at(-1), '[homeserver] [autoupdate] версия 2 зависла при запуске → откат на 1');
+  assert.deepEqual(treeOf(app), old);
 });
 
 test('a release is kept once it answers, and only by the start that was counted for it', async (t: TestContext) => {

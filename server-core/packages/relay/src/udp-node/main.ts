@@ -1,11 +1,12 @@
 /** A small server of its own for calls over UDP: the reflector, the UDP relay, and its registration at homeservers. */
 import { readFileSync } from 'node:fs';
 import { errorMessage, every } from '@tarvesk/basics';
-import { runProgram } from '@tarvesk/service';
+import { portSetting, runProgram } from '@tarvesk/service';
+import { REFLECTOR_PORT, UDP_RELAY_PORT } from '@tarvesk/transport';
 import { startAutoUpdate, UDP_RELAY } from '@tarvesk/updates/node';
-import { portSetting, runUntil } from '../programs.ts';
-import { createRendezvous, RENDEZVOUS_PORT } from '../rendezvous.ts';
-import { createUdpRelay, UDP_RELAY_PORT } from '../udp-relay.ts';
+import { runUntil } from '../programs.ts';
+import { createRendezvous } from '../rendezvous.ts';
+import { createUdpRelay } from '../udp-relay.ts';
 import { ANNOUNCE_MS, createAnnouncer } from './announce.ts';
 import { reflectorAnswers } from './reflector-answers.ts';
 import { parseTargets } from './targets.ts';
@@ -18,7 +19,7 @@ UDP-реле: помогает собеседникам соединиться �
   URT_PUBLIC_HOST           адрес реле снаружи (тот, с которого его видит сервер)
   URT_COUNTRY               код страны из двух букв
   URT_AUTOUPDATE=0          не обновляться самому
-  TARVESK_RENDEZVOUS_PORT   порт UDP, на котором собеседники узнают свои адреса (${RENDEZVOUS_PORT})
+  TARVESK_RENDEZVOUS_PORT   порт UDP, на котором собеседники узнают свои адреса (${REFLECTOR_PORT})
   TARVESK_UDP_RELAY_PORT    порт UDP для самих звонков (${UDP_RELAY_PORT})
 
 Подробнее: docs/call-relays.md
@@ -44,14 +45,23 @@ const countryCode = (text = ''): string =>
 
 type Ends = (() => void)[];
 
+interface Services {
+  readonly ends: Ends;
+  /** Whether the node works: what an update has to show. */
+  readonly answers: () => Promise<boolean>;
+}
+
 const PORT_SETTINGS = 'TARVESK_RENDEZVOUS_PORT и TARVESK_UDP_RELAY_PORT';
 
 /** The node goes on without a service whose port is taken. */
-async function startServices(rzPort: number, relayPort: number): Promise<Ends> {
+async function startServices(rzPort: number, relayPort: number): Promise<Services> {
   const ends: Ends = [];
+  // The UDP relay alone answers no stranger; its port was open.
+  let answers = async () => true;
   try {
     const { port, close } = await createRendezvous({ port: rzPort });
     ends.push(close);
+    answers = () => reflectorAnswers(port);
     log(`rendezvous (наш STUN) слушает UDP :${port}`);
   } catch (error) {
     warn(`rendezvous НЕ запущен: ${errorMessage(error)}`);
@@ -64,7 +74,7 @@ async function startServices(rzPort: number, relayPort: number): Promise<Ends> {
     warn(`UDP-реле НЕ запущено: ${errorMessage(error)}`);
   }
   if (ends.length === 0) throw new Error(`ни одна служба не запущена; другие порты задают ${PORT_SETTINGS}`);
-  return ends;
+  return { ends, answers };
 }
 
 async function register(rzPort: number, relayPort: number, version: string): Promise<Ends> {
@@ -86,12 +96,11 @@ async function register(rzPort: number, relayPort: number, version: string): Pro
   return [job.stop, announcer.close];
 }
 
-function startUpdates(entry: string, version: string, rzPort: number): Ends {
+function startUpdates(entry: string, version: string, answers: Services['answers']): Ends {
   if (process.env.URT_AUTOUPDATE === '0') {
     log('автообновление выключено (URT_AUTOUPDATE=0)');
     return [];
   }
-  const answers = () => reflectorAnswers(rzPort);
   const updates = startAutoUpdate(UDP_RELAY, { entry, version, log, answers });
   if (updates) return [updates.stop];
   log('запуск из монорепо (не бандл) — автообновление не активно');
@@ -103,15 +112,15 @@ export const runUdpNode = (entry: string): Promise<void> =>
   runProgram({
     name: 'udp-relay',
     help: HELP,
-    ownStartLine: true,
     async start() {
       const version = nodeVersion();
-      const rzPort = portSetting('TARVESK_RENDEZVOUS_PORT', RENDEZVOUS_PORT);
+      const rzPort = portSetting('TARVESK_RENDEZVOUS_PORT', REFLECTOR_PORT);
       const relayPort = portSetting('TARVESK_UDP_RELAY_PORT', UDP_RELAY_PORT);
+      const services = await startServices(rzPort, relayPort);
       const ends = [
-        ...(await startServices(rzPort, relayPort)),
+        ...services.ends,
         ...(await register(rzPort, relayPort, version)),
-        ...startUpdates(entry, version, rzPort),
+        ...startUpdates(entry, version, services.answers),
       ];
       log(`готова, версия ${version}.`);
       return runUntil(() => {

@@ -5,8 +5,8 @@ import { readdir, rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { errorMessage } from '@tarvesk/basics';
-import { feedsOf, isNewer, pickFile, type ReleaseManifest, UPDATE_PUBKEYS } from '@tarvesk/network/releases';
-import { chooseRelease, type Offer } from '../choose-release.ts';
+import { isNewer, pickFile, type ReleaseManifest, UPDATE_PUBKEYS } from '@tarvesk/network/releases';
+import { chooseRelease, namedFeeds, type Offer } from '../choose-release.ts';
 import type { Fetch } from '../fetch-limited.ts';
 import { fetchPackage } from '../fetch-package.ts';
 import { rmForce } from '../force-remove.ts';
@@ -56,11 +56,6 @@ export interface DesktopUpdater {
   installUpdate(): Promise<{ ok: true } | { ok: false; error: string }>;
 }
 
-function feeds(): string[] {
-  const listed = process.env.SERVER_UPDATE_FEED;
-  return (listed ? listed.split(',') : feedsOf(MANIFEST)).map((feed) => feed.trim()).filter(Boolean);
-}
-
 /** A name that stays in its folder on every system. */
 export const safeName = (name: string): string =>
   name.replace(/[^\w. -]+/g, '_').replace(/^\.+/, '') || 'update';
@@ -92,7 +87,7 @@ export function createDesktopUpdater({
 
   const choose = () =>
     chooseRelease({
-      feeds: feeds(),
+      feeds: namedFeeds(process.env.SERVER_UPDATE_FEED, MANIFEST),
       keys,
       isOurs: (product) => product.startsWith('server'),
       packageOf,
@@ -169,35 +164,44 @@ export function createDesktopUpdater({
     const { info, file } = releaseOf(best);
     if (!file) return;
     const fetched = await fetchTo(file.name, offers, () => {});
-    Object.assign(update, { info, ...fetched });
+    Object.assign(update, { state: 'ready', info, ...fetched });
     tell('ready', info);
+  }
+
+  async function runUpdateCheck({ auto = false } = {}) {
+    const isReady = update.state === 'ready';
+    if (update.state === 'downloading' || (isReady && !auto)) return update;
+    running ??= (isReady ? replaceReady().catch(() => {}) : check())
+      .catch((error: unknown) => {
+        update.path = null;
+        rest('error', { error: errorMessage(error) });
+      })
+      .finally(() => {
+        running = undefined;
+      });
+    await running;
+    return update;
+  }
+
+  /** What was there and is gone or damaged is downloaded again. */
+  function missing() {
+    if (update.state === 'ready') {
+      Object.assign(update, { state: 'idle', path: null });
+      void runUpdateCheck();
+    }
+    return { ok: false, error: 'обновление не загружено' } as const;
   }
 
   return {
     update,
-
-    async runUpdateCheck({ auto = false } = {}) {
-      const isReady = update.state === 'ready';
-      if (update.state === 'downloading' || (isReady && !auto)) return update;
-      running ??= (isReady ? replaceReady().catch(() => {}) : check())
-        .catch((error: unknown) => {
-          update.path = null;
-          rest('error', { error: errorMessage(error) });
-        })
-        .finally(() => {
-          running = undefined;
-        });
-      await running;
-      return update;
-    },
+    runUpdateCheck,
 
     async installUpdate() {
       const { path, file } = update;
-      const missing = { ok: false, error: 'обновление не загружено' } as const;
-      if (!path || !file || !existsSync(path)) return missing;
       try {
         // It may have lain there for weeks.
-        if ((await hashOf(path)) !== file.sha256.toLowerCase()) return missing;
+        if (!path || !file || !existsSync(path) || (await hashOf(path)) !== file.sha256.toLowerCase())
+          return missing();
         await installPackage(path, folder, host);
         return { ok: true };
       } catch (error) {

@@ -7,6 +7,7 @@ import type { Fetch } from '../fetch-limited.ts';
 import { rmForce } from '../force-remove.ts';
 import { takenBack } from '../history.ts';
 import { installRelease } from '../install.ts';
+import { nextDelay } from '../next-check.ts';
 import { HOMESERVER } from '../profiles.ts';
 import { undoHalfInstalled } from '../start/guard.ts';
 import { confirmWhenWorking, isOnTrial } from '../trial.ts';
@@ -19,12 +20,9 @@ export { duringLongWork } from '../trial.ts';
 export { UPDATE_MIRRORS } from './feeds.ts';
 
 const MINUTE_MS = 60_000;
-const [MIN_MS, MAX_MS] = [60 * MINUTE_MS, 120 * MINUTE_MS];
 const SOON_MS = 5000;
 const CALL_POLL_MS = 30_000;
 const EXIT_AFTER_MS = 500;
-
-const nextDelay = (): number => MIN_MS + Math.random() * (MAX_MS - MIN_MS);
 
 export interface UpdateState {
   lastCheck: number;

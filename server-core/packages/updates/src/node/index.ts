@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@tarvesk/basics';
 import type { Fetch } from '../fetch-limited.ts';
 import { takenBack } from '../history.ts';
+import { nextDelay } from '../next-check.ts';
 import { confirmWhenWorking } from '../trial.ts';
 import { checkUpdate } from './check.ts';
 import { appWritable, installUpdate } from './install.ts';
@@ -13,10 +14,6 @@ import { feedsFor, type NodeProfile } from './profile.ts';
 export { answersOn } from '../answers.ts';
 export * from './check.ts';
 export { NODE, type NodeProfile, UDP_RELAY } from './profile.ts';
-
-const MINUTE_MS = 60_000;
-const [MIN_MS, MAX_MS] = [60 * MINUTE_MS, 120 * MINUTE_MS];
-const nextDelay = (): number => MIN_MS + Math.floor(Math.random() * (MAX_MS - MIN_MS));
 
 export interface NodeUpdateOptions {
   /** The `import.meta.url` of a module in the entry script's folder. */

@@ -1,5 +1,6 @@
 /** The two nodes that update themselves: what differs between them. */
-import { feedsOf, UPDATE_PUBKEYS } from '@tarvesk/network/releases';
+import { UPDATE_PUBKEYS } from '@tarvesk/network/releases';
+import { namedFeeds } from '../choose-release.ts';
 import { NODE_START, type Profile, UDP_RELAY_START } from '../profiles.ts';
 
 export interface NodeProfile extends Profile {
@@ -37,11 +38,8 @@ export const UDP_RELAY: NodeProfile = {
   readOnly: 'каталог ноды только для чтения — автообновление не сможет ставить пакеты',
 };
 
-export function feedsFor({ env, manifest }: NodeProfile): string[] {
-  const listed = process.env[`${env}_UPDATE_FEED`];
-  const feeds = listed ? listed.split(',') : feedsOf(manifest);
-  return feeds.map((feed) => feed.trim()).filter(Boolean);
-}
+export const feedsFor = ({ env, manifest }: NodeProfile): string[] =>
+  namedFeeds(process.env[`${env}_UPDATE_FEED`], manifest);
 
 export const keysFor = ({ env }: NodeProfile): string | readonly string[] =>
   process.env[`${env}_UPDATE_PUBKEY`] || UPDATE_PUBKEYS;

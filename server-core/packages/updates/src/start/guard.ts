@@ -15,8 +15,9 @@ export interface GuardOptions {
   readonly now?: () => number;
 }
 
-/** `trial` is the record with this start counted; after a rollback the process has to end. */
-export type GuardAnswer = { readonly trial?: Partial<Pending> } | 'rollback';
+/** `trial` is the record with this start counted, in `folder`; after a rollback the process has to end. */
+export type GuardAnswer =
+  { readonly trial: Partial<Pending>; readonly folder: string } | { readonly trial?: undefined } | 'rollback';
 
 export function versionIn(folder: string): string | undefined {
   try {
@@ -74,10 +75,14 @@ export function bootGuard({ profile, app, log, now = Date.now }: GuardOptions): 
     return {};
   }
 
-  const { version = '', manifest = version, from = '', entries = namesIn(prev), added = [] } = record;
+  const { version = '', manifest = version, from = '', entries = namesIn(prev), added = [], hung } = record;
   const count = (record[profile.counter] ?? 0) + 1;
-  if (returning || (count > profile.starts && existsSync(prev))) {
-    say(profile.texts.failing(version, count, from));
+  if (returning || ((hung || count > profile.starts) && existsSync(prev))) {
+    say(
+      hung
+        ? `версия ${version} зависла при запуске → откат на ${from}`
+        : profile.texts.failing(version, count, from),
+    );
     try {
       undoExchange({ app, root: join(folder, `failed-${version}`), prev, entries, added });
       rmSync(file, { force: true });
@@ -99,5 +104,5 @@ export function bootGuard({ profile, app, log, now = Date.now }: GuardOptions): 
   } catch {
     // A full disk must not keep the program from starting; it just isn't counted.
   }
-  return { trial: counted };
+  return { trial: counted, folder };
 }

@@ -50,7 +50,7 @@ function start(): Promise<void> {
       setTimeout(() => process.exit(profile.exitCode), EXIT_AFTER_MS);
       return new Promise(() => {});
     }
-    if (answer.trial) Object.assign(globalThis, { [TRIAL]: watchTrial(answer.trial.at) });
+    if (answer.trial) Object.assign(globalThis, { [TRIAL]: watchTrial(answer) });
   }
   // Not waited for here: the program waits for this module.
   if (entry) void import(pathToFileURL(entry).href);

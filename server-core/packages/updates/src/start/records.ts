@@ -22,6 +22,8 @@ export interface Pending {
   readonly at: number;
   readonly attempts?: number;
   readonly boots?: number;
+  /** A start had to be ended: there is no use in waiting for another one. */
+  readonly hung?: true;
 }
 
 /** A release that was taken back: for a while it isn't tried again, each time longer. */
