@@ -2,6 +2,8 @@
 import { randomBytes } from 'node:crypto';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { AppError, BoundedMap, type HostLookup } from '@tarvesk/platform';
+import { REFLECTOR_PORT, UDP_RELAY_PORT } from '@tarvesk/transport';
+import { fieldsOf } from '@tarvesk/wire';
 
 /** What the administrator has set for calls over UDP. */
 export interface UdpSettings {
@@ -37,10 +39,16 @@ interface UdpClientSettings {
 export const UDP_NODE_TTL = 150_000;
 const MAX_NODES = 10_000;
 const AUTO_HOST_TTL = 3_600_000;
-const RZ_PORT = 8811;
-const RELAY_PORT = 8812;
+/** When no name server has answered, as while the machine's network still starts. */
+const AGAIN_MS = 60_000;
+const NO_SUCH_NAME: ReadonlySet<unknown> = new Set(['ENOTFOUND', 'ENODATA']);
 
-export const DEFAULT_UDP: UdpSettings = { mode: 'auto', host: '', rzPort: RZ_PORT, relayPort: RELAY_PORT };
+export const DEFAULT_UDP: UdpSettings = {
+  mode: 'auto',
+  host: '',
+  rzPort: REFLECTOR_PORT,
+  relayPort: UDP_RELAY_PORT,
+};
 
 export const newNodeToken = (): string => randomBytes(18).toString('base64url');
 export const udpNodeId = (host: string, rzPort: number, relayPort: number): string =>
@@ -69,6 +77,7 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
   const udpNodes = new BoundedMap<string, UdpNode>({ max: MAX_NODES });
   let autoHost: string | null = null;
   let lookedUpAt = 0;
+  let keptMs = AUTO_HOST_TTL;
 
   function udpAliveNodes(): UdpNode[] {
     for (const [id, node] of [...udpNodes.entries()]) {
@@ -78,11 +87,18 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
   }
 
   async function udpAutoHost(): Promise<string> {
-    if (autoHost && now() - lookedUpAt < AUTO_HOST_TTL) return autoHost;
+    if (autoHost && now() - lookedUpAt < keptMs) return autoHost;
     lookedUpAt = now();
     const own = `udp.${domain}`;
-    const found = await lookup(own).catch(() => []);
-    autoHost = found.some(({ family }) => family === 4) ? own : domain;
+    try {
+      const found = await lookup(own);
+      autoHost = found.some(({ family }) => family === 4) ? own : domain;
+      keptMs = AUTO_HOST_TTL;
+    } catch (error) {
+      const isAnswer = NO_SUCH_NAME.has(fieldsOf(error).code);
+      autoHost = (!isAnswer && autoHost) || domain;
+      keptMs = isAnswer ? AUTO_HOST_TTL : AGAIN_MS;
+    }
     return autoHost;
   }
 
@@ -91,7 +107,7 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
     if (mode === 'off') return [];
     const own = { auto: ownHost ?? autoHost ?? `udp.${domain}`, custom: host }[mode] ?? '';
     const candidates = [
-      { host: own, rzPort: rzPort || RZ_PORT, relayPort: relayPort || RELAY_PORT, country: '' },
+      { host: own, rzPort: rzPort || REFLECTOR_PORT, relayPort: relayPort || UDP_RELAY_PORT, country: '' },
       ...udpAliveNodes(),
     ];
     const listed = new Map<string, UdpClientEntry>();
@@ -100,8 +116,8 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
       if (!node.host.trim() || listed.has(id)) continue;
       listed.set(id, {
         host: node.host,
-        rzPort: listedPort(node.rzPort, RZ_PORT),
-        relayPort: listedPort(node.relayPort, RELAY_PORT),
+        rzPort: listedPort(node.rzPort, REFLECTOR_PORT),
+        relayPort: listedPort(node.relayPort, UDP_RELAY_PORT),
         country: node.country,
       });
     }
@@ -121,8 +137,8 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
       throw new AppError('bad token', { status: 401 });
     const host = cleanHost(body.host) || ip;
     if (!host) throw new AppError('no host', { status: 400 });
-    const rzPort = announcedPort(body.rzPort, RZ_PORT);
-    const relayPort = announcedPort(body.relayPort, RELAY_PORT);
+    const rzPort = announcedPort(body.rzPort, REFLECTOR_PORT);
+    const relayPort = announcedPort(body.relayPort, UDP_RELAY_PORT);
     const id = udpNodeId(host, rzPort, relayPort);
     udpNodes.set(id, {
       host,
@@ -149,8 +165,6 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
     announce,
     udpAliveNodes,
     udpAutoHost,
-    udpNodeList,
-    udpClientCfgWith,
     udpClientCfg: async () => udpClientCfgWith(settings().mode === 'custom' ? null : await udpAutoHost()),
     udpClientCfgSync: () => udpClientCfgWith(null),
   };
