@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -23,21 +25,27 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
       (isOpen) => isOpen !== isResting,
     );
   let head = 0;
+  const lines: string[] = [];
   const area = botsArea(
     {
       cfg: { ...loadConfig({}), botapiPort, botapiAdminToken: 'secret' },
       rules: { domain: 'a.test' },
       folder,
-      log: () => {},
+      log: (line) => void lines.push(line),
       store: { historyHead: () => head },
     },
-    { restAfterMs: 1000, lookEveryMs: 20 },
+    { restAfterMs: 1000, lookEveryMs: 20, againAfterMs: 100 },
   );
   t.after(async () => {
     area.stop?.();
     await area.close?.();
   });
+  // The port is still somebody else's when the server starts.
+  const other = createServer().listen(botapiPort, '127.0.0.1');
+  await once(other, 'listening');
   await area.start?.({ boundPorts: [port] } as unknown as Service);
+  await eventually(async () => lines.some((line) => line.includes('НЕ запущен')), Boolean);
+  other.close();
   await rests(false);
   await rests(true);
   const headers = { 'x-admin-token': 'secret' };

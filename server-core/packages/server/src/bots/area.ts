@@ -89,7 +89,12 @@ export function botsArea({ cfg, rules, folder, log, store }: Needs, pace: Partia
 
   /** `seen` is the last message to the father bot that the thread knows. */
   function rest(options: BotApiOptions & { port: number }, seen: number): void {
-    writeFileAtomic(restFile, String(seen));
+    try {
+      writeFileAtomic(restFile, String(seen));
+    } catch (error) {
+      // After a restart the thread then starts at once, and rests again later.
+      log(`⚠ Bot API: ${errorMessage(error)}`);
+    }
     doorway = keepDoorway({
       port: options.port,
       host: cfg.botapiHost,
@@ -101,8 +106,8 @@ export function botsArea({ cfg, rules, folder, log, store }: Needs, pace: Partia
 
   async function wake(options: BotApiOptions, callers: readonly Socket[] = []): Promise<void> {
     doorway = undefined;
-    rmSync(restFile, { force: true });
     try {
+      rmSync(restFile, { force: true });
       const port = await run(options);
       for (const caller of callers) passOn(caller, port, cfg.botapiHost);
     } catch (error) {
@@ -134,7 +139,9 @@ export function botsArea({ cfg, rules, folder, log, store }: Needs, pace: Partia
         `  ℹ Bot API слушает ${cfg.botapiHost}:${port}; ботам на других машинах нужны botapiHost "0.0.0.0" и прокси с TLS перед этим портом (docs/bots.md)`,
       );
     } catch (error) {
+      if (isOver) return;
       log(`⚠ Bot API НЕ запущен: ${errorMessage(error)}`);
+      timer = setTimeout(open, againAfterMs, boundPorts).unref();
     }
   }
 
