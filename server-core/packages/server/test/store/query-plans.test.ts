@@ -35,6 +35,7 @@ test('no read on the way of a message walks a large table', () => {
     for (const peer of [null, 'p']) store.historyPage(ANN, { peer, around: 'm', deviceId: device });
   }
   store.historyForRoom(ANN, 'r');
+  store.historyHeadAt(ANN, 1);
   store.pushReceipt(ANN, {});
   store.pushEdit(ANN, { msgId: 'm' });
   store.drainQueues(ANN, 'd');
@@ -42,6 +43,7 @@ test('no read on the way of a message walks a large table', () => {
   store.archiveChanges(ANN);
   store.archivePage(ANN, 'c');
   store.deleteMessage('m');
+  store.thinConversation(ANN, 'p', 1).next();
   store.deleteConversation(ANN, 'p', ['m'], [1]);
   store.deleteConversation(ANN, 'p', ['m'], null, { strict: true });
   store.roomIdsOf(ANN);

@@ -21,6 +21,23 @@ test('a full queue drops its oldest record, of that user only', () => {
   assert.equal(store.drainLoginEv(BOB).length, 1);
 });
 
+test('a homeserver that floods a queue pushes out nothing that others have left there', () => {
+  const store = open();
+  store.pushDeletion(ANN, { msgId: 'true' });
+  store.pushEdit(ANN, { msgId: 'true', envelope: { from: BOB } });
+  store._tx(() => {
+    for (let n = 0; n < 2005; n++) store.pushDeletion(ANN, { msgId: `invented ${n}` }, 'evil.org');
+    for (let n = 0; n < 4005; n++)
+      store.pushEdit(ANN, { msgId: `invented ${n}`, envelope: { from: `${n}:evil.org` } });
+  });
+  for (const [kept, cap] of [
+    [store.drainDeletions(ANN), 2000],
+    [store.drainEdits(ANN), 4000],
+  ] as const) {
+    assert.deepEqual([kept.length, kept[0]?.msgId, kept[1]?.msgId], [cap, 'true', 'invented 6']);
+  }
+});
+
 test('a newer record takes the place of a waiting one and reaches devices again', () => {
   const store = open();
   const drained = (name: 'drainInvites' | 'drainEdits' | 'drainKeyReqs') => store[name](ANN, 'd1');

@@ -1,5 +1,4 @@
 /** The accounts of this server's users, and the login credentials in them. */
-
 import { num, type StoreCore, textOrNull } from '../database/core.ts';
 import {
   type AccountRecord,
@@ -8,8 +7,6 @@ import {
   readAccount,
   updateAccount,
 } from './account-record.ts';
-
-export type { AccountRecord, Credential, PendingDeletion } from './account-record.ts';
 
 type NewAccount = Credential & Partial<AccountRecord>;
 

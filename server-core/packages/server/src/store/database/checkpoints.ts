@@ -58,9 +58,8 @@ export function startCheckpointsWhenBusy(
       quiet = isBusy ? 0 : quiet + 1;
       if (isBusy) running ??= startCheckpoints(store, log);
       else if (running && quiet >= QUIET_LOOKS) {
-        const { stop } = running;
+        await running.stop();
         running = null;
-        await stop();
       }
     },
     { log },

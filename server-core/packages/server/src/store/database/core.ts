@@ -205,9 +205,4 @@ export const safePosition = (value: unknown): number => {
 export const statedTime = (core: StoreCore, value: unknown): number =>
   Math.min(safePosition(value), core.now());
 
-/** Lists of ids are bound this many at a time. */
-export function* inChunks<T>(items: readonly T[], size = 500): Generator<T[]> {
-  for (let at = 0; at < items.length; at += size) yield items.slice(at, at + size);
-}
-
 export const marks = (items: readonly unknown[]): string => items.map(() => '?').join(',');

@@ -1,7 +1,7 @@
 /** Takes over the single JSON file in which an older version kept its whole state. */
 import { chmodSync, readFileSync, renameSync, statSync } from 'node:fs';
 import type { SQLInputValue } from '@tarvesk/platform';
-import { type Fields, fieldsOf, isFields, parseJson } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, listOf as list, parseJson } from '@tarvesk/wire';
 import { tokHash } from '../accounts/token-hash.ts';
 import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
 import { member } from '../messages/envelope-fields.ts';
@@ -216,7 +216,6 @@ function importNumbered(
 }
 
 const entries = (value: unknown): [string, unknown][] => Object.entries(fieldsOf(value));
-const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const text = (value: unknown): string | null =>
   typeof value === 'object' ? toJson(value) : value === undefined ? null : String(value);
 const integer = (value: unknown): number | null => {

@@ -102,6 +102,7 @@ const ADDED_COLUMNS = [
   ['purged', 'roomId', 'TEXT'],
   ['purged', 'server', 'TEXT'],
   ['last_seen', 'aliveAt', 'INTEGER'],
+  ['queues', 'server', 'TEXT'],
 ] as const;
 
 /** Each index with what it covers. One whose text changes here is built anew in databases that have the old form. */
@@ -110,7 +111,7 @@ const INDEXES: Record<string, string> = {
   idx_hist_msg: 'ON history (msgId, userId)',
   idx_hist_room: 'ON history (userId, roomId, seq) WHERE roomId IS NOT NULL',
   idx_rm_room: 'ON room_members (roomId)',
-  idx_q: 'ON queues (kind, userId, id)',
+  idx_q: 'ON queues (kind, userId, id, server)',
   idx_cp: 'ON channel_posts (roomId, seq)',
   idx_oauth_owner: 'ON oauth (kind, owner)',
   idx_oauth_client: `ON oauth (kind, (${OAUTH_CLIENT}))`,

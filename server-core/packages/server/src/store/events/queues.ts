@@ -1,7 +1,7 @@
 /** Durable events that are no messages: one queue per user and kind, read by each device through its own cursor. */
 
 import type { Row } from '@tarvesk/platform';
-import { type Fields, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
+import { asText, type Fields, fieldsOf, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
 import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
 import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
 import { sweep } from '../database/sweep.ts';
@@ -12,20 +12,27 @@ const DAY_MS = 86_400_000;
 interface QueueRule {
   /** The newest records that a user keeps. */
   readonly cap: number;
+  /**
+   * A user or a room of the homeserver that caused the record, where none may be lost by others: beyond the cap the oldest
+   * goes of the server that has caused the most.
+   */
+  readonly by?: (record: Fields) => unknown;
   /** A record replaces the waiting one with the same key; null never does. */
   readonly key?: (record: Fields) => string | null;
 }
 
 const RULES: Record<QueueKind, QueueRule> = {
   receipt: { cap: 1000 },
-  deletion: { cap: 2000 },
-  convpurge: { cap: 1000 },
+  /** Its caller names the server. */
+  deletion: { cap: 2000, by: () => null },
+  convpurge: { cap: 1000, by: ({ peer }) => peer },
   edit: {
     cap: 4000,
-    key: ({ msgId, envelope }) => `${msgId}|${(envelope as Fields | undefined)?.toDevice ?? ''}`,
+    by: ({ envelope }) => fieldsOf(envelope).from,
+    key: ({ msgId, envelope }) => `${msgId}|${fieldsOf(envelope).toDevice ?? ''}`,
   },
-  invite: { cap: 500, key: ({ id }) => (id == null ? null : String(id)) },
-  keyReq: { cap: 500, key: ({ roomId, from }) => `${roomId}|${from}` },
+  invite: { cap: 500, by: ({ id }) => id, key: ({ id }) => (id == null ? null : String(id)) },
+  keyReq: { cap: 500, by: ({ from }) => from, key: ({ roomId, from }) => `${roomId}|${from}` },
   dlv: { cap: 500 },
   legacy: { cap: 300 },
   login: { cap: 100 },
@@ -44,30 +51,50 @@ interface DrainOptions {
   maxBytes?: number;
 }
 
+const serverOf = (name: unknown): string => asText(name).replace(/^[^:]*:/, '');
+
 const recordSize = (row: Row): number => String(row.rec).length;
 const toRecord = (row: Row): QueuedRecord => ({ ...readJson<Fields>(row.rec, {}), _qid: num(row.id) });
 
 export function queueOps(core: StoreCore) {
+  const keepNewest = (kind: string, userId: string, cap: number): void => {
+    core
+      ._p(
+        `DELETE FROM queues WHERE kind = ? AND userId = ? AND id <=
+           (SELECT id FROM queues WHERE kind = ? AND userId = ? ORDER BY id DESC LIMIT 1 OFFSET ${BOUND})`,
+      )
+      .run(kind, userId, kind, userId, cap);
+  };
+
+  /** Whoever floods a queue pushes out his own records, and not the news of others that a sleeping device still needs. */
+  function keepFairly(kind: string, userId: string, cap: number): void {
+    const count = core._p('SELECT count(*) AS n FROM queues WHERE kind = ? AND userId = ?').get(kind, userId);
+    for (let excess = num(count?.n) - cap; excess > 0; excess--) {
+      core
+        ._p(
+          `DELETE FROM queues WHERE id = (SELECT min(id) FROM queues WHERE kind = ? AND userId = ?
+             GROUP BY server ORDER BY count(*) DESC, min(id) LIMIT 1)`,
+        )
+        .run(kind, userId);
+    }
+  }
+
   function _qpush(
     kind: string,
     userId: string,
     record: object,
     cap: number,
     dedup: string | null = null,
+    server: string | null = null,
   ): number {
     return core._tx(() => {
       if (dedup !== null) {
         core._p('DELETE FROM queues WHERE kind = ? AND userId = ? AND dedup = ?').run(kind, userId, dedup);
       }
       const { lastInsertRowid } = core
-        ._p('INSERT INTO queues (kind, userId, dedup, rec, at) VALUES (?, ?, ?, ?, ?)')
-        .run(kind, userId, dedup, JSON.stringify(record), core.now());
-      core
-        ._p(
-          `DELETE FROM queues WHERE kind = ? AND userId = ? AND id <=
-             (SELECT id FROM queues WHERE kind = ? AND userId = ? ORDER BY id DESC LIMIT 1 OFFSET ${BOUND})`,
-        )
-        .run(kind, userId, kind, userId, cap);
+        ._p('INSERT INTO queues (kind, userId, dedup, rec, at, server) VALUES (?, ?, ?, ?, ?, ?)')
+        .run(kind, userId, dedup, JSON.stringify(record), core.now(), server);
+      (server === null ? keepNewest : keepFairly)(kind, userId, cap);
       return Number(lastInsertRowid);
     });
   }
@@ -131,9 +158,10 @@ export function queueOps(core: StoreCore) {
 
   const push =
     (kind: QueueKind) =>
-    (userId: string, record: object): number => {
-      const { cap, key } = RULES[kind];
-      return _qpush(kind, userId, record, cap, key?.(record as Fields));
+    (userId: string, record: object, server?: string | null): number => {
+      const { cap, key, by } = RULES[kind];
+      const fields = record as Fields;
+      return _qpush(kind, userId, record, cap, key?.(fields), by ? (server ?? serverOf(by(fields))) : null);
     };
   const drain =
     (kind: QueueKind) =>

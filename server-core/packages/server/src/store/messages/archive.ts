@@ -38,6 +38,12 @@ export function archiveOps(core: StoreCore) {
     return written;
   }
 
+  const liveIds = (userId: string, chat: string): string[] =>
+    core
+      ._p('SELECT msgId FROM archive WHERE userId = ? AND chat = ? AND del = 0')
+      .all(userId, chat)
+      .map((row) => String(row.msgId));
+
   /** All messages of one moment can be gigabytes, so each blob is read only when somebody looks at it. */
   const toLazyCopy = (userId: string, chat: string, row: Row): ArchiveCopy => ({
     ...toCopy(row),
@@ -72,7 +78,9 @@ export function archiveOps(core: StoreCore) {
       });
     },
 
-    /** Without ids the whole chat is forgotten. Every message forgotten is a change that other devices see. */
+    archivedIds: (userId: string, chat: string): string[] => liveIds(userId, chat),
+
+    /** Without ids the whole chat is forgotten, at one stroke. Every message forgotten is a change that other devices see. */
     archiveForget(userId: string, chat: string, msgIds: readonly unknown[] | null = null): number {
       const now = core.now();
       const forget = core._p(
@@ -80,12 +88,7 @@ export function archiveOps(core: StoreCore) {
          ON CONFLICT (userId, chat, msgId) DO UPDATE SET blob = '', useq = excluded.useq, del = 1 WHERE del = 0`,
       );
       return core._tx(() => {
-        const ids = msgIds?.length
-          ? msgIds.map(String)
-          : core
-              ._p('SELECT msgId FROM archive WHERE userId = ? AND chat = ? AND del = 0')
-              .all(userId, chat)
-              .map((row) => String(row.msgId));
+        const ids = msgIds?.length ? msgIds.map(String) : liveIds(userId, chat);
         const n = ids.filter((id) => numbered((useq) => forget.run(userId, chat, id, now, now, useq))).length;
         if (n) core.keepSeq();
         return n;

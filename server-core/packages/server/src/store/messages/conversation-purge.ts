@@ -1,6 +1,6 @@
 /** Erasing one user's copies of a conversation, with all that would bring them back. */
-import { AppError, type Row, type SQLInputValue } from '@tarvesk/platform';
-import { inChunks, num, readJson, type StoreCore } from '../database/core.ts';
+import { AppError, inChunks, type Row, type SQLInputValue } from '@tarvesk/platform';
+import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { MAYBE_OF_PEER, OF_PEER } from './copies.ts';
 import { member } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
@@ -14,18 +14,22 @@ export interface ConversationPurge {
   readonly strict: boolean;
   /** The last position of the chat that goes. */
   readonly until: number;
+  /** What `thinConversation` has erased of it. */
+  readonly before: readonly string[];
 }
 
 /** The planner is told the way: without statistics it may walk all of a user's rows for each list. */
 const LISTED =
   'FROM history INDEXED BY idx_hist_msg WHERE msgId IN (SELECT value FROM json_each(?)) AND userId = ?';
 
+const LISTED_AT_ONCE = 500;
+
 const isMessageId = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
 export function purgeConversation(
   core: StoreCore,
   userId: string,
-  { peer, msgIds, seqs, strict, until }: ConversationPurge,
+  { peer, msgIds, seqs, strict, until, before }: ConversationPurge,
 ): { removed: number; msgIds: string[] } {
   // The user's own copies of every chat name the user as their sender.
   if (peer === userId) throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
@@ -68,18 +72,51 @@ export function purgeConversation(
 
   return core._tx(() => {
     if (peer) erase(`FROM history WHERE ${OF_PEER} AND seq <= ?`, userId, peer, peer, until);
-    for (const ids of inChunks(msgIds.filter(isMessageId))) (strict ? eraseListedInChat : eraseListed)(ids);
+    for (const ids of inChunks(msgIds.filter(isMessageId), LISTED_AT_ONCE))
+      (strict ? eraseListedInChat : eraseListed)(ids);
     const positions = strict ? [] : seqs.map((seq) => Math.floor(Number(seq)));
     const valid = positions.filter((seq) => seq > 0 && Number.isSafeInteger(seq));
-    for (const part of inChunks(valid)) erasePositions(part);
+    for (const part of inChunks(valid, LISTED_AT_ONCE)) erasePositions(part);
 
-    if (purged.size) {
-      journalPurged(core, userId, purged);
-      forgetEvents(core, userId, purged);
-    }
+    journalPurged(core, userId, purged);
+    for (const id of before) purged.add(id);
+    if (purged.size) forgetEvents(core, userId, purged);
     if (removed) core.keepSeq();
     return { removed, msgIds: [...purged] };
   });
+}
+
+const ROWS_AT_ONCE = 500;
+const ROWS_A_STEP = 50;
+
+/**
+ * Erases a long chat but for its last few hundred copies, some at each step, and gives the id of each. At one stroke it
+ * would hold up everybody for seconds.
+ */
+export function* thinConversation(
+  core: StoreCore,
+  userId: string,
+  peer: string,
+  until: number,
+): Generator<(string | null)[]> {
+  const oldest = core._p(
+    `SELECT seq, msgId FROM history WHERE ${OF_PEER} AND seq > ? AND seq <= ? ORDER BY seq LIMIT ${ROWS_AT_ONCE}`,
+  );
+  const remove = core._p('DELETE FROM history WHERE seq = ?');
+  for (let after = 0; ; ) {
+    const rows = oldest.all(userId, peer, peer, after, until);
+    if (rows.length < ROWS_AT_ONCE) return;
+    for (const some of inChunks(rows, ROWS_A_STEP)) {
+      const ids = some.map(({ msgId }) => textOrNull(msgId));
+      core._tx(() => {
+        for (const { seq } of some) remove.run(num(seq));
+        journalPurged(core, userId, ids);
+        core.keepSeq();
+      });
+      yield ids;
+    }
+    after = num(rows.at(-1)?.seq);
+  }
 }
 
 /** Waiting edits, deletions and receipts of purged messages would only bring up what is gone. */

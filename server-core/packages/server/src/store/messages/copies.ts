@@ -18,6 +18,9 @@ export interface HistoryEntry {
 
 export const COPY = 'seq, at, roomId, msgId, toDevice, envelope';
 
+/** A device's own copies and those for every device. */
+export const FOR_DEVICE = ' AND (toDevice IS NULL OR toDevice = ?)';
+
 export const IS_OWN_COPY = `(${member('envelope', 'kind')}) IS 'selfsync'`;
 
 /**

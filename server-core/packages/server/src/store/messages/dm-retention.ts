@@ -9,8 +9,6 @@ import {
   toRetention,
 } from './timed-chats.ts';
 
-export type { DmRetention, PeerRetention } from './timed-chats.ts';
-
 interface RetentionChange {
   ttl?: string | null;
   /** Who makes the change, also when switching off. */

@@ -3,7 +3,7 @@ import type { Row, SQLInputValue } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
 import { BOUND, pageSize } from '../database/limits.ts';
-import { type HistoryEntry, MAYBE_OF_PEER, toEntry } from './copies.ts';
+import { FOR_DEVICE, type HistoryEntry, MAYBE_OF_PEER, toEntry } from './copies.ts';
 import { SENDER } from './envelope-fields.ts';
 
 interface PageRequest {
@@ -55,7 +55,6 @@ function chatRows(userId: string, roomId?: string | null, peer?: string | null):
 }
 
 const POSITION = 'seq, at, roomId, msgId, toDevice';
-const FOR_DEVICE = ' AND (toDevice IS NULL OR toDevice = ?)';
 
 /** What history takes for a message id although it could be read as a number. */
 const MESSAGE_ID = /^[0-9a-f]{16}$/i;

@@ -2,12 +2,11 @@
 import type { Row, SQLInputValue } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
+import { firstSince } from '../database/first-since.ts';
 import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
-import { COPY, type HistoryEntry, IS_OWN_COPY, SAME_MESSAGE, toEntry } from './copies.ts';
+import { COPY, FOR_DEVICE, type HistoryEntry, IS_OWN_COPY, SAME_MESSAGE, toEntry } from './copies.ts';
 import { member, SENDER } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
-
-export type { HistoryEntry } from './copies.ts';
 
 interface NewCopy {
   roomId?: string | null;
@@ -49,7 +48,6 @@ interface MessageMeta {
 /** Safe history without a device, and with one: its own copies and those for every device. */
 const since = (columns: string, device = ''): string =>
   `SELECT ${columns} FROM history WHERE userId = ? AND seq > ? AND seq <= ?${device} ORDER BY seq LIMIT ${BOUND}`;
-const FOR_DEVICE = ' AND (toDevice IS NULL OR toDevice = ?)';
 const TEXT = `seq, at, CASE WHEN json_valid(envelope) THEN envelope ELSE 'null' END AS envelope`;
 const SINCE = {
   entry: [since(COPY), since(COPY, FOR_DEVICE)],
@@ -163,11 +161,7 @@ export function historyOps(core: StoreCore) {
 
     /** The head as it stood at that time. */
     historyHeadAt: (userId: string, at: number): number =>
-      num(
-        core
-          ._p('SELECT seq FROM history WHERE userId = ? AND at <= ? ORDER BY seq DESC LIMIT 1')
-          .get(userId, at)?.seq,
-      ),
+      firstSince(core, { table: 'history', number: 'seq', owner: 'userId' }, userId, at + 1) - 1,
 
     /** When the user's copies of this message were last edited; 0 for never. */
     lastEditAt: (userId: string, { msgId, from, roomId }: Envelope): number =>
@@ -252,9 +246,6 @@ export function historyOps(core: StoreCore) {
         .get(msgId ?? null, ...(userId === null ? [] : [userId]), from || null, from || null, roomId || null);
       return row ? num(row.at) : null;
     },
-
-    isKnownMessage: (msgId: string): boolean =>
-      core._p(`SELECT 1 ${COPIES} LIMIT 1`).get(msgId) !== undefined,
 
     /** Of several messages with this id, the one by `author` is told of first. */
     messageMeta(msgId: string, author?: string): MessageMeta | null {

@@ -1,9 +1,8 @@
 /** Erasing whole conversations and expired messages, and remembering what must not come back. */
-import type { StoreCore } from '../database/core.ts';
-import { num } from '../database/core.ts';
+import { num, type StoreCore } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
 import { sweep } from '../database/sweep.ts';
-import { purgeConversation } from './conversation-purge.ts';
+import { purgeConversation, thinConversation } from './conversation-purge.ts';
 import { journalPurged, type RoomDeletion } from './purge-journal.ts';
 
 export interface PurgeMark {
@@ -26,23 +25,31 @@ export function purgeOps(core: StoreCore) {
     /**
      * Purges one user's chat with a peer, and the messages listed by id or position. `strict` is for a purge that
      * the peer asked for: it reaches nothing but that very chat. Of the messages that are not listed, those above
-     * `until` stay: they were written after the purge.
+     * `until` stay: they were written after the purge. `before` names what `thinConversation` has erased.
      */
     deleteConversation(
       userId: string,
       peer: string | null,
       msgIds: readonly unknown[] | null,
       seqs: readonly unknown[] | null = null,
-      { strict = false, until = Number.MAX_SAFE_INTEGER }: { strict?: boolean; until?: number } = {},
+      {
+        strict = false,
+        until = Number.MAX_SAFE_INTEGER,
+        before = [],
+      }: { strict?: boolean; until?: number; before?: readonly string[] } = {},
     ): { removed: number; msgIds: string[] } {
       return core._tx(() => {
-        const purge = { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict, until };
+        const purge = { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict, until, before };
         const erased = purgeConversation(core, userId, purge);
         // The peer has erased what tells of it on both sides.
         if (strict) forgetLocked(core, userId, erased.msgIds);
         return erased;
       });
     },
+
+    /** To be called first for a chat that may be long; see there. */
+    thinConversation: (userId: string, peer: string, until: number) =>
+      thinConversation(core, userId, peer, until),
 
     /** These were deleted for everyone, and so is the time-locked text that would still open one of them. */
     markPurged(userId: string, msgIds: readonly unknown[], inRoom?: RoomDeletion): void {

@@ -1,5 +1,5 @@
 /** A post of a room's journal as it is stored, which the journal's writing and its pages both read. */
-import type { SQLOutputValue } from '@tarvesk/platform';
+import type { Row } from '@tarvesk/platform';
 import { num, readJson } from '../database/core.ts';
 
 export interface PostFields {
@@ -26,10 +26,8 @@ export interface ChannelPost extends PostFields {
   delAt?: number;
 }
 
-type PostRow = Record<string, SQLOutputValue>;
-
 /** An unreadable post still shows its number, so that it is no gap. */
-export function readPost(row: PostRow): ChannelPost {
+export function readPost(row: Row): ChannelPost {
   const post = { ...readJson<Partial<ChannelPost>>(row.data, {}), seq: num(row.seq), at: num(row.at) };
   return row.rseq == null ? post : { ...post, rseq: num(row.rseq) };
 }

@@ -1,4 +1,5 @@
 /** Comments on the posts of a room's journal. */
+import type { Row } from '@tarvesk/platform';
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { BOUND, bytesOf, pageSize, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
 
@@ -31,8 +32,6 @@ export interface CommentRecord {
 
 const THREADS_MAX = 500;
 const PRUNE_MAX = 5000;
-
-type Row = NonNullable<ReturnType<ReturnType<StoreCore['_p']>['get']>>;
 
 const toRecord = (row: Row): CommentRecord => ({
   id: num(row.id),

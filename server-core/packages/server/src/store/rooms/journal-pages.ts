@@ -2,6 +2,7 @@
 
 import type { Row, SQLInputValue } from '@tarvesk/platform';
 import { num, readList, type StoreCore } from '../database/core.ts';
+import { firstSince } from '../database/first-since.ts';
 import { BOUND, bytesOf, pageSize, readWithin } from '../database/limits.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
 import { type ChannelPost, readPost } from './channel-post.ts';
@@ -38,6 +39,7 @@ interface PrunedPost {
 /** One more than callers show, so that they learn whether more follow. */
 const PAGE_MAX = 5001;
 const HISTORY_MAX = 5000;
+const POSTS = { table: 'channel_posts', number: 'rseq', owner: 'roomId' } as const;
 
 const pageLimit = (limit: unknown): number => pageSize(limit, 100, PAGE_MAX);
 
@@ -73,22 +75,8 @@ export const journalPageOps = (core: StoreCore) => {
     return row ? num(row.rseq) : Number.MAX_SAFE_INTEGER;
   }
 
-  /** Times grow with numbers too, so the first post of a period is found by halving, not by a walk to it. */
-  function firstRseqSince(roomId: string, sinceAt: number, from: number): number {
-    if (sinceAt <= 0) return from;
-    const next = core._p(
-      'SELECT rseq, at FROM channel_posts WHERE roomId = ? AND rseq >= ? ORDER BY rseq LIMIT 1',
-    );
-    const top = core._p('SELECT max(rseq) AS top FROM channel_posts WHERE roomId = ?').get(roomId);
-    let low = from;
-    for (let high = num(top?.top) + 1; low < high; ) {
-      const middle = Math.floor((low + high) / 2);
-      const post = next.get(roomId, middle);
-      if (post && num(post.at) < sinceAt) low = num(post.rseq) + 1;
-      else high = middle;
-    }
-    return low;
-  }
+  const firstRseqSince = (roomId: string, sinceAt: number, from: number): number =>
+    sinceAt > 0 ? firstSince(core, POSTS, roomId, sinceAt, from) : from;
 
   const posts = (sql: string, values: readonly SQLInputValue[], maxBytes: number): ChannelPost[] =>
     readWithin(core._p(sql), values, maxBytes, ({ data }) => bytesOf(data), readPost);

@@ -4,8 +4,6 @@ import { num, readJson, type StoreCore } from '../database/core.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
 import { type ChannelPost, type PostFields, readPost } from './channel-post.ts';
 
-export type { ChannelPost, PostFields } from './channel-post.ts';
-
 interface FoundPost {
   seq: number;
   at: number;

@@ -1,0 +1,34 @@
+/** Finding where a time begins among numbered rows. */
+import { num, type StoreCore } from './core.ts';
+
+interface NumberedRows {
+  readonly table: 'history' | 'channel_posts';
+  /** The column of the number, and that of the user or room whose rows they are. */
+  readonly number: 'seq' | 'rseq';
+  readonly owner: 'userId' | 'roomId';
+}
+
+/**
+ * The least number, not below `from`, behind which no row is older than `at`. Times grow with numbers, so it is found by
+ * halving: a walk through all that came since would hold up everybody.
+ */
+export function firstSince(
+  core: StoreCore,
+  { table, number, owner }: NumberedRows,
+  ownerId: string,
+  at: number,
+  from = 1,
+): number {
+  const next = core._p(
+    `SELECT ${number} AS number, at FROM ${table} WHERE ${owner} = ? AND ${number} >= ? ORDER BY ${number} LIMIT 1`,
+  );
+  const last = core._p(`SELECT max(${number}) AS number FROM ${table} WHERE ${owner} = ?`).get(ownerId);
+  let low = from;
+  for (let high = num(last?.number) + 1; low < high; ) {
+    const middle = Math.floor((low + high) / 2);
+    const row = next.get(ownerId, middle);
+    if (row && num(row.at) < at) low = num(row.number) + 1;
+    else high = middle;
+  }
+  return low;
+}
