@@ -109,7 +109,7 @@ export async function startApplication(shell: DesktopShell, files: ApplicationFi
     return supervisor.quit();
   });
   const updater = createDesktopUpdater({
-    host: { ...hostOf(shell), stopServer: supervisor.stopServer },
+    host: { ...shell, stopServer: supervisor.stopServer },
     notify: (notice) => window?.tell(NOTICES.onUpdate, notice),
   });
 
@@ -153,14 +153,3 @@ export async function startApplication(shell: DesktopShell, files: ApplicationFi
   // A listener keeps the system from quitting for it.
   shell.onAllWindowsClosed(() => {});
 }
-
-/** Its members are not all own ones, so it can't be spread. */
-const hostOf = (shell: DesktopShell) => ({
-  platform: shell.platform,
-  appVersion: shell.appVersion,
-  userDataDir: shell.userDataDir,
-  openPath: (path: string) => shell.openPath(path),
-  relaunch: (execPath?: string) => shell.relaunch(execPath),
-  exit: (code: number) => shell.exit(code),
-  quit: () => shell.quit(),
-});

@@ -1,5 +1,5 @@
 /** The object `tksrv` of the page. */
-import type { DesktopUpdate, UpdateNotice } from '@tarvesk/updates/desktop';
+import type { DesktopUpdate, DesktopUpdater, UpdateNotice } from '@tarvesk/updates/desktop';
 import type { PageSettings, Settings } from '../settings/settings.ts';
 import type { Status } from '../supervisor/status.ts';
 
@@ -8,8 +8,6 @@ export type UpdateAnswer = { readonly current: string; readonly latest: string }
   | { readonly isNewer: true; readonly downloading: true; readonly percent: number }
   | { readonly isNewer: false }
 );
-
-export type InstallAnswer = { readonly ok: true } | { readonly ok: false; readonly error: string };
 
 export interface Requests {
   getConfig(): PageSettings;
@@ -21,7 +19,7 @@ export interface Requests {
   openExternal(url: string): void;
   checkUpdate(): Promise<UpdateAnswer>;
   updateState(): DesktopUpdate & { readonly current: string };
-  installUpdate(): Promise<InstallAnswer>;
+  installUpdate: DesktopUpdater['installUpdate'];
 }
 
 export interface Notices {

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform/atomic-file';
+import { type Fields, isFields } from '@tarvesk/wire';
 import { DEFAULTS, readSettings, type Settings } from './settings.ts';
 
 export interface SettingsStore {
@@ -16,12 +17,7 @@ export interface SettingsStore {
   save(settings: Settings): void;
 }
 
-type Fields = Record<string, unknown>;
-
 const textOf = (settings: Settings): string => `${JSON.stringify(settings, null, 2)}\n`;
-
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export function createSettingsStore(userDataDir: string, log: (line: string) => void): SettingsStore {
   const file = join(userDataDir, 'config.json');
