@@ -5,6 +5,7 @@ import { decryptBlob } from '@tarvesk/crypto';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import type { ClientDevice } from './client-device.ts';
 import { eventually, type Json } from './homeserver-process.ts';
+import { seededRandom } from './random.ts';
 import { homeservers } from './two-homeservers.ts';
 
 async function people(t: TestContext) {
@@ -19,14 +20,6 @@ async function people(t: TestContext) {
 
 const journal = (roomId: string) => new URLSearchParams({ roomId, r: '1', limit: '1000' });
 
-function seededRandom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return state / 2 ** 32;
-  };
-}
-
 /** What a participant reads of the journal: "?" for posts whose key or author is not known to the device. */
 async function reads({ client }: ClientDevice, roomId: string): Promise<string[]> {
   await client.ensureChannelKeys(roomId);
@@ -36,7 +29,7 @@ async function reads({ client }: ClientDevice, roomId: string): Promise<string[]
     const key = client.rooms.keys.get(roomId, Number(epoch));
     const sealed = [hexToBytes(String(nonce)), hexToBytes(String(ct))] as const;
     const object = key && JSON.parse(Buffer.from(decryptBlob(hexToBytes(key), ...sealed)).toString());
-    const isSigned = key && (await client.rooms.isGenuine(roomId, Number(epoch), object, String(from)));
+    const isSigned = key && !(await client.rooms.whyForged(roomId, Number(epoch), object, String(from)));
     texts.push(isSigned ? object.body : '?');
   }
   return texts;
@@ -186,6 +179,26 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     });
     await say(bob, id, 'по-новому');
     for (const person of [owner, ann, laptop]) await readsAll(person, id, ['по-новому']);
+  });
+
+  test('a member whose homeserver is down when somebody writes to the group first reads it later', async (t) => {
+    const { two, owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Трое');
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await two.kill();
+    const { msgId } = await owner.client.sendToRoom(id, 'привет');
+    const spare = await owner.client.sendToRoom(id, 'лишнее');
+    await owner.client.sendToRoom(id, 'до встречи');
+    await owner.client.deleteMessage(spare.msgId, id);
+    await owner.client.editRoom(id, msgId, 'добрый день');
+    owner.kill();
+    await owner.restart();
+    await two.restart();
+    await eventually(
+      async () => bob.texts(),
+      (texts) => texts.includes('до встречи'),
+    );
+    assert.deepEqual(bob.texts(), ['добрый день', 'до встречи']);
   });
 
   test('through joins, removals and restarts nobody who may read misses a post, and nobody else opens one', async (t) => {

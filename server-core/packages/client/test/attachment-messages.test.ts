@@ -120,7 +120,6 @@ test('a file for a group carries the section and the homeserver that holds it', 
   const { client, bodies } = await mediaServer(t);
   const sent: Inner[] = [];
   client.getRoom = async () => ({ id: ROOM, type: 'group', gk: true });
-  client.rooms.sharesKey = () => true;
   client.rooms.sectionFor = () => 'news';
   client.rooms.sendInner = async (_room, inner, extra) => {
     sent.push(inner);

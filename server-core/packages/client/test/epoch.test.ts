@@ -250,3 +250,21 @@ test('a new device restores the backup and never writes over one that it has not
   stranger._keysMissing = true;
   assert.equal(stranger.epoch.backupBlob(), null, 'no key of the account would ever open it');
 });
+
+test('keys that were not in the backup when the process ended are written by the next start', async (t) => {
+  const { server, anna } = await annaAndBob();
+  await anna.putSelfSettings({ drafts: 1 });
+  await anna.epoch.ensure();
+  const restarted = TarveskClient.fromState(structuredClone(anna.serializeState()));
+  restarted._get = anna._get;
+  restarted._post = anna._post;
+  readOnly(restarted);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  assert.equal(await restarted.epoch.restoreBackup(), false);
+  t.mock.timers.tick(4000);
+  await until(() => fieldsOf(server.accounts.get(ANNA)?.settings).ekBackup);
+  const phone = await server.device(ANNA, 'a2', anna);
+  readOnly(phone);
+  assert.equal(await phone.epoch.restoreBackup(), true);
+  assert.deepEqual(ids(phone.ek.mine), ids(anna.ek.mine));
+});

@@ -79,6 +79,21 @@ test('a time lock that cannot be kept shows the peer nothing, and leaves nothing
     assert.ok(!office.read(boris).some(({ kind }) => kind === 'text'), broken);
   }
   assert.equal(asked.at(-1), 'schedule/cancel');
+
+  // Without a network the cancelling waits for one.
+  office.intercept = (path) => {
+    if (path === 'schedule') return { ok: true };
+    throw refused();
+  };
+  await assert.rejects(anna.sealTimeLock(BORIS, 'потом', unlockAt));
+  const cancelled: unknown[] = [];
+  office.intercept = (path, { id }) => {
+    if (path !== 'schedule/cancel') return undefined;
+    cancelled.push(id);
+    return { ok: true };
+  };
+  await anna.net.outbox.flush();
+  assert.match(String(cancelled), /^tl_/);
 });
 
 test('an edit for somebody who cannot be reached says so', async () => {

@@ -5,7 +5,7 @@ import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { decryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
-import { sealObject } from '../src/client/rooms/shared-key/sending.ts';
+import { sealObject } from '../src/client/rooms/keys/sealed-object.ts';
 import { introduce, person } from './support/people.ts';
 
 const ROOM = '!r:x.org';
@@ -78,8 +78,8 @@ test('a key is wrapped only for an identity key that the user has signed', async
   // Without any signature the key goes to the account's pinned OpenPGP key, which the homeserver cannot replace.
   const { identityKeySignature: _, ...unsigned } = planted;
   const wrapped = await client.rooms.wrapFor(owner.userId, hexToBytes(KEY), unsigned);
-  assert.equal(bytesToHex(await owner.rooms.unwrapKey(wrapped)), KEY);
-  await assert.rejects(owner.rooms.unwrapKey('{"x1":2}'), /неизвестный формат обёртки/);
+  assert.equal((await owner.rooms.openWrap(wrapped)).key, KEY);
+  await assert.rejects(owner.rooms.openWrap('{"x1":2}'), /неизвестный формат обёртки/);
 });
 
 test('a room that changes its key again soon asks for nobody’s identity again, unless that changed', async (t) => {
@@ -139,7 +139,7 @@ test('a signed object is its author’s alone, in its room, epoch and place', as
 
   const by = author.userId;
   for (const [name, room, epoch, changes, from, why] of [
-    ['as it was sent', ROOM, 3, {}, by, ''],
+    ['as it was sent', ROOM, 3, {}, by, null],
     ['another room', '!s:x.org', 3, {}, by, 'подпись сообщения не сходится (эпоха 3)'],
     ['another epoch', ROOM, 4, {}, by, 'подпись сообщения не сходится (эпоха 4)'],
     ['another id', ROOM, 3, { msgId: 'm2' }, by, 'подпись сообщения не сходится (эпоха 3)'],
@@ -154,27 +154,21 @@ test('a signed object is its author’s alone, in its room, epoch and place', as
     ],
     ['no signature', ROOM, 3, { s: '' }, by, 'нет ключа автора/подписи в сообщении'],
   ] as const) {
-    assert.equal(
-      await reader.rooms.isGenuine(room, epoch, { ...object, ...changes }, from),
-      why === '',
-      name,
-    );
-    assert.equal(reader.rooms.whyNotGenuine, why, name);
+    assert.equal(await reader.rooms.whyForged(room, epoch, { ...object, ...changes }, from), why, name);
   }
 
   // Whose key cannot be asked for now is asked for again with the next message.
   const late = await person('ann');
   late.fetchBundle = async () => Promise.reject(new Error('нет связи'));
-  assert.equal(await late.rooms.isGenuine(ROOM, 3, object, by), false);
-  assert.equal(late.rooms.whyNotGenuine, 'паспорт автора не получен: нет связи');
+  assert.equal(await late.rooms.whyForged(ROOM, 3, object, by), 'паспорт автора не получен: нет связи');
   introduce(late, [author]);
-  assert.equal(await late.rooms.isGenuine(ROOM, 3, object, by), true);
+  assert.equal(await late.rooms.whyForged(ROOM, 3, object, by), null);
 
   // The author may have deleted the account by the next start; what others read before stays readable.
   const restarted = TarveskClient.fromState(structuredClone(late.serializeState()));
   restarted.fetchBundle = async () => Promise.reject(new Error('Пользователь удалил аккаунт'));
-  assert.equal(await restarted.rooms.isGenuine(ROOM, 3, object, by), true);
-  assert.equal(await restarted.rooms.isGenuine(ROOM, 3, { ...object, body: 'другое' }, by), false);
+  assert.equal(await restarted.rooms.whyForged(ROOM, 3, object, by), null);
+  assert.ok(await restarted.rooms.whyForged(ROOM, 3, { ...object, body: 'другое' }, by));
 });
 
 test('what the user has compared is what becomes trusted', async () => {
@@ -220,9 +214,9 @@ test('a key that has opened nothing gives way to another, and nothing is sent un
   assert.equal((await client.rooms.openPost(ROOM, post(KEY))).error, 'нет ключа эпохи');
   assert.equal(await client.rooms.sendingKey(room), null);
   assert.equal(keys.put(ROOM, '1', KEY), true);
-  assert.equal(client.rooms.decryptPost(ROOM, post(KEY)).error, undefined);
+  assert.equal((await client.rooms.openPost(ROOM, post(KEY))).error, undefined);
   // From now on a text that nobody can read says nothing against it.
-  assert.equal(client.rooms.decryptPost(ROOM, post(OTHER)).error, 'не расшифровать');
+  assert.equal((await client.rooms.openPost(ROOM, post(OTHER))).error, 'не расшифровать');
   assert.deepEqual([await client.rooms.sendingKey(room), keys.put(ROOM, '1', OTHER)], [KEY, false]);
 });
 
@@ -250,4 +244,23 @@ test('a manager replaces a key that whoever opened the epoch keeps to himself', 
   t.mock.timers.tick(75_000);
   for (let turns = 0; turns < 20; turns++) await setImmediate();
   assert.deepEqual(opened, [2]);
+});
+
+test('a room changes its owner only when the new one can be given its keys', async () => {
+  const [owner, heir] = await Promise.all([person('owner'), person('heir')]);
+  const room = { id: ROOM, type: 'channel', keyEpoch: 1, owner: owner.userId, subscribers: [heir.userId] };
+  const posted: string[] = [];
+  owner._get = async () => ({});
+  owner._post = async (path) => {
+    posted.push(path.split('/').at(-1) ?? '');
+    return room;
+  };
+  owner.getRoom = async () => room;
+  owner.rooms.keys.put(ROOM, '1', KEY);
+  introduce(owner, []);
+  await assert.rejects(owner.transferRoom(ROOM, heir.userId), /nobody knows/);
+  assert.deepEqual(posted, []);
+  introduce(owner, [heir]);
+  await owner.transferRoom(ROOM, heir.userId);
+  assert.deepEqual(posted, ['grant', 'transfer']);
 });

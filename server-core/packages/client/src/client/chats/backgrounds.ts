@@ -2,10 +2,9 @@
 import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
-import { attempt } from '../../util/attempt.ts';
 import { homeOf } from '../links.ts';
+import type { RoomKey } from '../rooms/keys/sealed-object.ts';
 import { isSharedKeyGroup, type RoomView } from '../rooms/room-view.ts';
-import type { RoomKey } from '../rooms/shared-key/sending.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import { type ChatBackground, cleanChatBg } from './background-record.ts';
@@ -46,7 +45,7 @@ type Needs = Pick<
 export function backgrounds(c: Needs): BackgroundMembers {
   /** Null: a group without a key of its own. */
   const roomKey = async (room: RoomView): Promise<RoomKey | null> =>
-    room.type === 'channel' || isSharedKeyGroup(room) ? c.rooms.commentKey(room) : null;
+    room.type === 'channel' || isSharedKeyGroup(room) ? c.rooms.contentKey(room) : null;
 
   async function uploadForRoom(room: RoomView, bytes: Uint8Array): Promise<Fields> {
     const wrapping = await roomKey(room);
@@ -107,9 +106,7 @@ export function backgrounds(c: Needs): BackgroundMembers {
         if (!picture) throw new Error('Нет картинки фона');
         background = { type: 'img', dim: numberOr(dim, 0), media: picture };
       }
-      const view = await c.setRoomProfile(roomId, { bg: background });
-      await attempt(() => c.rooms.noteSections(view));
-      return view;
+      return c.setRoomProfile(roomId, { bg: background });
     },
 
     async roomBgKey(room, bg = null) {

@@ -6,6 +6,8 @@ import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { Inner, LinkPreviewCard, TextInner } from '../types/inner.ts';
 
+export const CANCEL_PATH = `${CLIENT}schedule/cancel`;
+
 export type ScheduleMode = 'time' | 'online';
 
 interface ScheduleOptions {
@@ -141,7 +143,7 @@ export function scheduledTexts(c: Needs): ScheduledMembers {
     },
 
     async cancelScheduled(id) {
-      const { ok } = await c._post(`${CLIENT}schedule/cancel`, { id });
+      const { ok } = await c._post(CANCEL_PATH, { id });
       return Boolean(ok);
     },
   };

@@ -4,9 +4,10 @@ import { CLIENT, textOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
 import { goneError } from '../messages/peer-state.ts';
 import { notSent } from '../messages/send.ts';
+import { mayPassLater } from '../net/outbox.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner, LinkPreviewCard, TextInner } from '../types/inner.ts';
-import { heldEnvelopes, holdKeys } from './scheduled.ts';
+import { CANCEL_PATH, heldEnvelopes, holdKeys } from './scheduled.ts';
 
 export interface TimeLockMembers {
   /** The peer sees at once that a message waits, and its text at `unlockAt` by the homeserver's clock. */
@@ -27,15 +28,7 @@ const scheduleId = (msgId: string): string => `tl_${msgId}`;
 
 type Needs = Pick<
   Client,
-  | 'cancelScheduled'
-  | 'cancelTimeLock'
-  | 'nowMs'
-  | 'userId'
-  | 'epoch'
-  | 'messages'
-  | '_post'
-  | 'sync'
-  | 'delivery'
+  'cancelScheduled' | 'net' | 'nowMs' | 'userId' | 'epoch' | 'messages' | '_post' | 'sync' | 'delivery'
 >;
 
 export function timeLocks(c: Needs): TimeLockMembers {
@@ -44,6 +37,15 @@ export function timeLocks(c: Needs): TimeLockMembers {
     if (result.gone) throw goneError(result);
     if (!result.delivered && !result.queued) throw notSent(result);
     await c.sync.copySent(peerId, stub).catch(() => {});
+  }
+
+  /** Otherwise the peer would get the text of a message that it never saw. Only the answer may have been lost. */
+  async function withdraw(id: string): Promise<void> {
+    try {
+      await c.cancelScheduled(id);
+    } catch (error) {
+      if (mayPassLater(error)) await c.net.outbox.add({ path: CANCEL_PATH, body: { id } });
+    }
   }
 
   return {
@@ -58,25 +60,26 @@ export function timeLocks(c: Needs): TimeLockMembers {
       const preview = options?.preview as LinkPreviewCard | undefined;
       const opening: Inner = { t: 'tl-open', ref: msgId, body: text, ...(preview && { preview }) };
       const { envelopes } = await heldEnvelopes(c, peerId, opening);
-      const held = await c._post(`${CLIENT}schedule`, {
-        id: scheduleId(msgId),
-        at: when,
-        mode: 'time',
-        peer: peerId,
-        msgId,
-        timelock: 1,
-        envelopes,
-        selfBlob: '',
-      });
-      holdKeys(c, peerId, envelopes, when);
-      // Only now: the peer must not see a message that nothing will ever open.
+      const id = scheduleId(msgId);
       try {
+        const held = await c._post(`${CLIENT}schedule`, {
+          id,
+          at: when,
+          mode: 'time',
+          peer: peerId,
+          msgId,
+          timelock: 1,
+          envelopes,
+          selfBlob: '',
+        });
+        holdKeys(c, peerId, envelopes, when);
+        // Only now: the peer must not see a message that nothing will ever open.
         await sendStub(peerId, { t: 'text', body: '', msgId, tl: { u: when, c: createdAt } });
+        return { msgId, unlockAt: when, createdAt, schedId: textOr(held.id, '') || id };
       } catch (error) {
-        await c.cancelTimeLock(msgId);
+        await withdraw(id);
         throw error;
       }
-      return { msgId, unlockAt: when, createdAt, schedId: textOr(held.id, '') || scheduleId(msgId) };
     },
 
     async cancelTimeLock(msgId) {

@@ -1,6 +1,6 @@
 /** A sealed copy of all epoch keys among the account's settings on the homeserver, for new and reinstalled devices. */
 import { openJSON, sealJSON } from '@tarvesk/crypto';
-import { fieldsOf, textOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, listOf, textOr } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { addKeys } from './keyring.ts';
@@ -9,16 +9,25 @@ import type { EpochKeys } from './types.ts';
 const DELAY_MS = 4000;
 const RETRY_MS = 600_000;
 
-type Needs = Pick<Client, 'ek' | 'putSelfSettings' | 'epoch' | '_keysMissing' | '_log' | 'sync'>;
+type Needs = Pick<Client, 'ek' | 'epoch' | '_keysMissing' | '_log' | 'sync'>;
 type BackupApi = Pick<EpochKeys, 'backupBlob' | 'backupSoon' | 'backupNow' | 'mergeBackup' | 'restoreBackup'>;
+
+const keyIds = ({ mine, peers }: Fields): string[] => [
+  ...listOf(mine).map((key) => `${fieldsOf(key).id}`),
+  ...Object.entries(fieldsOf(peers)).flatMap(([owner, keys]) =>
+    Object.keys(fieldsOf(keys)).map((id) => `${owner}|${id}`),
+  ),
+];
 
 export function backup(c: Needs): BackupApi {
   let timer: Timer | null = null;
+  /** What the stored backup held when it was read last. */
+  let storedIds = new Set<string>();
 
   function writeAfter(ms: number): void {
     timer = after(ms, async () => {
       timer = null;
-      await c.epoch.backupNow().catch(() => writeAfter(RETRY_MS));
+      await c.epoch.backupNow().catch(() => timer ?? writeAfter(RETRY_MS));
     });
   }
 
@@ -36,13 +45,7 @@ export function backup(c: Needs): BackupApi {
       if (!timer) writeAfter(DELAY_MS);
     },
 
-    async backupNow() {
-      // A failed read must not lead to a write: it would replace all other settings.
-      const settings = await c.sync.readSettings();
-      c.epoch.mergeBackup(settings);
-      if (!c.epoch.backupBlob()) return;
-      if (!(await c.putSelfSettings(settings ?? {}))) throw new Error('Копия ключей не сохранена');
-    },
+    backupNow: () => c.sync.writeSettings((settings) => (c.epoch.backupBlob() ? (settings ?? {}) : null)),
 
     mergeBackup(settings) {
       const stored = textOr(settings?.ekBackup, '');
@@ -53,7 +56,9 @@ export function backup(c: Needs): BackupApi {
       const key = c.sync.key();
       if (!key) return false;
       try {
-        addKeys(c, fieldsOf(openJSON(key, stored)));
+        const keys = fieldsOf(openJSON(key, stored));
+        storedIds = new Set(keyIds(keys));
+        addKeys(c, keys);
         c.epoch.isBackupKnown = true;
         return true;
       } catch {
@@ -66,9 +71,12 @@ export function backup(c: Needs): BackupApi {
 
     async restoreBackup() {
       try {
-        if (!c.epoch.mergeBackup(await c.sync.readSettings())) return false;
-        c.epoch.retryParked();
-        return true;
+        const isFound = c.epoch.mergeBackup(await c.sync.readSettings());
+        // The process may have ended before its newest keys were written.
+        if (c.epoch.isBackupKnown && keyIds({ ...c.ek }).some((id) => !storedIds.has(id)))
+          c.epoch.backupSoon();
+        if (isFound) c.epoch.retryParked();
+        return isFound;
       } catch {
         return false;
       }

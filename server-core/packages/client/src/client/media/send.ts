@@ -6,7 +6,7 @@ import { goneError } from '../messages/peer-state.ts';
 import { replyRef } from '../messages/references.ts';
 import type { SendResult } from '../messages/types.ts';
 import { statusOf } from '../net/request-error.ts';
-import type { RoomView } from '../rooms/room-view.ts';
+import { isSharedKeyGroup, type RoomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentInner, AttachmentRecord } from '../types/inner.ts';
 import { copyFile, isMissing } from './copying.ts';
@@ -47,7 +47,7 @@ export function attachmentSending(c: Needs): Members {
   }
 
   function sectionOf(roomId: string, room: RoomView, options: object | null): { sec?: string } {
-    const sec = c.rooms.sharesKey(room) ? c.rooms.sectionFor(roomId, options) : null;
+    const sec = isSharedKeyGroup(room) ? c.rooms.sectionFor(roomId, options) : null;
     return sec ? { sec } : {};
   }
 

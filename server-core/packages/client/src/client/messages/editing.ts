@@ -1,8 +1,8 @@
 /** Changes the text of a sent message for everyone. Homeservers say who may, and until when. */
-import { CLIENT, isGoneCode, nonEmpty } from '@tarvesk/wire';
-import { secById, secOpen } from '../../room-rights/index.ts';
+import { CLIENT, isGoneCode } from '@tarvesk/wire';
+import { postSealed } from '../rooms/journal/post-sealed.ts';
+import { sealObject } from '../rooms/keys/sealed-object.ts';
 import { isSharedKeyGroup, type RoomView, recipientsOf } from '../rooms/room-view.ts';
-import { postSealed, type RoomKey, sealObject } from '../rooms/shared-key/sending.ts';
 import type { Client } from '../types/client.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
 import { goneError } from './peer-state.ts';
@@ -114,21 +114,11 @@ export function editing(c: Needs): EditingMembers {
     return isGoneCode(peer.state) ? goneError({ ...peer, gone: peer.state }) : notSent({ unreachable: true });
   }
 
-  async function keyFor(room: RoomView, sec: string | null): Promise<RoomKey & { sk: 0 | 1 }> {
-    const isClosed = sec !== null && secById(room, sec) !== null && !secOpen(room, sec);
-    if (isClosed) return { ...(await c.rooms.sectionKeyFor(room, sec)), sk: 1 };
-    const key = await c.rooms.rootKey(room);
-    if (!key) throw new Error('Нет ключа этого канала');
-    return { ...key, sk: 0 };
-  }
-
   /** Replaces a post of the room's journal. */
   const replacePost = (room: RoomView, edit: Edit): Promise<unknown> =>
-    postSealed(c, room, async (current, refusal) => {
+    postSealed(c, room, edit.sec, async (current, sec) => {
       const { msgId, editedAt } = edit;
-      // The post was moved since: the homeserver names the section that it lies in.
-      const sec = refusal?.sec === undefined ? edit.sec : nonEmpty(refusal.sec);
-      const { sk, ...key } = await keyFor(current, sec);
+      const { sk, ...key } = await c.rooms.contentKey(current, sec, 'Нет ключа этого канала');
       const object = postObject(edit);
       const sealed = isSharedKeyGroup(current)
         ? await c.rooms.sealSigned(room.id, key, object)
@@ -143,8 +133,10 @@ export function editing(c: Needs): EditingMembers {
     });
 
   async function editPairwise(room: RoomView, edit: Edit): Promise<void> {
-    const recipients = recipientsOf(room, c.userId);
-    await postDirect(edit.msgId, await c.rooms.envelopesFor(room.id, recipients, directObject(edit)));
+    const object = directObject(edit);
+    const { envelopes } = await c.rooms.envelopesFor(room.id, recipientsOf(room, c.userId), object);
+    await postDirect(edit.msgId, envelopes);
+    c.rooms.editOwed(object);
   }
 
   return {

@@ -118,7 +118,6 @@ export function roomFrames(c: Needs) {
       const id = idOf(roomId);
       if (isFields(room) && room.id === id) {
         c.rooms.noteView(roomView(room));
-        c.rooms.noteSections(roomView(room));
         if (c.rooms.withSections.has(id)) c.rooms.healSectionsSoon(id);
       }
       c.delivery.emit({ kind: 'room-settings', roomId: id, room });

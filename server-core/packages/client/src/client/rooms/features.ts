@@ -16,6 +16,7 @@ import { keyWraps } from './keys/wraps.ts';
 import { roomLinks } from './links.ts';
 import { groupLock } from './lock.ts';
 import { membership } from './membership.ts';
+import { owedMessages } from './owed.ts';
 import { roomRequests } from './requests.ts';
 import { sectionHealing } from './sections/healing.ts';
 import { sectionKeys } from './sections/keys.ts';
@@ -32,66 +33,61 @@ import { sharedKeySending } from './shared-key/sending.ts';
 import type { RoomMembers, Rooms } from './types.ts';
 
 function rooms(c: Client): RoomMembers & { rooms: Rooms } {
-  const wrapping = keyWraps(c);
-  const loading = channelKeys(c);
-  const sharedKey = sharedKeySending(c);
-  const opening = postOpening(c);
-  const sections = sectionKeys(c);
-  const pages = journalPages(c);
-  const names = sectionNames(c);
-  const sectionChoice = sectionPosting(c);
-  const sectionHeals = sectionHealing(c);
-  const requests = roomRequests(c);
-  const sending = roomSending(c);
-  const comments = commentWriting(c);
-  const commentPages = commentReading(c);
-  const rotation = channelRotation(c);
-  const issues = issuing(c);
   const keys = keyStore(c);
+  const keyLoads = channelKeys(c);
+  const rotation = channelRotation(c);
+  const sharedKey = sharedKeySending(c);
+  const issues = issuing(c);
+  const sends = roomSending(c);
+  const pages = journalPages(c);
+  const comments = commentReading(c);
+  const sections = sectionKeys(c);
+  const sectionHeals = sectionHealing(c);
+  const sectionChoice = sectionPosting(c);
+  const names = sectionNames(c);
   return {
-    ...requests,
+    ...roomRequests(c),
     ...membership(c),
     ...roomLinks(c),
-    ...sending,
-    ...loading.members,
+    ...groupLock(c),
+    ...sends,
+    ...keyLoads,
     ...rotation,
-    ...sharedKey.members,
+    ...sharedKey,
     ...issues,
     ...healing(c),
     ...channelPosting(c),
     ...pages,
     ...journalReactions(c),
     ...comments,
-    ...commentPages,
-    ...sectionChoice,
-    ...sections.members,
+    ...commentWriting(c),
+    ...sections,
     ...sectionHeals,
+    ...sectionChoice,
     ...names,
     ...sectionManaging(c),
     ...sectionMoving(c),
-    ...groupLock(c),
     rooms: {
       keys,
-      ...roomFanOut(c),
-      ...livePosts(c),
-      ...pages.rooms,
-      ...names.rooms,
-      ...sectionChoice.rooms,
-      ...sectionHeals.rooms,
-      ...requests.rooms,
-      ...sending.rooms,
-      ...comments.rooms,
-      ...commentPages.rooms,
+      ...keyWraps(c),
+      ...keyOrigin(c, keys),
+      ...keyLoads.rooms,
       ...rotation.rooms,
       ...authorKeys(c),
       ...ownDeviceKeys(c),
+      ...sharedKey.rooms,
       ...issues.rooms,
-      ...wrapping.wraps,
-      ...keyOrigin(c, keys),
-      ...loading.shared,
-      ...sharedKey.sending,
-      ...opening,
-      ...sections.keys,
+      ...roomFanOut(c),
+      ...owedMessages(c),
+      ...sends.rooms,
+      ...livePosts(c),
+      ...postOpening(c),
+      ...pages.rooms,
+      ...comments.rooms,
+      ...sections.rooms,
+      ...sectionHeals.rooms,
+      ...sectionChoice.rooms,
+      ...names.rooms,
     },
   };
 }

@@ -1,9 +1,7 @@
 /** Creates rooms and changes who is in them. Every such change also decides who holds the room's keys. */
-import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
-import { GRANT_PATH } from './keys/channel-rotation.ts';
 import { epochOf, isSharedKeyGroup, type RoomView, roomView } from './room-view.ts';
 
 /** The room after an invitation, with the number of keys that the invited user was given. */
@@ -16,7 +14,9 @@ export interface MembershipMembers {
   createGroup(name: string, options?: { gk?: boolean }): Promise<RoomView>;
   createChannel(name: string): Promise<RoomView>;
   invite(roomId: string, userId: string): Promise<Invitation>;
+  kickMember(roomId: string, userId: string): Promise<RoomView>;
   banMember(roomId: string, userId: string): Promise<RoomView>;
+  transferRoom(roomId: string, newOwner: string): Promise<RoomView>;
   setRoomSettings(roomId: string, settings: Fields): Promise<RoomView>;
 }
 
@@ -26,6 +26,8 @@ type Needs = Pick<
   | '_groups'
   | '_post'
   | '_staleChannels'
+  | 'delivery'
+  | 'getRoom'
   | 'rooms'
   | 'grantKeysTo'
   | 'largeGroups'
@@ -38,19 +40,13 @@ export function membership(c: Needs): MembershipMembers {
   const change = async (path: string, body: Fields): Promise<RoomView> =>
     roomView(await c._post(`${CLIENT}rooms/${path}`, body));
 
-  /** The room exists by now, so nothing here may fail: other devices of the account get the key from this one. */
-  async function makeFirstKey(room: RoomView): Promise<void> {
-    const epoch = epochOf(room);
-    const key = c.rooms.keys.create(room.id, epoch);
-    await attempt(async () => {
-      const wrapped = await c.rooms.wrapFor(c.userId, hexToBytes(key));
-      await c._post(GRANT_PATH, { roomId: room.id, grants: [{ userId: c.userId, epoch, wrapped }] });
-    });
-  }
-
   /** Cuts off who was removed. If it fails, it is done before the next message: in a group by anybody, else by this device. */
   async function changeKey(room: RoomView): Promise<void> {
-    if (room.type === 'channel') c._staleChannels.add(room.id);
+    if (room.type === 'channel') {
+      c._staleChannels.add(room.id);
+      // The device may end before the new key is made.
+      c.delivery.track({});
+    }
     await attempt(async () => {
       if (room.type === 'channel') await c.rotateChannel(room.id);
       else if (isSharedKeyGroup(room)) await c.rotateGk(room.id);
@@ -63,13 +59,13 @@ export function membership(c: Needs): MembershipMembers {
       c._groups.add(room.id);
       if (!isSharedKeyGroup(room)) return room;
       c._gkRooms.add(room.id);
-      await makeFirstKey(room);
+      await c.rooms.createKey(room.id, epochOf(room));
       return room;
     },
 
     async createChannel(name) {
       const room = await change('create', { type: 'channel', name });
-      await makeFirstKey(room);
+      await c.rooms.createKey(room.id, epochOf(room));
       return room;
     },
 
@@ -80,10 +76,23 @@ export function membership(c: Needs): MembershipMembers {
       return { ...room, _keysGranted: await c.grantKeysTo(roomId, userId, room).catch(() => 0) };
     },
 
+    async kickMember(roomId, userId) {
+      const room = await change('kick', { roomId, userId });
+      // In a channel only a ban changes the key.
+      if (isSharedKeyGroup(room)) await changeKey(room);
+      return room;
+    },
+
     async banMember(roomId, userId) {
       const room = await change('ban', { roomId, userId });
       await changeKey(room);
       return room;
+    },
+
+    async transferRoom(roomId, newOwner) {
+      // Afterwards nobody could: closed sections and older epochs would stay unreadable for all.
+      await c.rooms.handOverKeys(await c.getRoom(roomId), newOwner);
+      return change('transfer', { roomId, newOwner });
     },
 
     async setRoomSettings(roomId, settings) {

@@ -2,7 +2,7 @@
 import { CLIENT, type Fields, isFields, listOf, withQuery } from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
 import type { Client } from '../types/client.ts';
-import { isSharedKeyGroup, type RoomView, recipientsOf, roomView } from './room-view.ts';
+import { type RoomView, roomView } from './room-view.ts';
 
 export interface RoomRequests {
   getRoom(roomId: string): Promise<RoomView>;
@@ -11,8 +11,6 @@ export interface RoomRequests {
   join(roomId: string): Promise<RoomView>;
   leave(roomId: string): Promise<Fields>;
   setRoomRole(roomId: string, userId: string, role: string): Promise<RoomView>;
-  transferRoom(roomId: string, newOwner: string): Promise<RoomView>;
-  kickMember(roomId: string, userId: string): Promise<RoomView>;
   unbanMember(roomId: string, userId: string): Promise<RoomView>;
   setRoomReadOnly(roomId: string, readOnly: boolean): Promise<RoomView>;
   /** Without a user the own label; without a text it is removed. */
@@ -40,35 +38,19 @@ export interface RoomRequests {
   searchGroups(q: string): Promise<Fields[]>;
 }
 
-export interface RoomRecipients {
-  recipients(roomId: string): Promise<string[]>;
-}
+type Needs = Pick<Client, 'userId' | '_get' | '_post' | 'rooms' | 'setRoomSettings'>;
 
-type Needs = Pick<
-  Client,
-  'userId' | '_gkRooms' | '_get' | '_post' | 'rooms' | 'getRoom' | 'rotateGk' | 'setRoomSettings'
->;
-
-const ignore = (): void => {};
-
-export function roomRequests(c: Needs): RoomRequests & { rooms: RoomRecipients } {
+export function roomRequests(c: Needs): RoomRequests {
   const get = (path: string, query: Fields): Promise<Fields> => c._get(withQuery(CLIENT + path, query));
   const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
   const change = async (path: string, body: Fields): Promise<RoomView> => roomView(await post(path, body));
-
-  function note(room: RoomView): void {
-    c.rooms.noteView(room);
-    if (room.gk === true) c._gkRooms.add(room.id);
-    else c._gkRooms.delete(room.id);
-    c.rooms.noteSections(room);
-  }
 
   return {
     async getRoom(roomId) {
       const room = roomView(await get('rooms/get', { roomId }));
       // What is meant for one room must not be sealed for the readers of another.
       if (room.id !== roomId.split('~', 1)[0]) throw new Error('Сервер прислал другую комнату');
-      note(room);
+      c.rooms.noteView(room);
       return room;
     },
 
@@ -80,19 +62,6 @@ export function roomRequests(c: Needs): RoomRequests & { rooms: RoomRecipients }
     join: (roomId) => change('join', { roomId }),
     leave: (roomId) => post('leave', { roomId }),
     setRoomRole: (roomId, userId, role) => change('role', { roomId, userId, role }),
-
-    async transferRoom(roomId, newOwner) {
-      // Afterwards nobody could: closed sections and older epochs would stay unreadable for all.
-      await c.rooms.handOverKeys(await c.getRoom(roomId), newOwner);
-      return change('transfer', { roomId, newOwner });
-    },
-
-    async kickMember(roomId, userId) {
-      const room = await change('kick', { roomId, userId });
-      // The removal stands; if this fails, the next sender opens the new epoch.
-      if (isSharedKeyGroup(room)) await c.rotateGk(roomId).catch(ignore);
-      return room;
-    },
 
     unbanMember: (roomId, userId) => change('unban', { roomId, userId }),
     setRoomReadOnly: (roomId, readOnly) => change('readonly', { roomId, readOnly }),
@@ -116,10 +85,6 @@ export function roomRequests(c: Needs): RoomRequests & { rooms: RoomRecipients }
     async searchGroups(q) {
       const { results } = await get('groups/search', { q });
       return listOf(results).filter(isFields);
-    },
-
-    rooms: {
-      recipients: async (roomId) => recipientsOf(await c.getRoom(roomId), c.userId),
     },
   };
 }

@@ -1,6 +1,6 @@
 /** A room as its home server shows it to this user. */
 import { type Fields, isFields, listOf, textsOf } from '@tarvesk/wire';
-import type { RightsRoom, RightsSection } from '../../room-rights/index.ts';
+import { type RightsRoom, type RightsSection, secById, secOpen } from '../../room-rights/index.ts';
 
 export interface SectionView extends RightsSection {
   /** The sealed name. */
@@ -40,6 +40,10 @@ export const isSharedKeyGroup = (room: { type?: unknown; gk?: unknown } | null |
 
 export const isPublicChannel = ({ type, privacy }: { type?: unknown; privacy?: unknown }): boolean =>
   type === 'channel' && privacy === 'public';
+
+/** Such a section has keys of its own, for its readers only. */
+export const isClosedSection = (room: RoomView, sec: string | null): boolean =>
+  secById(room, sec) !== null && !secOpen(room, sec);
 
 const withoutBanned = (room: RoomView, users: readonly (string | null | undefined)[]): string[] => {
   const banned = new Set(room.banned);

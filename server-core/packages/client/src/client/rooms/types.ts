@@ -1,7 +1,7 @@
 /** What hosts call for groups and channels, and what other areas use of them. */
 
 import type { CommentReading, CommentReadingMembers } from './comments/read.ts';
-import type { CommentWriting, CommentWritingMembers } from './comments/write.ts';
+import type { CommentWritingMembers } from './comments/write.ts';
 import type { RoomFanOut } from './fanout.ts';
 import type { LivePosts } from './journal/live.ts';
 import type { PostOpening } from './journal/open.ts';
@@ -16,7 +16,8 @@ import type { KeyWraps } from './keys/wraps.ts';
 import type { RoomLinkMembers } from './links.ts';
 import type { LockMembers } from './lock.ts';
 import type { MembershipMembers } from './membership.ts';
-import type { RoomRecipients, RoomRequests } from './requests.ts';
+import type { OwedMessages } from './owed.ts';
+import type { RoomRequests } from './requests.ts';
 import type { SectionHealing, SectionHealingMembers } from './sections/healing.ts';
 import type { SectionKeyMembers, SectionKeys } from './sections/keys.ts';
 import type { SectionManagingMembers } from './sections/manage.ts';
@@ -55,14 +56,13 @@ export interface RoomMembers
 
 export interface Rooms
   extends RoomFanOut,
+    OwedMessages,
     LivePosts,
     JournalPages,
     SectionNames,
     SectionPosting,
     SectionHealing,
-    RoomRecipients,
     RoomSending,
-    CommentWriting,
     CommentReading,
     KeyRotation,
     AuthorKeys,

@@ -1,22 +1,16 @@
 /** Writes comments on posts: signed by their author and sealed with the key that the post's readers hold. */
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { CLIENT, type Fields, nonEmpty } from '@tarvesk/wire';
+import { CLIENT, type Fields } from '@tarvesk/wire';
 import { mentionsRef } from '../../../mentions.ts';
-import { secById, secOpen } from '../../../room-rights/index.ts';
 import { homeOf } from '../../links.ts';
 import { attachmentRecord, chosenId } from '../../media/record.ts';
 import { uncheckedRoomTag } from '../../media/tag.ts';
 import type { AttachmentOptions } from '../../media/types.ts';
 import { replyRef } from '../../messages/references.ts';
-import { codeOf, RequestError, statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import type { AttachmentInner } from '../../types/inner.ts';
-import { codedError } from '../coded-error.ts';
-import { NO_CHANNEL_KEY } from '../journal/post.ts';
+import { postSealed } from '../journal/post-sealed.ts';
 import type { RoomView } from '../room-view.ts';
-import type { RoomKey, SealedObject } from '../shared-key/sending.ts';
-
-const RETRIES = 2;
 
 export interface CommentOptions {
   /** For repeated tries: the room knows the comment again by its id. */
@@ -27,8 +21,6 @@ export interface CommentOptions {
   /** The section of the post, as far as it is known. */
   readonly sec?: string | null;
 }
-
-type SealedComment = SealedObject & { readonly sk?: 1; readonly sec?: string };
 
 /** `thread` is the id of the commented post. */
 export interface CommentWritingMembers {
@@ -43,22 +35,7 @@ export interface CommentWritingMembers {
   deleteComment(roomId: string, msgId: string): Promise<Fields>;
 }
 
-export interface CommentWriting {
-  commentKey(room: RoomView): Promise<RoomKey>;
-  sealComment(room: RoomView, inner: object, sec?: string | null): Promise<SealedComment>;
-  sendComment(
-    room: RoomView,
-    path: string,
-    body: Fields,
-    inner: object,
-    sec?: string | null,
-  ): Promise<Fields>;
-}
-
-type Needs = Pick<
-  Client,
-  'rooms' | '_post' | 'getRoom' | 'media' | 'nowMs' | 'requestChannelKeys' | 'userId'
->;
+type Needs = Pick<Client, 'rooms' | '_post' | 'getRoom' | 'media' | 'nowMs' | 'userId'>;
 
 const POST_PATH = `${CLIENT}rooms/comments/post`;
 const EDIT_PATH = `${CLIENT}rooms/comments/edit`;
@@ -76,13 +53,21 @@ function textComment(text: string, times: object, { preview, reply, mentions }: 
   };
 }
 
-export function commentWriting(c: Needs): CommentWritingMembers & { rooms: CommentWriting } {
+export function commentWriting(c: Needs): CommentWritingMembers {
+  /** `sec`: where the post lies, as far as it is known. */
+  const send = (room: RoomView, path: string, body: Fields, inner: object, sec: string | null = null) =>
+    postSealed(c, room, sec, async (current, section) => {
+      const { sk, ...key } = await c.rooms.contentKey(current, section);
+      const sealed = await c.rooms.sealSigned(current.id, key, inner);
+      return c._post(path, { ...body, ...sealed, ...(sk && { sec: section, sk }) });
+    });
+
   return {
     async postComment(roomId, thread, text, options) {
       const { msgId = randomHex(8), sec } = options ?? {};
       const room = await c.getRoom(roomId);
       const inner = textComment(text, { msgId, sts: c.nowMs() }, options ?? {});
-      const reply = await c.rooms.sendComment(room, POST_PATH, { roomId, thread, msgId }, inner, sec);
+      const reply = await send(room, POST_PATH, { roomId, thread, msgId }, inner, sec);
       return { ...reply, msgId };
     },
 
@@ -102,47 +87,16 @@ export function commentWriting(c: Needs): CommentWritingMembers & { rooms: Comme
         ...(rt && { rt }),
       };
       const body = { roomId, thread, msgId };
-      const reply = await c.rooms.sendComment(room, POST_PATH, body, attachment, options.sec);
+      const reply = await send(room, POST_PATH, body, attachment, options.sec);
       return { ...reply, msgId, attachment };
     },
 
     async editComment(roomId, msgId, text, options) {
       const room = await c.getRoom(roomId);
       const inner = textComment(text, { msgId, editedAt: Date.now() }, options ?? {});
-      return c.rooms.sendComment(room, EDIT_PATH, { roomId, msgId }, inner, options?.sec);
+      return send(room, EDIT_PATH, { roomId, msgId }, inner, options?.sec);
     },
 
     deleteComment: (roomId, msgId) => c._post(`${CLIENT}rooms/comments/delete`, { roomId, msgId }),
-
-    rooms: {
-      async commentKey(room) {
-        const key = await c.rooms.rootKey(room);
-        if (key) return key;
-        void c.requestChannelKeys(room.id);
-        throw codedError('no-key', NO_CHANNEL_KEY);
-      },
-
-      async sealComment(room, inner, sec = null) {
-        const isClosed = sec !== null && secById(room, sec) !== null && !secOpen(room, sec);
-        const key = isClosed ? await c.rooms.sectionKeyFor(room, sec) : await c.rooms.commentKey(room);
-        return { ...(await c.rooms.sealSigned(room.id, key, inner)), ...(isClosed && { sec, sk: 1 }) };
-      },
-
-      async sendComment(room, path, body, inner, sec = null) {
-        let view = room;
-        let section = sec;
-        for (let retries = 0; ; retries++) {
-          try {
-            return await c._post(path, { ...body, ...(await c.rooms.sealComment(view, inner, section)) });
-          } catch (error) {
-            // The post lies in a closed section, or that one's key was changed meanwhile.
-            const isOtherKey = statusOf(error) === 409 && codeOf(error) === 'sec-epoch';
-            if (!isOtherKey || retries === RETRIES) throw error;
-            if (error instanceof RequestError && error.sec !== undefined) section = nonEmpty(error.sec);
-            view = await c.getRoom(room.id);
-          }
-        }
-      },
-    },
   };
 }

@@ -4,7 +4,7 @@ import { mentionsRef } from '../../../mentions.ts';
 import { fwdOut } from '../../messages/references.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent, EventOf } from '../../types/events.ts';
-import { openObject } from '../keys/opening.ts';
+import { openObject } from '../keys/sealed-object.ts';
 import { NO_PASSPORT } from '../shared-key/author-key.ts';
 import { closedSection, type JournalPost, readPost } from './post-record.ts';
 
@@ -18,8 +18,6 @@ export interface PostOpening {
   openPost(roomId: string, post: unknown): Promise<ClientEvent>;
   /** The same without the stubs of deleted and hidden posts. Comments are opened here too. */
   openContent(roomId: string, post: unknown): Promise<ClientEvent>;
-  /** Reads a channel's text and looks at no signature. */
-  decryptPost(roomId: string, post: unknown): ClientEvent;
 
   /** Loads the keys that this device lacks for these posts or comments. */
   loadKeysFor(
@@ -35,14 +33,6 @@ type Needs = Pick<
 >;
 
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
-
-const readText = (object: Fields, { editedAt }: JournalPost) => ({
-  kind: 'text' as const,
-  text: textOr(object.body, ''),
-  preview: object.preview ?? null,
-  editedAt: editedAt ?? timeOf(object.editedAt),
-  mentions: mentionsRef(object.mn),
-});
 
 export function postOpening(c: Needs): PostOpening {
   function open({ keyRoom, epoch, nonce, ct }: JournalPost): Fields | string {
@@ -60,9 +50,7 @@ export function postOpening(c: Needs): PostOpening {
     // An old message under a new id would count as a new one of its author.
     if (object.msgId && object.msgId !== msgId) return `id внутри (${textOr(object.msgId, '')}) другой`;
     if (!object.a && !c._groups.has(roomId) && !c.isGkRoom(roomId)) return null;
-    return (await c.rooms.isGenuine(roomId, sigEp ?? epoch, object, from))
-      ? null
-      : c.rooms.whyNotGenuine || '?';
+    return c.rooms.whyForged(roomId, sigEp ?? epoch, object, from);
   }
 
   function signedEvent(roomId: string, post: JournalPost, object: Fields): ClientEvent {
@@ -74,9 +62,13 @@ export function postOpening(c: Needs): PostOpening {
   }
 
   function plainEvent(roomId: string, post: JournalPost, object: Fields): EventOf<'text'> {
-    const { from, msgId, seq, at, sec } = post;
+    const { from, msgId, seq, at, sec, editedAt } = post;
     return {
-      ...readText(object, post),
+      kind: 'text',
+      text: textOr(object.body, ''),
+      preview: object.preview ?? null,
+      editedAt: editedAt ?? timeOf(object.editedAt),
+      mentions: mentionsRef(object.mn),
       ...{ from, roomId, seq, at, msgId, sec },
       ...(object.rt ? { reply: object.rt } : {}),
       ...fwdOut(object.fw),
@@ -115,14 +107,6 @@ export function postOpening(c: Needs): PostOpening {
         return { ...failed(NOT_SIGNED), ...(why.startsWith(NO_PASSPORT) && { _ek: true }) } as ClientEvent;
       }
       return object.a ? signedEvent(roomId, post, object) : plainEvent(roomId, post, object);
-    },
-
-    decryptPost(roomId, value) {
-      const post = readPost(roomId, value);
-      const { from, msgId, seq, at } = post;
-      const object = open(post);
-      if (typeof object === 'string') return { from, roomId, seq, at, error: object };
-      return { ...readText(object, post), from, roomId, seq, at, msgId };
     },
 
     async loadKeysFor(roomId, posts, { force = false } = {}) {

@@ -1,16 +1,16 @@
 /** Writes texts into a channel: one ciphertext for all readers. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT } from '@tarvesk/wire';
-import { isManager, secById, secOpen } from '../../../room-rights/index.ts';
+import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
 import { fwdRef, replyRef } from '../../messages/references.ts';
 import type { Client } from '../../types/client.ts';
+import { NO_CHANNEL_KEY } from '../keys/origin.ts';
+import { type RoomKey, sealObject } from '../keys/sealed-object.ts';
 import { isPublicChannel, type RoomView } from '../room-view.ts';
 import type { RoomSendResult } from '../send.ts';
-import { postSealed, type RoomKey, sealObject } from '../shared-key/sending.ts';
-
-export const NO_CHANNEL_KEY = 'Нет ключа этого канала — попросите администратора выдать доступ заново';
+import { postSealed } from './post-sealed.ts';
 
 const HAND_OUT_MS = 2000;
 
@@ -29,12 +29,6 @@ export function channelPosting(c: Needs): ChannelPostMembers {
   /** Room id to the grants that are on their way. */
   const handingOut = new Map<string, Promise<unknown>>();
 
-  async function heldKey(room: RoomView): Promise<RoomKey> {
-    const key = await c.rooms.rootKey(room);
-    if (!key) throw new Error(NO_CHANNEL_KEY);
-    return key;
-  }
-
   async function keyToPostWith(room: RoomView): Promise<RoomKey> {
     const key = await c.rooms.rootKey(room);
     if (key) return key;
@@ -50,7 +44,7 @@ export function channelPosting(c: Needs): ChannelPostMembers {
     if (isPublicChannel(room)) await attempt(() => c.rooms.publishKey(room.id, epoch, hex));
     const granting =
       handingOut.get(room.id) ??
-      attempt(() => c.rooms.grantToNew(room.id, room, epoch, hex)).then(() => handingOut.delete(room.id));
+      attempt(() => c.rooms.grantToNew(room, epoch, hex)).then(() => handingOut.delete(room.id));
     handingOut.set(room.id, granting);
     // Many readers, or a homeserver that does not answer, must not hold up the post.
     await Promise.race([granting, pause(HAND_OUT_MS)]);
@@ -81,11 +75,10 @@ export function channelPosting(c: Needs): ChannelPostMembers {
         await post(key);
         return { roomId, msgId };
       }
-      await postSealed(c, room, async (current) => {
+      await postSealed(c, room, sec, async (current) => {
         c.rooms.assertMayPost(current, sec);
-        const isClosed = secById(current, sec) !== null && !secOpen(current, sec);
-        const key = isClosed ? await c.rooms.sectionKeyFor(current, sec) : await heldKey(current);
-        return post(key, { sec, sk: isClosed ? 1 : 0 });
+        const { sk, ...key } = await c.rooms.contentKey(current, sec);
+        return post(key, { sec, sk });
       });
       return { roomId, msgId, sec };
     },

@@ -3,7 +3,7 @@ import { CLIENT, type Fields, fieldsOf, textOr, withQuery } from '@tarvesk/wire'
 import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
 import type { Client } from '../../types/client.ts';
-import { isPublicChannel, type RoomView } from '../room-view.ts';
+import { isPublicChannel, isSharedKeyGroup, type RoomView } from '../room-view.ts';
 import { type EpochKeys, FROM_SERVER } from './key-store.ts';
 
 const REQUEST_EVERY_MS = 8000;
@@ -18,8 +18,6 @@ export interface ChannelKeyMembers {
 }
 
 export interface KeyLoading {
-  /** Room id to the time of the last request for its keys. */
-  keyRequests: Map<string, number>;
   /** Gives the key of a public channel to the homeserver, for readers whom no manager has met. */
   publishKey(roomId: string, epoch: number, key: string): Promise<Fields>;
 
@@ -32,8 +30,9 @@ type Needs = Pick<
   'rooms' | '_get' | '_gkRooms' | '_groups' | '_keyErr' | '_log' | '_post' | 'getRoom' | 'requestChannelKeys'
 >;
 
-export function channelKeys(c: Needs): { members: ChannelKeyMembers; shared: KeyLoading } {
+export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading } {
   const publicChannels = new Map<string, boolean>();
+  const requestedAt = new Map<string, number>();
 
   /** For any other room a key that the homeserver offers would be one that the homeserver can read with. */
   async function mayServerHoldKeys(roomId: string): Promise<boolean> {
@@ -59,19 +58,16 @@ export function channelKeys(c: Needs): { members: ChannelKeyMembers; shared: Key
     }
   }
 
-  const members: ChannelKeyMembers = {
+  return {
     _keyErr: new Map(),
 
     async ensureChannelKeys(roomId) {
       const { keys } = c.rooms;
-      const [isPublic, { secrets }, granted] = await Promise.all([
-        mayServerHoldKeys(roomId),
-        ask('secret', roomId),
+      const [{ secrets }, granted] = await Promise.all([
+        mayServerHoldKeys(roomId).then((may): Fields | Promise<Fields> => (may ? ask('secret', roomId) : {})),
         ask('keys', roomId),
       ]);
-      if (isPublic)
-        for (const [epoch, key] of Object.entries(fieldsOf(secrets)))
-          keys.put(roomId, epoch, key, FROM_SERVER);
+      for (const [epoch, key] of Object.entries(fieldsOf(secrets))) keys.put(roomId, epoch, key, FROM_SERVER);
 
       let isAnyBad = false;
       for (const [epoch, wrapped] of Object.entries(fieldsOf(granted.keys))) {
@@ -85,17 +81,12 @@ export function channelKeys(c: Needs): { members: ChannelKeyMembers; shared: Key
     },
 
     async requestChannelKeys(roomId) {
-      if (Date.now() - (c.rooms.keyRequests.get(roomId) ?? 0) < REQUEST_EVERY_MS) return;
-      c.rooms.keyRequests.set(roomId, Date.now());
+      if (Date.now() - (requestedAt.get(roomId) ?? 0) < REQUEST_EVERY_MS) return;
+      requestedAt.set(roomId, Date.now());
       await attempt(() => c._post(`${CLIENT}rooms/channel/request-keys`, { roomId }));
     },
-  };
 
-  return {
-    members,
-    shared: {
-      keyRequests: new Map(),
-
+    rooms: {
       publishKey: (roomId, epoch, key) =>
         c._post(`${CLIENT}rooms/channel/set-secret`, { roomId, secrets: { [epoch]: key } }),
 
@@ -104,6 +95,9 @@ export function channelKeys(c: Needs): { members: ChannelKeyMembers; shared: Key
         // It would be given the keys of a public channel, and need no signatures.
         else if (c._groups.has(room.id)) throw new Error('Сервер выдаёт группу за канал');
         publicChannels.set(room.id, isPublicChannel(room));
+        if (isSharedKeyGroup(room)) c._gkRooms.add(room.id);
+        else c._gkRooms.delete(room.id);
+        c.rooms.noteSections(room);
       },
     },
   };

@@ -3,9 +3,19 @@
 import { inParallel } from '@tarvesk/basics';
 import { canReadSec, isManager, secById } from '../../../room-rights/index.ts';
 import type { Client } from '../../types/client.ts';
-import { epochOf, isPublicChannel, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
-import type { RoomKey } from '../shared-key/sending.ts';
+import { codedError } from '../coded-error.ts';
+import {
+  epochOf,
+  isClosedSection,
+  isPublicChannel,
+  isSharedKeyGroup,
+  keyHoldersOf,
+  type RoomView,
+} from '../room-view.ts';
 import { FROM_SERVER, type KeyStore } from './key-store.ts';
+import type { RoomKey } from './sealed-object.ts';
+
+export const NO_CHANNEL_KEY = 'Нет ключа этого канала — попросите администратора выдать доступ заново';
 
 const WORKERS = 8;
 
@@ -26,6 +36,11 @@ export interface KeyOrigin {
   writingKey(room: RoomView, choice?: KeyChoice): Promise<RoomKey | null>;
   /** For content that everybody in the room may read; null when this device can have no such key. */
   rootKey(room: RoomView): Promise<RoomKey | null>;
+  /**
+   * The key for content of the section, or without one of the main chat; `sk` 1: the section's own. Asks for a missing key
+   * and raises `refusal`.
+   */
+  contentKey(room: RoomView, sec?: string | null, refusal?: string): Promise<RoomKey & { sk: 0 | 1 }>;
   /** Whether the current key is held and yet of no use for writing: whoever gave it has gone, or cannot be asked about. */
   isUnproven(room: RoomView, sec?: string | null): Promise<boolean>;
   /** What may be handed on in one's own name: epochs to keys. */
@@ -47,7 +62,13 @@ function issuersOf(room: RoomView, sec: string | null): string[] {
 
 type Needs = Pick<
   Client,
-  'userId' | 'rooms' | 'ensureChannelKeys' | 'ensureSecKeys' | '_staleChannels' | 'rotateChannel'
+  | 'userId'
+  | 'rooms'
+  | 'ensureChannelKeys'
+  | 'ensureSecKeys'
+  | 'requestChannelKeys'
+  | '_staleChannels'
+  | 'rotateChannel'
 >;
 
 export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
@@ -113,6 +134,14 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
       if (isSharedKeyGroup(room)) return c.rooms.groupKeyFor(room);
       if (c._staleChannels.has(room.id) && isManager(room, c.userId)) await c.rotateChannel(room.id);
       return c.rooms.writingKey(room);
+    },
+
+    async contentKey(room, sec = null, refusal = NO_CHANNEL_KEY) {
+      if (sec && isClosedSection(room, sec)) return { ...(await c.rooms.sectionKeyFor(room, sec)), sk: 1 };
+      const key = await c.rooms.rootKey(room);
+      if (key) return { ...key, sk: 0 };
+      void c.requestChannelKeys(room.id);
+      throw codedError('no-key', refusal);
     },
 
     isUnproven: async (room, sec = null) =>

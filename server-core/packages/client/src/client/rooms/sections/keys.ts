@@ -1,6 +1,5 @@
 /** The keys of closed sections: which one to write with, where they come from, and who is given them. */
 
-import { inParallel } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, fieldsOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { canReadSec, secById, secList } from '../../../room-rights/index.ts';
@@ -10,15 +9,15 @@ import { mayPassLater } from '../../net/outbox.ts';
 import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';
-import { GRANT_PATH, type KeyGrant, openedEpoch } from '../keys/channel-rotation.ts';
+import { GRANT_PATH, handOut, type KeyGrant, openedEpoch } from '../keys/grants.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
 import { secKeyRoom } from '../keys/origin.ts';
+import type { RoomKey } from '../keys/sealed-object.ts';
+import type { WrapTarget } from '../keys/wraps.ts';
 import { epochOf, isSharedKeyGroup, type RoomView } from '../room-view.ts';
-import type { RoomKey } from '../shared-key/sending.ts';
 
 const LOAD_EVERY_MS = 4000;
 const BATCH = 400;
-const WORKERS = 8;
 
 export interface SectionKeyReport {
   epoch: number;
@@ -50,7 +49,7 @@ export interface SectionKeys {
 
   /** Gives the user every held key of the sections that they may read. */
   grantSectionKeys(room: RoomView, userId: string): Promise<void>;
-  /** Gives the coming owner all that this device can read. Fails when the homeserver does not take it now. */
+  /** Gives the coming owner all that this device can read. Fails when that can't be done now. */
   handOverKeys(room: RoomView, userId: string): Promise<void>;
 }
 
@@ -73,7 +72,7 @@ type Needs = Pick<
   | 'userId'
 >;
 
-export function sectionKeys(c: Needs): { members: SectionKeyMembers; keys: SectionKeys } {
+export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys } {
   /** Key room to its last load. */
   const loads = new Map<string, { at: number; done: Promise<void> }>();
 
@@ -106,9 +105,12 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; keys: Secti
     }
   }
 
-  async function grantsFor(userId: string, keys: readonly [string, string][]): Promise<KeyGrant[]> {
-    const target = await c.rooms.wrapTarget(userId).catch(() => null);
-    if (!target?.identityKey) return [];
+  async function wrapEach(
+    userId: string,
+    target: WrapTarget,
+    keys: readonly [string, string][],
+  ): Promise<KeyGrant[]> {
+    if (!target.identityKey) return [];
     const grants: KeyGrant[] = [];
     for (const [epoch, key] of keys) {
       const wrapped = await c.rooms.wrapTo(target, hexToBytes(key)).catch(() => null);
@@ -117,7 +119,13 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; keys: Secti
     return grants;
   }
 
-  const members: SectionKeyMembers = {
+  /** Whoever cannot be asked about now gets the keys at a later time. */
+  async function grantsFor(userId: string, keys: readonly [string, string][]): Promise<KeyGrant[]> {
+    const target = await c.rooms.wrapTarget(userId).catch(() => null);
+    return target ? wrapEach(userId, target, keys) : [];
+  }
+
+  return {
     async ensureSecKeys(roomId, sec, force = false) {
       const keyRoom = secKeyRoom(roomId, sec);
       let last = loads.get(keyRoom);
@@ -139,11 +147,8 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; keys: Secti
       await c.ensureSecKeys(roomId, sec, true);
       return { epoch, already: true };
     },
-  };
 
-  return {
-    members,
-    keys: {
+    rooms: {
       sectionRequest: (roomId, op, fields = {}) => c._post(`${CLIENT}rooms/sec`, { op, roomId, ...fields }),
 
       async sectionKeyFor(room, sec) {
@@ -172,26 +177,19 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; keys: Secti
         const held = Object.entries(c.rooms.keys.of(keyRoom)).filter(([name]) => Number(name) <= epoch);
         const report: SectionKeyReport = { epoch, total: missing.length, granted: 0, failed: [] };
 
-        async function give(grants: readonly KeyGrant[]): Promise<void> {
+        async function wrap(userId: string): Promise<KeyGrant[]> {
+          const grants = await grantsFor(userId, held);
+          if (grants.length === 0) report.failed.push({ userId, why: 'нет ключа личности' });
+          return grants;
+        }
+        await handOut(missing, BATCH, wrap, async (grants) => {
           try {
             const { stored } = await c.rooms.sectionRequest(roomId, 'sec-grant', { id: sec, grants });
             report.granted += numberOr(stored, 0);
           } catch (error) {
             report.failed.push({ why: messageOf(error) });
           }
-        }
-
-        const pending: KeyGrant[] = [];
-        for (let at = 0; at < missing.length; at += BATCH) {
-          const users = missing.slice(at, at + BATCH);
-          const made = await inParallel(users, WORKERS, (user) => grantsFor(user, held));
-          for (const [n, grants] of made.entries()) {
-            if (grants.length > 0) pending.push(...grants);
-            else report.failed.push({ userId: users[n], why: 'нет ключа личности' });
-          }
-          while (pending.length >= BATCH) await give(pending.splice(0, BATCH));
-        }
-        if (pending.length > 0) await give(pending);
+        });
 
         const { granted, total, failed } = report;
         const missed = failed.length > 0 ? `, не выдан ${failed.length}` : '';
@@ -209,9 +207,10 @@ export function sectionKeys(c: Needs): { members: SectionKeyMembers; keys: Secti
 
       async handOverKeys(room, userId) {
         if (room.type !== 'channel' && !isSharedKeyGroup(room)) return;
+        const target = await c.rooms.wrapTarget(userId);
         await c.ensureChannelKeys(room.id);
         const give = async (keyRoom: string, post: (grants: KeyGrant[]) => Promise<unknown>) => {
-          const grants = await grantsFor(userId, Object.entries(c.rooms.keys.of(keyRoom)));
+          const grants = await wrapEach(userId, target, Object.entries(c.rooms.keys.of(keyRoom)));
           if (grants.length > 0) await post(grants).catch(passOverRefusal);
         };
         await give(room.id, (grants) => c._post(GRANT_PATH, { roomId: room.id, grants }));

@@ -1,10 +1,10 @@
 /** Makes, changes and removes sections. */
 import { type Fields, isFields, listOf, nonEmpty } from '@tarvesk/wire';
-import { canReadSec, type SectionRule, secById, secOpen } from '../../../room-rights/index.ts';
+import { canReadSec, type SectionRule, secById } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
 import type { Client } from '../../types/client.ts';
-import { type RoomView, roomView } from '../room-view.ts';
+import { isClosedSection, type RoomView, roomView } from '../room-view.ts';
 
 type Writers = 'owners' | 'all';
 
@@ -32,8 +32,6 @@ export interface SectionManagingMembers {
 
 type Needs = Pick<Client, 'rooms' | '_log' | 'getRoom' | 'secHeal' | 'setRoomSettings' | 'userId'>;
 
-export const isClosed = (room: RoomView, sec: string): boolean =>
-  secById(room, sec) !== null && !secOpen(room, sec);
 const writers = (write: unknown): Fields => (write === 'owners' || write === 'all' ? { write } : {});
 
 export function sectionManaging(c: Needs): SectionManagingMembers {
@@ -41,7 +39,7 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
   async function followUp(roomId: string, sec: string): Promise<void> {
     const room = await c.getRoom(roomId);
     if (!secById(room, sec)) return;
-    if (isClosed(room, sec) && canReadSec(room, sec, c.userId)) await c.rooms.sectionKeyFor(room, sec);
+    if (isClosedSection(room, sec) && canReadSec(room, sec, c.userId)) await c.rooms.sectionKeyFor(room, sec);
     else await c.secHeal(roomId, room);
   }
 
@@ -58,8 +56,8 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
       });
       const id = nonEmpty(reply.id);
       const room = isFields(reply.room) ? roomView(reply.room) : null;
-      if (room) c.rooms.noteSections(room);
-      if (!id || !room || !isClosed(room, id)) return reply;
+      if (room) c.rooms.noteView(room);
+      if (!id || !room || !isClosedSection(room, id)) return reply;
       try {
         // Its key should exist before anybody writes.
         await c.rooms.sectionKeyFor(room, id);

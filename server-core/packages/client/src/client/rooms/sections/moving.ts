@@ -3,10 +3,8 @@ import { CLIENT, type Fields, isFields, listOf, numberOr, withQuery } from '@tar
 import type { Client } from '../../types/client.ts';
 import { NOT_SIGNED } from '../journal/open.ts';
 import { closedSection, readPost } from '../journal/post-record.ts';
-import { openObject } from '../keys/opening.ts';
-import { type RoomKey, type SealedObject, sealObject } from '../shared-key/sending.ts';
+import { openObject, type RoomKey, type SealedObject, sealObject } from '../keys/sealed-object.ts';
 import { authorOf, isSignedBy } from '../shared-key/signed-object.ts';
-import { isClosed } from './manage.ts';
 
 const PAGE = 500;
 /** What the homeserver takes with one move. */
@@ -73,9 +71,7 @@ export function sectionMoving(c: Needs): SectionMovingMembers {
       const room = await c.getRoom(roomId);
       const found = await findPost(roomId, msgId, seq);
       await c.rooms.loadKeysFor(roomId, [found], { force: true });
-      const toClosed = sec !== null && isClosed(room, sec);
-      const key = toClosed ? await c.rooms.sectionKeyFor(room, sec) : await c.rooms.rootKey(room);
-      if (!key) throw new Error('Нет ключа подпапки');
+      const { sk, ...key } = await c.rooms.contentKey(room, sec, 'Нет ключа подпапки');
       const post = await sealAnew(roomId, found, key);
       const comments: Fields[] = [];
       for (const comment of found.sec ? await closedComments(roomId, msgId) : []) {
@@ -87,7 +83,7 @@ export function sectionMoving(c: Needs): SectionMovingMembers {
         msgId,
         sec,
         ...post,
-        sk: toClosed ? 1 : 0,
+        sk,
         ...(comments.length > 0 && { comments }),
       });
     },

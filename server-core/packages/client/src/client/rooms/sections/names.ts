@@ -2,9 +2,8 @@
 import { asText, fieldsOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { isManager, secList } from '../../../room-rights/index.ts';
 import type { Client } from '../../types/client.ts';
-import { openObject } from '../keys/opening.ts';
+import { openObject, type SealedObject, sealObject } from '../keys/sealed-object.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
-import { type RoomKey, type SealedObject, sealObject } from '../shared-key/sending.ts';
 
 const MAX_NAME = 64;
 const MAX_ICON = 8;
@@ -22,8 +21,6 @@ export interface SectionNameMembers {
 }
 
 export interface SectionNames {
-  /** What names are sealed with now. */
-  nameKey(room: RoomView): Promise<RoomKey>;
   sealSectionName(room: RoomView, label: { name?: unknown; icon?: unknown }): Promise<SealedObject>;
   /** Newcomers to a group with hidden history get no older keys: a manager's device seals the names with today's. */
   renewSectionNames(room: RoomView): Promise<void>;
@@ -58,16 +55,11 @@ export function sectionNames(c: Needs): SectionNameMembers & { rooms: SectionNam
     },
 
     rooms: {
-      async nameKey(room) {
-        const key = await c.rooms.rootKey(room);
-        if (!key) throw new Error('Нет ключа канала — имя подпапки не зашифровать');
-        return key;
-      },
-
       async sealSectionName(room, { name, icon }) {
         const n = asText(name).trim().slice(0, MAX_NAME);
         const i = asText(icon).slice(0, MAX_ICON);
-        return sealObject({ n, ...(i && { i }) }, await c.rooms.nameKey(room));
+        const key = await c.rooms.contentKey(room, null, 'Нет ключа канала — имя подпапки не зашифровать');
+        return sealObject({ n, ...(i && { i }) }, key);
       },
 
       async renewSectionNames(room) {

@@ -21,15 +21,13 @@ export const NO_PASSPORT = 'паспорт автора не получен';
 export interface AuthorKeys {
   /** "user|author key" to whether the user's account has certified the key. */
   certified: Map<string, true | { bad: true; at: number }>;
-  /** Why the last check failed; empty after a success. */
-  whyNotGenuine: string;
   /** Made at the first signing. */
   authorKey(): Promise<AuthorKey & { pub: string }>;
   /**
-   * Whether `sender`, whom the room's homeserver names, wrote the object. `epoch`: the one under which it was signed,
-   * `sigEp` for moved posts.
+   * Null when `sender`, whom the room's homeserver names, wrote the object; else why it counts as forged. `epoch`: the one
+   * under which it was signed, `sigEp` for moved posts.
    */
-  isGenuine(roomId: string, epoch: number, object: unknown, sender: string): Promise<boolean>;
+  whyForged(roomId: string, epoch: number, object: unknown, sender: string): Promise<string | null>;
 }
 
 type Needs = Pick<
@@ -94,20 +92,8 @@ export function authorKeys(c: Needs): AuthorKeys {
     return isGood ? null : refusal;
   }
 
-  async function whyNot(roomId: string, epoch: number, object: unknown, sender: string): Promise<string> {
-    const author = isFields(object) && object.s ? authorOf(object) : null;
-    if (!isFields(object) || !author) return 'нет ключа автора/подписи в сообщении';
-    if (object.from !== sender) return `автор внутри (${asText(object.from)}) ≠ отправитель (${sender})`;
-    const why = await whyUncertified(sender, author);
-    if (why) return why;
-    return isSignedBy(author.pub, roomId, epoch, object)
-      ? ''
-      : `подпись сообщения не сходится (эпоха ${epoch})`;
-  }
-
   return {
     certified: new Map(),
-    whyNotGenuine: '',
 
     async authorKey() {
       if (!c._ak) {
@@ -121,10 +107,15 @@ export function authorKeys(c: Needs): AuthorKeys {
       return { ...c._ak, pub: c._ak.pub ?? bytesToHex(ed25519Public(hexToBytes(c._ak.priv))) };
     },
 
-    async isGenuine(roomId, epoch, object, sender) {
-      const why = await whyNot(roomId, epoch, object, sender);
-      c.rooms.whyNotGenuine = why;
-      return why === '';
+    async whyForged(roomId, epoch, object, sender) {
+      const author = isFields(object) && object.s ? authorOf(object) : null;
+      if (!isFields(object) || !author) return 'нет ключа автора/подписи в сообщении';
+      if (object.from !== sender) return `автор внутри (${asText(object.from)}) ≠ отправитель (${sender})`;
+      const why = await whyUncertified(sender, author);
+      if (why) return why;
+      return isSignedBy(author.pub, roomId, epoch, object)
+        ? null
+        : `подпись сообщения не сходится (эпоха ${epoch})`;
     },
   };
 }

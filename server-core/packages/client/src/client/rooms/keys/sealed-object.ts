@@ -1,0 +1,34 @@
+/** Objects under a room's key, as posts, comments and the names of sections travel. */
+import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
+import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { type Fields, isFields } from '@tarvesk/wire';
+
+/** A key to seal with, and the epoch that readers look it up by. */
+export interface RoomKey {
+  readonly epoch: number;
+  readonly hex: string;
+}
+
+export interface SealedObject {
+  readonly epoch: number;
+  readonly ct: string;
+  readonly nonce: string;
+}
+
+const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+
+export function sealObject(object: object, { epoch, hex }: RoomKey): SealedObject {
+  const { nonce, ciphertext } = encryptBlob(utf8(JSON.stringify(object)), hexToBytes(hex));
+  return { epoch, ct: bytesToHex(ciphertext), nonce: bytesToHex(nonce) };
+}
+
+/** Null when the key does not fit, or what it opens is no object. */
+export function openObject(key: string, nonce: string, ct: string): Fields | null {
+  try {
+    const opened = decryptBlob(hexToBytes(key), hexToBytes(nonce), hexToBytes(ct));
+    const object: unknown = JSON.parse(decoder.decode(opened));
+    return isFields(object) ? object : null;
+  } catch {
+    return null;
+  }
+}
