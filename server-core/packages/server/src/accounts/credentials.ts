@@ -2,7 +2,8 @@
 import { AppError, addressBlock } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
-import { type CredentialRecord, verifyPasswordAsync } from './password.ts';
+import { type CredentialRecord, isLongEnough, verifyPasswordAsync } from './password.ts';
+import { LONGEST_ID } from './user-id.ts';
 
 /** Either the password or the key that newer apps derive from it; both as they were sent. */
 export interface Secrets {
@@ -10,16 +11,15 @@ export interface Secrets {
   authKey?: unknown;
 }
 
-export const UPGRADE_REQUIRED = {
-  error: 'Аккаунт переведён на новую защиту пароля — обновите приложение Тарвеск',
-  code: 'upgrade-required',
-} as const;
+export const upgradeRequired = () =>
+  new AppError('Аккаунт переведён на новую защиту пароля — обновите приложение Тарвеск', {
+    status: 426,
+    code: 'upgrade-required',
+  });
 
-/** No user id is longer: what else callers send must not fill the memory of the lockout. */
-const MAX_USER_ID = 318;
-
-export const userLock = (userId: string): string => `u:${userId.slice(0, MAX_USER_ID)}`;
-export const phraseLock = (userId: string): string => `s:${userId.slice(0, MAX_USER_ID)}`;
+/** What callers send must not fill the memory of the lockout. */
+export const userLock = (userId: string): string => `u:${userId.slice(0, LONGEST_ID)}`;
+export const phraseLock = (userId: string): string => `s:${userId.slice(0, LONGEST_ID)}`;
 export const addressLock = (ip: string): string => `ip:${addressBlock(ip)}`;
 
 export const isKey64 = (value: unknown): value is string =>
@@ -38,12 +38,20 @@ export function assertScheme(
   { password, authKey }: Secrets,
   passwordNeeded: string,
 ): void {
-  if (account?.authV === 2 && !isKey64(authKey)) {
-    throw new AppError(UPGRADE_REQUIRED.error, { status: 426, code: UPGRADE_REQUIRED.code });
-  }
+  if (account?.authV === 2 && !isKey64(authKey)) throw upgradeRequired();
   if (account && account.authV !== 2 && typeof password !== 'string') {
     throw new AppError(passwordNeeded, { status: 409, code: 'auth-v1' });
   }
+}
+
+/** The secret that takes the place of an older one, and its scheme. */
+export function readNewSecret({ newAuthKey, newPassword }: { newAuthKey?: unknown; newPassword?: unknown }): {
+  secret: string;
+  authV: 1 | 2;
+} {
+  if (isKey64(newAuthKey)) return { secret: newAuthKey, authV: 2 };
+  if (isLongEnough(newPassword)) return { secret: newPassword, authV: 1 };
+  throw new AppError('Новый пароль должен быть не короче 8 символов', { status: 400 });
 }
 
 interface Credentials {
@@ -100,4 +108,13 @@ export function createCredentials({
 /** The login may have been ended while its request waited: by a recovery, or by the revocation of its device. */
 export function assertLoginAlive({ store }: Pick<Services, 'store'>, token: string): void {
   if (!store.getToken(token)) throw new AppError('Нужен токен', { status: 401 });
+}
+
+/** The same, and the credential that was proven may have been replaced: whoever did that must not be undone. */
+export function assertStillOwner(
+  needs: Pick<Services, 'store'>,
+  { userId, token, hash, wrong }: { userId: string; token: string; hash: string | undefined; wrong: string },
+): void {
+  assertLoginAlive(needs, token);
+  if (needs.store.getAccount(userId)?.hash !== hash) throw new AppError(wrong, { status: 401 });
 }

@@ -2,7 +2,13 @@
 import { AppError } from '@tarvesk/platform';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
-import { assertLoginAlive, createCredentials, isKey64, UPGRADE_REQUIRED } from './credentials.ts';
+import {
+  assertStillOwner,
+  createCredentials,
+  isKey64,
+  readNewSecret,
+  upgradeRequired,
+} from './credentials.ts';
 import { hashPasswordAsync } from './password.ts';
 import { assertWeight } from './weight.ts';
 
@@ -18,15 +24,6 @@ export type PasswordChangeNeeds = Pick<Services, 'store' | 'lockout' | 'live' | 
 export function createPasswordChange(needs: PasswordChangeNeeds) {
   const { store, live, pushWake, now } = needs;
   const credentials = createCredentials(needs);
-
-  function newSecret(userId: string, { newAuthKey, newPassword }: Fields): { secret: string; authV: 1 | 2 } {
-    if (isKey64(newAuthKey)) return { secret: newAuthKey, authV: 2 };
-    if (store.getAccount(userId)?.authV === 2) {
-      throw new AppError(UPGRADE_REQUIRED.error, { status: 426, code: UPGRADE_REQUIRED.code });
-    }
-    if (typeof newPassword === 'string' && newPassword.length >= 8) return { secret: newPassword, authV: 1 };
-    throw new AppError('Новый пароль должен быть не короче 8 символов', { status: 400 });
-  }
 
   /**
    * From when on this login may change the password: whoever stole it must not lock the owner out at once. Accounts
@@ -53,13 +50,15 @@ export function createPasswordChange(needs: PasswordChangeNeeds) {
       const old = { password: sent.oldPassword, authKey: sent.oldAuthKey };
       assertWeight(sent.keyBackup, 'ownCopy');
       await credentials.proveOwner(userId, token, old, TEXTS);
-      const { secret, authV } = newSecret(userId, sent);
+      const { authV: scheme, hash } = store.getAccount(userId) ?? {};
+      if (scheme === 2 && !isKey64(sent.newAuthKey)) throw upgradeRequired();
+      const { secret, authV } = readNewSecret(sent);
       const deviceId = asText(sent.deviceId);
       const availableAt = allowedFrom(userId, token, deviceId);
       if (now() < availableAt) return availableAt;
 
       const credential = await hashPasswordAsync(secret);
-      assertLoginAlive(needs, token);
+      assertStillOwner(needs, { userId, token, hash, wrong: TEXTS.wrong });
       const endOthers = sent.revokeOthers === true;
       store._tx(() => {
         store.setPassword(userId, { ...credential, authV });

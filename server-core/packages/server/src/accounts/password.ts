@@ -51,8 +51,11 @@ export async function authKeyOf(password: string, userId: string): Promise<strin
   return keysOfMaster(await scryptAsync(password, salt, length, options), userId).authKey;
 }
 
+export const isLongEnough = (password: unknown): password is string =>
+  typeof password === 'string' && password.length >= SHORTEST_PASSWORD;
+
 function assertLongEnough(password: unknown): asserts password is string {
-  if (typeof password === 'string' && password.length >= SHORTEST_PASSWORD) return;
+  if (isLongEnough(password)) return;
   throw new AppError('Пароль должен быть не короче 8 символов');
 }
 

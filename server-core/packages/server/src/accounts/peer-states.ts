@@ -1,6 +1,6 @@
 /** Whether users still exist, here and on other homeservers. */
 import { isSuccess } from '@tarvesk/platform';
-import { FEDERATION, isGoneCode } from '@tarvesk/wire';
+import { FEDERATION, fieldsOf, isFields, isGoneCode } from '@tarvesk/wire';
 import type { PeerAnswer } from '../federation/index.ts';
 import type { Services } from '../services.ts';
 
@@ -22,9 +22,6 @@ export type PeerStateNeeds = Pick<Services, 'rules' | 'delivery' | 'federation' 
 export const isLooseUserId = (value: unknown): value is string =>
   typeof value === 'string' && LOOSE_USER_ID.test(value);
 
-const objectOf = (value: unknown): Record<string, unknown> | null =>
-  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : null;
-
 /** Of another server's answer only these fields are passed on. */
 const stateWith = (state: string, { deletedAt, diedOn }: Record<string, unknown>): PeerState => ({
   state,
@@ -33,16 +30,15 @@ const stateWith = (state: string, { deletedAt, diedOn }: Record<string, unknown>
 });
 
 function readState(value: unknown): PeerState | null {
-  const fields = objectOf(value);
-  return typeof fields?.state === 'string' ? stateWith(fields.state, fields) : null;
+  const fields = fieldsOf(value);
+  return typeof fields.state === 'string' ? stateWith(fields.state, fields) : null;
 }
 
 /** An older server tells it only by the way it answers for the user's keys. */
-function stateFromBundle(answer: PeerAnswer): PeerState {
-  const fields = objectOf(answer.data);
-  if (isSuccess(answer.status) || !fields) return { state: 'ok' };
-  if (isGoneCode(fields.code)) return stateWith(fields.code, fields);
-  return { state: answer.status === 404 && !fields.code ? 'no-such-user' : 'ok' };
+function stateFromBundle({ status, data }: PeerAnswer): PeerState {
+  if (isSuccess(status) || !isFields(data)) return { state: 'ok' };
+  if (isGoneCode(data.code)) return stateWith(data.code, data);
+  return { state: status === 404 && !data.code ? 'no-such-user' : 'ok' };
 }
 
 export function createPeerStates(needs: PeerStateNeeds) {
@@ -66,12 +62,11 @@ export function createPeerStates(needs: PeerStateNeeds) {
     const answer = await federationAsk(domain, `${FEDERATION}peer-states`, { userIds }, TIMEOUT_MS);
     // A server of an older version has no such route: the client then asks it for each user.
     if (answer && !isSuccess(answer.status)) return;
-    const known = objectOf(answer?.data);
-    if (!known) {
+    if (!isFields(answer?.data)) {
       for (const userId of userIds) states[userId] = { state: 'unreachable' };
       return;
     }
-    const told = objectOf(known.states) ?? {};
+    const told = fieldsOf(answer.data.states);
     for (const userId of userIds) {
       const state = Object.hasOwn(told, userId) ? readState(told[userId]) : null;
       if (state) states[userId] = state;

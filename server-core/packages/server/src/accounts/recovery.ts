@@ -1,7 +1,13 @@
 /** The copies of an account's keys that only its owner can open, and the way back in with the recovery phrase. */
 import { AppError } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
-import { assertLoginAlive, createCredentials, isKey64, phraseLock, type Secrets } from './credentials.ts';
+import {
+  assertLoginAlive,
+  createCredentials,
+  phraseLock,
+  readNewSecret,
+  type Secrets,
+} from './credentials.ts';
 import { hashPasswordAsync } from './password.ts';
 import { newToken } from './tokens.ts';
 import { parseUserId } from './user-id.ts';
@@ -92,14 +98,11 @@ export function createRecovery(needs: RecoveryNeeds) {
       });
     },
 
-    async recover({ userId: claimed, seedAuth, newPassword, newAuthKey }: PhraseRecovery) {
+    async recover({ userId: claimed, seedAuth, ...chosen }: PhraseRecovery) {
       const { localpart, domain } = parseUserId(claimed);
       const userId = `${localpart}:${domain}`;
       if (!isOurDomain(domain)) throw new AppError('Домен не обслуживается этим сервером', { status: 403 });
-      const authV = isKey64(newAuthKey) ? 2 : 1;
-      if (authV === 1 && !(typeof newPassword === 'string' && newPassword.length >= 8)) {
-        throw new AppError('Новый пароль должен быть не короче 8 символов', { status: 400 });
-      }
+      const { secret, authV } = readNewSecret(chosen);
 
       const lock = phraseLock(userId);
       credentials.assertUnlocked(lock);
@@ -119,7 +122,7 @@ export function createRecovery(needs: RecoveryNeeds) {
       const seedBackup = store.getSeedBackup(userId);
       if (!seedBackup) throw new AppError('Для этого аккаунта нет копии по фразе', { status: 404 });
 
-      const credential = await hashPasswordAsync(authV === 2 ? newAuthKey : newPassword);
+      const credential = await hashPasswordAsync(secret);
       assertNotEnded(userId);
       if (phrase()?.hash !== known) throw new AppError('Неверная фраза восстановления', { status: 401 });
       const token = newToken();

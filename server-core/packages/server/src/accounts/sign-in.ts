@@ -4,8 +4,8 @@ import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
 import {
   addressLock,
-  assertLoginAlive,
   assertScheme,
+  assertStillOwner,
   createCredentials,
   isKey64,
   type Secrets,
@@ -102,15 +102,14 @@ export function createSignIn(needs: Needs) {
         throw new AppError('Нужны authKey и keyBackup', { status: 400 });
       }
       assertWeight(keyBackup, 'ownCopy');
-      if (!(await credentials.ownerKnows(userId, { password }))) {
-        throw new AppError('Неверный пароль', { status: 401 });
-      }
+      const wrong = 'Неверный пароль';
+      if (!(await credentials.ownerKnows(userId, { password }))) throw new AppError(wrong, { status: 401 });
       // The scheme changes and the password stays: a thief who knows it could otherwise put his own in its place at once.
       if (typeof password !== 'string' || (await authKeyOf(password, userId)) !== authKey) {
         throw new AppError('authKey получен не из этого пароля', { status: 400, code: 'auth-key-mismatch' });
       }
       const credential = await hashPasswordAsync(authKey);
-      assertLoginAlive(needs, token);
+      assertStillOwner(needs, { userId, token, hash: account.hash, wrong });
       store._tx(() => {
         store.setPassword(userId, { ...credential, authV: 2 });
         store.putKeyBackup(userId, keyBackup);

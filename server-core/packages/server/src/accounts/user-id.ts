@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/platform';
 
 const DOMAIN = /^[a-z0-9.-]{1,253}$/;
-const LONGEST_ID = 64 + 1 + 253;
+export const LONGEST_ID = 64 + 1 + 253;
 const LOCAL_PART = /^[a-z0-9_.-]{1,64}$/;
 
 const MALFORMED = 'userId должен быть вида user:domain (например alice:example.org)';

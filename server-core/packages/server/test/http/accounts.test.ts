@@ -153,6 +153,16 @@ test('an account moves to the scheme that hides its password from the server', a
   assert.equal((await post('login', { userId, authKey })).body.keyBackup, 'v2:new');
 });
 
+test('of two new credentials at once the second does not undo the first', async () => {
+  const { userId, token } = server.user('hasty');
+  const { authKey } = derivePasswordKeys(PASSWORD, userId);
+  const outcomes = await Promise.all([
+    outcome(post('auth-upgrade', { password: PASSWORD, authKey, keyBackup: 'k' }, token)),
+    outcome(post('change-password', { oldPassword: PASSWORD, newPassword: 'another-password' }, token)),
+  ]);
+  assert.deepEqual(outcomes.sort(), [200, 401]);
+});
+
 test('the VPN app gets a token that works once, and only with its own key', async () => {
   const { userId, token } = server.user('vpn');
   const app = { userId, password: PASSWORD, vpnPub: KEY, name: '<\n' };
