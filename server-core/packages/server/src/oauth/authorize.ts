@@ -13,7 +13,7 @@ import { rnd } from './secrets.ts';
 /** Each visit is written down, before anybody has proven anything. */
 const VISITS_A_MINUTE = 300;
 
-interface AuthorizeNeeds extends Pick<OAuthNeeds, 'rules' | 'now'> {
+interface AuthorizeNeeds extends Pick<OAuthNeeds, 'now'> {
   readonly tables: Tables;
   readonly providerDomain: string;
   readonly limited: Limited;
@@ -40,8 +40,8 @@ function refusal(site: Site, query: URLSearchParams): [error: string, descriptio
   return null;
 }
 
-export function createAuthorize({ tables, rules, providerDomain, limited, now }: AuthorizeNeeds) {
-  return ({ req, res, query }: RouteRequest): typeof WRITTEN => {
+export function createAuthorize({ tables, providerDomain, limited, now }: AuthorizeNeeds) {
+  return ({ address: caller, res, query }: RouteRequest): typeof WRITTEN => {
     const clientId = query.get('client_id') ?? '';
     const site = tables.sites.get(clientId);
     if (!site) return errorPage(res, 'Сайт не зарегистрирован в Тарвеске (неверный client_id).');
@@ -56,7 +56,7 @@ export function createAuthorize({ tables, rules, providerDomain, limited, now }:
       const [error, description] = refused;
       return redirect(res, redirectWith(address, { error, error_description: description, state }));
     }
-    if (limited(`visit:${addressBlock(rules.clientIp(req))}`, VISITS_A_MINUTE)) {
+    if (limited(`visit:${addressBlock(caller)}`, VISITS_A_MINUTE)) {
       return errorPage(res, 'Слишком много попыток — подождите минуту', 429);
     }
 

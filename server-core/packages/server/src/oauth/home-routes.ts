@@ -10,16 +10,15 @@ import type { Limited } from './rate-limit.ts';
 const LOGINS_OF_PROVIDER = 600;
 const LOGINS_OF_OTHERS = 60;
 
-interface HomeRouteNeeds {
+interface HomeRouteNeeds extends ProviderNames {
   readonly home: ReturnType<typeof createHome>;
-  readonly names: ProviderNames;
   readonly limited: Limited;
   readonly sites: (user: string, body: Fields) => object | Promise<object>;
   readonly grants: (user: string, body: Fields) => object | Promise<object>;
 }
 
-export function homeRoutes({ home, names, limited, sites, grants }: HomeRouteNeeds): Route[] {
-  const { providerDomain, issuer } = names;
+export function homeRoutes(needs: HomeRouteNeeds): Route[] {
+  const { home, providerDomain, issuer, limited, sites, grants } = needs;
   const noSuchMethod = () => refuse(404, 'Нет такого метода');
   const clientRoutes = [
     get('oauth/pending', 'user', ({ userId }) => ({

@@ -1,7 +1,8 @@
 /** The user's own server in a login: shows requests on the user's devices and carries the answer to the provider. */
 import { AppError } from '@tarvesk/platform';
-import { asText, FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
+import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import { Reply } from '../http/route.ts';
+import { askProvider } from './ask-provider.ts';
 import { homeAssertion } from './home-assertion.ts';
 import {
   ANSWER_MS,
@@ -27,17 +28,10 @@ export interface OwnProvider {
   acceptResult(result: Fields): object;
 }
 
-/** The user is named twice, as in an answer. */
-interface Claim {
-  reqId: string;
-  nonce: string;
-  user: string;
-  from: string;
-}
-
-interface HomeNeeds extends Pick<OAuthNeeds, 'rules' | 'store' | 'federation' | 'delivery' | 'now'> {
+interface HomeNeeds
+  extends ProviderNames,
+    Pick<OAuthNeeds, 'rules' | 'store' | 'federation' | 'delivery' | 'now'> {
   readonly tables: Tables;
-  readonly names: ProviderNames;
   readonly limited: Limited;
   readonly notifyLogin: NotifyLogin;
   readonly ownProvider: OwnProvider;
@@ -46,10 +40,10 @@ interface HomeNeeds extends Pick<OAuthNeeds, 'rules' | 'store' | 'federation' | 
 const pendingKey = (provider: string, reqId: string): string => `${provider}|${reqId}`;
 
 export function createHome(needs: HomeNeeds) {
-  const { tables, names, rules, store, federation, delivery, limited, notifyLogin, ownProvider, now } = needs;
+  const { tables, rules, store, delivery, limited, notifyLogin, ownProvider, now } = needs;
   const { pending } = tables;
 
-  const isOwnProvider = (provider: string): boolean => names.isProvider && provider === names.providerDomain;
+  const isOwnProvider = (provider: string): boolean => needs.isProvider && provider === needs.providerDomain;
 
   /** Takes only what belongs to a request, within limits: another server wrote it. */
   function readEvent(event: Fields): Pending {
@@ -74,18 +68,6 @@ export function createHome(needs: HomeNeeds) {
       name: displayName || (user.split(':')[0] ?? ''),
       picture: avatar?.mime && avatar.data ? `data:${avatar.mime};base64,${avatar.data}` : null,
     };
-  }
-
-  async function askProvider(
-    provider: string,
-    route: string,
-    body: Claim | LoginResult,
-    silent: string,
-  ): Promise<Reply> {
-    const path = FEDERATION + route;
-    const answer = await federation.federationAsk(provider, path, body, ANSWER_MS, body.from);
-    if (!answer) throw new AppError(silent, { status: 502 });
-    return new Reply(answer.status, fieldsOf(answer.data));
   }
 
   return {
@@ -128,7 +110,6 @@ export function createHome(needs: HomeNeeds) {
       const result: LoginResult = {
         reqId: request.reqId,
         user,
-        from: user,
         allow,
         choice: Number(body.choice) || 0,
         profile: allow && body.profile === true ? passedProfile(user) : null,
@@ -137,12 +118,14 @@ export function createHome(needs: HomeNeeds) {
       };
       return isOwnProvider(request.provider)
         ? ownProvider.acceptResult({ ...result })
-        : askProvider(
-            request.provider,
-            'oauth-login-result',
-            result,
-            'Сервер входа недоступен — попробуйте позже',
-          );
+        : askProvider(needs, {
+            provider: request.provider,
+            route: 'oauth-login-result',
+            from: user,
+            body: result,
+            timeoutMs: ANSWER_MS,
+            silent: 'Сервер входа недоступен — попробуйте позже',
+          });
     },
 
     /** The app has read the code of a login page. */
@@ -151,12 +134,14 @@ export function createHome(needs: HomeNeeds) {
       const [reqId, nonce] = [asText(body.reqId), asText(body.nonce)];
       const reply = isOwnProvider(provider)
         ? new Reply(200, ownProvider.claimQr(reqId, nonce, user))
-        : await askProvider(
+        : await askProvider(needs, {
             provider,
-            'oauth-login-claim',
-            { reqId, nonce, user, from: user },
-            'Сервер входа недоступен',
-          );
+            route: 'oauth-login-claim',
+            from: user,
+            body: { reqId, nonce, user },
+            timeoutMs: ANSWER_MS,
+            silent: 'Сервер входа недоступен',
+          });
       const request = readEvent(fieldsOf(reply.body));
       if (reply.status === 200 && request.provider === provider && request.reqId === reqId) {
         pending.put(pendingKey(provider, reqId), request, user);

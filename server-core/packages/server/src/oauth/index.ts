@@ -1,24 +1,24 @@
 /** Signing in to websites: the network's provider, and the home server that asks its own users. */
+import type { Fields } from '@tarvesk/wire';
 import type { Route } from '../http/route.ts';
+import { askProvider } from './ask-provider.ts';
 import { createGrants } from './grants.ts';
 import { createHome } from './home.ts';
 import { homeRoutes } from './home-routes.ts';
 import { createLoginResult } from './login-result.ts';
 import { createLoginStart } from './login-start.ts';
-import { type OAuthNeeds, type ProviderNames, providerNames } from './needs.ts';
+import { type OAuthNeeds, providerNames } from './needs.ts';
 import { createNotifyLogin } from './notify-login.ts';
 import { providerRoutes } from './provider-routes.ts';
 import { createRateLimit } from './rate-limit.ts';
 import { createTables } from './records.ts';
 import { createSites } from './sites.ts';
-import { createToProvider } from './to-provider.ts';
 import { ACCESS_TTL } from './tokens.ts';
 
 const HOUR_MS = 3_600_000;
+const PROVIDER_MS = 15_000;
 
-export type { OAuthNeeds };
-
-export interface OAuthService extends ProviderNames {
+interface OAuthService {
   readonly routes: readonly Route[];
   /** Removes what has had its time. */
   prune(): void;
@@ -26,14 +26,12 @@ export interface OAuthService extends ProviderNames {
 
 export function createOAuth(needs: OAuthNeeds): OAuthService {
   const names = providerNames(needs);
-  const { isProvider, providerDomain, issuer } = names;
+  const { isProvider, providerDomain } = names;
   const { store } = needs;
   const tables = createTables(store);
   const shared = {
     ...needs,
-    names,
-    providerDomain,
-    issuer,
+    ...names,
     tables,
     limited: createRateLimit(needs.now),
     notifyLogin: createNotifyLogin(needs),
@@ -48,11 +46,18 @@ export function createOAuth(needs: OAuthNeeds): OAuthService {
 
   const sitesOp = createSites(shared);
   const grantsOp = createGrants(shared);
-  const toProvider = createToProvider(needs, providerDomain);
-  const passOn = (route: 'oauth-sites' | 'oauth-grants') => toProvider.bind(null, route);
+  /** The register of sites and grants is the provider's. */
+  const passOn = (route: string) => (user: string, body: Fields) =>
+    askProvider(needs, {
+      provider: providerDomain,
+      route,
+      from: user,
+      body,
+      timeoutMs: PROVIDER_MS,
+      silent: `Сервер входа ${providerDomain} недоступен — попробуйте позже`,
+    });
 
   return {
-    ...names,
     routes: [
       ...(isProvider ? providerRoutes({ ...shared, ...loginStart, ...loginResult, sitesOp, grantsOp }) : []),
       ...homeRoutes({

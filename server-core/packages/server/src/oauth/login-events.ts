@@ -10,8 +10,6 @@ export interface LoginRequestEvent extends Pending {
 export interface LoginResult {
   reqId: string;
   user: string;
-  /** The same user: servers may speak for their own users only. */
-  from: string;
   allow: boolean;
   /** The number that the user picked, 0 for none. */
   choice: number;

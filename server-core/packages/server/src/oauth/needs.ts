@@ -5,7 +5,7 @@ import type { Store } from '../store/index.ts';
 
 export interface OAuthNeeds {
   readonly cfg: Pick<Config, 'oauthProvider' | 'oauthIssuer' | 'oauthProviderDomain'>;
-  readonly rules: Pick<Services['rules'], 'domain' | 'isLocal' | 'domainOf' | 'clientIp'>;
+  readonly rules: Pick<Services['rules'], 'domain' | 'isLocal' | 'domainOf'>;
   readonly store: Pick<
     Store,
     | 'oauthPut'

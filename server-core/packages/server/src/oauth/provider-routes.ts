@@ -37,9 +37,8 @@ const CORS = {
 /** Of one homeserver, for all its users together. */
 const CALLS_OF_SERVER = 600;
 
-interface ProviderNeeds extends OAuthNeeds, OwnProvider {
+interface ProviderNeeds extends OAuthNeeds, ProviderNames, OwnProvider {
   readonly tables: Tables;
-  readonly names: ProviderNames;
   readonly limited: Limited;
   readonly notifyLogin: NotifyLogin;
   readonly startLogin: (body: Fields, clientAddress: string) => Promise<object>;
@@ -65,8 +64,7 @@ const preflight = (path: string): Route => ({
 });
 
 export function providerRoutes(needs: ProviderNeeds): Route[] {
-  const { names, tables, rules, federation, limited, keyFile, now, log } = needs;
-  const { issuer } = names;
+  const { issuer, tables, federation, limited, keyFile, now, log } = needs;
   const keys = loadKeys(keyFile, now(), log);
   const tokenFor = createTokens({ tables, keys, issuer, now });
   const token = createTokenEndpoint({ ...needs, tokenFor });
@@ -110,9 +108,9 @@ export function providerRoutes(needs: ProviderNeeds): Route[] {
     };
 
   const webRoutes = [
-    get('/oauth/authorize', 'open', createAuthorize({ ...needs, providerDomain: names.providerDomain })),
-    post('/oauth/authorize/start', 'open', async ({ req, body }) =>
-      needs.startLogin(await body(), rules.clientIp(req)),
+    get('/oauth/authorize', 'open', createAuthorize(needs)),
+    post('/oauth/authorize/start', 'open', async ({ address, body }) =>
+      needs.startLogin(await body(), address),
     ),
     get('/oauth/authorize/status', 'open', ({ query }) => needs.loginStatus(query.get('req') ?? '')),
     post('/oauth/token', 'open', async (request) => withCors(await token(request))),

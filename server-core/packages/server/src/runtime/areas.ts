@@ -36,7 +36,7 @@ export const homeserverAreas = (home: Home): Area[] => [
   { routes: discoveryRoutes(home, home.identity) },
   { routes: clientConfigRoutes(home, home.fleet, home.cluster, home.drive) },
   { routes: clusterRoutes(home.cluster) },
-  { routes: udpAnnounceRoutes(home, home.fleet) },
+  { routes: udpAnnounceRoutes(home.fleet) },
   { routes: accountRoutes(home) },
   { routes: peopleRoutes(home) },
   { routes: messageRoutes(home) },

@@ -3,12 +3,12 @@ import { createSignIn } from '../../accounts/sign-in.ts';
 import type { Services } from '../../services.ts';
 import { get, post, type Route } from '../route.ts';
 
-export function loginRoutes(services: Pick<Services, 'store' | 'lockout' | 'presence' | 'rules'>): Route[] {
+export function loginRoutes(services: Pick<Services, 'store' | 'lockout' | 'presence'>): Route[] {
   const signIn = createSignIn(services);
   return [
-    post('login', 'open', async ({ req, body }) => ({
+    post('login', 'open', async ({ address, body }) => ({
       ok: true,
-      ...(await signIn.login(await body(), services.rules.clientIp(req))),
+      ...(await signIn.login(await body(), address)),
     })),
     get('auth-status', 'user', ({ userId }) => ({ authV: signIn.schemeOf(userId) })),
     post('auth-upgrade', 'user', async ({ userId, token, body }) => {

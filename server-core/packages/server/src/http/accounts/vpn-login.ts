@@ -4,13 +4,13 @@ import type { Services } from '../../services.ts';
 import { fedGet, post, Reply, type Route } from '../route.ts';
 
 export function vpnLoginRoutes(
-  services: Pick<Services, 'store' | 'lockout' | 'presence' | 'live' | 'rules' | 'now'>,
+  services: Pick<Services, 'store' | 'lockout' | 'presence' | 'live' | 'now'>,
 ): Route[] {
   const vpnLogin = createVpnLogin(services);
   return [
-    post('vpn-login', 'open', async ({ req, body }) => ({
+    post('vpn-login', 'open', async ({ address, body }) => ({
       ok: true,
-      ...(await vpnLogin.signIn(await body(), services.rules.clientIp(req))),
+      ...(await vpnLogin.signIn(await body(), address)),
     })),
     // Unsigned: to know both the token and the key it was made for is the proof.
     fedGet('vpn-login/verify', ({ query }) => {

@@ -8,7 +8,7 @@ export type BundleNeeds = Pick<Services, 'store' | 'rules' | 'delivery' | 'feder
 export function bundleRoutes(services: BundleNeeds): Route[] {
   const {
     store,
-    rules: { isLocal, clientIp },
+    rules: { isLocal },
     delivery: { recipientGone, goneStatus, goneBody },
   } = services;
 
@@ -34,10 +34,10 @@ export function bundleRoutes(services: BundleNeeds): Route[] {
   }
 
   return [
-    get('bundle', 'open', ({ query, auth, req }) => {
+    get('bundle', 'open', ({ query, auth, address }) => {
       const userId = query.get('userId') ?? '';
       if (isLocal(userId)) return ownBundle(userId);
-      return peerBundle(userId, auth() ? undefined : clientIp(req));
+      return peerBundle(userId, auth() ? undefined : address);
     }),
     fedGet('bundle', ({ query }) => ownBundle(query.get('userId') ?? '')),
   ];

@@ -21,6 +21,7 @@ export function devicesRoutes(services: DevicesNeeds): Route[] {
   });
 
   async function peerDevices(userId: string): Promise<Reply> {
+    // A server that may not be asked is refused with the reason, and not as one that is silent.
     await resolveBaseUrl(domainOf(userId) ?? '');
     const answer = await askHome(userId, 'devices', { timeoutMs: HOME_TIMEOUT_MS });
     // An empty list would say that the user has no devices, and texts would be sealed for none.

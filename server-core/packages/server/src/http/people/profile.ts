@@ -7,7 +7,7 @@ import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
 export function profileRoutes(services: Pick<Services, 'store' | 'rules' | 'federation'>): Route[] {
   const {
-    rules: { isLocal, clientIp },
+    rules: { isLocal },
   } = services;
   const { publicProfile, change } = createProfiles(services);
 
@@ -21,11 +21,11 @@ export function profileRoutes(services: Pick<Services, 'store' | 'rules' | 'fede
   }
 
   return [
-    get('profile', 'open', ({ query, auth, req }) => {
+    get('profile', 'open', ({ query, auth, address }) => {
       const userId = query.get('userId');
       if (!userId) return refuse(400, 'Нужен userId');
       if (isLocal(userId)) return publicProfile(userId);
-      return peerProfile(userId, auth() ? undefined : clientIp(req));
+      return peerProfile(userId, auth() ? undefined : address);
     }),
     fedGet('profile', ({ query }) => {
       const userId = query.get('userId');
