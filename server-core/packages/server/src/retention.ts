@@ -1,16 +1,12 @@
 /** How long something is kept, by the names that administrators and users choose. */
 import { customRetention, RETENTIONS } from '@tarvesk/wire';
 
-export { RETENTIONS };
 export const RETENTION_NAMES: readonly string[] = Object.keys(RETENTIONS);
-
-/** The seconds of a period such as "45d", "6h" or "15m". */
-const customRetentionSeconds = (name: unknown): number | null =>
-  customRetention(String(name || ''))?.seconds ?? null;
 
 function knownSeconds(name: unknown): number | null {
   if (typeof name !== 'string') return null;
-  return Object.hasOwn(RETENTIONS, name) ? (RETENTIONS[name] ?? null) : customRetentionSeconds(name);
+  const named = Object.hasOwn(RETENTIONS, name) ? RETENTIONS[name] : customRetention(name)?.seconds;
+  return named ?? null;
 }
 
 export const isValidRetention = (name: unknown): name is string => knownSeconds(name) !== null;

@@ -3,7 +3,7 @@
  * notices, so they are short.
  */
 import { AppError } from '@tarvesk/platform';
-import { asText, type Fields } from '@tarvesk/wire';
+import { asText, type Envelope, type Fields, isFields } from '@tarvesk/wire';
 
 const ROUTING_FIELDS = ['from', 'msgId', 'toDevice', 'roomId', 'kind', 'sp'];
 const MAX_FIELD = 512;
@@ -15,6 +15,9 @@ export const isShortId = (msgId: unknown): boolean => asText(msgId).length <= MA
 /** A user's or a room's name, or none. */
 export const isShortName = (value: unknown): boolean =>
   value == null || (typeof value === 'string' && value.length <= MAX_FIELD);
+
+/** What a client calls one; `assertRoutable` tests its fields. */
+export const isEnvelope = (value: unknown): value is Envelope => isFields(value);
 
 export function assertRoutable(envelope: Fields): void {
   if (ROUTING_FIELDS.every((name) => isShortName(envelope[name])) && isShortId(envelope.msgId)) return;

@@ -24,12 +24,12 @@ export interface Delivery {
   goneBody(userId: string, code: GoneCode): Record<string, unknown>;
   goneInfo(userId: string, code: GoneCode): Record<string, unknown>;
   isBlockedBy(target: string, sender: string | null): boolean;
-  /** A repeat is not new, nor is what was written to somebody gone. */
   /**
    * True when `to` has blocked the sender. In a room that both share the block does not count, and only the room itself
    * can say so: `byRoom` is set when its home server brings the envelope.
    */
   isUnwelcome(envelope: Envelope, byRoom?: boolean): boolean;
+  /** A repeat is not new, nor is what was written to somebody gone. */
   deliverLocal(envelope: Envelope, byRoom?: boolean): Promise<{ isNew: boolean; gone?: GoneCode }>;
   deliver(envelope: Envelope): Promise<DeliveryResult>;
   /** Tells the sender's devices what became of a message that could not be delivered at once. */

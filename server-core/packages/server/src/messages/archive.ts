@@ -1,5 +1,6 @@
 /** The account's sealed copies of its messages, within the room that each user has for them. */
-import { AppError, BoundedMap } from '@tarvesk/platform';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { AppError, BoundedMap, inChunks } from '@tarvesk/platform';
 import { isFields, textsOf } from '@tarvesk/wire';
 import { numberFromEnv } from '../config/sources.ts';
 import type { Services } from '../services.ts';
@@ -8,6 +9,8 @@ import type { NewArchiveCopy } from '../store/index.ts';
 const MAX_ITEMS = 500;
 const MAX_BLOB = 256 * 1024;
 const MAX_FORGOTTEN = 20_000;
+/** A chat may have very many, and others want their turn. */
+const FORGOTTEN_A_STEP = 200;
 const MAX_REMEMBERED_SIZES = 10_000;
 const LEAST_MAX_BYTES = 64 * 1024 * 1024;
 const USUAL_MAX_BYTES = 2 * 1024 ** 3;
@@ -62,12 +65,15 @@ export function createArchive({
     },
 
     /** No id at all means the whole chat; ids of which none can be right must not. */
-    forget(userId: string, chat: string, msgIds: unknown): number {
+    async forget(userId: string, chat: string, msgIds: unknown): Promise<number> {
       const named = Array.isArray(msgIds) && msgIds.length > 0;
-      const ids = textsOf(msgIds)
-        .filter((id) => MESSAGE_ID.test(id))
-        .slice(0, MAX_FORGOTTEN);
-      const forgotten = named && ids.length === 0 ? 0 : store.archiveForget(userId, chat, ids);
+      const listed = textsOf(msgIds).filter((id) => MESSAGE_ID.test(id));
+      const ids = named ? listed.slice(0, MAX_FORGOTTEN) : store.archivedIds(userId, chat);
+      let forgotten = 0;
+      for (const some of inChunks(ids, FORGOTTEN_A_STEP)) {
+        forgotten += store.archiveForget(userId, chat, some);
+        await nextTurn();
+      }
       if (forgotten > 0) {
         const detail = named ? 'сообщения' : 'весь чат';
         store.logDel('archive-forget', { userId, n: forgotten, detail });

@@ -1,8 +1,8 @@
 /** An author replaces a sent message, with one new envelope for each device of its recipients. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { AppError, errorMessage } from '@tarvesk/platform';
-import { type Envelope, isFields } from '@tarvesk/wire';
-import { assertRoutable, isShortId } from '../delivery/routing-fields.ts';
+import type { Envelope } from '@tarvesk/wire';
+import { assertRoutable, isEnvelope, isShortId } from '../delivery/routing-fields.ts';
 import { EDIT_WINDOW_MS } from '../notices/index.ts';
 import type { Services } from '../services.ts';
 import { isBarred } from './room-right.ts';
@@ -11,8 +11,6 @@ import { isBarred } from './room-right.ts';
 const MAX_ENVELOPES = 10_000;
 /** So many envelopes are delivered before other requests get their turn. */
 const SLICE = 50;
-
-const isEnvelope = (value: unknown): value is Envelope => isFields(value);
 
 export function createEdit({
   store,

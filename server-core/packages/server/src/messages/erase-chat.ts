@@ -43,7 +43,7 @@ export function createEraseChat({
   async function eraseWhole(userId: string, chat: Leftovers, everyone: boolean): Promise<object> {
     const { peer, msgIds, seqs, mediaIds } = chat;
     if (peer) store.forgetScheduled(userId, peer, { locked: everyone });
-    const purged = notices.purgeLocal(userId, peer, msgIds, mediaIds, { self: true, seqs });
+    const purged = await notices.purgeLocal(userId, peer, msgIds, mediaIds, { self: true, seqs });
     const { removed, media, seq, at } = purged;
     const listed = msgIds.length > 0 ? `, msgId ${msgIds.length}` : '';
     const detail = (everyone ? 'у всех' : 'у себя') + listed;

@@ -1,8 +1,8 @@
 /** Messages that a user leaves here, already encrypted, to go out later. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { AppError } from '@tarvesk/platform';
-import { asText, type Envelope, type Fields, isFields } from '@tarvesk/wire';
-import { assertRoutable, isShortId, isShortName } from '../delivery/routing-fields.ts';
+import { asText, type Fields } from '@tarvesk/wire';
+import { assertRoutable, isEnvelope, isShortId, isShortName } from '../delivery/routing-fields.ts';
 import type { Services } from '../services.ts';
 import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
@@ -15,8 +15,6 @@ const HORIZON_MS = 400 * DAY_MS;
 const TIMELOCK_HORIZON_MS = 15 * 365 * DAY_MS;
 /** For clients whose clock is slow, or whose request was. */
 const LATE_MS = 60_000;
-
-const isEnvelope = (value: unknown): value is Envelope => isFields(value);
 
 const scheduledId = (id: unknown): string =>
   asText(id)

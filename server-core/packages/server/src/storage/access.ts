@@ -1,7 +1,7 @@
 /** What rooms and chats ask of the files that belong to them. */
 import { AppError, errorMessage } from '@tarvesk/platform';
 import type { StorageManager } from './index.ts';
-import { DRIVE_DAYS_MAX, type MediaTags } from './tags.ts';
+import { DRIVE_DAYS_MAX, driveDaysOf, type MediaTags } from './tags.ts';
 
 /** How media see rooms; null stands for one that is not held here. */
 export interface RoomsOfMedia {
@@ -35,11 +35,6 @@ interface AccessNeeds {
   rooms: RoomsOfMedia;
 }
 
-function driveDaysOf(value: unknown): number {
-  const days = Math.trunc(Number(value));
-  return days >= 1 && days <= DRIVE_DAYS_MAX ? days : DRIVE_DAYS_MAX;
-}
-
 export const createMediaAccess = ({ storage, rooms }: AccessNeeds): MediaAccess => ({
   groupMediaTag(me, { roomId, dd, peer }): MediaTags {
     if (typeof roomId !== 'string' || roomId === '') {
@@ -49,7 +44,7 @@ export const createMediaAccess = ({ storage, rooms }: AccessNeeds): MediaAccess 
     if (!roomId.startsWith('!')) return {};
     const refusal = rooms.mediaRefusal(roomId, me);
     if (refusal !== null) throw new AppError(refusal, { status: 403 });
-    return { room: roomId, rdd: rooms.mediaDriveDays(roomId) ?? driveDaysOf(dd) };
+    return { room: roomId, rdd: rooms.mediaDriveDays(roomId) ?? driveDaysOf(dd) ?? DRIVE_DAYS_MAX };
   },
 
   groupDaysFor({ room, rdd }) {

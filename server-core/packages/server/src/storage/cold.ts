@@ -1,9 +1,10 @@
 /** Files that also live on the drive fleet: letting their local copies go, and choosing the next ones. */
-import { blobFile, isLocalEntry, type StorageCore } from './core.ts';
+import { blobFile, isLocalEntry, readAt, type StorageCore } from './core.ts';
 import type { ColdDescriptor, MediaIndexEntry } from './media-index.ts';
 import { createOldest } from './oldest.ts';
 import type { Reserve } from './reserve.ts';
 import { deleteFile } from './space.ts';
+import { DRIVE_DAYS_MAX } from './tags.ts';
 
 interface SaveOption {
   /** False when the caller saves the index itself after several changes. */
@@ -47,14 +48,13 @@ function driveDelayMs(entry: MediaIndexEntry, { delayMsOf, daysOf }: DriveCandid
   } catch {
     // The rule by days holds.
   }
-  const days = Math.trunc(Number(daysOf?.(entry))) || entry.rdd || 7;
-  return Math.min(7, Math.max(1, days)) * DAY_MS;
+  const days = Math.trunc(Number(daysOf?.(entry))) || entry.rdd || DRIVE_DAYS_MAX;
+  return Math.min(DRIVE_DAYS_MAX, Math.max(1, days)) * DAY_MS;
 }
 
 export const coldOps = (core: StorageCore, reserve: Reserve) => {
   function isUnread(entry: MediaIndexEntry, { olderThanMs, minBytes = 0 }: ColdCandidates): boolean {
-    const readAt = entry.la ?? entry.at ?? 0;
-    return readAt < core.now() - olderThanMs && entry.bytes >= minBytes && isLocalEntry(entry);
+    return readAt(entry) < core.now() - olderThanMs && entry.bytes >= minBytes && isLocalEntry(entry);
   }
 
   function isDue(entry: MediaIndexEntry, options: DriveCandidates): boolean {
@@ -118,7 +118,7 @@ export const coldOps = (core: StorageCore, reserve: Reserve) => {
         options.limit ?? 50,
       );
       for (const [id, entry] of core.index) {
-        const la = entry.la ?? entry.at ?? 0;
+        const la = readAt(entry);
         if (!oldest.takes(la) || !isUnread(entry, options)) continue;
         oldest.add(la, { id, la, bytes: entry.bytes, cold: Boolean(entry.cold) });
       }

@@ -100,6 +100,8 @@ export const blobFile = (id: string, { path }: { path: string }): string => join
 
 export const isLocalEntry = (entry: MediaIndexEntry): boolean => entry.local !== false;
 
+export const readAt = ({ la, at }: MediaIndexEntry): number => la ?? at;
+
 /** A cached copy that a crash deleted before the index was saved counts as dropped. */
 export const hasFile = (id: string, entry: MediaIndexEntry): boolean =>
   isLocalEntry(entry) && (!entry.cold || existsSync(blobFile(id, entry)));

@@ -2,14 +2,13 @@
  * Files of other homeservers. Their ids are made elsewhere and known to others, who could put other bytes under them: so
  * each is kept under its id and its origin together, and served for that origin only.
  */
-import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
-import { sha256 } from '@tarvesk/crypto/primitives';
+import { hash } from 'node:crypto';
 
 const FOREIGN_RE = /^(.+)_[0-9a-f]{32}$/;
 /** An id has up to 128 characters, with its origin. */
 const MAX_NAME = 95;
 
-export const hashOf = (text: string): string => bytesToHex(sha256(utf8(text)));
+export const hashOf = (text: string): string => hash('sha256', text);
 
 const nameOf = (id: string): string => (id.length > MAX_NAME ? hashOf(id) : id);
 

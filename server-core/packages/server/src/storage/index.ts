@@ -116,12 +116,21 @@ export class StorageManager extends StorageCore {
     return true;
   }
 
-  /** Deletes the file with its copies from other homeservers, and ends what is on its way under that id. */
   remove(id: string): boolean {
-    this.removals.note(id);
-    const removed = this.copiesOf(id).filter((copy) => this._removeEntry(copy));
+    return this.removeAll([id]) > 0;
+  }
+
+  /**
+   * Deletes files with their copies from other homeservers, ends what is on its way under these ids, and gives how many there
+   * were. The index is saved once: a chat may have had thousands.
+   */
+  removeAll(ids: readonly string[]): number {
+    const removed = ids.filter((id) => {
+      this.removals.note(id);
+      return this.copiesOf(id).filter((copy) => this._removeEntry(copy)).length > 0;
+    });
     if (removed.length > 0) this.media.commitLater();
-    return removed.length > 0;
+    return removed.length;
   }
 
   /** Every id under which the index has the file: its own, and one for each origin that it came from. */

@@ -1,10 +1,20 @@
 /** A second name for a file on the disk, where that works; else a copy. */
-import { constants } from 'node:fs';
+import { constants, copyFileSync, linkSync, rmSync } from 'node:fs';
 import { copyFile, link, open } from 'node:fs/promises';
 
 /** The other folder may be on another disk, and not every file system has links. */
 export const linkOrCopy = (from: string, to: string): Promise<void> =>
   link(from, to).catch(() => copyFile(from, to, constants.COPYFILE_FICLONE));
+
+/** The same at once, in the place of what `to` was. For files that are replaced and never changed. */
+export function replaceByLink(from: string, to: string): void {
+  rmSync(to, { force: true });
+  try {
+    linkSync(from, to);
+  } catch {
+    copyFileSync(from, to);
+  }
+}
 
 export async function syncFile(path: string): Promise<void> {
   const file = await open(path, 'r+');

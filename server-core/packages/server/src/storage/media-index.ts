@@ -1,11 +1,12 @@
 /** The index of all media files: in memory, and on disk in a way that a crash can't take away. */
-import { hash } from 'node:crypto';
-import { copyFileSync, existsSync, linkSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import { appendChanges, applyChanges, NothingAppended, readChanges } from './change-log.ts';
+import { hashOf } from './foreign.ts';
 import { toText, writePaced } from './index-file.ts';
+import { replaceByLink } from './links.ts';
 import type { MediaTags } from './tags.ts';
 
 export interface ColdChunk {
@@ -53,8 +54,6 @@ const SAVE_DELAY_MS = 20_000;
 /** A rewrite takes long with many entries, and costs as much writing: it waits so long for each of them. */
 const REWRITE_MS_EACH = 1;
 const COPY_TRIES = 5;
-
-const hashOf = (text: string): string => hash('sha256', text);
 
 /** Nothing for a text that makes no sense. */
 function parseIndex(text: string | undefined): Entries | undefined {
@@ -205,7 +204,7 @@ export class MediaIndex {
   /** A copy of the whole index as it is now, without a log beside it; or fails. */
   async copyTo(target: string): Promise<void> {
     for (let tries = 0; tries < COPY_TRIES; tries++) {
-      if (await this.#rewriteNow(() => linkOrCopy(this.file, target))) return;
+      if (await this.#rewriteNow(() => replaceByLink(this.file, target))) return;
     }
     throw new Error('индекс файлов всё время меняется');
   }
@@ -242,28 +241,12 @@ export class MediaIndex {
 
   #replaceFile(newHash: string, replace: () => void): void {
     this.#sinceRewrite = undefined;
-    this.#keepPrevious();
+    if (existsSync(this.file)) replaceByLink(this.file, this.#previous);
     replace();
     this.#base = undefined;
     this.#changed.clear();
     if (existsSync(this.#log)) renameSync(this.#log, this.#previousLog);
     this.#base = newHash;
-  }
-
-  #keepPrevious(): void {
-    if (!existsSync(this.file)) return;
-    linkOrCopy(this.file, this.#previous);
-  }
-}
-
-/** For a file that is replaced and never changed. */
-function linkOrCopy(file: string, target: string): void {
-  rmSync(target, { force: true });
-  try {
-    linkSync(file, target);
-  } catch {
-    // Not every file system has links, and none reaches another disk.
-    copyFileSync(file, target);
   }
 }
 

@@ -1,7 +1,7 @@
 /** Room for new files: where they go, and which cached copies are dropped for them. No other file ever is. */
-import { rmSync } from 'node:fs';
+import { unlinkSync } from 'node:fs';
 import { AppError } from '@tarvesk/platform';
-import { blobFile, isLocalEntry, limitOf, type StorageCore } from './core.ts';
+import { blobFile, isLocalEntry, limitOf, readAt, type StorageCore } from './core.ts';
 import type { MediaIndexEntry } from './media-index.ts';
 
 const STORAGE_FULL =
@@ -22,7 +22,6 @@ export const refusalOf = (error: unknown): unknown =>
     : error;
 
 const isCachedCopy = (entry: MediaIndexEntry): boolean => entry.cold !== undefined && isLocalEntry(entry);
-const readAt = ({ la, at }: MediaIndexEntry): number => la ?? at;
 
 /** Of the limit, for files of other homeservers: theirs must leave room for what this server's users send. */
 const FOREIGN_SHARE = 0.5;
@@ -157,6 +156,6 @@ export const spaceOps = (core: StorageCore) => {
 /** A file that can't be deleted takes room but does no harm. */
 export function deleteFile(file: string): void {
   try {
-    rmSync(file, { force: true });
+    unlinkSync(file);
   } catch {}
 }

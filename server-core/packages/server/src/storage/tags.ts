@@ -19,14 +19,18 @@ export interface MediaTags {
 export const isSafeId = (id: unknown): id is string =>
   typeof id === 'string' && SAFE_ID_RE.test(id) && id !== '__proto__';
 
+export function driveDaysOf(value: unknown): number | undefined {
+  const days = Math.trunc(Number(value));
+  return days >= 1 && days <= DRIVE_DAYS_MAX ? days : undefined;
+}
+
 /** Only the tags that pass are in the result. */
 export function tagOf({ room, rdd, dm }: { room?: unknown; rdd?: unknown; dm?: unknown } = {}): MediaTags {
   const tags: MediaTags = {};
   if (typeof room === 'string' && ROOM_RE.test(room)) tags.room = room;
 
-  const days = Math.trunc(Number(rdd));
-  if (days >= 1 && days <= DRIVE_DAYS_MAX) tags.rdd = days;
-  else if (tags.room) tags.rdd = DRIVE_DAYS_MAX;
+  const days = driveDaysOf(rdd) ?? (tags.room && DRIVE_DAYS_MAX);
+  if (days) tags.rdd = days;
 
   if (!tags.room && Array.isArray(dm) && dm.length === 2) {
     const [a, b]: unknown[] = dm;

@@ -79,7 +79,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       throw new AppError('Слишком много незаконченных загрузок', { status: 429 });
     }
     // A client may use an id again for another file.
-    finished.forget(uploadMark(partFile(uploadId, owner)));
+    finished.forget(uploadMark(file));
     return addUpload(file, isServer(owner));
   }
 
@@ -102,6 +102,8 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         await writeWhole(part, piece, end);
         end += piece.length;
       }
+      // Once answered, a client never sends it again: lost in a power cut, it would be a hole that reads as zeros.
+      await part.datasync();
       upload.written.add(offset, end);
     } catch (error) {
       if (uploads.get(upload.file) === upload && sizeOf(upload.file) === 0) drop(upload.file);
@@ -173,8 +175,9 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
 
     /** For a client that doesn't know how its upload ended: deletes also the file that it may have become. */
     async abortUpload(uploadId: string, owner = ''): Promise<void> {
-      drop(partFile(uploadId, owner));
-      const up = uploadMark(partFile(uploadId, owner));
+      const part = partFile(uploadId, owner);
+      drop(part);
+      const up = uploadMark(part);
       const id = await finished.get(up)?.catch(() => undefined);
       finished.forget(up);
       if (id !== undefined && blobs.removeEntry(id)) core.media.commitLater();
@@ -184,8 +187,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     checkUpload(uploadId: string, size: number, owner = ''): void {
       const file = partFile(uploadId, owner);
       const length = sizeOf(file);
-      if ((length === 0 || finishing.has(file)) && finished.get(uploadMark(partFile(uploadId, owner))))
-        return;
+      if ((length === 0 || finishing.has(file)) && finished.get(uploadMark(file))) return;
       const expected = size > 0 ? size : length;
       const written = uploads.get(file)?.written.bytes ?? length;
       if (length === expected && written === length) return;

@@ -9,9 +9,10 @@ export class WrittenSpans {
 
   add(start: number, end: number): void {
     if (start >= end) return;
-    const apart = this.#spans.filter((span) => span.end < start || span.start > end);
+    const isApart = (span: { start: number; end: number }): boolean => span.end < start || span.start > end;
+    const apart = this.#spans.filter(isApart);
     if (apart.length >= MAX_SPANS) throw new AppError('Слишком много пропусков в загрузке', { status: 400 });
-    const touched = this.#spans.filter((span) => !apart.includes(span));
+    const touched = this.#spans.filter((span) => !isApart(span));
     const joined = {
       start: Math.min(start, ...touched.map((span) => span.start)),
       end: Math.max(end, ...touched.map((span) => span.end)),

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import type { ServerResponse } from 'node:http';
 import { PassThrough } from 'node:stream';
 import { test } from 'node:test';
-import { PORTION_BYTES, writeList } from '../../src/http/messages/streamed-list.ts';
+import { PORTION_BYTES, writeList } from '../../src/http/streamed-list.ts';
 
 test('a long list to a fast reader leaves others their turns', async () => {
   const res = Object.assign(new PassThrough(), { setHeader() {} });

@@ -3,7 +3,7 @@ import { archivedChat } from '../../messages/archive.ts';
 import type { Services } from '../../services.ts';
 import { PAGE_BYTES, pageSize } from '../../store/index.ts';
 import { any, get, grouped, post, Reply, type Route, refuse } from '../route.ts';
-import { lazily, writeList } from './streamed-list.ts';
+import { lazily, writeList } from '../streamed-list.ts';
 
 export const archiveRoutes = ({
   store,
@@ -20,7 +20,7 @@ export const archiveRoutes = ({
 
     post('archive/forget', 'user', async ({ userId, body }) => {
       const { chat, msgIds } = await body();
-      const forgotten = archive.forget(userId, archivedChat(chat), msgIds);
+      const forgotten = await archive.forget(userId, archivedChat(chat), msgIds);
       return { ok: true, forgotten, head: store.archiveHead(userId) };
     }),
 

@@ -2,7 +2,7 @@
 import type { Services } from '../../services.ts';
 import { type HistoryEntry, rowLimit } from '../../store/index.ts';
 import { get, type Route, type RouteRequest } from '../route.ts';
-import { lazily, PORTION_BYTES, writeList } from './streamed-list.ts';
+import { lazily, PORTION_BYTES, writeList } from '../streamed-list.ts';
 
 const PORTION_ROWS = 1000;
 const MAX_ROWS = 5000;

@@ -1,7 +1,7 @@
 /** A user's rooms and direct chats, and the search for public rooms. */
 import type { Services } from '../../services.ts';
-import { lazily, writeList } from '../messages/streamed-list.ts';
 import { get, post, type Route } from '../route.ts';
+import { lazily, writeList } from '../streamed-list.ts';
 import { toReply } from './operations.ts';
 
 export const catalogueRoutes = ({ rooms, store }: Pick<Services, 'rooms' | 'store'>): Route[] => [
