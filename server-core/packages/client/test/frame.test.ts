@@ -21,7 +21,7 @@ const OPERATIONS = {
   messages: words('send sendTextWithId peerState peerStates sendReceipt markRead flushReads'),
   sync: words(`selfSignal chatFocus chatOpenElsewhere resyncSentCopy markReadSync syncCmSeen syncDraft
     setContactAlias setContactAvatar setContactRetention setFavFolders moveFav syncArchive requestArchive
-    getSelfSettings putSelfSettings`),
+    getSelfSettings putSelfSettings resyncSelfSettings`),
   chats: words('getHistory getHistoryBefore getHistoryPage'),
   repair: words('resetPeerSessions'),
   delivery: words('commit receive'),

@@ -149,8 +149,8 @@ test('the replay of own changes reads every page once and leaves the queues alon
   };
   const events = office.events.get(tablet) ?? [];
   events.length = 0;
-  await tablet.sync.refreshSettings();
-  await tablet.sync.refreshSettings();
+  await tablet.resyncSelfSettings();
+  await tablet.resyncSelfSettings();
   assert.equal(paths.length, Math.ceil(rows.length / 5));
   assert.equal(
     paths.every((path) => path.includes('ack=1')),

@@ -16,8 +16,8 @@ type Needs = Pick<
   Client,
   'userId' | 'deviceId' | 'sync' | 'epoch' | 'delivery' | 'inbound' | 'link' | '_get' | '_post'
 >;
-type StoredApi = Pick<SyncMembers, 'getSelfSettings' | 'putSelfSettings'> & {
-  sync: Pick<OwnDeviceSync, 'readSettings' | 'refreshSettings'>;
+type StoredApi = Pick<SyncMembers, 'getSelfSettings' | 'putSelfSettings' | 'resyncSelfSettings'> & {
+  sync: Pick<OwnDeviceSync, 'readSettings' | 'writeSettings'>;
 };
 
 export function storedSettings(c: Needs): StoredApi {
@@ -51,14 +51,25 @@ export function storedSettings(c: Needs): StoredApi {
 
     async putSelfSettings(settings) {
       try {
-        // The write replaces the whole object, and the backup in it may be the only copy of older keys.
-        const stored = await c.sync.readSettings();
-        c.epoch.mergeBackup(stored);
-        const ekBackup = c.epoch.backupBlob() ?? stored?.ekBackup ?? settings?.ekBackup;
-        await c._post(PATH, { settings: { ...settings, ...(ekBackup ? { ekBackup } : {}) } });
+        await c.sync.writeSettings(() => settings ?? {});
         return true;
       } catch {
         return false;
+      }
+    },
+
+    async resyncSelfSettings() {
+      if (isReplayed) return;
+      isReplayed = true;
+      let rows = 0;
+      try {
+        for await (const { envelope } of ownRows()) {
+          const event = c.inbound.decode(envelope, true);
+          if (!event.error && !event._ignore) void attempt(() => c.link.onEvent?.(event));
+          if (++rows % ROWS_PER_TURN === 0) await nextTurn();
+        }
+      } catch {
+        // The live feed brings newer changes in any case.
       }
     },
 
@@ -68,19 +79,14 @@ export function storedSettings(c: Needs): StoredApi {
         return isFields(settings) ? settings : null;
       },
 
-      async refreshSettings() {
-        if (isReplayed) return;
-        isReplayed = true;
-        let rows = 0;
-        try {
-          for await (const { envelope } of ownRows()) {
-            const event = c.inbound.decode(envelope, true);
-            if (!event.error && !event._ignore) void attempt(() => c.link.onEvent?.(event));
-            if (++rows % ROWS_PER_TURN === 0) await nextTurn();
-          }
-        } catch {
-          // The live feed brings newer changes in any case.
-        }
+      async writeSettings(change) {
+        // The write replaces the whole object, and the backup in it may be the only copy of older keys.
+        const stored = await c.sync.readSettings();
+        c.epoch.mergeBackup(stored);
+        const settings = change(stored);
+        if (!settings) return;
+        const ekBackup = c.epoch.backupBlob() ?? stored?.ekBackup ?? settings.ekBackup;
+        await c._post(PATH, { settings: { ...settings, ...(ekBackup ? { ekBackup } : {}) } });
       },
     },
   };

@@ -29,6 +29,8 @@ export interface SyncMembers {
   /** Null: none stored, or any failure. Writers that must not lose fields use `readSettings`. */
   getSelfSettings(): Promise<Fields | null>;
   putSelfSettings(settings: Fields | null): Promise<boolean>;
+  /** Gives the host once more all that the own devices have ever shared. Once in the life of this object. */
+  resyncSelfSettings(): Promise<void>;
 }
 
 /** What only areas use: hosts don't see it. */
@@ -52,7 +54,8 @@ export interface OwnDeviceSync {
   ): Promise<void>;
   /** Like `getSelfSettings`, but a failed read raises; null means that none are stored. */
   readSettings(): Promise<Fields | null>;
-  refreshSettings(): Promise<void>;
+  /** Stores what `change` makes of the present settings, with the backup of the epoch keys; null leaves them as they are. */
+  writeSettings(change: (stored: Fields | null) => Fields | null): Promise<void>;
   /** Turns an opened own-device object into an event and applies its key material. */
   decode(obj: Fields, env: ReceivedEnvelope): ClientEvent;
 }

@@ -1,23 +1,15 @@
 /** Hands out a channel's key, and opens a new epoch when somebody must be cut off. */
 
-import { inParallel } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
-import { CLIENT, type Fields, numberOr } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isPublicChannel, keyHoldersOf, type RoomView } from '../room-view.ts';
+import { GRANT_PATH, handOut, openedEpoch, ROTATE_PATH } from './grants.ts';
 import { lostKeyWatch } from './lost-key.ts';
 
-const WORKERS = 8;
 /** The homeserver takes no more from one request. */
 const MAX_GRANTS = 1000;
-
-export interface KeyGrant {
-  readonly userId: string;
-  readonly epoch: number;
-  readonly wrapped: string;
-}
 
 export interface ResyncResult {
   readonly ok: boolean;
@@ -33,22 +25,10 @@ export interface ChannelRotationMembers {
 }
 
 export interface KeyRotation {
-  /** Gives the key to everybody else in the room; resolves with the number of grants. */
-  grantToAll(roomId: string, room: RoomView, epoch: number, key: string): Promise<number>;
-  /** The same without those who have it from this device already. */
-  grantToNew(roomId: string, room: RoomView, epoch: number, key: string): Promise<number>;
+  /** Gives the key to everybody in the room who does not have it from this device already. */
+  grantToNew(room: RoomView, epoch: number, key: string): Promise<void>;
   /** Opens a new epoch when no manager can vouch for the current key any more, as after its issuer's departure. */
   replaceLostKey(roomId: string): Promise<void>;
-}
-
-export const GRANT_PATH = `${CLIENT}rooms/channel/grant`;
-export const ROTATE_PATH = `${CLIENT}rooms/channel/rotate`;
-
-/** A key under a wrong number would be lost. */
-export function openedEpoch({ epoch }: Fields): number {
-  const opened = numberOr(epoch, 0);
-  if (!Number.isSafeInteger(opened) || opened < 1) throw new Error('Сервер не назвал эпоху ключа');
-  return opened;
 }
 
 type Needs = Pick<
@@ -64,25 +44,30 @@ export function channelRotation(c: Needs): ChannelRotationMembers & { rooms: Key
 
   const othersIn = (room: RoomView): string[] => keyHoldersOf(room).filter((user) => user !== c.userId);
 
-  /** Whoever cannot be reached now asks for the key later. */
+  /** Resolves with the number of other users who have been given the key. Who can't be reached now asks for it later. */
   async function grant(
     roomId: string,
     users: readonly string[],
     epoch: number,
     key: string,
-  ): Promise<KeyGrant[]> {
+  ): Promise<number> {
     const bytes = hexToBytes(key);
-    const made = await inParallel(users, WORKERS, async (userId): Promise<KeyGrant[]> => {
+    const name = `${roomId} ${epoch}`;
+    const holders = given.get(name) ?? new Set();
+    given.set(name, holders);
+    let granted = 0;
+    async function wrap(userId: string) {
       const wrapped = await c.rooms.wrapFor(userId, bytes).catch(() => null);
       return wrapped ? [{ userId, epoch, wrapped }] : [];
-    });
-    const grants = made.flat();
-    for (let at = 0; at < grants.length; at += MAX_GRANTS) {
-      await c._post(GRANT_PATH, { roomId, grants: grants.slice(at, at + MAX_GRANTS) });
     }
-    const name = `${roomId} ${epoch}`;
-    given.set(name, new Set([...(given.get(name) ?? []), ...grants.map(({ userId }) => userId)]));
-    return grants;
+    await handOut(users, MAX_GRANTS, wrap, async (grants) => {
+      await c._post(GRANT_PATH, { roomId, grants });
+      for (const { userId } of grants) {
+        holders.add(userId);
+        if (userId !== c.userId) granted++;
+      }
+    });
+    return granted;
   }
 
   /** Anybody may read a public channel: its homeserver spares new readers the wait for a manager. */
@@ -99,21 +84,10 @@ export function channelRotation(c: Needs): ChannelRotationMembers & { rooms: Key
       await offer(room, epoch, key);
       const holders = [...new Set([...keyHoldersOf(room), c.userId])];
       // Managers first: one who lacks the key when others ask for it would open one more epoch.
-      const grants = [
-        ...(await grant(
-          roomId,
-          holders.filter((user) => isManager(room, user)),
-          epoch,
-          key,
-        )),
-        ...(await grant(
-          roomId,
-          holders.filter((user) => !isManager(room, user)),
-          epoch,
-          key,
-        )),
-      ];
-      return { epoch, granted: grants.filter(({ userId }) => userId !== c.userId).length };
+      const managers = holders.filter((user) => isManager(room, user));
+      const readers = holders.filter((user) => !managers.includes(user));
+      const granted = await grant(roomId, managers, epoch, key);
+      return { epoch, granted: granted + (await grant(roomId, readers, epoch, key)) };
     },
 
     async resyncChannelKeys(roomId) {
@@ -127,18 +101,14 @@ export function channelRotation(c: Needs): ChannelRotationMembers & { rooms: Key
       const key = await c.rooms.sendingKey(room);
       if (!key) return { ok: true, rotated: true, granted: (await c.rotateChannel(roomId)).granted };
       await offer(room, epoch, key);
-      return { ok: true, rotated: false, granted: await c.rooms.grantToAll(roomId, room, epoch, key) };
+      return { ok: true, rotated: false, granted: await grant(roomId, othersIn(room), epoch, key) };
     },
 
     rooms: {
-      async grantToAll(roomId, room, epoch, key) {
-        return (await grant(roomId, othersIn(room), epoch, key)).length;
-      },
-
-      async grantToNew(roomId, room, epoch, key) {
-        const known = given.get(`${roomId} ${epoch}`);
+      async grantToNew(room, epoch, key) {
+        const known = given.get(`${room.id} ${epoch}`);
         const newcomers = othersIn(room).filter((user) => !known?.has(user));
-        return (await grant(roomId, newcomers, epoch, key)).length;
+        await grant(room.id, newcomers, epoch, key);
       },
 
       async replaceLostKey(roomId) {

@@ -7,7 +7,7 @@ import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { messageOf } from '../../../util/errors.ts';
 import type { Client } from '../../types/client.ts';
-import { GRANT_PATH, type KeyGrant, openedEpoch, ROTATE_PATH } from '../keys/channel-rotation.ts';
+import { GRANT_PATH, handOut, type KeyGrant, openedEpoch, ROTATE_PATH } from '../keys/grants.ts';
 import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
 import type { HealReport } from './healing.ts';
 
@@ -48,11 +48,16 @@ export interface IssuingMembers {
 }
 
 export interface KeyIssuing {
-  /** Without a key a new one is made; without a list everybody gets it. */
+  /**
+   * Makes the key of a new epoch. Its maker's grant is the first: it tells other managers that the key exists and is on its
+   * way, and later devices of this account find it.
+   */
+  createKey(roomId: string, epoch: number): Promise<string>;
+  /** Without a list everybody gets it. */
   issueKey(
     roomId: string,
     epoch: number,
-    key?: string,
+    key: string,
     onlyThese?: readonly string[],
   ): Promise<KeyIssueReport>;
 }
@@ -72,25 +77,6 @@ type Needs = Pick<
 >;
 
 export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
-  /** The grant, or why there is none. */
-  async function grantFor(userId: string, epoch: number, key: string): Promise<KeyGrant | string> {
-    try {
-      const { identityKey } = await c.rooms.recentTarget(userId);
-      if (!identityKey) return 'нет ключа личности';
-      return { userId, epoch, wrapped: c.rooms.wrapToIdentity(identityKey, hexToBytes(key)) };
-    } catch (error) {
-      return messageOf(error);
-    }
-  }
-
-  /** The own grant comes first: it tells other managers that the epoch's key exists and is on its way. */
-  async function handOutNewKey(roomId: string, epoch: number): Promise<KeyIssueReport> {
-    const key = c.rooms.keys.create(roomId, epoch);
-    const own = await grantFor(c.userId, epoch, key);
-    await attempt(() => c._post(GRANT_PATH, { roomId, grants: [own] }));
-    return c.rooms.issueKey(roomId, epoch, key);
-  }
-
   async function hasNewDevices(userId: string): Promise<'ready' | 'partial' | 'old' | 'unknown'> {
     const devices = await c.deviceList(userId, { maxAgeMs: DEVICES_MAX_AGE_MS }).catch(() => []);
     const capable = devices.filter(({ bundle }) => listOf(bundle.caps).includes('gk1')).length;
@@ -103,7 +89,7 @@ export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
     async rotateGk(roomId, expect) {
       const reply = await c._post(ROTATE_PATH, { roomId, ...(expect !== undefined && { expect }) });
       const epoch = openedEpoch(reply);
-      if (!reply.already) return handOutNewKey(roomId, epoch);
+      if (!reply.already) return c.rooms.issueKey(roomId, epoch, await c.rooms.createKey(roomId, epoch));
       await c.ensureChannelKeys(roomId);
       if (!c.rooms.keys.get(roomId, epoch)) void c.requestChannelKeys(roomId);
       return { epoch, already: true };
@@ -176,12 +162,21 @@ export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
       const reply: Fields = await c._post(`${CLIENT}rooms/gk-convert`, { roomId });
       c._gkRooms.add(roomId);
       const epoch = epochOf({ keyEpoch: reply.epoch });
-      if (!reply.already) return handOutNewKey(roomId, epoch);
+      if (!reply.already) return c.rooms.issueKey(roomId, epoch, await c.rooms.createKey(roomId, epoch));
       return { epoch, already: true, ...(await c.gkHeal(roomId).catch(() => ({}))) };
     },
 
     rooms: {
-      async issueKey(roomId, epoch, key = c.rooms.keys.create(roomId, epoch), onlyThese) {
+      async createKey(roomId, epoch) {
+        const key = c.rooms.keys.create(roomId, epoch);
+        await attempt(async () => {
+          const wrapped = await c.rooms.wrapFor(c.userId, hexToBytes(key));
+          await c._post(GRANT_PATH, { roomId, grants: [{ userId: c.userId, epoch, wrapped }] });
+        });
+        return key;
+      },
+
+      async issueKey(roomId, epoch, key, onlyThese) {
         const holders = keyHoldersOf(await c.getRoom(roomId));
         const wanted = onlyThese && new Set(onlyThese);
         const users = wanted ? holders.filter((user) => wanted.has(user)) : holders;
@@ -191,7 +186,18 @@ export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
           report.failed.push({ userId, why });
           c._log(`[gk] ключ ${roomId} эп.${epoch} → ${userId}: НЕ выдан — ${why || 'ошибка'}`);
         }
-        async function give(grants: readonly KeyGrant[]): Promise<void> {
+        async function wrap(userId: string): Promise<KeyGrant[]> {
+          try {
+            const { identityKey } = await c.rooms.recentTarget(userId);
+            if (identityKey)
+              return [{ userId, epoch, wrapped: c.rooms.wrapToIdentity(identityKey, hexToBytes(key)) }];
+            fail(userId, 'нет ключа личности');
+          } catch (error) {
+            fail(userId, messageOf(error));
+          }
+          return [];
+        }
+        await handOut(users, BATCH, wrap, async (grants) => {
           try {
             const { stored } = await c._post(GRANT_PATH, { roomId, grants });
             const taken = Math.min(numberOr(stored, grants.length), grants.length);
@@ -200,19 +206,7 @@ export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
           } catch (error) {
             for (const { userId } of grants) fail(userId, `сервер: ${messageOf(error)}`);
           }
-        }
-
-        const pending: KeyGrant[] = [];
-        for (let at = 0; at < users.length; at += BATCH) {
-          const batch = users.slice(at, at + BATCH);
-          const made = await inParallel(batch, WORKERS, (user) => grantFor(user, epoch, key));
-          for (const [n, grant] of made.entries()) {
-            if (typeof grant === 'string') fail(batch[n] ?? '', grant);
-            else pending.push(grant);
-          }
-          if (pending.length >= BATCH) await give(pending.splice(0, BATCH));
-        }
-        if (pending.length > 0) await give(pending);
+        });
 
         const { granted, total, failed } = report;
         const missed = failed.length > 0 ? `, не выдан ${failed.length}` : '';
