@@ -2,6 +2,7 @@
 import { AppError, errorMessage, inParallel } from '@tarvesk/basics';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client';
 import { randomHex } from '@tarvesk/crypto/bytes';
+import { isFinal } from './final-refusal.ts';
 import { botMessage } from './messages.ts';
 import type { Polls } from './polls.ts';
 import { type RunningBot, runBot } from './running-bot.ts';
@@ -12,12 +13,6 @@ const LOGIN = /^[a-z0-9_]{3,32}$/;
 const CONNECTING = 8;
 
 const exists = () => new AppError('такой бот уже есть', { status: 409 });
-
-/** Whether this answer will stay the same: silence, a busy server and a proxy's page say nothing about the account. */
-function isFinal(refusal: unknown): boolean {
-  const status = refusal instanceof Error && 'status' in refusal ? Number(refusal.status) : 0;
-  return status >= 400 && status < 500 && status !== 408 && status !== 429;
-}
 
 export interface BotsNeeds {
   readonly store: BotStore;

@@ -1,7 +1,7 @@
 /** `npm run botapi`: the bot API as a program of its own, beside any homeserver. */
 import { mkdirSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
-import { runProgram } from '@tarvesk/service';
+import { portSetting, runProgram } from '@tarvesk/service';
 import { startBotApi } from './index.ts';
 
 const HELP = `
@@ -21,14 +21,13 @@ Bot API: программы на любом языке пишут и читаю�
 await runProgram({
   name: 'botapi',
   help: HELP,
-  ownStartLine: true,
   portSetting: 'BOTAPI_PORT',
   async start() {
     const { env } = process;
     const dbPath = resolve(env.BOTAPI_DB || 'data/botapi.sqlite');
     mkdirSync(dirname(dbPath), { recursive: true });
     const service = await startBotApi({
-      port: Number(env.BOTAPI_PORT) || 8840,
+      port: portSetting('BOTAPI_PORT', 8840),
       dbPath,
       adminToken: env.BOTAPI_ADMIN_TOKEN,
       domain: env.BOTAPI_DOMAIN,

@@ -1,17 +1,20 @@
 /** Posts reach only connected devices: reads from each room's journal what was written while the bot was away. */
 import { errorMessage } from '@tarvesk/basics';
 import type { ClientEvent, TarveskClient } from '@tarvesk/client';
+import { isFinal } from './final-refusal.ts';
 import type { BotStore } from './store.ts';
 
 const PAGE = 200;
 /** Posts that come close together are read together. */
 const GATHER_MS = 500;
+/** When a reading that failed is tried again: a quiet room gives no other cause to. */
+const AGAIN_MS = 30_000;
 /** A post that can't be opened for so long won't be. */
 const UNREADABLE_MS = 7 * 86_400_000;
 
 interface ReaderNeeds {
   readonly botId: number;
-  readonly client: TarveskClient;
+  readonly client: Pick<TarveskClient, 'getJournal' | 'listRooms' | 'nowMs'>;
   readonly store: BotStore;
   readonly onEvent: (event: ClientEvent) => void;
   readonly log: (line: string) => void;
@@ -30,6 +33,7 @@ export interface RoomReader {
 
 export function createRoomReader({ botId, client, store, onEvent, log }: ReaderNeeds): RoomReader {
   let timer: NodeJS.Timeout | undefined;
+  let retry: NodeJS.Timeout | undefined;
   let running: Promise<void> | undefined;
   let again = false;
   let stopped = false;
@@ -75,12 +79,18 @@ export function createRoomReader({ botId, client, store, onEvent, log }: ReaderN
     }
   }
 
+  function failed(what: string, error: unknown): void {
+    if (stopped) return;
+    log(`${what}: ${errorMessage(error)}`);
+    if (!isFinal(error)) retry ??= setTimeout(catchUp, AGAIN_MS);
+  }
+
   async function readAll(): Promise<void> {
     const listed = await client.listRooms();
     const shared = listed.filter(({ type, gk }) => type === 'channel' || gk === true).map(({ id }) => id);
     for (const roomId of new Set([...shared, ...store.rooms(botId)])) {
       if (stopped) return;
-      await readRoom(roomId).catch((error) => log(`журнал ${roomId}: ${errorMessage(error)}`));
+      await readRoom(roomId).catch((error) => failed(`журнал ${roomId}`, error));
     }
   }
 
@@ -90,10 +100,13 @@ export function createRoomReader({ botId, client, store, onEvent, log }: ReaderN
       again = true;
       return;
     }
-    clearTimeout(timer);
-    timer = setTimeout(() => {
+    // Never put off: in a busy room the next post always comes sooner.
+    timer ??= setTimeout(() => {
+      timer = undefined;
+      clearTimeout(retry);
+      retry = undefined;
       running = readAll()
-        .catch((error) => log(`комнаты: ${errorMessage(error)}`))
+        .catch((error) => failed('комнаты', error))
         .finally(() => {
           running = undefined;
           if (again) catchUp();
@@ -119,6 +132,7 @@ export function createRoomReader({ botId, client, store, onEvent, log }: ReaderN
     stop() {
       stopped = true;
       clearTimeout(timer);
+      clearTimeout(retry);
     },
   };
 }

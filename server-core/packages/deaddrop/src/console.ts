@@ -41,7 +41,6 @@ export async function runConsole(): Promise<void> {
   await runProgram({
     name: 'deaddrop',
     help: HELP,
-    ownStartLine: true,
     onFault: (kind, message) => console.error(`⚠ ${kind}: ${message}`),
     async start() {
       const node = await startNode();

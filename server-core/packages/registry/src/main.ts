@@ -1,6 +1,6 @@
 /** `npm run registry`: the group registry as a program of its own. */
 import { resolve } from 'node:path';
-import { runProgram } from '@tarvesk/service';
+import { portSetting, runProgram } from '@tarvesk/service';
 import { startRegistry } from './index.ts';
 
 const HELP = `
@@ -16,14 +16,13 @@ const HELP = `
 await runProgram({
   name: 'registry',
   help: HELP,
-  ownStartLine: true,
   portSetting: 'REGISTRY_PORT',
   async start() {
-    const { REGISTRY_PORT, REGISTRY_DB, REGISTRY_NO_WELLKNOWN } = process.env;
+    const { REGISTRY_DB, REGISTRY_NO_WELLKNOWN } = process.env;
     const dbPath = resolve(REGISTRY_DB || 'data/registry.sqlite');
     const log = (line: string) => console.log(`[registry] ${line}`);
     const registry = await startRegistry({
-      port: Number(REGISTRY_PORT) || 8830,
+      port: portSetting('REGISTRY_PORT', 8830),
       dbPath,
       wellKnownCheck: REGISTRY_NO_WELLKNOWN !== '1',
       log,

@@ -1,6 +1,5 @@
 /** The relays of calls; all run inside a homeserver or as programs of their own. */
 export * from './calls.ts';
-export { portSetting } from './programs.ts';
 export * from './relay.ts';
 export * from './rendezvous.ts';
 export * from './udp-relay.ts';

@@ -1,24 +1,14 @@
 /** Each relay as a program of its own. */
 import { join, resolve } from 'node:path';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
-import { type Running, runProgram } from '@tarvesk/service';
+import { portSetting, type Running, runProgram } from '@tarvesk/service';
+import { STEALTH_PORT } from '@tarvesk/transport';
 import type { Relay, RelayOptions } from './relay.ts';
 
 export interface UdpServiceOptions {
   readonly port?: number;
   readonly host?: string;
   readonly log?: (line: string) => void;
-}
-
-export const STEALTH_PORT = 8810;
-
-/** A number from the environment: an unreadable one must not become some port that nobody chose. */
-export function portSetting(name: string, otherwise: number, env = process.env): number {
-  const text = env[name]?.trim();
-  if (!text) return otherwise;
-  const port = Number(text);
-  if (Number.isInteger(port) && port > 0 && port < 65_536) return port;
-  throw new Error(`${name}: нужен номер порта, а не «${text}»`);
 }
 
 /** What a program is that runs until `end`. */
@@ -42,7 +32,6 @@ export const runUdpService = (
   runProgram({
     name,
     help: `UDP-служба звонков.\n\n  ${portName}   порт UDP (${defaultPort})\n\nПодробнее: docs/call-relays.md`,
-    ownStartLine: true,
     portSetting: portName,
     async start() {
       const service = await create({ port: portSetting(portName, defaultPort) });
@@ -64,7 +53,6 @@ export const runStealthRelay = (createRelay: (options: RelayOptions) => Promise<
   runProgram({
     name: 'relay',
     help: STEALTH_HELP,
-    ownStartLine: true,
     portSetting: 'TARVESK_RELAY_PORT',
     async start() {
       const psk = process.env.TARVESK_RELAY_PSK;

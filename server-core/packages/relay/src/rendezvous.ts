@@ -1,10 +1,15 @@
 /** Tells a client from which address its datagrams arrive, so that its peer can reach it there. */
 import { isMain } from '@tarvesk/platform';
-import { INNER_PROBE, INNER_PROBE_ACK, isQuicLike, quicInnerType, wrapQuic } from '@tarvesk/transport';
+import {
+  INNER_PROBE,
+  INNER_PROBE_ACK,
+  isQuicLike,
+  quicInnerType,
+  REFLECTOR_PORT,
+  wrapQuic,
+} from '@tarvesk/transport';
 import { addressText, openUdpSocket, type UdpSocket } from '@tarvesk/transport/server';
 import { runUdpService, type UdpServiceOptions } from './programs.ts';
-
-export const RENDEZVOUS_PORT = 8811;
 
 export interface Rendezvous {
   readonly socket: UdpSocket;
@@ -13,7 +18,7 @@ export interface Rendezvous {
 }
 
 export async function createRendezvous({
-  port = RENDEZVOUS_PORT,
+  port = REFLECTOR_PORT,
   host = '0.0.0.0',
   log = console.log,
 }: UdpServiceOptions = {}): Promise<Rendezvous> {
@@ -30,4 +35,4 @@ export async function createRendezvous({
 }
 
 if (isMain(import.meta.url))
-  await runUdpService('rendezvous', 'TARVESK_RENDEZVOUS_PORT', RENDEZVOUS_PORT, createRendezvous);
+  await runUdpService('rendezvous', 'TARVESK_RENDEZVOUS_PORT', REFLECTOR_PORT, createRendezvous);

@@ -1,11 +1,10 @@
 /** Passes the datagrams of a call from one leg to the other when they can't reach each other directly. */
 import { every } from '@tarvesk/basics';
 import { isMain } from '@tarvesk/platform';
-import { isQuicLike } from '@tarvesk/transport';
+import { isQuicLike, UDP_RELAY_PORT } from '@tarvesk/transport';
 import { openUdpSocket, sameAddress, type UdpAddress, type UdpSocket } from '@tarvesk/transport/server';
 import { runUdpService, type UdpServiceOptions } from './programs.ts';
 
-export const UDP_RELAY_PORT = 8812;
 export const PAIR_TTL_MS = 60_000;
 
 const SWEEP_MS = 30_000;

@@ -65,9 +65,11 @@ export function createHandler<Request extends ServiceRequest, Access>({
     return route.handle(request);
   }
 
-  function refusalOf(error: unknown, { method, url }: IncomingMessage): Reply {
+  function refusalOf(error: unknown, { method, url = '' }: IncomingMessage): Reply {
     if (error instanceof AppError) return refuse(error.status ?? 500, error.message, error.code);
-    log?.(`⚠ ${method} ${url?.split('?')[0]}: ${errorMessage(error)}`);
+    const [path = ''] = url.split('?');
+    // By the route: what a caller writes in the place of "*" may be a secret, as the token of a bot is.
+    log?.(`⚠ ${method} ${routesAt(path)[0]?.path ?? path}: ${errorMessage(error)}`);
     return refuse(500, explain(error));
   }
 

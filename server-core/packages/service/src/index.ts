@@ -11,16 +11,15 @@
  *
  * await runProgram({
  *   name: 'node',
- *   help: 'Хранит пакеты для других.\n\n  --port N   порт, обычно 8820',
- *   options: { port: { type: 'string', default: '8820' } },
- *   async start({ port }) {
+ *   help: 'Хранит пакеты для других.\n\n  NODE_PORT   порт (8820)',
+ *   async start() {
  *     const service = await openService({
  *       parts: [health(openStore('data'))],
  *       handler: (routes) => createHandler({ routes, request: (arrival) => new ServiceRequest(arrival), log }),
- *       ports: [Number(port)],
+ *       ports: [portSetting('NODE_PORT', 8820)],
  *       log,
  *     });
- *     return { ...service, facts: ['данные: data'] };
+ *     return { ...service, facts: [`порт: ${service.boundPorts}`, 'данные: data'] };
  *   },
  * });
  * ```
@@ -37,6 +36,7 @@ export { byPath, readTls, type Tls } from './listeners.ts';
 export * from './operator.ts';
 export { type Packet, roadOf } from './packet.ts';
 export { endParts, type Job, type Part, type UpgradeHandler } from './part.ts';
+export * from './port-setting.ts';
 export * from './program.ts';
 export * from './quiet-log.ts';
 export * from './request.ts';

@@ -88,8 +88,8 @@ export class ServiceRequest {
 
   /** Until it is answered, a request counts with what it brought; afterwards with what the caller has not read. */
   readonly holds = (bytes: number): void => {
-    if (bytes < NOTABLE_BYTES) return;
     if (!this.#held) {
+      if (bytes < NOTABLE_BYTES) return;
       const held = this.#arrival.inFlight.hold(this.owner(), () => this.res.destroy());
       this.res.once('close', held.end);
       this.#held = held;

@@ -51,6 +51,25 @@ export async function openService<Request, Access>(
   }
 }
 
+/** For a program that is of no use without its one port: fails with the reason why that can't be opened. */
+export async function openServiceAt<Request, Access>(
+  port: number,
+  options: Omit<ServiceOptions<Request, Access>, 'ports' | 'skipped'>,
+): Promise<Service & { readonly port: number; readonly server: Server }> {
+  let refusal: NodeJS.ErrnoException | undefined;
+  const service = await openService({
+    ...options,
+    ports: [port],
+    skipped(_, error) {
+      refusal = error;
+    },
+  });
+  for (const [bound, server] of service.servers) return { ...service, port: bound, server };
+  service.closeAll();
+  await service.closed;
+  throw refusal;
+}
+
 async function open<Request, Access>(options: ServiceOptions<Request, Access>): Promise<Service> {
   const { parts, ports, host, tls, log } = options;
   const skipped =
@@ -65,13 +84,13 @@ async function open<Request, Access>(options: ServiceOptions<Request, Access>): 
       ),
     );
     const upgrades = new Map(parts.flatMap((part) => Object.entries(part.upgrades ?? {})));
-    const servers = await openListeners({ ports, host, tls, handler, upgrades, skipped, log });
+    const { servers, cut } = await openListeners({ ports, host, tls, handler, upgrades, skipped, log });
     return {
       ports,
       boundPorts: [...servers.keys()].sort((a, b) => a - b),
       servers,
       take: handler.take,
-      ...createEnd([...servers.values()], running, log),
+      ...createEnd([...servers.values()], cut, running, log),
     };
   } catch (error) {
     await endParts(running, log);
@@ -81,6 +100,7 @@ async function open<Request, Access>(options: ServiceOptions<Request, Access>): 
 
 function createEnd(
   servers: readonly Server[],
+  cut: () => void,
   parts: readonly Pick<Part<never, never>, 'stop' | 'close'>[],
   log: (line: string) => void,
 ): Pick<Service, 'closeAll' | 'closed'> {
@@ -99,9 +119,6 @@ function createEnd(
       for (const server of servers) server.close();
       stopParts(parts, log);
       // A closed server no longer ends requests that never arrive whole, and each would hold the process.
-      const cut = () => {
-        for (const server of servers) server.closeAllConnections();
-      };
       setTimeout(cut, LAST_ANSWERS_MS).unref();
     },
   };

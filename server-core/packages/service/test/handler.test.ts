@@ -52,6 +52,9 @@ const routes: Route<TestRequest, Access>[] = [
   route('GET', '/broken', () => {
     throw new Error('/secret/path is missing');
   }),
+  route('GET', '/token/*', () => {
+    throw new Error('disk full');
+  }),
 ];
 
 const lines: string[] = [];
@@ -82,6 +85,7 @@ const cases: [method: string, url: string, body: string | undefined, status: num
   ['GET', '/mine?as=anna', undefined, 200, { member: 'anna' }],
   ['GET', '/busy', undefined, 503, { error: 'Позже', code: 'busy' }],
   ['GET', '/broken', undefined, 500, { error: 'Внутренняя ошибка' }],
+  ['GET', '/token/1:abc/read', undefined, 500, { error: 'Внутренняя ошибка' }],
   ['GET', '/echo', undefined, 404, { error: 'Неизвестный маршрут' }],
   ['GET', '//', undefined, 400, { error: 'Неверный адрес запроса' }],
 ];
@@ -104,6 +108,7 @@ test('a request gets the same answer by a connection and as a packet', async (t)
     lines.some((line) => line.includes('/secret/path')),
     'the operator reads what the caller does not',
   );
+  assert.ok(lines.includes('⚠ GET /token/*: disk full'), 'but no secret that stands in an address');
 });
 
 test('bytes leave as they are; what a route writes itself does not fit into a packet', async (t) => {

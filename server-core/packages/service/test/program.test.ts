@@ -8,10 +8,11 @@ import { test } from 'node:test';
 import { listen } from '../../../../tests/ports.ts';
 
 const PROGRAM = new URL('program.ts', import.meta.url).pathname;
-const run = (...options: string[]) => spawn(process.execPath, [PROGRAM, ...options]);
+const run = (port = 0, ...options: string[]) =>
+  spawn(process.execPath, [PROGRAM, ...options], { env: { ...process.env, PORT: String(port) } });
 
-async function outcome(...options: string[]) {
-  const child = run(...options);
+async function outcome(port: number, ...options: string[]) {
+  const child = run(port, ...options);
   const closed = once(child, 'close');
   const [out, errors] = await Promise.all([text(child.stdout), text(child.stderr)]);
   const [code] = await closed;
@@ -24,8 +25,7 @@ test('a program says what runs, serves, and ends its parts in reverse on a signa
   const errors = text(child.stderr);
   const lines = createInterface(child.stdout)[Symbol.asyncIterator]();
   const { value: first = '' } = await lines.next();
-  const [, port] =
-    /^\[small\] Запуск v\S+ · слушает порты: (\d+) · данные: нет$/.exec(first) ?? assert.fail(first);
+  const [, port] = /^\[small\] порт: (\d+) · данные: нет$/.exec(first) ?? assert.fail(first);
   const reply = await fetch(`http://127.0.0.1:${port}/health`);
   assert.deepEqual(await reply.json(), { ok: true });
 
@@ -35,24 +35,24 @@ test('a program says what runs, serves, and ends its parts in reverse on a signa
   assert.deepEqual(rest, ['health stop', 'files stop', 'остановка: health close', 'files close']);
   if (child.exitCode === null) await once(child, 'exit');
   assert.equal(child.exitCode, 0);
-  assert.equal(await errors, '[small] ⚠ нет ключа\n');
+  assert.equal(await errors, '');
 });
 
 test('help, options that nobody knows, and a port that is taken', async (t) => {
-  assert.deepEqual(await outcome('--help'), {
+  assert.deepEqual(await outcome(0, '--help'), {
     code: 0,
-    out: 'Отвечает, что жива.\n  --port N\n',
+    out: 'Отвечает, что жива.\n  PORT   порт\n',
     errors: '',
   });
 
-  const unknown = await outcome('--prot', '1');
+  const unknown = await outcome(0, '--prot', '1');
   assert.equal(unknown.code, 1);
   assert.match(unknown.errors, /^\[small\] ⚠ сервер не запущен: .*--prot.*--help/);
 
   const other = createServer();
   t.after(() => other.close());
   const port = await listen(other);
-  const taken = await outcome('--port', String(port));
+  const taken = await outcome(port);
   assert.equal(taken.code, 1);
   assert.match(taken.errors, new RegExp(`не запущен: ни один порт не открылся .*${port}`));
 });

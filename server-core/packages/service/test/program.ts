@@ -5,9 +5,8 @@ const log = (line: string) => console.log(line);
 
 await runProgram({
   name: 'small',
-  help: 'Отвечает, что жива.\n  --port N',
-  options: { port: { type: 'string', default: '0' } },
-  async start({ port }) {
+  help: 'Отвечает, что жива.\n  PORT   порт',
+  async start() {
     const service = await openService({
       parts: [
         { stop: () => log('files stop'), close: () => log('files close') },
@@ -18,10 +17,10 @@ await runProgram({
         },
       ],
       handler: (routes) => createHandler({ routes, request: (arrival) => new ServiceRequest(arrival) }),
-      ports: [Number(port)],
+      ports: [Number(process.env.PORT)],
       host: '127.0.0.1',
       log,
     });
-    return { ...service, facts: ['данные: нет'], missing: ['нет ключа'] };
+    return { ...service, facts: [`порт: ${service.boundPorts}`, 'данные: нет'] };
   },
 });

@@ -1,10 +1,17 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
-import { createHandler, openService, type Part, ServiceRequest } from '../src/index.ts';
+import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
+import { createHandler, openService, type Part, ServiceRequest, type Tls } from '../src/index.ts';
 
-const open = (parts: Part<ServiceRequest>[]) =>
+const open = (parts: Part<ServiceRequest>[], tls: Tls | null = null) =>
   openService({
     parts,
+    tls,
     handler: (routes) => createHandler({ routes, request: (arrival) => new ServiceRequest(arrival) }),
     ports: [0],
     host: '127.0.0.1',
@@ -34,4 +41,19 @@ test('parts start once the ports are open; one that fails ends them all and clos
   await assert.rejects(open([asking, failing]), /no key/);
   assert.deepEqual(steps, ['asked', 'failing stops', 'asking stops', 'failing closes', 'asking closes']);
   await assert.rejects(fetch(`http://127.0.0.1:${port}/name`));
+});
+
+test('a stranger who never finishes the TLS handshake holds up the end for a few seconds only', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'service-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  ensureOwnCert(folder);
+  const service = await open([], tlsPair(folder));
+  const [server] = service.servers.values();
+  const stranger = connect(service.boundPorts[0] ?? 0, '127.0.0.1').on('error', () => {});
+  await once(server ?? assert.fail(), 'connection');
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  service.closeAll();
+  t.mock.timers.tick(5000);
+  await service.closed;
+  stranger.destroy();
 });

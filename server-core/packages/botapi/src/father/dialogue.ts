@@ -19,8 +19,7 @@ export interface Reply {
 interface DialogueNeeds {
   readonly bots: Pick<Bots, 'create' | 'remove'>;
   readonly store: Pick<BotStore, 'bots' | 'renewToken'>;
-  /** The port of the service, known once it listens. */
-  readonly port: () => number;
+  readonly port: number;
   readonly docsUrl: string;
 }
 
@@ -49,13 +48,13 @@ export function createDialogue({ bots, store, port, docsUrl }: DialogueNeeds) {
     }
     steps.delete(sender);
     const bot = await bots.create({ login: withoutAt(text), name: state.name, creator: sender });
-    return { text: say.created(bot, port()), holdsToken: true };
+    return { text: say.created(bot, port), holdsToken: true };
   }
 
   async function answer(sender: string, text: string): Promise<Reply> {
     if (['/start', '/help', 'help'].includes(text)) {
       steps.delete(sender);
-      return { text: say.help(port(), docsUrl) };
+      return { text: say.help(port, docsUrl) };
     }
     if (text === '/newbot') {
       steps.set(sender, { step: 'name' });
@@ -72,7 +71,7 @@ export function createDialogue({ bots, store, port, docsUrl }: DialogueNeeds) {
       return bot ? act(bot) : { text: say.NOT_YOURS };
     }
     const state = steps.get(sender);
-    return state ? next(sender, text, state) : { text: say.help(port(), docsUrl) };
+    return state ? next(sender, text, state) : { text: say.help(port, docsUrl) };
   }
 
   return (sender: string, text: string): Promise<Reply> =>

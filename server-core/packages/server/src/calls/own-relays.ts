@@ -1,14 +1,8 @@
 /** The call relays that a homeserver runs itself: the stealth relay, the reflector and the UDP relay. */
 import { errorMessage } from '@tarvesk/basics';
-import {
-  createRelay,
-  createRendezvous,
-  createUdpRelay,
-  portSetting,
-  RENDEZVOUS_PORT,
-  type Relay,
-  UDP_RELAY_PORT,
-} from '@tarvesk/relay';
+import { createRelay, createRendezvous, createUdpRelay, type Relay } from '@tarvesk/relay';
+import { portSetting } from '@tarvesk/service';
+import { REFLECTOR_PORT, UDP_RELAY_PORT } from '@tarvesk/transport';
 import type { Config } from '../config/index.ts';
 import type { RelayTickets } from './relay-ticket.ts';
 
@@ -86,7 +80,7 @@ export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRel
         relay = await start(...names, () => stealthRelay(port));
       }
       rendezvous = await start('rendezvous (наш STUN) слушает UDP :', 'rendezvous НЕ запущен', async () =>
-        createRendezvous({ port: portSetting('TARVESK_RENDEZVOUS_PORT', RENDEZVOUS_PORT, env), ...silent }),
+        createRendezvous({ port: portSetting('TARVESK_RENDEZVOUS_PORT', REFLECTOR_PORT, env), ...silent }),
       );
       await start('UDP-реле звонков слушает UDP :', 'UDP-реле НЕ запущено', async () =>
         createUdpRelay({ port: portSetting('TARVESK_UDP_RELAY_PORT', UDP_RELAY_PORT, env), ...silent }),

@@ -45,7 +45,6 @@ export const runHeadless = (
   runProgram({
     name: 'homeserver',
     help: HELP,
-    ownStartLine: true,
     portSetting: 'TARVESK_PORTS или «ports» в файле настроек',
     async start() {
       assertUsableSettings();
