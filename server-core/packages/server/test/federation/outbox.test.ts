@@ -301,12 +301,16 @@ test('a purge that the disk refuses changes nothing, says so, and comes again fr
   for (const { store } of [home, peer]) {
     store._once("CREATE TRIGGER full BEFORE DELETE ON history BEGIN SELECT raise(ABORT, 'full'); END").run();
   }
-  assert.throws(() => home.purgeLocal(eve, ann, ['m'], [], { self: true }), /full/);
+  await assert.rejects(home.purgeLocal(eve, ann, ['m'], [], { self: true }), /full/);
   assert.deepEqual(home.store.purgeMarks(eve), []);
   await assert.rejects(home.routeConvPurge(eve, ann, ['m'], []), /full/);
 
   await home.routeConvPurge(bob, ann, ['m'], []);
   assert.deepEqual([peer.heldBy(bob).length, home.store.outboxAll().length], [1, 1]);
+  assert.ok(
+    peer.lines.some((line) => line.includes('conv-purge: full')),
+    'its operator learns of it',
+  );
   peer.store._once('DROP TRIGGER full').run();
   await home.drainOutbox();
   assert.deepEqual([peer.heldBy(bob).length, home.store.outboxAll().length], [0, 0]);
