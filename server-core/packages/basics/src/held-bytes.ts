@@ -11,8 +11,14 @@ export interface HeldBytes {
   hold(owner: string, drop: () => void): HeldPart;
 }
 
+interface Part {
+  readonly owner: string;
+  readonly drop: () => void;
+  bytes: number;
+}
+
 export function createHeldBytes({ perOwner, total }: { perOwner: number; total: number }): HeldBytes {
-  const parts = new Set<{ owner: string; bytes: number; drop: () => void }>();
+  const parts = new Set<Part>();
   const sums = new Map<string, number>();
   let sum = 0;
 
@@ -25,7 +31,7 @@ export function createHeldBytes({ perOwner, total }: { perOwner: number; total: 
   }
 
   function dropHeaviest(owner?: string): void {
-    let heaviest: typeof parts extends Set<infer Part> ? Part | undefined : never;
+    let heaviest: Part | undefined;
     for (const part of parts) {
       if (owner !== undefined && part.owner !== owner) continue;
       if (!heaviest || part.bytes > heaviest.bytes) heaviest = part;
@@ -38,7 +44,7 @@ export function createHeldBytes({ perOwner, total }: { perOwner: number; total: 
 
   return {
     hold(owner, drop) {
-      const part = { owner, bytes: 0, drop };
+      const part: Part = { owner, drop, bytes: 0 };
       parts.add(part);
       return {
         set(bytes) {

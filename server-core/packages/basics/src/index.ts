@@ -1,5 +1,6 @@
 export * from './app-error.ts';
 export * from './bounded-map.ts';
+export * from './chunks.ts';
 export * from './every.ts';
 export * from './first-of.ts';
 export * from './held-bytes.ts';

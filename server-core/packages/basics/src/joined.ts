@@ -8,3 +8,23 @@ export function joined<Result>(work: () => Promise<Result>): () => Promise<Resul
     return running;
   };
 }
+
+/** As `joined`, but the run has begun after the call: where one is under way, all who call meanwhile wait for the next. */
+export function joinedAfresh<Result>(work: () => Promise<Result>): () => Promise<Result> {
+  let running: Promise<Result> | undefined;
+  let next: Promise<Result> | undefined;
+
+  function run(): Promise<Result> {
+    next = undefined;
+    running = work().finally(() => {
+      running = undefined;
+    });
+    return running;
+  }
+
+  return () => {
+    if (!running) return next ?? run();
+    next ??= running.then(run, run);
+    return next;
+  };
+}

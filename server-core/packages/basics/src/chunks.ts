@@ -1,0 +1,4 @@
+/** A long list in parts of at most so many items. */
+export function* inChunks<T>(items: readonly T[], size: number): Generator<T[]> {
+  for (let at = 0; at < items.length; at += size) yield items.slice(at, at + size);
+}
