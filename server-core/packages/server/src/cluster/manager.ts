@@ -2,20 +2,18 @@
 import { randomInt } from 'node:crypto';
 import { networkInterfaces } from 'node:os';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
-import { errorMessage, every, type HttpClient } from '@tarvesk/platform';
-import { asText, DISCOVERY_PATH, fieldsOf, parseJson } from '@tarvesk/wire';
+import { every, type HttpClient } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { createNodeDialer } from './dialer.ts';
 import { createFailover } from './failover.ts';
 import { clusterTopology, nodeLabel, type Topology } from './nodes.ts';
 import { createReplicationNode } from './replicator.ts';
-import { makeHttpTransport, type Peer } from './transport.ts';
+import { makeHttpTransport } from './transport.ts';
 import type { ClientNode, ClusterManager } from './types.ts';
+import { createWatch } from './watch.ts';
 
 const TICK_MS = 15_000;
-const KEY_MS = 5000;
-const HEALTH_MS = 4000;
 /** The provider is asked at every fourth look at the nodes. */
 const DNS_EVERY = 4;
 
@@ -65,13 +63,10 @@ function runningCluster(
   const { region = '', dns = {} } = cfg.cluster;
   const rf = Number(cfg.cluster.rf) || 2;
   const ownId = selfIp || domain;
-  const peerIds = ids.filter((id) => id !== selfIp);
-  const peers = new Map(
-    peerIds.map((id): [string, Peer] => [id, { url: topology.urlOf(id), pub: '', servername: domain }]),
-  );
-  const health = new Map<string, { alive: boolean; downSince: number }>();
-
   const dial = createNodeDialer(http);
+  const watch = createWatch({ topology, dial, now, log });
+  const { peers, isAlive, downMs } = watch;
+
   const transport = makeHttpTransport({
     selfId: ownId,
     privHex: bytesToHex(serverIdentity.edPriv),
@@ -85,56 +80,20 @@ function runningCluster(
     nodes: ids,
     transport,
     rf,
-    nearest(id, all) {
-      const peersOfId = all.filter((other) => other !== id);
-      const living = peersOfId.filter(isAlive);
-      // A copy left with a dead node is none, and the write would wait for it.
-      const others = living.length > 0 ? living : peersOfId;
-      return others.find((other) => regionOf(other) && regionOf(other) === regionOf(id)) ?? others[0];
-    },
+    // A copy left with a dead node is none, and the write would wait for it. Regions of others are not known.
+    nearest: (id, all) => all.find((other) => other !== id && isAlive(other)),
     now,
   });
   const failover = createFailover({ dns, domain, ids, http, now, log });
 
-  const isAlive = (id: string): boolean => id === selfIp || health.get(id)?.alive === true;
-  const downMs = (id: string): number => {
-    const seen = health.get(id);
-    return id === selfIp || !seen || seen.alive ? 0 : now() - seen.downSince;
-  };
   /** Every node works this out for itself. While their views differ, two may act; what they do comes to the same. */
   const actingNode = (): string => ids.find(isAlive) ?? selfIp;
   const isActing = (): boolean => failover.configured && selfIp !== '' && actingNode() === selfIp;
 
-  async function learnKey(id: string, peer: Peer): Promise<void> {
-    if (peer.pub) return;
-    const reply = await dial(peer, DISCOVERY_PATH, { timeoutMs: KEY_MS }).catch(() => null);
-    const key = asText(fieldsOf(fieldsOf(parseJson(reply?.body ?? '')).keys).ed);
-    if (!/^[\da-f]{64}$/i.test(key)) return;
-    peer.pub = key;
-    log(`[cluster] ключ соседа резолвнут: ${id}`);
-  }
-
-  async function checkHealth(id: string, peer: Peer): Promise<void> {
-    let problem = '';
-    try {
-      const { status } = await dial(peer, '/health', { timeoutMs: HEALTH_MS });
-      if (status < 200 || status >= 500) problem = `HTTP ${status}`;
-    } catch (error) {
-      problem = errorMessage(error);
-    }
-    const alive = problem === '';
-    const before = health.get(id);
-    if (alive !== (before?.alive ?? true))
-      log(alive ? `[cluster] нода ${id} снова отвечает` : `[cluster] ⚠ нода ${id} не отвечает: ${problem}`);
-    health.set(id, { alive, downSince: before && !before.alive ? before.downSince : now() });
-  }
-
   let ticks = 0;
   async function look(): Promise<void> {
-    // All at once: one that doesn't answer must not make what is known of the others old.
-    await Promise.all([...peers].map(([id, peer]) => learnKey(id, peer)));
-    await Promise.all([...peers].map(([id, peer]) => checkHealth(id, peer)));
-    const alive = peerIds.filter(isAlive);
+    await watch.look();
+    const alive = [...peers.keys()].filter(isAlive);
     const chosen = alive.length > 0 ? alive[randomInt(alive.length)] : undefined;
     if (chosen) replicator.antiEntropy(chosen);
     if (ticks++ % DNS_EVERY === 0 && isActing()) await failover.reconcile(downMs);

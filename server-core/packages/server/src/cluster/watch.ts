@@ -1,0 +1,65 @@
+/** Which of the other nodes answer, since when the rest is silent, and the keys by which they are known. */
+import { errorMessage } from '@tarvesk/platform';
+import { asText, DISCOVERY_PATH, fieldsOf, parseJson } from '@tarvesk/wire';
+import type { NodeDialer } from './dialer.ts';
+import type { Topology } from './nodes.ts';
+import type { Peer } from './transport.ts';
+
+const KEY_MS = 5000;
+const HEALTH_MS = 4000;
+
+interface WatchNeeds {
+  readonly topology: Topology;
+  readonly dial: NodeDialer;
+  readonly now: () => number;
+  readonly log: (line: string) => void;
+}
+
+export function createWatch({ topology, dial, now, log }: WatchNeeds) {
+  const { domain, ids, selfIp, urlOf } = topology;
+  const peers = new Map(
+    ids
+      .filter((id) => id !== selfIp)
+      .map((id): [string, Peer] => [id, { url: urlOf(id), pub: '', servername: domain }]),
+  );
+  const health = new Map<string, { alive: boolean; downSince: number }>();
+
+  async function learnKey(id: string, peer: Peer): Promise<void> {
+    if (peer.pub) return;
+    const reply = await dial(peer, DISCOVERY_PATH, { timeoutMs: KEY_MS }).catch(() => null);
+    const key = asText(fieldsOf(fieldsOf(parseJson(reply?.body ?? '')).keys).ed);
+    if (!/^[\da-f]{64}$/i.test(key)) return;
+    peer.pub = key;
+    log(`[cluster] ключ соседа резолвнут: ${id}`);
+  }
+
+  async function checkHealth(id: string, peer: Peer): Promise<void> {
+    let problem = '';
+    try {
+      const { status } = await dial(peer, '/health', { timeoutMs: HEALTH_MS });
+      if (status < 200 || status >= 500) problem = `HTTP ${status}`;
+    } catch (error) {
+      problem = errorMessage(error);
+    }
+    const alive = problem === '';
+    const before = health.get(id);
+    if (alive !== (before?.alive ?? true))
+      log(alive ? `[cluster] нода ${id} снова отвечает` : `[cluster] ⚠ нода ${id} не отвечает: ${problem}`);
+    health.set(id, { alive, downSince: before && !before.alive ? before.downSince : now() });
+  }
+
+  return {
+    peers,
+    isAlive: (id: string): boolean => id === selfIp || health.get(id)?.alive === true,
+    /** 0 for a node that is alive or not yet looked at. */
+    downMs(id: string): number {
+      const seen = health.get(id);
+      return id === selfIp || !seen || seen.alive ? 0 : now() - seen.downSince;
+    },
+    async look(): Promise<void> {
+      // All at once: one that doesn't answer must not make what is known of the others old.
+      await Promise.all([...peers].map(([id, peer]) => learnKey(id, peer)));
+      await Promise.all([...peers].map(([id, peer]) => checkHealth(id, peer)));
+    },
+  };
+}
