@@ -1,12 +1,11 @@
 /** Files sealed and uploaded, against uploading the same bytes; the same downwards; and the memory that it takes. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { runPump, splitParts } from '@tarvesk/client/media-pump';
 import { randomBytes, randomHex, v2CipherSize } from '@tarvesk/crypto';
+import { collectGarbage } from '@tarvesk/platform';
 import { addUsers, startHomeserver, temporaryFolder, withStore } from './homeserver/process.ts';
-import { type BenchRow, median } from './row.ts';
+import { type BenchRow, beside, median } from './row.ts';
 
 const MEBIBYTE = 2 ** 20;
 const SIZE = 300 * MEBIBYTE;
@@ -25,13 +24,10 @@ const secondsOf = async (work: () => Promise<unknown>): Promise<number> => {
   return (performance.now() - start) / 1000;
 };
 
-setFlagsFromString('--expose-gc');
-const collect: () => void = runInNewContext('gc');
-
 /** The most memory that the process held at any moment of the work, above what it held before. */
 async function peakOf(work: () => Promise<unknown>): Promise<number> {
   const used = () => process.memoryUsage().rss;
-  collect();
+  collectGarbage('major');
   const base = used();
   let peak = base;
   let running = true;
@@ -88,10 +84,8 @@ async function startClient() {
 /** Measured first: later the process has memory to spare. */
 async function memoryRows(client: TarveskClient, bytes: Uint8Array): Promise<BenchRow[]> {
   let att = { mediaId: '', key: '', nonce: '', size: SIZE };
-  const row = async (name: string, work: () => Promise<unknown>): Promise<BenchRow> => {
-    const [value, floor] = [(await peakOf(work)) / MEBIBYTE, SIZE / MEBIBYTE];
-    return { name, unit: 'MiB', value, floor, ratio: value / floor };
-  };
+  const row = async (name: string, work: () => Promise<unknown>): Promise<BenchRow> =>
+    beside(name, 'MiB', (await peakOf(work)) / MEBIBYTE, SIZE / MEBIBYTE);
   const up = await row('memory of an upload, beside the size of the file', async () => {
     att = { ...att, ...(await client.uploadBlobChunked(bytes, 'video/mp4')) };
   });
@@ -119,13 +113,9 @@ async function speedRows(client: TarveskClient, bytes: Uint8Array): Promise<Benc
     seconds.down.push(await secondsOf(() => client.fetchAttachmentProgress({ ...blob, size: SIZE })));
     await client._post(`${MEDIA}/delete`, { mediaIds: [bare, blob.mediaId] });
   }
-  const row = (name: string, measured: readonly number[], bare: readonly number[]): BenchRow => {
-    const [value, floor] = [measured, bare].map((times) => SIZE / MEBIBYTE / median(times)) as [
-      number,
-      number,
-    ];
-    return { name, unit: 'MiB/s', value, floor, ratio: value / floor };
-  };
+  const rate = (times: readonly number[]): number => SIZE / MEBIBYTE / median(times);
+  const row = (name: string, measured: readonly number[], bare: readonly number[]): BenchRow =>
+    beside(name, 'MiB/s', rate(measured), rate(bare));
   return [
     row('file of 300 MiB sealed and uploaded', seconds.up, seconds.bareUp),
     row('file of 300 MiB downloaded and opened', seconds.down, seconds.bareDown),

@@ -2,12 +2,11 @@
 import { appendFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { type EkPayload, ekDecrypt, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
+import { collectGarbage } from '@tarvesk/platform';
 import { addUsers, startHomeserver, temporaryFolder, type User, withStore } from './homeserver/process.ts';
-import { type BenchRow, median } from './row.ts';
+import { type BenchRow, beside, median } from './row.ts';
 
 const MESSAGES = 10_000;
 const LONG_BACKLOG = 80_000;
@@ -135,18 +134,15 @@ async function speedRow(): Promise<BenchRow> {
     rates.measured.push((MESSAGES / ms) * 1000);
     rates.bare.push((MESSAGES / bare) * 1000);
   }
-  const [value, floor] = [median(rates.measured), median(rates.bare)];
-  return { name: 'catch-up', unit: 'messages/s', value, floor, ratio: value / floor, aim: '>= 0.8' };
+  return beside('catch-up', 'messages/s', median(rates.measured), median(rates.bare), '>= 0.8');
 }
 
 /** The most that was reachable after any commit, above what was there before the connection. */
 async function peakMebibytes(messages: number): Promise<number> {
-  setFlagsFromString('--expose-gc');
-  const collect: () => void = runInNewContext('gc');
   let base = 0;
   let peak = 0;
   await catchUp(messages, () => {
-    collect();
+    collectGarbage('major');
     const used = process.memoryUsage().heapUsed;
     base ||= used;
     peak = Math.max(peak, used - base);
@@ -159,14 +155,13 @@ async function memoryRow(): Promise<BenchRow> {
   const [sample] = seal('user1:bench.test', 1);
   const floor = (JSON.stringify(sample).length * LONG_BACKLOG) / 2 ** 20;
   const value = await peakMebibytes(LONG_BACKLOG);
-  return {
-    name: 'memory during a long catch-up, beside the size of the backlog',
-    unit: 'MiB',
+  return beside(
+    'memory during a long catch-up, beside the size of the backlog',
+    'MiB',
     value,
     floor,
-    ratio: value / floor,
-    aim: '<= 0.25',
-  };
+    '<= 0.25',
+  );
 }
 
 export const run = async (): Promise<BenchRow[]> => [await speedRow(), await memoryRow()];

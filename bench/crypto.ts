@@ -11,7 +11,7 @@ import {
   utf8,
 } from '@tarvesk/crypto';
 import { aeadOpen, aeadSeal, hmac, x25519Pair } from '@tarvesk/crypto/primitives';
-import { type BenchRow, median } from './row.ts';
+import { type BenchRow, beside, median } from './row.ts';
 
 const ROUNDS = 80;
 const WARM_UP = 5;
@@ -42,8 +42,7 @@ function compare(measured: () => void, bare: () => void): { measured: number; ba
 function blobRow(name: string, size: number, measured: () => void, bare: () => void): BenchRow {
   const times = compare(measured, bare);
   const rate = (milliseconds: number): number => (size / MEBIBYTE / milliseconds) * 1000;
-  const [value, floor] = [rate(times.measured), rate(times.bare)];
-  return { name, unit: 'MiB/s', value, floor, ratio: value / floor, aim: '>= 0.8' };
+  return beside(name, 'MiB/s', rate(times.measured), rate(times.bare), '>= 0.8');
 }
 
 function blobRows(): BenchRow[] {
@@ -110,8 +109,8 @@ function ratchetRow(): BenchRow {
       }
     },
   );
-  const [value, floor] = [(times.measured * 1000) / messages, (times.bare * 1000) / messages];
-  return { name: 'ratchet message', unit: 'µs', value, floor, ratio: value / floor, aim: '<= 1.5' };
+  const each = (milliseconds: number): number => (milliseconds * 1000) / messages;
+  return beside('ratchet message', 'µs', each(times.measured), each(times.bare), '<= 1.5');
 }
 
 export async function run(): Promise<BenchRow[]> {

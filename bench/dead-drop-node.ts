@@ -8,7 +8,7 @@ import { PROGRAMS } from '../build/programs.ts';
 import { layProgram, versionOf } from '../build/release/lay-program.ts';
 import { freePort } from '../tests/ports.ts';
 import { type Program, residentBytes, startProgram, temporaryFolder } from './homeserver/process.ts';
-import { type BenchRow, median } from './row.ts';
+import { type BenchRow, beside, median } from './row.ts';
 
 const BARE = new URL('./bare-packets.ts', import.meta.url).pathname;
 const SENDERS = 32;
@@ -71,8 +71,7 @@ async function compare(
     rates.node.push(await rateOf((sender) => job(node.port, sender)));
     rates.bare.push(await rateOf((sender) => job(bare.port, sender)));
   }
-  const [value, floor] = [median(rates.node), median(rates.bare)];
-  return { name, unit: '/s', value, floor, ratio: value / floor };
+  return beside(name, '/s', median(rates.node), median(rates.bare));
 }
 
 /** As it is released: compiled, without the tests' and the build's modules. */
@@ -107,14 +106,7 @@ export async function run(): Promise<BenchRow[]> {
     programs.push(bare);
     await new Promise((next) => setTimeout(next, IDLE_MS));
     const [value, floor] = [residentBytes(node) / 1e6, residentBytes(bare) / 1e6];
-    const memory = {
-      name: 'node: idle memory',
-      unit: 'MB',
-      value,
-      floor,
-      ratio: value / floor,
-      aim: 'under 70 MB',
-    };
+    const memory = beside('node: idle memory', 'MB', value, floor, 'under 70 MB');
 
     for (let i = 0; i < WAITING; i++) await put(node.port, 'read');
     const both = [node, bare] as const;

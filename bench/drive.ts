@@ -10,7 +10,7 @@ import { createHttpClient, inParallel, isMain, readBody } from '@tarvesk/platfor
 import { TIMING } from '../server-core/packages/deaddrop/src/drive/constants.ts';
 import { freePort } from '../tests/ports.ts';
 import { startProgram, temporaryFolder } from './homeserver/process.ts';
-import { type BenchRow, median } from './row.ts';
+import { type BenchRow, besideRounds } from './row.ts';
 
 const WORKER = new URL('../server-core/packages/deaddrop/test/drive/worker.ts', import.meta.url).pathname;
 const KIB = 1024;
@@ -60,11 +60,6 @@ async function putAndGet(targets: readonly Target[], count: number, bytes: numbe
   return rates;
 }
 
-function row(name: string, unit: string, values: number[], floors: number[], aim: string): BenchRow {
-  const ratio = median(values.map((value, round) => value / (floors[round] ?? 0)));
-  return { name, unit, value: median(values), floor: median(floors), ratio, aim };
-}
-
 export async function run(): Promise<BenchRow[]> {
   const [own, bare] = [temporaryFolder(), temporaryFolder()];
   const [port, barePort] = [await freePort(), await freePort()];
@@ -91,7 +86,7 @@ export async function run(): Promise<BenchRow[]> {
       const [unit, factor] = bytes < MIB ? ['/s', 1] : ['MiB/s', bytes / MIB];
       for (const [at, kind] of ['put', 'read'].entries()) {
         const of = (target: number) => rounds.map((rates) => (rates[target]?.[at] ?? 0) * factor);
-        rows.push(row(`chunks of ${name} ${kind}`, unit, of(0), of(1), '>= 0.7'));
+        rows.push(besideRounds(`chunks of ${name} ${kind}`, unit, of(0), of(1), '>= 0.7'));
       }
     }
     return [...rows, filling];
@@ -125,7 +120,7 @@ async function whileHealing(node: Target): Promise<BenchRow> {
     const busy = [await puts(500), await puts(500), await puts(500)];
     const { clean, total } = (await health()).chunks;
     if (clean === total) throw new Error('healed before the last put');
-    return row('chunks of 64 KiB put while a drive is filled', '/s', busy, calm, '>= 0.5');
+    return besideRounds('chunks of 64 KiB put while a drive is filled', '/s', busy, calm, '>= 0.5');
   } finally {
     for (const drive of drives) drive.stop();
   }

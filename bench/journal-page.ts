@@ -3,13 +3,20 @@ import { TarveskClient } from '@tarvesk/client/inside';
 import { decryptBlob } from '@tarvesk/crypto';
 import { hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Verify, sha256 } from '@tarvesk/crypto/primitives';
-import { addUsers, DOMAIN, startHomeserver, temporaryFolder, withStore } from './homeserver/process.ts';
-import { type BenchRow, median } from './row.ts';
+import {
+  addGroup,
+  addUsers,
+  DOMAIN,
+  ROOM,
+  startHomeserver,
+  temporaryFolder,
+  withStore,
+} from './homeserver/process.ts';
+import { type BenchRow, beside, median } from './row.ts';
 
 const POSTS = 1000;
 const ROUNDS = 15;
 const WARM_UP = 3;
-const ROOM = `!0123456789abcdef:${DOMAIN}`;
 const TEXT = 'Обычное сообщение средней длины, каких в переписке большинство.';
 
 async function seal(client: TarveskClient) {
@@ -50,17 +57,7 @@ function prepareRoom(folder: string, posts: Posts): string {
   return withStore(folder, (store) => {
     const [owner] = addUsers(store, 1);
     if (!owner) throw new Error('no account');
-    const { userId } = owner;
-    const people = { creator: userId, owner: userId, admins: [userId], members: [userId], subscribers: [] };
-    store.createRoom({
-      id: ROOM,
-      type: 'group',
-      name: 'bench',
-      gk: true,
-      keyEpoch: 1,
-      createdAt: 1,
-      ...people,
-    });
+    addGroup(store, [owner]);
     store._tx(() => {
       for (const post of posts) store.appendChannelPost(ROOM, post);
     });
@@ -103,13 +100,7 @@ export async function run(): Promise<BenchRow[]> {
 
   const rate = (ms: readonly number[]): number => (POSTS / median(ms)) * 1000;
   const floor = rate(times.bare);
-  const row = (name: string, value: number, aim?: string): BenchRow => ({
-    name: `a page of ${POSTS} posts, ${name}`,
-    unit: 'posts/s',
-    value,
-    floor,
-    ratio: value / floor,
-    ...(aim && { aim }),
-  });
+  const row = (name: string, value: number, aim?: string): BenchRow =>
+    beside(`a page of ${POSTS} posts, ${name}`, 'posts/s', value, floor, aim);
   return [row('opened', rate(times.opening), '>= 0.8'), row('fetched and opened', rate(times.whole))];
 }

@@ -1,6 +1,6 @@
 /** Reading the markup of a long message, beside the time to look at each of its characters once. */
 import { parseMarkup } from '@tarvesk/client/markup';
-import { type BenchRow, median } from './row.ts';
+import { type BenchRow, beside, median } from './row.ts';
 
 const ROUNDS = 200;
 const PARAGRAPH =
@@ -23,6 +23,6 @@ const millisecondsOf = (work: () => unknown): number =>
   );
 
 export async function run(): Promise<BenchRow[]> {
-  const [value, floor] = [millisecondsOf(() => parseMarkup(TEXT)), millisecondsOf(lookAtEach)];
-  return [{ name: 'markup of a message of 64 KiB', unit: 'ms', value, floor, ratio: value / floor }];
+  const value = millisecondsOf(() => parseMarkup(TEXT));
+  return [beside('markup of a message of 64 KiB', 'ms', value, millisecondsOf(lookAtEach))];
 }

@@ -1,12 +1,19 @@
 /** Removing a member from a large group: everybody who stays gets a new key, against checking and sealing alone. */
 import { TarveskClient } from '@tarvesk/client/inside';
 import { ekSeal, type PublicBundle, verifyPreKeyBundle } from '@tarvesk/crypto';
-import { addUsers, DOMAIN, startHomeserver, temporaryFolder, withStore } from './homeserver/process.ts';
-import { type BenchRow, median } from './row.ts';
+import {
+  addGroup,
+  addUsers,
+  DOMAIN,
+  ROOM,
+  startHomeserver,
+  temporaryFolder,
+  withStore,
+} from './homeserver/process.ts';
+import { type BenchRow, beside, median } from './row.ts';
 
 const MEMBERS = 1000;
 const ROUNDS = 5;
-const ROOM = `!0123456789abcdef:${DOMAIN}`;
 
 async function timed(work: () => Promise<unknown>): Promise<number> {
   const start = performance.now();
@@ -24,19 +31,7 @@ function prepareGroup(folder: string, bundle: PublicBundle) {
     });
     const owner = users[0];
     if (!owner) throw new Error('no accounts');
-    store.createRoom({
-      id: ROOM,
-      type: 'group',
-      name: 'bench',
-      gk: true,
-      keyEpoch: 1,
-      creator: owner.userId,
-      owner: owner.userId,
-      admins: [owner.userId],
-      members: ids,
-      subscribers: [],
-      createdAt: 1,
-    });
+    addGroup(store, users);
     return { owner, ids };
   });
 }
@@ -77,12 +72,7 @@ export async function run(): Promise<BenchRow[]> {
   await homeserver.stop();
   remove();
 
-  const row = (name: string, value: number, floor: number): BenchRow => ({
-    name: `removing one of ${MEMBERS} members, ${name}`,
-    unit: 'ms',
-    value,
-    floor,
-    ratio: value / floor,
-  });
+  const row = (name: string, value: number, floor: number): BenchRow =>
+    beside(`removing one of ${MEMBERS} members, ${name}`, 'ms', value, floor);
   return [row('the first time', first, firstFloor), row('the next times', median(later), median(floors))];
 }

@@ -9,6 +9,27 @@ export interface BenchRow {
   aim?: string;
 }
 
+export const beside = (name: string, unit: string, value: number, floor: number, aim?: string): BenchRow => ({
+  name,
+  unit,
+  value,
+  floor,
+  ratio: value / floor,
+  ...(aim && { aim }),
+});
+
+/** For what is measured in turn: compared round by round, since the speed of a shared machine changes between them. */
+export const besideRounds = (
+  name: string,
+  unit: string,
+  values: readonly number[],
+  floors: readonly number[],
+  aim?: string,
+): BenchRow => ({
+  ...beside(name, unit, median(values), median(floors), aim),
+  ratio: median(values.map((value, round) => value / (floors[round] ?? 0))),
+});
+
 export const median = (values: readonly number[]): number =>
   [...values].sort((a, b) => a - b)[values.length >> 1] ?? 0;
 

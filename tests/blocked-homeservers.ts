@@ -14,6 +14,7 @@ import {
 import { type NodeProcess, nodeProcess } from './node-process.ts';
 import { pathTo } from './path.ts';
 import { freePorts } from './ports.ts';
+import { seededChoice } from './random.ts';
 
 export interface Storm {
   readonly seed: number;
@@ -21,17 +22,6 @@ export interface Storm {
   readonly acts: number;
   /** Conversations at the same time. */
   readonly chats: number;
-}
-
-/** Always the same numbers from the same seed. */
-function randomFrom(seed: number): (below: number) => number {
-  let state = seed * 2_654_435_761;
-  return (below) => {
-    state = (state + 0x6d2b79f5) | 0;
-    let value = Math.imul(state ^ (state >>> 15), 1 | state);
-    value = (value + Math.imul(value ^ (value >>> 7), 61 | value)) ^ value;
-    return ((value ^ (value >>> 14)) >>> 0) % below;
-  };
 }
 
 export async function openNetwork(t: TestContext, nodeCount = 3) {
@@ -154,7 +144,7 @@ async function act(
 }
 
 export async function storm(t: TestContext, { seed, acts, chats }: Storm) {
-  const random = randomFrom(seed);
+  const random = seededChoice(seed);
   const { one, two, nodes, paths, restart } = await openNetwork(t);
   const writers: Writer[] = [];
   for (let chat = 0; chat < chats; chat++) {

@@ -1,7 +1,6 @@
 /** Bots of a real homeserver, used as their programs do: over plain HTTP, beside people with real clients. */
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,6 +9,7 @@ import { fileURLToPath } from 'node:url';
 import { type BotUpdate, startBotApi } from '@tarvesk/botapi';
 import { clientDevice } from './client-device.ts';
 import { eventually, homeserverProcess, type Json } from './homeserver-process.ts';
+import { kill } from './kill.ts';
 import { freePort } from './ports.ts';
 import { homeservers } from './two-homeservers.ts';
 
@@ -42,11 +42,7 @@ async function botApi(t: TestContext, baseUrl: string, domain = DOMAIN) {
       child.once('exit', () => fails(new Error('the bot API has ended')));
     });
   }
-  async function end(signal: NodeJS.Signals): Promise<void> {
-    if (child.exitCode !== null || child.signalCode !== null) return;
-    child.kill(signal);
-    await once(child, 'exit');
-  }
+  const end = (signal: NodeJS.Signals) => kill(child, signal);
   t.after(async () => {
     await end('SIGKILL');
     rmSync(folder, { recursive: true });

@@ -12,18 +12,6 @@ const LOCAL = '127.0.0.1';
 /** What a lost segment costs a stream: everything behind it waits for the repeat. */
 const REPEAT_MS = 200;
 
-export type Random = () => number;
-
-export function seededRandom(seed: number): Random {
-  let state = seed >>> 0;
-  return () => {
-    state = (state + 0x6d2b79f5) >>> 0;
-    let mixed = Math.imul(state ^ (state >>> 15), state | 1);
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-}
-
 export interface Weather {
   delayMs: number;
   /** Datagrams overtake each other by up to this much. */
@@ -36,7 +24,7 @@ export interface Weather {
 
 export type CallerNetwork = Awaited<ReturnType<typeof callerNetwork>>;
 
-export async function callerNetwork(t: TestContext, random: Random) {
+export async function callerNetwork(t: TestContext, random: () => number) {
   const weather: Weather = {
     delayMs: 15,
     jitterMs: 0,

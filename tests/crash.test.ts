@@ -4,19 +4,11 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { eventually, type HomeserverProcess, homeserverProcess, type User } from './homeserver-process.ts';
 import { freePorts } from './ports.ts';
+import { seededRandom } from './random.ts';
 
 const KILLS_PER_SERVER = 10;
 const LONGEST_LIFE_MS = 300;
 const RETRY_MS = 30;
-
-/** Numbers from 0 to 1 that the seed decides. */
-function randomFrom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return state / 2 ** 32;
-  };
-}
 
 /** A device that keeps what it gets, confirms it, and connects again whenever its server is gone. */
 function device(t: TestContext, user: User, faults: string[]) {
@@ -131,7 +123,7 @@ async function scenario(t: TestContext, random: () => number): Promise<void> {
 
 test('two servers are killed twenty times under load: every accepted message arrives, and only once', async (t) => {
   const seed = Number(process.env.SEED) || randomInt(1, 2 ** 32);
-  await scenario(t, randomFrom(seed)).catch((cause) => {
+  await scenario(t, seededRandom(seed)).catch((cause) => {
     throw new Error(`with SEED=${seed}: ${cause.message}`, { cause });
   });
 });

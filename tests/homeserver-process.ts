@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { bytesToHex, hexToBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { canonicalJson } from '@tarvesk/crypto/canonical-json';
 import { ed25519Sign, sha256 } from '@tarvesk/crypto/primitives';
-
+import { kill } from './kill.ts';
 import { PATIENCE_MS } from './patience.ts';
 
 const ENTRY = new URL('./homeserver-entry.ts', import.meta.url);
@@ -47,13 +47,6 @@ export function homeserverProcess(
     });
     await Promise.race([once(started, 'message'), ended]);
     ended.catch(() => {});
-  }
-
-  /** Without a word of warning, as when the power fails. */
-  async function kill(): Promise<void> {
-    if (!child || child.exitCode !== null || child.signalCode !== null) return;
-    child.kill('SIGKILL');
-    await once(child, 'exit');
   }
 
   const drain = (name: 'drainOutbox' | 'drainScheduled') => async (): Promise<void> => {
@@ -104,7 +97,7 @@ export function homeserverProcess(
   }
 
   t.after(async () => {
-    await kill();
+    await kill(child);
     rmSync(folder, { recursive: true, force: true });
   });
   return {
@@ -113,7 +106,7 @@ export function homeserverProcess(
       return base;
     },
     start,
-    kill,
+    kill: () => kill(child),
     /** What the process holds in memory; only some systems tell. */
     residentBytes(): number {
       const status = readFileSync(`/proc/${child?.pid}/status`, 'utf8');

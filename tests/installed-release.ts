@@ -1,6 +1,5 @@
 /** Releases installed as operators do it: unpacked into a folder, run by a service manager, with a mirror to update from. */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
@@ -12,6 +11,7 @@ import { unzipTo } from '@tarvesk/updates/unzip';
 import { PROGRAMS } from '../build/programs.ts';
 import { releaseProgram } from '../build/release.ts';
 import { eventually } from './homeserver-process.ts';
+import { kill } from './kill.ts';
 import { listen } from './ports.ts';
 
 const RESTART_MS = 100;
@@ -91,9 +91,7 @@ export function service(t: TestContext, { app, entry, env }: ServiceOptions) {
   start();
   async function end(signal: NodeJS.Signals = 'SIGTERM'): Promise<void> {
     isOn = false;
-    if (!child || child.exitCode !== null || child.signalCode !== null) return;
-    child.kill(signal);
-    await once(child, 'exit');
+    await kill(child, signal);
   }
   t.after(() => end('SIGKILL'));
   return {

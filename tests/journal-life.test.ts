@@ -4,18 +4,11 @@ import { test } from 'node:test';
 import type { ClientEvent } from '@tarvesk/client/inside';
 import type { ClientDevice } from './client-device.ts';
 import { eventually, type Json } from './homeserver-process.ts';
+import { seededRandom } from './random.ts';
 import { homeservers } from './two-homeservers.ts';
 
 const STEPS = 40;
 const PAGE = 7;
-
-function seededRandom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return state / 2 ** 32;
-  };
-}
 
 /** A host stores a device as soon as it is signed in. */
 async function signedIn(start: Promise<ClientDevice>): Promise<ClientDevice> {

@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import { kill } from './kill.ts';
 
 const ENTRY = new URL('../server-core/packages/deaddrop/test/node-process.ts', import.meta.url);
 
@@ -25,19 +26,13 @@ export function nodeProcess(
   };
   let child: ChildProcess | undefined;
 
-  async function kill(): Promise<void> {
-    if (!child || child.exitCode !== null || child.signalCode !== null) return;
-    child.kill('SIGKILL');
-    await once(child, 'exit');
-  }
-
   t.after(async () => {
-    await kill();
+    await kill(child);
     rmSync(dataDir, { recursive: true, force: true });
   });
   return {
     url,
-    kill,
+    kill: () => kill(child),
     async start(): Promise<void> {
       const env = { PATH: process.env.PATH, DD_BOOT: '0' };
       child = fork(ENTRY, [JSON.stringify(options)], { env, stdio: ['ignore', 'ignore', 'inherit', 'ipc'] });

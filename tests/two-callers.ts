@@ -5,9 +5,10 @@ import { type Call, CTRL_CAND } from '@tarvesk/client/call';
 import type { ClientEvent, EventOf } from '@tarvesk/client/inside';
 import { createRendezvous, createUdpRelay } from '@tarvesk/relay';
 import { type Talk, talk } from './call-host.ts';
-import { type CallerNetwork, callerNetwork, seededRandom } from './call-network.ts';
+import { type CallerNetwork, callerNetwork } from './call-network.ts';
 import { type ClientDevice, clientDevice } from './client-device.ts';
 import { eventually } from './homeserver-process.ts';
+import { seededRandom } from './random.ts';
 import { homeservers } from './two-homeservers.ts';
 
 const ALICE = 'alice:one.test';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
-import { seededRandom } from './call-network.ts';
+import { seededRandom } from './random.ts';
 import { type Fate, type Transfer, walletService } from './wallet-service.ts';
 
 /** `WALLET_TRANSFERS` sets how many are made. */

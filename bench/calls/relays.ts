@@ -3,8 +3,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { freePort } from '../../tests/ports.ts';
-import { type Program, residentBytes, temporaryFolder } from '../homeserver/process.ts';
-import { type BenchRow, percentile } from '../row.ts';
+import { type Program, residentBytes, running, temporaryFolder } from '../homeserver/process.ts';
+import { type BenchRow, beside, percentile } from '../row.ts';
 import { PSK, type Road } from './legs.ts';
 import { talk } from './load.ts';
 
@@ -43,14 +43,7 @@ async function start(script: string, folder: string): Promise<Program> {
     once(child.stdout, 'data'),
     once(child, 'exit').then(() => Promise.reject(new Error(`${script} ended`))),
   ]);
-  return {
-    port,
-    child,
-    async stop() {
-      child.kill('SIGKILL');
-      if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
-    },
-  };
+  return running(child, port);
 }
 
 async function measure([road, script]: [Road, string], calls: number, folder: string) {
@@ -82,14 +75,8 @@ export async function run(): Promise<BenchRow[]> {
   try {
     for (const { name, calls, ours, floor } of ROADS) {
       const [is, least] = [await measure(ours, calls, folder), await measure(floor, calls, folder)];
-      const row = (what: string, unit: string, of: keyof typeof is, aim?: string): BenchRow => ({
-        name: `${name}, ${what}`,
-        unit,
-        value: is[of],
-        floor: least[of],
-        ratio: is[of] / least[of],
-        ...(aim && { aim }),
-      });
+      const row = (what: string, unit: string, of: keyof typeof is, aim?: string): BenchRow =>
+        beside(`${name}, ${what}`, unit, is[of], least[of], aim);
       rows.push(
         row('frames for each second of a core', '/s', 'perCpuSecond', '>= 0.8'),
         row(`${calls} calls`, 'cores', 'cores', 'value <= 1'),

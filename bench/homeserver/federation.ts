@@ -2,8 +2,8 @@
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Sign, ed25519Verify } from '@tarvesk/crypto/primitives';
 import { freePort } from '../../tests/ports.ts';
-import { type BenchRow, median } from '../row.ts';
-import { putLoad } from './load.ts';
+import { type BenchRow, beside, median } from '../row.ts';
+import { pairUp, putLoad } from './load.ts';
 import { addUsers, type Program, startHomeserver, temporaryFolder, withStore } from './process.ts';
 
 const SENDERS = 200;
@@ -42,17 +42,13 @@ export async function run(): Promise<BenchRow[]> {
       const env = { TARVESK_DOMAIN: DOMAINS[index], TARVESK_RESOLVER: resolver };
       programs.push(await startHomeserver(folders[index].folder, env, ports[index]));
     }
-    const pairs = (users[0] ?? []).flatMap((sender, index) => {
-      const recipient = users[1]?.[index];
-      return recipient ? [{ sender, recipient }] : [];
-    });
+    const pairs = pairUp(users[0] ?? [], users[1] ?? []);
     const rates: number[] = [];
     for (let round = 0; round < ROUNDS; round++) {
       const { received } = await putLoad({ ...ROUND, port: ports[0], recipientPort: ports[1], pairs });
       rates.push(received / ROUND.seconds);
     }
-    const [value, floor] = [median(rates), signatureRate()];
-    return [{ name: 'messages between two homeservers', unit: '/s', value, floor, ratio: value / floor }];
+    return [beside('messages between two homeservers', '/s', median(rates), signatureRate())];
   } finally {
     for (const program of programs) await program.stop();
     for (const { remove } of folders) remove();

@@ -8,6 +8,13 @@ export interface Pair {
   readonly recipient: User;
 }
 
+/** Each sender with the recipient at the same place. */
+export const pairUp = (senders: readonly User[], recipients: readonly User[]): Pair[] =>
+  senders.flatMap((sender, index) => {
+    const recipient = recipients[index];
+    return recipient ? [{ sender, recipient }] : [];
+  });
+
 interface LoadOptions {
   readonly port: number;
   /** Where the recipients live, when that is another server. */

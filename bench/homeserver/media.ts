@@ -1,7 +1,7 @@
 /** Large files up and down beside Node's own streams, and messages while files go up. */
 import { freePort } from '../../tests/ports.ts';
-import { type BenchRow, median } from '../row.ts';
-import { type Pair, putLoad } from './load.ts';
+import { type BenchRow, besideRounds } from '../row.ts';
+import { pairUp, putLoad } from './load.ts';
 import {
   addUsers,
   type Program,
@@ -19,14 +19,6 @@ const UPLOADS = 10;
 const SENDERS = 200;
 const MESSAGES = { seconds: 2, warmUpSeconds: 1, text: 'c'.repeat(700) };
 const BARE = new URL('bare-files.ts', import.meta.url).pathname;
-
-const ratioOf = (of: readonly number[], to: readonly number[]): number =>
-  median(of.map((rate, round) => rate / (to[round] ?? 0)));
-
-function row(name: string, unit: string, values: readonly number[], floors: readonly number[]): BenchRow {
-  const ratio = ratioOf(values, floors);
-  return { name, unit, value: median(values), floor: median(floors), ratio, aim: '>= 0.8' };
-}
 
 export async function run(): Promise<BenchRow[]> {
   const [own, bare] = [temporaryFolder(), temporaryFolder()];
@@ -57,10 +49,7 @@ export async function run(): Promise<BenchRow[]> {
       rates.down.push((await carry({ ...file, kind: 'download', path })).rate);
     }
 
-    const pairs = users.slice(0, SENDERS).flatMap((sender, index): Pair[] => {
-      const recipient = users[SENDERS + index];
-      return recipient ? [{ sender, recipient }] : [];
-    });
+    const pairs = pairUp(users.slice(0, SENDERS), users.slice(SENDERS));
     const messages = async () =>
       (await putLoad({ ...MESSAGES, port: homeserver.port, pairs })).received / MESSAGES.seconds;
     const [calm, busy] = [[] as number[], [] as number[]];
@@ -71,9 +60,9 @@ export async function run(): Promise<BenchRow[]> {
       await Promise.all(uploads.map((upload) => upload.stop()));
     }
     return [
-      row('a large file up', 'MiB/s', rates.up, rates.bareUp),
-      row('a large file down', 'MiB/s', rates.down, rates.bareDown),
-      row('direct messages while ten files go up', '/s', busy, calm),
+      besideRounds('a large file up', 'MiB/s', rates.up, rates.bareUp, '>= 0.8'),
+      besideRounds('a large file down', 'MiB/s', rates.down, rates.bareDown, '>= 0.8'),
+      besideRounds('direct messages while ten files go up', '/s', busy, calm, '>= 0.8'),
     ];
   } finally {
     for (const program of programs) await program.stop();

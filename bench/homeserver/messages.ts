@@ -3,8 +3,8 @@ import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import type { Store } from '@tarvesk/server';
 import { freePort, listen } from '../../tests/ports.ts';
-import { type BenchRow, median, percentile } from '../row.ts';
-import { type Pair, putLoad } from './load.ts';
+import { type BenchRow, beside, besideRounds, median, percentile } from '../row.ts';
+import { type Pair, pairUp, putLoad } from './load.ts';
 import {
   addUsers,
   bytesWritten,
@@ -57,10 +57,7 @@ export function prepare(folder: string, rows: number): Pair[] {
       rows,
     );
     for (const { userId } of recipients) store.ackDevice(userId, 'bench', store.seq);
-    return users.slice(0, SENDERS).flatMap((sender, index) => {
-      const recipient = recipients[index];
-      return recipient ? [{ sender, recipient }] : [];
-    });
+    return pairUp(users.slice(0, SENDERS), recipients);
   });
 }
 
@@ -103,53 +100,19 @@ export async function run(): Promise<BenchRow[]> {
       rates.small.push(await rateOf(small, fewPairs));
       rates.large.push(await rateOf(large, manyPairs));
     }
-    const [top, grown, bareRate] = [median(rates.small), median(rates.large), median(rates.floor)];
-    // Round by round: the speed of a shared machine changes from one to the next.
-    const ratio = (of: readonly number[], to: readonly number[]) =>
-      median(of.map((rate, round) => rate / (to[round] ?? 0)));
 
     const before = bytesWritten(small);
-    const half = { ...ROUND, port: small.port, pairs: fewPairs, rate: top / 2 / SENDERS };
+    const half = { ...ROUND, port: small.port, pairs: fewPairs, rate: median(rates.small) / 2 / SENDERS };
     const calm = await putLoad(half);
     const written = (bytesWritten(small) ?? 0) - (before ?? 0);
     const stored = (calm.answered / ROUND.seconds) * (ROUND.seconds + ROUND.warmUpSeconds);
     const delay = percentile(calm.delays, 0.99);
-    const roundTrip = await loopbackRoundTrip();
-    const ownBytes = TEXT.length + 150;
     return [
-      {
-        name: 'direct messages',
-        unit: '/s',
-        value: top,
-        floor: bareRate,
-        ratio: ratio(rates.small, rates.floor),
-        aim: '>= 0.6',
-      },
-      {
-        name: 'the same with 1,000,000 stored rows',
-        unit: '/s',
-        value: grown,
-        floor: top,
-        ratio: ratio(rates.large, rates.small),
-        aim: '>= 0.9',
-      },
-      {
-        name: 'delay at half that rate, p99',
-        unit: 'ms',
-        value: delay,
-        floor: roundTrip,
-        ratio: delay / roundTrip,
-        aim: 'value < 25 ms',
-      },
-      {
-        name: 'written to disk for each message',
-        unit: 'bytes',
-        value: written / stored,
-        floor: ownBytes,
-        ratio: written / stored / ownBytes,
-        // Each message changes a whole page of the index over message ids, since those are random.
-        aim: '<= 20',
-      },
+      besideRounds('direct messages', '/s', rates.small, rates.floor, '>= 0.6'),
+      besideRounds('the same with 1,000,000 stored rows', '/s', rates.large, rates.small, '>= 0.9'),
+      beside('delay at half that rate, p99', 'ms', delay, await loopbackRoundTrip(), 'value < 25 ms'),
+      // Each message changes a whole page of the index over message ids, since those are random.
+      beside('written to disk for each message', 'bytes', written / stored, TEXT.length + 150, '<= 20'),
     ];
   } finally {
     for (const program of programs) await program.stop();

@@ -1,13 +1,14 @@
 /** Programs under measurement run as processes of their own, so that the load does not slow them. */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { newToken, Store } from '@tarvesk/server';
+import { kill } from '../../tests/kill.ts';
 import { freePort } from '../../tests/ports.ts';
 
 export const DOMAIN = 'bench.test';
+export const ROOM = `!0123456789abcdef:${DOMAIN}`;
 const HOMESERVER = new URL('../../server-core/packages/server/src/main.js', import.meta.url).pathname;
 
 export interface Program {
@@ -26,6 +27,12 @@ export function temporaryFolder(): { folder: string; remove(): void } {
   return { folder, remove: () => rmSync(folder, { recursive: true, force: true }) };
 }
 
+export const running = (child: ChildProcess, port: number): Program => ({
+  port,
+  child,
+  stop: () => kill(child),
+});
+
 /** Ready once a request is answered. */
 export async function startProgram(
   script: string,
@@ -42,14 +49,7 @@ export async function startProgram(
     }
     await new Promise((next) => setTimeout(next, 5));
   }
-  return {
-    port,
-    child,
-    async stop() {
-      child.kill('SIGKILL');
-      if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
-    },
-  };
+  return running(child, port);
 }
 
 export async function startHomeserver(
@@ -78,6 +78,22 @@ export function addUsers(store: Store, count: number, domain = DOMAIN): User[] {
       return { userId, token };
     }),
   );
+}
+
+/** `ROOM`, which the first of its members owns. */
+export function addGroup(store: Store, members: readonly User[]): void {
+  const ids = members.map(({ userId }) => userId);
+  const owner = ids[0] ?? '';
+  const people = { creator: owner, owner, admins: [owner], members: ids, subscribers: [] };
+  store.createRoom({
+    id: ROOM,
+    type: 'group',
+    name: 'bench',
+    gk: true,
+    keyEpoch: 1,
+    createdAt: 1,
+    ...people,
+  });
 }
 
 export function withStore<T>(folder: string, work: (store: Store) => T): T {

@@ -1,6 +1,6 @@
 /** Direct messages while a million old ones are deleted, and what becomes of the space. */
 import type { Store } from '@tarvesk/server';
-import { type BenchRow, median } from '../row.ts';
+import { type BenchRow, beside, besideRounds } from '../row.ts';
 import { addHistory, prepare, rateOf } from './messages.ts';
 import { type Program, startHomeserver, temporaryFolder, withStore } from './process.ts';
 
@@ -31,7 +31,7 @@ function reuseOfSpace(): BenchRow {
       for (const _forgotten of store.prunePurged(-1));
       addHistory(store, userIds, FEWER_ROWS);
       const name = 'database after as many new messages as were deleted';
-      return { name, unit: 'pages', value: pages(), floor, ratio: pages() / floor, aim: '<= 1.1' };
+      return beside(name, 'pages', pages(), floor, '<= 1.1');
     });
   } finally {
     remove();
@@ -61,16 +61,9 @@ export async function run(): Promise<BenchRow[]> {
 
     const gone = ROWS - withStore(busy.folder, oldRows);
     if (gone === 0 || gone === ROWS) throw new Error(`${gone} rows were deleted during the measurement`);
-    const ratio = median(rates.deleting.map((rate, round) => rate / (rates.resting[round] ?? 0)));
+    const { deleting: values, resting: floors } = rates;
     return [
-      {
-        name: 'direct messages while old ones are deleted',
-        unit: '/s',
-        value: median(rates.deleting),
-        floor: median(rates.resting),
-        ratio,
-        aim: '>= 0.8',
-      },
+      besideRounds('direct messages while old ones are deleted', '/s', values, floors, '>= 0.8'),
       reuseOfSpace(),
     ];
   } finally {

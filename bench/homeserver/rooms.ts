@@ -1,13 +1,14 @@
 /** Rooms: posts to many members, whatever the length of the journal, and its newest page. */
 import type { Store } from '@tarvesk/server';
-import { type BenchRow, median } from '../row.ts';
+import { type BenchRow, beside, besideRounds, median } from '../row.ts';
 import { HttpLine } from './http-line.ts';
-import { putLoad } from './load.ts';
+import { pairUp, putLoad } from './load.ts';
 import { openSockets } from './open-sockets.ts';
 import {
+  addGroup,
   addUsers,
-  DOMAIN,
   type Program,
+  ROOM,
   startHomeserver,
   temporaryFolder,
   type User,
@@ -28,15 +29,14 @@ const TEXT = 'c'.repeat(700);
 
 interface Room {
   readonly program: Program;
-  readonly roomId: string;
   readonly users: readonly User[];
 }
 
 /** Written past the server's own operations: a million of them would take minutes. */
-function addPosts(store: Store, roomId: string, from: string, count: number): void {
+function addPosts(store: Store, from: string, count: number): void {
   store._tx(() => {
     for (let post = 0; post < count; post++) {
-      store.appendChannelPost(roomId, {
+      store.appendChannelPost(ROOM, {
         msgId: `old-${post}`,
         from,
         epoch: 1,
@@ -48,37 +48,18 @@ function addPosts(store: Store, roomId: string, from: string, count: number): vo
 }
 
 async function startRoom(folder: string, posts: number): Promise<Room> {
-  const roomId = `!0123456789abcdef:${DOMAIN}`;
   const users = withStore(folder, (store) => {
     const added = addUsers(store, MEMBERS);
-    const ids = added.map(({ userId }) => userId);
-    const owner = ids[0] ?? '';
-    store.createRoom({
-      id: roomId,
-      type: 'group',
-      name: 'bench',
-      gk: true,
-      keyEpoch: 1,
-      creator: owner,
-      owner,
-      admins: [owner],
-      members: ids,
-      subscribers: [],
-      createdAt: 1,
-    });
-    addPosts(store, roomId, owner, posts);
+    addGroup(store, added);
+    addPosts(store, added[0]?.userId ?? '', posts);
     return added;
   });
-  return {
-    program: await startHomeserver(folder),
-    roomId,
-    users,
-  };
+  return { program: await startHomeserver(folder), users };
 }
 
 let rounds = 0;
 
-async function postRate({ program: { port }, roomId, users }: Room): Promise<number> {
+async function postRate({ program: { port }, users }: Room): Promise<number> {
   const listeners = await openSockets(
     port,
     users.slice(-CONNECTED).map(({ token }) => `/_tarvesk/ws?token=${token}&device=bench`),
@@ -93,7 +74,7 @@ async function postRate({ program: { port }, roomId, users }: Room): Promise<num
     lines.map(async (line, writer) => {
       for (let post = 0; performance.now() < end; post++) {
         const body = {
-          roomId,
+          roomId: ROOM,
           msgId: `${round}-${writer}-${post}`,
           epoch: 1,
           ct: TEXT,
@@ -109,17 +90,14 @@ async function postRate({ program: { port }, roomId, users }: Room): Promise<num
 }
 
 async function directRate({ program: { port }, users }: Room): Promise<number> {
-  const pairs = users.slice(0, WRITERS).flatMap((sender, index) => {
-    const recipient = users[WRITERS + index];
-    return recipient ? [{ sender, recipient }] : [];
-  });
+  const pairs = pairUp(users.slice(0, WRITERS), users.slice(WRITERS));
   const load = { port, pairs, seconds: SECONDS, warmUpSeconds: WARM_UP_SECONDS, text: TEXT };
   return (await putLoad(load)).received / SECONDS;
 }
 
 /** Milliseconds for the page that opening the room shows. */
-async function pageTime({ program: { port }, roomId, users }: Room): Promise<number> {
-  const url = `http://127.0.0.1:${port}/_tarvesk/client/v1/rooms/channel/history?r=1&roomId=${encodeURIComponent(roomId)}`;
+async function pageTime({ program: { port }, users }: Room): Promise<number> {
+  const url = `http://127.0.0.1:${port}/_tarvesk/client/v1/rooms/channel/history?r=1&roomId=${encodeURIComponent(ROOM)}`;
   const headers = { authorization: `Bearer ${users[0]?.token}` };
   const times: number[] = [];
   for (let page = 0; page < PAGES; page++) {
@@ -147,33 +125,12 @@ export async function run(): Promise<BenchRow[]> {
       rates.small.push(await postRate(small));
       rates.large.push(await postRate(large));
     }
-    const ratio = (of: readonly number[], to: readonly number[]) =>
-      median(of.map((rate, round) => rate / (to[round] ?? 0)));
-    const value = median(rates.small);
+    const direct = 'posts to 1,000 members, 100 connected, beside direct messages';
+    const page = 'newest page of 1,000,000 posts, beside that of 1,000';
     return [
-      {
-        name: 'posts to 1,000 members, 100 connected, beside direct messages',
-        unit: '/s',
-        value,
-        floor: median(rates.direct),
-        ratio: ratio(rates.small, rates.direct),
-      },
-      {
-        name: 'the same with 1,000,000 posts in the journal',
-        unit: '/s',
-        value: median(rates.large),
-        floor: value,
-        ratio: ratio(rates.large, rates.small),
-        aim: '>= 0.9',
-      },
-      {
-        name: 'newest page of 1,000,000 posts, beside that of 1,000',
-        unit: 'ms',
-        value: largePage,
-        floor: smallPage,
-        ratio: largePage / smallPage,
-        aim: '<= 1.2',
-      },
+      besideRounds(direct, '/s', rates.small, rates.direct),
+      besideRounds('the same with 1,000,000 posts in the journal', '/s', rates.large, rates.small, '>= 0.9'),
+      beside(page, 'ms', largePage, smallPage, '<= 1.2'),
     ];
   } finally {
     for (const { program } of rooms) await program.stop();

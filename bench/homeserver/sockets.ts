@@ -1,6 +1,6 @@
 /** The memory of many open, idle client connections, beside bare WebSockets. */
 import { freePort } from '../../tests/ports.ts';
-import { type BenchRow, median } from '../row.ts';
+import { type BenchRow, beside, median } from '../row.ts';
 import { openSockets } from './open-sockets.ts';
 import {
   addUsers,
@@ -46,16 +46,7 @@ export async function run(): Promise<BenchRow[]> {
     const paths = users.map(({ token }) => `/_tarvesk/ws?token=${token}&device=idle&ack=1&since=0`);
     const floor = await bytesEach(bare, paths);
     const value = await bytesEach(homeserver, paths);
-    return [
-      {
-        name: 'memory of an idle client socket',
-        unit: 'bytes',
-        value,
-        floor,
-        ratio: value / floor,
-        aim: '<= 1.5',
-      },
-    ];
+    return [beside('memory of an idle client socket', 'bytes', value, floor, '<= 1.5')];
   } finally {
     for (const program of programs) await program.stop();
     remove();

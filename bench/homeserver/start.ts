@@ -1,5 +1,5 @@
 /** From the start of the process to its first answer, with a long history and with an empty store. */
-import { type BenchRow, median } from '../row.ts';
+import { type BenchRow, beside, median } from '../row.ts';
 import { addHistory } from './messages.ts';
 import { startHomeserver, temporaryFolder, withStore } from './process.ts';
 
@@ -25,16 +25,7 @@ export async function run(): Promise<BenchRow[]> {
       times.full.push(await millisecondsToStart(full.folder));
     }
     const [value, floor] = [median(times.full), median(times.empty)];
-    return [
-      {
-        name: 'start with 1,000,000 stored rows',
-        unit: 'ms',
-        value,
-        floor,
-        ratio: value / floor,
-        aim: 'under 1000 ms more',
-      },
-    ];
+    return [beside('start with 1,000,000 stored rows', 'ms', value, floor, 'under 1000 ms more')];
   } finally {
     empty.remove();
     full.remove();

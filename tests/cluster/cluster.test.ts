@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { eventually } from '../homeserver-process.ts';
+import { kill } from '../kill.ts';
 import { freePorts } from '../ports.ts';
 import { DNS_TOKEN, startDnsProvider } from './dns-provider.ts';
 import type { Command } from './node-entry.ts';
@@ -32,12 +33,7 @@ async function startNode(t: TestContext, overrides: object, certificate: string)
     env: { HOMESERVER_OVERRIDES: JSON.stringify(overrides), NODE_EXTRA_CA_CERTS: certificate },
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
   });
-  const kill = async () => {
-    if (child.exitCode !== null || child.signalCode !== null) return;
-    child.kill('SIGKILL');
-    await once(child, 'exit');
-  };
-  t.after(kill);
+  t.after(() => kill(child));
   await once(child, 'message');
   const waiting = new Map<number, (answer: unknown) => void>();
   child.on('message', ({ id, answer }: { id: number; answer: unknown }) => waiting.get(id)?.(answer));
@@ -48,7 +44,7 @@ async function startNode(t: TestContext, overrides: object, certificate: string)
     child.send([id, command, argument]);
     return new Promise((resolve) => waiting.set(id, resolve));
   };
-  return { ask, kill };
+  return { ask, kill: () => kill(child) };
 }
 
 test('three nodes of one domain: the journal reaches all, and when one dies its address leaves the DNS', async (t) => {

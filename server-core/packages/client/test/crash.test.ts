@@ -4,6 +4,7 @@ import { randomInt } from 'node:crypto';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
+import { seededChoice } from '../../../../tests/random.ts';
 import { Correspondent, Feed, login, textOf } from './support/feed.ts';
 
 const BACKLOG = 10_000;
@@ -12,14 +13,6 @@ const LIVE = 1000;
 const KILLS = 50;
 /** A whole run takes some thousand. */
 const MAX_TURNS = 100_000;
-
-function randomFrom(seed: number): (below: number) => number {
-  let state = seed;
-  return (below) => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return Math.floor((state / 2 ** 32) * below);
-  };
-}
 
 interface Disk {
   state: ClientState;
@@ -31,7 +24,7 @@ test('every message once and in order, and no acknowledgement above what is stor
   // One millisecond a turn: with the seed, a run repeats exactly.
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: Date.now() });
   const seed = Number(process.env.SEED) || randomInt(2 ** 31);
-  const random = randomFrom(seed);
+  const random = seededChoice(seed);
   const peers = ['boris:y.org', 'vera:x.org', 'gleb:z.org'].map((userId) => new Correspondent(userId));
   const feed = new Feed();
   const disk: Disk = { state: await login(peers), texts: new Set() };

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { newDhPair } from '../src/dh-pair.ts';
+import { seededChoice } from '../../../../tests/random.ts';
+import { newDhPair } from '../src/identity/dh-pair.ts';
 import { deserializeMessage, RatchetSession, randomBytes, serializeMessage } from '../src/index.ts';
-import type { RatchetPacket } from '../src/ratchet/wire.ts';
+import type { RatchetPacket } from '../src/sessions/ratchet/wire.ts';
 
 function newPair(): { alice: RatchetSession; bob: RatchetSession } {
   const [secret, signedPreKey] = [randomBytes(32), newDhPair()];
@@ -30,17 +31,6 @@ function assertRefused(session: RatchetSession, message: RatchetPacket, error?: 
   assert.equal(snapshot(session), before, 'a refused message changed the session');
 }
 
-/** Small, fast and repeatable: a failure is found again by its seed. */
-function seeded(seed: number): (below: number) => number {
-  let state = seed;
-  return (below) => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), state | 1);
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
-    return ((mixed ^ (mixed >>> 14)) >>> 0) % below;
-  };
-}
-
 interface Side {
   session: RatchetSession;
   /** Messages opened so far, each counted once. */
@@ -50,7 +40,7 @@ interface Side {
 
 /** Messages wait in the air for a random time, so they overtake each other, get lost and arrive twice. */
 function converse(seed: number, steps: number): void {
-  const random = seeded(seed);
+  const random = seededChoice(seed);
   const { alice, bob } = newPair();
   bob.decrypt(alice.encrypt('first'));
   const left: Side = { session: alice, opened: 0, inbox: [] };
