@@ -4,6 +4,7 @@ import * as link from '#link';
 import type { Links } from './link/types.ts';
 
 export * from './link/types.ts';
+export * from './ports.ts';
 export * from './srtp.ts';
 export * from './stealth/decoy.ts';
 export * from './stealth/frame.ts';

@@ -1,7 +1,8 @@
 /** Carries a call's sealed frames over UDP: on a direct path when one can be punched, else through a relay. */
 import type { RemoteInfo } from 'node:dgram';
-import { every, type PeriodicJob } from '@tarvesk/basics';
+import { BoundedMap, every, type PeriodicJob } from '@tarvesk/basics';
 import type { CreateUdpLink, UdpLink, UdpPath } from '../link/types.ts';
+import { REFLECTOR_PORT } from '../ports.ts';
 import {
   addressText,
   localAddresses,
@@ -23,8 +24,6 @@ import {
 } from './datagram.ts';
 import { openUdpSocket, type UdpSocket } from './socket.ts';
 
-export const REFLECTOR_PORT = 8811;
-
 const REFLECTOR_PROBES = 3;
 const RELAY_AFTER_MS = 3500;
 const RELAY_PROBE_MS = 1000;
@@ -38,7 +37,7 @@ export const createUdpLink: CreateUdpLink = (options) => {
   const connId = options.connId.slice(0, CONN_ID_BYTES);
   const log = (line: string) => options.log?.(line);
   const reassembly = new Reasm();
-  const targets = new Map<string, UdpAddress>();
+  const targets = new BoundedMap<string, UdpAddress>({ max: MAX_TARGETS });
 
   let socket: UdpSocket | undefined;
   let closed = false;
@@ -81,7 +80,6 @@ export const createUdpLink: CreateUdpLink = (options) => {
     const name = addressText(target);
     if (targets.has(name)) return;
     targets.set(name, target);
-    if (targets.size > MAX_TARGETS) for (const oldest of targets.keys().take(1)) targets.delete(oldest);
     punchUntil = performance.now() + PUNCH_FOR_MS;
   }
 
@@ -137,7 +135,7 @@ export const createUdpLink: CreateUdpLink = (options) => {
   async function tryRelay(host: string, port: number): Promise<void> {
     if (closed || peer) return;
     const found = await resolveAddress(host, port);
-    if (!found || closed) return;
+    if (!found || closed || peer) return;
     relayAddress = found;
     log(`дырокол не прошёл — проверяем UDP-реле ${addressText(found)}`);
     const probe = () => {

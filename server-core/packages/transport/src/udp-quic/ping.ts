@@ -2,6 +2,7 @@
 import { within } from '@tarvesk/basics';
 import { randomBytes } from '@tarvesk/crypto/bytes';
 import type { MeasuredNode, PingNodes, UdpNode } from '../link/types.ts';
+import { REFLECTOR_PORT } from '../ports.ts';
 import { resolveAddress } from './address.ts';
 import {
   CONN_ID_BYTES,
@@ -11,7 +12,6 @@ import {
   quicMatches,
   wrapQuic,
 } from './datagram.ts';
-import { REFLECTOR_PORT } from './link.ts';
 import { openUdpSocket, type UdpSocket } from './socket.ts';
 
 const TIMEOUT_MS = 800;

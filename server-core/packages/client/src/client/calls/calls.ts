@@ -1,5 +1,6 @@
 /** Sets calls up and ends them. The media leg stands in `leg/` and knows nothing of the client. */
 import { bytesToHex, hexToBytes, randomBytes, randomHex } from '@tarvesk/crypto/bytes';
+import { REFLECTOR_PORT } from '@tarvesk/transport';
 import { notSent } from '../messages/send.ts';
 import type { SendResult } from '../messages/types.ts';
 import type { Client } from '../types/client.ts';
@@ -19,6 +20,7 @@ type Needs = Parameters<typeof callRelays>[0] &
     | 'deviceId'
     | 'nowMs'
     | 'coverName'
+    | 'relayPsk'
     | 'net'
     | 'messages'
     | 'sync'
@@ -66,7 +68,9 @@ export function calls(c: Needs): CallMembers & { calls: Calls } {
   async function meetingPoint(offered: UdpSettings | null): Promise<UdpSettings | null> {
     if (!offered) return null;
     const own = await c.calls.fastestUdp(c.calls.udpSettings()).catch(() => null);
-    return own ? { ...offered, reflect: own.reflect, reflectPort: own.reflectPort ?? 8811 } : offered;
+    return own
+      ? { ...offered, reflect: own.reflect, reflectPort: own.reflectPort ?? REFLECTOR_PORT }
+      : offered;
   }
 
   return {

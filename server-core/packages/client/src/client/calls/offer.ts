@@ -1,11 +1,10 @@
 /** The offer of a call, as it is written and as it is read from a peer. */
 import { AppError } from '@tarvesk/basics';
+import { REFLECTOR_PORT, UDP_RELAY_PORT } from '@tarvesk/transport';
 import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import type { UdpSettings } from './leg/types.ts';
 import type { CallMedia } from './types.ts';
 
-const UDP_RELAY_PORT = 8812;
-const REFLECTOR_PORT = 8811;
 /** Each dead one may cost seconds. */
 const MAX_RELAYS = 8;
 const MAX_CALL_ID = 64;

@@ -1,15 +1,12 @@
 /** Where a call of this account meets: relay addresses, tickets and UDP nodes, as its homeserver names them. */
-import { pingNodes, type UdpNode } from '@tarvesk/transport';
+import { pingNodes, REFLECTOR_PORT, UDP_RELAY_PORT, type UdpNode } from '@tarvesk/transport';
 import { CLIENT, type Fields, isFields, listOf, nonEmpty, textOr, textsOf } from '@tarvesk/wire';
 import { pause } from '../../util/timers.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
-import { parseRelay } from './leg/relay-address.ts';
 import type { CallMembers, Calls } from './types.ts';
 
 const PING_MS = 800;
-const REFLECTOR_PORT = 8811;
-const UDP_RELAY_PORT = 8812;
 /** When the question for a ticket is put again, also while the one before still waits. */
 const TICKET_TRIES_MS = [0, 1000, 2500];
 
@@ -33,10 +30,7 @@ function hostOf(url: string): string {
   }
 }
 
-type Needs = Pick<
-  Client,
-  'baseUrl' | 'relayUrl' | 'relayUrls' | 'server' | 'relayPsk' | '_post' | 'serverConfig'
->;
+type Needs = Pick<Client, 'baseUrl' | 'relayUrl' | 'relayUrls' | 'server' | '_post' | 'serverConfig'>;
 type RelayMembers = Pick<CallMembers, 'ensureRelay' | 'relayTicket'> & { calls: Omit<Calls, 'judge'> };
 
 export function callRelays(c: Needs): RelayMembers {
@@ -72,11 +66,6 @@ export function callRelays(c: Needs): RelayMembers {
     },
 
     calls: {
-      relay() {
-        if (!c.relayUrl) throw new Error('Сервер не сообщил адрес relay для звонков (relayUrl)');
-        return { ...parseRelay(c.relayUrl), psk: c.relayPsk };
-      },
-
       relays() {
         const own = `${c.baseUrl.replace(/^http/, 'ws')}/_tarvesk/relay`;
         const named = textsOf(c.relayUrls ?? [textOr(c.relayUrl, '')]).map((address) => address.trim());

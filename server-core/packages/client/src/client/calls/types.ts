@@ -3,7 +3,7 @@ import type { Fields } from '@tarvesk/wire';
 import type { SendResult } from '../messages/types.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Call } from './leg/call.ts';
-import type { LegHooks, PathHooks, RelayAddress, UdpSettings } from './leg/types.ts';
+import type { LegHooks, PathHooks, UdpSettings } from './leg/types.ts';
 
 export type CallMedia = 'audio' | 'video';
 
@@ -53,7 +53,6 @@ export interface Calls {
   /** Marks what is late, crossed or not of the call's parties, before the host sees it. */
   judge(event: ClientEvent): void;
 
-  relay(): RelayAddress & { psk: string | undefined };
   relays(): string[];
   udpSettings(): UdpSettings | null;
   fastestUdp(settings: UdpSettings | null): Promise<UdpSettings | null>;

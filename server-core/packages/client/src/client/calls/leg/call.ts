@@ -1,4 +1,5 @@
 /** `Call`: one device's leg of one call. It moves sealed packets; what is in them is the host's affair. */
+import { BoundedMap } from '@tarvesk/basics';
 import { randomBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { protectPacket, unprotectPacket } from '@tarvesk/transport';
 import { attempt } from '../../../util/attempt.ts';
@@ -37,7 +38,7 @@ export class Call {
   readonly #playout: Playout;
   readonly #udp: UdpUpgrade | null;
   readonly #silence = silenceWatch();
-  readonly #controlSeen = new Set<string>();
+  readonly #controlSeen = new BoundedMap<string, true>({ max: CONTROL_REMEMBERED });
   #watch: Timer | null = null;
   #heardAt: number | null = null;
   #isJoined = false;
@@ -192,10 +193,7 @@ export class Call {
 
   #isNewControl(id: string): boolean {
     if (this.#controlSeen.has(id)) return false;
-    this.#controlSeen.add(id);
-    if (this.#controlSeen.size > CONTROL_REMEMBERED) {
-      for (const oldest of this.#controlSeen.values().take(1)) this.#controlSeen.delete(oldest);
-    }
+    this.#controlSeen.set(id, true);
     return true;
   }
 

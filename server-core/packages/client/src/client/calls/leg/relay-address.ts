@@ -1,7 +1,6 @@
 /** The addresses of media relays as homeservers and offers write them. */
+import { STEALTH_PORT } from '@tarvesk/transport';
 import type { RelayAddress, RelayCandidate } from './types.ts';
-
-const STEALTH_PORT = 8810;
 
 export function parseRelay(text: string | null | undefined): RelayAddress {
   const address = text ?? '';

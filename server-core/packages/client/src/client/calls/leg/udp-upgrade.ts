@@ -1,6 +1,6 @@
 /** Moves the media of a joined call to UDP, and back when UDP falls silent. */
 import { concatBytes, utf8 } from '@tarvesk/crypto/bytes';
-import { createUdpLink, type MediaPacket, type UdpLink } from '@tarvesk/transport';
+import { createUdpLink, type MediaPacket, REFLECTOR_PORT, type UdpLink } from '@tarvesk/transport';
 import { after, repeat, type Timer } from '../../../util/timers.ts';
 import { CTRL, CTRL_CAND } from './control.ts';
 import { lossWatch } from './loss.ts';
@@ -132,7 +132,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
       opened = createUdpLink({
         connId: mediaKey.subarray(0, 8),
         reflectHost: settings.reflect,
-        reflectPort: settings.reflectPort ?? 8811,
+        reflectPort: settings.reflectPort ?? REFLECTOR_PORT,
         relay: settings.relay,
         log: (line) => log(`[udp] ${line}`),
         onFrame,

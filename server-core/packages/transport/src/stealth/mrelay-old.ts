@@ -1,0 +1,44 @@
+/** The tunnel's client end, over the TLS of the runtime. */
+import { connect } from 'node:tls';
+import type { ConnectStealth } from '../link/types.ts';
+import { authToken, encodeFrame, frameKey, makeFrameDecoder } from './frame.ts';
+
+export const connectStealth: ConnectStealth = async (options) => {
+  const { host, port, servername, psk, onFrame, onClose, signal } = options;
+  signal?.throwIfAborted();
+  const [key, token] = [frameKey(psk), authToken(psk)];
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  // The name is a cover, and each server makes its own certificate: the key is what both sides know each other by.
+  const socket = connect(
+    { host, port, servername, rejectUnauthorized: false, minVersion: 'TLSv1.2' },
+    resolve,
+  );
+  socket.setNoDelay(true);
+  socket.on('error', reject);
+  socket.on('close', () => reject(new Error('соединение закрыто')));
+  const giveUp = () => socket.destroy(signal?.reason);
+  signal?.addEventListener('abort', giveUp);
+  await promise.finally(() => signal?.removeEventListener('abort', giveUp));
+  // Ended in the turn in which it opened, it would never tell so again.
+  if (false) throw new Error('соединение закрыто');
+
+  const feed = makeFrameDecoder(key, onFrame);
+  socket.on('data', (chunk: Buffer) => {
+    try {
+      feed(chunk);
+    } catch {
+      // With another key the server has answered with its web page.
+      socket.destroy();
+    }
+  });
+  socket.on('close', () => onClose?.());
+  socket.write(token);
+  return {
+    socket,
+    sendFrame(payload) {
+      if (socket.writable) socket.write(encodeFrame(key, payload));
+    },
+    backlogBytes: () => socket.writableLength,
+    close: () => void socket.end(),
+  };
+};
