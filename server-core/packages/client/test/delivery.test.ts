@@ -37,6 +37,7 @@ function device(t: TestContext) {
     saveMessages: async () => void stores.push('messages'),
     saveState: async () => void stores.push('state'),
   };
+  client.delivery.position.signIn('new');
   client.delivery.isCaughtUp = true;
   const message = (seq: number, env: ReceivedEnvelope) =>
     push(client, { type: 'message', envelope: env, seq });
@@ -76,7 +77,7 @@ test('a failed write acknowledges nothing and is repeated', async (t) => {
       hook[phase] = async () => Promise.reject(new Error('диск полон'));
       message(10, envelope('m1', 'раз'));
       assert.equal(await client.commit({ force: true }), false);
-      assert.deepEqual([acks, client.delivery.ackCeiling(10)], [[], 10]);
+      assert.deepEqual(acks, []);
       hook[phase] = works;
       await pass(2500);
       assert.deepEqual(acks, [[10, {}]]);

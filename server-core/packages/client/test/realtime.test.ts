@@ -91,6 +91,18 @@ test('a fresh login that was stopped while it waited shows nothing, and is repea
   assert.deepEqual([events.length > 0, client.cursor], [true, 9]);
 });
 
+test('a fresh login without a network starts at the newest rows once there is one', async (t) => {
+  const { client, paths, onEvent } = await link(t, { inbox: { head: 900 } }, 0);
+  const { baseUrl } = client;
+  client.baseUrl = 'http://127.0.0.1:1';
+  await client.connectRealtime(onEvent);
+  await until(() => Boolean(client.link.fastPoll));
+  assert.equal(client.cursor, 0);
+  client.baseUrl = baseUrl;
+  await until(() => client.cursor === 900);
+  assert.ok(!paths.some((path) => /^inbox.since=0&limit=(?!1&)/.test(path)));
+});
+
 for (const [name, prepare, fresh] of [
   ['a new account that was closed before its first connection', (c) => c.register('a long password'), false],
   ['a login that was closed before its first connection', (c) => c.login('a long password'), true],

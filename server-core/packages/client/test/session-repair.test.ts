@@ -121,7 +121,7 @@ test('what was asked for in vain is asked for again, until it has come', async (
 
   low.envelopes.markSeen({ msgId: 'm1', from: HIGH, fromDevice: 'd1', toDevice: 'd1' });
   const { length } = office.posted;
-  t.mock.timers.tick(60_000);
+  for (let minutes = 0; minutes < 2; minutes += 0.5) t.mock.timers.tick(30_000);
   await until(() => office.posted.length > length);
   assert.deepEqual(asked(), [['m2']]);
 });

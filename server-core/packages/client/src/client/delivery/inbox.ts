@@ -131,6 +131,8 @@ export function inbox(c: Needs): Pick<DeliveryMembers, 'receive'> & { delivery: 
         isDraining = true;
         let failed = false;
         try {
+          // The network may come back here first, and the first page would begin years ago.
+          if (c.delivery.position.isFreshLogin) await c.link.prepareLogin();
           await drainPage();
         } catch {
           // The network: the polls go on in any case.

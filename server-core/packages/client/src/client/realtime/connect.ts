@@ -26,6 +26,7 @@ type Needs = Pick<
   | 'getPrivacy'
   | 'gkHealAll'
   | 'net'
+  | 'rooms'
   | 'token'
   | 'userId'
   | 'ws'
@@ -56,7 +57,7 @@ export function connecting(c: Needs): ConnectApi {
       c.link.startHeartbeat();
       c.link.setOnline(true);
       groupKeys?.stop();
-      groupKeys = after(GROUP_KEYS_MS, () => c.gkHealAll());
+      groupKeys = after(GROUP_KEYS_MS, () => (c.link.isStopped ? undefined : c.gkHealAll()));
     },
     message(data) {
       c.link.isAlive = true;
@@ -85,6 +86,7 @@ export function connecting(c: Needs): ConnectApi {
     // Own devices must see the bundle that was just announced again.
     askAgain(c, c.userId);
     void c.net.outbox.flush();
+    void c.rooms.sendOwed();
     c.link.startSafetyPoll();
     c.link.drop();
     c.delivery.position.reconnect();

@@ -14,7 +14,6 @@ type Needs = Pick<
 >;
 
 export function freshLogin(c: Needs): Pick<LiveLink, 'prepareLogin'> {
-  let isDone = false;
   let areErasuresKnown = false;
   let running: Promise<void> | null = null;
 
@@ -41,11 +40,8 @@ export function freshLogin(c: Needs): Pick<LiveLink, 'prepareLogin'> {
     }
     c.delivery.position.noteHead(head);
     const rows = await newestRows(head).catch(() => []);
-    if (c.link.isStopped) {
-      // Nothing more is for a host that has signed out; a later connect begins anew.
-      isDone = false;
-      return;
-    }
+    // Nothing more is for a host that has signed out; a later connect begins anew.
+    if (c.link.isStopped) return;
     // Rows that wait for a key go to the undecrypted buffer like any others.
     for (const row of rows) c.delivery.takeRow(row, { history: true });
     c.delivery.position.startAt(head);
@@ -59,9 +55,8 @@ export function freshLogin(c: Needs): Pick<LiveLink, 'prepareLogin'> {
       const marks = await c.loadPurges();
       areErasuresKnown = (await c.loadDmRetention()) && marks;
     }
-    if (isDone || !c.delivery.position.isFreshLogin) return;
-    isDone = true;
-    // Without the head everything arrives as an ordinary backlog.
+    if (c.link.isStopped || !c.delivery.position.isFreshLogin) return;
+    // Without an answer the next connect or inbox reading asks again.
     await startAtHead().catch(() => {});
   }
 

@@ -84,7 +84,10 @@ export function sessionRepair(c: Needs): SessionRepairApi {
     askingAgain.add(peer);
     after(c.repair.takeLost(peer).length > 0 ? ASK_FOR_REST_MS : ASK_AGAIN_MS, () => {
       askingAgain.delete(peer);
-      return c.link.isStopped || c.repair.takeLost(peer).length === 0 ? undefined : ask(peer);
+      if (c.link.isStopped || !c._lost.get(peer)?.size) return undefined;
+      if (c.repair.takeLost(peer).length > 0) return ask(peer);
+      // All of them were asked for since this timer was set.
+      return askAgainLater(peer);
     });
   }
 
