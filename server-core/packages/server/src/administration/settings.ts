@@ -109,6 +109,7 @@ export function servedDomains(cfg: Config, saved: readonly unknown[] | undefined
   return domains.includes(cfg.domain) ? domains : [cfg.domain, ...domains];
 }
 
-export function fillTierSettings(adminCfg: AdminCfg): void {
-  if (!isFields(adminCfg.tier)) adminCfg.tier = { days: 0, minKb: 256, drives: [] };
-}
+export const tierSettings = ({ tier }: AdminCfg): TierSettings => ({
+  ...{ days: 0, minKb: 256, drives: [] },
+  ...(isFields(tier) && tier),
+});

@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { CACHE_HOURS, COLD_DAYS, GROUP_HOURS } from '../cold-tier/index.ts';
 import type { AdministrationNeeds } from './needs.ts';
-import type { TierSettings } from './settings.ts';
+import { type TierSettings, tierSettings } from './settings.ts';
 
 const MAX_DRIVES = 16;
 const DRIVE_ID = /^[0-9a-f]{64}$/;
@@ -60,7 +60,7 @@ export function createTier({
   coldTier,
   now,
 }: Pick<AdministrationNeeds, 'settings' | 'coldTier' | 'now'>) {
-  const current = (): TierSettings => settings.adminCfg.tier ?? { days: 0, minKb: 256, drives: [] };
+  const current = (): TierSettings => tierSettings(settings.adminCfg);
 
   return {
     choices: COLD_DAYS,

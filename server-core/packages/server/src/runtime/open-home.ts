@@ -5,10 +5,10 @@ import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { duringLongWork } from '@tarvesk/updates/homeserver';
 import {
   applyAdminSettings,
-  fillTierSettings,
   fillUdpSettings,
   loadAdminSettings,
   servedDomains,
+  tierSettings,
   udpSettings,
   usableFolders,
 } from '../administration/index.ts';
@@ -66,7 +66,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   const { adminCfg } = settings;
   applyAdminSettings(cfg, adminCfg, log);
   fillUdpSettings(settings, log);
-  fillTierSettings(adminCfg);
+  adminCfg.tier = tierSettings(adminCfg);
   const rules = createRules(cfg, servedDomains(cfg, adminCfg.domains), store);
   const stranger = store.someAccount();
   if (stranger !== null && !rules.isLocal(stranger))

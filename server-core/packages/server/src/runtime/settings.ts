@@ -1,4 +1,4 @@
-/** What construction knows before anything is opened: the merged configuration, the version, the folders. */
+/** What construction knows before anything is opened: the merged configuration, the ports, the folders. */
 import { dirname, join } from 'node:path';
 import { type Config, loadConfig } from '../config/index.ts';
 
@@ -16,9 +16,7 @@ export function mergeConfig(overrides: Overrides): Config {
   const { now: _now, log: _log, ...settings } = overrides;
   const cfg: Config = { ...loaded, ...settings };
   if (overrides.admin && !overrides.admins) {
-    cfg.admins = [
-      ...new Set([...(Array.isArray(loaded.admins) ? loaded.admins : []), String(overrides.admin)]),
-    ];
+    cfg.admins = [...new Set([...loaded.admins, String(overrides.admin)])];
   }
   return cfg;
 }

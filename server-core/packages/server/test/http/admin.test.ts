@@ -2,12 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
-import {
-  createAdministration,
-  fillTierSettings,
-  fillUdpSettings,
-  loadAdminSettings,
-} from '../../src/administration/index.ts';
+import { createAdministration, fillUdpSettings, loadAdminSettings } from '../../src/administration/index.ts';
 import { createUdpFleet } from '../../src/calls/index.ts';
 import { loadConfig } from '../../src/config/index.ts';
 import { adminRoutes } from '../../src/http/admin/index.ts';
@@ -29,7 +24,6 @@ function routes(services: TestServices) {
   const folder = dirname(services.store.dbPath);
   settings = loadAdminSettings(services.store, log);
   fillUdpSettings(settings, log);
-  fillTierSettings(settings.adminCfg);
   fleet = createUdpFleet({
     domain: DOMAIN,
     settings: () => settings.adminCfg.udp as NonNullable<typeof settings.adminCfg.udp>,
