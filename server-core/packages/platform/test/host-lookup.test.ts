@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { createHostLookup } from '@tarvesk/platform';
 
 /** Answers questions for "good.test", and those for anything else never. */
@@ -14,9 +14,8 @@ function answerTo(query: Buffer): Buffer | null {
   return Buffer.concat([header, query.subarray(12, end), isIpv4 ? record : Buffer.alloc(0)]);
 }
 
-test('silent name servers hold up nobody else, and are not asked again at once', async (t) => {
+async function nameServer(t: TestContext, asked: string[] = []): Promise<string> {
   const server = createSocket('udp4');
-  const asked: string[] = [];
   server.on('message', (query, { port, address }) => {
     asked.push(query.subarray(13, 13 + (query[12] ?? 0)).toString());
     const answer = answerTo(query);
@@ -25,7 +24,12 @@ test('silent name servers hold up nobody else, and are not asked again at once',
   server.bind(0, '127.0.0.1');
   await once(server, 'listening');
   t.after(() => server.close());
-  const servers = [`127.0.0.1:${server.address().port}`];
+  return `127.0.0.1:${server.address().port}`;
+}
+
+test('silent name servers hold up nobody else, and are not asked again at once', async (t) => {
+  const asked: string[] = [];
+  const servers = [await nameServer(t, asked)];
   const lookup = createHostLookup({ servers, tryMs: 1000, now: () => 0 });
 
   let given = 0;
@@ -42,4 +46,14 @@ test('silent name servers hold up nobody else, and are not asked again at once',
   assert.equal(questions(), before);
   assert.deepEqual(await lookup('10.0.0.1'), [{ address: '10.0.0.1', family: 4 }]);
   assert.ok((await lookup('localhost')).length > 0);
+});
+
+test('after a change of network the name servers of the new one are asked', async (t) => {
+  let now = 0;
+  const servers = ['127.0.0.1:1'];
+  const lookup = createHostLookup({ servers, tryMs: 1000, now: () => now });
+  await assert.rejects(lookup('good.test'));
+  servers[0] = await nameServer(t);
+  now = 25_000;
+  assert.equal((await lookup('good.test'))[0]?.address, '93.184.216.34');
 });

@@ -40,6 +40,9 @@ const routes: Record<string, (req: IncomingMessage, res: ServerResponse) => unkn
   '/crumbs': (_, res) => {
     for (let n = 0; n < 1100; n++) res.write('x');
   },
+  '/crumbs-at-once': ({ socket }) => {
+    socket.write(`HTTP/1.1 200 OK\r\ntransfer-encoding: chunked\r\n\r\n${'1\r\nx\r\n'.repeat(1100)}`);
+  },
   '/large': (_, res) => res.end('x'.repeat(LIMIT + 1)),
   '/half': (_, res) => res.write(Buffer.alloc(200_000)),
   '/missing': (_, res) => res.writeHead(404).end('no such file'),
@@ -113,6 +116,7 @@ for (const [path, code, timeoutMs] of [
   ['/endless', 'REPLY_TOO_LARGE', 5000],
   ['/large', 'REPLY_TOO_LARGE', 5000],
   ['/crumbs', 'CRUMBS', 5000],
+  ['/crumbs-at-once', 'CRUMBS', 5000],
 ] as const) {
   test(`${path} ends with ${code}`, () =>
     assert.rejects(client.request({ url: base + path, maxBytes: LIMIT, timeoutMs }), {

@@ -4,7 +4,7 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { ensureOwnCert, tlsPair } from '../src/tls-cert.ts';
+import { ensureOwnCert, tlsPair } from '../src/files/tls-cert.ts';
 
 const folder = (t: { after(done: () => void): void }) => {
   const dir = mkdtempSync(join(tmpdir(), 'tls-'));

@@ -1,11 +1,11 @@
 /** Finds the addresses of hosts whose names strangers choose, so that a silent name server holds up nobody else. */
+import type { LookupAddress } from 'node:dns';
 import { Resolver, lookup as systemLookup } from 'node:dns/promises';
 import { readFile } from 'node:fs/promises';
 import { isIP } from 'node:net';
 import { BoundedMap } from '@tarvesk/basics';
-import type { HostLookup } from './http-client.ts';
 
-type Addresses = Awaited<ReturnType<HostLookup>>;
+export type HostLookup = (host: string) => Promise<LookupAddress[]>;
 
 const TRIES = 2;
 /** Once one family of addresses is known, the other is not waited for longer. */
@@ -28,10 +28,10 @@ export interface HostLookupOptions {
 
 const lookupOfSystem: HostLookup = (host) => systemLookup(host, { all: true });
 
-const toAddresses = (found: readonly string[]): Addresses =>
+const toAddresses = (found: readonly string[]): LookupAddress[] =>
   found.map((address) => ({ address, family: isIP(address) }));
 
-async function fromHostsFile(host: string): Promise<Addresses> {
+async function fromHostsFile(host: string): Promise<LookupAddress[]> {
   const text = await readFile(HOSTS_FILE, 'utf8').catch(() => '');
   const lines = text.split('\n').map((line) => line.replace(/#.*/, '').trim().toLowerCase().split(/\s+/));
   return toAddresses(
@@ -48,11 +48,24 @@ export function createHostLookup({
   tryMs = 1500,
   now = Date.now,
 }: HostLookupOptions = {}): HostLookup {
-  const known = new BoundedMap<string, Promise<Addresses>>({ max: MAX_HOSTS, ttlMs: REMEMBERED_MS, now });
-  const resolver = new Resolver({ timeout: tryMs, maxTimeout: tryMs, tries: TRIES });
-  if (servers) resolver.setServers(servers);
+  const known = new BoundedMap<string, Promise<LookupAddress[]>>({
+    max: MAX_HOSTS,
+    ttlMs: REMEMBERED_MS,
+    now,
+  });
+  let made: { readonly resolver: Resolver; readonly at: number } | undefined;
 
-  async function fromDns(host: string): Promise<Addresses> {
+  /** One reads the machine's settings only when it is made, and a laptop comes into other networks. */
+  function freshResolver(): Resolver {
+    if (made && Math.abs(now() - made.at) < REMEMBERED_MS) return made.resolver;
+    const resolver = new Resolver({ timeout: tryMs, maxTimeout: tryMs, tries: TRIES });
+    if (servers) resolver.setServers(servers);
+    made = { resolver, at: now() };
+    return resolver;
+  }
+
+  async function fromDns(host: string): Promise<LookupAddress[]> {
+    const resolver = freshResolver();
     const families = [resolver.resolve4(host), resolver.resolve6(host)];
     const first = await Promise.any(families).catch(() => null);
     if (first === null) {
@@ -68,7 +81,7 @@ export function createHostLookup({
     return toAddresses(found.flat());
   }
 
-  async function find(host: string): Promise<Addresses> {
+  async function find(host: string): Promise<LookupAddress[]> {
     if (isIP(host)) return toAddresses([host]);
     if (isLocalName(host)) return lookupOfSystem(host);
     const named = await fromHostsFile(host);

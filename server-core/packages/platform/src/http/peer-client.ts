@@ -3,8 +3,9 @@
  * this machine or the networks around it.
  */
 import { AppError } from '@tarvesk/basics';
-import { isLocalName } from './host-lookup.ts';
-import { type HttpClient, type HttpReply, type HttpRequest, isPrivateLiteral } from './http-client.ts';
+import { isLocalName } from '../addresses/host-lookup.ts';
+import type { HttpClient, HttpReply, HttpRequest } from './client.ts';
+import { isPrivateLiteral } from './connections.ts';
 import { parseOutsideJson } from './outside-json.ts';
 
 /** What the usual answers of a node may measure. */

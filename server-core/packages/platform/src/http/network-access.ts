@@ -1,7 +1,8 @@
 /** What the rules of the network need of a machine: the web, a file, and the addresses behind names. */
-import { addressBlock } from './address-block.ts';
-import { readIfPresent, writeFileAtomic } from './atomic-file.ts';
-import type { HostLookup, HttpClient } from './http-client.ts';
+import { addressBlock } from '../addresses/block.ts';
+import type { HostLookup } from '../addresses/host-lookup.ts';
+import { readIfPresent, writeFileAtomic } from '../files/atomic-file.ts';
+import type { HttpClient } from './client.ts';
 import { parseOutsideJson } from './outside-json.ts';
 import { PEER_ANSWER, type PeerClient } from './peer-client.ts';
 

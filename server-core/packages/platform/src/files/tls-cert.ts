@@ -12,7 +12,7 @@ interface TlsPair {
   readonly cert: Buffer;
 }
 
-const FALLBACK_DIR = fileURLToPath(new URL('../../transport/certs', import.meta.url));
+const FALLBACK_DIR = fileURLToPath(new URL('../../../transport/certs', import.meta.url));
 const EDGE_NAMES = ['cdn', 'edge', 'static', 'media'] as const;
 const TOOL_LIMIT_MS = 20_000;
 

@@ -1,28 +1,17 @@
 /** The one way out to other servers: bounded in time and size, and only to addresses that it has checked. */
-import type { LookupAddress } from 'node:dns';
-import type { Agent, IncomingHttpHeaders, IncomingMessage, OutgoingHttpHeaders } from 'node:http';
+import type { IncomingHttpHeaders, IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import https from 'node:https';
-import { isIP, type LookupFunction } from 'node:net';
 import { Readable, type Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { AppError, createHeldBytes, errorMessage, type HeldPart, Pieces } from '@tarvesk/basics';
+import { AppError, createHeldBytes, errorMessage } from '@tarvesk/basics';
+import { createHostLookup, type HostLookup } from '../addresses/host-lookup.ts';
+import { type Agents, agents, isPrivateLiteral, privateAddress } from './connections.ts';
 import { refuseCrumbs } from './crumbs.ts';
-import { createHostLookup } from './host-lookup.ts';
 import { nodeHttp as http } from './node-http.ts';
-import { isPublicAddress } from './public-address.ts';
-
-const IDLE_SOCKET_MS = 30_000;
-/** What is kept of a reply that is not a success when the caller wanted a file. */
-const REFUSAL_BYTES = 64 * 1024;
-/** What a large file must gain in each minute; a server that drips holds a connection and a file open. */
-const MIN_PROGRESS = { bytes: 16 * 1024, everyMs: 60_000 };
+import { breakOffWhenStalled, readReply, replyTooLarge, timedOut } from './reply.ts';
 
 /** What the replies still on their way may take up in memory, of one server and of all. */
 const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
-/** Smaller replies are not worth counting. */
-const NOTABLE_BYTES = 64 * 1024;
-
-export type HostLookup = (host: string) => Promise<LookupAddress[]>;
 
 export interface HttpClientOptions {
   lookup?: HostLookup;
@@ -63,8 +52,6 @@ export interface HttpStream {
   body: Readable;
 }
 
-export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
-
 export interface HttpClient {
   /** Redirects are given back as they came. Every failure is an `AppError` with a `code`. */
   request(request: HttpRequest): Promise<HttpReply>;
@@ -79,10 +66,6 @@ export interface HttpClient {
   close(): void;
 }
 
-const privateAddress = () => new AppError('Недопустимый адрес сервера', { code: 'PRIVATE_ADDRESS' });
-const timedOut = () => new AppError('Сервер не ответил вовремя', { code: 'TIMEOUT' });
-const replyTooLarge = () => new AppError('Слишком большой ответ сервера', { code: 'REPLY_TOO_LARGE' });
-
 export function createHttpClient({
   lookup = createHostLookup(),
   allowPrivate: privateByDefault = false,
@@ -90,8 +73,8 @@ export function createHttpClient({
 }: HttpClientOptions = {}): HttpClient {
   const replies = createHeldBytes(held);
   // Separate pools: a connection made by a request that may reach private addresses must not serve another.
-  const guarded = agents(connectionLookup(lookup, false));
-  const unguarded = agents(connectionLookup(lookup, true));
+  const guarded = agents(lookup, false);
+  const unguarded = agents(lookup, true);
 
   async function answerTo(
     options: Omit<HttpRequest, 'timeoutMs' | 'maxBytes'>,
@@ -100,7 +83,10 @@ export function createHttpClient({
     const url = webUrl(options.url);
     const allowPrivate = options.allowPrivate ?? privateByDefault;
     if (!allowPrivate && isPrivateLiteral(url)) throw privateAddress();
-    return send(url, options, allowPrivate ? unguarded : guarded, signal);
+    const response = await send(url, options, allowPrivate ? unguarded : guarded, signal);
+    // What was ended in the very turn in which it came tells nobody else any more.
+    if (response.destroyed) throw response.errored;
+    return response;
   }
 
   async function request(options: HttpRequest): Promise<HttpReply> {
@@ -149,56 +135,10 @@ export function createHttpClient({
   return { request, open, close };
 }
 
-interface Agents {
-  'http:': Agent;
-  'https:': https.Agent;
-}
-
-function agents(lookup: LookupFunction): Agents {
-  // An idle connection does not hold the process, and the runtime closes it before the server would.
-  const options = { keepAlive: true, timeout: IDLE_SOCKET_MS, lookup };
-  return { 'http:': new http.Agent(options), 'https:': new https.Agent(options) };
-}
-
-/** Runs inside the connection itself, so nothing can answer differently between the check and the use. */
-function connectionLookup(lookup: HostLookup, allowPrivate: boolean): LookupFunction {
-  return (host, { all }, done) => {
-    lookup(host).then(
-      (addresses) => {
-        const [first] = addresses;
-        if (!first) return done(new AppError('Адрес сервера не найден', { code: 'ENOTFOUND' }), []);
-        if (!allowPrivate && !addresses.every(({ address }) => isPublicAddress(address))) {
-          return done(privateAddress(), []);
-        }
-        if (all) done(null, addresses);
-        else done(null, first.address, first.family);
-      },
-      (error) => done(error, []),
-    );
-  };
-}
-
 function webUrl(address: string | URL): URL {
   const url = URL.canParse(String(address)) ? new URL(address) : undefined;
   if (url?.protocol === 'http:' || url?.protocol === 'https:') return url;
   throw new AppError('Недопустимый адрес сервера', { code: 'BAD_URL' });
-}
-
-/** An address in the place of a name is connected to without any look-up. */
-export function isPrivateLiteral(url: URL): boolean {
-  const host = url.hostname.replace(/^\[|\]$/g, '');
-  return isIP(host) !== 0 && !isPublicAddress(host);
-}
-
-function breakOffWhenStalled(response: IncomingMessage): void {
-  const { socket } = response;
-  let seen = socket.bytesRead;
-  const watch = setInterval(() => {
-    if (socket.bytesRead - seen < MIN_PROGRESS.bytes) response.destroy(timedOut());
-    seen = socket.bytesRead;
-  }, MIN_PROGRESS.everyMs);
-  watch.unref();
-  response.once('close', () => clearInterval(watch));
 }
 
 function send(
@@ -230,65 +170,6 @@ function send(
     if (body instanceof Readable) pipeline(body, request).catch(reject);
     else request.end(body);
   });
-}
-
-async function readReply(
-  response: IncomingMessage,
-  { maxBytes, truncate = false, sink }: HttpRequest,
-  signal: AbortSignal,
-  hold: () => HeldPart,
-): Promise<HttpReply> {
-  const { statusCode: status = 0, headers } = response;
-  const toSink = sink !== undefined && isSuccess(status);
-  const limit = sink && !toSink ? Math.min(maxBytes, REFUSAL_BYTES) : maxBytes;
-  if (toSink) {
-    await pipeline(limited(response, limit), sink, { signal });
-    return { status, headers, body: Buffer.alloc(0) };
-  }
-  return { status, headers, body: await wholeBody(response, limit, truncate, hold) };
-}
-
-/** Plain events: for the many short replies of other servers an iterator costs more than the reading. */
-function wholeBody(
-  response: IncomingMessage,
-  maxBytes: number,
-  truncate: boolean,
-  hold: () => HeldPart,
-): Promise<Buffer> {
-  return new Promise((resolve, reject) => {
-    const pieces = new Pieces();
-    let length = 0;
-    let held: HeldPart | undefined;
-    response.once('close', () => held?.end());
-    response.once('error', reject);
-    response.once('end', () => resolve(pieces.whole()));
-    response.on('data', (chunk: Buffer) => {
-      pieces.add(chunk);
-      length += chunk.length;
-      if (length > NOTABLE_BYTES) {
-        held ??= hold();
-        held.set(length);
-      }
-      if (length <= maxBytes) return;
-      if (truncate) resolve(pieces.whole().subarray(0, maxBytes));
-      response.destroy(replyTooLarge());
-    });
-    const declared = Number(response.headers['content-length']);
-    if (declared > maxBytes && !truncate) response.destroy(replyTooLarge());
-  });
-}
-
-async function* limited(response: IncomingMessage, maxBytes: number): AsyncGenerator<Buffer> {
-  let length = 0;
-  if (Number(response.headers['content-length']) > maxBytes) {
-    response.destroy();
-    throw replyTooLarge();
-  }
-  for await (const chunk of response) {
-    length += chunk.length;
-    if (length > maxBytes) throw replyTooLarge();
-    yield chunk;
-  }
 }
 
 function asAppError(error: unknown): AppError {

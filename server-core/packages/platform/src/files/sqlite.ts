@@ -1,0 +1,96 @@
+/** Opening a SQLite database with the settings that every program here uses. */
+import { chmodSync, closeSync, existsSync, openSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import type { DatabaseSync, SQLInputValue, SQLOutputValue, StatementSync } from 'node:sqlite';
+import { AppError, errorMessage } from '@tarvesk/basics';
+
+export type Row = Record<string, SQLOutputValue>;
+export type { SQLInputValue, SQLOutputValue, StatementSync };
+
+/** Patience first: the next line may already have to wait for another process. */
+const PRAGMAS = `
+  PRAGMA busy_timeout = 5000;
+  PRAGMA journal_mode = WAL;
+  PRAGMA synchronous = NORMAL;
+  PRAGMA foreign_keys = OFF;
+  PRAGMA secure_delete = ON;
+`;
+
+/** A bare connection. The engine is loaded here, so that only programs with a database fail where it is missing. */
+export function openSqlite(path: string): DatabaseSync {
+  return new (loadEngine().DatabaseSync)(path);
+}
+
+function loadEngine(): typeof import('node:sqlite') {
+  try {
+    return createRequire(import.meta.url)('node:sqlite');
+  } catch (cause) {
+    throw new AppError(
+      `Хранилищу нужна встроенная база данных Node.js: она есть с версии 22.13, рекомендуется 24 или новее, а здесь ${process.version}. Обновите Node.js на сервере (${errorMessage(cause)})`,
+      { cause },
+    );
+  }
+}
+
+export class Database {
+  readonly db: DatabaseSync;
+  readonly #statements = new Map<string, StatementSync>();
+
+  /** No path opens a database in memory. The file is readable by its owner only, as are the files beside it. */
+  constructor(path?: string) {
+    if (path) {
+      // Closing a file that this process has open as a database would end that one's locks as well.
+      if (!existsSync(path)) closeSync(openSync(path, 'a', 0o600));
+      chmodSync(path, 0o600);
+    }
+    this.db = openSqlite(path || ':memory:');
+    try {
+      this.db.exec(PRAGMAS);
+    } catch (cause) {
+      this.db.close();
+      throw new AppError(`База данных ${path} не открывается: ${errorMessage(cause)}`, { cause });
+    }
+  }
+
+  /** The statement for this text, prepared once. Texts that vary with their number of values go to `once`. */
+  prepare(sql: string): StatementSync {
+    let statement = this.#statements.get(sql);
+    if (!statement) {
+      statement = this.db.prepare(sql);
+      this.#statements.set(sql, statement);
+    }
+    return statement;
+  }
+
+  once(sql: string): StatementSync {
+    return this.db.prepare(sql);
+  }
+
+  /** The texts prepared so far, for tests that check query plans. */
+  preparedTexts(): string[] {
+    return [...this.#statements.keys()];
+  }
+
+  /** Runs `work` in one transaction. Called inside a running one, `work` becomes part of that. */
+  transaction<T>(work: () => T): T {
+    if (this.db.isTransaction) return work();
+    this.db.exec('BEGIN');
+    try {
+      const result = work();
+      this.db.exec('COMMIT');
+      return result;
+    } catch (error) {
+      try {
+        this.db.exec('ROLLBACK');
+      } catch {
+        // SQLite has already rolled back by itself; the first error is the one that matters.
+      }
+      throw error;
+    }
+  }
+
+  close(): void {
+    this.#statements.clear();
+    this.db.close();
+  }
+}

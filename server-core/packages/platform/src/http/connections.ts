@@ -1,0 +1,51 @@
+/** The connections of the HTTP client, and the addresses that they may lead to. */
+import type { Agent } from 'node:http';
+import https from 'node:https';
+import { isIP, type LookupFunction } from 'node:net';
+import { AppError } from '@tarvesk/basics';
+import type { HostLookup } from '../addresses/host-lookup.ts';
+import { isPublicAddress } from '../addresses/public.ts';
+import { nodeHttp as http } from './node-http.ts';
+
+const IDLE_SOCKET_MS = 30_000;
+
+export const privateAddress = () => new AppError('Недопустимый адрес сервера', { code: 'PRIVATE_ADDRESS' });
+
+export interface Agents {
+  'http:': Agent;
+  'https:': https.Agent;
+}
+
+export function agents(lookup: HostLookup, allowPrivate: boolean): Agents {
+  // An idle connection does not hold the process, and the runtime closes it before the server would.
+  const options = {
+    keepAlive: true,
+    timeout: IDLE_SOCKET_MS,
+    lookup: connectionLookup(lookup, allowPrivate),
+  };
+  return { 'http:': new http.Agent(options), 'https:': new https.Agent(options) };
+}
+
+/** Runs inside the connection itself, so nothing can answer differently between the check and the use. */
+function connectionLookup(lookup: HostLookup, allowPrivate: boolean): LookupFunction {
+  return (host, { all }, done) => {
+    lookup(host).then(
+      (addresses) => {
+        const [first] = addresses;
+        if (!first) return done(new AppError('Адрес сервера не найден', { code: 'ENOTFOUND' }), []);
+        if (!allowPrivate && !addresses.every(({ address }) => isPublicAddress(address))) {
+          return done(privateAddress(), []);
+        }
+        if (all) done(null, addresses);
+        else done(null, first.address, first.family);
+      },
+      (error) => done(error, []),
+    );
+  };
+}
+
+/** An address in the place of a name is connected to without any look-up. */
+export function isPrivateLiteral(url: URL): boolean {
+  const host = url.hostname.replace(/^\[|\]$/g, '');
+  return isIP(host) !== 0 && !isPublicAddress(host);
+}
