@@ -21,5 +21,11 @@ export function desktopPackages(folder: string) {
     .map((one) => one.version)
     .sort(cmpVersion)
     .at(-1);
-  return version ? { version, packages: found.filter((one) => one.version === version) } : null;
+  if (!version) return null;
+  const packages = found.filter((one) => one.version === version);
+  const platforms = packages.map(({ platform }) => platform);
+  const twice = platforms.find((platform, at) => platforms.indexOf(platform) !== at);
+  // One of them would go to computers with other processors as well, and not start there.
+  if (twice) throw new Error(`${folder}: only one ${twice} package can be released, and there are several`);
+  return { version, packages };
 }
