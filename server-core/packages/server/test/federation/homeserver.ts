@@ -71,11 +71,11 @@ export async function startHomeserver(
   const frames: { userId: string; type: string; [field: string]: unknown }[] = [];
   const removedMedia: string[] = [];
   const storage = new StorageManager({ paths: [join(home, 'media')], now });
-  const remove = storage.remove.bind(storage);
-  storage.remove = (id) => {
-    removedMedia.push(id);
-    remove(id);
-    return true;
+  const removeAll = storage.removeAll.bind(storage);
+  storage.removeAll = (ids) => {
+    removedMedia.push(...ids);
+    removeAll(ids);
+    return ids.length;
   };
   let ddfed: DeaddropFed | null = null;
   const { services } = createComponents({

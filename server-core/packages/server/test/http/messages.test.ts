@@ -28,7 +28,10 @@ const server = await startFixture(messageRoutes, {
     },
   },
 });
-server.storage.remove = (id) => removedMedia.push(id) > 0;
+server.storage.removeAll = (ids) => {
+  removedMedia.push(...ids);
+  return ids.length;
+};
 after(() => server.close());
 const { store, clock } = server;
 

@@ -10,6 +10,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { open as openFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -85,6 +86,16 @@ test('a blob is found after a restart with its nonce, type and tags', async () =
   assert.deepEqual(inFolder(), []);
 });
 
+test('a chat with many files goes with one save of the index, which holds up everybody', async (t) => {
+  const storage = open();
+  const ids = ['a', 'b', 'c'];
+  for (const id of ids) storage.putRaw(id, Buffer.from('x'));
+  const { mock } = t.mock.method(storage.media, 'commit');
+  assert.equal(storage.removeAll([...ids, 'nobody has it']), 3);
+  assert.equal(mock.callCount(), 1);
+  assert.deepEqual(inFolder(), []);
+});
+
 test('an id that could leave the folder is refused, and so is damaged hex text', async () => {
   const storage = open();
   for (const id of ['__proto__', 'x'.repeat(129), 'a/b', 'a.b', '', '..']) {
@@ -156,6 +167,18 @@ test('parts in any order become one blob', async () => {
   assert.equal(read(storage, 'm1'), 'soonlate!');
   assert.equal(storage.pathOf('m1'), join(root, 'b', 'm1.blob'));
   await assert.rejects(storage.finishUpload('m2', 'other'), /Нет данных загрузки/);
+});
+
+test('a part that the disk does not keep is not answered as received', async (t) => {
+  const storage = open();
+  await using file = await openFile(import.meta.filename);
+  const { mock } = t.mock.method(Object.getPrototypeOf(file), 'datasync', async () => {
+    throw new Error('the disk is gone');
+  });
+  await assert.rejects(storage.writeChunkAt('aa', 0, [bytes('x')]), /gone/);
+  mock.restore();
+  await storage.writeChunkAt('aa', 0, [bytes('x')]);
+  assert.equal(await storage.finishUpload('m', 'aa'), 'm');
 });
 
 test('uploads of different ids and different users never meet', async () => {
