@@ -68,6 +68,13 @@ const CASES: [string, Record<string, string>, object, Partial<Config>][] = [
   ['an empty text leaves it to the file', { TARVESK_DOMAIN: '' }, { domain: 'b.org' }, { domain: 'b.org' }],
   ['no usable port', { TARVESK_PORTS: '0, 70000 x' }, { ports: [5, 6] }, { ports: [5, 6] }],
   ['ports in their order', { TARVESK_PORTS: '443, 80 1.5 443' }, {}, { ports: [443, 80, 443] }],
+  [
+    'ports and folders as texts in the file',
+    {},
+    { ports: ['5', 6], tlsPorts: '7', storagePaths: '/media' },
+    { ports: [5, 6], tlsPorts: [7], storagePaths: ['/media'] },
+  ],
+  ['a code of digits in the file', {}, { registrationInviteCode: 2026 }, { registrationInviteCode: '2026' }],
   ['zero in the file', {}, { port: 0, storageMaxBytes: 0 }, { port: 8801, storageMaxBytes: 0 }],
   ['нет', { TARVESK_REGISTRATION: 'Нет' }, { registrationEnabled: true }, { registrationEnabled: false }],
   [

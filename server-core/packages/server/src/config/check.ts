@@ -120,15 +120,17 @@ function checkEnvironment(env: Env): SettingsProblem[] {
 }
 
 /** Without a single readable port the server takes the usual ones, which may be those of another program. */
-const checkPorts = (env: Env): SettingsProblem[] =>
-  ['TARVESK_PORTS', 'TARVESK_TLS_PORTS'].flatMap((variable) => {
-    const wrong = blankList(env[variable]).filter((text) => !isPort(Number(text)));
+const checkPorts = (env: Env, { ports, tlsPorts }: Settings): SettingsProblem[] =>
+  Object.entries({
+    TARVESK_PORTS: env.TARVESK_PORTS,
+    TARVESK_TLS_PORTS: env.TARVESK_TLS_PORTS,
+    '«ports»': ports,
+    '«tlsPorts»': tlsPorts,
+  }).flatMap(([name, value]) => {
+    const wrong = blankList(value).filter((text) => !isPort(Number(text)));
     return wrong.length === 0
       ? []
-      : {
-          text: `${variable}: нужны номера портов через запятую, а стоит «${wrong.join(', ')}»`,
-          stops: false,
-        };
+      : { text: `${name}: нужны номера портов через запятую, а стоит «${wrong.join(', ')}»`, stops: false };
   });
 
 /** What would look like a server that runs, while nobody can reach it or be reached. */
@@ -171,7 +173,7 @@ export function checkSettings(env: Env): SettingsProblem[] {
     ...checkPath(env),
     ...checkFile(isFields(settings) ? settings : {}),
     ...checkEnvironment(env),
-    ...checkPorts(env),
+    ...checkPorts(env, settings),
     ...checkAddresses(env, settings),
     ...(half ? [{ text: 'tlsCert и tlsKey нужны оба: все порты работают без TLS', stops: false }] : []),
   ];

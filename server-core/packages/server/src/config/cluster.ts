@@ -37,9 +37,9 @@ export function clusterConfig({ env, file }: Sources): ClusterConfig {
   const peers = env.TARVESK_CLUSTER_PEERS || own.peers;
   return {
     enabled: flag('TARVESK_CLUSTER', false)(sources, 'enabled'),
-    domain: trimmed(text('TARVESK_CLUSTER_DOMAIN')(sources, 'domain')).toLowerCase(),
+    domain: text('TARVESK_CLUSTER_DOMAIN')(sources, 'domain').trim().toLowerCase(),
     nodes: blankList(env.TARVESK_CLUSTER_NODES || env.TARVESK_CLUSTER_PEERS || own.nodes || own.peers),
-    selfIp: trimmed(text('TARVESK_CLUSTER_SELF_IP')(sources, 'selfIp')),
+    selfIp: text('TARVESK_CLUSTER_SELF_IP')(sources, 'selfIp').trim(),
     port: number('TARVESK_CLUSTER_PORT', 443)(sources, 'port'),
     region: text('TARVESK_CLUSTER_REGION')(sources, 'region'),
     rf: number('TARVESK_CLUSTER_RF', 2)(sources, 'rf'),
@@ -58,5 +58,3 @@ const dnsConfig = (sources: Sources): ClusterDnsConfig => ({
   record: text('TARVESK_CLUSTER_DNS_RECORD')(sources, 'record'),
   downSeconds: number('TARVESK_CLUSTER_DNS_DOWN', 300)(sources, 'downSeconds'),
 });
-
-const trimmed = (value: unknown): string => String(value).trim();

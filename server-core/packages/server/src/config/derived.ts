@@ -36,7 +36,7 @@ function servedDomains(sources: Sources): string[] | undefined {
 
 function inviteBase(sources: Sources, { inviteSite, formerInviteSite }: NetworkDefaults): string {
   const base = text('TARVESK_INVITE_BASE', inviteSite)(sources, 'inviteBase');
-  const isFormer = formerInviteSite !== '' && String(base).replace(/\/+$/, '') === formerInviteSite;
+  const isFormer = formerInviteSite !== '' && base.replace(/\/+$/, '') === formerInviteSite;
   return isFormer ? inviteSite : base;
 }
 
@@ -54,10 +54,10 @@ function walletUrl(
   path: string,
 ): string {
   const explicit = filled(sources, variable, key);
-  if (explicit) return explicit as string;
+  if (explicit) return String(explicit);
   const rewardsUrl = String(filled(sources, 'DD_REWARDS_URL', 'deaddropRewardsUrl') ?? '');
   const origin = /^https?:\/\/[^/?#]+/i.exec(rewardsUrl)?.[0] ?? walletOrigin;
   return origin && origin + path;
 }
 
-const withoutSlash = (url: string): string => String(url).replace(/\/$/, '');
+const withoutSlash = (url: string): string => url.replace(/\/$/, '');

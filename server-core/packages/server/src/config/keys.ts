@@ -39,7 +39,7 @@ const trustedProxies: Rule<string[]> = (sources, key) =>
   commaList(filled(sources, 'TARVESK_TRUSTED_PROXIES', key));
 
 const storagePaths: Rule<string[] | undefined> = ({ env, file }, key) =>
-  filledList(commaList(env.TARVESK_STORAGE_PATHS)) ?? filledList(file[key]);
+  filledList(commaList(env.TARVESK_STORAGE_PATHS)) ?? filledList(commaList(file[key]));
 
 const relayUrls: Rule<unknown[] | undefined> = ({ env, file }, key) => {
   const fromEnv = parseJson(env.TARVESK_RELAY_URLS ?? '');

@@ -31,7 +31,7 @@ export function readSettingsFile(env: Env): SettingsFile {
   }
 }
 
-/** Reads one key. The file's values are taken as they are: whoever uses a setting checks its range. */
+/** Reads one key. Whoever uses a setting checks its range. */
 export type Rule<T> = (sources: Sources, key: string) => T;
 
 /** An empty text in the environment, and an empty or zero value in the file, leave the choice to the next source. */
@@ -42,21 +42,22 @@ export const filled = ({ env, file }: Sources, variable: string, key: string): u
 const given = ({ env, file }: Sources, variable: string, key: string): unknown =>
   env[variable] ?? file[key] ?? undefined;
 
+/** People write a code or a key of digits without quotes. */
 export const text =
   (variable: string, fallback = ''): Rule<string> =>
   (sources, key) =>
-    (filled(sources, variable, key) ?? fallback) as string;
+    String(filled(sources, variable, key) ?? fallback);
 
 export const optionalText =
   (variable: string): Rule<string | undefined> =>
   (sources, key) =>
-    filled(sources, variable, key) as string | undefined;
+    text(variable)(sources, key) || undefined;
 
 /** A text that may be emptied on purpose. */
 export const clearableText =
   (variable: string, fallback: string): Rule<string> =>
   (sources, key) =>
-    (given(sources, variable, key) ?? fallback) as string;
+    String(given(sources, variable, key) ?? fallback);
 
 /** What is no number leaves the default in force; the start names it. */
 function finite(value: unknown, fallback: number): number {
@@ -81,15 +82,17 @@ export const flag =
 
 export const ports =
   (variable: string, fallback: readonly number[]): Rule<number[]> =>
-  ({ env, file }, key) =>
-    parsePorts(env[variable]) ?? ((file[key] ?? [...fallback]) as number[]);
+  ({ env, file }, key) => {
+    const fromEnv = portsIn(env[variable]);
+    return fromEnv.length > 0 ? fromEnv : portsIn(file[key] ?? fallback);
+  };
 
 /** A list that consumers read as one text with commas. */
 export const joinedText =
   (variable: string): Rule<string> =>
   (sources, key) => {
     const value = filled(sources, variable, key) ?? '';
-    return (Array.isArray(value) ? value.join(',') : value) as string;
+    return Array.isArray(value) ? value.join(',') : String(value);
   };
 
 /** `accept` turns the parsed value into the setting; it gets nothing when the variable's text is not JSON. */
@@ -111,12 +114,8 @@ function asBool(value: string | undefined, fallback: boolean): boolean {
 
 export const isPort = (port: number): boolean => Number.isInteger(port) && port >= 1 && port <= 65535;
 
-function parsePorts(value: string | undefined): number[] | undefined {
-  const found = splitAtBlanks(value ?? '')
-    .map(Number)
-    .filter(isPort);
-  return found.length > 0 ? found : undefined;
-}
+/** Written as numbers or as texts, one alone or many. */
+const portsIn = (value: unknown): number[] => blankList(value).map(Number).filter(isPort);
 
 const splitAtBlanks = (value: string): string[] => value.split(/[\s,]+/);
 
