@@ -19,7 +19,7 @@ const MAX_MIRRORS = 20;
 const MIRROR_PATH = '/_tarvesk/federation/v1/drive-manifest-mirror';
 
 interface BackupNeeds extends Pick<Services, 'cfg' | 'store' | 'storage' | 'federation' | 'now' | 'log'> {
-  coldTier: (CopyTier & Pick<ColdTier, 'cover' | 'isThere' | 'isDouble'>) | null;
+  coldTier: (CopyTier & Pick<ColdTier, 'cover' | 'isThere'>) | null;
   domain: string;
   /** Where the database is. */
   folder: string;
@@ -101,7 +101,7 @@ export function createBackups(needs: BackupNeeds) {
   async function runDrive(snapshot: Pick<Snapshot, 'file' | 'at'>) {
     if (!(await coldTier?.isThere()) || !coldTier) throw new Error('Tarvesk-Drive не подключён');
     // Its copy would take the place of the living server's.
-    if (await coldTier.isDouble()) throw new Error('по адресу сервера отвечает другой');
+    if (await federation.isDouble()) throw new Error('по адресу сервера отвечает другой');
     const key = backupKey(store);
     const index = snapshots.indexOf(snapshot);
     const entry = await copyToDrive({ tier: coldTier, key, snapshot, index, domain });

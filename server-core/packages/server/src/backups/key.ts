@@ -1,6 +1,6 @@
 /** The backup key, and what is sealed under it besides the copies: the server's own keys, without which its media stay sealed. */
 import { existsSync } from 'node:fs';
-import { bytesToHex, hexToBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
+import { bytesToHex, hexToBytes, isHex64, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { writeFileAtomic } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
@@ -9,8 +9,7 @@ import type { Store } from '../store/index.ts';
 
 type Meta = Pick<Store, '_meta'>;
 
-export const isBackupKey = (text: unknown): text is string =>
-  typeof text === 'string' && /^[0-9a-f]{64}$/.test(text);
+export const isBackupKey = isHex64;
 
 export function backupKey(store: Meta): string {
   const known = store._meta('backup:key');

@@ -7,7 +7,6 @@ import type { TierSettings } from '../administration/settings.ts';
 import type { DriveNodes } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import type { ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
-import { createDoubleCheck } from './double.ts';
 import { Failures } from './failures.ts';
 import { createOwnChunks, type OwnChunks } from './fleet.ts';
 import { createMoves, type Moves } from './move.ts';
@@ -72,8 +71,6 @@ export interface ColdTier
   runSoon(): void;
   /** False while there is no node that could store anything. */
   isThere(): Promise<boolean>;
-  /** True while another server with this one's keys stands at its address. */
-  isDouble(): Promise<boolean>;
   /** Copies to the fleet what is on this disk only. Gives how many files are still without a copy. */
   cover(): Promise<number>;
   /** When a file is removed that the fleet has. */
@@ -108,7 +105,6 @@ export function createColdTier(needs: TierNeeds): ColdTier {
   const key = coldKeyFrom(edPriv);
   const choices = () => readChoices(getCfg());
   const notes = new Notes(store, log);
-  const isDouble = createDoubleCheck(needs);
   const chunks = createOwnChunks(nodes, owner, (id) => releases.trying(id));
   const disks = createOwnDisks({ notes, nodes, owner, configured: () => choices().drives, now });
   const releases = createReleases({
@@ -122,7 +118,7 @@ export function createColdTier(needs: TierNeeds): ColdTier {
         ? namedIn(storage.index.values(), notes.read('backup:drive') ?? '', ids)
         : undefined,
     backupTimes,
-    isDouble,
+    isDouble: federation.isDouble,
     released: disks.pinRemove,
     now,
   });
@@ -251,7 +247,6 @@ export function createColdTier(needs: TierNeeds): ColdTier {
       }, EXTRA_RUN_MS).unref();
     },
     isThere: nodes.isThere,
-    isDouble,
     async cover() {
       while (running) await running.catch(() => {});
       await counted(steps.cover);

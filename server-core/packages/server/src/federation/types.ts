@@ -109,6 +109,8 @@ export interface Federation extends MediaPush, MediaReceive, MediaPull {
     timeoutMs: number,
     as?: string,
   ): Promise<PeerAnswer | null>;
+  /** True while another server with this one's keys stands at its address. */
+  isDouble(): Promise<boolean>;
   /** A guarded GET of a JSON document on another homeserver; null when no answer came. */
   federationGet(domain: string, pathAndQuery: string, timeoutMs: number): Promise<PeerAnswer | null>;
   /** Asks a user's own homeserver; null when it gave no JSON object that may go on to a client. */

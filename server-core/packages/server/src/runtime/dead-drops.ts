@@ -1,5 +1,5 @@
 /** Joins the dead drops, and the reports that go with them, to the rest of the homeserver. */
-import type { HttpClient } from '@tarvesk/platform';
+import { type HttpClient, within } from '@tarvesk/platform';
 import type { Handler } from '@tarvesk/service';
 import { createDeaddropFed } from '../deaddrop-fed/index.ts';
 import { comesAgain } from '../federation/attempt.ts';
@@ -11,6 +11,8 @@ import type { Services } from '../services.ts';
 import type { Area, Home } from './home.ts';
 
 const REWARDS_MS = 300_000;
+/** Many servers can't reach themselves by their own address: their mail must not wait for that. */
+const DOUBLE_MS = 3000;
 
 export interface DeadDropNeeds {
   readonly services: Services;
@@ -24,7 +26,7 @@ export interface DeadDropNeeds {
 
 /** Null where the operator has switched the nodes off: then nothing of this asks anything of anybody. */
 export function openDeadDrops({ services, identity, folder, http, take, print }: DeadDropNeeds) {
-  const { cfg, store, now, log } = services;
+  const { cfg, store, federation, now, log } = services;
   return createDeaddropFed({
     cfg,
     identity,
@@ -32,14 +34,16 @@ export function openDeadDrops({ services, identity, folder, http, take, print }:
     ownUrl: baseAddressOf(cfg.resolver, cfg.domain),
     http,
     handled: { isHandled: store.isPacketHandled, remember: (...ids) => store.rememberPackets(ids) },
-    resolvePubkeys: services.federation.resolvePubkeys,
+    resolvePubkeys: federation.resolvePubkeys,
     knownKey: (domain) => store._meta(`fedkey:${domain}`),
     // Answered as if its sender had posted it, with the mark by which the federation gate knows these packets.
     async receive({ path, body, from }, signer) {
+      // What is taken here, the server at our address would never see.
+      if (await within(DOUBLE_MS, federation.isDouble())) return null;
       const { status, body: data } = await take({
         method: 'POST',
         url: path,
-        headers: { 'x-tarvesk-origin': from, 'x-tarvesk-dd': services.federation.ddSecret },
+        headers: { 'x-tarvesk-origin': from, 'x-tarvesk-dd': federation.ddSecret },
         body: JSON.stringify(body),
         from: `deaddrop ${signer}`,
       });

@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { cpSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { msgIdOf } from '@tarvesk/network';
 import { type DropNode, dropNode, type Manners } from '../../../../../tests/drop-node.ts';
@@ -199,4 +202,22 @@ test('a server that looks into no mailbox gets nothing by this road, and is writ
   await home.deliver(letter('3'));
   await until(() => idsOf(peer, bob).length === 4);
   assert.deepEqual(idsOf(peer, bob), ['first', '1', '2', '3']);
+});
+
+test('a copy of a server takes none of its mail, also while the server itself restarts', async (t) => {
+  const { clock, resolver, home, peer, bob, block } = await twoServers(t);
+  const folder = mkdtempSync(join(tmpdir(), 'tarvesk-twin-'));
+  cpSync(peer.folder, folder, { recursive: true });
+  const { cfg } = peer;
+  const twin = await startHomeserver(t, { clock, resolver: { ...resolver } }, 'peer.test', { folder, cfg });
+  twin.cfg.resolver = resolver;
+  block();
+  await home.deliver(letter('1'));
+  assert.equal(await poll(twin), 0);
+  await peer.goDark();
+  clock.now += HOUR;
+  assert.equal(await poll(twin), 0);
+  await peer.listen();
+  assert.equal(await poll(peer), 1);
+  assert.deepEqual(idsOf(peer, bob), ['first', '1']);
 });
