@@ -191,7 +191,7 @@ test('invented partners fill no lists of a user, and his own chats keep their pl
   await evil.postSigned('home.test', 'conv-purge', { to: ann, from, msgIds: ['x'.repeat(300)] });
   await evil.postSigned('home.test', 'dm-retention', { to: ann, from, ttl: '1d' });
   assert.deepEqual(lists(), [10_000, 10_000]);
-  home.purgeLocal(ann, dan, [], [], { self: true });
+  await home.purgeLocal(ann, dan, [], [], { self: true });
   home.store.setDmRetention(ann, dan, { ttl: '1d', owner: ann });
   assert.deepEqual(lists(), [10_001, 10_001]);
 

@@ -162,8 +162,8 @@ test('a purge covers the newest messages, and never the own copies of every chat
   await home.deliverLocal({ from: ann, to: ann, msgId: 'own' });
   await home.deliverLocal({ from: dan, to: ann, msgId: 'last' });
   const head = home.store.historyHead(ann);
-  assert.equal(home.purgeLocal(ann, ann, ['own'], []).removed, 0);
-  assert.deepEqual(home.purgeLocal(ann, dan, [], ['b', '']), {
+  assert.equal((await home.purgeLocal(ann, ann, ['own'], [])).removed, 0);
+  assert.deepEqual(await home.purgeLocal(ann, dan, [], ['b', '']), {
     removed: 1,
     msgIds: ['last'],
     media: 1,
@@ -172,6 +172,31 @@ test('a purge covers the newest messages, and never the own copies of every chat
   });
   assert.equal(home.store.purgeMark(ann, dan)?.seq, head);
   assert.equal(home.heldBy(ann).length, 1);
+});
+
+test('a long chat goes whole, and leaves others their turns meanwhile', async (t) => {
+  const { home, ann } = await twoServers(t);
+  const dan = home.user('dan');
+  const write = (from: string, msgId: string) =>
+    home.store.appendHistory(ann, { envelope: { to: ann, from, msgId } });
+  home.store._tx(() => {
+    for (let n = 0; n < 2000; n++) write(n % 4 ? dan : 'eve:far.test', `m${n}`);
+  });
+  home.store.pushEdit(ann, { msgId: 'm1', envelope: {} });
+  let turns = 0;
+  let other = setImmediate(function take() {
+    turns++;
+    other = setImmediate(take);
+  });
+  const purge = home.purgeLocal(ann, dan, ['m2'], []);
+  write(dan, 'meanwhile');
+  const { removed, msgIds } = await purge;
+  clearImmediate(other);
+  assert.ok(turns >= 20, `${turns} turns`);
+  assert.deepEqual([removed, msgIds.length, home.heldBy(ann).length], [1500, 1500, 501]);
+  assert.deepEqual(home.framesOf(ann, 'conv-purge').at(0)?.msgIds, ['m2']);
+  assert.equal(home.store.drainEdits(ann).length, 0);
+  assert.ok(home.store.isPurged(ann, 'm1'), 'a late retry does not bring it back');
 });
 
 test('reads for other servers tell only about users of this one', async (t) => {

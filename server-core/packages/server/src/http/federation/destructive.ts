@@ -48,7 +48,7 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     const signedAt = services.federation.fedSignedAt(request.req);
     const waited = Math.max(0, numberOr(waitedMs, 0));
-    services.notices.purgeLocal(
+    await services.notices.purgeLocal(
       to,
       String(from),
       textsOf(msgIds, MAX_MESSAGES).filter(isShortId),
