@@ -220,3 +220,14 @@ test('a paid reaction moves money only when the room takes it, and never twice',
   assert.deepEqual(paid, [[author.userId, 2]]);
   assert.ok(asked.at(-1)?.endsWith('"amount":2}'));
 });
+
+test('a page of comments whose key is missing asks for it once', async () => {
+  const { reader, post } = await authorAndReader();
+  const items: Fields[] = [];
+  for (let id = 1; id <= 20; id++) items.push({ id, ...(await post({ t: 'text', body: 'x' }, 4)) });
+  const asked = answer(reader, (path) => (path.includes('rooms/comments') ? { items } : {}));
+  const page = await reader.getComments(ROOM, 'm0');
+  assert.deepEqual(new Set(page.items.map(({ error }) => error)), new Set(['нет ключа эпохи']));
+  assert.equal(page.items.length, 20);
+  assert.equal(asked.filter((line) => line.includes('channel/keys')).length, 1);
+});

@@ -33,7 +33,7 @@ const SHOWING: ReadonlySet<unknown> = new Set([
 const shownId = (event: ClientEvent): unknown =>
   ('inner' in event && fieldsOf(event.inner).msgId) || event.msgId;
 
-type Needs = Pick<Client, 'delivery' | 'epoch' | '_lost' | 'ek' | 'net'>;
+type Needs = Pick<Client, 'delivery' | 'epoch' | '_lost' | 'ek' | 'net' | 'rooms'>;
 
 export const deletedMessages = (c: Needs): Pick<Delivery, 'deleted'> => {
   const ids = new BoundedMap<unknown, true>({ max: REMEMBERED });
@@ -57,8 +57,8 @@ export const deletedMessages = (c: Needs): Pick<Delivery, 'deleted'> => {
       forget(msgId) {
         ids.set(msgId, true);
         for (const lost of c._lost.values()) lost.delete(msgId);
-        const [unopened, unsent] = [forgetUnopened(msgId), c.net.outbox.forget(msgId)];
-        return unopened || unsent;
+        const found = [forgetUnopened(msgId), c.net.outbox.forget(msgId), c.rooms.forgetOwed(msgId)];
+        return found.includes(true);
       },
       brings: (event) => SHOWING.has(event.kind ?? 'text') && ids.has(shownId(event)),
       restore: (msgId) => void ids.delete(msgId),

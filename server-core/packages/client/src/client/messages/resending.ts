@@ -1,5 +1,4 @@
 /** Sends messages again to whoever could not read them, under their old ids: the host of a device that has them drops the repeat. */
-import { CLIENT } from '@tarvesk/wire';
 import { mentionsRef } from '../../mentions.ts';
 import { homeOf } from '../links.ts';
 import { resentRecord } from '../media/record.ts';
@@ -68,7 +67,7 @@ const sentAt = (options: ResendOptions | null): { sts?: number } =>
 const card = (preview: unknown): { preview?: LinkPreviewCard } =>
   preview ? { preview: preview as LinkPreviewCard } : {};
 
-type Needs = Pick<Client, 'userId' | 'messages' | '_post'>;
+type Needs = Pick<Client, 'userId' | 'messages' | 'rooms'>;
 
 export function resending(c: Needs): ResendingMembers {
   /** Null: the attachment names no file. */
@@ -83,11 +82,8 @@ export function resending(c: Needs): ResendingMembers {
 
   async function sendToOne(roomId: string, peerId: string, inner: Inner): Promise<ResentToRoom> {
     if (!roomId || !peerId || peerId === c.userId) return { sent: 0 };
-    const { msgId, envs } = await c.messages.envelopesFor(peerId, inner, 'room-message');
-    if (envs.length === 0) return { sent: 0 };
-    const envelopes = envs.map((envelope) => ({ ...envelope, roomId, redeliver: true }));
-    await c._post(`${CLIENT}rooms/send`, { roomId, envelopes });
-    return { sent: envelopes.length, msgId };
+    const sent = await c.rooms.sendToMember(roomId, peerId, inner);
+    return sent > 0 ? { sent, msgId: inner.msgId } : { sent };
   }
 
   return {

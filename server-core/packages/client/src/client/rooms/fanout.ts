@@ -11,8 +11,12 @@ const WORKERS = 6;
 const DEVICES_MAX_AGE_MS = 60_000;
 
 export interface RoomFanOut {
-  /** Writes `msgId` and `sts` into the object. Raises when nobody at all can be reached. */
-  envelopesFor(roomId: string, recipients: readonly string[], inner: Inner): Promise<Envelope[]>;
+  /** Writes `msgId` and `sts` into the object. Raises when nobody at all can be reached; `missed` are those who can't. */
+  envelopesFor(
+    roomId: string,
+    recipients: readonly string[],
+    inner: Inner,
+  ): Promise<{ envelopes: Envelope[]; missed: string[] }>;
 }
 
 type Needs = Pick<Client, 'epoch' | 'messages' | 'nowMs'>;
@@ -34,6 +38,6 @@ export const roomFanOut = (c: Needs): RoomFanOut => ({
     if (recipients.length > 0 && envelopes.length === 0) {
       throw new Error('Не удалось зашифровать сообщение ни для одного участника');
     }
-    return envelopes;
+    return { envelopes, missed: recipients.filter((_, n) => made[n]?.length === 0) };
   },
 });

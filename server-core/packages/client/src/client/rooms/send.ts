@@ -63,8 +63,9 @@ export function roomSending(c: Needs): RoomSendMembers & { rooms: RoomSending } 
   }
 
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
-    const envelopes = await c.rooms.envelopesFor(room.id, recipients, inner);
+    const { envelopes, missed } = await c.rooms.envelopesFor(room.id, recipients, inner);
     await c._post(SEND_PATH, { roomId: room.id, envelopes });
+    await c.rooms.owe(room.id, missed, inner);
   }
 
   async function sendText(

@@ -8,6 +8,7 @@ import { BANK_BASE } from '../build.ts';
 import { type KnownDevices, loadDevices, type SavedDevices, saveDevices } from '../devices/known.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
 import { mergedKeys } from '../rooms/keys/key-store.ts';
+import type { OwedMessage } from '../rooms/owed.ts';
 import type { AccountOptions } from '../types/host.ts';
 import type {
   AuthorKey,
@@ -174,6 +175,13 @@ export const savedFields = {
       return saved.length > 0 ? saved : undefined;
     },
     load: (saved, first) => saved ?? first,
+    adopt: (own, older) => [...older, ...own],
+  }),
+  /** Messages to members of groups who could not be reached. */
+  owed: field<OwedMessage[], OwedMessage[] | undefined>({
+    first: () => [],
+    save: (owed) => (owed.length > 0 ? owed : undefined),
+    load: listOr,
     adopt: (own, older) => [...older, ...own],
   }),
 

@@ -1,5 +1,14 @@
 /** Reads the comments on posts, and how many there are. */
-import { CLIENT, fieldsOf, isFields, listOf, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
+import {
+  CLIENT,
+  type Fields,
+  fieldsOf,
+  isFields,
+  listOf,
+  nonEmpty,
+  numberOr,
+  withQuery,
+} from '@tarvesk/wire';
 import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
@@ -42,58 +51,65 @@ export interface CommentReadingMembers {
 }
 
 export interface CommentReading {
+  /** Loads its key first. */
   openComment(roomId: string, thread: string, comment: unknown): Promise<OpenedComment | null>;
 }
 
 type Needs = Pick<Client, '_get' | 'rooms' | '_post' | 'requestChannelKeys'>;
 
-export const commentReading = (c: Needs): CommentReadingMembers & { rooms: CommentReading } => ({
-  async commentCounts(roomId, threads) {
-    try {
-      const body = { roomId, threads: threads.slice(0, MAX_THREADS) };
-      const { counts, comments } = await c._post(`${CLIENT}rooms/comments/counts`, body);
-      const numbers = Object.entries(fieldsOf(counts)).map(([id, count]) => [id, numberOr(count, 0)]);
-      return { counts: Object.fromEntries(numbers), comments: Boolean(comments) };
-    } catch (error) {
-      if (statusOf(error) !== 404) throw error;
-      return { counts: {}, comments: false, legacy: true };
+export function commentReading(c: Needs): CommentReadingMembers & { rooms: CommentReading } {
+  /** With the keys that are held. */
+  async function open(roomId: string, thread: string, comment: Fields): Promise<OpenedComment> {
+    const { id, del, editedAt, sk } = comment;
+    const place = { roomId, thread, cid: numberOr(id, 0), at: numberOr(comment.at, null) };
+    const msgId = nonEmpty(comment.msgId);
+    if (del) return { kind: 'comment-del', ...place, msgId, del: true };
+
+    const opened = await c.rooms.openContent(roomId, { ...comment, seq: 0, ...(!sk && { sec: null }) });
+    // A channel's posts are not signed: the homeserver could show one of them as anybody's comment.
+    if (opened.kind === 'text' && !opened.gk) {
+      return { from: opened.from, ...place, msgId, error: NOT_SIGNED };
     }
-  },
+    const edited = numberOr(editedAt, null);
+    return { ...opened, ...place, msgId: opened.msgId ?? msgId, ...(edited && { editedAt: edited }) };
+  }
 
-  async getComments(roomId, thread, { after = null, before = 0, limit = USUAL_PAGE } = {}) {
-    const range = after === null ? { before: positionOf(before) } : { after: positionOf(after) };
-    const query = { roomId, thread, limit: limitOf(limit, USUAL_PAGE, MAX_PAGE), ...range };
-    const page = await c._get(withQuery(`${CLIENT}rooms/comments`, query));
-    const rows = listOf(page.items).filter(isFields);
-    await c.rooms.loadKeysFor(roomId, rows);
-    const opened = await openPage(rows, (row) => c.rooms.openComment(roomId, thread, row));
-    const items = opened.filter((comment) => comment !== null);
-    if (items.some(isKeyMissing)) void c.requestChannelKeys(roomId);
-    return {
-      items,
-      more: Boolean(page.more),
-      count: numberOr(page.count, 0),
-      comments: Boolean(page.comments),
-      postGone: Boolean(page.postGone),
-    };
-  },
-
-  rooms: {
-    async openComment(roomId, thread, comment) {
-      if (!isFields(comment)) return null;
-      const { id, del, editedAt, sk } = comment;
-      const place = { roomId, thread, cid: numberOr(id, 0), at: numberOr(comment.at, null) };
-      const msgId = nonEmpty(comment.msgId);
-      if (del) return { kind: 'comment-del', ...place, msgId, del: true };
-
-      await c.rooms.loadKeysFor(roomId, [comment]);
-      const opened = await c.rooms.openContent(roomId, { ...comment, seq: 0, ...(!sk && { sec: null }) });
-      // A channel's posts are not signed: the homeserver could show one of them as anybody's comment.
-      if (opened.kind === 'text' && !opened.gk) {
-        return { from: opened.from, ...place, msgId, error: NOT_SIGNED };
+  return {
+    async commentCounts(roomId, threads) {
+      try {
+        const body = { roomId, threads: threads.slice(0, MAX_THREADS) };
+        const { counts, comments } = await c._post(`${CLIENT}rooms/comments/counts`, body);
+        const numbers = Object.entries(fieldsOf(counts)).map(([id, count]) => [id, numberOr(count, 0)]);
+        return { counts: Object.fromEntries(numbers), comments: Boolean(comments) };
+      } catch (error) {
+        if (statusOf(error) !== 404) throw error;
+        return { counts: {}, comments: false, legacy: true };
       }
-      const edited = numberOr(editedAt, null);
-      return { ...opened, ...place, msgId: opened.msgId ?? msgId, ...(edited && { editedAt: edited }) };
     },
-  },
-});
+
+    async getComments(roomId, thread, { after = null, before = 0, limit = USUAL_PAGE } = {}) {
+      const range = after === null ? { before: positionOf(before) } : { after: positionOf(after) };
+      const query = { roomId, thread, limit: limitOf(limit, USUAL_PAGE, MAX_PAGE), ...range };
+      const page = await c._get(withQuery(`${CLIENT}rooms/comments`, query));
+      const rows = listOf(page.items).filter(isFields);
+      await c.rooms.loadKeysFor(roomId, rows);
+      const items = await openPage(rows, (row) => open(roomId, thread, row));
+      if (items.some(isKeyMissing)) void c.requestChannelKeys(roomId);
+      return {
+        items,
+        more: Boolean(page.more),
+        count: numberOr(page.count, 0),
+        comments: Boolean(page.comments),
+        postGone: Boolean(page.postGone),
+      };
+    },
+
+    rooms: {
+      async openComment(roomId, thread, comment) {
+        if (!isFields(comment)) return null;
+        await c.rooms.loadKeysFor(roomId, [comment]);
+        return open(roomId, thread, comment);
+      },
+    },
+  };
+}

@@ -1,0 +1,131 @@
+/**
+ * Messages to members of a group whose keys nobody could tell when it was written to: their homeserver was down, and this
+ * device had never asked it before. They are sealed and sent once it answers.
+ */
+import { inParallel } from '@tarvesk/basics';
+import { CLIENT, isGoneCode } from '@tarvesk/wire';
+import { after, DAY_MS, type Timer } from '../../util/timers.ts';
+import { mayPassLater } from '../net/outbox.ts';
+import type { Client } from '../types/client.ts';
+import type { Inner, TextInner } from '../types/inner.ts';
+
+export interface OwedMessage {
+  readonly roomId: string;
+  readonly inner: Inner;
+  /** Who has not got it yet. */
+  readonly to: readonly string[];
+  readonly at: number;
+}
+
+export interface OwedMessages {
+  /** Returns once the host has stored it, or has not for a while. */
+  owe(roomId: string, to: readonly string[], inner: Inner): Promise<void>;
+  /** Tries at once; what is left over is tried again later. */
+  sendOwed(): Promise<void>;
+  /** Their readers see the new text only. */
+  editOwed(edit: TextInner): void;
+  /** False when nobody was owed the message. */
+  forgetOwed(msgId: string): boolean;
+  /** Resolves with the number of envelopes; 0: the user cannot be reached now. */
+  sendToMember(roomId: string, userId: string, inner: Inner): Promise<number>;
+}
+
+const MAX = 500;
+const GIVE_UP_MS = 30 * DAY_MS;
+const WORKERS = 6;
+const FIRST_RETRY_MS = 15_000;
+const LAST_RETRY_MS = 600_000;
+
+type Needs = Pick<Client, 'owed' | 'rooms' | 'messages' | 'delivery' | 'link' | 'peerState' | '_post'>;
+
+export function owedMessages(c: Needs): OwedMessages {
+  let timer: Timer | null = null;
+  let delay = FIRST_RETRY_MS;
+  let running: Promise<void> | null = null;
+
+  function keep(owed: OwedMessage[]): void {
+    c.owed = owed;
+    c.delivery.track({});
+  }
+
+  /** True also when there is nothing more to wait for. */
+  async function deliver({ roomId, inner, at }: OwedMessage, userId: string): Promise<boolean> {
+    if (Date.now() - at > GIVE_UP_MS) return true;
+    try {
+      if ((await c.rooms.sendToMember(roomId, userId, { ...inner })) > 0) return true;
+      return isGoneCode((await c.peerState(userId, { fresh: true })).state);
+    } catch (error) {
+      return !mayPassLater(error);
+    }
+  }
+
+  async function sendAll(): Promise<void> {
+    const silent = new Set<string>();
+    for (const message of c.owed) {
+      const asked = message.to.filter((userId) => !silent.has(userId));
+      await inParallel(asked, WORKERS, async (userId) => {
+        // It may have been edited or deleted while others were asked.
+        const current = c.owed.find(({ inner }) => inner.msgId === message.inner.msgId);
+        if (!current) return;
+        if (!(await deliver(current, userId))) {
+          silent.add(userId);
+          return;
+        }
+        delay = FIRST_RETRY_MS;
+        const left = c.owed.map((owed) =>
+          owed.inner.msgId === message.inner.msgId
+            ? { ...owed, to: owed.to.filter((user) => user !== userId) }
+            : owed,
+        );
+        keep(left.filter(({ to }) => to.length > 0));
+      });
+    }
+  }
+
+  function retryLater(): void {
+    if (c.owed.length === 0 || c.link.isStopped) return;
+    timer ??= after(delay, () => c.rooms.sendOwed());
+    delay = Math.min(delay * 2, LAST_RETRY_MS);
+  }
+
+  return {
+    async owe(roomId, to, inner) {
+      if (to.length === 0) return;
+      keep([...c.owed, { roomId, inner, to, at: Date.now() }].slice(-MAX));
+      retryLater();
+      await c.delivery.commits.saved();
+    },
+
+    sendOwed() {
+      timer?.stop();
+      timer = null;
+      running ??= sendAll().finally(() => {
+        running = null;
+        retryLater();
+      });
+      return running;
+    },
+
+    editOwed({ msgId, body, preview, editedAt }) {
+      if (!c.owed.some(({ inner }) => inner.msgId === msgId)) return;
+      const changed = (inner: Inner): Inner =>
+        inner.t === 'text' && inner.msgId === msgId ? { ...inner, body, preview, editedAt } : inner;
+      keep(c.owed.map((owed) => ({ ...owed, inner: changed(owed.inner) })));
+    },
+
+    forgetOwed(msgId) {
+      const left = c.owed.filter(({ inner }) => inner.msgId !== msgId);
+      if (left.length === c.owed.length) return false;
+      keep(left);
+      return true;
+    },
+
+    async sendToMember(roomId, userId, inner) {
+      const { envs } = await c.messages.envelopesFor(userId, inner, 'room-message');
+      if (envs.length === 0) return 0;
+      const envelopes = envs.map((envelope) => ({ ...envelope, roomId, redeliver: true }));
+      await c._post(`${CLIENT}rooms/send`, { roomId, envelopes });
+      return envelopes.length;
+    },
+  };
+}
