@@ -1,5 +1,5 @@
 /** Sends what users left here to go out at a set time, or as soon as somebody comes online. */
-import { errorMessage, within } from '@tarvesk/platform';
+import { errorMessage, inParallel, joined, within } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import type { Presence } from '../presence/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
@@ -33,10 +33,10 @@ export function createScheduledSends({
 }: ScheduledSendsOptions): ScheduledSends {
   const underway = new Set<string>();
 
-  /** False when some envelope is neither stored nor waits for another server. */
-  async function deliverAll({ userId, envelopes }: ScheduledSend): Promise<boolean> {
+  /** Gives those that are neither stored nor wait for another server. */
+  async function deliverAll({ userId, envelopes }: ScheduledSend): Promise<Envelope[]> {
     const gone = new Set<string>();
-    let isSafe = true;
+    const left: Envelope[] = [];
     for (const stored of envelopes) {
       const envelope: Envelope = { ...stored, from: stored.from || userId };
       const { to, from, roomId } = envelope;
@@ -45,16 +45,16 @@ export function createScheduledSends({
         // The sender may have been removed from the room since.
         if (roomId && rooms.mayPost(roomId, from) === false) continue;
         const result = await delivery.deliver(envelope);
-        if (!result.delivered && !result.queued && !result.gone) isSafe = false;
+        if (!result.delivered && !result.queued && !result.gone) left.push(envelope);
         if (!result.gone) continue;
         gone.add(to);
         delivery.dlvNotify(envelope, 'gone', result.gone);
       } catch (error) {
         log(`отложенная отправка: ${errorMessage(error)}`);
-        isSafe = false;
+        left.push(envelope);
       }
     }
-    return isSafe;
+    return left;
   }
 
   /** Sent twice, a message is shown once: recipients know its id. False when the store took no note of the try. */
@@ -64,7 +64,12 @@ export function createScheduledSends({
     underway.add(id);
     try {
       if (!store.bumpScheduled(id)) return true;
-      if ((await deliverAll(record)) || tries >= MAX_TRIES) store.endScheduled(id);
+      const left = await deliverAll(record);
+      if (left.length > 0 && tries < MAX_TRIES) return true;
+      store.endScheduled(id);
+      // One for each device, and each message is told of once.
+      const given = new Map(left.map((envelope) => [envelope.to, envelope]));
+      for (const envelope of given.values()) delivery.dlvNotify(envelope, 'expired');
       return true;
     } catch (error) {
       log(`отложенная отправка: ${errorMessage(error)}`);
@@ -93,25 +98,18 @@ export function createScheduledSends({
 
   async function sendToOnline(): Promise<void> {
     const waits = store.peerWaits(now());
-    const over: PeerWait[] = [];
-    for (let at = 0; at < waits.length; at += QUESTIONS_AT_ONCE) {
-      const asked = waits.slice(at, at + QUESTIONS_AT_ONCE);
-      const answers = await Promise.all(asked.map(isOver));
-      over.push(...asked.filter((_, index) => answers[index]));
-    }
+    const answers = await inParallel(waits, QUESTIONS_AT_ONCE, isOver);
+    const over = waits.filter((_, index) => answers[index]);
     if (over.length > 0) await sendDue(over);
   }
 
-  let asking: Promise<void> | undefined;
+  const askPeers = joined(sendToOnline);
 
   return {
     /** What has reached its time does not wait for the answers of other servers. */
     async drainScheduled() {
       await sendDue([]);
-      asking ??= sendToOnline().finally(() => {
-        asking = undefined;
-      });
-      await within(PASS_MS, asking);
+      await within(PASS_MS, askPeers());
     },
   };
 }

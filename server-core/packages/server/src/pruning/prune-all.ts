@@ -1,5 +1,5 @@
 /** The pass that removes what has outlived its time: in chats, rooms and files where users chose a period, and records that nobody needs. */
-import { errorMessage, runPaced, within } from '@tarvesk/platform';
+import { errorMessage, joinedAfresh, runPaced, within } from '@tarvesk/platform';
 import { keepSet } from '../rooms/index.ts';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
@@ -46,9 +46,9 @@ export interface PruneNeeds {
 }
 
 export interface PruneAll {
-  /** Joins a pass that is running. */
+  /** A whole pass, after the running one, whose periods may be out of date. */
   pruneAll(): Promise<PruneCounts>;
-  /** Begins a pass, after the running one, whose periods may be out of date, and gives what it has removed by then; it goes on by itself. */
+  /** The same, and gives what has been removed by then; the pass goes on by itself. */
   pruneSome(patienceMs: number): Promise<PruneCounts>;
   /** Ends a running pass at its next step, and begins no other. */
   stop(): void;
@@ -57,8 +57,6 @@ export interface PruneAll {
 export function createPruneAll(needs: PruneNeeds): PruneAll {
   const { store, storage, periods, journals, rules, now, log } = needs;
   let stopped = false;
-  let running: Promise<PruneCounts> | undefined;
-  let next: Promise<PruneCounts> | undefined;
   let counts = { ...NOTHING };
 
   function roomPeriod(roomId: string) {
@@ -139,27 +137,12 @@ export function createPruneAll(needs: PruneNeeds): PruneAll {
     return counts;
   }
 
-  function pruneAll(): Promise<PruneCounts> {
-    running ??= pass().finally(() => {
-      running = undefined;
-    });
-    return running;
-  }
-
-  function pruneAfresh(): Promise<PruneCounts> {
-    if (!running) return pruneAll();
-    const begin = () => {
-      next = undefined;
-      return pruneAll();
-    };
-    next ??= running.then(begin, begin);
-    return next;
-  }
+  const pruneAll = joinedAfresh(pass);
 
   return {
     pruneAll,
     async pruneSome(patienceMs) {
-      return { ...((await within(patienceMs, pruneAfresh())) ?? counts) };
+      return { ...((await within(patienceMs, pruneAll())) ?? counts) };
     },
     stop() {
       stopped = true;

@@ -1,5 +1,5 @@
 /** Cuts back the journals of this server's rooms, and tells their people which posts went. */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage, inChunks } from '@tarvesk/platform';
 import type { RoomDispatcher } from '../room-ops/index.ts';
 import { keepSet, participantsOf, type RoomRecord, unpinGone } from '../rooms/index.ts';
 import type { Store } from '../store/index.ts';
@@ -53,8 +53,7 @@ export function createRoomJournals(needs: RoomJournalNeeds): RoomJournals {
 
   function tell(room: RoomRecord, before: number, msgIds: readonly string[]): void {
     const people = participantsOf(room);
-    for (let at = 0; at < msgIds.length; at += IDS_AN_EVENT) {
-      const batch = msgIds.slice(at, at + IDS_AN_EVENT);
+    for (const batch of inChunks(msgIds, IDS_AN_EVENT)) {
       for (const userId of people) {
         rooms.notifyUser(userId, { type: 'room-pruned', roomId: room.id, before, msgIds: batch });
       }
