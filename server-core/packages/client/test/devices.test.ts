@@ -44,6 +44,22 @@ test('a revoked device stays out, even when the homeserver brings it back', asyn
   assert.deepEqual((await phone.publishDeviceManifest())?.ids, ['a1', 'a2', 'a3'], 'signed in again');
 });
 
+test('a list that still names a revoked device is signed again at the next connect', async () => {
+  const { server, anna } = await annaAndBob();
+  await (await server.device(ANNA, 'a2', anna)).publishDevice();
+  const signed = () => server.accounts.get(ANNA)?.manifest?.ids;
+  const post = anna._post;
+  anna._post = async (path, body) => {
+    if (path.endsWith('/devices/manifest')) throw refused(502);
+    return post(path, body);
+  };
+  await anna.revokeDevice('a2');
+  assert.deepEqual(signed(), ['a1', 'a2']);
+  anna._post = post;
+  anna.devices.reannounce();
+  await until(() => String(signed()) === 'a1');
+});
+
 const STRANGER = await (await deviceRegistry().device(ANNA, 'evil')).publishDevice();
 
 /** What a homeserver may do to the first device of a reply, and what the reader makes of it. */

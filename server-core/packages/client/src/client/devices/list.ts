@@ -82,7 +82,7 @@ export function deviceLists(c: Needs): ListApi {
       const reply = await c._post(`${CLIENT}devices/revoke`, { deviceId });
       noteRevoked(c, [deviceId], c.nowMs());
       c._devCache.delete(c.userId);
-      // The self-check of the next connect signs the list again.
+      // The next connect finds that the stored list still names it.
       await c.publishDeviceManifest().catch(() => null);
       return reply;
     },

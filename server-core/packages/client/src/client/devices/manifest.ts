@@ -103,6 +103,8 @@ export function deviceManifest(c: Needs): ManifestApi {
         if (!reply || reply.isNew === true || reply.manifest === false) return true;
         if (!Array.isArray(reply.manifestIds)) return false;
         const signed = new Set(reply.manifestIds.map(String));
+        // Its revocation has arrived, but not the list without it.
+        if (c._devMan[REVOKED]?.ids.some((id) => signed.has(id))) return true;
         return [c.deviceId, ...listOf(reply.deviceIds)].some((id) => !signed.has(String(id)));
       },
 
