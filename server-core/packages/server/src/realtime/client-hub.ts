@@ -2,7 +2,7 @@
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { createHeldBytes } from '@tarvesk/platform';
+import { createHeldBytes, runPaced } from '@tarvesk/platform';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
 import { type RawData, type Server, WebSocket, WebSocketServer } from 'ws';
 import { tokHash } from '../accounts/index.ts';
@@ -29,7 +29,7 @@ export interface ClientHub {
   readonly wss: Server<typeof ClientSocket>;
   handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
   /** Drops the sockets that have been silent since the last call, and those whose login has ended. */
-  heartbeat(): void;
+  heartbeat(): Promise<void>;
   close(): void;
 }
 
@@ -148,25 +148,28 @@ export function createClientHub({ store, live, presence, wakePush, now }: Client
     });
   }
 
-  function heartbeat(): void {
-    const usersOfDeadLogins = new Set<string>();
-    for (const socket of wss.clients) {
-      if (!socket.isAlive) {
-        lose(socket);
-        socket.terminate();
-        continue;
-      }
-      socket.isAlive = false;
-      if (socket.readyState === WebSocket.OPEN) socket.ping();
-      if (socket._login && !store.isLoginAlive(socket._login)) usersOfDeadLogins.add(socket._userId);
+  function beat(socket: ClientSocket): void {
+    if (!socket.isAlive) {
+      lose(socket);
+      socket.terminate();
+      return;
     }
-    for (const userId of usersOfDeadLogins) live.closeDeadLogins(userId);
+    socket.isAlive = false;
+    if (socket.readyState === WebSocket.OPEN) socket.ping();
+    if (socket._login && !store.isLoginAlive(socket._login)) live.closeDeadLogins(socket._userId);
+  }
+
+  function* beats(): Generator<number> {
+    for (const socket of wss.clients) {
+      beat(socket);
+      yield 1;
+    }
   }
 
   return {
     wss,
     handleUpgrade,
-    heartbeat,
+    heartbeat: () => runPaced(beats()),
     close() {
       wss.close();
       for (const socket of wss.clients) {

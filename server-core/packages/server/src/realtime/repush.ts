@@ -1,4 +1,5 @@
 /** Sends devices in acknowledgement mode again what they have not confirmed. */
+import { runPaced } from '@tarvesk/platform';
 import { numberFromEnv } from '../config/sources.ts';
 import type { Store } from '../store/index.ts';
 import { type ClientSocket, sendFrame, sendText } from './client-socket.ts';
@@ -18,7 +19,9 @@ interface RepushOptions {
   now: () => number;
 }
 
-export function createRepush({ store, live, repushMs, now }: RepushOptions): { repushUnacked(): void } {
+export function createRepush({ store, live, repushMs, now }: RepushOptions): {
+  repushUnacked(): Promise<void>;
+} {
   /** A time in the future was noted before the clock was set back. */
   const isPast = (at: number): boolean => Math.abs(now() - at) >= repushMs;
 
@@ -38,12 +41,13 @@ export function createRepush({ store, live, repushMs, now }: RepushOptions): { r
     }
   }
 
-  return {
-    repushUnacked() {
-      for (const socket of live.sockets()) {
-        // A socket that still carries the last batch needs time, not the same frames again.
-        if (socket._ack && isPast(socket._pushAt) && socket.bufferedAmount === 0) repush(socket);
-      }
-    },
-  };
+  function* pass(): Generator<number> {
+    for (const socket of live.sockets()) {
+      // A socket that still carries the last batch needs time, not the same frames again.
+      if (socket._ack && isPast(socket._pushAt) && socket.bufferedAmount === 0) repush(socket);
+      yield 1;
+    }
+  }
+
+  return { repushUnacked: () => runPaced(pass()) };
 }

@@ -141,11 +141,11 @@ test('any message shows that a client lives; a silent one is dropped and woken f
   const sleeper = await home.connect(BOB, { device: 'sleeper', ack: '1' });
   for (const { socket } of [talker, sleeper]) Object.assign(socket, { _autoPong: false });
   await home.delivery.deliverLocal(message({ from: BOB }));
-  home.hub.heartbeat();
+  await home.hub.heartbeat();
   // Too long for a ping, so there is no answer to it.
   talker.socket.send(JSON.stringify({ type: 'ping', t: 'long', fill: 'x'.repeat(300) }));
   assert.deepEqual(await talker.takeTypes(), ['ready', 'message']);
-  home.hub.heartbeat();
+  await home.hub.heartbeat();
   assert.equal((await sleeper.closed).code, 1006);
   assert.deepEqual([...home.live.openDevices(BOB)], ['talker']);
   assert.deepEqual(home.wakes, [`${BOB}/sleeper`]);
@@ -178,7 +178,7 @@ test('sockets end with their login, after the frame that tells why', async (t) =
   assert.deepEqual(await owner.takeTypes(), ['message']);
 
   home.store.revokeTokens(BOB);
-  home.hub.heartbeat();
+  await home.hub.heartbeat();
   await home.delivery.deliverLocal(message({ msgId: 'm2' }));
   assert.equal((await owner.closed).code, 4003, 'a login that ended unnoticed is found by the heartbeat');
   assert.deepEqual(owner.frames, []);

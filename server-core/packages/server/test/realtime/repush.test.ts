@@ -12,7 +12,7 @@ test('what a device does not confirm comes again, once it had time to', async (t
   const old = await home.connect(BOB, { device: 'old' });
   const pass = async (afterMs: number) => {
     clock.now += afterMs;
-    repushUnacked();
+    await repushUnacked();
     return (await device.take()).map(({ type, repush }) => (repush ? `${type} again` : type));
   };
   await device.take();
@@ -43,7 +43,7 @@ test('a clock that is set back does not keep what was missed from a device', asy
   await delivery.deliverLocal(message({}));
   await device.take();
   clock.now -= 3_600_000;
-  repushUnacked();
+  await repushUnacked();
   assert.deepEqual(await device.takeTypes(), ['message']);
 });
 
@@ -56,7 +56,7 @@ test('a message that the disk is still writing reaches nobody, however long that
   // Committed in this turn; the disk answers in a later one.
   await new Promise((turn) => setImmediate(turn));
   clock.now += 1000;
-  repushUnacked();
+  await repushUnacked();
   assert.equal(store.historyHead(BOB), 1);
   assert.equal(inboxFeed(store, BOB).head, 0);
   await kept;
