@@ -55,6 +55,15 @@ for (const path of ['/stalled-head', '/stalled-body']) {
   });
 }
 
+test('a platform without streams reads replies too', async () => {
+  const client = newClient();
+  client.net.countedFetch = () => async (url, options) => {
+    const response = await fetch(url, options);
+    return Object.defineProperty(response, 'body', { value: undefined });
+  };
+  assert.deepEqual(await client._get('/fine'), { ok: true });
+});
+
 test('a reply that breaks off is no success', async () => {
   await assert.rejects(newClient()._get('/broken-body'));
 });

@@ -1,6 +1,7 @@
 /** Asks the drive's nodes how they are. One that is silent keeps what it said last, marked as old. */
 import { maskAddr } from '@tarvesk/network';
 import { type Fields, isFields } from '@tarvesk/wire';
+import { readJson } from '../client/net/body.ts';
 import { timeoutSignal } from '../update-hosts/timeout-signal.ts';
 
 export interface NodeHealthRecord {
@@ -26,6 +27,9 @@ export interface CollectOptions {
   readonly prev?: ReadonlyMap<string, NodeHealthRecord>;
 }
 
+/** It lists the node's drives. */
+const MAX_DOCUMENT = 4 * 1024 * 1024;
+
 /** Storage programs know their node by the address of its WebSocket. */
 const baseOf = (address: unknown): string =>
   String(address ?? '')
@@ -50,19 +54,10 @@ async function ask(base: string, { fetchImpl = fetch, timeoutMs = 6000 }: Collec
       response.body?.cancel().catch(() => {});
       return refused(response.status === 404 ? 'old' : `http ${response.status}`);
     }
-    const text = await response.text();
-    return readDocument(text) ?? refused('bad');
+    const data = await readJson(response, timeoutMs, MAX_DOCUMENT);
+    return data.ok === true && isFields(data.chunks) ? { data, err: '' } : refused('bad');
   } catch (error) {
     return refused(failureOf(error));
-  }
-}
-
-function readDocument(text: string): Answer | null {
-  try {
-    const data: unknown = JSON.parse(text);
-    return isFields(data) && data.ok === true && isFields(data.chunks) ? { data, err: '' } : null;
-  } catch {
-    return null;
   }
 }
 

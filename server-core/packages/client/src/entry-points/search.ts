@@ -1,7 +1,6 @@
 /** Looks for the document in several places at once: some may be blocked, and the slow ones must not hold up the others. */
-import { parseJson } from '@tarvesk/wire';
 import { BOOTSTRAP_DNS_NAME, DOH_RESOLVERS } from '../client/build.ts';
-import { readWhile } from '../util/read-while.ts';
+import { readJson } from '../client/net/body.ts';
 import { after } from '../util/timers.ts';
 import { parseDohTxt } from './dns-text.ts';
 import { type BootstrapDoc, isBootstrap, verifyBootstrap } from './document.ts';
@@ -59,24 +58,11 @@ export function clockSkew(dateHeader: string | null | undefined, nowMs: number):
   return Number.isNaN(date) ? null : Math.round((date - nowMs) / 1000);
 }
 
-async function readText(response: Response): Promise<string> {
-  const decoder = new TextDecoder();
-  let text = '';
-  let length = 0;
-  await readWhile(response, (chunk) => {
-    length += chunk.length;
-    text += decoder.decode(chunk, { stream: true });
-    return length <= MAX_BYTES;
-  });
-  if (length > MAX_BYTES) throw new Error('too long');
-  return text + decoder.decode();
-}
-
 async function ask({ kind, url }: BootstrapSource, search: BootstrapSearch): Promise<FoundBootstrap | null> {
   const { fetch = globalThis.fetch, pubs, prevAt = 0, timeoutMs = 8000, now = Date.now } = search;
   const response = await fetch(url, { headers: ACCEPT[kind], signal: AbortSignal.timeout(timeoutMs) });
   if (!response.ok) return null;
-  const answer = parseJson(await readText(response));
+  const answer = await readJson(response, timeoutMs, MAX_BYTES);
   const doc = kind === 'doh' ? parseDohTxt(answer) : answer;
   const skew = clockSkew(response.headers.get('date'), now());
   // A device whose clock is wrong would refuse every document.

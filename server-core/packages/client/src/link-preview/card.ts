@@ -1,6 +1,6 @@
 /** Builds a link's card with the host's own HTTP fetch, for hosts that do not ask their homeserver. */
 import { bytesToB64 } from '@tarvesk/crypto/base64';
-import { readWhile } from '../util/read-while.ts';
+import { readBody } from '../client/net/body.ts';
 import { firstUrl, isOutsideLink } from './first-url.ts';
 import { parseHtmlMeta } from './page-meta.ts';
 
@@ -69,32 +69,16 @@ async function open(fetchImpl: Fetch, address: string, headers: Record<string, s
   throw new Error('too many redirects');
 }
 
+/** The beginning says it all, and a page may have no end. */
 async function pageText(response: Response): Promise<string> {
+  if (!response.body) return (await response.text()).slice(0, MAX_HTML);
   const decoder = new TextDecoder();
   let text = '';
-  await readWhile(response, (chunk) => {
+  for await (const chunk of response.body) {
     text += decoder.decode(chunk, { stream: true });
-    return text.length < MAX_HTML;
-  });
-  return (text + decoder.decode()).slice(0, MAX_HTML);
-}
-
-async function pictureBytes(response: Response): Promise<Uint8Array | undefined> {
-  const chunks: Uint8Array[] = [];
-  let length = 0;
-  await readWhile(response, (chunk) => {
-    chunks.push(chunk);
-    length += chunk.length;
-    return length <= MAX_IMG;
-  });
-  if (length > MAX_IMG) return undefined;
-  const bytes = new Uint8Array(length);
-  let at = 0;
-  for (const chunk of chunks) {
-    bytes.set(chunk, at);
-    at += chunk.length;
+    if (text.length >= MAX_HTML) break;
   }
-  return bytes;
+  return (text + decoder.decode()).slice(0, MAX_HTML);
 }
 
 async function picture(
@@ -102,13 +86,11 @@ async function picture(
   makeThumb: BuildLinkPreviewOptions['makeThumb'],
 ): Promise<CardImage | undefined> {
   const mime = (response.headers.get('content-type') ?? 'image/jpeg').split(';')[0]?.trim() ?? '';
-  const declared = Number(response.headers.get('content-length') ?? 0);
-  const isWanted = mime.startsWith('image/') && declared <= MAX_IMG;
-  const bytes = isWanted ? await pictureBytes(response) : undefined;
-  if (!bytes) {
-    await response.body?.cancel().catch(() => {});
+  if (!mime.startsWith('image/')) {
+    await response.body?.cancel();
     return undefined;
   }
+  const bytes = await readBody(response, { stallMs: FETCH_MS, limit: MAX_IMG });
   const image = makeThumb ? await makeThumb(bytes, mime) : { mime, data: bytesToB64(bytes) };
   return image?.data ? image : undefined;
 }

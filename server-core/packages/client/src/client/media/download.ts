@@ -16,11 +16,11 @@ import { type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts
 import type { DriveFileManifest } from '../../toveldrive/backup.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfAtt } from '../../traffic/metered-fetch.ts';
-import { readJson } from '../net/body.ts';
+import { OversizedBody, type Pulse, readBody, readJson } from '../net/body.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import { readingPath } from './keeping.ts';
-import { OversizedFile, type Pulse, rawFetch, readBody } from './raw.ts';
+import { rawFetch } from './raw.ts';
 import { sizeOf } from './record.ts';
 import type { MediaMembers, TransferOptions } from './types.ts';
 
@@ -207,7 +207,7 @@ export function downloads(c: Needs): Members {
       const total = Number(response.headers.get('content-length'));
       const inRanges = total > STREAMED_MAX && response.headers.get('accept-ranges') === 'bytes';
       if (inRanges) response.body.cancel().catch(() => {});
-      if (inRanges && total > cipherLimit(att)) throw new OversizedFile();
+      if (inRanges && total > cipherLimit(att)) throw new OversizedBody();
       const bytes = inRanges
         ? await fetchParallel(att, total, options)
         : await open(att, await readWhole(att, response, options));
@@ -238,7 +238,7 @@ export function downloads(c: Needs): Members {
         if (response.ok) return await open(att, await readWhole(att, response));
         response.body?.cancel().catch(() => {});
       } catch (error) {
-        if (error instanceof OversizedFile) throw error;
+        if (error instanceof OversizedBody) throw error;
         // The older route may still answer.
       }
       try {

@@ -1,4 +1,4 @@
-/** Reads a reply's JSON body under an idle time-out: one stalled body would hold up whatever waits for it. */
+/** Reads the bodies of replies. A silent connection ends with a time-out: it would hold up whatever waits for the rest. */
 import { type Fields, fieldsOf, parseJson } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import { timeoutError } from './request-error.ts';
@@ -17,27 +17,78 @@ export const within = <T>(promise: Promise<T>, ms: number, moreMs = (): number =
   });
 
 /**
- * A body that is not a JSON object counts as an empty one; a body that breaks off is an error, and so is one of more than
- * `limit` characters: who asks strangers names one.
+ * When bytes came last on any of a file's connections. A file on its way between homeservers comes in order, and while one
+ * connection brings its next bytes the others have to wait.
  */
-export async function readJson(
-  response: Response,
-  idleMs: number,
-  limit = Number.POSITIVE_INFINITY,
-): Promise<Fields> {
+export interface Pulse {
+  at: number;
+}
+
+export interface ReadOptions {
+  /** The longest silence between two pieces. */
+  readonly stallMs: number;
+  /** Shared by the connections of one file. */
+  readonly pulse?: Pulse;
+  /** The most bytes that make sense: a stranger may send any number. */
+  readonly limit: number;
+  /** Called before each piece is read; ends the reading by throwing. */
+  readonly check?: () => void;
+  readonly onBytes?: (received: number) => void;
+}
+
+/** Asking again would bring the same bytes. */
+export class OversizedBody extends Error {
+  readonly fatal = true;
+  override readonly message = 'Файл больше, чем указано в сообщении';
+}
+
+/** Reads a whole body. Whatever ends the reading early also ends the connection. */
+export async function readBody(response: Response, options: ReadOptions): Promise<Uint8Array> {
+  const { stallMs, pulse = { at: 0 }, limit, check, onBytes } = options;
+  const patience = (): number => pulse.at + stallMs - performance.now();
   const reader = response.body?.getReader();
-  if (!reader) return {};
-  const decoder = new TextDecoder();
-  let text = '';
+  // Some platforms have no streams; and an empty body has none anywhere.
+  if (!reader) return new Uint8Array(await within(response.arrayBuffer(), stallMs));
+  const pieces: Uint8Array[] = [];
+  let received = 0;
   try {
+    if (Number(response.headers.get('content-length')) > limit) throw new OversizedBody();
     for (;;) {
-      const { done, value } = await within(reader.read(), idleMs);
-      if (done) return fieldsOf(parseJson(text + decoder.decode()));
-      text += decoder.decode(value, { stream: true });
-      if (text.length > limit) throw new Error('Слишком длинный ответ');
+      check?.();
+      const { done, value } = await within(reader.read(), stallMs, patience);
+      pulse.at = performance.now();
+      if (done) return join(pieces, received);
+      received += value.length;
+      if (received > limit) throw new OversizedBody();
+      pieces.push(value);
+      onBytes?.(received);
     }
   } catch (error) {
+    // The transfer has failed already; how the connection ends changes nothing.
     reader.cancel().catch(() => {});
     throw error;
   }
+}
+
+/** There may be more of them than a call takes arguments. */
+function join(pieces: readonly Uint8Array[], length: number): Uint8Array {
+  const [only] = pieces;
+  if (only && pieces.length === 1) return only;
+  const whole = new Uint8Array(length);
+  let at = 0;
+  for (const piece of pieces) {
+    whole.set(piece, at);
+    at += piece.length;
+  }
+  return whole;
+}
+
+/** A body that is not a JSON object counts as an empty one; a body that breaks off is an error. */
+export async function readJson(
+  response: Response,
+  stallMs: number,
+  limit = Number.POSITIVE_INFINITY,
+): Promise<Fields> {
+  const bytes = await readBody(response, { stallMs, limit });
+  return fieldsOf(parseJson(new TextDecoder().decode(bytes)));
 }
