@@ -2,10 +2,10 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import { TarveskClient } from '@tarvesk/client/inside';
+import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { fieldsOf } from '@tarvesk/wire';
 import { push } from './support/feed.ts';
-import { PostOffice, refused } from './support/post-office.ts';
+import { PostOffice, refused, until } from './support/post-office.ts';
 
 const ANNA = 'anna:x.org';
 const BORIS = 'boris:y.org';
@@ -254,7 +254,7 @@ test('a text is sent only once the state that holds its waiting copy is saved', 
   };
   await phone.sendTextWithId(BORIS, 'm1', 'раз');
   steps.push('sent');
-  assert.deepEqual(steps.slice(0, 2), ['saved 1', 'sent']);
+  assert.deepEqual(steps.slice(-2), ['saved 1', 'sent']);
   phone.disconnectRealtime();
 });
 
@@ -302,4 +302,16 @@ test('nothing that waits goes into a chat that was erased meanwhile, here or els
   phone.purged.set('gleb:x.org', { seq: 1, at: phone.nowMs() - 3_600_000 });
   await phone.net.outbox.flush();
   assert.deepEqual(left(), ['of gleb:x.org']);
+});
+
+test('the key that a first message is sealed with is saved at once', async () => {
+  const office = new PostOffice();
+  const [anna] = [await office.device(ANNA), await office.device(BORIS)];
+  let stored: ClientState | undefined;
+  anna.commitDelayMs = 3_600_000;
+  anna.persistHook = () => {
+    stored = saved(anna);
+  };
+  await anna.send(BORIS, 'раз');
+  await until(() => stored?.ek.mine.length === 1);
 });

@@ -1,8 +1,8 @@
 /** The auto-delete period that both sides of a direct chat share. The homeservers hold it, and delete by it themselves. */
 import { randomHex } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
-import { cleanIds } from '../../util/clean-ids.ts';
 import { messageOf } from '../../util/errors.ts';
+import { DELETE_PATH, type KnownChat, listable } from '../purge/known-chat.ts';
 import type { Client } from '../types/client.ts';
 import type { DmRetention } from '../types/state.ts';
 
@@ -10,12 +10,6 @@ export type RetentionResult =
   | ({ ok: true; peer: string; msgId?: string } & DmRetention)
   /** `denied`: the other side switched it on, and only they may change it. */
   | { error: string; denied?: boolean };
-
-interface Expired {
-  msgIds?: readonly string[];
-  mediaIds?: readonly string[];
-  driveChunks?: readonly string[];
-}
 
 export interface RetentionNotice {
   ttl?: unknown;
@@ -31,7 +25,7 @@ export interface AutoDeleteMembers {
   getDmRetention(peer: string): DmRetention | null;
   canSetDmRetention(peer: string): boolean;
   /** Deletes what the host found to be past the period, here and at the peer's homeserver. */
-  expireMessages(peer: string, expired?: Expired): Promise<Fields>;
+  expireMessages(peer: string, expired?: KnownChat): Promise<Fields>;
   /** False when the homeserver gave no answer. */
   loadDmRetention(): Promise<boolean>;
 }
@@ -40,23 +34,9 @@ export interface Chats {
   noteRetention(peer: string | null, notice: RetentionNotice): void;
 }
 
-const CONVERSATION = `${CLIENT}conversation/`;
-const MAX_MESSAGES = 20_000;
-const MAX_MEDIA = 5000;
-const MAX_CHUNKS = 5000;
-
 type Needs = Pick<
   Client,
-  | 'userId'
-  | 'dmRetention'
-  | 'nowMs'
-  | 'commit'
-  | 'driveForget'
-  | 'delivery'
-  | '_get'
-  | '_post'
-  | 'sync'
-  | 'messages'
+  'userId' | 'dmRetention' | 'nowMs' | 'driveForget' | 'delivery' | '_get' | '_post' | 'sync' | 'messages'
 >;
 
 export function autoDelete(c: Needs): AutoDeleteMembers & { chats: Chats } {
@@ -128,7 +108,7 @@ export function autoDelete(c: Needs): AutoDeleteMembers & { chats: Chats } {
       if (!peer || peer === c.userId) return { error: 'нет пира' };
       let reply: Fields;
       try {
-        reply = await c._post(`${CONVERSATION}retention`, { peer, ttl });
+        reply = await c._post(`${CLIENT}conversation/retention`, { peer, ttl });
       } catch (error) {
         const text = messageOf(error);
         return { error: text, denied: /403|собеседник/i.test(text) };
@@ -140,8 +120,7 @@ export function autoDelete(c: Needs): AutoDeleteMembers & { chats: Chats } {
       };
       hold(peer, record);
       const msgId = await tell(peer, record);
-      c.delivery.track({});
-      await c.commit({ force: true }).catch(() => {});
+      await c.delivery.commits.saved();
       return { ok: true, peer, ...record, ...(msgId && { msgId }) };
     },
 
@@ -159,14 +138,13 @@ export function autoDelete(c: Needs): AutoDeleteMembers & { chats: Chats } {
       },
     },
 
-    async expireMessages(peer, { msgIds, mediaIds, driveChunks = [] } = {}) {
-      const ids = cleanIds(msgIds, MAX_MESSAGES);
-      const media = cleanIds(mediaIds, MAX_MEDIA);
-      if (!peer || peer === c.userId || ids.length + media.length === 0) return { ok: true, removed: 0 };
+    async expireMessages(peer, expired = {}) {
+      const { msgIds, mediaIds, driveChunks } = listable(expired);
+      if (!peer || peer === c.userId || msgIds.length + mediaIds.length === 0)
+        return { ok: true, removed: 0 };
       try {
-        const body = { peer, msgIds: ids, mediaIds: media, more: true };
-        const reply = await c._post(`${CONVERSATION}delete`, body);
-        if (driveChunks.length > 0) await c.driveForget(driveChunks.slice(0, MAX_CHUNKS)).catch(() => {});
+        const reply = await c._post(DELETE_PATH, { peer, msgIds, mediaIds, more: true });
+        if (driveChunks.length > 0) await c.driveForget(driveChunks).catch(() => {});
         return reply;
       } catch (error) {
         return { error: messageOf(error) };

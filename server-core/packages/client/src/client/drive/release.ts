@@ -1,6 +1,5 @@
 /** Gives chunks back that nothing names any more. The homeserver tells every node of the drive. */
 import { type Fields, numberOr, textOr } from '@tarvesk/wire';
-import { attempt } from '../../util/attempt.ts';
 import { messageOf } from '../../util/errors.ts';
 import type { Client } from '../types/client.ts';
 import { chunkIds } from './chunk-ids.ts';
@@ -18,16 +17,13 @@ function unheard(reply: Fields): string | undefined {
   return numberOr(reply.nodes, 0) > 0 ? undefined : 'нет ответа узлов';
 }
 
-type Needs = Pick<Client, 'commit' | 'driveForget' | 'forgetQ' | '_get' | '_post' | 'delivery'>;
+type Needs = Pick<Client, 'driveForget' | 'forgetQ' | '_get' | '_post' | 'delivery'>;
 
 export function chunkRelease(c: Needs, fresh: FreshChunks): ReleaseMembers {
   const post = (route: string, body: object): Promise<Fields> =>
     c._post(DRIVE + route, body).catch((error: unknown) => ({ error: messageOf(error) }));
 
-  function saveSoon(): void {
-    c.delivery.track({});
-    void attempt(() => c.commit({ force: true }));
-  }
+  const saveSoon = (): void => void c.delivery.commits.saved();
 
   function enqueue(ids: readonly string[]): void {
     c.forgetQ = [...new Set([...c.forgetQ, ...ids])].slice(-MAX_QUEUED);

@@ -10,12 +10,15 @@ export const EK_ROTATE_MS = 3 * DAY_MS;
 /** Age of the current key at which its successor takes over. */
 export const EK_ACTIVE_MS = 5 * DAY_MS;
 
-type Needs = Pick<Client, 'ek' | 'epoch'>;
+type Needs = Pick<Client, 'ek' | 'epoch' | 'delivery'>;
 type RotationApi = Pick<EpochKeys, 'now' | 'ensure' | 'rotate' | 'current' | 'newest' | 'keysToShare'>;
 
 export function rotation(c: Needs): RotationApi {
-  const add = (createdAt: number, activeAt: number): number =>
+  function add(createdAt: number, activeAt: number): void {
     c.epoch.addMine([{ ...ekNewKey(), createdAt, activeAt }]);
+    // Peers who miss it ask for it later: after a crash nobody would have it.
+    void c.delivery.commits.saved();
+  }
 
   return {
     now: () => Date.now(),

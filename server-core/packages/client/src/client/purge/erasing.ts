@@ -1,20 +1,11 @@
 /** Erases a direct chat on all sides, and takes part when another device or the peer does. */
-import { CLIENT, type Fields, numberOr } from '@tarvesk/wire';
+import { type Fields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { cleanIds } from '../../util/clean-ids.ts';
 import { messageOf } from '../../util/errors.ts';
 import type { Client } from '../types/client.ts';
 import type { EventOf } from '../types/events.ts';
+import { DELETE_PATH, type KnownChat, listable } from './known-chat.ts';
 import { isBefore } from './marks.ts';
-
-/** What the host knows of a chat, for both sides to delete. */
-interface KnownMedia {
-  readonly mediaIds?: readonly string[];
-  readonly driveChunks?: readonly string[];
-}
-interface KnownChat extends KnownMedia {
-  readonly msgIds?: readonly string[];
-}
 
 type ConvPurge = Partial<Pick<EventOf<'conv-purge'>, 'peer' | 'msgIds' | 'seq' | 'at'>>;
 
@@ -25,7 +16,7 @@ export interface ErasingMembers {
    * For every "conv-purge" event. `known` lists the media of what the host deletes: never those of messages that were
    * written after the chat was erased.
    */
-  applyPurge(event: ConvPurge, known?: KnownMedia | null): Promise<void>;
+  applyPurge(event: ConvPurge, known?: Omit<KnownChat, 'msgIds'> | null): Promise<void>;
   /** The plain request: it leaves no mark on this device. */
   deleteConversation(peerId: string | null, msgIds: readonly string[], everyone?: boolean): Promise<Fields>;
 }
@@ -37,11 +28,6 @@ export interface Forgetting {
    */
   forgetWaiting(peer: string, purge?: ConvPurge | null): void;
 }
-
-export const DELETE_PATH = `${CLIENT}conversation/delete`;
-const MAX_MESSAGES = 20_000;
-const MAX_MEDIA = 5000;
-const MAX_CHUNKS = 5000;
 
 type Needs = Pick<
   Client,
@@ -73,20 +59,20 @@ export function erasing(c: Needs): ErasingMembers & { purge: Forgetting } {
     }
   }
 
-  async function forgetChunks(ids: readonly string[] | undefined): Promise<void> {
-    const chunks = cleanIds(ids, MAX_CHUNKS);
+  async function forgetChunks(chunks: readonly string[]): Promise<void> {
     if (chunks.length > 0) await attempt(() => c.driveForget(chunks));
   }
 
   return {
-    async wipeConversation(peerId, { msgIds, mediaIds, driveChunks } = {}) {
+    async wipeConversation(peerId, known = {}) {
       if (!peerId || peerId === c.userId) return { error: 'нет пира' };
+      const { msgIds, mediaIds, driveChunks } = listable(known);
       c.purge.forgetWaiting(peerId);
       c.net.outbox.forgetChat(peerId);
       const reply = await request({
         peer: peerId,
-        msgIds: cleanIds(msgIds, MAX_MESSAGES),
-        mediaIds: cleanIds(mediaIds, MAX_MEDIA),
+        msgIds,
+        mediaIds,
         everyone: true,
         v: 2,
       });
@@ -102,8 +88,8 @@ export function erasing(c: Needs): ErasingMembers & { purge: Forgetting } {
       const mark = { seq: seq || 0, at: at || c.nowMs() };
       c.purge.forgetWaiting(peer, { ...event, ...mark });
       c.purge.setMark(peer, mark.seq, mark.at);
-      await forgetChunks(known?.driveChunks);
-      const mediaIds = cleanIds(known?.mediaIds, MAX_MEDIA);
+      const { mediaIds, driveChunks } = listable(known ?? {});
+      await forgetChunks(driveChunks);
       if (mediaIds.length > 0) await request({ peer, msgIds: [], mediaIds, more: true });
       scanLater(peer);
     },

@@ -10,7 +10,7 @@ import { HISTORY_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
-import { DELETE_PATH } from './erasing.ts';
+import { DELETE_PATH } from './known-chat.ts';
 import { isBefore } from './marks.ts';
 
 const FLUSH_AT = 500;

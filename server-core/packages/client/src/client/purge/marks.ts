@@ -1,7 +1,6 @@
 /** The mark that an erased chat leaves: everything up to it stays away, whatever brings it back. */
 import { CLIENT, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { retentionMs } from '../../retention-keys.ts';
-import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PurgeMark } from '../types/state.ts';
@@ -41,10 +40,7 @@ const OWN_COPIES: ReadonlySet<unknown> = new Set(['sync-sent', 'draft', 'sync-re
 const chatOf = (event: ClientEvent): string | null =>
   OWN_COPIES.has(event.kind) ? nonEmpty('peer' in event && event.peer) : nonEmpty(event.from);
 
-type Needs = Pick<
-  Client,
-  'userId' | 'purged' | 'dmRetention' | 'nowMs' | 'commit' | 'delivery' | '_get' | 'purge'
->;
+type Needs = Pick<Client, 'userId' | 'purged' | 'dmRetention' | 'nowMs' | 'delivery' | '_get' | 'purge'>;
 
 export const purgeMarks = (c: Needs): PurgeMarkMembers & { purge: PurgeMarks } => {
   /** Set while the homeserver's clock was ahead, its time would hide what is written from now on: the position holds. */
@@ -102,9 +98,8 @@ export const purgeMarks = (c: Needs): PurgeMarkMembers & { purge: PurgeMarks } =
     purge: {
       setMark(peer, seq, at) {
         c.purged.set(peer, merged(c.purged.get(peer), seq, at));
-        c.delivery.track({});
         // Not waited for: the host's own storing may be what called this.
-        void attempt(() => c.commit({ force: true }));
+        void c.delivery.commits.saved();
       },
     },
   };

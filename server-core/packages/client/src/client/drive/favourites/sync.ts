@@ -13,14 +13,7 @@ import { type FoundPointer, favouritesPointer } from './pointer.ts';
 type Needs = Parameters<typeof favouritesPointer>[0] &
   Pick<
     Client,
-    | 'commit'
-    | 'driveBackup'
-    | 'driveBackupFav'
-    | 'driveForgetQueued'
-    | 'favChunks'
-    | 'forgetQ'
-    | 'drive'
-    | 'delivery'
+    'driveBackup' | 'driveBackupFav' | 'driveForgetQueued' | 'favChunks' | 'forgetQ' | 'drive' | 'delivery'
   >;
 
 type Remote = FavBackupV2 & { readonly _chunkIds: string[] };
@@ -55,8 +48,7 @@ export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
     const chunkIds = new Set(pointer.chunkIds);
     c.favChunks = [...chunkIds];
     void attempt(() => c.driveForgetQueued(before.filter((id) => !chunkIds.has(id))));
-    c.delivery.track({});
-    void attempt(() => c.commit({ force: true }));
+    void c.delivery.commits.saved();
     return pointer;
   }
 

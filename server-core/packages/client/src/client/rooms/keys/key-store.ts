@@ -1,6 +1,5 @@
 /** The only writer of room keys: one for each epoch of a room or of a closed section. */
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
 import type { ChannelKeys } from '../../types/state.ts';
 
@@ -58,7 +57,7 @@ export function mergedKeys(...states: readonly (ChannelKeys | null | undefined)[
   return merged;
 }
 
-export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | 'delivery' | 'commit'>): KeyStore {
+export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | 'delivery'>): KeyStore {
   /** Wraps of nobody who may issue the key. */
   const refused = new Set<string>();
   /** Keys that have opened something, or were made here. */
@@ -108,8 +107,7 @@ export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | 'deli
       keysOf(keyRoom)[epoch] = key;
       good.add(nameOf(keyRoom, epoch));
       // Nobody else has the key yet: a crash now would leave an epoch that no one can read.
-      c.delivery.track({});
-      void attempt(() => c.commit({ force: true }));
+      void c.delivery.commits.saved();
       return key;
     },
 

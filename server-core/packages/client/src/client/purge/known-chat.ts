@@ -1,0 +1,20 @@
+/** What a host knows of a direct chat, for both sides to delete. */
+import { CLIENT, textsOf } from '@tarvesk/wire';
+
+export const DELETE_PATH = `${CLIENT}conversation/delete`;
+
+export interface KnownChat {
+  readonly msgIds?: readonly string[];
+  readonly mediaIds?: readonly string[];
+  readonly driveChunks?: readonly string[];
+}
+
+/** Each once, empty ones and other values left out. */
+const cleanIds = (ids: unknown, max: number): string[] => [...new Set(textsOf(ids))].slice(0, max);
+
+/** As much of it as one request takes. */
+export const listable = ({ msgIds, mediaIds, driveChunks }: KnownChat) => ({
+  msgIds: cleanIds(msgIds, 20_000),
+  mediaIds: cleanIds(mediaIds, 5000),
+  driveChunks: cleanIds(driveChunks, 5000),
+});
