@@ -7,7 +7,7 @@ import type { PushWake } from './types.ts';
 
 const MAX_ENDPOINT = 2048;
 const MAX_DEVICE_ID = 128;
-/** Device ids are free text, and all endpoints are written on each change. */
+/** Device ids are free text. */
 const MAX_DEVICES_PER_USER = 32;
 const WAKE_SPACING_MS = 4000;
 const WAKE_TIMEOUT_MS = 6000;
@@ -35,12 +35,16 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
   const pushEndpoints = loadEndpoints(store);
   const _pushLast = new BoundedMap<string, true>({ max: MAX_RECENT_WAKES, ttlMs: WAKE_SPACING_MS, now });
 
+  let isSaved = true;
+
   function savePushEndpoints(): void {
+    isSaved = false;
     const flat: Record<string, PushEndpoint> = {};
     for (const [userId, devices] of pushEndpoints) {
       for (const [deviceId, record] of devices) flat[pushKey(userId, deviceId)] = record;
     }
     store._meta(ENDPOINTS_KEY, JSON.stringify(flat));
+    isSaved = true;
   }
 
   function forgetPush(userId: string, deviceId?: string): void {
@@ -68,8 +72,11 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
     checkEndpoint(endpoint, allowPrivate);
     const devices = pushEndpoints.get(userId) ?? new Map<string, PushEndpoint>();
     pushEndpoints.set(userId, devices);
+    const isKnown = devices.get(deviceId)?.endpoint === endpoint;
     devices.delete(deviceId);
     devices.set(deviceId, { endpoint, ts: now() });
+    // Phones register at every start, and all endpoints are written on each change.
+    if (isKnown && isSaved) return;
     const [oldest] = devices.keys();
     if (devices.size > MAX_DEVICES_PER_USER && oldest !== undefined) devices.delete(oldest);
     savePushEndpoints();
