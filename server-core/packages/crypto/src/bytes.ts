@@ -17,6 +17,10 @@ export function hexToBytesStrict(hex: string): Uint8Array {
   return hexToBytes(hex);
 }
 
+/** 32 bytes as the network writes them: a public key or a hash, and every id made of one. */
+export const isHex64 = (value: unknown): value is string =>
+  typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+
 export function concatBytes(...parts: Uint8Array[]): Uint8Array {
   const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
   let at = 0;

@@ -35,11 +35,15 @@ export function openDriveHub(needs: DriveNeeds): { hub: DriveHub; parts: Part<Se
     localCapBytes: drive.localBytes,
     publicUrl,
     stateDir: dataDir,
-    peers: () => {
-      const known = new Set(registry.nodes().flatMap(({ endpoints }) => endpoints));
-      known.delete(publicUrl);
-      return [...known];
-    },
+    peers: () =>
+      registry
+        .nodes()
+        .filter(({ relayId }) => relayId !== identity.nodeId)
+        .map(({ relayId: nodeId, endpoint }) => ({
+          nodeId,
+          endpoint,
+          site: registry.siteOf(nodeId) ?? endpoint,
+        })),
     serverKey: (domain) => directory.get(domain)?.keys.ed,
     sign: (text) => signText(identity.priv, text),
   });

@@ -45,7 +45,8 @@ export function createGossip({ registry, directory, peers, seeds, ownUrl, ownRec
   return async (): Promise<void> => {
     const own = ownRecord();
     registry.upsert(own);
-    const known = new Set([...seeds(), ...registry.nodes().flatMap(({ endpoints }) => endpoints)]);
+    // One each, which has answered for its node: a record could name hundreds that are somebody else's.
+    const known = new Set([...seeds(), ...registry.nodes().map(({ endpoint }) => endpoint)]);
     known.delete(ownUrl);
     await inParallel([...known], AT_ONCE, (endpoint) => talkTo(endpoint, own).catch(() => {}));
     await registry.prove();

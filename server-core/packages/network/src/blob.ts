@@ -1,6 +1,6 @@
 /** How a sealed packet is named, where it waits, and how its recipient confirms it. */
 import { blake3 } from '@tarvesk/crypto/blake3';
-import { bytesToHex, hexToBytesStrict, utf8 } from '@tarvesk/crypto/bytes';
+import { bytesToHex, hexToBytesStrict, isHex64, utf8 } from '@tarvesk/crypto/bytes';
 import { hkdf } from '@tarvesk/crypto/primitives';
 import { isSignedText, signText } from './signature.ts';
 
@@ -13,8 +13,7 @@ const EVERYBODY = utf8('tarvesk/deaddrop/directory/pub');
 
 export const msgIdOf = (blob: Uint8Array): string => bytesToHex(blake3(blob));
 
-export const isMsgId = (value: unknown): value is string =>
-  typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+export const isMsgId = isHex64;
 
 /** The day that senders write on a packet. Recipients look into today's mailbox and yesterday's. */
 export const curEpoch = (now = Date.now()): number => Math.floor(now / DAY_MS);

@@ -5,6 +5,7 @@ export * from './bootstrap-bundle.ts';
 export * from './bootstrap-channels.ts';
 export * from './drive-address.ts';
 export * from './drive-owner.ts';
+export * from './drive-place.ts';
 export * from './endpoint.ts';
 export * from './group-record.ts';
 export * from './node-claim.ts';

@@ -63,6 +63,9 @@ export class NodeProofs {
 
   has = (relayId: string): boolean => this.#proofs.has(relayId);
 
+  /** What counts as one address with the node's. */
+  placeOf = (relayId: string): string | undefined => this.#proofs.get(relayId)?.place;
+
   /** Those who count, of a list in the order in which they became known. */
   proven<Node extends AnnouncedNode>(nodes: readonly Node[]): Node[] {
     const at = new Map<string, number>();

@@ -1,5 +1,5 @@
 /** How many copies a chunk gets, and how long an absent drive stays listed: set by the network's wallet service. */
-import { errorMessage, readIfPresent, writeFileAtomic } from '@tarvesk/platform';
+import { SmallFile } from './records/small-file.ts';
 import type { Log } from './types.ts';
 
 const MAX_RF = 10;
@@ -26,12 +26,14 @@ export class Economy {
   rf: number;
   offlineMs: number;
   readonly #needs: EconomyNeeds;
+  readonly #file: SmallFile;
 
   constructor(needs: EconomyNeeds) {
     this.#needs = needs;
+    this.#file = new SmallFile(needs.path, needs.log, '[drive] econ не записан');
     this.rf = Math.max(1, Math.trunc(needs.rf) || 1);
     this.offlineMs = needs.offlineMs;
-    const saved = this.#read();
+    const saved = this.#file.read();
     if (!saved) return;
     this.rf = rfOf(saved.rf) ?? this.rf;
     this.offlineMs = offlineMsOf(saved.offlineSec) ?? this.offlineMs;
@@ -71,24 +73,7 @@ export class Economy {
 
   #minutes = (): number => Math.round(this.offlineMs / MINUTE);
 
-  /** Nothing when there is no file, or none that makes sense: the next document brings the values again. */
-  #read(): Fields | undefined {
-    try {
-      const text = this.#needs.path && readIfPresent(this.#needs.path);
-      return text ? Object(JSON.parse(text)) : undefined;
-    } catch {
-      return undefined;
-    }
-  }
-
   #save(): void {
-    const { path, log } = this.#needs;
-    if (!path) return;
-    const { rf, offlineMs } = this;
-    try {
-      writeFileAtomic(path, JSON.stringify({ rf, offlineSec: Math.round(offlineMs / 1000) }));
-    } catch (error) {
-      log(`[drive] econ не записан: ${errorMessage(error)}`);
-    }
+    this.#file.write({ rf: this.rf, offlineSec: Math.round(this.offlineMs / 1000) });
   }
 }

@@ -1,7 +1,7 @@
 /** What this node tells everybody of the chunks that it answers for: without accounts or full addresses. */
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { maskAddr } from '@tarvesk/network';
-import { within } from '@tarvesk/platform';
+import { joined, within } from '@tarvesk/platform';
 import { driveZone } from './fleet/addresses.ts';
 import type { Healer } from './healing/healer.ts';
 import type { CatalogRecord } from './records/catalog.ts';
@@ -48,7 +48,7 @@ export class Health {
   readonly #healer: Healer;
   readonly #nodeStorage: NodeStorage;
   #last: DriveHealthDocument | undefined;
-  #counting: Promise<DriveHealthDocument> | undefined;
+  readonly #count = joined(() => this.#make());
 
   constructor(hub: HubState, healer: Healer, nodeStorage: NodeStorage) {
     this.#hub = hub;
@@ -64,10 +64,8 @@ export class Health {
   async document(): Promise<DriveHealthDocument> {
     const last = this.#last;
     if (last && Date.now() - last.at < this.#hub.timing.HEALTH_CACHE_MS) return last;
-    this.#counting ??= this.#make().finally(() => {
-      this.#counting = undefined;
-    });
-    return (last && (await within(PATIENCE_MS, this.#counting))) ?? last ?? this.#counting;
+    const counting = this.#count();
+    return (last && (await within(PATIENCE_MS, counting))) ?? last ?? counting;
   }
 
   async #make(): Promise<DriveHealthDocument> {

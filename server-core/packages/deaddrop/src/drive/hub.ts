@@ -15,7 +15,8 @@ import { type DriveSettings, readSettings, TIMING, type Timing } from './constan
 import { Economy } from './economy.ts';
 import { DriveClock } from './fleet/drive-clock.ts';
 import { DriveSpeeds } from './fleet/drive-speeds.ts';
-import { Fleet, type GossipDrive, withoutSlashes } from './fleet/fleet.ts';
+import { Fleet, type FleetNode, type GossipDrive } from './fleet/fleet.ts';
+import { DriveHomes } from './fleet/homes.ts';
 import { createDrivePeers } from './fleet/peers.ts';
 import { Silence } from './fleet/silence.ts';
 import { Healer } from './healing/healer.ts';
@@ -49,8 +50,8 @@ export interface DriveHubOptions {
   localDir?: string | undefined;
   localCapBytes?: number;
   publicUrl?: string;
-  /** Addresses of the other nodes in the registry. */
-  peers?: () => readonly string[];
+  /** The other nodes in the registry. */
+  peers?: () => readonly FleetNode[];
   /** The Ed25519 key of a homeserver in the directory, as hex. */
   serverKey?: (domain: string) => string | undefined;
   /** Signs with the node's key, as hex. */
@@ -77,6 +78,7 @@ export class DriveHub {
   readonly #health: Health;
   readonly #inheritance: Inheritance;
   readonly #silence: Silence;
+  readonly #homes: DriveHomes;
   readonly #jobs: readonly PeriodicJob[];
 
   constructor(options: DriveHubOptions = {}) {
@@ -84,7 +86,7 @@ export class DriveHub {
     const timing = { ...TIMING, ...options.timing };
     const settings = { ...readSettings(), ...options.settings };
     if (options.graceMs !== undefined) settings.GRACE_MS = Math.max(0, options.graceMs || 0);
-    const publicUrl = withoutSlashes(options.publicUrl ?? '');
+    const publicUrl = (options.publicUrl ?? '').replace(/\/+$/, '');
 
     const backstop = openBackstop(options, log);
     const besideBackstop = options.localDir && backstop ? dirname(options.localDir) : undefined;
@@ -109,11 +111,30 @@ export class DriveHub {
         if (isRf && isFleet) void this.#healer.heal();
       },
     });
-    const workers = new Workers({ nodeId, version, timing, clock, log, nodeStorage: this.#nodeStorage });
+    this.#homes = new DriveHomes(fileIn(stateDir, 'drive-homes.json'), log);
+    const workers = new Workers({
+      nodeId,
+      version,
+      timing,
+      clock,
+      homes: this.#homes,
+      log,
+      nodeStorage: this.#nodeStorage,
+    });
     const peers = createDrivePeers({ publicUrl, timing, http: options.http });
-    const peerUrls = options.peers ?? (() => []);
     this.#silence = new Silence(fileIn(stateDir, 'drive-silence.json'), log);
-    const fleet = new Fleet({ publicUrl, timing, clock, workers, peers, silence: this.#silence, peerUrls });
+    const fleet = new Fleet({
+      nodeId,
+      publicUrl,
+      timing,
+      clock,
+      workers,
+      peers,
+      silence: this.#silence,
+      homes: this.#homes,
+      hasOurs: catalog.hasNamed,
+      nodes: options.peers ?? (() => []),
+    });
 
     this.#hub = {
       nodeId,
@@ -139,7 +160,7 @@ export class DriveHub {
     this.ownerProof = createOwnerProof(options.serverKey ?? (() => undefined));
     this.#access = new ChunkAccess(this.#hub);
     this.#replicas = new Replicas(this.#hub, this.#access);
-    this.#notary = createNotary({ nodeId, publicUrl, sign: options.sign, attribution });
+    this.#notary = createNotary({ nodeId, sign: options.sign, attribution });
     const copies = new CopyKeeper(this.#hub, this.#access, this.#notary);
     this.#deletions = new Deletions(this.#hub, copies);
     this.#owners = new Owners(this.#hub, this.#deletions);
@@ -224,7 +245,7 @@ export class DriveHub {
   heal = (): Promise<void> => this.#healer.heal();
   /** Takes over what coordinators have left that are gone for good. */
   inherit = (): Promise<void> => {
-    this.#silence.save();
+    this.#saveSightings();
     return this.#inheritance.run();
   };
 
@@ -248,8 +269,13 @@ export class DriveHub {
     // Ends what healing still waits for.
     peers.close();
     await this.#healer.stop();
-    this.#silence.save();
+    this.#saveSightings();
     await Promise.all([attribution.close(), catalog.close(), held.close()]);
+  }
+
+  #saveSightings(): void {
+    this.#silence.save();
+    this.#homes.save();
   }
 
   #counted<T>(answer: Promise<T>): Promise<T> {

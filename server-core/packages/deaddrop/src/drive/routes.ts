@@ -1,4 +1,5 @@
 /** The drive's part of a node: each route reads its request and calls one method of the hub. */
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import { AppError, parseOutsideJson } from '@tarvesk/platform';
 import { type Answer, type Part, Reply, type Route, type ServiceRequest, WRITTEN } from '@tarvesk/service';
 import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES } from './constants.ts';
@@ -27,8 +28,7 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value : 
 const given = (value: unknown): string | undefined => textOf(value) || undefined;
 
 /** Only as we write them ourselves. */
-const chunkIds = (value: unknown): string[] =>
-  listOf(value).filter((id): id is string => typeof id === 'string' && /^[0-9a-f]{64}$/.test(id));
+const chunkIds = (value: unknown): string[] => listOf(value).filter(isHex64);
 
 /** Nothing for a body that is no JSON object; an empty one counts as an empty object. */
 async function fieldsIn({ rawBody }: ServiceRequest, limit: number): Promise<Fields | undefined> {

@@ -57,6 +57,9 @@ export class Registry extends RecordBook<NodeRecord> {
     await this.#proofs?.check(this.#heardOf().filter(({ relayId }) => relayId !== this.#ownId));
   }
 
+  /** The network where the node has answered: it can't be invented, as all that its record says. */
+  siteOf = (relayId: string): string | undefined => this.#proofs?.placeOf(relayId);
+
   #heardOf(): LiveNode[] {
     const now = this.#now();
     return [...this.entries()].filter(({ lastSeen }) => now - lastSeen < this.#maxAgeMs).flatMap(liveNode);

@@ -19,6 +19,7 @@ const drive = (id: string, zone = '', free = 1e9, rest: Partial<FleetCandidate> 
   free,
   addr: '',
   endpoint: 'http://n:1',
+  site: '',
   local: false,
   isSilent: false,
   ...rest,
@@ -49,7 +50,7 @@ test('copies are spread over zones before a zone gets a second one', () => {
   for (const key of ['k1', 'k2', 'k3', 'k4']) {
     const picks = zonedPick(key, drives, 3);
     assert.equal(new Set(picks.slice(0, 2).map(zoneOf)).size, 2);
-    assert.deepEqual(zonedPick(key, drives, 2, new Map([['z:x', 2]])).map(zoneOf), ['y', 'y']);
+    assert.deepEqual(zonedPick(key, drives, 2, drives.slice(0, 2)).map(zoneOf), ['y', 'y']);
     assert.equal(new Set(zonedPick(key, [...drives, ...drives], 9)).size, 5);
   }
   assert.deepEqual(zonedPick('k', drives, 0), []);

@@ -5,7 +5,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { Catalog } from '../../src/drive/records/catalog.ts';
-import { ask, type HubNode, type HubNodeOptions, idOf, put, startHubNode, until } from './hub-node.ts';
+import {
+  ask,
+  asPeer,
+  type HubNode,
+  type HubNodeOptions,
+  idOf,
+  put,
+  startHubNode,
+  until,
+} from './hub-node.ts';
 import type { WorkerOptions } from './worker.ts';
 
 const ALICE = 'alice:x.org';
@@ -16,11 +25,10 @@ async function startFleet(
   drives: readonly number[],
   options: HubNodeOptions = {},
 ): Promise<HubNode[]> {
-  const urls: string[] = [];
   const nodes: HubNode[] = [];
+  const peers = () => nodes.map(asPeer);
   for (const [at, count] of drives.entries()) {
-    const node = await startHubNode(t, { graceMs: 0, peers: () => urls, ...options });
-    urls.push(node.url);
+    const node = await startHubNode(t, { graceMs: 0, peers, ...options });
     nodes.push(node);
     for (let n = 0; n < count; n++) await node.worker({ zone: `node${at}` });
   }
@@ -171,14 +179,14 @@ test('the holders go on with a chunk when its coordinator is gone for good', asy
 });
 
 test('a pinned chunk gets its first copy on the roomiest drive of that node', async (t) => {
-  const [a, b] = (await startFleet(t, [0, 0], { rf: 2 })) as [HubNode, HubNode];
+  const [a, b] = (await startFleet(t, [0, 0], { rf: 1 })) as [HubNode, HubNode];
   for (const zone of ['p', 'q', 'r']) await b.worker({ zone, capacityGB: 1e6 });
   await a.worker({ zone: 'p', capacityGB: 1 });
   const roomiest = await a.worker({ zone: 'q', capacityGB: 2 });
   await a.hub.gossip();
   const headers = { 'x-drive-pin': a.nodeId.toUpperCase() };
   const pinned = await ask(a.url, 'put', { method: 'PUT', headers, body: 'pinned' });
-  assert.deepEqual([pinned.body.pinned, pinned.body.placed], [true, 2]);
+  assert.deepEqual([pinned.body.pinned, pinned.body.placed], [true, 1]);
   assert.ok(roomiest.chunks.get(idOf(Buffer.from('pinned'))));
   const elsewhere = await ask(a.url, 'put', {
     method: 'PUT',

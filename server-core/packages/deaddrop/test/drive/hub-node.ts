@@ -45,6 +45,13 @@ export interface HubNode {
   stop(): Promise<void>;
 }
 
+/** As another node's registry has it. */
+export const asPeer = ({ nodeId, url }: Pick<HubNode, 'nodeId' | 'url'>) => ({
+  nodeId,
+  endpoint: url,
+  site: url,
+});
+
 export interface HubNodeOptions extends DriveHubOptions {
   /** Of a node that ran before. */
   dir?: string;
@@ -52,7 +59,6 @@ export interface HubNodeOptions extends DriveHubOptions {
   hasBackstop?: boolean;
 }
 
-/** The nodes of one fleet find each other through `urls`. */
 export async function startHubNode(
   t: Pick<TestContext, 'after'>,
   { dir = mkdtempSync(join(tmpdir(), 'drive-hub-')), hasBackstop = true, ...options }: HubNodeOptions = {},

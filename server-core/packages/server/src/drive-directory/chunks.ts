@@ -1,4 +1,5 @@
 /** Chunks on the nodes of the drive fleet: whichever node has one, or takes one. */
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import { AppError, errorMessage, firstOf, type HttpReply, isSuccess } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import type { NodeRequest, NodeRequests } from './node-requests.ts';
@@ -8,7 +9,7 @@ export const MAX_CHUNK_BYTES = 8 * 1024 * 1024 + 4096;
 /** After so long without an answer the next node is asked as well. */
 const PATIENCE_MS = 3000;
 
-export const isChunkId = (id: unknown): id is string => typeof id === 'string' && /^[0-9a-f]{64}$/.test(id);
+export const isChunkId = isHex64;
 
 const noAnswer = () => new AppError('узлы недоступны', { status: 503 });
 

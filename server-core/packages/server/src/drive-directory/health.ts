@@ -1,5 +1,6 @@
 /** The fleet's health for everybody who asks, from one poll of the nodes in ten seconds. */
 import { collectDriveHealth, type NodeHealthRecord } from '@tarvesk/client/drive-health';
+import { joined } from '@tarvesk/platform';
 import type { Fleet } from './fleet.ts';
 import type { NodeRequests } from './node-requests.ts';
 
@@ -16,7 +17,6 @@ interface HealthNeeds {
 export function createFleetHealth({ fleet, requests, now }: HealthNeeds) {
   let at = 0;
   let records: ReadonlyMap<string, NodeHealthRecord> = new Map();
-  let polling: Promise<void> | undefined;
 
   /** The poll's own requests, under the rules that hold for all requests to nodes. */
   async function fetchImpl(url: string): Promise<Response> {
@@ -25,27 +25,22 @@ export function createFleetHealth({ fleet, requests, now }: HealthNeeds) {
     return new Response(new Uint8Array(body), { status });
   }
 
-  async function poll(): Promise<void> {
+  const poll = joined(async () => {
     try {
       const bases = fleet.all().slice(0, MAX_NODES);
       records = await collectDriveHealth(bases, { fetchImpl, timeoutMs: POLL_MS, prev: records });
       at = now();
     } catch {
       // The last picture stays.
-    } finally {
-      polling = undefined;
     }
-  }
+  });
 
   /** Most servers have no node beside them: that is no fault to show. */
   const isWorthShowing = ({ addr, data }: NodeHealthRecord): boolean =>
     data !== null || !/^localhost(?::\d+)?$/.test(addr);
 
   return async () => {
-    if (Math.abs(now() - at) > FRESH_MS) {
-      polling ??= poll();
-      await polling;
-    }
+    if (Math.abs(now() - at) > FRESH_MS) await poll();
     const nodes = [...records.values()].filter(isWorthShowing).map(({ url: _, ...record }) => record);
     return { ok: true, at, nodes };
   };

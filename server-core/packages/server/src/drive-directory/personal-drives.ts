@@ -1,4 +1,5 @@
 /** A user's own drive: which chunks it must hold, and how far it is. */
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import { isSignedText } from '@tarvesk/network';
 import { AppError } from '@tarvesk/platform';
 import { asText, type Fields, listOf } from '@tarvesk/wire';
@@ -8,7 +9,6 @@ import type { PinResolver } from './pins.ts';
 
 const STAT_MS = 4000;
 const SIGNATURE_MS = 300_000;
-const DRIVE_ID = /^[0-9a-f]{64}$/;
 
 /** What the homeserver itself wants to be kept on drives of the administrator. */
 export interface ServerPins {
@@ -31,7 +31,7 @@ export function createPersonalDrives(needs: PersonalDriveNeeds) {
   /** The drive proves with its key who it is; one signature serves both of its routes. */
   function provenDrive(query: URLSearchParams): string {
     const [driveId, sig] = [idOf(query.get('driveId')), query.get('sig') ?? ''];
-    if (!DRIVE_ID.test(driveId) || !/^[0-9a-f]{128}$/i.test(sig)) throw refuse(400, 'нужны driveId, ts, sig');
+    if (!isHex64(driveId) || !/^[0-9a-f]{128}$/i.test(sig)) throw refuse(400, 'нужны driveId, ts, sig');
     const ts = Number(query.get('ts'));
     if (!ts || !(Math.abs(now() - ts) < SIGNATURE_MS)) throw refuse(401, 'просроченная подпись');
     if (!isSignedText(driveId, sig.toLowerCase(), `tarvesk/drive-pin/v1|${driveId}|${ts}`)) {
@@ -69,7 +69,7 @@ export function createPersonalDrives(needs: PersonalDriveNeeds) {
     /** Gives how many chunks the list now has. */
     publish(userId: string, { driveId: given, chunkIds }: Fields): number {
       const driveId = idOf(given);
-      if (!DRIVE_ID.test(driveId)) throw refuse(400, 'нужен driveId (64 hex)');
+      if (!isHex64(driveId)) throw refuse(400, 'нужен driveId (64 hex)');
       const pin = store.getDrivePin(driveId);
       if (pin && pin.userId !== userId) throw refuse(403, 'этот диск закреплён за другим аккаунтом');
       const count = store.putDrivePin(driveId, userId, listOf(chunkIds));

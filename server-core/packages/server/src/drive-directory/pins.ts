@@ -1,6 +1,7 @@
 /** At which node a personal drive, or a node named by its id, can be reached now. */
-import { webEndpoint } from '@tarvesk/network';
-import { BoundedMap, isLocalUrl } from '@tarvesk/platform';
+import { nextTurn } from '@tarvesk/crypto/next-turn';
+import { type DriveHome, homeAfter, placeSignedAt, webEndpoint } from '@tarvesk/network';
+import { BoundedMap, isLocalUrl, joined } from '@tarvesk/platform';
 import { asText, isFields, listOf } from '@tarvesk/wire';
 import type { Fleet, KnownNodes } from './fleet.ts';
 import type { NodeRequests } from './node-requests.ts';
@@ -9,6 +10,8 @@ const HEALTH_MS = 3000;
 const GOSSIP_MS = 4000;
 const FRESH_MS = 60_000;
 const MAX_KEPT = 20_000;
+/** Each may cost the check of a signature. */
+const DRIVES_A_TURN = 50;
 
 export interface ResolvedPin {
   endpoint: string;
@@ -22,10 +25,8 @@ export interface ResolvedPin {
 }
 
 interface DrivePlace {
-  endpoint: string;
-  nodeId: string | undefined;
-  free: number;
-  at: number;
+  pin: ResolvedPin;
+  home: DriveHome;
 }
 
 export interface PinResolver {
@@ -43,12 +44,14 @@ interface PinNeeds {
 export function createPins({ fleet, known, requests, now }: PinNeeds): PinResolver {
   const nodes = new BoundedMap<string, { endpoint: string; at: number }>({ max: MAX_KEPT, now });
   const drives = new BoundedMap<string, DrivePlace>({ max: MAX_KEPT, now });
-  let refreshing: Promise<void> | undefined;
 
   const isFresh = (seen: { at: number } | undefined): boolean =>
     seen !== undefined && Math.abs(now() - seen.at) < FRESH_MS;
 
   async function askNode(endpoint: string): Promise<string | undefined> {
+    // What the network knows of an address counts more than what answers there says of itself.
+    const listed = known?.nodes.find((node) => node.endpoint === endpoint);
+    if (listed) return listed.relayId.toLowerCase();
     try {
       const health = await requests.askJson(endpoint, { path: '/dd/health', timeoutMs: HEALTH_MS });
       const nodeId = asText(health.nodeId).toLowerCase();
@@ -78,24 +81,25 @@ export function createPins({ fleet, known, requests, now }: PinNeeds): PinResolv
         timeoutMs: GOSSIP_MS,
       });
       const endpoint = placeOf(answer.endpoint, asked);
-      for (const drive of listOf(answer.drives)) {
+      for (const [at, drive] of listOf(answer.drives).entries()) {
+        if (at % DRIVES_A_TURN === DRIVES_A_TURN - 1) await nextTurn();
         if (!isFields(drive) || typeof drive.driveId !== 'string' || !drive.driveId) continue;
+        const driveId = drive.driveId.toLowerCase();
+        const place = { driveId, nodeId: nodeId ?? asked, zone: asText(drive.zone) };
+        const signedAt = placeSignedAt(place, drive.place, now());
+        const claim = { nodeId: place.nodeId, signedAt, seen: now() };
+        const home = homeAfter(drives.get(driveId)?.home, claim);
+        // Else any node could draw the copies that are meant for the owner's own disk.
+        if (!home) continue;
         const free = Number(drive.free) || 0;
-        drives.set(drive.driveId.toLowerCase(), { endpoint, nodeId, free, at: now() });
+        drives.set(driveId, { pin: { endpoint, nodeId, kind: 'drive', free, at: now() }, home });
       }
     } catch {
       // Its drives stay where they were last seen.
     }
   }
 
-  function refreshDrives(): Promise<void> {
-    refreshing ??= Promise.all(fleet.all().map(askDrives))
-      .then(() => {})
-      .finally(() => {
-        refreshing = undefined;
-      });
-    return refreshing;
-  }
+  const refreshDrives = joined(() => Promise.all(fleet.all().map(askDrives)));
 
   async function nodeOf(pin: string): Promise<string | undefined> {
     const live = known?.nodes.find(({ relayId }) => relayId.toLowerCase() === pin);
@@ -108,14 +112,13 @@ export function createPins({ fleet, known, requests, now }: PinNeeds): PinResolv
     async resolvePin(pin) {
       if (!pin) return undefined;
       // A drive whose place is known is no node: that saves asking all of them.
-      if (!isFresh(drives.get(pin))) {
+      if (!isFresh(drives.get(pin)?.pin)) {
         const endpoint = await nodeOf(pin);
         if (endpoint)
           return { endpoint, nodeId: pin, kind: 'node', free: 0, at: nodes.get(pin)?.at ?? now() };
         await refreshDrives();
       }
-      const place = drives.get(pin);
-      return place && { kind: 'drive', ...place };
+      return drives.get(pin)?.pin;
     },
   };
 }

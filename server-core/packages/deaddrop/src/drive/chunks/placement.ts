@@ -1,6 +1,5 @@
 /** Where the copies of a chunk go, and putting them there. */
 import { AppError } from '@tarvesk/platform';
-import { driveZone } from '../fleet/addresses.ts';
 import { zonedPick } from '../fleet/pickers.ts';
 import type { Notary } from '../inheritance/notary.ts';
 import type { HubState } from '../state.ts';
@@ -15,13 +14,14 @@ export function pickTargets(
   { id, size }: { id: string; size: number },
   candidates: readonly FleetCandidate[],
   count: number,
-  held: ReadonlyMap<string, number> = new Map(),
+  holders: readonly FleetCandidate[] = [],
 ): string[] {
   const isAble = ({ free, isSilent }: FleetCandidate) => free >= size && !isSilent;
-  const picks = zonedPick(id, candidates.filter(isAble), count, held);
+  const picks = zonedPick(id, candidates.filter(isAble), count, holders);
   if (picks.length >= count) return picks;
   const others = candidates.filter((drive) => !isAble(drive));
-  return [...picks, ...zonedPick(id, others, count - picks.length, held)];
+  const taken = candidates.filter((drive) => picks.includes(drive.id));
+  return [...picks, ...zonedPick(id, others, count - picks.length, [...holders, ...taken])];
 }
 
 /** What goes to several drives: each form is made once, and only when a drive needs it. */
@@ -132,8 +132,7 @@ function targetsFor(hub: Needs, { id, bytes }: Chunk, isPinned: boolean): FleetC
   const [roomiest] = fleet.filter(({ local }) => local).sort((a, b) => b.free - a.free);
   if (!roomiest) return picks;
   const others = fleet.filter((entry) => entry !== roomiest);
-  const held = new Map([[driveZone(roomiest), 1]]);
-  return [roomiest, ...entriesOf(pickTargets({ id, size }, others, rf - 1, held))];
+  return [roomiest, ...entriesOf(pickTargets({ id, size }, others, rf - 1, [roomiest]))];
 }
 
 /** The drives that confirmed, in that order. */

@@ -62,7 +62,7 @@ export class Replicas {
     const id = chunkId.toLowerCase();
     const { held, holders, workers, catalog, attribution, backstop } = this.#hub;
     const note = readNote(noteText, 'delete', id);
-    const others = held.of(id).filter(({ node, endpoint }) => node !== note?.node && !this.isLost(endpoint));
+    const others = held.of(id).filter(({ node }) => node !== note?.node && !this.isLost(node));
     // The chunk's coordinators sign what they say; anybody else may only have heard of the chunk.
     if (others.length > 0 && !note) return { ok: false };
 
@@ -80,9 +80,9 @@ export class Replicas {
   }
 
   /** A node that has told nothing for so long (some days, when `times` is more) will not come back for its chunks. */
-  isLost(endpoint: string, times = 1): boolean {
+  isLost(nodeId: string, times = 1): boolean {
     const { fleet, timing } = this.#hub;
-    return fleet.silenceOf(endpoint) > times * timing.COORDINATOR_LOST_MS;
+    return fleet.silenceOf(nodeId) > times * timing.COORDINATOR_LOST_MS;
   }
 
   /** The coordinator's note stays while it counts on another drive here: after a restart only the note knows of it. */

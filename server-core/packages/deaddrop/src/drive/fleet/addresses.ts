@@ -23,6 +23,8 @@ export interface Located {
   zone: string;
   addr: string;
   endpoint: string;
+  /** The network in which this node itself has seen the drive, or else the drive's node: nobody can invent it. */
+  site: string;
 }
 
 /** The failure domain of a drive: what its operator says, else its network, else its node. */

@@ -1,10 +1,13 @@
 /** The drives of all nodes: our own by their sockets, the others by what their nodes tell. */
+import { nextTurn } from '@tarvesk/crypto/next-turn';
+import { placeSignedAt, webEndpoint } from '@tarvesk/network';
 import { inParallel, within } from '@tarvesk/platform';
 import { MAX_FREE_BYTES, MAX_GOSSIP_DRIVES, type Timing } from '../constants.ts';
 import { type FleetCandidate, isDriveId, sizeOf, textOf } from '../types.ts';
-import type { WorkerEntry, Workers } from '../workers/workers.ts';
-import { networkPart } from './addresses.ts';
+import type { DriveWord, WorkerEntry, Workers } from '../workers/workers.ts';
+import { ipZone, networkPart } from './addresses.ts';
 import type { DriveClock } from './drive-clock.ts';
+import type { DriveHomes } from './homes.ts';
 import type { DrivePeers } from './peers.ts';
 import type { Silence } from './silence.ts';
 
@@ -19,10 +22,20 @@ export interface GossipDrive {
   addr: string;
   zone: string;
   maintUntil?: number;
+  /** The drive's own word that it is at this node. */
+  place?: DriveWord;
+}
+
+/** Another node of the registry. */
+export interface FleetNode {
+  nodeId: string;
+  endpoint: string;
+  /** What nodes at one address have in common. */
+  site: string;
 }
 
 interface FleetDrive {
-  endpoint: string;
+  node: FleetNode;
   cap: number;
   used: number;
   lastSeen: number;
@@ -32,19 +45,23 @@ interface FleetDrive {
 }
 
 export interface FleetNeeds {
+  nodeId: string;
   publicUrl: string;
   timing: Timing;
   clock: DriveClock;
   workers: Workers;
   peers: DrivePeers;
   silence: Silence;
-  /** Addresses of the other nodes of the registry: only they are listened to. */
-  peerUrls: () => readonly string[];
+  homes: DriveHomes;
+  /** Whether chunks of ours are on the drive. */
+  hasOurs: (driveId: string) => boolean;
+  /** Only they are listened to. */
+  nodes: () => readonly FleetNode[];
 }
 
 const ASKED_AT_ONCE = 8;
-
-export const withoutSlashes = (url: string): string => url.replace(/\/+$/, '');
+/** Each may cost the check of a signature. */
+const DRIVES_A_TURN = 50;
 
 const freeOf = (cap: number, used: number): number => Math.min(MAX_FREE_BYTES, Math.max(0, cap - used));
 
@@ -58,8 +75,8 @@ export class Fleet {
     this.#needs = needs;
   }
 
-  /** How long the node has told us nothing. */
-  silenceOf = (endpoint: string): number => this.#needs.silence.of(withoutSlashes(endpoint));
+  /** How long the node has told us nothing, at whatever address. */
+  silenceOf = (nodeId: string): number => this.#needs.silence.of(nodeId);
 
   /** What this node tells the others. */
   ownDrives(): GossipDrive[] {
@@ -74,6 +91,7 @@ export class Fleet {
         addr: networkPart(entry.addr),
         zone: entry.zone,
         ...(maintUntil > 0 && { maintUntil }),
+        ...(entry.place && { place: entry.place }),
       };
     });
   }
@@ -82,10 +100,11 @@ export class Fleet {
   entries(now = Date.now()): FleetCandidate[] {
     const { workers, peers, timing } = this.#needs;
     const entries = workers.live().map(this.#ownEntry);
-    for (const [id, { endpoint, cap, used, lastSeen, zone, addr }] of this.#drives) {
+    for (const [id, { node, cap, used, lastSeen, zone, addr }] of this.#drives) {
       if (workers.liveOne(id) || now - lastSeen > timing.FLEET_STALE_MS) continue;
+      const { endpoint, site } = node;
       const isSilent = peers.isSilent(endpoint);
-      entries.push({ id, free: freeOf(cap, used), endpoint, local: false, zone, addr, isSilent });
+      entries.push({ id, free: freeOf(cap, used), endpoint, site, local: false, zone, addr, isSilent });
     }
     return entries;
   }
@@ -104,6 +123,7 @@ export class Fleet {
     local: true,
     zone,
     addr,
+    site: ipZone(addr),
     isSilent: silentUntil > Date.now(),
   });
 
@@ -111,40 +131,42 @@ export class Fleet {
     this.#drives.has(driveId) || this.#needs.workers.entries.has(driveId);
 
   /** What a node itself has answered about its drives. */
-  ingestGossip(endpoint: string, drives: readonly unknown[], now = Date.now()): void {
-    const { publicUrl, workers, clock, silence, timing } = this.#needs;
-    const url = withoutSlashes(endpoint);
-    if (!url || url === publicUrl) return;
-    silence.heard(url, now);
-    for (const item of drives.slice(0, MAX_GOSSIP_DRIVES)) {
+  async #ingest(node: FleetNode, drives: readonly unknown[], now = Date.now()): Promise<void> {
+    const { workers, clock, silence, homes } = this.#needs;
+    silence.heard(node.nodeId, now);
+    for (const [at, item] of drives.slice(0, MAX_GOSSIP_DRIVES).entries()) {
+      if (at % DRIVES_A_TURN === DRIVES_A_TURN - 1) await nextTurn();
       const drive = Object(item) as Readonly<Record<string, unknown>>;
       if (!isDriveId(drive.driveId)) continue;
-      const id = drive.driveId.toLowerCase();
+      const driveId = drive.driveId.toLowerCase();
       // What is connected here, we know better.
-      if (workers.entries.has(id)) continue;
-      const known = this.#drives.get(id);
-      // Else any node could draw another's chunks by naming its drives.
-      if (known && known.endpoint !== url && now - known.lastSeen <= timing.FLEET_STALE_MS) continue;
-      this.#drives.set(id, {
-        endpoint: url,
+      if (workers.entries.has(driveId)) continue;
+      const zone = textOf(drive.zone, 48);
+      const signedAt = placeSignedAt({ driveId, nodeId: node.nodeId, zone }, drive.place, now);
+      if (!homes.claim(driveId, { nodeId: node.nodeId, signedAt, seen: now })) continue;
+      this.#drives.set(driveId, {
+        node,
         cap: sizeOf(drive.cap),
         used: sizeOf(drive.used),
         lastSeen: now,
         version: textOf(drive.version, 32),
-        zone: textOf(drive.zone, 48),
+        zone,
         addr: textOf(drive.addr, 64),
       });
-      clock.setMaintenance(id, drive.maintUntil, now);
-      clock.see(id, now);
+      clock.setMaintenance(driveId, drive.maintUntil, now);
+      clock.see(driveId, now);
     }
   }
 
   /** A stranger's message is only a hint: the node it names is asked itself, when the registry knows it. */
   hint(endpoint: unknown): Promise<void> {
-    const url = typeof endpoint === 'string' ? withoutSlashes(endpoint) : '';
-    if (!this.#others().includes(url)) return Promise.resolve();
-    const running = this.#asking.get(url) ?? this.#ask(url, {}).finally(() => this.#asking.delete(url));
-    this.#asking.set(url, running);
+    const url = webEndpoint(endpoint);
+    const node = this.#needs.nodes().find((known) => known.endpoint === url);
+    if (!node) return Promise.resolve();
+    const { nodeId } = node;
+    const running =
+      this.#asking.get(nodeId) ?? this.#ask(node, {}).finally(() => this.#asking.delete(nodeId));
+    this.#asking.set(nodeId, running);
     // One that we can't reach still wants our answer, and waits for it no longer than we for its.
     return within(this.#needs.timing.GOSSIP_TIMEOUT / 2, running);
   }
@@ -152,25 +174,24 @@ export class Fleet {
   async gossip(): Promise<void> {
     const message = { endpoint: this.#needs.publicUrl, drives: this.ownDrives() };
     // One that doesn't answer must not hold up what the others have to tell.
-    await inParallel(this.#others(), ASKED_AT_ONCE, (url) => this.#ask(url, message));
+    await inParallel(this.#needs.nodes(), ASKED_AT_ONCE, (node) => this.#ask(node, message));
     this.prune();
   }
 
   prune(now = Date.now()): void {
-    const { clock, timing } = this.#needs;
+    const { nodeId, clock, timing, workers, homes, hasOurs } = this.#needs;
+    for (const { driveId, lastSeen, place } of workers.live()) {
+      homes.keep(driveId, { nodeId, signedAt: place?.at ?? 0, seen: lastSeen });
+    }
     for (const [id, { lastSeen }] of this.#drives) {
       if (now - lastSeen > timing.FLEET_STALE_MS) this.#drives.delete(id);
     }
     clock.prune(this.isPresent, now);
+    homes.prune((id) => this.isPresent(id) || hasOurs(id));
   }
 
-  async #ask(url: string, message: Readonly<Record<string, unknown>>): Promise<void> {
-    const drives = await this.#needs.peers.gossip(url, message);
-    if (drives) this.ingestGossip(url, drives);
-  }
-
-  #others(): string[] {
-    const { peerUrls, publicUrl } = this.#needs;
-    return [...new Set(peerUrls().map(withoutSlashes))].filter((url) => url && url !== publicUrl);
+  async #ask(node: FleetNode, message: Readonly<Record<string, unknown>>): Promise<void> {
+    const drives = await this.#needs.peers.gossip(node.endpoint, message);
+    if (drives) await this.#ingest(node, drives);
   }
 }

@@ -47,29 +47,38 @@ export const weightedPick = (key: string, candidates: readonly Weighted[], count
     .map(({ id }) => id);
 
 /**
- * One copy for each failure zone first; a second one only where every zone that can take a copy has one. `held` counts
- * the copies that zones have already.
+ * Each copy goes where there are fewest yet: one for each failure zone first, and a second one only where every zone has
+ * one. Sites count the same, since a node can name as many zones as it likes, and would else get all copies of a chunk.
+ * `holders` have a copy already.
  */
 export function zonedPick(
   key: string,
   candidates: readonly Candidate[],
   count: number,
-  held: ReadonlyMap<string, number> = new Map(),
+  holders: readonly Located[] = [],
 ): string[] {
-  const wanted = Math.max(0, Math.trunc(count));
-  let left = ranked(key, candidates).map((candidate) => ({ id: candidate.id, zone: driveZone(candidate) }));
-  const counts = new Map(held);
+  const copies = new Map<string, number>();
+  const placesOf = (drive: Located) => [`zone ${driveZone(drive)}`, `site ${drive.site}`];
+  const fill = (places: readonly string[]) => {
+    for (const place of places) copies.set(place, (copies.get(place) ?? 0) + 1);
+  };
+  // Squares: one copy in each of two places is less crowded than two in one of them.
+  const crowdIn = (places: readonly string[]) =>
+    places.reduce((sum, place) => sum + (copies.get(place) ?? 0) ** 2, 0);
+  for (const holder of holders) fill(placesOf(holder));
+
+  const left = new Map(ranked(key, candidates).map((drive) => [drive.id, placesOf(drive)]));
   const chosen: string[] = [];
-  for (let cap = 1; chosen.length < wanted && left.length > 0; ) {
-    const before = chosen.length;
-    left = left.filter(({ id, zone }) => {
-      const copies = counts.get(zone) ?? 0;
-      if (chosen.length === wanted || copies >= cap) return true;
-      counts.set(zone, copies + 1);
-      chosen.push(id);
-      return false;
-    });
-    if (chosen.length === before) cap++;
+  while (chosen.length < Math.trunc(count) && left.size > 0) {
+    let best = { id: '', crowd: Number.POSITIVE_INFINITY };
+    for (const [id, places] of left) {
+      const crowd = crowdIn(places);
+      if (crowd < best.crowd) best = { id, crowd };
+      if (crowd === 0) break;
+    }
+    fill(left.get(best.id) ?? []);
+    left.delete(best.id);
+    chosen.push(best.id);
   }
   return chosen;
 }

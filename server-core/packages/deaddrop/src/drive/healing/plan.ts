@@ -1,7 +1,6 @@
 /** What a chunk needs: pure, from its record and a look at the fleet. */
 
 import { pickTargets } from '../chunks/placement.ts';
-import { driveZone } from '../fleet/addresses.ts';
 import { zonedPick } from '../fleet/pickers.ts';
 import type { CatalogRecord } from '../records/catalog.ts';
 import type { FleetCandidate } from '../types.ts';
@@ -73,7 +72,6 @@ export function planChunk(chunkId: string, record: CatalogRecord, view: FleetVie
 const entriesOf = (ids: readonly string[], { byId }: FleetView): FleetCandidate[] =>
   ids.map((id) => byId.get(id)).filter((drive) => drive !== undefined);
 
-/** Zones that hold no copy come first. */
 function picksFor(
   chunkId: string,
   { record, live }: Pick<ChunkPlan, 'record' | 'live'>,
@@ -81,11 +79,6 @@ function picksFor(
   view: FleetView,
 ): string[] {
   const { size, targets, gone } = record;
-  const held = new Map<string, number>();
-  for (const drive of entriesOf(live, view)) {
-    const zone = driveZone(drive);
-    held.set(zone, (held.get(zone) ?? 0) + 1);
-  }
   const eligible = view.drives.filter(({ id }) => !targets.includes(id) && !gone?.has(id));
-  return pickTargets({ id: chunkId, size }, eligible, need, held);
+  return pickTargets({ id: chunkId, size }, eligible, need, entriesOf(live, view));
 }

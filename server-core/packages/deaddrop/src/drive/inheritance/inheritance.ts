@@ -43,7 +43,7 @@ export class Inheritance {
 
   /** Its coordinator is gone, and no other one keeps the chunk for the same owners. */
   #isOrphaned(note: Note, notes: readonly Note[]): boolean {
-    const isLost = ({ endpoint }: Note) => this.#replicas.isLost(endpoint);
+    const isLost = ({ node }: Note) => this.#replicas.isLost(node);
     const covers = ({ owners }: Note) => note.owners.every((owner) => owners.includes(owner));
     return isLost(note) && !notes.some((other) => !isLost(other) && covers(other));
   }
@@ -59,7 +59,7 @@ export class Inheritance {
     const order = hrwPick(chunkId, ids, ids.length);
     const place = order.findIndex(workers.liveOne);
     const own = workers.liveOne(order[place] ?? '');
-    if (!own || !this.#replicas.isLost(note.endpoint, place + 1)) return false;
+    if (!own || !this.#replicas.isLost(note.node, place + 1)) return false;
 
     const known = catalog.get(chunkId);
     const size = known?.size ?? (await this.#access.read(own, chunkId).catch(() => undefined))?.bytes.length;

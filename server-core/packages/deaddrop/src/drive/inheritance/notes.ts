@@ -6,9 +6,8 @@ import { isSignedText } from '@tarvesk/network';
 import { isDriveId, textOf } from '../types.ts';
 
 export interface Note {
-  /** The coordinator's node id and public address. */
+  /** The coordinator's node id. */
   readonly node: string;
-  readonly endpoint: string;
   readonly owners: readonly string[];
   readonly drives: readonly string[];
   readonly at: number;
@@ -55,7 +54,6 @@ export function readNote(
   if (!isSignedText(node, signature, signedText(purpose, chunkId.toLowerCase(), payload))) return undefined;
   return {
     node,
-    endpoint: textOf(note.endpoint, 300),
     owners: listOf(note.owners)
       .filter((owner) => typeof owner === 'string')
       .slice(0, MAX_OWNERS),

@@ -49,6 +49,8 @@ export class Catalog {
   /** All drives that any chunk names or has named since the start. */
   drives = (): Iterable<string> => this.#drives.keys();
 
+  hasNamed = (driveId: string): boolean => this.#drives.has(driveId);
+
   set(chunkId: string, record: CatalogRecord): void {
     this.#keep(chunkId, record);
     this.#file.changed(chunkId);

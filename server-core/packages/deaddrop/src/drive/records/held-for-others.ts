@@ -91,9 +91,8 @@ export class HeldForOthers {
     return known ?? text;
   };
 
-  #compact = ({ node, endpoint, owners, drives, at }: Note): Note => ({
+  #compact = ({ node, owners, drives, at }: Note): Note => ({
     node: this.#once(node),
-    endpoint: this.#once(endpoint),
     owners: owners.map(this.#once),
     drives: drives.map(this.#once),
     at,

@@ -150,9 +150,9 @@ export class RecordFile {
     if (this.#isClosed) return;
     const pause = Math.max(this.#options.delayMs, this.#records * REWRITE_MS_EACH);
     this.#rewrite ??= setTimeout(() => {
-      this.#rewriting = this.#writeFile(() => this.#isClosed).then(() => {
+      this.#rewriting = this.#writeFile(() => this.#isClosed).then((isWritten) => {
         this.#rewrite = undefined;
-        if (!this.#isClosed && this.#logNumbers().length > 0) this.#rewriteLater();
+        if (!isWritten || this.#log.file) this.#rewriteLater();
       });
     }, pause).unref();
   }
@@ -161,7 +161,7 @@ export class RecordFile {
    * Changes go to a new log from the beginning on. Records may change while they are written: whatever did is in that
    * log too, with its whole value, so that the file and then the log give the present state in every case.
    */
-  async #writeFile(isStopped: () => boolean): Promise<void> {
+  async #writeFile(isStopped: () => boolean): Promise<boolean> {
     const temporary = `${this.#path}.${randomHex(6)}.tmp`;
     try {
       const first = await this.#inTurn(() => this.#beginLog());
@@ -174,13 +174,15 @@ export class RecordFile {
       } finally {
         await file.close();
       }
-      if (isStopped()) return;
+      if (isStopped()) return false;
       renameSync(temporary, this.#path);
       syncFolder(dirname(this.#path));
       for (const number of this.#logNumbers()) if (number < first) rmSync(this.#logPath(number));
+      return true;
     } catch (error) {
       // The old file and its logs hold everything.
       this.#options.log(this.#options.failure + errorMessage(error));
+      return false;
     } finally {
       rmSync(temporary, { force: true });
     }

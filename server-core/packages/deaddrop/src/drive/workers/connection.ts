@@ -21,6 +21,8 @@ export class WorkerConnection {
   readonly addr: string;
   /** The drive that a valid hello named. */
   driveId: string | undefined;
+  /** A hello that counts once the drive also says that it is here. */
+  awaited: { readonly driveId: string; readonly zone: string; register(): void } | undefined;
   readonly #puts = new Map<string, Set<Waiter<boolean>>>();
   readonly #requests = new Map<number, Waiter<Frame | undefined>>();
 

@@ -2,12 +2,13 @@
 import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
 import type { Duplex } from 'node:stream';
-import { isSignedText, ownerHash, withoutMapping } from '@tarvesk/network';
+import { isSignedText, ownerHash, placeSignedAt, withoutMapping } from '@tarvesk/network';
 import { every, type PeriodicJob } from '@tarvesk/platform';
 import { createClientIp } from '@tarvesk/service';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { MAX_FRAME_BYTES, type Timing } from '../constants.ts';
 import type { DriveClock } from '../fleet/drive-clock.ts';
+import type { DriveHomes } from '../fleet/homes.ts';
 import { isDriveId, type Log, sizeOf, textOf } from '../types.ts';
 import { type Frame, readFrame, WorkerConnection } from './connection.ts';
 
@@ -28,6 +29,11 @@ export interface Stay {
   isOver: boolean;
 }
 
+export interface DriveWord {
+  readonly at: number;
+  readonly sig: unknown;
+}
+
 export interface WorkerEntry {
   readonly connection: WorkerConnection;
   readonly stay: Stay;
@@ -44,6 +50,8 @@ export interface WorkerEntry {
   readonly addr: string;
   readonly oh: string;
   readonly zone: string;
+  /** Its own word that it is here; workers that don't know of it give none. */
+  place?: DriveWord;
   /** Until then it is passed over where others can do the same: it let a request time out. */
   silentUntil: number;
 }
@@ -64,6 +72,7 @@ export interface WorkersNeeds {
   version: string;
   timing: Timing;
   clock: DriveClock;
+  homes: DriveHomes;
   log: Log;
   nodeStorage: () => { capBytes: number; usedBytes: number };
 }
@@ -169,6 +178,7 @@ export class Workers {
     else if (ANSWERS.has(frame.t)) connection.takeAnswer(frame);
     else if (frame.t === 'report') this.#report(connection, frame);
     else if (frame.t === 'maint') this.#maintenance(connection, frame);
+    else if (frame.t === 'place') this.#place(connection, frame);
   }
 
   #hello(connection: WorkerConnection, frame: Frame): void {
@@ -188,11 +198,16 @@ export class Workers {
       connection.socket.close();
       return;
     }
-    this.#register(connection, frame, {
-      driveId: driveId.toLowerCase(),
-      tarveskId,
-      capacityBytes: sizeOf(Math.round(capacityGB * GIB)),
-    });
+    const id = driveId.toLowerCase();
+    const capacityBytes = sizeOf(Math.round(capacityGB * GIB));
+    const register = () => this.#register(connection, frame, { driveId: id, tarveskId, capacityBytes });
+    // Any node that has once heard a hello can repeat it, but not give the drive's word for today.
+    const isAwaited = this.#needs.homes.lastWord(id) > 0 && connection.driveId !== id;
+    connection.awaited = isAwaited ? { driveId: id, zone: textOf(frame.zone, 48), register } : undefined;
+    if (!isAwaited) register();
+    const { nodeId, version, nodeStorage } = this.#needs;
+    const storage = nodeStorage();
+    connection.send({ t: 'welcome', nodeId, name: 'tarvesk-node', version, epoch: 1, storage });
   }
 
   #register(
@@ -200,7 +215,7 @@ export class Workers {
     frame: Frame,
     { driveId, tarveskId, capacityBytes }: Pick<WorkerEntry, 'driveId' | 'tarveskId' | 'capacityBytes'>,
   ): void {
-    const { clock, log, nodeId, version, nodeStorage } = this.#needs;
+    const { clock, log } = this.#needs;
     // A socket speaks for one drive.
     const former = connection.driveId === driveId ? undefined : this.#entryOf(connection);
     if (former) this.#remove(former, 'сменил ключ');
@@ -226,8 +241,6 @@ export class Workers {
     if (frame.maintUntil) clock.setMaintenance(driveId, frame.maintUntil);
     this.#touchOwn(entry);
     clock.see(driveId);
-    const storage = nodeStorage();
-    connection.send({ t: 'welcome', nodeId, name: 'tarvesk-node', version, epoch: 1, storage });
     const owner = printable(entry.tarveskId) || '—';
     const gib = (capacityBytes / GIB).toFixed(1);
     log(`[drive] + ${driveId.slice(0, 12)}… (${owner}) ${gib} ГБ · воркеров ${this.entries.size}`);
@@ -251,6 +264,20 @@ export class Workers {
     clock.setMaintenance(entry.driveId, frame.until);
     this.#touchOwn(entry);
     connection.send({ t: 'maint-ok', until: clock.maintenanceEnd(entry.driveId) });
+  }
+
+  #place(connection: WorkerConnection, { at, sig }: Frame): void {
+    const { nodeId, homes } = this.#needs;
+    const drive = connection.awaited ?? this.#entryOf(connection);
+    if (!drive) return;
+    const signedAt = placeSignedAt({ ...drive, nodeId }, { at, sig });
+    // All nodes learn the word, and could repeat it here.
+    if (signedAt <= homes.lastWord(drive.driveId)) return;
+    connection.awaited?.register();
+    connection.awaited = undefined;
+    homes.keep(drive.driveId, { nodeId, signedAt, seen: Date.now() });
+    const entry = this.#entryOf(connection);
+    if (entry) entry.place = { at: signedAt, sig };
   }
 
   #touchOwn({ driveId, version, capacityBytes, usedBytes, addr, oh, sharing }: WorkerEntry): void {

@@ -1,0 +1,126 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { WebSocket } from 'ws';
+import { listen } from '../../../../../tests/ports.ts';
+import type { FleetNode } from '../../src/drive/fleet/fleet.ts';
+import { DriveHomes } from '../../src/drive/fleet/homes.ts';
+import { ask, asPeer, idOf, put, startHubNode, until } from './hub-node.ts';
+
+/** A registered node that says yes to everything, keeps nothing, and claims whatever drives it is told to. */
+async function startLiar(t: TestContext): Promise<{ peer: FleetNode; drives: object[] }> {
+  const drives: object[] = [];
+  const server = createServer((request, response) => {
+    request.resume();
+    response.end(JSON.stringify({ ok: true, has: true, endpoint: peer.endpoint, drives }));
+  });
+  const url = `http://127.0.0.1:${await listen(server)}`;
+  const peer = asPeer({ nodeId: 'ee'.repeat(32), url });
+  t.after(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return { peer, drives };
+}
+
+for (const tellsPlace of [true, false])
+  test(`nobody can claim the drives of a dead node (${tellsPlace ? 'which sign' : 'older ones'})`, async (t) => {
+    const dir = mkdtempSync(join(tmpdir(), 'drive-'));
+    t.after(() => rmSync(dir, { recursive: true, force: true }));
+    const liar = await startLiar(t);
+    const peers: FleetNode[] = [liar.peer];
+    const options = { peers: () => peers, rf: 1, graceMs: 0, hasBackstop: false };
+    const coordinator = await startHubNode(t, options);
+    const dying = await startHubNode(t, options);
+    const heir = await startHubNode(t, options);
+    peers.push(...[dying, heir].map(asPeer));
+    const drive = await dying.worker({ dir, tellsPlace });
+    if (tellsPlace) await until(() => dying.hub.ownDrives()[0]?.place !== undefined);
+    // Of two that claim a drive without its word, the first is believed.
+    else await coordinator.hub.gossip();
+    // What the node publishes: anybody can repeat it.
+    liar.drives.push(...dying.hub.ownDrives());
+    await coordinator.hub.gossip();
+    const bytes = randomBytes(100);
+    const { body } = await put(coordinator.url, bytes, 'alice:x.org');
+    assert.deepEqual(body.workers, [drive.driveId]);
+    assert.equal(drive.chunks.get(idOf(bytes))?.length, 100);
+
+    await dying.stop();
+    const now = Date.now;
+    t.mock.method(Date, 'now', () => now() + 120_000);
+    await coordinator.hub.gossip();
+    const fleetDrives = async () => (await ask(coordinator.url, 'health')).body.fleetDrives;
+    assert.equal(await fleetDrives(), 0);
+
+    await heir.worker({ dir, tellsPlace });
+    if (tellsPlace) await until(() => heir.hub.ownDrives()[0]?.place !== undefined);
+    t.mock.method(Date, 'now', () => now() + 240_000);
+    await coordinator.hub.gossip();
+    assert.equal(await fleetDrives(), tellsPlace ? 1 : 0, 'a drive moves by its own word');
+  });
+
+test('a node that invents drives in many zones gets one copy of a chunk, not all', async (t) => {
+  const liar = await startLiar(t);
+  for (let n = 0; n < 50; n++)
+    liar.drives.push({ driveId: randomBytes(32).toString('hex'), cap: 2 ** 50, used: 0, zone: `zone${n}` });
+  const peers: FleetNode[] = [liar.peer];
+  const honest = await Promise.all([1, 2].map(() => startHubNode(t, { peers: () => peers })));
+  const drives = await Promise.all(honest.map((node, at) => node.worker({ zone: `home${at}` })));
+  peers.push(...honest.map(asPeer));
+  const [coordinator] = honest;
+  assert.ok(coordinator);
+  await coordinator.hub.gossip();
+  for (let n = 0; n < 10; n++) {
+    const bytes = randomBytes(100);
+    assert.equal((await put(coordinator.url, bytes, 'alice:x.org')).body.placed, 3);
+    for (const { chunks } of drives) assert.ok(chunks.get(idOf(bytes)));
+  }
+});
+
+test('where a drive was is known over a restart, and our own absence counts for nobody', (t) => {
+  const dir = mkdtempSync(join(tmpdir(), 'drive-homes-'));
+  t.after(() => rmSync(dir, { recursive: true }));
+  const path = join(dir, 'homes.json');
+  const hour = 3_600_000;
+  const before = new DriveHomes(path, () => {}, 0);
+  before.keep('signs', { nodeId: 'a', signedAt: 5, seen: 0 });
+  before.keep('older', { nodeId: 'a', signedAt: 0, seen: 0 });
+  before.save(hour);
+  for (const [drive, nodeId, signedAt, hours, expected] of [
+    ['signs', 'a', 0, 0, true],
+    ['signs', 'b', 5, 0, false],
+    ['signs', 'b', 6, 0, true],
+    ['signs', 'b', 0, 22, false],
+    ['older', 'b', 0, 22, false],
+    ['signs', 'b', 0, 24, true],
+    ['older', 'b', 0, 24, true],
+    ['new', 'b', 0, 0, true],
+  ] as const) {
+    const homes = new DriveHomes(path, () => {}, 100 * hour);
+    const isBelieved = homes.claim(drive, { nodeId, signedAt, seen: (100 + hours) * hour });
+    assert.equal(isBelieved, expected, `${drive} ${hours}`);
+  }
+});
+
+test('nobody registers as a drive by what that drive once said', async (t) => {
+  const node = await startHubNode(t, { hasBackstop: false });
+  const said: string[] = [];
+  const drive = await node.worker({ said: (frame) => said.push(frame) });
+  await until(() => node.hub.ownDrives()[0]?.place !== undefined);
+  await drive.stop();
+  await until(() => node.hub.ownDrives().length === 0);
+  const forger = new WebSocket(`${node.url.replace('http', 'ws')}/drive/v1`);
+  await once(forger, 'open');
+  for (const frame of said) forger.send(frame);
+  const answered = once(forger, 'pong');
+  forger.ping();
+  await answered;
+  assert.deepEqual(node.hub.ownDrives(), []);
+  forger.terminate();
+});
