@@ -3,7 +3,8 @@
  * the domain is his: what is known of a domain from elsewhere counts for more.
  */
 
-import { tryEach } from '@tarvesk/basics';
+import { joined, tryEach } from '@tarvesk/basics';
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import {
   curEpoch,
   DAY_MS,
@@ -60,22 +61,19 @@ interface DirectoryNeeds {
   log: (line: string) => void;
 }
 
-const isKey = (value: string): boolean => /^[0-9a-f]{64}$/.test(value);
-
 export function createDirectory(needs: DirectoryNeeds): ServerDirectory {
   const { api, set, spreading, identity, domain: ownDomain, ownEndpoints, knownKey, now, log } = needs;
   const claims = new BoundedMap<string, readonly Claim[]>({ max: MAX_DOMAINS, now });
   const told = new BoundedMap<string, true>({ max: MAX_DOMAINS, ttlMs: HOUR_MS, now });
   const fetched = new BoundedMap<string, true>({ max: MAX_DOMAINS, ttlMs: OVERLAY_MS, now });
   let publishedOn = 0;
-  let running: Promise<void> | undefined;
 
   function learn(record: unknown): boolean {
     if (!verifyServerRecord(record) || isFromFuture(record, now())) return false;
     const { keys, addedAt } = record;
     const domain = record.domain.toLowerCase();
     if (domain === ownDomain || !/^[a-z0-9.:-]{1,260}$/.test(domain)) return false;
-    if (!isKey(keys.ed) || !isKey(keys.x)) return false;
+    if (!isHex64(keys.ed) || !isHex64(keys.x)) return false;
     const known = knownKey(domain);
     if (known && known !== keys.ed) return false;
     const held = claims.get(domain) ?? [];
@@ -135,11 +133,6 @@ export function createDirectory(needs: DirectoryNeeds): ServerDirectory {
       const claim = known ? held.find(({ ed }) => ed === known) : held.length === 1 ? held[0] : undefined;
       return claim ? { ed: claim.ed, x: claim.x } : null;
     },
-    sync() {
-      running ??= round().finally(() => {
-        running = undefined;
-      });
-      return running;
-    },
+    sync: joined(round),
   };
 }

@@ -4,6 +4,7 @@
  */
 
 import { tryEach } from '@tarvesk/basics';
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import {
   groupOf,
   groupOfNode,
@@ -162,7 +163,7 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
     const missing = seeds.filter((seed) => !found.has(seed));
     await tryEach(missing, VISITS_AT_ONCE, async (endpoint) => {
       const { nodeId } = await api.health(endpoint);
-      if (!/^[0-9a-f]{64}$/.test(nodeId)) return;
+      if (!isHex64(nodeId)) return;
       const held = known.get(nodeId);
       // The record of the node itself may name its group.
       const group = held?.node.group ?? groupOf(endpoint);
