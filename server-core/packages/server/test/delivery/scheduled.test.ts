@@ -114,6 +114,18 @@ test('what the disk refused, or a crash cut short, goes out in a later pass', as
     ['a', 'b'],
   );
 
+  const ann = await home.connect(ANN);
+  await ann.take();
+  home.schedule('never', {}, { to: 'far:away', toDevice: 'a' }, { to: 'far:away', toDevice: 'b' });
+  home.elsewhere.send = async () => ({ ok: false });
+  store._p('UPDATE scheduled SET tries = 4000').run();
+  await home.drain();
+  assert.deepEqual(
+    (await ann.take()).map(({ msgIds, state }) => [msgIds, state]),
+    [[['never'], 'expired']],
+    'its author learns that it was given up',
+  );
+
   home.schedule('cut', {}, {});
   store.bumpScheduled('cut');
   clock.now += 1;
