@@ -1,6 +1,7 @@
 /** The ports of servers under test and under measurement. */
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
+import { Server as HttpServer } from 'node:http';
 import { createServer, type Server } from 'node:net';
 
 /**
@@ -33,6 +34,8 @@ async function isFree(port: number): Promise<boolean> {
 
 /** Opens the server to this machine, on a port that the system picks. */
 export async function listen(server: Server): Promise<number> {
+  // As our programs do: on a busy machine an idle connection must not close under the next request.
+  if (server instanceof HttpServer) server.keepAliveTimeout = 75_000;
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const address = server.address();
   if (address === null || typeof address === 'string') throw new Error('no port');

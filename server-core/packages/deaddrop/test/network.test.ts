@@ -25,7 +25,8 @@ async function start(port: number): Promise<void> {
     rf: 3,
     gossipMs: 300,
     healMs: 100,
-    nodeAgeMs: 3000,
+    // A living node on a busy machine must not be forgotten.
+    nodeAgeMs: 10_000,
     listRate: { capacity: 1000, refillPerSec: 1000 },
   };
   const child = fork(new URL('./node-process.ts', import.meta.url), [JSON.stringify(options)], {

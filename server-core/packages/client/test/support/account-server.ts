@@ -1,9 +1,9 @@
 /** A homeserver's account routes over HTTP, as far as a client's keys and passwords depend on them. */
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { TestContext } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { type Fields, fieldsOf, isFields } from '@tarvesk/wire';
+import { listen } from '../../../../../tests/ports.ts';
 import './scrypt-once.ts';
 
 interface Account {
@@ -104,8 +104,7 @@ async function startAccountServer({ authV2 = true } = {}) {
     const reply = answer(path, body);
     res.writeHead(reply.status).end(JSON.stringify(reply.body));
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
+  const port = await listen(server);
 
   return {
     baseUrl: `http://127.0.0.1:${port}`,
