@@ -2,7 +2,7 @@
 import { maskAddr } from '@tarvesk/network';
 import { type Fields, isFields } from '@tarvesk/wire';
 import { readJson } from '../client/net/body.ts';
-import { timeoutSignal } from '../update-hosts/timeout-signal.ts';
+import { timeoutSignal } from '../util/timeout-signal.ts';
 
 export interface NodeHealthRecord {
   /** The address that was asked; homeservers don't pass it on. */
@@ -48,8 +48,7 @@ type Answer = Pick<NodeHealthRecord, 'data' | 'err'>;
 async function ask(base: string, { fetchImpl = fetch, timeoutMs = 6000 }: CollectOptions): Promise<Answer> {
   const refused = (err: string): Answer => ({ data: null, err });
   try {
-    const signal = timeoutSignal(timeoutMs);
-    const response = await fetchImpl(`${base}/drive/health`, signal ? { signal } : {});
+    const response = await fetchImpl(`${base}/drive/health`, { signal: timeoutSignal(timeoutMs) ?? null });
     if (!response.ok) {
       response.body?.cancel().catch(() => {});
       return refused(response.status === 404 ? 'old' : `http ${response.status}`);

@@ -1,8 +1,8 @@
 /** The state of the distributed drive as clients, homeservers and storage programs show it. Loads nothing of a client. */
 export { maskAddr, ownerHash } from '@tarvesk/network';
+export { cmpVer } from '../text/versions.ts';
 export { type CollectOptions, collectDriveHealth, type NodeHealthRecord } from './collect.ts';
 export {
-  cmpVer,
   type DriveHealthSummary,
   type HealthIssue,
   type SummaryOptions,

@@ -1,7 +1,7 @@
 /** One picture of the whole drive out of what its nodes say. Their documents are outside values: nothing in them is sure. */
 import { maskAddr } from '@tarvesk/network';
 import { type Fields, fieldsOf, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
-import { compareNumbers } from '../text/versions.ts';
+import { cmpVer } from '../text/versions.ts';
 import type { NodeHealthRecord } from './collect.ts';
 
 const HOUR_MS = 3_600_000;
@@ -91,8 +91,6 @@ export interface SummaryOptions {
 }
 
 const count = (value: unknown): number => numberOr(value, 0);
-const withoutV = (version: unknown): string => String(version ?? '').replace(/^v/i, '');
-export const cmpVer = (a: unknown, b: unknown): -1 | 0 | 1 => compareNumbers(withoutV(a), withoutV(b));
 
 const addrOf = ({ addr, url }: NodeHealthRecord): string => addr || maskAddr(url);
 const isLocal = (record: NodeHealthRecord): boolean => /^localhost/i.test(addrOf(record));

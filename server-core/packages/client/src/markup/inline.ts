@@ -103,7 +103,7 @@ const markAt = (text: string, at: number): Mark | null => {
 };
 
 /** The first place from a position on where the mark may close, or -1. */
-export function findClose(text: string, mark: Mark, from: number): number {
+function findClose(text: string, mark: Mark, from: number): number {
   for (let at = from; at + 2 <= text.length; at++) {
     if (text[at] === '\\') at++;
     else if (text[at] === '`') at = Math.max(at, codeEnd(text, at));

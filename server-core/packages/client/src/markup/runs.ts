@@ -62,7 +62,7 @@ function writeText({ s, f }: FormattedRun, inLink: boolean): string {
   return inLink ? s.replaceAll(']', '\\]') : s;
 }
 
-export function lineMarkup(line: readonly FormattedRun[]): string {
+function lineMarkup(line: readonly FormattedRun[]): string {
   let open: OpenMark[] = [];
   let written = '';
   const closeDownTo = (depth: number): void => {

@@ -2,7 +2,7 @@
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { hostStorage } from './host-storage.ts';
-import { ceilings, emptyBatch, mergeBatches, type PendingBatch } from './positions.ts';
+import { emptyBatch, mergeBatches, type PendingBatch } from './positions.ts';
 import type { Delivery, DeliveryMembers } from './types.ts';
 
 const RETRY_MS = 2000;
@@ -25,7 +25,7 @@ export interface Commits {
 type Needs = Parameters<typeof hostStorage>[0] &
   Pick<Client, 'delivery' | '_cursorFrozen' | 'commit' | 'commitDelayMs' | 'commitMinIntervalMs' | 'cursor'>;
 type CommitApi = Pick<DeliveryMembers, 'commit'> & {
-  delivery: Pick<Delivery, 'commits' | 'track' | 'trackQueued' | 'commitSoon' | 'ackCeiling'>;
+  delivery: Pick<Delivery, 'commits' | 'track' | 'trackQueued' | 'commitSoon'>;
 };
 
 const isPromise = (value: unknown): value is PromiseLike<unknown> =>
@@ -127,8 +127,6 @@ export function committing(c: Needs): CommitApi {
           return c.commit();
         });
       },
-
-      ackCeiling: (seq) => Math.min(seq, ceilings(c.delivery.undecrypted.values()).seq),
     },
   };
 }

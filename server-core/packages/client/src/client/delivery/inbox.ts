@@ -85,7 +85,8 @@ export function inbox(c: Needs): Pick<DeliveryMembers, 'receive'> & { delivery: 
     if (!(await takeRows(page))) return;
     if (!(await takeQueues(page))) {
       c.delivery.position.openGap();
-      await c.commit({ force: true });
+      // Until then the next reply brings the same items.
+      await c.delivery.commits.saved();
       return;
     }
     if (!page.more) c.delivery.position.closeGap(page.mark);

@@ -1,5 +1,6 @@
 /** From the decoder to the host's storage, and only then back to the homeserver as an acknowledgement. */
 
+import type { BoundedMap } from '@tarvesk/basics';
 import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
@@ -63,7 +64,7 @@ export interface Delivery {
   undecrypted: Map<string, Undecrypted>;
   retryTimer?: Timer | null;
   /** Feed positions of envelopes that nothing can open. Another try would break the session that was made since. */
-  givenUp: Set<number>;
+  givenUp: BoundedMap<number, true>;
 
   /** The only way to the host's callback. */
   emit(event: ClientEvent | null): unknown;
@@ -76,7 +77,6 @@ export interface Delivery {
   track(item: Tracked): void;
   trackQueued(kind: QueueKind, frame: Fields, p: unknown): void;
   commitSoon(ms?: number): void;
-  ackCeiling(seq: number): number;
   sendAck(): void;
   acknowledges(): boolean;
   firstWanted(): number;

@@ -1,4 +1,5 @@
 /** Keeps envelopes that do not open yet: most are only early, and a shown error would stay for good. */
+import { BoundedMap } from '@tarvesk/basics';
 import { repeat } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
@@ -68,9 +69,7 @@ export function undecrypted(c: Needs): UndecryptedApi {
   }
 
   function giveUp(entry: Undecrypted, failure: ClientEvent): void {
-    if (entry.seq > 0) c.delivery.givenUp.add(entry.seq);
-    const [oldest] = c.delivery.givenUp;
-    if (c.delivery.givenUp.size > GIVEN_UP_MAX && oldest !== undefined) c.delivery.givenUp.delete(oldest);
+    if (entry.seq > 0) c.delivery.givenUp.set(entry.seq, true);
     c.repair.renewedAt.delete(c.messages.addressOf(entry.env.from, entry.env.fromDevice));
     askForAnother(entry);
     register(entry, c.delivery.emit(dress(failure, entry)));
@@ -123,7 +122,7 @@ export function undecrypted(c: Needs): UndecryptedApi {
 
   return {
     undecrypted: new Map(),
-    givenUp: new Set(),
+    givenUp: new BoundedMap({ max: GIVEN_UP_MAX }),
 
     keepUndecrypted(msgId, env, extra, seq = 0, at = null, queue) {
       const key = keyOf(msgId, env.from);

@@ -1,4 +1,5 @@
 /** The animations of gifts. Their hash names the content, so none is fetched twice. */
+import { BoundedMap } from '@tarvesk/basics';
 import { bytesToB64 } from '@tarvesk/crypto/base64';
 import type { Client } from '../types/client.ts';
 import type { GiftFile, GiftMembers } from './types.ts';
@@ -20,7 +21,7 @@ async function readGift(response: Response): Promise<GiftFile> {
 
 export function giftMedia(c: Pick<Client, 'bank'>): Pick<GiftMembers, 'giftMedia'> {
   /** The least recently used first. Downloads under way are there too, so that all who ask share one. */
-  const kept = new Map<string, Promise<GiftFile>>();
+  const kept = new BoundedMap<string, Promise<GiftFile>>({ max: MAX_KEPT });
 
   function fetchGift(h: string): Promise<GiftFile> {
     const download = c.bank.fetch(`/api/gifts/media/${h}`).then(readGift);
@@ -34,9 +35,7 @@ export function giftMedia(c: Pick<Client, 'bank'>): Pick<GiftMembers, 'giftMedia
     async giftMedia(h) {
       if (!/^[0-9a-f]{40}$/.test(h)) throw new Error('bad gift media id');
       const file = kept.get(h) ?? fetchGift(h);
-      kept.delete(h);
       kept.set(h, file);
-      if (kept.size > MAX_KEPT) for (const oldest of kept.keys().take(1)) kept.delete(oldest);
       return file;
     },
   };

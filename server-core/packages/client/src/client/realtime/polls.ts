@@ -19,8 +19,7 @@ export const polls = (c: Needs): PollsApi => ({
     }
   },
 
-  startFastPoll(onEvent) {
-    if (onEvent) c.link.onEvent = onEvent;
+  startFastPoll() {
     if (!c.link.isStopped) c.link.fastPoll ??= repeat(FAST_MS, () => c.delivery.drain(), { keepAlive: true });
   },
 

@@ -83,7 +83,7 @@ export interface LiveLink {
   dropDead(): void;
   setOnline(online: boolean): void;
   startSafetyPoll(): void;
-  startFastPoll(onEvent?: EventSink): void;
+  startFastPoll(): void;
   stopFastPoll(): void;
   readInbox(): void;
   /** Freezes the cursor and has the inbox bring what the live link did not. */

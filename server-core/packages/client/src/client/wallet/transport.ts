@@ -29,7 +29,7 @@ export async function readReply(response: Response): Promise<Fields | null> {
 type Needs = Parameters<typeof askBank>[0] & Pick<Client, 'userId' | 'bank'>;
 
 export function bankTransport(c: Needs): BankTransport & {
-  bank: Pick<Bank, 'tryMs' | 'lastTryMs' | 'url' | 'fetch' | 'now' | 'noteClock' | 'signed'>;
+  bank: Pick<Bank, 'tryMs' | 'lastTryMs' | 'fetch' | 'now' | 'noteClock' | 'signed'>;
 } {
   /** What the service's clock is ahead, ms. */
   let skew: number | null = null;
@@ -78,7 +78,6 @@ export function bankTransport(c: Needs): BankTransport & {
     bank: {
       tryMs: 12_000,
       lastTryMs: 20_000,
-      url: (path) => c.bankBase.replace(/\/$/, '') + path,
       fetch: async (path, options) => (await askBank(c, path, options)).reply,
       now: () => Math.floor((Date.now() + (skew ?? 0)) / 1000),
 

@@ -97,7 +97,6 @@ export interface Bank {
   /** Time limits of one address, and of the last one, ms. */
   tryMs: number;
   lastTryMs: number;
-  url(path: string): string;
   /** Resolves with the answer of the first address that reached the service, whatever its status. */
   fetch(path: string, options?: RequestInit): Promise<Response>;
   /** The service's clock, seconds. */
