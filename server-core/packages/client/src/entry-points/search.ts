@@ -1,6 +1,7 @@
 /** Looks for the document in several places at once: some may be blocked, and the slow ones must not hold up the others. */
 import { BOOTSTRAP_DNS_NAME, DOH_RESOLVERS } from '../client/build.ts';
 import { readJson } from '../client/net/body.ts';
+import { timeoutSignal } from '../util/timeout-signal.ts';
 import { after } from '../util/timers.ts';
 import { parseDohTxt } from './dns-text.ts';
 import { type BootstrapDoc, isBootstrap, verifyBootstrap } from './document.ts';
@@ -60,7 +61,7 @@ export function clockSkew(dateHeader: string | null | undefined, nowMs: number):
 
 async function ask({ kind, url }: BootstrapSource, search: BootstrapSearch): Promise<FoundBootstrap | null> {
   const { fetch = globalThis.fetch, pubs, prevAt = 0, timeoutMs = 8000, now = Date.now } = search;
-  const response = await fetch(url, { headers: ACCEPT[kind], signal: AbortSignal.timeout(timeoutMs) });
+  const response = await fetch(url, { headers: ACCEPT[kind], signal: timeoutSignal(timeoutMs) ?? null });
   if (!response.ok) return null;
   const answer = await readJson(response, timeoutMs, MAX_BYTES);
   const doc = kind === 'doh' ? parseDohTxt(answer) : answer;

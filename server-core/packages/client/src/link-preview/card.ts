@@ -1,6 +1,7 @@
 /** Builds a link's card with the host's own HTTP fetch, for hosts that do not ask their homeserver. */
 import { bytesToB64 } from '@tarvesk/crypto/base64';
 import { readBody } from '../client/net/body.ts';
+import { timeoutSignal } from '../util/timeout-signal.ts';
 import { firstUrl, isOutsideLink } from './first-url.ts';
 import { parseHtmlMeta } from './page-meta.ts';
 
@@ -53,7 +54,7 @@ function requireOutside(address: string): URL {
 
 /** Follows redirects itself: a page must not lead the user's program to machines of the local network. */
 async function open(fetchImpl: Fetch, address: string, headers: Record<string, string>): Promise<Page> {
-  const signal = AbortSignal.timeout(FETCH_MS);
+  const signal = timeoutSignal(FETCH_MS) ?? null;
   let url = requireOutside(address);
   for (let hops = 0; hops <= MAX_REDIRECTS; hops++) {
     const response = await fetchImpl(url.href, { headers, signal, redirect: 'manual' });

@@ -5,6 +5,7 @@ import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { type Fields, nonEmpty } from '@tarvesk/wire';
 import { readBody, readJson, within } from '../client/net/body.ts';
 import { attempt } from '../util/attempt.ts';
+import { timeoutSignal } from '../util/timeout-signal.ts';
 import { after } from '../util/timers.ts';
 import type { GetChunk, PutChunk } from './backup.ts';
 import { SilentBases } from './silent-bases.ts';
@@ -83,16 +84,12 @@ export function chunkTransport(
   const all = withoutSlashes(bases);
 
   async function isAlive(base: string): Promise<boolean> {
-    const abort = new AbortController();
-    const limit = after(KNOCK_MS, () => abort.abort());
     try {
       // Whatever it says, somebody is there.
-      dismiss(await fetchImpl(`${base}/drive/health`, { signal: abort.signal }));
+      dismiss(await fetchImpl(`${base}/drive/health`, { signal: timeoutSignal(KNOCK_MS) ?? null }));
       return true;
     } catch {
       return false;
-    } finally {
-      limit.stop();
     }
   }
 

@@ -1,4 +1,5 @@
 /** Finds the address at which a homeserver answers, and moves old plain-HTTP addresses to TLS. */
+import { timeoutSignal } from '../../util/timeout-signal.ts';
 import { HTTPS_ONLY_HOSTS } from '../build.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
@@ -8,9 +9,8 @@ import type { ServerMembers } from './types.ts';
 /** Asks without token and uncounted: the address may belong to anybody. */
 export async function probeConfig(url: string, timeoutMs = 3500, cache?: RequestCache): Promise<boolean> {
   try {
-    const options: RequestInit = { signal: AbortSignal.timeout(timeoutMs) };
-    if (cache) options.cache = cache;
-    const response = await fetch(url + CONFIG_PATH, options);
+    const signal = timeoutSignal(timeoutMs) ?? null;
+    const response = await fetch(url + CONFIG_PATH, { signal, ...(cache && { cache }) });
     response.body?.cancel().catch(() => {});
     return response.ok;
   } catch {

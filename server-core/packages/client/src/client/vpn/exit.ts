@@ -1,6 +1,7 @@
 /** What an exit on this device tells the wallet service. */
-import { timeoutSignal } from '../../update-hosts/timeout-signal.ts';
+
 import { messageOf } from '../../util/errors.ts';
+import { timeoutSignal } from '../../util/timeout-signal.ts';
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations } from '../wallet/operations.ts';
 import type { VpnMembers } from './types.ts';
@@ -21,8 +22,7 @@ export function vpnExit(c: Parameters<typeof bankOperations>[0] & Pick<Client, '
   const { order } = bankOperations(c);
 
   async function transfer(name: string, path: string, options: RequestInit = {}): Promise<Response> {
-    const signal = timeoutSignal(SPEED_MS);
-    const response = await c.bank.fetch(path, { ...options, ...(signal && { signal }) });
+    const response = await c.bank.fetch(path, { ...options, signal: timeoutSignal(SPEED_MS) ?? null });
     if (!response.ok) throw new Error(`${name} ${response.status}`);
     return response;
   }

@@ -1,6 +1,6 @@
 /** Reaches the wallet service over the first of its addresses that answers. */
 import { AppError } from '@tarvesk/basics';
-import { timeoutSignal } from '../../update-hosts/timeout-signal.ts';
+import { timeoutSignal } from '../../util/timeout-signal.ts';
 import { after } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 
@@ -55,14 +55,13 @@ async function fetchWithin(
 ): Promise<Response> {
   const url = withoutSlash(base) + path;
   if (limit === 0) return c.net.countedFetch('app')(url, options);
-  const signal = timeoutSignal(limit);
   const { promise: late, reject } = Promise.withResolvers<never>();
   const guard = after(limit + GUARD_MS, () =>
     reject(new AppError(`Банк не ответил вовремя (${base})`, { code: 'timeout' })),
   );
   try {
     return await Promise.race([
-      c.net.countedFetch('app')(url, { ...options, ...(signal && { signal }) }),
+      c.net.countedFetch('app')(url, { ...options, signal: timeoutSignal(limit) ?? null }),
       late,
     ]);
   } finally {

@@ -5,7 +5,7 @@ import { FEDERATION, numberOr, withQuery } from '@tarvesk/wire';
 import type { DrivePointer } from '../../../toveldrive/backup.ts';
 import { withoutSlashes } from '../../../toveldrive/node-transport.ts';
 import { attempt } from '../../../util/attempt.ts';
-import { after } from '../../../util/timers.ts';
+import { timeoutSignal } from '../../../util/timeout-signal.ts';
 import { readJson } from '../../net/body.ts';
 import type { Client } from '../../types/client.ts';
 import { askPointer, readPointer, savePointer } from '../pointers.ts';
@@ -44,19 +44,15 @@ export function favouritesPointer(
   /** Undefined: it did not say. */
   async function askMirror(base: string, token: string): Promise<MirrorAnswer | undefined> {
     const query = { user: c.userId, slot: 'fav', token };
-    const abort = new AbortController();
-    const limit = after(MIRROR_MS, () => abort.abort());
     try {
       const url = withQuery(`${base}${FEDERATION}drive-manifest-mirror`, query);
-      const response = await c.net.countedFetch('drive')(url, { signal: abort.signal });
+      const response = await c.net.countedFetch('drive')(url, { signal: timeoutSignal(MIRROR_MS) ?? null });
       const reply = await readJson(response, MIRROR_MS, MAX_REPLY);
       if (response.status === 404) return { pointer: null, at: 0 };
       const pointer = response.ok ? readPointer(reply.pointer) : null;
       return pointer ? { pointer, at: numberOr(reply.at, 0) } : undefined;
     } catch {
       return undefined;
-    } finally {
-      limit.stop();
     }
   }
 

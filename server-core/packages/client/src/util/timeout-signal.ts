@@ -1,5 +1,5 @@
 /** A request's time-out, also on platforms that lack the ready-made signal. */
-import { after } from '../util/timers.ts';
+import { after } from './timers.ts';
 
 /** Undefined where nothing can end a request. */
 export function timeoutSignal(ms: number): AbortSignal | undefined {
