@@ -6,6 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
 import { WebSocketServer } from 'ws';
+import { openSocket } from '../src/client/realtime/socket-web.ts';
 import { ANNA } from './support/feed.ts';
 import { until } from './support/post-office.ts';
 
@@ -186,6 +187,22 @@ test('a silent socket is dropped at the second beat; one without pings only if i
     assert.equal(ended, dropped);
     client.link.stopHeartbeat();
   }
+});
+
+test('a socket without pings that is given up ends at once, although its peer is silent', async (t) => {
+  const { client, sockets } = await link(t);
+  sockets.on('connection', (socket) => socket.pause());
+  const opened = Promise.withResolvers<void>();
+  let isDown = false;
+  const down = () => {
+    isDown = true;
+  };
+  const address = `${client.baseUrl.replace('http', 'ws')}/`;
+  const socket = openSocket(address, { open: opened.resolve, message() {}, pong() {}, down });
+  await opened.promise;
+  socket.terminate();
+  assert.ok(isDown);
+  socket.discard();
 });
 
 test('a fresh login shows the newest rows, keeps its queues and goes on from the head', async (t) => {

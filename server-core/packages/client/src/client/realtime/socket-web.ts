@@ -31,7 +31,11 @@ export const openSocket: OpenSocket = (url, handlers) => {
     ping() {
       throw new Error('This socket has no ping');
     },
-    terminate: () => ws.close(),
+    terminate() {
+      ws.close();
+      // The platform waits a minute for a dead peer's farewell.
+      handlers.down();
+    },
     discard() {
       clearTimeout(opening);
       ws.onopen = ws.onmessage = ws.onerror = ws.onclose = null;
