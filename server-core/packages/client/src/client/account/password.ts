@@ -1,7 +1,6 @@
 /** Changing the password, and moving an account to the scheme in which the password stays on the device. */
 import { derivePasswordKeys } from '@tarvesk/crypto';
 import { CLIENT } from '@tarvesk/wire';
-import { messageOf } from '../../util/errors.ts';
 import { AUTH_UPGRADE_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
@@ -76,11 +75,11 @@ export function password(
         throw new Error('Новый пароль должен быть не короче 8 символов');
       }
       assertOwnKeys(c);
-      const change = c.authV === 2 || (await c.account.offersAuthV2()) ? changeV2 : changeV1;
+      const change = (await c.account.offersAuthV2()) ? changeV2 : changeV1;
       try {
         return await change(oldPassword, newPassword, revokeOthers);
       } catch (error) {
-        if (error instanceof Error && messageOf(error).includes('больше суток')) {
+        if (error instanceof Error && error.message.includes('больше суток')) {
           Object.assign(error, { code: 'device-too-new' });
         }
         throw error;

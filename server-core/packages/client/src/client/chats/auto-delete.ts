@@ -1,7 +1,7 @@
 /** The auto-delete period that both sides of a direct chat share. The homeservers hold it, and delete by it themselves. */
+import { errorMessage } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
-import { messageOf } from '../../util/errors.ts';
 import { DELETE_PATH, type KnownChat, listable } from '../purge/known-chat.ts';
 import type { Client } from '../types/client.ts';
 import type { DmRetention } from '../types/state.ts';
@@ -54,7 +54,7 @@ export function autoDelete(c: Needs): AutoDeleteMembers & { chats: Chats } {
     const notice = { t: 'sys', sys: 'retention', ttl, by: c.userId, at } as const;
     const sent = await c.messages.sendObject(peer, { ...notice }).catch(() => null);
     const msgId = sent?.msgId ?? randomHex(8);
-    await c.sync.copySent(peer, { ...notice, msgId }).catch(() => {});
+    await c.sync.copySent(peer, { ...notice, msgId });
     return sent?.msgId;
   }
 
@@ -110,7 +110,7 @@ export function autoDelete(c: Needs): AutoDeleteMembers & { chats: Chats } {
       try {
         reply = await c._post(`${CLIENT}conversation/retention`, { peer, ttl });
       } catch (error) {
-        const text = messageOf(error);
+        const text = errorMessage(error);
         return { error: text, denied: /403|собеседник/i.test(text) };
       }
       const record = {
@@ -147,7 +147,7 @@ export function autoDelete(c: Needs): AutoDeleteMembers & { chats: Chats } {
         if (driveChunks.length > 0) await c.driveForget(driveChunks).catch(() => {});
         return reply;
       } catch (error) {
-        return { error: messageOf(error) };
+        return { error: errorMessage(error) };
       }
     },
   };

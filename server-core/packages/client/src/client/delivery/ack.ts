@@ -1,6 +1,6 @@
 /** Tells the homeserver what this device has stored, and where the next connection starts. */
+import { errorMessage } from '@tarvesk/basics';
 import { CLIENT } from '@tarvesk/wire';
-import { messageOf } from '../../util/errors.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { Delivery } from './types.ts';
@@ -30,7 +30,7 @@ export function acknowledging(c: Needs): Pick<Delivery, 'sendAck' | 'acknowledge
         },
         (error: unknown) => {
           // An old homeserver without the route. Any other failure is mended by the next commit.
-          if (statusOf(error) === 404 && messageOf(error).endsWith(': 404')) isUnknown = true;
+          if (statusOf(error) === 404 && errorMessage(error).endsWith(': 404')) isUnknown = true;
         },
       );
     },

@@ -1,5 +1,5 @@
 /** Which chunks of the account must live. Whatever is missing here is erased everywhere, so every doubt is an error. */
-import { messageOf } from '../../util/errors.ts';
+import { errorMessage } from '@tarvesk/basics';
 import type { Client } from '../types/client.ts';
 import { chunkIdsOfDrive } from './chunk-ids.ts';
 import { askPointer } from './pointers.ts';
@@ -16,7 +16,7 @@ export const keepSet = (c: Pick<Client, 'favChunks' | '_get'>): Pick<CleanupMemb
       const favourites = pointer?.chunkIds ?? c.favChunks;
       return { keep: [...new Set([...files, ...favourites, ...(history?.chunkIds ?? [])])] };
     } catch (error) {
-      return { error: messageOf(error) };
+      return { error: errorMessage(error) };
     }
   },
 });

@@ -1,6 +1,6 @@
 /** Gives chunks back that nothing names any more. The homeserver tells every node of the drive. */
+import { errorMessage } from '@tarvesk/basics';
 import { type Fields, numberOr, textOr } from '@tarvesk/wire';
-import { messageOf } from '../../util/errors.ts';
 import type { Client } from '../types/client.ts';
 import { chunkIds } from './chunk-ids.ts';
 import type { FreshChunks } from './fresh-chunks.ts';
@@ -21,7 +21,7 @@ type Needs = Pick<Client, 'driveForget' | 'forgetQ' | '_get' | '_post' | 'delive
 
 export function chunkRelease(c: Needs, fresh: FreshChunks): ReleaseMembers {
   const post = (route: string, body: object): Promise<Fields> =>
-    c._post(DRIVE + route, body).catch((error: unknown) => ({ error: messageOf(error) }));
+    c._post(DRIVE + route, body).catch((error: unknown) => ({ error: errorMessage(error) }));
 
   const saveSoon = (): void => void c.delivery.commits.saved();
 

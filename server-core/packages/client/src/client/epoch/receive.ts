@@ -1,7 +1,7 @@
 /** Opens messages under epoch keys, in whatever order they come. */
+import { errorMessage } from '@tarvesk/basics';
 import { ekDecrypt } from '@tarvesk/crypto';
 import { isFields } from '@tarvesk/wire';
-import { messageOf } from '../../util/errors.ts';
 import { tlMeta } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKeys } from './types.ts';
@@ -26,7 +26,7 @@ export const receiving = (c: Needs): Pick<EpochKeys, 'decodeMessage'> => ({
       }
       if (!isFields(inner)) throw new Error();
     } catch (error) {
-      return { ...failed, error: `EK: ${messageOf(error) || 'сбой'}`, _ekBad: true };
+      return { ...failed, error: `EK: ${errorMessage(error) || 'сбой'}`, _ekBad: true };
     }
 
     // What this message announces was sealed under the same key and may arrive years later.

@@ -1,6 +1,6 @@
 /** The gift shop, and the gifts that users have. */
+import { errorMessage } from '@tarvesk/basics';
 import { listOf, withQuery } from '@tarvesk/wire';
-import { messageOf } from '../../util/errors.ts';
 import { bankOperations } from '../wallet/operations.ts';
 import type { GiftMembers } from './types.ts';
 
@@ -20,7 +20,7 @@ export function giftLists(c: Parameters<typeof bankOperations>[0]): Lists {
         return listOf((await order('/api/gifts/sent')).gifts);
       } catch (error) {
         // An older service.
-        if (/404|не найден|not found/i.test(messageOf(error))) return [];
+        if (/404|не найден|not found/i.test(errorMessage(error))) return [];
         throw error;
       }
     },

@@ -1,7 +1,7 @@
 /** Opens whatever envelope arrives, with the one key that fits it, and tells what it holds. */
+import { errorMessage } from '@tarvesk/basics';
 import { openJSON } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, textOr, textsOf } from '@tarvesk/wire';
-import { messageOf } from '../../util/errors.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -80,7 +80,7 @@ export function decoder(c: Needs): Pick<Inbound, 'decode'> {
         return decode(env, noReestablish, options ?? {});
       } catch (error) {
         // Everything in an envelope but its sender is the peer's word, and may have any form.
-        return unreadable(env, messageOf(error));
+        return unreadable(env, errorMessage(error));
       }
     },
   };

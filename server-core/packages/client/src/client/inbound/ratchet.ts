@@ -1,7 +1,7 @@
 /** Messages of pairwise sessions, and the sessions that come with them. */
+import { errorMessage } from '@tarvesk/basics';
 import { acceptSession, deserializeMessage, type RatchetSession } from '@tarvesk/crypto';
 import { isFields, textOr } from '@tarvesk/wire';
-import { messageOf } from '../../util/errors.ts';
 import { claimOf } from '../messages/sessions.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
@@ -84,13 +84,13 @@ export function decodeRatchet(c: RatchetNeeds, env: ReceivedEnvelope, noReestabl
     obj = open(session, env);
   } catch (error) {
     // Both sides may have started at once: only the one with the higher user id gives way.
-    if (!handshake || c.userId < from) return failed(messageOf(error));
+    if (!handshake || c.userId < from) return failed(errorMessage(error));
     try {
       const fresh = accept(c, env);
       obj = open(fresh, env);
       keep(fresh);
     } catch {
-      return failed(messageOf(error));
+      return failed(errorMessage(error));
     }
   }
   return opened(obj);

@@ -1,28 +1,20 @@
 /** Posts the envelopes of one message and tells what became of them. */
+import { errorMessage } from '@tarvesk/basics';
 import { isGoneCode } from '@tarvesk/wire';
-import { messageOf } from '../../util/errors.ts';
 import { mayPassLater } from '../net/outbox.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import { codeOf, RequestError, statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
-import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
+import type { TextInner } from '../types/inner.ts';
 import { goneError } from './peer-state.ts';
-import { fwdRef, replyRef } from './references.ts';
+import { textInner } from './text-inner.ts';
 import type { Messages, MessagesMembers, SendOptions, SendResult } from './types.ts';
 
-function textInner(body: string, preview: unknown, options: SendOptions | null): TextInner {
-  const rt = replyRef(options?.reply ?? null);
-  const fw = fwdRef(options?.fwd ?? null);
-  return {
-    t: 'text',
-    body,
-    ...(preview ? { preview: preview as LinkPreviewCard } : {}),
-    ...(options?.silent && { silent: true }),
-    ...(rt && { rt }),
-    ...(fw && { fw }),
-  };
+function innerOf(text: string, preview: unknown, options: SendOptions | null): TextInner {
+  const { silent, reply, fwd } = options ?? {};
+  return textInner(text, { preview, silent, reply, fwd });
 }
 
 /** Of no use when they come late. */
@@ -51,7 +43,7 @@ export function sending(c: Needs): SendApi {
         if (!(error instanceof RequestError) || !isGoneCode(error.code)) {
           // It concerns this one copy.
           if (mayPassLater(error)) failed.push(envelope);
-          result.reason = codeOf(error) ?? (statusOf(error) === undefined ? 'offline' : messageOf(error));
+          result.reason = codeOf(error) ?? (statusOf(error) === undefined ? 'offline' : errorMessage(error));
           continue;
         }
         const { code, deletedAt = null, diedOn = null } = error;
@@ -70,24 +62,20 @@ export function sending(c: Needs): SendApi {
     result.reason = isGoneCode(state) ? state : state === 'unreachable' ? 'server-unreachable' : 'no-device';
   }
 
-  async function copyToOwnDevices(peerId: string, inner: TextInner): Promise<void> {
-    await c.sync.copySent(peerId, inner).catch(() => {});
-  }
-
   return {
     async send(peerId, text, preview = null, options = null) {
-      const inner = textInner(text, preview, options);
+      const inner = innerOf(text, preview, options);
       const result = await c.messages.sendObject(peerId, inner);
-      if (!result.gone) await copyToOwnDevices(peerId, inner);
+      if (!result.gone) await c.sync.copySent(peerId, inner);
       return result;
     },
 
     async sendTextWithId(peerId, msgId, text, preview = null, options = null) {
-      const inner = { ...textInner(text, preview, options), msgId };
+      const inner = { ...innerOf(text, preview, options), msgId };
       const result = await c.messages.sendObject(peerId, inner);
       if (result.gone) throw goneError(result);
       if (!result.delivered && !result.queued) throw notSent(result);
-      await copyToOwnDevices(peerId, inner);
+      await c.sync.copySent(peerId, inner);
       return result;
     },
 
@@ -97,8 +85,9 @@ export function sending(c: Needs): SendApi {
         const result: SendResult = { msgId, delivered: false, queued: false };
         const marked = options?.redeliver ? envs.map((env) => ({ ...env, redeliver: true as const })) : envs;
         const failed = await postEach(marked, result);
-        if (result.delivered || result.queued) {
-          delete result.reason;
+        const isOut = result.delivered || result.queued;
+        if (isOut) delete result.reason;
+        if (isOut || options?.mustArrive) {
           c.messages.stamps.settle(msgId);
           // Nobody else repeats these: to the sender the message is gone.
           if (!PASSING.has(obj.t))

@@ -1,7 +1,7 @@
 /** Erases a direct chat on all sides, and takes part when another device or the peer does. */
+import { errorMessage } from '@tarvesk/basics';
 import { type Fields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { messageOf } from '../../util/errors.ts';
 import type { Client } from '../types/client.ts';
 import type { EventOf } from '../types/events.ts';
 import { DELETE_PATH, type KnownChat, listable } from './known-chat.ts';
@@ -55,7 +55,7 @@ export function erasing(c: Needs): ErasingMembers & { purge: Forgetting } {
     try {
       return await c._post(DELETE_PATH, body);
     } catch (error) {
-      return { error: messageOf(error) };
+      return { error: errorMessage(error) };
     }
   }
 

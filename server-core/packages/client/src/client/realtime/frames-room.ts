@@ -1,7 +1,7 @@
 /** Frames of groups and channels: some are events at once, others need a room key first. */
+import { errorMessage } from '@tarvesk/basics';
 import { type Fields, fieldsOf, isFields, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { messageOf } from '../../util/errors.ts';
 import { roomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -140,7 +140,7 @@ export function roomFrames(c: Needs) {
       const roomId = idOf(frame.roomId);
       const from = idOf(frame.from);
       const answered = answerKeyRequest(roomId, from).catch((error: unknown) =>
-        c._log(`[gk] запрос ключа ${roomId} от ${from}: ${messageOf(error)}`),
+        c._log(`[gk] запрос ключа ${roomId} от ${from}: ${errorMessage(error)}`),
       );
       c.delivery.trackQueued('keyReq', frame, answered);
     },

@@ -1,6 +1,6 @@
 /** What the host shows about its homeserver. */
+import { errorMessage } from '@tarvesk/basics';
 import { fieldsOf, textOr } from '@tarvesk/wire';
-import { messageOf } from '../../util/errors.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { RealtimeMembers } from './types.ts';
@@ -12,7 +12,7 @@ export const serverCard = (
     const start = performance.now();
     const { config, error } = await c._get(CONFIG_PATH).then(
       (reply) => ({ config: reply, error: null }),
-      (failure: unknown) => ({ config: null, error: messageOf(failure) }),
+      (failure: unknown) => ({ config: null, error: errorMessage(failure) }),
     );
     const { domain, version, registrationEnabled, requiresInvite, historyRetention, relayUrl } =
       fieldsOf(config);

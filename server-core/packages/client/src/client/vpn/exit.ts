@@ -1,6 +1,6 @@
 /** What an exit on this device tells the wallet service. */
 
-import { messageOf } from '../../util/errors.ts';
+import { errorMessage } from '@tarvesk/basics';
 import { timeoutSignal } from '../../util/timeout-signal.ts';
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations } from '../wallet/operations.ts';
@@ -32,7 +32,7 @@ export function vpnExit(c: Parameters<typeof bankOperations>[0] & Pick<Client, '
       try {
         return await order('/api/vpn/exit/announce', body);
       } catch (failure) {
-        const error = messageOf(failure);
+        const error = errorMessage(failure);
         return { ok: false, error, disabled: /выключены администратором|disabled/i.test(error) };
       }
     },

@@ -1,6 +1,6 @@
 /** The in-app currency: balance, history, transfers and orders. */
+import { errorMessage } from '@tarvesk/basics';
 import { type Fields, isFields, listOf, numberOr } from '@tarvesk/wire';
-import { messageOf } from '../../util/errors.ts';
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations, wholeAmount } from './operations.ts';
 import type { Bank, BankHistory, TovelMembers } from './types.ts';
@@ -41,7 +41,7 @@ export function tovels(c: Needs): TovelMembers & { bank: Pick<Bank, 'lastBalance
         const reply = await order('/api/tovels/history', { limit, ...(before ? { before } : {}) });
         return { balance: noteBalance(c, reply), ops: listOf(reply.ops), more: reply.more === true };
       } catch (failure) {
-        const error = messageOf(failure);
+        const error = errorMessage(failure);
         if (!/404|405|not found/i.test(error)) return { balance: c.bank.lastBalance, ops: [], error };
         return unsignedHistory().catch(() => ({ balance: c.bank.lastBalance, ops: [] }));
       }

@@ -1,7 +1,8 @@
 /** Loads the keys of a room: those that a public channel's server holds, and those wrapped for this user. */
+import { errorMessage } from '@tarvesk/basics';
 import { CLIENT, type Fields, fieldsOf, textOr, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
-import { messageOf } from '../../../util/errors.ts';
+import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
 import { isPublicChannel, isSharedKeyGroup, type RoomView } from '../room-view.ts';
 import { type EpochKeys, FROM_SERVER } from './key-store.ts';
@@ -51,7 +52,7 @@ export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading }
       c.rooms.keys.put(roomId, epoch, key, by);
       return false;
     } catch (error) {
-      const why = messageOf(error);
+      const why = errorMessage(error);
       c._keyErr.set(roomId, why);
       c._log(`[gk] ключ ${roomId} эп.${epoch}: не открыть обёртку — ${why}`);
       return true;
@@ -81,8 +82,7 @@ export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading }
     },
 
     async requestChannelKeys(roomId) {
-      if (Date.now() - (requestedAt.get(roomId) ?? 0) < REQUEST_EVERY_MS) return;
-      requestedAt.set(roomId, Date.now());
+      if (!mayRun(requestedAt, roomId, REQUEST_EVERY_MS)) return;
       await attempt(() => c._post(`${CLIENT}rooms/channel/request-keys`, { roomId }));
     },
 

@@ -1,10 +1,11 @@
 /** The keys of closed sections: which one to write with, where they come from, and who is given them. */
 
+import { errorMessage } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, fieldsOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { canReadSec, secById, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
-import { messageOf } from '../../../util/errors.ts';
+import { isRecent } from '../../../util/throttle.ts';
 import { mayPassLater } from '../../net/outbox.ts';
 import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
@@ -44,8 +45,8 @@ export interface SectionKeys {
   sectionRequest(roomId: string, op: string, fields?: Fields): Promise<Fields>;
   /** What a closed section is written with now. */
   sectionKeyFor(room: RoomView, sec: string): Promise<RoomKey>;
-  /** Gives every held key to the readers who lack this epoch's. Without a key a new one is made. */
-  issueSectionKey(roomId: string, sec: string, epoch: number, key?: string): Promise<SectionKeyReport>;
+  /** Gives every held key to the readers who lack this epoch's. */
+  issueSectionKey(roomId: string, sec: string, epoch: number): Promise<SectionKeyReport>;
 
   /** Gives the user every held key of the sections that they may read. */
   grantSectionKeys(room: RoomView, userId: string): Promise<void>;
@@ -85,7 +86,7 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
         const { key, by } = await c.rooms.openWrap(textOr(wrapped, ''));
         c.rooms.keys.put(keyRoom, epoch, key, by);
       } catch (error) {
-        c._log(`[sec] ключ ${keyRoom} эп.${epoch}: не открыть — ${messageOf(error)}`);
+        c._log(`[sec] ключ ${keyRoom} эп.${epoch}: не открыть — ${errorMessage(error)}`);
       }
     }
   }
@@ -129,7 +130,7 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
     async ensureSecKeys(roomId, sec, force = false) {
       const keyRoom = secKeyRoom(roomId, sec);
       let last = loads.get(keyRoom);
-      if (force || !last || Date.now() - last.at >= LOAD_EVERY_MS) {
+      if (force || !last || !isRecent(last.at, LOAD_EVERY_MS)) {
         last = { at: Date.now(), done: load(roomId, sec) };
         loads.set(keyRoom, last);
       }
@@ -143,9 +144,15 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
         ...(expect !== undefined && { expect }),
       });
       const epoch = openedEpoch(reply);
-      if (!reply.already) return c.rooms.issueSectionKey(roomId, sec, epoch);
-      await c.ensureSecKeys(roomId, sec, true);
-      return { epoch, already: true };
+      if (reply.already) {
+        await c.ensureSecKeys(roomId, sec, true);
+        return { epoch, already: true };
+      }
+      // The own grant comes first: it tells managers that the key exists and is on its way.
+      const key = c.rooms.keys.create(secKeyRoom(roomId, sec), epoch);
+      const grants = await grantsFor(c.userId, [[String(epoch), key]]);
+      await attempt(() => c.rooms.sectionRequest(roomId, 'sec-grant', { id: sec, grants }));
+      return c.rooms.issueSectionKey(roomId, sec, epoch);
     },
 
     rooms: {
@@ -164,14 +171,8 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
         throw codedError('sec-nokey', 'Ждём ключ подпапки от участников — попробуйте через минуту');
       },
 
-      async issueSectionKey(roomId, sec, epoch, key) {
+      async issueSectionKey(roomId, sec, epoch) {
         const keyRoom = secKeyRoom(roomId, sec);
-        if (!key) {
-          // The own grant comes first: it tells managers that the key exists and is on its way.
-          const made = c.rooms.keys.create(keyRoom, epoch);
-          const grants = await grantsFor(c.userId, [[String(epoch), made]]);
-          await attempt(() => c.rooms.sectionRequest(roomId, 'sec-grant', { id: sec, grants }));
-        }
         const missing = textsOf((await c.rooms.sectionRequest(roomId, 'sec-missing', { id: sec })).missing);
         // Whoever is let in later reads the section from its beginning.
         const held = Object.entries(c.rooms.keys.of(keyRoom)).filter(([name]) => Number(name) <= epoch);
@@ -187,7 +188,7 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
             const { stored } = await c.rooms.sectionRequest(roomId, 'sec-grant', { id: sec, grants });
             report.granted += numberOr(stored, 0);
           } catch (error) {
-            report.failed.push({ why: messageOf(error) });
+            report.failed.push({ why: errorMessage(error) });
           }
         });
 

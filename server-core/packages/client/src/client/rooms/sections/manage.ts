@@ -1,8 +1,8 @@
 /** Makes, changes and removes sections. */
+import { errorMessage } from '@tarvesk/basics';
 import { type Fields, isFields, listOf, nonEmpty } from '@tarvesk/wire';
 import { canReadSec, type SectionRule, secById } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
-import { messageOf } from '../../../util/errors.ts';
 import type { Client } from '../../types/client.ts';
 import { isClosedSection, type RoomView, roomView } from '../room-view.ts';
 
@@ -62,7 +62,7 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
         // Its key should exist before anybody writes.
         await c.rooms.sectionKeyFor(room, id);
       } catch (error) {
-        c._log(`[sec] ключ новой подпапки: ${messageOf(error)}`);
+        c._log(`[sec] ключ новой подпапки: ${errorMessage(error)}`);
       }
       return reply;
     },

@@ -1,9 +1,10 @@
 /** The key with which this device signs what it writes into rooms, and the check of what others have signed. */
+import { errorMessage } from '@tarvesk/basics';
 import { pgpSign, pgpVerify } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
 import { asText, isFields, nonEmpty } from '@tarvesk/wire';
-import { messageOf } from '../../../util/errors.ts';
+import { isRecent } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
 import type { AuthorKey } from '../../types/state.ts';
 import { authorOf, certifiedText, isSignedBy } from './signed-object.ts';
@@ -70,7 +71,7 @@ export function authorKeys(c: Needs): AuthorKeys {
     const name = `${sender}|${pub}`;
     const known = c.rooms.certified.get(name);
     if (known === true || c._certified.has(name)) return null;
-    if (known && Date.now() - known.at < AK_RETRY_MS) {
+    if (known && isRecent(known.at, AK_RETRY_MS)) {
       return 'сертификат ключа автора не сходится (повтор проверки через минуту)';
     }
 
@@ -80,7 +81,7 @@ export function authorKeys(c: Needs): AuthorKeys {
     try {
       passport = await passportOf(sender);
     } catch (error) {
-      return `${NO_PASSPORT}: ${messageOf(error)}`;
+      return `${NO_PASSPORT}: ${errorMessage(error)}`;
     }
     if (!passport) return NO_PASSPORT;
     let isGood = await isCertified(passport);

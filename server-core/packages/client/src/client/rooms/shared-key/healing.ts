@@ -1,8 +1,9 @@
 /** Brings a group's key to members who lack it, now and then and when they ask. */
+import { errorMessage } from '@tarvesk/basics';
 import { CLIENT, numberOr, textsOf, withQuery } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
-import { messageOf } from '../../../util/errors.ts';
+import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
 import { keptKeyWatch, lostKeyWatch } from '../keys/lost-key.ts';
 import { epochOf, isSharedKeyGroup } from '../room-view.ts';
@@ -47,11 +48,7 @@ export function healing(c: Needs): HealingMembers {
   const isKept = keptKeyWatch();
   const healedAt = new Map<string, number>();
 
-  function isDue(name: string): boolean {
-    if (Date.now() - (healedAt.get(name) ?? 0) < HEAL_EVERY_MS) return false;
-    healedAt.set(name, Date.now());
-    return true;
-  }
+  const isDue = (name: string): boolean => mayRun(healedAt, name, HEAL_EVERY_MS);
 
   async function whoLacksKey(roomId: string): Promise<{ missing: string[]; total: number }> {
     const { missing, total } = await c._get(withQuery(`${CLIENT}rooms/gk-missing`, { roomId }));
@@ -92,7 +89,7 @@ export function healing(c: Needs): HealingMembers {
     async gkHealAll() {
       for (const roomId of [...c._gkRooms].filter(isDue)) {
         await c.gkHeal(roomId).catch((error: unknown) => {
-          c._log(`[gk] до-раздача ${roomId}: ${messageOf(error)}`);
+          c._log(`[gk] до-раздача ${roomId}: ${errorMessage(error)}`);
         });
       }
       for (const roomId of c.rooms.withSections) {

@@ -1,11 +1,10 @@
 /** Gives the key of a shared-key group to its members: a new epoch to all, the held ones to a newcomer. */
 
-import { inParallel } from '@tarvesk/basics';
+import { errorMessage, inParallel } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, listOf, numberOr } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
-import { messageOf } from '../../../util/errors.ts';
 import type { Client } from '../../types/client.ts';
 import { GRANT_PATH, handOut, type KeyGrant, openedEpoch, ROTATE_PATH } from '../keys/grants.ts';
 import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
@@ -103,7 +102,7 @@ export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
 
       await c.ensureChannelKeys(roomId);
       const target = await c.rooms.wrapTarget(userId).catch((error: unknown) => {
-        log(`нет ключа собеседника — ${messageOf(error)}`);
+        log(`нет ключа собеседника — ${errorMessage(error)}`);
         return null;
       });
       if (!target?.identityKey && !target?.pgpPublicKey) return 0;
@@ -117,7 +116,7 @@ export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
         try {
           grants.push({ userId, epoch, wrapped: await c.rooms.wrapTo(target, hexToBytes(key)) });
         } catch (error) {
-          log(`не зашифровать — ${messageOf(error)}`);
+          log(`не зашифровать — ${errorMessage(error)}`);
         }
       }
       // Whoever asks wants the current key first. If nobody has it, a manager opens the next epoch.
@@ -132,7 +131,7 @@ export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
       try {
         await c._post(GRANT_PATH, { roomId, grants });
       } catch (error) {
-        log(`сервер: ${messageOf(error)}`);
+        log(`сервер: ${errorMessage(error)}`);
         throw error;
       }
       log(`выдан (эпохи ${grants.map(({ epoch }) => epoch).join(',')})`);
@@ -193,7 +192,7 @@ export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
               return [{ userId, epoch, wrapped: c.rooms.wrapToIdentity(identityKey, hexToBytes(key)) }];
             fail(userId, 'нет ключа личности');
           } catch (error) {
-            fail(userId, messageOf(error));
+            fail(userId, errorMessage(error));
           }
           return [];
         }
@@ -204,7 +203,7 @@ export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
             report.granted += taken;
             for (const { userId } of grants.slice(taken)) fail(userId, 'сервер не принял');
           } catch (error) {
-            for (const { userId } of grants) fail(userId, `сервер: ${messageOf(error)}`);
+            for (const { userId } of grants) fail(userId, `сервер: ${errorMessage(error)}`);
           }
         });
 
