@@ -12,10 +12,10 @@ test('who calls during a run shares the next one, also after a failure', async (
   const first = call();
   const others = [call(), call()];
   assert.equal(runs.length, 1);
+  // The moment between both runs.
+  runs[0]?.promise.catch(() => others.push(call()));
   runs[0]?.reject(new Error('failed'));
-  // In the moment between both runs as well.
-  await first.catch(() => others.push(call()));
-  while (runs.length < 2) await null;
+  await assert.rejects(first);
   runs[1]?.resolve(2);
   assert.deepEqual(await Promise.all(others), [2, 2, 2]);
   assert.equal(runs.length, 2);
