@@ -18,7 +18,7 @@ export const deletion = (c: Needs): Members => ({
   async requestAccountDeletion(password, { rooms = [], remoteRooms = [], ...options } = {}) {
     const request = (secret: Fields) => c._post(`${ACCOUNT}delete`, { rooms, remoteRooms, ...secret });
     const knownV2 = c.authV === 2;
-    if (knownV2 || (await c.account.offersAuthV2())) {
+    if (await c.account.offersAuthV2()) {
       try {
         return await request({ authKey: derivePasswordKeys(password, c.userId).authKey });
       } catch (error) {

@@ -113,9 +113,8 @@ export function login(
     },
 
     async login(password, options) {
-      // An account known to have left the old scheme never shows its password again, whatever is answered.
       const onlyV2 = c.authV === 2;
-      if (!onlyV2 && !(await c.account.offersAuthV2())) {
+      if (!(await c.account.offersAuthV2())) {
         assertPasswordMayTravel(options);
         const reply = await loginByPassword(password);
         restoreKeys(reply, (blob) => c.account.openBackup(password, blob));
@@ -139,6 +138,7 @@ export function login(
 
     account: {
       async offersAuthV2() {
+        if (c.authV === 2) return true;
         if (c.account.hasAuthV2 !== undefined) return c.account.hasAuthV2;
         // A failure is raised, and an empty document is none: taken for "no", they would make the password travel.
         const config = await c._get(CONFIG_PATH);

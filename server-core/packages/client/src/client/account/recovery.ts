@@ -62,7 +62,7 @@ export function recovery(c: Client): RecoveryApi {
         await enable();
         return phrase;
       }
-      if (c.authV !== 2 && (c.authV === 1 || !(await c.account.offersAuthV2()))) {
+      if (c.authV === 1 || !(await c.account.offersAuthV2())) {
         await enable(password);
         return phrase;
       }
@@ -78,8 +78,7 @@ export function recovery(c: Client): RecoveryApi {
 
     async recoverBySeed(phrase, newPassword, options) {
       if (!isValidMnemonic(phrase)) throw new Error('Неверная фраза восстановления');
-      const keys =
-        c.authV === 2 || (await c.account.offersAuthV2()) ? derivePasswordKeys(newPassword, c.userId) : null;
+      const keys = (await c.account.offersAuthV2()) ? derivePasswordKeys(newPassword, c.userId) : null;
       if (!keys) assertPasswordMayTravel(options);
       const reply = await c._post(
         `${CLIENT}recover-seed`,

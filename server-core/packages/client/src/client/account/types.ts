@@ -73,6 +73,10 @@ export interface Account {
   /** Whether the homeserver offers auth v2; unset until it has answered. */
   hasAuthV2?: boolean;
 
+  /**
+   * Whether the password stays on this device. An account known to have left the old scheme never shows it again, whatever
+   * the homeserver answers.
+   */
   offersAuthV2(): Promise<boolean>;
 
   exportSecret(): AccountSecret;
