@@ -99,11 +99,20 @@ export class StorageManager extends StorageCore {
 
   /** True when the mark was set now. */
   keep(id: string): boolean {
-    const entry = this.index.get(id);
-    if (!entry || entry.keep) return false;
-    this.update(id, entry, { keep: true });
-    this.media.commitSoon();
-    return true;
+    return this.keepAll([id]) > 0;
+  }
+
+  /** Gives how many marks are new. They are on the disk by then: what was saved elsewhere must not go with its chat. */
+  keepAll(ids: readonly string[]): number {
+    let kept = 0;
+    for (const id of ids) {
+      const entry = this.index.get(id);
+      if (!entry || entry.keep) continue;
+      this.update(id, entry, { keep: true });
+      kept++;
+    }
+    if (kept > 0) this.media.commit();
+    return kept;
   }
 
   /** Tags a stored file late; without valid drive days or a room nothing changes. */

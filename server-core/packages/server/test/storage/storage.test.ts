@@ -448,6 +448,7 @@ test('retention removes only what a finite period names', () => {
   storage.putRaw('dm', bytes('x'), { dm });
   storage.putRaw('kept', bytes('x'), { dm });
   assert.deepEqual([storage.keep('kept'), storage.keep('kept')], [true, false]);
+  assert.equal(open().metaOf('kept')?.keep, true, 'also after a crash');
   clock += 10_001;
   const fails = () => {
     throw new Error('no such room');

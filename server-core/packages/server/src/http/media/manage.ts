@@ -49,7 +49,7 @@ export function manageRoutes(services: Needs): Route[] {
       const own = asked
         .flatMap((id) => storage.copiesOf(id))
         .filter((id) => storage.metaOf(id)?.dm?.includes(userId));
-      return { ok: true, kept: own.filter((id) => storage.keep(id)).length };
+      return { ok: true, kept: storage.keepAll(own) };
     }),
 
     post('media/delete', 'user', async ({ body }) => {
