@@ -137,7 +137,7 @@ test('rotation: a successor after three days, in use after five', async () => {
   await at(4);
   assert.equal(c.ek.mine.length, 2, 'one successor');
   assert.deepEqual(ids(c.epoch.keysToShare()), ids(c.ek.mine));
-  assert.equal((await at(5))?.id, c.epoch.newest()?.id);
+  assert.equal((await at(5))?.id, c.ek.mine.at(-1)?.id);
   const afterBreak = await at(20);
   assert.equal(afterBreak?.activeAt, start + 20 * DAY, 'after a long break at once');
 
@@ -153,6 +153,18 @@ test('rotation: a successor after three days, in use after five', async () => {
   restored.epoch.now = c.epoch.now;
   await restored.epoch.ensure();
   assert.equal(restored.ek.mine.length, c.ek.mine.length + 1, 'peers hold the older keys as they are');
+});
+
+test('a key that was made while the clock was years ahead does not end the rotation', async () => {
+  const c = new TarveskClient({ name: 'a', userId: ANNA, baseUrl: 'http://x' });
+  readOnly(c);
+  const now = Date.now();
+  c.ek.mine = [key(now - 4 * DAY), key(now + 900 * DAY)];
+  await c.epoch.ensure();
+  await c.epoch.ensure();
+  assert.equal(c.ek.mine.length, 3);
+  c.epoch.now = () => now + 2 * DAY;
+  assert.equal(c.epoch.current()?.createdAt, c.ek.mine[1]?.createdAt);
 });
 
 test('old keys go, but not those that a held message still needs', () => {

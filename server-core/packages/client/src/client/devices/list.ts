@@ -1,6 +1,7 @@
 /** The verified devices of any user, the own devices as the homeserver shows them, and the account's bundle. */
 import { hasSignedIdentity } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
+import { isRecent } from '../../util/throttle.ts';
 import { mayPassLater } from '../net/outbox.ts';
 import { bundlePath, registryPath } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
@@ -44,7 +45,7 @@ export function deviceLists(c: Needs): ListApi {
   return {
     async deviceList(userId, { maxAgeMs = 5000 } = {}) {
       const cached = c._devCache.get(userId);
-      if (cached && Date.now() - cached.at < maxAgeMs) return cached.devs;
+      if (cached && isRecent(cached.at, maxAgeMs)) return cached.devs;
 
       const reply = await ask(userId);
       if (!reply) {

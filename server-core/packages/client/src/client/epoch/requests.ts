@@ -1,11 +1,12 @@
 /** Asks for missing epoch keys, and answers peers and own devices that ask. */
+
 import { ekDeriveFor, randomHex } from '@tarvesk/crypto';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
+import { mayRun } from '../../util/throttle.ts';
 import { after } from '../../util/timers.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
-import { mayRun } from './throttle.ts';
 import type { EpochKeys } from './types.ts';
 
 const ASK_EVERY_MS = 30_000;

@@ -11,7 +11,7 @@ export const EK_ROTATE_MS = 3 * DAY_MS;
 export const EK_ACTIVE_MS = 5 * DAY_MS;
 
 type Needs = Pick<Client, 'ek' | 'epoch' | 'delivery'>;
-type RotationApi = Pick<EpochKeys, 'now' | 'ensure' | 'rotate' | 'current' | 'newest' | 'keysToShare'>;
+type RotationApi = Pick<EpochKeys, 'now' | 'ensure' | 'rotate' | 'current' | 'keysToShare'>;
 
 export function rotation(c: Needs): RotationApi {
   function add(createdAt: number, activeAt: number): void {
@@ -19,6 +19,12 @@ export function rotation(c: Needs): RotationApi {
     // Peers who miss it ask for it later: after a crash nobody would have it.
     void c.delivery.commits.saved();
   }
+
+  /** One that was made while the clock was ahead will not take over for years. */
+  const hasSuccessor = (current: EpochKey, now: number): boolean =>
+    c.ek.mine.some(
+      ({ createdAt, activeAt }) => createdAt > current.createdAt && activeAt <= now + EK_ACTIVE_MS,
+    );
 
   return {
     now: () => Date.now(),
@@ -35,10 +41,7 @@ export function rotation(c: Needs): RotationApi {
       const current: EpochKey | null = c.epoch.current();
       if (force || !current) {
         add(now, now);
-      } else if (
-        now - current.createdAt >= EK_ROTATE_MS &&
-        (c.epoch.newest()?.createdAt ?? 0) <= current.createdAt
-      ) {
+      } else if (now - current.createdAt >= EK_ROTATE_MS && !hasSuccessor(current, now)) {
         add(now, Math.max(now, current.createdAt + EK_ACTIVE_MS));
       }
       return c.epoch.current();
@@ -46,7 +49,6 @@ export function rotation(c: Needs): RotationApi {
 
     // Every device of the account must come to the same choice: the list is sorted by time, then by id.
     current: () => c.ek.mine.findLast(({ activeAt }) => activeAt <= c.epoch.now()) ?? null,
-    newest: () => c.ek.mine.at(-1) ?? null,
 
     keysToShare() {
       const current = c.epoch.current();

@@ -1,12 +1,13 @@
 /** Hands own keys to the devices of peers, each derived for that peer, and takes in those of peers. */
+
 import { ekDeriveFor, ekOpen, ekSeal, hasSignedIdentity, randomHex } from '@tarvesk/crypto';
 import { isFields, listOf } from '@tarvesk/wire';
+import { mayRun } from '../../util/throttle.ts';
 import type { Device } from '../devices/types.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { DhPair, EpochKey, PublicBundle } from '../types/keys.ts';
 import { ekKeyOk } from './keyring.ts';
-import { mayRun } from './throttle.ts';
 import type { EpochKeys } from './types.ts';
 
 const FETCH_EVERY_MS = 5000;

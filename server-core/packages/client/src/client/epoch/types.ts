@@ -21,7 +21,6 @@ export interface EpochKeys {
   ensure(): Promise<EpochKey | null>;
   rotate(force?: boolean): EpochKey | null;
   current(): EpochKey | null;
-  newest(): EpochKey | null;
   keysToShare(): EpochKey[];
   canRead(devices: readonly { deviceId: string | null; bundle: Device['bundle'] | null }[]): boolean;
   shareTo(

@@ -1,5 +1,6 @@
 /** Which kinds of media people accept in direct chats: the peer before an upload, and this user on receipt. */
 import { CLIENT, fieldsOf, isFields, listOf, textsOf, withQuery } from '@tarvesk/wire';
+import { isRecent } from '../../util/throttle.ts';
 import { isRoomId } from '../links.ts';
 import type { Client } from '../types/client.ts';
 import { attMediaKind, MEDIA_KINDS, mediaKindWordRu } from './kind.ts';
@@ -34,7 +35,7 @@ export function mediaPrivacy(c: Needs): { members: Members; media: Pick<Media, '
     async mediaPolicy(peer, { fresh = false } = {}) {
       if (!peer || peer === c.userId || isRoomId(peer)) return null;
       const known = policies.get(peer);
-      if (known && !fresh && Date.now() - known.at < POLICY_LIFETIME_MS) return known.policy;
+      if (known && !fresh && isRecent(known.at, POLICY_LIFETIME_MS)) return known.policy;
       const policy = await ask(peer);
       policies.set(peer, { policy, at: Date.now() });
       return policy;

@@ -9,6 +9,7 @@ import {
   textOr,
   withQuery,
 } from '@tarvesk/wire';
+import { isRecent } from '../../util/throttle.ts';
 import { isRoomId } from '../links.ts';
 import { bundlePath } from '../net/paths.ts';
 import { codeOf, statusOf } from '../net/request-error.ts';
@@ -68,7 +69,7 @@ export function peerStates(c: Needs): PeerStateApi {
     const entry = c.messages.peerCache.get(peerId);
     if (!entry) return null;
     const { _at, ...state } = entry;
-    return anyAge || Date.now() - _at < (LIFETIMES[state.state] ?? LONG) ? state : null;
+    return anyAge || isRecent(_at, LIFETIMES[state.state] ?? LONG) ? state : null;
   }
 
   async function ask(peerId: string): Promise<PeerState | null> {

@@ -1,6 +1,7 @@
 /** Room keys between the devices of one account, which need no other participant for it. */
 import { type Fields, fieldsOf, isFields, nonEmpty, textOr } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
+import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
 
 const ASK_EVERY_MS = 20_000;
@@ -20,12 +21,6 @@ export function ownDeviceKeys(c: Needs): OwnDeviceKeys {
   const askedAt = new Map<string, number>();
   const answeredAt = new Map<string, number>();
 
-  function isDue(times: Map<string, number>, keyRoom: string, everyMs: number): boolean {
-    if (Date.now() - (times.get(keyRoom) ?? 0) < everyMs) return false;
-    times.set(keyRoom, Date.now());
-    return true;
-  }
-
   /** Who wrapped the keys that the homeserver may have planted: the other device must not take them as proven. */
   function wrappersOf(keyRoom: string, epochs: readonly string[]): Record<string, string> {
     const wrappers = epochs.map((epoch) => [epoch, c.rooms.keys.unprovenWrapper(keyRoom, Number(epoch))]);
@@ -34,8 +29,8 @@ export function ownDeviceKeys(c: Needs): OwnDeviceKeys {
 
   return {
     askOwnDevices(keyRoom) {
-      if (!isDue(askedAt, keyRoom, ASK_EVERY_MS)) return;
-      void attempt(() => c.sync.broadcast({ t: 'gk-keyreq', roomId: keyRoom, dev: c.deviceId }));
+      if (!mayRun(askedAt, keyRoom, ASK_EVERY_MS)) return;
+      void c.sync.broadcast({ t: 'gk-keyreq', roomId: keyRoom, dev: c.deviceId });
     },
 
     async answerOwnDevice({ roomId, dev }) {
@@ -43,7 +38,7 @@ export function ownDeviceKeys(c: Needs): OwnDeviceKeys {
       if (!keyRoom || dev === c.deviceId) return;
       const keys = { ...c.rooms.keys.of(keyRoom) };
       const epochs = Object.keys(keys);
-      if (epochs.length === 0 || !isDue(answeredAt, keyRoom, ANSWER_EVERY_MS)) return;
+      if (epochs.length === 0 || !mayRun(answeredAt, keyRoom, ANSWER_EVERY_MS)) return;
       await c.sync.broadcast({ t: 'gk-key', roomId: keyRoom, keys, by: wrappersOf(keyRoom, epochs) });
       c._log(`[gk] ключ ${keyRoom} → своему устройству ${textOr(dev, '?')} (эпох ${epochs.length})`);
       // Devices that the account will have later find it on the homeserver.

@@ -1,0 +1,23 @@
+/** Spans of time that start with an action. A clock that was put back must not stretch one over years. */
+
+export const isRecent = (at: number, spanMs: number, now = Date.now()): boolean =>
+  Math.abs(now - at) < spanMs;
+
+const PRUNE_ABOVE = 500;
+
+/**
+ * At most one action for each key in a span: true when it may run now, which is then remembered. Keys may come from
+ * outside: old ones are dropped.
+ */
+export function mayRun(
+  lastRuns: Map<string, number>,
+  key: string,
+  everyMs: number,
+  now = Date.now(),
+): boolean {
+  if (isRecent(lastRuns.get(key) ?? Number.NEGATIVE_INFINITY, everyMs, now)) return false;
+  if (lastRuns.size > PRUNE_ABOVE)
+    for (const [old, at] of lastRuns) if (!isRecent(at, everyMs, now)) lastRuns.delete(old);
+  lastRuns.set(key, now);
+  return true;
+}
