@@ -8,7 +8,7 @@ import { createHostLookup, type HostLookup } from '../addresses/host-lookup.ts';
 import { type Agents, agents, isPrivateLiteral, privateAddress } from './connections.ts';
 import { refuseCrumbs } from './crumbs.ts';
 import { nodeHttp as http } from './node-http.ts';
-import { breakOffWhenStalled, readReply, replyTooLarge, timedOut } from './reply.ts';
+import { breakOffWhenStalled, cutOff, readReply, replyTooLarge, timedOut } from './reply.ts';
 
 /** What the replies still on their way may take up in memory, of one server and of all. */
 const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
@@ -85,7 +85,7 @@ export function createHttpClient({
     if (!allowPrivate && isPrivateLiteral(url)) throw privateAddress();
     const response = await send(url, options, allowPrivate ? unguarded : guarded, signal);
     // What was ended in the very turn in which it came tells nobody else any more.
-    if (response.destroyed) throw response.errored;
+    if (response.destroyed) throw response.errored ?? cutOff();
     return response;
   }
 
@@ -167,6 +167,8 @@ function send(
       if (stale && method === 'GET' && !body && !signal.aborted) resolve(send(url, options, pool, signal));
       else reject(error);
     });
+    // Without an error when the server changes to another protocol, which nobody has asked for.
+    request.once('close', () => reject(cutOff()));
     if (body instanceof Readable) pipeline(body, request).catch(reject);
     else request.end(body);
   });

@@ -15,6 +15,7 @@ const NOTABLE_BYTES = 64 * 1024;
 export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
 
 export const timedOut = () => new AppError('Сервер не ответил вовремя', { code: 'TIMEOUT' });
+export const cutOff = () => new AppError('Сервер оборвал соединение', { code: 'ECONNRESET' });
 export const replyTooLarge = () => new AppError('Слишком большой ответ сервера', { code: 'REPLY_TOO_LARGE' });
 
 export function breakOffWhenStalled(response: IncomingMessage): void {
