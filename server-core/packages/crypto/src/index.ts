@@ -1,23 +1,31 @@
 /** End-to-end cryptography for the client library: functions without input, output or state of their own. */
-export * from './blob.ts';
-export { BLOB_SEG, BLOB_TAG, segCount, segNonce, v2CipherSize, v2Range } from './blob-segments.ts';
-export * from './blob-v2.ts';
+
+export * from './blobs/segmented.ts';
+export { BLOB_SEG, BLOB_TAG, segCount, segNonce, v2CipherSize, v2Range } from './blobs/segments.ts';
+export * from './blobs/whole.ts';
 export * from './bytes.ts';
 export * from './canonical-json.ts';
-export type { DhPair } from './dh-pair.ts';
 export type { EkPayload, EpochKey } from './epoch-keys.ts';
 export { ekDecrypt, ekDeriveFor, ekEncrypt, ekNewKey } from './epoch-keys.ts';
 export * from './group-lock.ts';
-export * from './identity.ts';
+export type { DhPair } from './identity/dh-pair.ts';
+export * from './identity/identity.ts';
+export {
+  fingerprintOf,
+  type PgpKeyPair,
+  pgpDecrypt,
+  pgpEncrypt,
+  pgpSign,
+  pgpVerify,
+} from './identity/pgp.ts';
+export * from './identity/prekeys.ts';
 export * from './mnemonic.ts';
 export * from './next-turn.ts';
 export * from './password-keys.ts';
-export { fingerprintOf, type PgpKeyPair, pgpDecrypt, pgpEncrypt, pgpSign, pgpVerify } from './pgp.ts';
-export * from './prekeys.ts';
-export { RatchetSession } from './ratchet/session.ts';
-export type { RatchetSessionState } from './ratchet/state.ts';
-export * from './ratchet/wire.ts';
 export * from './sealed-box.ts';
 export * from './sealed-json.ts';
-export * from './session-setup.ts';
+export { RatchetSession } from './sessions/ratchet/session.ts';
+export type { RatchetSessionState } from './sessions/ratchet/state.ts';
+export * from './sessions/ratchet/wire.ts';
+export * from './sessions/setup.ts';
 export * from './signed-document.ts';

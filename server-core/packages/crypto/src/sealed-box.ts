@@ -1,6 +1,6 @@
 /** A JSON value sealed from one identity key to another; the opener names the sender, the box does not. */
 import { bytesToHex, concatBytes, hexToBytes, randomBytes, utf8 } from './bytes.ts';
-import { newDhPair } from './dh-pair.ts';
+import { newDhPair } from './identity/dh-pair.ts';
 import { aeadOpen, aeadSeal, hkdf, x25519Shared } from './primitives.ts';
 
 export interface EkBox {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { newDhPair } from '../src/dh-pair.ts';
+import { newDhPair } from '../src/identity/dh-pair.ts';
 import {
   bytesToHex,
   ekOpen,

@@ -1,7 +1,7 @@
 /** The pairwise message cipher: a new key for each message, and a fresh key exchange at each change of direction. */
-import { bytesEqual, bytesToHex, randomBytes, utf8 } from '../bytes.ts';
-import { type DhPair, newDhPair } from '../dh-pair.ts';
-import { aeadOpen, aeadSeal, x25519Shared } from '../primitives.ts';
+import { bytesEqual, bytesToHex, randomBytes, utf8 } from '../../bytes.ts';
+import { type DhPair, newDhPair } from '../../identity/dh-pair.ts';
+import { aeadOpen, aeadSeal, x25519Shared } from '../../primitives.ts';
 import { kdfChainKey, kdfRootKey } from './kdf.ts';
 import { loadState, type RatchetFields, type RatchetSessionState, saveState } from './state.ts';
 import type { RatchetPacket } from './wire.ts';

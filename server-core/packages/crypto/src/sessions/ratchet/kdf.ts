@@ -1,5 +1,5 @@
 /** The two key derivations of a ratchet session. */
-import { hkdf, hmac } from '../primitives.ts';
+import { hkdf, hmac } from '../../primitives.ts';
 
 const MESSAGE_KEY = Uint8Array.of(1);
 const NEXT_CHAIN_KEY = Uint8Array.of(2);

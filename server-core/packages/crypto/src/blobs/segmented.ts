@@ -1,9 +1,10 @@
 /** Byte arrays sealed in segments, so that any range can be read by fetching and opening only its segments. */
-import type { SealedBlob } from './blob.ts';
-import { BLOB_SEG, BLOB_TAG, SEALED_SEG, segCount, segNonce, v2CipherSize } from './blob-segments.ts';
-import { randomBytes } from './bytes.ts';
-import { nextTurn } from './next-turn.ts';
-import { aeadOpener, aeadSealer, rawSpace } from './primitives.ts';
+
+import { randomBytes } from '../bytes.ts';
+import { nextTurn } from '../next-turn.ts';
+import { aeadOpener, aeadSealer, rawSpace } from '../primitives.ts';
+import { BLOB_SEG, BLOB_TAG, SEALED_SEG, segCount, segNonce, v2CipherSize } from './segments.ts';
+import type { SealedBlob } from './whole.ts';
 
 const WRONG_LENGTH = 'blob v2: усечён или лишние байты';
 

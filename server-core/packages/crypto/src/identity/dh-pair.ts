@@ -1,5 +1,5 @@
 /** X25519 key pairs in the form that identities, prekeys and sessions keep and save. */
-import { x25519Pair } from './primitives.ts';
+import { x25519Pair } from '../primitives.ts';
 
 export interface DhPair {
   readonly priv: Uint8Array;

@@ -1,7 +1,7 @@
 /** The first shared secret of two devices, one of which is known only by its published keys. */
-import { concatBytes } from './bytes.ts';
-import { type DhPair, newDhPair } from './dh-pair.ts';
-import { hkdf, x25519Shared } from './primitives.ts';
+import { concatBytes } from '../bytes.ts';
+import { type DhPair, newDhPair } from '../identity/dh-pair.ts';
+import { hkdf, x25519Shared } from '../primitives.ts';
 
 interface X3dhBundle {
   readonly identityKey: Uint8Array;

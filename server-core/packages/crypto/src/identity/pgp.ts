@@ -1,6 +1,6 @@
 /** OpenPGP operations over armored texts; the library is loaded at the first one. */
-import { bytesToHex, utf8 } from './bytes.ts';
-import { sha256 } from './primitives.ts';
+import { bytesToHex, utf8 } from '../bytes.ts';
+import { sha256 } from '../primitives.ts';
 
 export interface PgpKeyPair {
   readonly privateKey: string;

@@ -1,7 +1,7 @@
 /** Starts a ratchet session from a peer's bundle, and accepts one from the handshake that comes with a message. */
-import { bytesToHex, hexToBytes } from './bytes.ts';
-import type { DeviceIdentity } from './identity.ts';
-import { type PreKeyState, type PublicBundle, verifyPreKeyBundle } from './prekeys.ts';
+import { bytesToHex, hexToBytes } from '../bytes.ts';
+import type { DeviceIdentity } from '../identity/identity.ts';
+import { type PreKeyState, type PublicBundle, verifyPreKeyBundle } from '../identity/prekeys.ts';
 import { RatchetSession } from './ratchet/session.ts';
 import { x3dhInitiator, x3dhResponder } from './x3dh.ts';
 

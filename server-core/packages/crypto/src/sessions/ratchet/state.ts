@@ -1,6 +1,6 @@
 /** What a ratchet session remembers, and its saved form: it holds private keys in clear. */
-import { bytesToHex, hexToBytesStrict } from '../bytes.ts';
-import type { DhPair } from '../dh-pair.ts';
+import { bytesToHex, hexToBytesStrict } from '../../bytes.ts';
+import type { DhPair } from '../../identity/dh-pair.ts';
 
 export interface RatchetFields {
   /** Own current key pair, and the peer's current public key. */

@@ -1,5 +1,5 @@
 /** Prekey bundles: the working keys that an identity publishes, signed with its OpenPGP key. */
-import { bytesToHex, hexToBytes, randomHex } from './bytes.ts';
+import { bytesToHex, hexToBytes, randomHex } from '../bytes.ts';
 import { type DhPair, newDhPair } from './dh-pair.ts';
 import type { DeviceIdentity } from './identity.ts';
 import { pgpSign, pgpVerify } from './pgp.ts';

@@ -1,5 +1,5 @@
 /** Ratchet messages in memory and as the JSON object that travels. */
-import { bytesToHex, hexToBytes } from '../bytes.ts';
+import { bytesToHex, hexToBytes } from '../../bytes.ts';
 
 export interface RatchetPacket {
   readonly header: { readonly dh: Uint8Array; readonly pn: number; readonly n: number };

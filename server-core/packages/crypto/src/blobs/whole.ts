@@ -1,6 +1,6 @@
 /** Byte arrays sealed whole under one key. */
-import { randomBytes } from './bytes.ts';
-import { aeadOpen, aeadSeal } from './primitives.ts';
+import { randomBytes } from '../bytes.ts';
+import { aeadOpen, aeadSeal } from '../primitives.ts';
 
 export interface SealedBlob {
   readonly key: Uint8Array;
