@@ -19,8 +19,6 @@ export const connectStealth: ConnectStealth = async (options) => {
   const giveUp = () => socket.destroy(signal?.reason);
   signal?.addEventListener('abort', giveUp);
   await promise.finally(() => signal?.removeEventListener('abort', giveUp));
-  // Ended in the turn in which it opened, it would never tell so again.
-  if (socket.destroyed) throw new Error('соединение закрыто');
 
   const feed = makeFrameDecoder(key, onFrame);
   socket.on('data', (chunk: Buffer) => {
