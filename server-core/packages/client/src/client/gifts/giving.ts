@@ -29,8 +29,8 @@ export function giving(c: Needs): Pick<GiftMembers, 'sendGift'> {
 
   async function tell(to: string, inner: GiftInner): Promise<string | null> {
     try {
-      const { msgId } = await c.messages.sendObject(to, inner);
-      await c.sync.copySent(to, inner).catch(() => {});
+      const { msgId } = await c.messages.sendObject(to, inner, 'message', { mustArrive: true });
+      await c.sync.copySent(to, inner);
       return msgId;
     } catch {
       // The purchase stands: a failure here would have the user pay again.

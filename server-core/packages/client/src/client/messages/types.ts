@@ -1,7 +1,6 @@
 /** Sending: sessions, fan-out, receipts, and whether a peer still exists. */
 
 import type { Fields, GoneCode } from '@tarvesk/wire';
-import type { Timer } from '../../util/timers.ts';
 import type { Device } from '../devices/types.ts';
 import type { Envelope, OuterType } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -42,13 +41,6 @@ export interface SendOptions {
   /** A description of the quoted message; cut into shape by the library. */
   reply?: unknown;
   fwd?: unknown;
-}
-
-export interface ReadQueue {
-  ids: string[];
-  t: Timer | null;
-  p: Promise<Fields | null>;
-  res(reply: Fields | null): void;
 }
 
 /** What hosts call. */
@@ -92,7 +84,8 @@ export interface Messages {
     peerId: string,
     obj: Inner,
     outerType?: OuterType,
-    options?: { redeliver?: boolean } | null,
+    /** `mustArrive`: the host does not repeat it when nothing was sent, so the outbox does. */
+    options?: { redeliver?: boolean; mustArrive?: boolean } | null,
   ): Promise<SendResult>;
   setPeerState(peerId: string, state: PeerState): void;
 
