@@ -1,5 +1,5 @@
 /** Posts reach only connected devices: reads from each room's journal what was written while the bot was away. */
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, joinedAfresh } from '@tarvesk/basics';
 import type { ClientEvent, TarveskClient } from '@tarvesk/client';
 import { isFinal } from './final-refusal.ts';
 import type { BotStore } from './store.ts';
@@ -34,8 +34,6 @@ export interface RoomReader {
 export function createRoomReader({ botId, client, store, onEvent, log }: ReaderNeeds): RoomReader {
   let timer: NodeJS.Timeout | undefined;
   let retry: NodeJS.Timeout | undefined;
-  let running: Promise<void> | undefined;
-  let again = false;
   let stopped = false;
 
   /** Not before its update is stored: what was taken is not read again, unless it waits for its key. */
@@ -94,24 +92,16 @@ export function createRoomReader({ botId, client, store, onEvent, log }: ReaderN
     }
   }
 
+  const read = joinedAfresh(() => readAll().catch((error) => failed('комнаты', error)));
+
   function catchUp(): void {
     if (stopped) return;
-    if (running) {
-      again = true;
-      return;
-    }
     // Never put off: in a busy room the next post always comes sooner.
     timer ??= setTimeout(() => {
       timer = undefined;
       clearTimeout(retry);
       retry = undefined;
-      running = readAll()
-        .catch((error) => failed('комнаты', error))
-        .finally(() => {
-          running = undefined;
-          if (again) catchUp();
-          again = false;
-        });
+      void read();
     }, GATHER_MS);
   }
 
