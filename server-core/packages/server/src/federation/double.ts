@@ -2,26 +2,43 @@
  * Whether another server stands at this one's address with the same keys: the one that was restored in its place, or the one
  * that this is a copy of. What either of them deletes on the drive, or takes from its mailboxes, is gone for both.
  */
-import { joined } from '@tarvesk/basics';
+import { joined, within } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
+import { isSignedText, signText } from '@tarvesk/network';
 import { FEDERATION, fieldsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
+import type { ServerIdentity } from '../identity.ts';
 import type { FederationStore } from '../store/index.ts';
 import type { Federation } from './types.ts';
 
 const TIMEOUT_MS = 8000;
+/** The address may have to be looked for first. */
+const PATIENCE_MS = 20_000;
 const FRESH_MS = 60_000;
+/** Mail waits a week on the nodes. A server that took over from one that is off, and can't reach itself, must get it. */
+const BELIEVED_MS = 24 * 3_600_000;
+
+const QUESTION = /^self-[0-9a-f]{24}$/;
+const proofText = (id: string): string => `tarvesk/same-server/v1|${id}`;
 
 interface DoubleNeeds {
   cfg: Pick<Config, 'cluster' | 'domain'>;
+  identity: Pick<ServerIdentity, 'edPriv' | 'edPubHex'>;
   store: Pick<FederationStore, 'fedPendingPut'>;
   ask: Federation['federationGet'];
   now: () => number;
   log: (line: string) => void;
 }
 
-export function createDoubleCheck({ cfg, store, ask, now, log }: DoubleNeeds): () => Promise<boolean> {
-  let [isDouble, askedAt] = [false, Number.NEGATIVE_INFINITY];
+export function createDoubleCheck({
+  cfg,
+  identity: { edPriv, edPubHex },
+  store,
+  ask,
+  now,
+  log,
+}: DoubleNeeds): Pick<Federation, 'isDouble' | 'proofFor'> {
+  let [isDouble, provenAt, askedAt] = [false, 0, Number.NEGATIVE_INFINITY];
 
   /** Asks for something that only this server's database holds. */
   const look = joined(async () => {
@@ -29,21 +46,26 @@ export function createDoubleCheck({ cfg, store, ask, now, log }: DoubleNeeds): (
     store.fedPendingPut(id, '', '');
     const answer = await ask(cfg.domain, `${FEDERATION}verify?id=${id}`, TIMEOUT_MS);
     askedAt = now();
-    const ok = answer?.status === 200 ? fieldsOf(answer.data).ok : undefined;
+    const { ok, proof } = fieldsOf(answer?.status === 200 ? answer.data : undefined);
     // Silence, or a web site, says nothing: the other one may only be restarting.
     if (typeof ok !== 'boolean') return;
-    if (!ok && !isDouble) {
+    // A neighbour behind the same address, or whoever blocks the way to us, doesn't have our key.
+    const isOther = !ok && isSignedText(edPubHex, String(proof), proofText(id));
+    if (isOther && !isDouble) {
       log(
         `⚠ по адресу ${cfg.domain} отвечает другой сервер с той же базой: этот ничего не удаляет с Tarvesk-Drive, не кладёт туда копий и не берёт почту из тайников. Оставьте один из них`,
       );
     }
-    isDouble = !ok;
+    [isDouble, provenAt] = [isOther, now()];
   });
 
-  return async () => {
-    // The nodes of a cluster answer for each other.
-    if (cfg.cluster?.enabled) return false;
-    if (Math.abs(now() - askedAt) >= FRESH_MS) await look();
-    return isDouble;
+  return {
+    async isDouble(patienceMs = PATIENCE_MS) {
+      // The nodes of a cluster answer for each other.
+      if (cfg.cluster?.enabled) return false;
+      if (Math.abs(now() - askedAt) >= FRESH_MS) await within(patienceMs, look());
+      return isDouble && Math.abs(now() - provenAt) < BELIEVED_MS;
+    },
+    proofFor: (id) => (QUESTION.test(id) ? signText(edPriv, proofText(id)) : undefined),
   };
 }

@@ -85,7 +85,7 @@ export function createFederation(needs: FederationNeeds): Federation {
     ...sending,
     ...createGate({ ...needs, fedCheck: createCheck({ ...needs, fedKeyOf: keys.fedKeyOf }) }),
     ...createBinding({ rules, limited, ask: sending.federationGet }),
-    isDouble: createDoubleCheck({ ...needs, ask: sending.federationGet }),
+    ...createDoubleCheck({ ...needs, ask: sending.federationGet }),
     drainOutbox,
     ...mediaPush,
     ...createMediaReceive(needs),

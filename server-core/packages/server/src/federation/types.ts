@@ -109,8 +109,10 @@ export interface Federation extends MediaPush, MediaReceive, MediaPull {
     timeoutMs: number,
     as?: string,
   ): Promise<PeerAnswer | null>;
-  /** True while another server with this one's keys stands at its address. */
-  isDouble(): Promise<boolean>;
+  /** True while another server with this one's keys stands at its address; after `patienceMs` by what is known so far. */
+  isDouble(patienceMs?: number): Promise<boolean>;
+  /** Shows a server that asks for itself at this address that its keys are here too. Nothing for other questions. */
+  proofFor(id: string): string | undefined;
   /** A guarded GET of a JSON document on another homeserver; null when no answer came. */
   federationGet(domain: string, pathAndQuery: string, timeoutMs: number): Promise<PeerAnswer | null>;
   /** Asks a user's own homeserver; null when it gave no JSON object that may go on to a client. */

@@ -1,5 +1,5 @@
 /** Joins the dead drops, and the reports that go with them, to the rest of the homeserver. */
-import { type HttpClient, within } from '@tarvesk/platform';
+import type { HttpClient } from '@tarvesk/platform';
 import type { Handler } from '@tarvesk/service';
 import { createDeaddropFed } from '../deaddrop-fed/index.ts';
 import { comesAgain } from '../federation/attempt.ts';
@@ -39,7 +39,7 @@ export function openDeadDrops({ services, identity, folder, http, take, print }:
     // Answered as if its sender had posted it, with the mark by which the federation gate knows these packets.
     async receive({ path, body, from }, signer) {
       // What is taken here, the server at our address would never see.
-      if (await within(DOUBLE_MS, federation.isDouble())) return null;
+      if (await federation.isDouble(DOUBLE_MS)) return null;
       const { status, body: data } = await take({
         method: 'POST',
         url: path,

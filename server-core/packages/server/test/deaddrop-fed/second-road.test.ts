@@ -220,4 +220,22 @@ test('a copy of a server takes none of its mail, also while the server itself re
   await peer.listen();
   assert.equal(await poll(peer), 1);
   assert.deepEqual(idsOf(peer, bob), ['first', '1']);
+
+  // The copy is to take over, and can't reach itself by its own address.
+  await home.deliver(letter('2'));
+  assert.equal(await poll(twin), 0);
+  await peer.goDark();
+  clock.now += DAY;
+  await poll(twin);
+  assert.ok(idsOf(twin, bob).includes('2'));
+});
+
+test('a neighbour that answers at a server’s address keeps none of its mail from it', async (t) => {
+  const { home, peer, bob, block } = await twoServers(t);
+  block();
+  // One port of a shared address can lead to one of them only.
+  peer.cfg.resolver = { ...peer.cfg.resolver, 'peer.test': home.cfg.resolver['home.test'] ?? '' };
+  await home.deliver(letter('1'));
+  assert.equal(await poll(peer), 1);
+  assert.deepEqual(idsOf(peer, bob), ['first', '1']);
 });

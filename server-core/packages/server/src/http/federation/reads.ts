@@ -2,7 +2,7 @@
 import type { Services } from '../../services.ts';
 import { fedGet, fedPost, type Route } from '../route.ts';
 
-export type ReadNeeds = Pick<Services, 'store' | 'rules' | 'presence'>;
+export type ReadNeeds = Pick<Services, 'store' | 'rules' | 'presence' | 'federation'>;
 
 const MAX_USERS = 500;
 
@@ -23,8 +23,11 @@ export const presenceRoutes = ({ rules: { isLocal }, presence: { presenceView } 
   }),
 ];
 
-export const verifyRoute = ({ store }: ReadNeeds): Route =>
+export const verifyRoute = ({ store, federation }: ReadNeeds): Route =>
   fedGet('verify', ({ query }) => {
-    const pending = store.fedPendingGet(query.get('id') ?? '');
-    return pending ? { ok: true, path: pending.path, hash: pending.hash } : { ok: false };
+    const id = query.get('id') ?? '';
+    const pending = store.fedPendingGet(id);
+    if (pending) return { ok: true, path: pending.path, hash: pending.hash };
+    const proof = federation.proofFor(id);
+    return { ok: false, ...(proof && { proof }) };
   });
