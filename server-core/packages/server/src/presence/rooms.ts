@@ -21,7 +21,7 @@ interface RoomPresenceOptions {
 }
 
 export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOptions): RoomPresence {
-  const _roomOnline = new BoundedMap<string, number>({
+  const _roomOnline = new BoundedMap<string, Promise<number>>({
     max: MAX_REMEMBERED_ROOMS,
     ttlMs: ROOM_ONLINE_TTL,
     now,
@@ -33,16 +33,22 @@ export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOp
   const roomOnlineCount = (room: RoomParticipants | null): number =>
     room ? roomUsers(room).filter(isOnline).length : 0;
 
-  async function roomOnlineCountFresh(room: RoomParticipants | null): Promise<number> {
-    if (!room) return 0;
-    const known = _roomOnline.get(room.id);
-    if (known !== undefined) return known;
+  async function countAfresh(room: RoomParticipants): Promise<number> {
     const elsewhere = roomUsers(room).filter((userId) => !rules.isLocal(userId));
     if (elsewhere.length > 0 && elsewhere.length <= MAX_ASKED_USERS) {
       await within(WAIT_FOR_SERVERS_MS, remote.refreshRemotePresence(elsewhere));
     }
-    const count = roomOnlineCount(room);
+    return roomOnlineCount(room);
+  }
+
+  /** After a post many readers open the room at once: their servers are asked for all of them together. */
+  async function roomOnlineCountFresh(room: RoomParticipants | null): Promise<number> {
+    if (!room) return 0;
+    const known = _roomOnline.get(room.id);
+    if (known) return known;
+    const count = countAfresh(room);
     _roomOnline.set(room.id, count);
+    count.catch(() => _roomOnline.delete(room.id));
     return count;
   }
 

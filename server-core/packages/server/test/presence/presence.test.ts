@@ -73,7 +73,8 @@ test('a room counts its online participants, asking other servers once a minute 
     members: ['a:far', 'b:far', ...older],
     subscribers: ['c:silent'],
   };
-  assert.equal(await presence.roomOnlineCountFresh(room), 1 + 1 + 30);
+  const readers = [room, room].map(presence.roomOnlineCountFresh);
+  assert.deepEqual(await Promise.all(readers), [32, 32]);
   assert.equal(asked.length, 3 + 30);
 
   clock.now += 29_000;
