@@ -167,6 +167,7 @@ for (const [name, env, file, expected] of [
   ['an address in place of the domain', {}, { domain: 'https://a.org' }, [true]],
   ['a server whose address lacks its scheme', {}, { resolver: { 'b.org': '10.0.0.2:8801' } }, [false]],
   ['a port that is no number', { TARVESK_PORTS: '8801, x' }, {}, [false]],
+  ['a port and a period that are none', { TARVESK_PORT: '-3', TARVESK_RETENTION: '45x' }, {}, [true, false]],
   ['a certificate without its key', { TARVESK_TLS_CERT: '/cert' }, {}, [false]],
 ] as const) {
   test(`before a start are named: ${name}`, () => {

@@ -1,6 +1,7 @@
 /** Finds settings that don't do what their writer meant, so that a start can name them. */
 import { existsSync } from 'node:fs';
 import { isFields } from '@tarvesk/wire';
+import { isValidRetention } from '../retention.ts';
 import { clusterConfig } from './cluster.ts';
 import { derivedConfig } from './derived.ts';
 import { KEYS } from './keys.ts';
@@ -133,6 +134,23 @@ const checkPorts = (env: Env, { ports, tlsPorts }: Settings): SettingsProblem[] 
       : { text: `${name}: нужны номера портов через запятую, а стоит «${wrong.join(', ')}»`, stops: false };
   });
 
+/** Values that would quietly mean no port at all, or "for ever". */
+function checkPlainValues(sources: Sources): SettingsProblem[] {
+  const port = KEYS.port(sources, 'port');
+  const periods = (['historyRetention', 'federationRetention'] as const).map(
+    (key) => [key, KEYS[key](sources, key)] as const,
+  );
+  return [
+    ...(isPort(port) ? [] : [{ text: `«port»: нужен номер порта, а стоит «${port}»`, stops: true }]),
+    ...periods
+      .filter(([, period]) => !isValidRetention(period))
+      .map(([key, period]) => ({
+        text: `«${key}»: нужен срок, как 30d или forever, а стоит «${period}»: хранится всё`,
+        stops: false,
+      })),
+  ];
+}
+
 /** What would look like a server that runs, while nobody can reach it or be reached. */
 function checkAddresses(env: Env, file: Settings): SettingsProblem[] {
   const sources = { env, file };
@@ -174,6 +192,7 @@ export function checkSettings(env: Env): SettingsProblem[] {
     ...checkFile(isFields(settings) ? settings : {}),
     ...checkEnvironment(env),
     ...checkPorts(env, settings),
+    ...checkPlainValues({ env, file: settings }),
     ...checkAddresses(env, settings),
     ...(half ? [{ text: 'tlsCert и tlsKey нужны оба: все порты работают без TLS', stops: false }] : []),
   ];
