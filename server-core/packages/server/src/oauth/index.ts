@@ -1,19 +1,19 @@
 /** Signing in to websites: the network's provider, and the home server that asks its own users. */
 import type { Fields } from '@tarvesk/wire';
 import type { Route } from '../http/route.ts';
-import { askProvider } from './ask-provider.ts';
-import { createGrants } from './grants.ts';
-import { createHome } from './home.ts';
-import { homeRoutes } from './home-routes.ts';
-import { createLoginResult } from './login-result.ts';
-import { createLoginStart } from './login-start.ts';
+import { askProvider } from './home/ask-provider.ts';
+import { createHome } from './home/home.ts';
+import { homeRoutes } from './home/routes.ts';
 import { type OAuthNeeds, providerNames } from './needs.ts';
 import { createNotifyLogin } from './notify-login.ts';
-import { providerRoutes } from './provider-routes.ts';
+import { createGrants } from './provider/grants.ts';
+import { createLoginResult } from './provider/login-result.ts';
+import { createLoginStart } from './provider/login-start.ts';
+import { providerRoutes } from './provider/routes.ts';
+import { createSites } from './provider/sites.ts';
+import { ACCESS_TTL } from './provider/tokens.ts';
 import { createRateLimit } from './rate-limit.ts';
 import { createTables } from './records.ts';
-import { createSites } from './sites.ts';
-import { ACCESS_TTL } from './tokens.ts';
 
 const HOUR_MS = 3_600_000;
 const PROVIDER_MS = 15_000;

@@ -2,7 +2,6 @@
 import { AppError, errorMessage } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import { splitJoin, takesPart } from '../rooms/index.ts';
-import { commentOps } from './comments.ts';
 import {
   Refusal,
   type RoomOpContext,
@@ -11,44 +10,8 @@ import {
   type RoomOpResult,
   refuse,
 } from './context.ts';
-import { joinOps } from './join.ts';
-import { journalDelete } from './journal-delete.ts';
-import { journalPost } from './journal-post.ts';
-import { journalRead } from './journal-read.ts';
-import { keyRequestOps } from './key-requests.ts';
-import { lockOps } from './lock-ops.ts';
-import { manageOps } from './manage.ts';
-import { markOps } from './marks.ts';
-import { movePostOps } from './move-post.ts';
-import { pairwiseSend } from './pairwise-send.ts';
-import { postEditOps } from './post-edit.ts';
-import { reactionOps } from './reactions.ts';
-import { retentionOps } from './retention.ts';
-import { roomKeys } from './room-keys.ts';
-import { sectionKeyOps } from './section-keys.ts';
+import { operationsOf } from './operations/index.ts';
 import { createSectionKeysDue } from './section-keys-due.ts';
-import { sectionOps } from './section-ops.ts';
-
-/** Each group gives its operations by their names on the wire. */
-const GROUPS: readonly ((needs: RoomOpNeeds) => Record<string, RoomOperation>)[] = [
-  joinOps,
-  manageOps,
-  markOps,
-  pairwiseSend,
-  journalPost,
-  journalRead,
-  journalDelete,
-  roomKeys,
-  keyRequestOps,
-  postEditOps,
-  commentOps,
-  reactionOps,
-  retentionOps,
-  sectionOps,
-  sectionKeyOps,
-  movePostOps,
-  lockOps,
-];
 
 const NO_ROOM = refuse(404, 'Комната не найдена');
 const UNKNOWN: RoomOperation = { kind: 'read', run: () => refuse(400, 'Неизвестная операция') };
@@ -66,7 +29,7 @@ function refusedByStore(error: unknown): RoomOpResult {
 
 export function createDispatch(needs: RoomOpNeeds) {
   const { store, log } = needs;
-  const operations = new Map(GROUPS.flatMap((group) => Object.entries(group(needs))));
+  const operations = operationsOf(needs);
   const notingSectionKeysDue = createSectionKeysDue(needs);
 
   async function attempt(effect: () => unknown): Promise<void> {

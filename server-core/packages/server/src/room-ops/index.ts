@@ -12,7 +12,7 @@ import { createForwarding } from './forward.ts';
 import { createInviteGate } from './invite-gate.ts';
 import { createJoinPace } from './join-pace.ts';
 import { createJudgement } from './judgement.ts';
-import { roomProfile } from './profile.ts';
+import { roomProfile } from './operations/index.ts';
 import { createRoomRegistry } from './registry.ts';
 import { createSlowMode } from './slow-mode.ts';
 import type { RoomDispatcher } from './types.ts';

@@ -1,0 +1,20 @@
+/** The home server's word, for anyone who wants to check it, that its own user agreed to a login. */
+import type { OAuthNeeds } from '../needs.ts';
+import type { Pending } from '../records.ts';
+import { b64u } from '../secrets.ts';
+
+const PATH = '/oauth/home-assertion';
+
+export function homeAssertion(
+  { federation, now }: Pick<OAuthNeeds, 'federation' | 'now'>,
+  user: string,
+  { provider, reqId, client }: Pending,
+): string {
+  const statement = {
+    sub: user,
+    client_id: client.client_id,
+    nonce: reqId,
+    iat: Math.floor(now() / 1000),
+  };
+  return b64u(JSON.stringify(federation.signFed(provider, PATH, statement)));
+}

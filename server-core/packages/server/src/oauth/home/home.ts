@@ -1,0 +1,152 @@
+/** The user's own server in a login: shows requests on the user's devices and carries the answer to the provider. */
+import { AppError } from '@tarvesk/platform';
+import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
+import { Reply } from '../../http/route.ts';
+import {
+  ANSWER_MS,
+  type LoginRequestEvent,
+  type LoginResult,
+  OAUTH_REQ_TTL,
+  TOO_MANY_LOGINS,
+} from '../login-events.ts';
+import type { OAuthNeeds, ProviderNames } from '../needs.ts';
+import type { NotifyLogin } from '../notify-login.ts';
+import type { Limited } from '../rate-limit.ts';
+import type { PassedProfile, Pending, Tables } from '../records.ts';
+import { readCard } from '../site-card.ts';
+import { askProvider } from './ask-provider.ts';
+import { homeAssertion } from './assertion.ts';
+
+const REQUESTS_FOR_USER = 10;
+const MAX_SCOPES = 10;
+const MAX_OPTIONS = 3;
+const MAX_WORD = 100;
+
+/** The provider's operations, when this same server is the provider. */
+export interface OwnProvider {
+  claimQr(reqId: string, nonce: string, user: string): LoginRequestEvent;
+  acceptResult(result: Fields): object;
+}
+
+interface HomeNeeds
+  extends ProviderNames,
+    Pick<OAuthNeeds, 'rules' | 'store' | 'federation' | 'delivery' | 'now'> {
+  readonly tables: Tables;
+  readonly limited: Limited;
+  readonly notifyLogin: NotifyLogin;
+  readonly ownProvider: OwnProvider;
+}
+
+const pendingKey = (provider: string, reqId: string): string => `${provider}|${reqId}`;
+
+export function createHome(needs: HomeNeeds) {
+  const { tables, rules, store, delivery, limited, notifyLogin, ownProvider, now } = needs;
+  const { pending } = tables;
+
+  const isOwnProvider = (provider: string): boolean => needs.isProvider && provider === needs.providerDomain;
+
+  /** Takes only what belongs to a request, within limits: another server wrote it. */
+  function readEvent(event: Fields): Pending {
+    const listOf = (value: unknown, max: number): unknown[] =>
+      Array.isArray(value) ? value.slice(0, max) : [];
+    const latest = now() + OAUTH_REQ_TTL;
+    return {
+      reqId: asText(event.reqId).slice(0, MAX_WORD),
+      provider: asText(event.provider),
+      client: readCard(event.client),
+      scopes: listOf(event.scopes, MAX_SCOPES).map((scope) => asText(scope).slice(0, MAX_WORD)),
+      options: listOf(event.options, MAX_OPTIONS).map(Number),
+      // A provider whose clock is ahead must not leave requests behind that never end.
+      expiresAt: Math.min(Number(event.expiresAt) || latest, latest),
+      qr: Boolean(event.qr),
+    };
+  }
+
+  function passedProfile(user: string): PassedProfile {
+    const { displayName, avatar } = store.getProfile(user) ?? {};
+    return {
+      name: displayName || (user.split(':')[0] ?? ''),
+      picture: avatar?.mime && avatar.data ? `data:${avatar.mime};base64,${avatar.data}` : null,
+    };
+  }
+
+  return {
+    /** Throws when the user cannot or will not be asked. */
+    receiveLoginRequest(event: Fields): void {
+      const user = asText(event.user);
+      if (!rules.isLocal(user)) throw new AppError('Не наш пользователь', { status: 403 });
+      const gone = delivery.recipientGone(user);
+      if (gone === 'no-such-user') {
+        throw new AppError('Такого пользователя нет', { status: 404, code: gone });
+      }
+      if (gone) throw new AppError('Аккаунт удалён', { status: 410, code: gone });
+      if (store.getPrivacy(user)?.oauthLogin === false) {
+        throw new AppError('Пользователь запретил вход на сайты через Тарвеск', { status: 403 });
+      }
+      const request = readEvent(event);
+      // For each provider, so that an invented one uses up nothing of the real one's.
+      if (limited(`pend:${request.provider}|${user}`, REQUESTS_FOR_USER)) {
+        throw new AppError(TOO_MANY_LOGINS, { status: 403 });
+      }
+      pending.put(pendingKey(request.provider, request.reqId), request, user);
+      notifyLogin(user, { type: 'oauth-login', ...request });
+    },
+
+    pendingOf: (user: string): Pending[] =>
+      pending
+        .list(user)
+        .filter(({ expiresAt }) => expiresAt > now())
+        .map(({ id: _id, _owner, _at, ...request }) => request),
+
+    async answer(user: string, body: Fields): Promise<Reply | object> {
+      const key = pendingKey(asText(body.provider), asText(body.reqId));
+      const request = pending.get(key);
+      if (request?._owner !== user) throw new AppError('Запрос не найден или устарел', { status: 404 });
+      // One answer, whatever becomes of it: two devices may answer at once.
+      pending.remove(key);
+      if (now() > request.expiresAt) throw new AppError('Время на подтверждение вышло', { status: 410 });
+
+      const allow = body.allow === true;
+      const result: LoginResult = {
+        reqId: request.reqId,
+        user,
+        allow,
+        choice: Number(body.choice) || 0,
+        profile: allow && body.profile === true ? passedProfile(user) : null,
+        remember: Boolean(body.remember),
+        assertion: allow ? homeAssertion(needs, user, request) : null,
+      };
+      return isOwnProvider(request.provider)
+        ? ownProvider.acceptResult({ ...result })
+        : askProvider(needs, {
+            provider: request.provider,
+            route: 'oauth-login-result',
+            from: user,
+            body: result,
+            timeoutMs: ANSWER_MS,
+            silent: 'Сервер входа недоступен — попробуйте позже',
+          });
+    },
+
+    /** The app has read the code of a login page. */
+    async claim(user: string, body: Fields): Promise<Reply> {
+      const provider = asText(body.provider).toLowerCase();
+      const [reqId, nonce] = [asText(body.reqId), asText(body.nonce)];
+      const reply = isOwnProvider(provider)
+        ? new Reply(200, ownProvider.claimQr(reqId, nonce, user))
+        : await askProvider(needs, {
+            provider,
+            route: 'oauth-login-claim',
+            from: user,
+            body: { reqId, nonce, user },
+            timeoutMs: ANSWER_MS,
+            silent: 'Сервер входа недоступен',
+          });
+      const request = readEvent(fieldsOf(reply.body));
+      if (reply.status === 200 && request.provider === provider && request.reqId === reqId) {
+        pending.put(pendingKey(provider, reqId), request, user);
+      }
+      return reply;
+    },
+  };
+}

@@ -1,0 +1,39 @@
+/** What the provider's administrators may do about sites. */
+import { AppError } from '@tarvesk/platform';
+import { asText, type Fields } from '@tarvesk/wire';
+import type { OAuthNeeds } from '../needs.ts';
+import type { NotifyLogin } from '../notify-login.ts';
+import type { Tables } from '../records.ts';
+import { sitePublic } from './sites.ts';
+
+interface AdminNeeds extends Pick<OAuthNeeds, 'store' | 'rules' | 'now' | 'log'> {
+  readonly tables: Tables;
+  readonly notifyLogin: NotifyLogin;
+}
+
+export function createSiteAdmin({ store, rules, tables, notifyLogin, now, log }: AdminNeeds) {
+  const { sites } = tables;
+  return {
+    allSites: () => ({ sites: sites.list().map((site) => sitePublic(site.id, site)) }),
+
+    block(admin: string, body: Fields): object {
+      const id = asText(body.client_id);
+      const site = sites.get(id);
+      if (!site) throw new AppError('Нет такого сайта', { status: 404 });
+      const blocked = Boolean(body.blocked);
+      const { name, domain, _owner: owner } = site;
+      sites.change(id, site, {
+        blocked,
+        blockedBy: blocked ? admin : null,
+        blockedAt: blocked ? now() : null,
+      });
+      if (blocked) for (const kind of ['rtok', 'atok']) store.oauthDelOfClient(kind, id);
+      log(`сайт ${domain} (${id}) ${blocked ? 'заблокирован' : 'разблокирован'} админом ${admin}`);
+      if (owner && rules.isLocal(owner)) {
+        const event = blocked ? 'blocked' : 'unblocked';
+        notifyLogin(owner, { type: 'oauth-site', event, client_id: id, name, domain });
+      }
+      return { ok: true };
+    },
+  };
+}

@@ -1,0 +1,80 @@
+/** A site sends its visitor here to sign in. */
+import { addressBlock } from '@tarvesk/platform';
+import type { RouteRequest, WRITTEN } from '../../http/route.ts';
+import { OAUTH_REQ_TTL } from '../login-events.ts';
+import type { OAuthNeeds } from '../needs.ts';
+import type { Limited } from '../rate-limit.ts';
+import { type Site, type Tables, wordsOf } from '../records.ts';
+import { rnd } from '../secrets.ts';
+import { LOGIN_TITLE, loginPage } from './login-page.ts';
+import { errorPage, page, redirect } from './page.ts';
+import { redirectWith } from './return-address.ts';
+
+/** Each visit is written down, before anybody has proven anything. */
+const VISITS_A_MINUTE = 300;
+
+interface AuthorizeNeeds extends Pick<OAuthNeeds, 'now'> {
+  readonly tables: Tables;
+  readonly providerDomain: string;
+  readonly limited: Limited;
+}
+
+function scopeOf(asked: string | null): string {
+  const scope = asked ?? '';
+  return wordsOf(scope).includes('openid') ? scope : `openid ${scope}`.trim();
+}
+
+/** The OAuth error for a request that its site got wrong. */
+function refusal(site: Site, query: URLSearchParams): [error: string, description: string] | null {
+  const challenge = query.get('code_challenge');
+  if (site.blocked) return ['access_denied', 'Сайт заблокирован администратором Тарвеска'];
+  if (query.get('response_type') !== 'code') {
+    return ['unsupported_response_type', 'Поддерживается только response_type=code'];
+  }
+  if (challenge && query.get('code_challenge_method') !== 'S256') {
+    return ['invalid_request', 'PKCE: только S256'];
+  }
+  if (!challenge && !site.secretHash) {
+    return ['invalid_request', 'Для сайта без секрета нужен PKCE (S256)'];
+  }
+  return null;
+}
+
+export function createAuthorize({ tables, providerDomain, limited, now }: AuthorizeNeeds) {
+  return ({ address: caller, res, query }: RouteRequest): typeof WRITTEN => {
+    const clientId = query.get('client_id') ?? '';
+    const site = tables.sites.get(clientId);
+    if (!site) return errorPage(res, 'Сайт не зарегистрирован в Тарвеске (неверный client_id).');
+    // Nobody is sent to an address that the site has not registered, not even with an error.
+    const address = query.get('redirect_uri') ?? '';
+    if (!site.redirects.includes(address)) {
+      return errorPage(res, 'Адрес возврата не совпадает с зарегистрированным для этого сайта.');
+    }
+    const state = query.get('state') || null;
+    const refused = refusal(site, query);
+    if (refused) {
+      const [error, description] = refused;
+      return redirect(res, redirectWith(address, { error, error_description: description, state }));
+    }
+    if (limited(`visit:${addressBlock(caller)}`, VISITS_A_MINUTE)) {
+      return errorPage(res, 'Слишком много попыток — подождите минуту', 429);
+    }
+
+    const [reqId, qrNonce] = [rnd(18), rnd(9)];
+    const challenge = query.get('code_challenge') || null;
+    tables.requests.put(reqId, {
+      client_id: clientId,
+      redirect_uri: address,
+      scope: scopeOf(query.get('scope')),
+      state,
+      nonce: query.get('nonce') || null,
+      cc: challenge,
+      ccm: challenge && 'S256',
+      status: 'new',
+      expiresAt: now() + OAUTH_REQ_TTL,
+      qrNonce,
+    });
+    const loginText = `tarvesk-login:${providerDomain}:${reqId}:${qrNonce}`;
+    return page(res, 200, LOGIN_TITLE, loginPage({ reqId, site, loginText }));
+  };
+}

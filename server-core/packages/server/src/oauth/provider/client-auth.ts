@@ -1,0 +1,39 @@
+/** Which site is speaking, and whether it really is that site. */
+import type { IncomingMessage } from 'node:http';
+import { textEqual } from '@tarvesk/crypto/bytes';
+import type { Kept, Site, Tables } from '../records.ts';
+import { sha } from '../secrets.ts';
+import type { Form } from './form.ts';
+
+export type ClientAuth = { id: string; site: Kept<Site> } | { refused: string };
+
+const WRONG = { refused: 'Неверный client_id или секрет' };
+const BASIC = 'Basic ';
+
+/** The credentials of the header stand before those of the form. */
+function credentials(request: IncomingMessage, form: Form): [id: string, secret: string] {
+  const { authorization = '' } = request.headers;
+  if (authorization.startsWith(BASIC)) {
+    try {
+      const text = Buffer.from(authorization.slice(BASIC.length), 'base64').toString('utf8');
+      const [id = '', secret = ''] = text.split(':').map(decodeURIComponent);
+      return [id, secret];
+    } catch {
+      // Not encoded as agreed: the form may still hold them.
+    }
+  }
+  return [form.client_id ?? '', form.client_secret ?? ''];
+}
+
+export function clientAuth(
+  request: IncomingMessage,
+  form: Form,
+  { sites }: Pick<Tables, 'sites'>,
+): ClientAuth {
+  const [id, secret] = credentials(request, form);
+  const site = sites.get(id);
+  if (!site) return WRONG;
+  if (site.blocked) return { refused: 'Сайт заблокирован администратором' };
+  if (site.secretHash && !textEqual(sha(secret), site.secretHash)) return WRONG;
+  return { id, site };
+}

@@ -1,0 +1,40 @@
+/** The sites that a user has signed in to. */
+import { AppError } from '@tarvesk/platform';
+import { asText, type Fields } from '@tarvesk/wire';
+import type { OAuthNeeds } from '../needs.ts';
+import type { Tables } from '../records.ts';
+
+export const grantId = (user: string, clientId: string): string => `${user}|${clientId}`;
+
+export function createGrants({ store, tables }: Pick<OAuthNeeds, 'store'> & { readonly tables: Tables }) {
+  const { grants, sites } = tables;
+
+  const list = (user: string) =>
+    grants.list(user).map(({ client_id, profile, scopes, firstAt, lastAt, count }) => {
+      const site = sites.get(client_id);
+      return {
+        client_id,
+        name: site?.name ?? '—',
+        domain: site?.domain ?? '',
+        profile: Boolean(profile),
+        scopes: scopes ?? [],
+        firstAt,
+        lastAt,
+        count: count || 0,
+        blocked: Boolean(site?.blocked),
+      };
+    });
+
+  function revoke(user: string, clientId: string): number {
+    grants.remove(grantId(user, clientId));
+    store.oauthDelOfClient('atok', clientId, user);
+    return store.oauthDelOfClient('rtok', clientId, user);
+  }
+
+  return function grantsOp(user: string, body: Fields): object {
+    const { op = 'list', client_id } = body;
+    if (op === 'list') return { grants: list(user) };
+    if (op === 'revoke' && client_id) return { ok: true, revokedTokens: revoke(user, asText(client_id)) };
+    throw new AppError('Неизвестная операция', { status: 400 });
+  };
+}

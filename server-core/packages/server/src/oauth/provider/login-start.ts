@@ -1,0 +1,124 @@
+/** Asks the user's devices to confirm a login, through the user's home server or straight from the page's QR code. */
+import { randomInt } from 'node:crypto';
+import { textEqual } from '@tarvesk/crypto/bytes';
+import { AppError, addressBlock, isSuccess } from '@tarvesk/platform';
+import { asText, FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
+import { ANSWER_MS, type LoginRequestEvent } from '../login-events.ts';
+import type { OAuthNeeds } from '../needs.ts';
+import type { Limited } from '../rate-limit.ts';
+import { type Kept, type LoginRequest, type Tables, wordsOf } from '../records.ts';
+import { clientCard } from '../site-card.ts';
+
+const ADDRESS = /^[a-z0-9._-]{1,64}:[a-z0-9.-]{1,253}(?::\d{1,5})?$/;
+const STARTS_FROM_ADDRESS = 20;
+const STARTS_FOR_USER = 5;
+
+interface StartNeeds extends Pick<OAuthNeeds, 'rules' | 'federation' | 'now'> {
+  readonly tables: Tables;
+  readonly providerDomain: string;
+  readonly limited: Limited;
+  /** The home server's side of this same server. Throws when it refuses. */
+  readonly receiveLoginRequest: (event: LoginRequestEvent) => void;
+}
+
+const twoDigits = (): number => randomInt(10, 100);
+
+/** The number to pick, hidden among two others in an order that tells nothing. */
+function numbersToPick(): { num: number; options: number[] } {
+  const numbers = new Set<number>();
+  while (numbers.size < 3) numbers.add(twoDigits());
+  const options = [...numbers];
+  return { num: options[randomInt(3)] ?? twoDigits(), options };
+}
+
+/** People write their address like an e-mail's as well. */
+function userIdOf(typed: unknown): string {
+  const address = asText(typed).trim().toLowerCase();
+  return !address.includes(':') && address.split('@').length === 2 ? address.replace('@', ':') : address;
+}
+
+export function createLoginStart(needs: StartNeeds) {
+  const { tables, rules, federation, providerDomain, limited, receiveLoginRequest, now } = needs;
+  const { requests, sites } = tables;
+
+  function liveRequest(reqId: string, staleText: string): Kept<LoginRequest> {
+    const request = requests.get(reqId);
+    if (!request || now() > request.expiresAt) throw new AppError(staleText, { status: 410 });
+    return request;
+  }
+
+  function eventOf(reqId: string, request: LoginRequest): LoginRequestEvent {
+    const site = sites.get(request.client_id);
+    if (!site) throw new AppError('Сайт не найден');
+    return {
+      reqId,
+      provider: providerDomain,
+      user: request.user ?? '',
+      client: clientCard(request.client_id, site),
+      scopes: wordsOf(request.scope || 'openid'),
+      options: request.options ?? [],
+      expiresAt: request.expiresAt,
+      qr: Boolean(request.viaQr),
+    };
+  }
+
+  /** Throws an error whose text the person at the login page sees. */
+  async function dispatchLogin(reqId: string, request: LoginRequest, user: string): Promise<void> {
+    const event = eventOf(reqId, request);
+    if (rules.isLocal(user)) {
+      receiveLoginRequest(event);
+      return;
+    }
+    const path = `${FEDERATION}oauth-login-request`;
+    const home = rules.domainOf(user) ?? '';
+    const answer = await federation.federationAsk(home, path, event, ANSWER_MS, providerDomain);
+    if (!answer) throw new AppError('Сервер пользователя недоступен — попробуйте позже');
+    if (isSuccess(answer.status)) return;
+    const { error, code } = fieldsOf(answer.data);
+    throw new AppError(asText(error).slice(0, 300) || 'Сервер пользователя отказал', { code: asText(code) });
+  }
+
+  return {
+    async startLogin({ req, user: typed }: Fields, clientAddress: string): Promise<object> {
+      const reqId = asText(req);
+      const request = liveRequest(reqId, 'Запрос устарел — начните вход на сайте заново');
+      if (request.status !== 'new') throw new AppError('Запрос уже отправлен', { status: 409 });
+      const user = userIdOf(typed);
+      if (!ADDRESS.test(user)) throw new AppError('Введите адрес в Тарвеске: имя:сервер', { status: 400 });
+      if (
+        limited(`ip:${addressBlock(clientAddress)}`, STARTS_FROM_ADDRESS) ||
+        limited(`u:${user}`, STARTS_FOR_USER)
+      ) {
+        throw new AppError('Слишком много попыток — подождите минуту', { status: 429 });
+      }
+
+      const { num, options } = numbersToPick();
+      // Marked before the wait, so that neither a second start nor a scanned code can come between.
+      const sent = requests.change(reqId, request, { user, num, options, status: 'sent' });
+      try {
+        await dispatchLogin(reqId, sent, user);
+      } catch (error) {
+        if (!(error instanceof AppError)) throw error;
+        const current = requests.get(reqId);
+        // The answer of the user may have come although the home server's reply was lost.
+        if (current?.status === 'sent') {
+          requests.change(reqId, current, { status: 'failed', reason: error.message });
+        }
+        throw new AppError(error.message, { status: error.code === 'no-such-user' ? 404 : 502 });
+      }
+      return { ok: true, num };
+    },
+
+    /** The user scanned the page's code: it proves that they sit before the page, so one number is enough. */
+    claimQr(reqId: string, nonce: string, user: string): LoginRequestEvent {
+      const request = liveRequest(reqId, 'Код устарел — обновите страницу входа');
+      if (!textEqual(nonce, request.qrNonce)) throw new AppError('Неверный код', { status: 403 });
+      if (request.status !== 'new') throw new AppError('Этот код уже использован', { status: 409 });
+      const num = twoDigits();
+      return eventOf(
+        reqId,
+        requests.change(reqId, request, { user, num, options: [num], status: 'sent', viaQr: true }),
+      );
+    },
+  };
+}

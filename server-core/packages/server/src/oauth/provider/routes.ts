@@ -1,0 +1,138 @@
+/** What websites, their visitors' browsers and other homeservers reach on the network's sign-in provider. */
+import { AppError } from '@tarvesk/platform';
+import { asText, type Fields } from '@tarvesk/wire';
+import {
+  any,
+  fedPost,
+  get,
+  post,
+  Reply,
+  type Route,
+  type RouteRequest,
+  refuse,
+  WRITTEN,
+} from '../../http/route.ts';
+import type { OwnProvider } from '../home/home.ts';
+import type { OAuthNeeds, ProviderNames } from '../needs.ts';
+import type { NotifyLogin } from '../notify-login.ts';
+import type { Limited } from '../rate-limit.ts';
+import type { Tables } from '../records.ts';
+import { sha } from '../secrets.ts';
+import { createSiteAdmin } from './admin.ts';
+import { createAuthorize } from './authorize.ts';
+import { discoveryDocument } from './documents.ts';
+import { readForm } from './form.ts';
+import { loadKeys, publicJwks } from './keys.ts';
+import { page, redirect } from './page.ts';
+import { redirectOk } from './return-address.ts';
+import { createTokenEndpoint } from './token-endpoint.ts';
+import { createTokens } from './tokens.ts';
+import { userinfo } from './userinfo.ts';
+
+const CORS = {
+  'access-control-allow-origin': '*',
+  'access-control-allow-headers': 'authorization, content-type',
+  'access-control-allow-methods': 'GET, POST, OPTIONS',
+};
+/** Of one homeserver, for all its users together. */
+const CALLS_OF_SERVER = 600;
+
+interface ProviderNeeds extends OAuthNeeds, ProviderNames, OwnProvider {
+  readonly tables: Tables;
+  readonly limited: Limited;
+  readonly notifyLogin: NotifyLogin;
+  readonly startLogin: (body: Fields, clientAddress: string) => Promise<object>;
+  readonly loginStatus: (reqId: string) => object;
+  readonly sitesOp: (user: string, body: Fields) => object;
+  readonly grantsOp: (user: string, body: Fields) => object;
+}
+
+/** For endpoints that a site's own page may call. */
+function withCors(answer: object): Reply {
+  const reply = answer instanceof Reply ? answer : new Reply(200, answer);
+  return new Reply(reply.status, reply.body, { ...CORS, ...reply.headers });
+}
+
+const preflight = (path: string): Route => ({
+  method: 'OPTIONS',
+  path,
+  access: 'open',
+  handle({ res }) {
+    res.writeHead(204, CORS).end();
+    return WRITTEN;
+  },
+});
+
+export function providerRoutes(needs: ProviderNeeds): Route[] {
+  const { issuer, tables, federation, limited, keyFile, now, log } = needs;
+  const keys = loadKeys(keyFile, now(), log);
+  const tokenFor = createTokens({ tables, keys, issuer, now });
+  const token = createTokenEndpoint({ ...needs, tokenFor });
+  const admin = createSiteAdmin(needs);
+
+  async function revoke(request: RouteRequest): Promise<object> {
+    const id = sha((await readForm(request)).token ?? '');
+    tables.refreshTokens.remove(id);
+    tables.accessTokens.remove(id);
+    return {};
+  }
+
+  /** There is no session here to end: the person goes back to the site, or reads that all is done. */
+  function endSession({ res, query }: RouteRequest): typeof WRITTEN {
+    const address = query.get('post_logout_redirect_uri') ?? '';
+    const site = tables.sites.get(query.get('client_id') ?? '');
+    if (site && redirectOk(address, site.domain)) return redirect(res, address);
+    const text = '<h1>Вы вышли с сайта</h1><p class="hint">Можно закрыть эту страницу.</p>';
+    return page(res, 200, 'Вы вышли', text);
+  }
+
+  /** A homeserver speaks for its own users only, and not without end. */
+  const fromServer = (route: string, act: (user: string, body: Fields) => object): Route =>
+    fedPost(route, async ({ fedOrigin, body }) => {
+      const fields = await body();
+      const { from } = fields;
+      if (typeof from !== 'string' || !fedOrigin || !federation.fedFromOk(fedOrigin, from)) {
+        return refuse(403, 'Отправитель не с сервера-подписанта');
+      }
+      if (limited(`server:${fedOrigin}`, CALLS_OF_SERVER)) {
+        return refuse(429, 'Слишком много запросов — подождите минуту');
+      }
+      return act(from, fields);
+    });
+
+  const forUser =
+    (act: (body: Fields) => object) =>
+    (from: string, body: Fields): object => {
+      if (body.user !== from) throw new AppError('Отправитель не с сервера-подписанта', { status: 403 });
+      return act(body);
+    };
+
+  const webRoutes = [
+    get('/oauth/authorize', 'open', createAuthorize(needs)),
+    post('/oauth/authorize/start', 'open', async ({ address, body }) =>
+      needs.startLogin(await body(), address),
+    ),
+    get('/oauth/authorize/status', 'open', ({ query }) => needs.loginStatus(query.get('req') ?? '')),
+    post('/oauth/token', 'open', async (request) => withCors(await token(request))),
+    get('/oauth/userinfo', 'open', (request) => withCors(userinfo(request, tables, now()))),
+    post('/oauth/userinfo', 'open', (request) => withCors(userinfo(request, tables, now()))),
+    post('/oauth/revoke', 'open', async (request) => withCors(await revoke(request))),
+    any('/oauth/end_session', 'open', endSession),
+  ];
+
+  return [
+    any('/.well-known/openid-configuration', 'open', () => withCors(discoveryDocument(issuer))),
+    any('/oauth/jwks', 'open', () => withCors(publicJwks(keys))),
+    ...webRoutes.flatMap((route) => [preflight(route.path), route]),
+    preflight('/oauth/*'),
+    fromServer('oauth-login-result', forUser(needs.acceptResult)),
+    fromServer(
+      'oauth-login-claim',
+      forUser(({ reqId, nonce, user }) => needs.claimQr(asText(reqId), asText(nonce), asText(user))),
+    ),
+    fromServer('oauth-sites', needs.sitesOp),
+    fromServer('oauth-grants', needs.grantsOp),
+    get('admin/oauth-sites', 'admin', admin.allSites),
+    post('admin/oauth-block', 'admin', async ({ userId, body }) => admin.block(userId, await body())),
+  ];
+}

@@ -1,0 +1,80 @@
+/** Issues tokens to sites, and takes them back. */
+
+import { type PassedProfile, type Tables, wordsOf } from '../records.ts';
+import { b64u, rnd, sha, sha256 } from '../secrets.ts';
+import { jwt } from './jwt.ts';
+import type { Algorithm, SigningKeys } from './keys.ts';
+
+export const ACCESS_TTL = 3600;
+const IDT_TTL = 600;
+
+interface Login {
+  user: string;
+  clientId: string;
+  scope: string;
+  profile: PassedProfile | null;
+  alg: Algorithm;
+  /** Only the first tokens of a login carry these. */
+  nonce?: string | null;
+  assertion?: string | null;
+  authTime?: number;
+}
+
+interface TokenNeeds {
+  readonly tables: Tables;
+  readonly keys: SigningKeys;
+  readonly issuer: string;
+  readonly now: () => number;
+}
+
+/** What a site learns of the user, in its tokens and when it asks. */
+export const userClaims = (user: string) => ({
+  tarvesk_id: user,
+  preferred_username: user.split(':')[0] ?? '',
+});
+
+export const profileClaims = (profile: PassedProfile | null) => ({
+  ...(profile?.name && { name: profile.name }),
+  ...(profile?.picture && { picture: profile.picture }),
+});
+
+export function createTokens({ tables, keys, issuer, now }: TokenNeeds) {
+  function idToken(login: Login, accessToken: string): string {
+    const { user, clientId, profile, alg, nonce, assertion } = login;
+    const iat = Math.floor(now() / 1000);
+    const claims = {
+      iss: issuer,
+      sub: user,
+      aud: clientId,
+      iat,
+      exp: iat + IDT_TTL,
+      auth_time: login.authTime ?? iat,
+      ...userClaims(user),
+      ...(nonce && { nonce }),
+      ...profileClaims(profile),
+      ...(assertion && { home_assertion: assertion }),
+      at_hash: b64u(sha256(accessToken).subarray(0, 16)),
+    };
+    return jwt(claims, alg, keys);
+  }
+
+  return function tokenFor(login: Login) {
+    const { user, clientId, scope, profile } = login;
+    const accessToken = rnd(32);
+    const shared = { client_id: clientId, scope, profile };
+    const exp = now() + ACCESS_TTL * 1000;
+    tables.accessTokens.put(sha(accessToken), { ...shared, user, exp }, user);
+    const refreshToken = wordsOf(scope).includes('offline_access') ? rnd(32) : undefined;
+    if (refreshToken) tables.refreshTokens.put(sha(refreshToken), shared, user);
+    return {
+      access_token: accessToken,
+      token_type: 'Bearer',
+      expires_in: ACCESS_TTL,
+      id_token: idToken(login, accessToken),
+      scope,
+      ...(refreshToken && { refresh_token: refreshToken }),
+    };
+  };
+}
+
+export type TokenFor = ReturnType<typeof createTokens>;

@@ -1,0 +1,212 @@
+/** Comments on the posts of a room's journal. */
+import { asText, type RealtimeFrame, textsOf } from '@tarvesk/wire';
+import { EDIT_WINDOW_MS } from '../../notices/index.ts';
+import { canModerate, commentsOn, isBanned, memberCan, type RoomRecord } from '../../rooms/index.ts';
+import { canReadSec, isSecOwner, secCommentsOn, secOpen } from '../../sections/index.ts';
+import type { CommentFields, CommentRecord } from '../../store/index.ts';
+import {
+  change,
+  ok,
+  type RoomOpContext,
+  type RoomOperation,
+  type RoomOpNeeds,
+  type RoomOpResult,
+  read,
+  refuse,
+} from '../context.ts';
+import { floorOf } from './journal-read.ts';
+import { ID_MAX, keyPlace, readSealed } from './sealed.ts';
+
+const THREADS_MAX = 500;
+const TOO_LARGE = 'Слишком большой комментарий';
+const NOT_FOUND = refuse(404, 'Комментарий не найден');
+const SEC_DENIED = refuse(403, 'Нет доступа к подпапке', 'sec-denied');
+
+function commenterRefusal({ room, me, isPart }: RoomOpContext): RoomOpResult | null {
+  if (!isPart) return refuse(403, 'Комментировать могут участники', 'not-member');
+  if (isBanned(room, me)) return refuse(403, 'Вы забанены в этой комнате', 'banned');
+  if (room.type === 'group' && !memberCan(room, me, 'sendMessages')) {
+    return refuse(403, 'Вам запрещено писать в этой группе', 'no-send');
+  }
+  return null;
+}
+
+/** A section's own switch counts only in shared-key groups. */
+const commentsOnPost = (room: RoomRecord, sec: string | undefined): boolean =>
+  commentsOn(room) || (Boolean(room.gk) && secCommentsOn(room, sec));
+
+/** The comments of a public channel are as public as its posts. */
+const mayRead = ({ room, isPart }: RoomOpContext): boolean =>
+  isPart || (room.type === 'channel' && room.privacy === 'public');
+
+/** Comments name their section only where its key opens them. */
+function commentPlace(...asked: Parameters<typeof keyPlace>): Pick<CommentFields, 'sec' | 'sk'> {
+  const { sec, sk } = keyPlace(...asked);
+  return sk ? { sec, sk } : {};
+}
+
+function shownComment({ id, msgId, from, at, editedAt, post }: CommentRecord): object {
+  if (!post) return { id, msgId, at, del: 1 };
+  const { epoch, ct, nonce, sec, sk, sigEp } = post;
+  return {
+    id,
+    msgId,
+    from,
+    at,
+    ...(editedAt && { editedAt }),
+    epoch,
+    ct,
+    nonce,
+    ...(sk && { sec, sk }),
+    ...(sigEp && { sigEp }),
+  };
+}
+
+export function commentOps({
+  store,
+  fanout,
+  slowMode,
+  now,
+}: Pick<RoomOpNeeds, 'store' | 'fanout' | 'slowMode' | 'now'>): Record<string, RoomOperation> {
+  const sectionOf = (roomId: string, thread: string): string | undefined =>
+    store.getChannelPost(roomId, thread)?.post.sec;
+
+  function tell({ room, me, after }: RoomOpContext, thread: string, event: RealtimeFrame): void {
+    const sec = sectionOf(room.id, thread);
+    after(() => fanout.fanoutComment(room, me, sec, event));
+  }
+
+  const liveComment = ({ room, params }: RoomOpContext): CommentRecord | null => {
+    const comment = store.commentGet(room.id, asText(params.msgId));
+    return comment?.post ? comment : null;
+  };
+
+  return {
+    'comment-post': change((context) => {
+      const { room, me, params } = context;
+      const barred = commenterRefusal(context);
+      if (barred) return barred;
+      const { thread, msgId } = params;
+      if (
+        typeof thread !== 'string' ||
+        !thread ||
+        typeof msgId !== 'string' ||
+        !msgId ||
+        msgId.length > ID_MAX
+      ) {
+        return refuse(400, 'Не указан пост или id комментария');
+      }
+      const sealed = readSealed(params, TOO_LARGE);
+
+      const found = store.getChannelPost(room.id, thread);
+      if (!found) return refuse(404, 'Пост не найден (удалён?)', 'post-gone');
+      const { sec } = found.post;
+      if (!commentsOnPost(room, sec)) {
+        return refuse(403, 'Комментарии в этой комнате выключены', 'comments-off');
+      }
+      if (sec && !canReadSec(room, sec, me)) return SEC_DENIED;
+      const place = commentPlace(room, sec, params);
+
+      const earlier = store.commentGet(room.id, msgId);
+      if (earlier && earlier.from !== me) return refuse(409, 'Такой id комментария уже занят');
+      if (earlier) {
+        const { id, at } = earlier;
+        return ok({ ok: true, id, at, msgId, count: store.commentCount(room.id, earlier.thread), dup: true });
+      }
+      const tooSoon = slowMode.refusal(context, 'comment', msgId);
+      if (tooSoon) return tooSoon;
+
+      const comment = { msgId, from: me, ...sealed, ...place };
+      const { id, at } = store.commentAdd(room.id, thread, comment);
+      const count = store.commentCount(room.id, thread);
+      tell(context, thread, {
+        type: 'channel-comment',
+        roomId: room.id,
+        thread,
+        count,
+        post: { ...comment, id, at },
+      });
+      return ok({ ok: true, id, at, msgId, count });
+    }),
+
+    'comment-list': read((context) => {
+      if (!mayRead(context)) return refuse(403, 'Вы не участник');
+      const { room, me, params } = context;
+      const thread = asText(params.thread);
+      const stored = thread ? store.getChannelPost(room.id, thread) : null;
+      const found = stored && stored.seq > floorOf(room, me) ? stored : null;
+      // What stands under a post from before the reader's time is hidden with it.
+      if (stored && !found) {
+        return ok({ items: [], more: false, count: 0, comments: commentsOn(room), postGone: true });
+      }
+      if (found?.post.sec && !canReadSec(room, found.post.sec, me)) return SEC_DENIED;
+      const { before, limit } = params;
+      const after = asText(params.after) === '' ? null : params.after;
+      const { list, more } = store.commentsPage(room.id, thread, { after, before, limit });
+      return ok({
+        items: list.map(shownComment),
+        more,
+        count: store.commentCount(room.id, thread),
+        comments: commentsOn(room),
+        postGone: found === null,
+      });
+    }),
+
+    'comment-counts': read((context) => {
+      if (!mayRead(context)) return refuse(403, 'Вы не участник');
+      const { room, params } = context;
+      const counts = store.commentCounts(room.id, textsOf(params.threads, THREADS_MAX));
+      return ok({ counts, comments: commentsOn(room) });
+    }),
+
+    'comment-edit': change((context) => {
+      const { room, me, isPart, params } = context;
+      const comment = liveComment(context);
+      if (!comment) return NOT_FOUND;
+      const { msgId, thread, at, post } = comment;
+      // Everybody reads it: who left or was banned no longer rewrites it.
+      if (comment.from !== me || !isPart || isBanned(room, me)) {
+        return refuse(403, 'Править комментарий может только автор');
+      }
+      if (now() - at > EDIT_WINDOW_MS) return refuse(403, 'Окно редактирования (48ч) истекло');
+      const sealed = readSealed(params, TOO_LARGE);
+      const sec = sectionOf(room.id, thread);
+      const isMoved = !post?.sk && sec !== undefined && !secOpen(room, sec);
+      const place = commentPlace(room, sec, params, isMoved && !params.sk ? { needsSectionKey: false } : {});
+
+      const editedAt = now();
+      const edited = store.commentEdit(room.id, msgId, {
+        ...sealed,
+        sec: undefined,
+        sk: undefined,
+        sigEp: undefined,
+        ...place,
+        editedAt,
+      });
+      tell(context, thread, {
+        type: 'channel-comment-edit',
+        roomId: room.id,
+        thread,
+        post: { ...edited?.post, id: comment.id, msgId, from: me, at, editedAt },
+      });
+      return ok({ ok: true, msgId, editedAt });
+    }),
+
+    'comment-delete': change((context) => {
+      const { room, me, isPart } = context;
+      const comment = liveComment(context);
+      if (!comment) return NOT_FOUND;
+      const { msgId, thread, from } = comment;
+      const ownsSection = () => isPart && isSecOwner(room, sectionOf(room.id, thread), me);
+      if (from !== me && !canModerate(room, me) && !ownsSection()) {
+        return refuse(403, 'Удалить комментарий может автор, модератор или админ');
+      }
+      store.commentDelete(room.id, msgId);
+      const detail = from === me ? msgId : `${msgId} (автор ${from})`;
+      store.logDel('comment-delete', { userId: me, target: room.id, n: 1, detail });
+      const count = store.commentCount(room.id, thread);
+      tell(context, thread, { type: 'channel-comment-del', roomId: room.id, thread, msgId, count });
+      return ok({ ok: true, count });
+    }),
+  };
+}

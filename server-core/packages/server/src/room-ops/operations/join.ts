@@ -1,0 +1,89 @@
+/** Coming into a room and going out of it, on one's own or on somebody's invitation. */
+import { textEqual } from '@tarvesk/crypto/bytes';
+import {
+  addParticipant,
+  canInvite,
+  isBanned,
+  newJoinToken,
+  oldGroupMax,
+  publicView,
+  type RoomRecord,
+  removeParticipant,
+  roomFull,
+  secOffOf,
+  takesPart,
+  withEntry,
+} from '../../rooms/index.ts';
+import type { Store } from '../../store/index.ts';
+import { change, ok, type RoomOperation, type RoomOpNeeds, read, refuse } from '../context.ts';
+import { targetOf } from './target.ts';
+
+/** Where earlier history is hidden, a newcomer's journal starts here. */
+function gkMarkJoin(room: RoomRecord, user: string, seq: number): void {
+  if (room.gk && room.historyVisible === false) room.gkJoin = withEntry(room.gkJoin, user, seq);
+}
+
+function enter(store: Pick<Store, 'seq' | 'saveRoom'>, room: RoomRecord, user: string): void {
+  if (!takesPart(room, user)) gkMarkJoin(room, user, store.seq);
+  store.saveRoom(addParticipant(room, user));
+}
+
+const roomFullRefusal = (advice: string) =>
+  refuse(403, `Группа заполнена (${oldGroupMax()}). ${advice} — тогда потолка нет`, 'room-full');
+
+export function joinOps({
+  store,
+  presence,
+  notices,
+  events,
+}: Pick<RoomOpNeeds, 'store' | 'presence' | 'notices' | 'events'>): Record<string, RoomOperation> {
+  return {
+    get: read(async ({ room, me }) => {
+      const online = await presence.roomOnlineCountFresh(room);
+      return ok({ ...publicView(room), online, secOffMine: secOffOf(room, me) });
+    }),
+
+    join: change(({ room, me, isPart, joinToken, after }) => {
+      if (isBanned(room, me)) return refuse(403, 'Вы забанены в этой комнате');
+      const { joinSecret, privacy } = room;
+      if (privacy !== 'public' && joinSecret && !isPart && !textEqual(joinToken ?? '', joinSecret)) {
+        const text = 'Частная комната: вступить можно только по приглашению или по ссылке от администратора';
+        return refuse(403, text, 'invite-only');
+      }
+      if (roomFull(room, me)) return roomFullRefusal('Владелец может перевести её на общий ключ');
+
+      enter(store, room, me);
+      // Of a channel's readers only the owner's side needs to know, and it reads the room when it looks.
+      if (!isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
+      return ok(publicView(room));
+    }),
+
+    leave: change(({ room, me, isPart, after }) => {
+      store.saveRoom(removeParticipant(room, me));
+      if (isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
+      return ok();
+    }),
+
+    share: change(({ room, me }) => {
+      const { name } = room;
+      if (!canInvite(room, me)) return ok({ name, joinToken: null });
+      if (!room.joinSecret) {
+        room.joinSecret = newJoinToken();
+        store.saveRoom(room);
+      }
+      return ok({ name, joinToken: room.privacy === 'public' ? null : room.joinSecret });
+    }),
+
+    invite: change(({ room, me, params, after }) => {
+      const invitee = targetOf(params.userId);
+      if (!canInvite(room, me)) return refuse(403, 'Нет прав приглашать участников');
+      if (isBanned(room, invitee)) return refuse(403, 'Пользователь забанен в этой комнате');
+      if (roomFull(room, invitee)) return roomFullRefusal('Переведите её на общий ключ');
+
+      enter(store, room, invitee);
+      const view = publicView(room);
+      after(() => notices.routeInvite(invitee, view, me));
+      return ok(view);
+    }),
+  };
+}

@@ -1,0 +1,45 @@
+/** Deleting a journal post for everyone. */
+import { asText } from '@tarvesk/wire';
+import { canModerate, participantsOf, unpinGone } from '../../rooms/index.ts';
+import { isSecOwner } from '../../sections/index.ts';
+import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { tellDeleted } from './deletion-notice.ts';
+
+export const journalDelete = (
+  needs: Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'notices' | 'events'>,
+): Record<string, RoomOperation> => {
+  const { store, events } = needs;
+  return {
+    'channel-delete': change(({ room, me, isPart, params, after }) => {
+      const msgId = asText(params.msgId);
+      const found = store.getChannelPost(room.id, msgId);
+      if (!found) return refuse(404, 'Сообщение не найдено');
+      const { from, sec } = found.post;
+      // Sections keep the names of owners who left or were banned.
+      const ownsSection = isPart && isSecOwner(room, sec, me);
+      if (from !== me && !canModerate(room, me) && !ownsSection)
+        return refuse(403, 'Нет прав удалять это сообщение');
+
+      store.deleteChannelPost(room.id, msgId);
+      if (unpinGone(room, [msgId])) {
+        store.saveRoom(room);
+        after(() => events.broadcastRoomSettings(room));
+      }
+      const comments = store.commentsDeleteThread(room.id, msgId);
+      if (comments) {
+        store.logDel('comment-delete', {
+          userId: me,
+          target: room.id,
+          n: comments,
+          detail: `вместе с постом ${msgId}`,
+        });
+      }
+      const detail = from === me ? msgId : `${msgId} (автор ${from})`;
+      store.logDel('post-delete', { userId: me, target: room.id, detail });
+
+      const told = participantsOf(room);
+      tellDeleted(needs, { roomId: room.id, msgId, after }, told);
+      return ok({ ok: true, msgId, affected: told.length });
+    }),
+  };
+};

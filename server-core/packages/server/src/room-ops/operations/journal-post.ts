@@ -1,0 +1,141 @@
+/** A new post in a room's journal: one ciphertext for all participants. */
+import { asText } from '@tarvesk/wire';
+import { canPost, isBanned, type RoomRecord } from '../../rooms/index.ts';
+import {
+  canReadSec,
+  isSecOwner,
+  readersOf,
+  secById,
+  secOpen,
+  secPostAllowed,
+  sectionsOn,
+} from '../../sections/index.ts';
+import type { PostFields } from '../../store/index.ts';
+import {
+  change,
+  ok,
+  Refusal,
+  type RoomOpContext,
+  type RoomOperation,
+  type RoomOpNeeds,
+  type RoomOpResult,
+  refuse,
+} from '../context.ts';
+import { ID_MAX, readSealed, type Sealed } from './sealed.ts';
+
+/** What the client asked to store, before any rule has looked at it. */
+interface NewPost extends Sealed {
+  readonly msgId: string;
+  readonly sec: string;
+  readonly sk: boolean;
+}
+
+function readPost(params: RoomOpContext['params']): NewPost {
+  const sealed = readSealed(params, 'Слишком большое сообщение');
+  const [msgId, sec] = [asText(params.msgId), asText(params.sec)];
+  if (msgId.length > ID_MAX || sec.length > ID_MAX) throw new Refusal(refuse(400, 'Неверное сообщение'));
+  return { ...sealed, msgId, sec, sk: Boolean(params.sk) };
+}
+
+/** Owners of a section write there also where the room itself bars them. */
+const mayPostIn = ({ room, me, isPart, params }: RoomOpContext): boolean =>
+  canPost(room, me) ||
+  (Boolean(params.sec) && isPart && !isBanned(room, me) && isSecOwner(room, asText(params.sec), me));
+
+function postBarred({ type, readOnly }: RoomRecord): RoomOpResult {
+  if (type === 'channel') return refuse(403, 'В этот канал вам нельзя писать', 'channel');
+  return refuse(403, 'В этой группе вам запрещено отправлять сообщения', readOnly ? 'readonly' : 'no-send');
+}
+
+/** Why the post may not stand in the section it names. */
+function sectionRefusal(room: RoomRecord, me: string, { sec, sk, epoch }: NewPost): RoomOpResult | null {
+  if (!sec) return null;
+  const section = secById(room, sec);
+  if (!section || !sectionsOn(room)) return refuse(404, 'Подпапка не найдена', 'sec-gone');
+  if (!canReadSec(room, sec, me)) return refuse(403, 'Нет доступа к подпапке', 'sec-denied');
+  if (secPostAllowed(room, sec, me) === false) {
+    return refuse(403, 'В этой подпапке пишут только её владельцы', 'sec-owners');
+  }
+  const { keyEpoch: current = 1, keyStale } = section;
+  // It was opened since: readers of today have the room's key.
+  if (secOpen(room, sec)) return sk ? refuse(409, 'Подпапка открыта', 'sec-epoch', { epoch: current }) : null;
+  if (keyStale) return refuse(409, 'Нужен новый ключ подпапки', 'sec-stale', { epoch: current });
+  return sk && epoch === current
+    ? null
+    : refuse(409, 'Подпапка закрыта: нужен её ключ текущей эпохи', 'sec-epoch', { epoch: current });
+}
+
+const fieldsOfPost = (room: RoomRecord, { epoch, ct, nonce, sec }: NewPost): PostFields => ({
+  epoch,
+  ct,
+  nonce,
+  ...(sec && { sec, ...(!secOpen(room, sec) && { sk: 1 as const }) }),
+});
+
+export function journalPost({
+  store,
+  events,
+  fanout,
+  slowMode,
+}: Pick<RoomOpNeeds, 'store' | 'events' | 'fanout' | 'slowMode'>): Record<string, RoomOperation> {
+  /** The first attempt reached the main chat without its section: the repeat moves the post where it belongs. */
+  function repairSection({ room, after }: RoomOpContext, post: NewPost) {
+    const { msgId } = post;
+    const moved = store.editChannelPost(room.id, msgId, fieldsOfPost(room, post));
+    if (!moved) return null;
+    after(() =>
+      events.notifyUsers(readersOf(room, post.sec), {
+        type: 'channel-edit',
+        roomId: room.id,
+        msgId,
+        post: moved.post,
+        moved: true,
+      }),
+    );
+    return moved;
+  }
+
+  /** A client repeats a post whose answer it lost. */
+  function answerRepeat(context: RoomOpContext, repeat: NewPost): RoomOpResult {
+    const { room, me } = context;
+    const { msgId } = repeat;
+    const stored = store.getChannelPost(room.id, msgId, { withDeleted: true });
+    const lacksSection =
+      stored !== null && !stored.post.del && !stored.post.sec && stored.post.from === me && repeat.sec !== '';
+    const found =
+      lacksSection && sectionRefusal(room, me, repeat) === null ? repairSection(context, repeat) : stored;
+    const { rseq, sec, del } = found?.post ?? {};
+    return ok({
+      ok: true,
+      seq: found?.seq ?? 0,
+      ...(rseq !== undefined && { rseq }),
+      msgId,
+      dup: true,
+      ...(sec && { sec }),
+      ...(del && { deleted: true }),
+    });
+  }
+
+  return {
+    'channel-post': change((context) => {
+      const { room, me, params, after } = context;
+      if (!mayPostIn(context)) return postBarred(room);
+      if (room.type === 'group' && !room.gk) return refuse(400, 'Группа не на общем ключе');
+      const post = readPost(params);
+
+      const { msgId, sec } = post;
+      if (msgId && store.hasChannelPostId(room.id, msgId)) return answerRepeat(context, post);
+      const barred = sectionRefusal(room, me, post) ?? slowMode.refusal(context, 'post', msgId);
+      if (barred) return barred;
+
+      const stored = store.appendChannelPost(room.id, {
+        ...(msgId && { msgId }),
+        from: me,
+        ...fieldsOfPost(room, post),
+      });
+      after(() => fanout.fanoutChannelPost(room, me, stored));
+      const { seq, rseq, at } = stored;
+      return ok({ ok: true, seq, rseq, at, msgId, ...(sec && { sec }) });
+    }),
+  };
+}

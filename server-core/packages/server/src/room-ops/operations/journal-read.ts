@@ -1,0 +1,134 @@
+/** Pages of a room's journal, by number or by position, as far as the reader may see it. */
+import { asText } from '@tarvesk/wire';
+import { isSecOff, type RoomRecord } from '../../rooms/index.ts';
+import { canReadSec } from '../../sections/index.ts';
+import { type ChannelPost, ROOM_PAGE_BYTES } from '../../store/index.ts';
+import {
+  ok,
+  type RoomOpContext,
+  type RoomOperation,
+  type RoomOpNeeds,
+  type RoomOpResult,
+  read,
+  refuse,
+} from '../context.ts';
+
+const MAX_POSTS = 1000;
+const MAX_NUMBERS = 5000;
+
+/** Never infinite, which the store would take for no bound at all. */
+const atLeast0 = (value: unknown): number =>
+  Math.min(Number.MAX_SAFE_INTEGER, Math.max(0, Number(asText(value)) || 0));
+
+/** 0, or no number, asks for the usual size. */
+const sizeOf = (limit: unknown, usual: number, max: number): number =>
+  Math.min(max, Math.floor(atLeast0(limit)) || usual);
+
+/** Where the journal begins for a member who joined while history was hidden. */
+export const floorOf = ({ gk, historyVisible, gkJoin }: RoomRecord, me: string): number =>
+  gk && historyVisible === false && gkJoin && Object.hasOwn(gkJoin, me) ? (gkJoin[me] ?? 0) : 0;
+
+/** Decides once for each section, however many posts a page has. */
+function readableBy(me: string, room: RoomRecord): (post: Pick<ChannelPost, 'sec'>) => boolean {
+  const known = new Map<string, boolean>();
+  return ({ sec }) => {
+    if (!sec) return true;
+    const readable = known.get(sec) ?? (canReadSec(room, sec, me) && !isSecOff(room, sec, me));
+    known.set(sec, readable);
+    return readable;
+  };
+}
+
+interface Reader {
+  readonly room: RoomRecord;
+  readonly params: RoomOpContext['params'];
+  readonly floor: number;
+  readonly canRead: (post: Pick<ChannelPost, 'sec'>) => boolean;
+}
+
+export function journalRead({ store }: Pick<RoomOpNeeds, 'store'>): Record<string, RoomOperation> {
+  const bounds = ({ room, floor }: Reader) => ({
+    headR: store.channelHead(room.id),
+    minR: store.channelMinR(room.id, floor),
+  });
+
+  /** Without ciphertext: a client compares the numbers with those that it holds. */
+  function numberList(reader: Reader): RoomOpResult {
+    const { room, params, floor, canRead } = reader;
+    const count = sizeOf(params.limit, 2000, MAX_NUMBERS);
+    const found = store.channelNumbers(room.id, {
+      afterR: atLeast0(params.afterR),
+      sinceAt: atLeast0(params.sinceAt),
+      floorSeq: floor,
+      limit: count + 1,
+    });
+    const ids = found.slice(0, count).map(({ rseq: r, msgId: id, del, sec }) => {
+      if (del) return { r, id, d: 1 };
+      return canRead({ sec }) ? { r, id } : { r, h: 1 };
+    });
+    return ok({ r: true, ids, more: found.length > count, ...bounds(reader) });
+  }
+
+  /** Every number of the range has an entry, so that a client can take a missing one for a lost post. */
+  function numberPage(reader: Reader): RoomOpResult {
+    const { room, params, floor, canRead } = reader;
+    const forward = asText(params.afterR) !== '';
+    const limit = sizeOf(params.limit, 150, MAX_POSTS);
+    const range = forward ? { afterR: atLeast0(params.afterR) } : { beforeR: atLeast0(params.beforeR) };
+    const rows = store.channelPageR(room.id, { ...range, floorSeq: floor, limit, maxBytes: ROOM_PAGE_BYTES });
+    const last = rows.at(-1);
+    const more =
+      last !== undefined &&
+      store.hasChannelPosts(room.id, forward ? last.seq : floor, forward ? undefined : last.seq);
+    const posts = (forward ? rows : rows.reverse()).map((post) => {
+      const { msgId, del, rseq, seq, at } = post;
+      if (del) return { msgId, del, rseq, seq, at };
+      return canRead(post) ? post : { rseq, seq, at, hidden: 1 };
+    });
+    return ok({ r: true, posts, more, ...bounds(reader) });
+  }
+
+  const visible = ({ canRead }: Reader, rows: readonly ChannelPost[]) =>
+    rows.filter((post) => !post.del && canRead(post));
+
+  function pageBefore(reader: Reader): RoomOpResult {
+    const { room, params, floor } = reader;
+    const before = atLeast0(params.before);
+    const limit = sizeOf(params.limit, 100, MAX_POSTS);
+    const rows = store.channelHistoryBefore(room.id, before, floor, limit, ROOM_PAGE_BYTES);
+    const oldest = rows.at(-1);
+    return ok({
+      posts: visible(reader, rows.toReversed()),
+      more: oldest !== undefined && store.hasChannelPosts(room.id, floor, oldest.seq),
+      prev: oldest?.seq ?? before,
+      next: rows[0]?.seq ?? 0,
+      back: true,
+    });
+  }
+
+  function pageSince(reader: Reader): RoomOpResult {
+    const { room, params, floor } = reader;
+    const since = atLeast0(params.since);
+    const limit = Math.min(MAX_POSTS, atLeast0(params.limit));
+    const rows = store.channelHistory(room.id, Math.max(floor, since), limit, ROOM_PAGE_BYTES);
+    const newest = rows.at(-1);
+    return ok({
+      posts: visible(reader, rows),
+      more: newest !== undefined && store.hasChannelPosts(room.id, newest.seq),
+      next: newest?.seq ?? since,
+      headR: store.channelHead(room.id),
+    });
+  }
+
+  function modeOf({ r, ids, before }: RoomOpContext['params']): (reader: Reader) => RoomOpResult {
+    if (r) return ids ? numberList : numberPage;
+    return before === undefined || before === null ? pageSince : pageBefore;
+  }
+
+  return {
+    'channel-history': read(({ room, me, isPart, params }) => {
+      if (!isPart) return refuse(403, 'Вы не участник');
+      return modeOf(params)({ room, params, floor: floorOf(room, me), canRead: readableBy(me, room) });
+    }),
+  };
+}

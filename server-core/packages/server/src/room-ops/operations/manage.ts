@@ -1,0 +1,99 @@
+/** What owner and admins change: the settings, who has which role, and who stays out. */
+import { asText, fieldsOf, type RealtimeFrame } from '@tarvesk/wire';
+import {
+  ban,
+  kick,
+  publicView,
+  type RoomRecord,
+  setMemberTag,
+  setReadOnly,
+  setRole,
+  setRoomSettings,
+  transferOwner,
+  unban,
+} from '../../rooms/index.ts';
+import {
+  change,
+  fromModel,
+  ok,
+  type RoomOpContext,
+  type RoomOperation,
+  type RoomOpNeeds,
+} from '../context.ts';
+import { targetOf } from './target.ts';
+
+/** Events for single users, told before everybody hears of the room's new state. */
+type Told = readonly (readonly [user: string, event: RealtimeFrame])[];
+
+export function manageOps({
+  store,
+  events,
+  registry,
+  now,
+}: Pick<RoomOpNeeds, 'store' | 'events' | 'registry' | 'now'>): Record<string, RoomOperation> {
+  function saved({ room, after }: RoomOpContext, told: Told = []) {
+    store.saveRoom(room);
+    after(() => {
+      for (const [user, event] of told) events.notifyUser(user, event);
+      events.broadcastRoomSettings(room);
+    });
+    return ok(publicView(room));
+  }
+
+  /** A change of one user's standing. */
+  const onUser = (
+    apply: (context: RoomOpContext, target: string) => RoomRecord,
+    tell: (context: RoomOpContext, target: string) => Told = () => [],
+  ): RoomOperation =>
+    change((context) => {
+      const target = targetOf(context.params.userId);
+      fromModel(403, () => apply(context, target));
+      return saved(context, tell(context, target));
+    });
+
+  const removed =
+    (forGood: boolean) =>
+    ({ room }: RoomOpContext, target: string): Told => [
+      [target, { type: 'kicked', roomId: room.id, ban: forGood }],
+    ];
+
+  return {
+    settings: change((context) => {
+      const { room, me, params, after } = context;
+      const wasPublic = room.privacy === 'public';
+      fromModel(403, () => setRoomSettings(room, me, fieldsOf(params.settings)));
+      const isPublic = room.privacy === 'public';
+      // Only a public channel's key is held here.
+      if (room.type === 'channel' && !isPublic) store.clearChannelSecrets(room.id);
+      if (wasPublic || isPublic) after(() => registry.registryPublishRoom(room));
+      return saved(context);
+    }),
+
+    role: onUser(
+      ({ room, me, params }, target) => setRole(room, me, target, params.role),
+      ({ room, params }, target) => [[target, { type: 'role', roomId: room.id, role: asText(params.role) }]],
+    ),
+
+    transfer: change((context) => {
+      const { room, me, params } = context;
+      const newOwner = targetOf(params.newOwner);
+      fromModel(403, () => transferOwner(room, me, newOwner, now()));
+      const role = room.type === 'channel' ? 'subscriber' : 'member';
+      return saved(context, [
+        [newOwner, { type: 'owner', roomId: room.id }],
+        [me, { type: 'role', roomId: room.id, role }],
+      ]);
+    }),
+
+    kick: onUser(({ room, me }, target) => kick(room, me, target), removed(false)),
+    ban: onUser(({ room, me }, target) => ban(room, me, target), removed(true)),
+    unban: onUser(({ room, me }, target) => unban(room, me, target)),
+    tag: onUser(({ room, me, params }, target) => setMemberTag(room, me, target, params.tag)),
+
+    readonly: change((context) => {
+      const { room, me, params } = context;
+      fromModel(403, () => setReadOnly(room, me, params.readOnly));
+      return saved(context);
+    }),
+  };
+}

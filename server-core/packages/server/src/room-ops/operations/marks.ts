@@ -1,0 +1,40 @@
+/** Pins, keep marks, and the sections that a user muted for himself. */
+
+import { keepMessage, pinMessage, publicView, type RoomRecord, setSecOff } from '../../rooms/index.ts';
+import {
+  change,
+  fromModel,
+  ok,
+  type RoomOpContext,
+  type RoomOperation,
+  type RoomOpNeeds,
+  refuse,
+} from '../context.ts';
+
+export function markOps({
+  store,
+  events,
+  now,
+}: Pick<RoomOpNeeds, 'store' | 'events' | 'now'>): Record<string, RoomOperation> {
+  const marking = (apply: (context: RoomOpContext) => RoomRecord): RoomOperation =>
+    change((context) => {
+      const room = store.saveRoom(fromModel(403, () => apply(context)));
+      context.after(() => events.broadcastRoomSettings(room));
+      return ok(publicView(room));
+    });
+
+  return {
+    pin: marking(({ room, me, params: { msgId, unpin, from } }) =>
+      pinMessage(room, me, msgId, { unpin, from, now: now() }),
+    ),
+    keep: marking(({ room, me, params: { msgId, off } }) =>
+      keepMessage(room, me, msgId, { off, now: now() }),
+    ),
+    'sec-off': change(({ room, me, isPart, params }) => {
+      if (!isPart) return refuse(403, 'Вы не участник');
+      const secOff = fromModel(400, () => setSecOff(room, me, params.secId, params.off));
+      store.saveRoom(room);
+      return ok({ ok: true, secOff });
+    }),
+  };
+}

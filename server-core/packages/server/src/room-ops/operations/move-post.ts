@@ -1,0 +1,78 @@
+/** Moving a post to another section: the client has sealed it anew with the key that its new readers hold. */
+import { asText, type Fields, isFields } from '@tarvesk/wire';
+import { canManage } from '../../rooms/index.ts';
+import { canReadSec, readersOf, secById } from '../../sections/index.ts';
+import type { CommentFields } from '../../store/index.ts';
+import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { tellDeleted } from './deletion-notice.ts';
+import { keyPlace, readSealed } from './sealed.ts';
+
+const MAX_COMMENTS = 5000;
+
+const isEpoch = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
+
+const NOT_FOUND = refuse(404, 'Сообщение не найдено');
+
+export const movePostOps = (
+  needs: Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'notices' | 'events'>,
+): Record<string, RoomOperation> => {
+  /** A comment under the key of the post's new readers. */
+  function takeAlong(
+    roomId: string,
+    thread: string,
+    params: Fields,
+    place: Pick<CommentFields, 'sec' | 'sk'>,
+  ) {
+    const { sigEp } = params;
+    needs.store.commentReseal(roomId, thread, asText(params.msgId), {
+      ...readSealed(params, 'Слишком большой комментарий'),
+      sec: undefined,
+      sk: undefined,
+      ...place,
+      ...(isEpoch(sigEp) && { sigEp }),
+    });
+  }
+
+  return {
+    'channel-move': change(({ room, me, params, after }) => {
+      const { store, events } = needs;
+      if (!canManage(room, me)) {
+        return refuse(403, 'Переносить сообщения между подпапками могут владелец и админы');
+      }
+      const msgId = asText(params.msgId);
+      const found = store.getChannelPost(room.id, msgId);
+      if (!found) return NOT_FOUND;
+      const sec = asText(params.sec) || null;
+      if (sec && !secById(room, sec)) return refuse(404, 'Подпапка не найдена', 'sec-gone');
+      const { sec: oldSec, sk: _oldKey, sigEp: _oldSignature, ...kept } = found.post;
+      if (!canReadSec(room, oldSec, me) || !canReadSec(room, sec, me)) {
+        return refuse(403, 'Нет доступа к подпапке', 'sec-denied');
+      }
+      const sealed = readSealed(params, 'Слишком большое сообщение');
+      const { sk } = keyPlace(room, sec ?? undefined, params, { whileStale: true });
+
+      const { sigEp } = params;
+      const moved = store.replaceChannelPost(room.id, msgId, {
+        ...kept,
+        ...sealed,
+        ...(isEpoch(sigEp) && { sigEp }),
+        ...(sec && { sec }),
+        ...(sk && { sk }),
+      });
+      if (!moved) return NOT_FOUND;
+      const comments: readonly unknown[] = Array.isArray(params.comments) ? params.comments : [];
+      for (const comment of comments.slice(0, MAX_COMMENTS)) {
+        if (isFields(comment)) takeAlong(room.id, msgId, comment, sk && sec ? { sec, sk } : {});
+      }
+
+      const readers = readersOf(room, sec);
+      const { post, seq } = moved;
+      const event = { type: 'channel-edit', roomId: room.id, msgId, post, moved: true } as const;
+      after(() => events.notifyUsers(readers, event));
+      const stillSee = new Set(readers);
+      const outOfSight = readersOf(room, oldSec).filter((user) => !stillSee.has(user));
+      tellDeleted(needs, { roomId: room.id, msgId, after }, outOfSight);
+      return ok({ ok: true, seq, msgId, sec });
+    }),
+  };
+};

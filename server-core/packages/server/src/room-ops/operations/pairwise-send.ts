@@ -1,0 +1,52 @@
+/** One message into a group that encrypts for each member: every recipient device gets an envelope of its own. */
+
+import { tryEach } from '@tarvesk/basics';
+import { asText, type Envelope, fieldsOf, isFields } from '@tarvesk/wire';
+import { assertRoutable } from '../../delivery/routing-fields.ts';
+import { postRefusal } from '../../rooms/index.ts';
+import { ok, type RoomOperation, type RoomOpNeeds, read, refuse } from '../context.ts';
+
+const MAX_REDELIVERED = 10;
+const AT_ONCE = 100;
+
+/** The id of the one message that these envelopes carry; empty when there are several. */
+function messageIn(envelopes: readonly unknown[]): string {
+  const [msgId = '', ...others] = new Set(envelopes.map((one) => asText(fieldsOf(one).msgId)));
+  return others.length === 0 ? msgId : '';
+}
+
+/** One lost message sent again to one participant, whose devices asked for it. */
+function isRedelivery(envelopes: readonly unknown[]): boolean {
+  const { to } = fieldsOf(envelopes[0]);
+  return (
+    messageIn(envelopes) !== '' &&
+    envelopes.length <= MAX_REDELIVERED &&
+    envelopes.map(fieldsOf).every((one) => Boolean(one.redeliver) && one.to === to)
+  );
+}
+
+export const pairwiseSend = ({
+  delivery,
+  slowMode,
+}: Pick<RoomOpNeeds, 'delivery' | 'slowMode'>): Record<string, RoomOperation> => ({
+  send: read(async (context) => {
+    const { room, me, params } = context;
+    const barred = postRefusal(room, me);
+    if (barred) return refuse(403, barred.text, barred.code);
+    const envelopes: readonly unknown[] = Array.isArray(params.envelopes) ? params.envelopes : [];
+    const participants = new Set([...room.members, ...room.admins, room.owner, me]);
+    const isForParticipant = (value: unknown): value is Envelope =>
+      isFields(value) && typeof value.to === 'string' && participants.has(value.to);
+    const addressed = envelopes.filter(isForParticipant);
+    addressed.forEach(assertRoutable);
+    const slowed = isRedelivery(envelopes) ? null : slowMode.refusal(context, 'send', messageIn(envelopes));
+    if (slowed) return slowed;
+    // Only what is stored, handed over or safely waiting may be called sent.
+    await tryEach(addressed, AT_ONCE, async (envelope) => {
+      const type = envelope.type || 'room-message';
+      const sent = await delivery.deliver({ ...envelope, type, from: me, roomId: room.id });
+      if (!sent.delivered && !sent.queued && !sent.gone) throw new Error('Сообщение сохранено не для всех');
+    });
+    return ok({ ok: true, fanout: addressed.length });
+  }),
+});

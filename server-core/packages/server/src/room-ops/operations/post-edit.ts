@@ -1,0 +1,43 @@
+/** Editing a post of the journal. */
+import { asText } from '@tarvesk/wire';
+import { EDIT_WINDOW_MS } from '../../notices/index.ts';
+import { canEditAny, isBanned } from '../../rooms/index.ts';
+import { canReadSec, secOpen } from '../../sections/index.ts';
+import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { keyPlace, readSealed } from './sealed.ts';
+
+export const postEditOps = ({
+  store,
+  fanout,
+  now,
+}: Pick<RoomOpNeeds, 'store' | 'fanout' | 'now'>): Record<string, RoomOperation> => ({
+  'channel-edit': change((context) => {
+    const { room, me, isPart, params } = context;
+    const msgId = asText(params.msgId);
+    const found = store.getChannelPost(room.id, msgId);
+    if (!found) return refuse(404, 'Пост не найден');
+    const { from, sec, sk } = found.post;
+    // Everybody reads it: who left or was banned no longer rewrites it.
+    if (!isPart || isBanned(room, me) || (from !== me && !canEditAny(room, me))) {
+      return refuse(403, 'Править пост может автор, админ или назначенный редактор');
+    }
+    if (sec && !canReadSec(room, sec, me)) return refuse(403, 'Нет доступа к подпапке', 'sec-denied');
+    if (from === me && found.at && now() - found.at > EDIT_WINDOW_MS) {
+      return refuse(403, 'Окно редактирования (48ч) истекло');
+    }
+    const sealed = readSealed(params, 'Слишком большое сообщение');
+    const place = keyPlace(room, sec, params, {
+      needsSectionKey: Boolean(sk && sec && !secOpen(room, sec)),
+      whileStale: true,
+    });
+
+    const editedAt = Math.min(Number(params.editedAt) || now(), now());
+    const edited = fanout.editChannelPost(context, msgId, {
+      ...sealed,
+      ...place,
+      editedAt,
+      sigEp: undefined,
+    });
+    return edited ? ok({ ok: true, seq: edited.seq, msgId }) : refuse(404, 'Пост не найден');
+  }),
+});

@@ -1,0 +1,90 @@
+/** Reactions to posts, free and paid, and which of them the room offers. */
+
+import {
+  isReaction,
+  MAX_REACTIONS,
+  publicView,
+  type RoomRecord,
+  setRoomReactions,
+} from '../../rooms/index.ts';
+import {
+  change,
+  fromModel,
+  ok,
+  type RoomOpContext,
+  type RoomOperation,
+  type RoomOpNeeds,
+  read,
+  refuse,
+} from '../context.ts';
+import { ID_MAX } from './sealed.ts';
+
+const NOT_IN = refuse(403, 'Вы не участник');
+const NO_POST = refuse(404, 'Публикация не найдена', 'post-gone');
+
+/**
+ * Groups that encrypt for each member have no journal to look in, and what was written before a group got its journal may
+ * stand in histories.
+ */
+function hasPost(
+  store: Pick<RoomOpNeeds['store'], 'getChannelPost' | 'isMessageKnown'>,
+  room: RoomRecord,
+  msgId: string,
+) {
+  if (room.type === 'group' && !room.gk) return true;
+  return (
+    store.getChannelPost(room.id, msgId) !== null || (room.type === 'group' && store.isMessageKnown(msgId))
+  );
+}
+
+const postIdOf = ({ params: { msgId } }: RoomOpContext): string | null =>
+  typeof msgId === 'string' && msgId && msgId.length <= ID_MAX ? msgId : null;
+
+export const reactionOps = ({
+  store,
+  fanout,
+}: Pick<RoomOpNeeds, 'store' | 'fanout'>): Record<string, RoomOperation> => ({
+  'channel-reactions': read(({ room, me, isPart }) =>
+    isPart ? ok({ reactions: store.reactionsForRoom(room.id, me) }) : NOT_IN,
+  ),
+
+  'channel-react': change((context) => {
+    const { room, me, isPart, params, after } = context;
+    if (room.reactionsEnabled === false) return refuse(403, 'Реакции в этом канале отключены');
+    if (!isPart) return NOT_IN;
+    const { emoji } = params;
+    if (!isReaction(emoji)) return refuse(400, 'Нужен emoji');
+    const msgId = postIdOf(context);
+    if (!msgId) return refuse(400, 'Неверное сообщение');
+    if (!hasPost(store, room, msgId)) return NO_POST;
+
+    const { counts } = store.reactionSummary(room.id, msgId, me);
+    const most = room.maxReactions || MAX_REACTIONS;
+    if (!Object.hasOwn(counts, emoji) && Object.keys(counts).length >= most) {
+      return refuse(403, `Достигнут лимит реакций на публикацию (${most})`);
+    }
+    const summary = store.toggleReaction(room.id, msgId, emoji, me);
+    after(() => fanout.notifyReaction(room, msgId));
+    return ok(summary);
+  }),
+
+  /** The client has made the transfer before it calls; what is kept here is the amount that it names. */
+  'channel-react-paid': change((context) => {
+    const { room, me, isPart, params, after } = context;
+    if (!room.paidReactionsEnabled) return refuse(403, 'Платные реакции в этом канале отключены');
+    if (!isPart) return NOT_IN;
+    const amount = Math.floor(Number(params.amount));
+    if (!Number.isSafeInteger(amount) || amount <= 0) return refuse(400, 'Некорректная сумма');
+    const msgId = postIdOf(context);
+    if (!msgId) return refuse(400, 'Неверное сообщение');
+    if (!hasPost(store, room, msgId)) return NO_POST;
+
+    const summary = store.addPaidReaction(room.id, msgId, me, amount);
+    after(() => fanout.notifyReaction(room, msgId));
+    return ok(summary);
+  }),
+
+  'reactions-settings': change(({ room, me, params }) =>
+    ok(publicView(store.saveRoom(fromModel(403, () => setRoomReactions(room, me, params))))),
+  ),
+});

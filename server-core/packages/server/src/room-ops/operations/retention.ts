@@ -1,0 +1,21 @@
+/** After which time the room's posts are deleted: never later than the administrator allows. */
+import { clampRetention, isValidRetention } from '../../retention.ts';
+import { canManage } from '../../rooms/index.ts';
+import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+
+export const retentionOps = ({
+  cfg,
+  store,
+  events,
+}: Pick<RoomOpNeeds, 'cfg' | 'store' | 'events'>): Record<string, RoomOperation> => ({
+  retention: change(({ room, me, params, after }) => {
+    if (!canManage(room, me)) return refuse(403, 'Менять срок хранения может владелец или админ');
+    const requested = params.retention;
+    if (!isValidRetention(requested)) return refuse(400, 'Недопустимый срок');
+    const adminMax = cfg.historyRetention;
+    const effective = clampRetention(requested, adminMax);
+    store.saveRoom(Object.assign(room, { retention: effective }));
+    after(() => events.broadcastRoomSettings(room));
+    return ok({ ok: true, requested, effective, adminMax, clamped: effective !== requested });
+  }),
+});

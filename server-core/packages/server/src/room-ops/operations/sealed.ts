@@ -1,0 +1,69 @@
+/** Ciphertexts as clients send them, and the key that a closed section asks for. */
+import type { Fields } from '@tarvesk/wire';
+import { asText } from '@tarvesk/wire';
+import type { RoomRecord } from '../../rooms/index.ts';
+import { secById, secOpen } from '../../sections/index.ts';
+import { Refusal, type RoomOpResult, refuse } from '../context.ts';
+
+const CT_MAX = 2 * 1024 * 1024;
+export const ID_MAX = 128;
+
+export interface Sealed {
+  readonly epoch: number;
+  readonly ct: string;
+  readonly nonce: string;
+}
+
+/** Refuses with `tooLarge` what can't be stored. */
+export function readSealed({ epoch, ct, nonce }: Fields, tooLarge: string): Sealed {
+  if (typeof ct !== 'string' || ct.length > CT_MAX || asText(nonce).length > ID_MAX) {
+    throw new Refusal(refuse(413, tooLarge));
+  }
+  return { epoch: Number(epoch) || 0, ct, nonce: asText(nonce) };
+}
+
+/** A text in a closed section is sealed with that section's key of its current epoch; null when this one is. */
+function sectionKeyRefusal(
+  room: RoomRecord,
+  sec: string,
+  { sk, epoch }: Fields,
+  { whileStale = false } = {},
+): RoomOpResult | null {
+  const section = secById(room, sec);
+  const current = section?.keyEpoch ?? 1;
+  const isUsable = section !== null && (whileStale || !section.keyStale);
+  if (isUsable && sk && Number(epoch) === current) return null;
+  return wrongSectionKey(room, sec);
+}
+
+/** Tells the section whose key is wanted; null for the room's own. */
+const wrongSectionKey = (room: RoomRecord, sec: string | undefined): RoomOpResult =>
+  refuse(409, 'Подпапка закрыта: нужен её ключ текущей эпохи', 'sec-epoch', {
+    sec: sec ?? null,
+    epoch: (sec ? secById(room, sec) : room)?.keyEpoch ?? 1,
+  });
+
+/** The key under which readers find a stored text: the room's, or with `sk` the section's. */
+interface KeyPlace {
+  readonly sec: string | undefined;
+  readonly sk: 1 | undefined;
+}
+
+/**
+ * What to store with a ciphertext for `sec`, the section where it stands. That one may have been closed, opened or changed
+ * since the client looked, so the client's word on the key counts, and is refused where readers have another.
+ */
+export function keyPlace(
+  room: RoomRecord,
+  sec: string | undefined,
+  params: Fields,
+  { needsSectionKey = sec !== undefined && !secOpen(room, sec), whileStale = false } = {},
+): KeyPlace {
+  const hasSectionKey = Boolean(params.sk);
+  const isElsewhere = params.sec !== undefined && params.sec !== sec;
+  if (hasSectionKey && (!sec || isElsewhere)) throw new Refusal(wrongSectionKey(room, sec));
+  const isDue = hasSectionKey || needsSectionKey;
+  const refusal = sec && isDue ? sectionKeyRefusal(room, sec, params, { whileStale }) : null;
+  if (refusal) throw new Refusal(refusal);
+  return { sec, sk: hasSectionKey ? 1 : undefined };
+}

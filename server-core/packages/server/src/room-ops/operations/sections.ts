@@ -1,0 +1,89 @@
+/** Making, changing and deleting sections. */
+import type { Fields } from '@tarvesk/wire';
+import { canManage, isBanned, publicView } from '../../rooms/index.ts';
+import {
+  createSection,
+  deleteSection,
+  isSecOwner,
+  secKeyRoom,
+  secList,
+  updateSection,
+} from '../../sections/index.ts';
+import {
+  change,
+  fromModel,
+  ok,
+  type RoomOpContext,
+  type RoomOperation,
+  type RoomOpNeeds,
+  refuse,
+} from '../context.ts';
+
+/** What decides about others: a section's owner changes everything but this. */
+const MANAGERS_ONLY = ['rule', 'owners', 'parentId'];
+
+const NOT_ALLOWED = refuse(403, 'Подпапками управляют владелец и админы');
+
+function mayUpdate({ room, me, isPart, params }: RoomOpContext): boolean {
+  if (canManage(room, me)) return true;
+  const ownsIt = typeof params.id === 'string' && isSecOwner(room, params.id, me);
+  return ownsIt && isPart && !isBanned(room, me) && !MANAGERS_ONLY.some((key) => given(params, key));
+}
+
+const given = (params: Fields, key: string): boolean => params[key] !== undefined;
+
+export function sectionOps({
+  store,
+  events,
+  now,
+}: Pick<RoomOpNeeds, 'store' | 'events' | 'now'>): Record<string, RoomOperation> {
+  function saved({ room, after }: RoomOpContext, reply: object = {}) {
+    store.saveRoom(room);
+    after(() => events.broadcastRoomSettings(room));
+    return ok({ ok: true, ...reply, room: publicView(room) });
+  }
+
+  /** Posts become stubs that keep their numbers. Clients learn from the room's new view that the sections are gone. */
+  function removed(context: RoomOpContext, deleted: string[]) {
+    const { room, me } = context;
+    const posts = store.deleteChannelPostsBySec(room.id, deleted);
+    if (posts) {
+      store.logDel('section-delete', { userId: me, target: room.id, n: posts, detail: deleted.join(',') });
+    }
+    for (const id of deleted) store.deleteChannelKeysRoom(secKeyRoom(room.id, id));
+    return saved(context, { deleted, posts });
+  }
+
+  return {
+    'sec-create': change((context) => {
+      const { room, me, params } = context;
+      if (!canManage(room, me)) return NOT_ALLOWED;
+      const { id } = fromModel(400, () => createSection(room, params, now()));
+      return saved(context, { id });
+    }),
+
+    'sec-update': change((context) => {
+      if (!mayUpdate(context)) return NOT_ALLOWED;
+      const { room, params } = context;
+      fromModel(400, () => updateSection(room, params.id, params));
+      return saved(context);
+    }),
+
+    'sec-delete': change((context) => {
+      const { room, me, params } = context;
+      if (!canManage(room, me)) return NOT_ALLOWED;
+      return removed(
+        context,
+        fromModel(400, () => deleteSection(room, params.id)),
+      );
+    }),
+
+    'sec-delete-all': change((context) => {
+      const { room, me } = context;
+      if (!canManage(room, me)) return NOT_ALLOWED;
+      const all = secList(room).map(({ id }) => id);
+      Object.assign(room, { sections: [], sectionsOn: false });
+      return removed(context, all);
+    }),
+  };
+}
