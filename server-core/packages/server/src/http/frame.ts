@@ -53,6 +53,8 @@ export class Frame extends ServiceRequest implements RouteRequest {
     return this.#user;
   };
 
+  readonly untilSafe = (): Promise<void> => this.#needs.store.untilSafe();
+
   /** A value that is no number counts as 0, like an absent one. */
   readonly sinceParam = (): number => Number(this.query.get('since')) || 0;
 }

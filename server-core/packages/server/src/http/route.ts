@@ -20,6 +20,8 @@ export interface RouteRequest
   /** The session token as sent; empty when there is none. */
   readonly token: string;
   sinceParam(): number;
+  /** Resolves once a power cut can't take back what has been read so far: a reply in pieces waits for it, as the others do. */
+  untilSafe(): Promise<void>;
 }
 
 type Handler = (request: RouteRequest) => Answer | Promise<Answer>;

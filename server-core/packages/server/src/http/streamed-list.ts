@@ -31,11 +31,12 @@ async function* withPauses(portions: Iterable<string>): AsyncGenerator<string> {
 
 /** `items` are JSON texts. */
 export async function writeList(
-  { res }: Pick<RouteRequest, 'res'>,
+  { res, untilSafe }: Pick<RouteRequest, 'res' | 'untilSafe'>,
   name: string,
   items: Iterable<string>,
   fields: object = {},
 ): Promise<typeof WRITTEN> {
+  await untilSafe();
   res.setHeader('content-type', 'application/json');
   // One portion ahead: the usual sixteen could fill the memory.
   await pipeline(Readable.from(withPauses(replyText(name, items, fields)), { highWaterMark: 1 }), res);

@@ -1,14 +1,8 @@
 /** What a device fetches when it catches up over HTTP: its messages, and the events that waited for it. */
-import {
-  type Envelope,
-  type InboxList,
-  type InboxQueueKind,
-  QUEUE_KINDS,
-  QUEUES,
-  type QueueKind,
-} from '@tarvesk/wire';
+import { type InboxList, type InboxQueueKind, QUEUE_KINDS, QUEUES, type QueueKind } from '@tarvesk/wire';
 import {
   type EventStore,
+  type HistoryText,
   type MessageStore,
   PAGE_BYTES,
   type QueuedRecord,
@@ -21,7 +15,7 @@ const KINDS = QUEUE_KINDS.filter((kind): kind is InboxQueueKind => QUEUES[kind].
 type FeedRecord = Record<string, unknown> & { qid: number };
 
 export interface InboxFeed extends Record<InboxList, FeedRecord[]> {
-  messages: { envelope: Envelope | null; seq: number; at: number }[];
+  messages: HistoryText[];
   head: number;
   /** How far the device has confirmed its history; only for devices that confirm. */
   ack?: number;
@@ -49,10 +43,10 @@ export function inboxFeed(store: FeedStore, userId: string, request: InboxReques
   const limit = Math.min(1000, Math.max(0, Math.floor(Number(request.limit)) || 0));
   if (ack && device) store.setAckMode(userId, device);
 
-  const entries = store.historySince(userId, since, device, limit, PAGE_BYTES);
-  const last = entries.at(-1);
-  const isFull = limit > 0 && entries.length >= limit;
-  const hasMore = isFull || (!!last && store.historySince(userId, last.seq, device, 1).length > 0);
+  const messages = store.historyTextSince(userId, since, device, limit, PAGE_BYTES);
+  const last = messages.at(-1);
+  const isFull = limit > 0 && messages.length >= limit;
+  const hasMore = isFull || (!!last && store.historyTextSince(userId, last.seq, device, 1).length > 0);
   const queues = store.drainQueues(
     userId,
     device,
@@ -68,7 +62,7 @@ export function inboxFeed(store: FeedStore, userId: string, request: InboxReques
   });
 
   return {
-    messages: entries.map(({ envelope, seq, at }) => ({ envelope, seq, at })),
+    messages,
     head: Math.min(store.historyHead(userId), store.safeSeq),
     ...(ack && device ? { ack: store.getAck(userId, device) ?? 0 } : {}),
     hasMore,

@@ -16,7 +16,7 @@ test('a long list to a fast reader leaves others their turns', async () => {
     turns++;
     other = setImmediate(take);
   });
-  await writeList({ res: res as unknown as ServerResponse }, 'list', items);
+  await writeList({ res: res as unknown as ServerResponse, untilSafe: async () => {} }, 'list', items);
   clearImmediate(other);
   assert.ok(bytes > 20 * PORTION_BYTES);
   assert.ok(turns >= 20, `${turns} turns`);

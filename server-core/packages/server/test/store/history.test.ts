@@ -300,9 +300,9 @@ test('an envelope nested too deep to be written out leaves the page readable', (
   store
     ._p('UPDATE history SET envelope = ? WHERE seq = ?')
     .run(`{"a":${'['.repeat(9000)}${']'.repeat(9000)}}`, deep.seq);
-  const page = JSON.parse(JSON.stringify(inboxFeed(store, ANN)));
+  const page = JSON.parse(JSON.stringify(store.historySince(ANN)));
   assert.deepEqual(
-    page.messages.map(({ envelope }: { envelope: { msgId: string } | null }) => envelope?.msgId),
+    page.map(({ envelope }: { envelope: { msgId: string } | null }) => envelope?.msgId),
     [undefined, 'behind'],
   );
 });

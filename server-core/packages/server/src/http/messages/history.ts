@@ -1,11 +1,15 @@
 /** Where a device reads the stored messages of a chat, or of the whole account. */
 import type { Services } from '../../services.ts';
-import { type HistoryEntry, rowLimit } from '../../store/index.ts';
+import { type HistoryEntry, type HistoryText, rowLimit } from '../../store/index.ts';
 import { get, type Route, type RouteRequest } from '../route.ts';
 import { lazily, PORTION_BYTES, writeList } from '../streamed-list.ts';
 
 const PORTION_ROWS = 1000;
 const MAX_ROWS = 5000;
+
+/** The envelope goes out as it is stored, unread. */
+export const rowText = ({ text, seq, at }: HistoryText): string =>
+  `{"envelope":${text},"seq":${seq},"at":${at}}`;
 
 const toText = ({ envelope, seq, at }: HistoryEntry): string => JSON.stringify({ envelope, seq, at });
 
@@ -16,7 +20,7 @@ export const historyRoutes = ({ store }: Pick<Services, 'store'>): Route[] => {
     for (let position = since; left > 0; ) {
       const rows = Math.min(left, PORTION_ROWS);
       const portion = store.historyTextSince(userId, position, null, rows, PORTION_BYTES);
-      for (const { text, seq, at } of portion) yield `{"envelope":${text},"seq":${seq},"at":${at}}`;
+      yield* lazily(portion, rowText);
       const last = portion.at(-1);
       if (!last) return;
       position = last.seq;
