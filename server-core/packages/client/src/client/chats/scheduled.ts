@@ -1,10 +1,10 @@
 /** Texts that the homeserver sends later, sealed now: at a time, or when the peer comes online. */
 import { openJSON, sealJSON } from '@tarvesk/crypto';
 import { CLIENT, type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
-import { replyRef } from '../messages/references.ts';
+import { textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
-import type { Inner, LinkPreviewCard, TextInner } from '../types/inner.ts';
+import type { Inner, TextInner } from '../types/inner.ts';
 
 export const CANCEL_PATH = `${CLIENT}schedule/cancel`;
 
@@ -94,14 +94,9 @@ export function scheduledTexts(c: Needs): ScheduledMembers {
       const when = Number(at) || 0;
       const isTimed = mode === 'time';
       if (isTimed && when <= Date.now()) throw new Error('время отправки должно быть в будущем');
-      const rt = replyRef(reply);
       const inner: TextInner = {
-        t: 'text',
-        body: text,
-        ...(preview ? { preview: preview as LinkPreviewCard } : {}),
-        ...(silent && { silent }),
+        ...textInner(text, { preview, silent, reply }),
         ...(chosen && { msgId: chosen }),
-        ...(rt && { rt }),
         ...(isTimed && { sts: when }),
       };
       // The time of writing would put it among messages that are weeks old by then.

@@ -36,7 +36,7 @@ export function timeLocks(c: Needs): TimeLockMembers {
     const result = await c.messages.sendObject(peerId, stub);
     if (result.gone) throw goneError(result);
     if (!result.delivered && !result.queued) throw notSent(result);
-    await c.sync.copySent(peerId, stub).catch(() => {});
+    await c.sync.copySent(peerId, stub);
   }
 
   /** Otherwise the peer would get the text of a message that it never saw. Only the answer may have been lost. */

@@ -71,8 +71,7 @@ export function attachmentSending(c: Needs): Members {
   async function sendDirect(peerId: string, inner: AttachmentInner): Promise<SendResult> {
     const result = await c.messages.sendObject(peerId, inner);
     if (result.gone) throw goneError(result);
-    // The file has arrived; a missing copy on the own devices does not undo that.
-    await c.sync.copySent(peerId, inner).catch(() => {});
+    await c.sync.copySent(peerId, inner);
     return result;
   }
 

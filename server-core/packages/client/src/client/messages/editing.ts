@@ -7,6 +7,7 @@ import type { Client } from '../types/client.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
 import { goneError } from './peer-state.ts';
 import { notSent } from './send.ts';
+import { textInner } from './text-inner.ts';
 
 interface EditOptions {
   /** The section that the message stands in. */
@@ -54,31 +55,13 @@ function newEdit(msgId: string, text: unknown, preview: unknown, options?: EditO
 }
 
 /** No time of sending: the message keeps its place. */
-const directObject = ({ msgId, body, editedAt, preview }: Edit): TextInner => ({
-  t: 'text',
-  body,
-  msgId,
-  edit: true,
-  editedAt,
-  ...(preview && { preview }),
-});
-
-const postObject = ({ msgId, body, editedAt, preview, sec }: Edit): TextInner => ({
-  t: 'text',
-  body,
+const objectOf = ({ msgId, body, editedAt, preview }: Edit): TextInner => ({
+  ...textInner(body, { preview }),
   msgId,
   editedAt,
-  ...(preview && { preview }),
-  ...(sec && { sec }),
 });
-
-const ownCopy = ({ msgId, body, editedAt, preview, sec }: Edit) => ({
-  msgId,
-  body,
-  editedAt,
-  preview,
-  ...(sec && { sec }),
-});
+const directObject = (edit: Edit): TextInner => ({ ...objectOf(edit), edit: true });
+const ownCopy = ({ sec, ...edit }: Edit) => ({ ...edit, ...(sec && { sec }) });
 
 type Needs = Pick<
   Client,
@@ -101,7 +84,7 @@ export function editing(c: Needs): EditingMembers {
     c._post(`${CLIENT}edit`, { msgId, envelopes });
 
   const tellOwnDevices = (roomId: string, edit: Edit): Promise<void> =>
-    c.sync.broadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) }).catch(() => {});
+    c.sync.broadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) });
 
   /** In Favourites there may be nobody to tell but this device. */
   async function hasReaders(peerId: string): Promise<boolean> {
@@ -119,7 +102,7 @@ export function editing(c: Needs): EditingMembers {
     postSealed(c, room, edit.sec, async (current, sec) => {
       const { msgId, editedAt } = edit;
       const { sk, ...key } = await c.rooms.contentKey(current, sec, 'Нет ключа этого канала');
-      const object = postObject(edit);
+      const object = { ...objectOf(edit), ...(edit.sec && { sec: edit.sec }) };
       const sealed = isSharedKeyGroup(current)
         ? await c.rooms.sealSigned(room.id, key, object)
         : sealObject(object, key);
@@ -150,7 +133,7 @@ export function editing(c: Needs): EditingMembers {
         c.net.outbox.forget(msgId, peerId);
       }
       const copy = { t: 'sync-edit', to: peerId, inner: ownCopy(edit) } as const;
-      await c.sync.broadcast(copy, c.sync.spOf(peerId)).catch(() => {});
+      await c.sync.broadcast(copy, c.sync.spOf(peerId));
       return { msgId, editedAt: edit.editedAt };
     },
 

@@ -27,7 +27,7 @@ export const marking = (c: Needs): MarkingMembers => ({
   async pinDirect(peerId, targetMsgId, { unpin = false, from = null } = {}) {
     const pin = { target: targetMsgId, on: !unpin, from, at: Date.now() };
     const result = await c.messages.sendObject(peerId, { t: 'pin', ...pin });
-    await c.sync.broadcast({ t: 'sync-pin', to: peerId, inner: pin }, c.sync.spOf(peerId)).catch(() => {});
+    await c.sync.broadcast({ t: 'sync-pin', to: peerId, inner: pin }, c.sync.spOf(peerId));
     return { ...result, at: pin.at };
   },
 

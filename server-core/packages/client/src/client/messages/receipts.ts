@@ -1,13 +1,21 @@
 /** Tells senders how far their direct messages got: "received" by itself, "read" on the host's word, in batches. */
-import { CLIENT } from '@tarvesk/wire';
-import { after } from '../../util/timers.ts';
+import { CLIENT, type Fields } from '@tarvesk/wire';
+import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
-import type { Messages, MessagesMembers, ReadQueue } from './types.ts';
+import type { Messages, MessagesMembers } from './types.ts';
 
 const READ_DELAY_MS = 300;
 const READ_BATCH = 200;
 const MAX_REMEMBERED = 5000;
 const RECEIVED_CHUNK = 400;
+
+interface ReadQueue {
+  readonly ids: string[];
+  timer: Timer | null;
+  /** The homeserver's answer; null when there was none. */
+  readonly sent: Promise<Fields | null>;
+  readonly settle: (reply: Fields | null) => void;
+}
 
 type Needs = Pick<Client, 'userId' | 'deviceId' | '_post' | 'delivery' | 'sendReceipt'>;
 type ReceiptsApi = Pick<MessagesMembers, 'sendReceipt' | 'markRead' | 'flushReads'> & {
@@ -28,8 +36,8 @@ function remember(sent: Set<string>, msgId: string): void {
 }
 
 function newQueue(): ReadQueue {
-  const { promise, resolve } = Promise.withResolvers<Awaited<ReadQueue['p']>>();
-  return { ids: [], t: null, p: promise, res: resolve };
+  const { promise: sent, resolve: settle } = Promise.withResolvers<Fields | null>();
+  return { ids: [], timer: null, sent, settle };
 }
 
 export function receipts(c: Needs): ReceiptsApi {
@@ -43,13 +51,13 @@ export function receipts(c: Needs): ReceiptsApi {
     const batch = reads.get(peerId);
     if (!batch) return;
     reads.delete(peerId);
-    batch.t?.stop();
+    batch.timer?.stop();
     // "Received" must not follow "read".
     for (const msgId of batch.ids) held.get(peerId)?.delete(msgId);
     const reply = await c.sendReceipt(peerId, batch.ids, 'read');
     // A later call reports them again.
     if (!reply) for (const msgId of batch.ids) reported.get(peerId)?.delete(msgId);
-    batch.res(reply);
+    batch.settle(reply);
   }
 
   return {
@@ -73,8 +81,8 @@ export function receipts(c: Needs): ReceiptsApi {
       const queue = entryOf(reads, peerId, newQueue);
       queue.ids.push(...fresh);
       if (now || queue.ids.length >= READ_BATCH) void sendReads(peerId);
-      else queue.t ??= after(READ_DELAY_MS, () => sendReads(peerId));
-      return queue.p;
+      else queue.timer ??= after(READ_DELAY_MS, () => sendReads(peerId));
+      return queue.sent;
     },
 
     async flushReads() {

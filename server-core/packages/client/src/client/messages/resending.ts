@@ -1,10 +1,9 @@
 /** Sends messages again to whoever could not read them, under their old ids: the host of a device that has them drops the repeat. */
-import { mentionsRef } from '../../mentions.ts';
 import { homeOf } from '../links.ts';
 import { resentRecord } from '../media/record.ts';
 import type { Client } from '../types/client.ts';
-import type { AttachmentRecord, Inner, LinkPreviewCard, TextInner } from '../types/inner.ts';
-import { replyRef } from './references.ts';
+import type { AttachmentRecord, Inner } from '../types/inner.ts';
+import { textInner } from './text-inner.ts';
 import type { SendResult } from './types.ts';
 
 interface ResendOptions {
@@ -64,9 +63,6 @@ export interface ResendingMembers {
 const sentAt = (options: ResendOptions | null): { sts?: number } =>
   Number(options?.sts) > 0 ? { sts: Number(options?.sts) } : {};
 
-const card = (preview: unknown): { preview?: LinkPreviewCard } =>
-  preview ? { preview: preview as LinkPreviewCard } : {};
-
 type Needs = Pick<Client, 'userId' | 'messages' | 'rooms'>;
 
 export function resending(c: Needs): ResendingMembers {
@@ -88,7 +84,7 @@ export function resending(c: Needs): ResendingMembers {
 
   return {
     resendText(peerId, msgId, body, preview, options = null) {
-      const inner: TextInner = { t: 'text', body: String(body), msgId, ...card(preview), ...sentAt(options) };
+      const inner = { ...textInner(String(body), { preview }), msgId, ...sentAt(options) };
       return c.messages.sendObject(peerId, inner, 'message', options);
     },
 
@@ -98,18 +94,9 @@ export function resending(c: Needs): ResendingMembers {
     },
 
     resendRoomText(roomId, peerId, msgId, body, options = null) {
-      const rt = replyRef(options?.reply);
-      const mn = mentionsRef(options?.mentions);
-      const inner: TextInner = {
-        t: 'text',
-        body: String(body),
-        msgId,
-        ...card(options?.preview),
-        ...(rt && { rt }),
-        ...(mn && { mn }),
-        ...sentAt(options),
-      };
-      return sendToOne(roomId, peerId, inner);
+      const { preview, reply, mentions } = options ?? {};
+      const inner = textInner(String(body), { preview, reply, mentions });
+      return sendToOne(roomId, peerId, { ...inner, msgId, ...sentAt(options) });
     },
 
     async resendRoomAtt(roomId, peerId, msgId, att, options = null) {

@@ -1,10 +1,9 @@
 /** Sends texts to rooms. The kind of room decides how they travel. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, ownCopyOfPost } from '@tarvesk/wire';
-import { mentionsRef } from '../../mentions.ts';
-import { fwdRef, replyRef } from '../messages/references.ts';
+import { textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
-import type { Inner, LinkPreviewCard, TextInner } from '../types/inner.ts';
+import type { Inner, TextInner } from '../types/inner.ts';
 import { isSharedKeyGroup, type RoomView, recipientsOf } from './room-view.ts';
 
 export interface RoomSendOptions {
@@ -59,7 +58,7 @@ export function roomSending(c: Needs): RoomSendMembers & { rooms: RoomSending } 
   async function tellOwnDevices(room: RoomView, inner: Inner, id: string): Promise<void> {
     // The same for each try, and known to whoever deletes the message.
     const msgId = isSharedKeyGroup(room) ? ownCopyOfPost(id) : id;
-    await c.sync.broadcast({ t: 'sync-sent', roomId: room.id, inner }, { msgId }).catch(() => {});
+    await c.sync.broadcast({ t: 'sync-sent', roomId: room.id, inner }, { msgId });
   }
 
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
@@ -84,19 +83,10 @@ export function roomSending(c: Needs): RoomSendMembers & { rooms: RoomSending } 
     }
 
     const isShared = isSharedKeyGroup(room);
-    const mn = mentionsRef(mentions);
-    const fw = fwdRef(fwd);
-    const rt = isShared ? replyRef(reply) : null;
     const inner: TextInner = {
-      t: 'text',
-      body: text,
+      ...textInner(text, { preview, mentions, fwd, ...(isShared && { silent, reply }) }),
       msgId: chosenId || randomHex(8),
-      ...(preview ? { preview: preview as LinkPreviewCard } : {}),
       ...(isShared && sec && { sec }),
-      ...(mn && { mn }),
-      ...(fw && { fw }),
-      ...(isShared && silent && { silent }),
-      ...(rt && { rt }),
     };
     const { queued, ...result } = await c.rooms.sendInner(room, inner);
     if (isShared) return { ...result, queued };

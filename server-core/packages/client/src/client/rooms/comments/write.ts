@@ -1,12 +1,12 @@
 /** Writes comments on posts: signed by their author and sealed with the key that the post's readers hold. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields } from '@tarvesk/wire';
-import { mentionsRef } from '../../../mentions.ts';
 import { homeOf } from '../../links.ts';
 import { attachmentRecord, chosenId } from '../../media/record.ts';
 import { uncheckedRoomTag } from '../../media/tag.ts';
 import type { AttachmentOptions } from '../../media/types.ts';
 import { replyRef } from '../../messages/references.ts';
+import { type TextParts, textInner } from '../../messages/text-inner.ts';
 import type { Client } from '../../types/client.ts';
 import type { AttachmentInner } from '../../types/inner.ts';
 import { postSealed } from '../journal/post-sealed.ts';
@@ -40,18 +40,10 @@ type Needs = Pick<Client, 'rooms' | '_post' | 'getRoom' | 'media' | 'nowMs' | 'u
 const POST_PATH = `${CLIENT}rooms/comments/post`;
 const EDIT_PATH = `${CLIENT}rooms/comments/edit`;
 
-function textComment(text: string, times: object, { preview, reply, mentions }: CommentOptions): object {
-  const rt = replyRef(reply);
-  const mn = mentionsRef(mentions);
-  return {
-    t: 'text',
-    body: text || '',
-    ...times,
-    ...(preview ? { preview } : {}),
-    ...(rt && { rt }),
-    ...(mn && { mn }),
-  };
-}
+const partsOf = (options: CommentOptions | null | undefined): TextParts => {
+  const { preview, reply, mentions } = options ?? {};
+  return { preview, reply, mentions };
+};
 
 export function commentWriting(c: Needs): CommentWritingMembers {
   /** `sec`: where the post lies, as far as it is known. */
@@ -66,7 +58,7 @@ export function commentWriting(c: Needs): CommentWritingMembers {
     async postComment(roomId, thread, text, options) {
       const { msgId = randomHex(8), sec } = options ?? {};
       const room = await c.getRoom(roomId);
-      const inner = textComment(text, { msgId, sts: c.nowMs() }, options ?? {});
+      const inner = { ...textInner(text || '', partsOf(options)), msgId, sts: c.nowMs() };
       const reply = await send(room, POST_PATH, { roomId, thread, msgId }, inner, sec);
       return { ...reply, msgId };
     },
@@ -93,7 +85,7 @@ export function commentWriting(c: Needs): CommentWritingMembers {
 
     async editComment(roomId, msgId, text, options) {
       const room = await c.getRoom(roomId);
-      const inner = textComment(text, { msgId, editedAt: Date.now() }, options ?? {});
+      const inner = { ...textInner(text || '', partsOf(options)), msgId, editedAt: Date.now() };
       return send(room, EDIT_PATH, { roomId, msgId }, inner, options?.sec);
     },
 

@@ -4,7 +4,7 @@ import { CLIENT } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
-import { fwdRef, replyRef } from '../../messages/references.ts';
+import { textInner } from '../../messages/text-inner.ts';
 import type { Client } from '../../types/client.ts';
 import { NO_CHANNEL_KEY } from '../keys/origin.ts';
 import { type RoomKey, sealObject } from '../keys/sealed-object.ts';
@@ -53,17 +53,7 @@ export function channelPosting(c: Needs): ChannelPostMembers {
   return {
     async postChannel(roomId, text, preview, options) {
       const { sec, msgId = randomHex(8), reply, fwd } = options ?? {};
-      const rt = replyRef(reply);
-      const fw = fwdRef(fwd);
-      const inner = {
-        t: 'text',
-        body: text,
-        msgId,
-        ...(sec && { sec }),
-        ...(preview ? { preview } : {}),
-        ...(rt && { rt }),
-        ...(fw && { fw }),
-      };
+      const inner = { ...textInner(text, { preview, reply, fwd }), msgId, ...(sec && { sec }) };
       const post = (key: RoomKey, more?: object) =>
         c._post(`${CLIENT}rooms/channel/post`, { roomId, msgId, ...sealObject(inner, key), ...more });
 

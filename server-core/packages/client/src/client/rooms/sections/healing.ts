@@ -40,7 +40,7 @@ export function sectionHealing(c: Needs): SectionHealingMembers & { rooms: Secti
     const epoch = epochOf(section);
     await c.ensureSecKeys(room.id, sec);
     const key = await c.rooms.sendingKey(room, { sec });
-    if (key) return { sec, ...(await c.rooms.issueSectionKey(room.id, sec, epoch, key)) };
+    if (key) return { sec, ...(await c.rooms.issueSectionKey(room.id, sec, epoch)) };
 
     if (!isManager(room, c.userId)) return null;
     const isUseless = async () =>

@@ -1,0 +1,28 @@
+/** The object of a text message, for whatever sort of chat. */
+import { mentionsRef } from '../../mentions.ts';
+import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
+import { fwdRef, replyRef } from './references.ts';
+
+export interface TextParts {
+  readonly preview?: unknown;
+  readonly silent?: boolean;
+  /** A description of the quoted message. */
+  readonly reply?: unknown;
+  readonly fwd?: unknown;
+  readonly mentions?: readonly string[];
+}
+
+export function textInner(body: string, parts: TextParts): TextInner {
+  const rt = replyRef(parts.reply);
+  const fw = fwdRef(parts.fwd);
+  const mn = mentionsRef(parts.mentions);
+  return {
+    t: 'text',
+    body,
+    ...(parts.preview ? { preview: parts.preview as LinkPreviewCard } : {}),
+    ...(parts.silent && { silent: true }),
+    ...(rt && { rt }),
+    ...(fw && { fw }),
+    ...(mn && { mn }),
+  };
+}
