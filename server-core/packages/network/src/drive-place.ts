@@ -9,12 +9,12 @@ export interface DrivePlace {
   driveId: string;
   nodeId: string;
   zone: string;
-  /** By the drive's clock. */
+  /** As the node named it, by its own clock: those of volunteers' machines may be hours off. */
   at: number;
 }
 
-/** So long a drive may stay silent, or its clock be wrong, before its word counts no more. */
-const VALID_MS = 60 * 60 * 1000;
+/** A node that is further ahead could keep a drive that has long moved on. */
+const MOST_AHEAD_MS = 10 * 60 * 1000;
 
 const placeText = ({ driveId, nodeId, zone, at }: DrivePlace): string =>
   `tarvesk/drive-place/v1|${driveId}|${nodeId}|${at}|${zone}`;
@@ -25,14 +25,14 @@ export const signDrivePlace = (driveKey: Uint8Array, place: DrivePlace): string 
 /** `word` is what came with the drive's record: its time and signature. Gives the time of a word that holds, else 0. */
 export function placeSignedAt(place: Omit<DrivePlace, 'at'>, word: unknown, now = Date.now()): number {
   const { at, sig } = Object(word) as { at?: unknown; sig?: unknown };
-  if (typeof at !== 'number' || typeof sig !== 'string' || !(Math.abs(now - at) < VALID_MS)) return 0;
+  if (typeof at !== 'number' || typeof sig !== 'string' || !(at < now + MOST_AHEAD_MS)) return 0;
   return isSignedText(place.driveId, sig, placeText({ ...place, at })) ? at : 0;
 }
 
 /** Where a drive was last found. */
 export interface DriveHome {
   readonly nodeId: string;
-  /** The time of its word; 0 without one, as from older workers. */
+  /** The time of its word; 0 without one, as from workers that give none. */
   readonly signedAt: number;
   readonly seen: number;
 }

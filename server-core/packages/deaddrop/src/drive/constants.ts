@@ -40,7 +40,10 @@ export const MAX_CHUNK_BYTES = 8 * MIB + 4096;
 export const MAX_GOSSIP_BYTES = 512 * 1024;
 /** A full chunk in base64, with room. */
 export const MAX_FRAME_BYTES = 16 * MIB;
-export const MAX_GOSSIP_DRIVES = 4000;
+/** Of one node. Each may cost the check of a signature, and a look for every chunk that is placed. */
+export const MAX_GOSSIP_DRIVES = 2000;
+/** A full list with the drives' own words. What we tell unasked stays within the bound above. */
+export const MAX_GOSSIP_ANSWER = 1024 * 1024;
 /** Far more than a drive has: who claims more would draw every chunk. */
 export const MAX_FREE_BYTES = 100 * 1024 * 1024 * MIB;
 

@@ -107,14 +107,15 @@ export class Health {
 
   #stateOf(chunkId: string, { targets }: CatalogRecord, { live, rf, now }: Look): ChunkState {
     if (this.#healer.now.has(chunkId)) return 'recovering';
-    const { clock, backstop } = this.#hub;
+    const { clock, backstop, fleet } = this.#hub;
     let [copies, awaited] = [0, 0];
     for (const id of targets) {
       if (live.has(id)) copies++;
       else if (clock.inGrace(id, now)) awaited++;
     }
     if (copies >= rf) return 'clean';
-    if (copies === 0 && awaited === 0 && !backstop?.has(chunkId)) return 'lost';
+    const isNowhere = copies === 0 && awaited === 0 && !backstop?.has(chunkId);
+    if (isNowhere && fleet.claimants(targets).length === 0) return 'lost';
     const isWaitedFor = awaited > 0 && copies + awaited === targets.length && targets.length >= rf;
     return isWaitedFor ? 'waiting' : 'degraded';
   }

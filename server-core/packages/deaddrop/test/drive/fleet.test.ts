@@ -151,6 +151,33 @@ test('a chunk whose drive is only away is not called missing, also after a resta
   assert.deepEqual(await asked(again), [503, 503]);
 });
 
+test('chunks that have moved with older drives are copied from there, and never called lost', async (t) => {
+  const dir = mkdtempSync(join(tmpdir(), 'drive-moved-'));
+  t.after(() => rmSync(dir, { recursive: true }));
+  const timing = { HEALTH_CACHE_MS: 0, FLEET_STALE_MS: 1000, HEAL_MS: 100 };
+  const [a, b, c] = (await startFleet(t, [0, 0, 0], { hasBackstop: false, rf: 1, timing })) as HubNode[];
+  assert.ok(a && b && c);
+  const drive = { dir, tellsPlace: false };
+  await b.worker(drive);
+  await a.hub.gossip();
+  const bytes = randomBytes(50);
+  assert.equal((await put(a.url, bytes, ALICE)).body.placed, 1);
+  await b.stop();
+  await until(async () => {
+    await a.hub.gossip();
+    return (await chunksOf(a)).lost === 1;
+  });
+  await c.worker(drive);
+  await a.hub.gossip();
+  assert.deepEqual([(await chunksOf(a)).lost, (await a.hub.health()).fleetDrives], [0, 0]);
+  const spare = await c.worker();
+  await until(async () => {
+    await a.hub.gossip();
+    return (await chunksOf(a)).clean === 1;
+  });
+  assert.deepEqual(spare.chunks.get(idOf(bytes)), bytes);
+});
+
 test('gossip is believed only from the node itself', async (t) => {
   const [a, b] = (await startFleet(t, [1, 1])) as [HubNode, HubNode];
   const drives = [{ driveId: 'ab'.repeat(32), cap: 2 ** 53, used: 0 }];

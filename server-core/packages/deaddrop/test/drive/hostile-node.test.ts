@@ -6,6 +6,7 @@ import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { randomHex } from '@tarvesk/crypto/bytes';
 import { WebSocket } from 'ws';
 import { listen } from '../../../../../tests/ports.ts';
 import type { FleetNode } from '../../src/drive/fleet/fleet.ts';
@@ -13,10 +14,12 @@ import { DriveHomes } from '../../src/drive/fleet/homes.ts';
 import { ask, asPeer, idOf, put, startHubNode, until } from './hub-node.ts';
 
 /** A registered node that says yes to everything, keeps nothing, and claims whatever drives it is told to. */
-async function startLiar(t: TestContext): Promise<{ peer: FleetNode; drives: object[] }> {
+async function startLiar(t: TestContext) {
   const drives: object[] = [];
+  const asked: unknown[] = [];
   const server = createServer((request, response) => {
     request.resume();
+    asked.push(request.url);
     response.end(JSON.stringify({ ok: true, has: true, endpoint: peer.endpoint, drives }));
   });
   const url = `http://127.0.0.1:${await listen(server)}`;
@@ -25,7 +28,7 @@ async function startLiar(t: TestContext): Promise<{ peer: FleetNode; drives: obj
     server.closeAllConnections();
     server.close();
   });
-  return { peer, drives };
+  return { peer, drives, asked };
 }
 
 for (const tellsPlace of [true, false])
@@ -81,6 +84,19 @@ test('a node that invents drives in many zones gets one copy of a chunk, not all
     assert.equal((await put(coordinator.url, bytes, 'alice:x.org')).body.placed, 3);
     for (const { chunks } of drives) assert.ok(chunks.get(idOf(bytes)));
   }
+});
+
+test('a node that names new drives each time fills no memory, and strangers can’t have it asked without end', async (t) => {
+  const { peer, drives, asked } = await startLiar(t);
+  const { hub, url } = await startHubNode(t, { peers: () => [peer] });
+  for (let round = 0; round < 3; round++) {
+    drives.splice(0, drives.length, ...Array.from({ length: 3000 }, () => ({ driveId: randomHex(32) })));
+    await hub.gossip();
+  }
+  const hint = { method: 'POST', body: JSON.stringify({ endpoint: peer.endpoint, drives: [] }) };
+  for (let n = 0; n < 20; n++) await ask(url, 'gossip', hint);
+  assert.ok(asked.length < 10, `asked ${asked.length} times`);
+  assert.equal((await hub.health()).fleetDrives, 2000);
 });
 
 test('where a drive was is known over a restart, and our own absence counts for nobody', (t) => {

@@ -114,6 +114,7 @@ export async function startWorker(options: WorkerOptions): Promise<FakeWorker> {
   const waiting = new Set<{ type: string; done: (frame: Frame) => void }>();
   let bytesStored = 0;
   let count = 0;
+  let nodeId = '';
   for (const id of chunks.ids()) {
     bytesStored += dir ? statSync(join(dir, `${id}.chunk`)).size : 0;
     count++;
@@ -160,9 +161,8 @@ export async function startWorker(options: WorkerOptions): Promise<FakeWorker> {
     return { t: 'audit-res', rid, hash: part && bytesToHex(blake3(part)) };
   }
 
-  function tellPlace(nodeId: string): void {
-    if (options.tellsPlace === false) return;
-    const at = Date.now();
+  function tellPlace(at: unknown): void {
+    if (options.tellsPlace === false || typeof at !== 'number') return;
     send({ t: 'place', at, sig: signDrivePlace(key, { driveId, nodeId, zone, at }) });
   }
 
@@ -173,7 +173,8 @@ export async function startWorker(options: WorkerOptions): Promise<FakeWorker> {
     if (sent) send(sent);
     if (answer || frame.t === 'netstats' || frame.t === 'stats') return;
     heard.push(frame);
-    if (frame.t === 'welcome') tellPlace(String(frame.nodeId));
+    if (frame.t === 'welcome') nodeId = String(frame.nodeId);
+    if (frame.t === 'welcome' || frame.t === 'place') tellPlace(frame.at);
     for (const one of waiting) if (one.type === frame.t) one.done(frame);
   }
 

@@ -1,7 +1,7 @@
 /** The drives of all nodes: our own by their sockets, the others by what their nodes tell. */
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { placeSignedAt, webEndpoint } from '@tarvesk/network';
-import { inParallel, within } from '@tarvesk/platform';
+import { BoundedMap, inParallel, within } from '@tarvesk/platform';
 import { MAX_FREE_BYTES, MAX_GOSSIP_DRIVES, type Timing } from '../constants.ts';
 import { type FleetCandidate, isDriveId, sizeOf, textOf } from '../types.ts';
 import type { DriveWord, WorkerEntry, Workers } from '../workers/workers.ts';
@@ -36,12 +36,20 @@ export interface FleetNode {
 
 interface FleetDrive {
   node: FleetNode;
+  /** The time of its word; 0 without one. */
+  signedAt: number;
   cap: number;
   used: number;
   lastSeen: number;
   version: string;
   zone: string;
   addr: string;
+}
+
+interface Claims {
+  endpoint: string;
+  drives: ReadonlySet<string>;
+  at: number;
 }
 
 export interface FleetNeeds {
@@ -60,6 +68,7 @@ export interface FleetNeeds {
 }
 
 const ASKED_AT_ONCE = 8;
+const MAX_ASKED = 10_000;
 /** Each may cost the check of a signature. */
 const DRIVES_A_TURN = 50;
 
@@ -68,11 +77,14 @@ const freeOf = (cap: number, used: number): number => Math.min(MAX_FREE_BYTES, M
 export class Fleet {
   readonly #needs: FleetNeeds;
   readonly #drives = new Map<string, FleetDrive>();
-  /** Nodes that are being asked because they told something. */
-  readonly #asking = new Map<string, Promise<void>>();
+  /** Drives with chunks of ours that nodes name without being believed, by node. */
+  readonly #claims = new Map<string, Claims>();
+  /** Nodes that have just been asked: strangers could else have us do nothing but check what one of them invents. */
+  readonly #asked: BoundedMap<string, true>;
 
   constructor(needs: FleetNeeds) {
     this.#needs = needs;
+    this.#asked = new BoundedMap({ max: MAX_ASKED, ttlMs: needs.timing.FLEET_GOSSIP_MS / 5 });
   }
 
   /** How long the node has told us nothing, at whatever address. */
@@ -80,7 +92,8 @@ export class Fleet {
 
   /** What this node tells the others. */
   ownDrives(): GossipDrive[] {
-    return this.#needs.workers.live().map(({ driveId, capacityBytes: cap, usedBytes: used, ...entry }) => {
+    const drives = this.#needs.workers.live().slice(0, MAX_GOSSIP_DRIVES);
+    return drives.map(({ driveId, capacityBytes: cap, usedBytes: used, ...entry }) => {
       const maintUntil = this.#needs.clock.maintenanceEnd(driveId);
       return {
         driveId,
@@ -132,8 +145,9 @@ export class Fleet {
 
   /** What a node itself has answered about its drives. */
   async #ingest(node: FleetNode, drives: readonly unknown[], now = Date.now()): Promise<void> {
-    const { workers, clock, silence, homes } = this.#needs;
+    const { workers, clock, silence, homes, hasOurs } = this.#needs;
     silence.heard(node.nodeId, now);
+    const unbelieved = new Set<string>();
     for (const [at, item] of drives.slice(0, MAX_GOSSIP_DRIVES).entries()) {
       if (at % DRIVES_A_TURN === DRIVES_A_TURN - 1) await nextTurn();
       const drive = Object(item) as Readonly<Record<string, unknown>>;
@@ -142,10 +156,18 @@ export class Fleet {
       // What is connected here, we know better.
       if (workers.entries.has(driveId)) continue;
       const zone = textOf(drive.zone, 48);
-      const signedAt = placeSignedAt({ driveId, nodeId: node.nodeId, zone }, drive.place, now);
-      if (!homes.claim(driveId, { nodeId: node.nodeId, signedAt, seen: now })) continue;
+      const known = this.#drives.get(driveId);
+      const isSame = known && known.node.nodeId === node.nodeId && known.zone === zone;
+      const isChecked = isSame && known.signedAt > 0 && known.signedAt === Object(drive.place).at;
+      const place = { driveId, nodeId: node.nodeId, zone };
+      const signedAt = isChecked ? known.signedAt : placeSignedAt(place, drive.place, now);
+      if (!homes.claim(driveId, { nodeId: node.nodeId, signedAt, seen: now })) {
+        if (hasOurs(driveId)) unbelieved.add(driveId);
+        continue;
+      }
       this.#drives.set(driveId, {
         node,
+        signedAt,
         cap: sizeOf(drive.cap),
         used: sizeOf(drive.used),
         lastSeen: now,
@@ -156,23 +178,33 @@ export class Fleet {
       clock.setMaintenance(driveId, drive.maintUntil, now);
       clock.see(driveId, now);
     }
+    if (unbelieved.size > 0)
+      this.#claims.set(node.nodeId, { endpoint: node.endpoint, drives: unbelieved, at: now });
+    else this.#claims.delete(node.nodeId);
+  }
+
+  /**
+   * Nodes that may have one of these drives, though nothing proves it: no copy there counts, but a chunk that is nowhere
+   * else can be fetched from them.
+   */
+  claimants(driveIds: readonly string[]): string[] {
+    const named = [...this.#claims.values()].filter(({ drives }) => driveIds.some((id) => drives.has(id)));
+    return named.map(({ endpoint }) => endpoint);
   }
 
   /** A stranger's message is only a hint: the node it names is asked itself, when the registry knows it. */
   hint(endpoint: unknown): Promise<void> {
     const url = webEndpoint(endpoint);
     const node = this.#needs.nodes().find((known) => known.endpoint === url);
-    if (!node) return Promise.resolve();
-    const { nodeId } = node;
-    const running =
-      this.#asking.get(nodeId) ?? this.#ask(node, {}).finally(() => this.#asking.delete(nodeId));
-    this.#asking.set(nodeId, running);
+    if (!node || this.#asked.has(node.nodeId)) return Promise.resolve();
     // One that we can't reach still wants our answer, and waits for it no longer than we for its.
-    return within(this.#needs.timing.GOSSIP_TIMEOUT / 2, running);
+    return within(this.#needs.timing.GOSSIP_TIMEOUT / 2, this.#ask(node, {}));
   }
 
   async gossip(): Promise<void> {
-    const message = { endpoint: this.#needs.publicUrl, drives: this.ownDrives() };
+    // Older nodes read the list; the drives' words are for those who ask.
+    const drives = this.ownDrives().map(({ place: _, ...drive }) => drive);
+    const message = { endpoint: this.#needs.publicUrl, drives };
     // One that doesn't answer must not hold up what the others have to tell.
     await inParallel(this.#needs.nodes(), ASKED_AT_ONCE, (node) => this.#ask(node, message));
     this.prune();
@@ -183,14 +215,22 @@ export class Fleet {
     for (const { driveId, lastSeen, place } of workers.live()) {
       homes.keep(driveId, { nodeId, signedAt: place?.at ?? 0, seen: lastSeen });
     }
-    for (const [id, { lastSeen }] of this.#drives) {
-      if (now - lastSeen > timing.FLEET_STALE_MS) this.#drives.delete(id);
+    const counts = new Map<string, number>();
+    // The latest first: a node could name others each time.
+    for (const [id, { node, lastSeen }] of [...this.#drives].sort(
+      ([, a], [, b]) => b.lastSeen - a.lastSeen,
+    )) {
+      const count = (counts.get(node.nodeId) ?? 0) + 1;
+      counts.set(node.nodeId, count);
+      if (now - lastSeen > timing.FLEET_STALE_MS || count > MAX_GOSSIP_DRIVES) this.#drives.delete(id);
     }
+    for (const [id, { at }] of this.#claims) if (now - at > timing.FLEET_STALE_MS) this.#claims.delete(id);
     clock.prune(this.isPresent, now);
     homes.prune((id) => this.isPresent(id) || hasOurs(id));
   }
 
   async #ask(node: FleetNode, message: Readonly<Record<string, unknown>>): Promise<void> {
+    this.#asked.set(node.nodeId, true);
     const drives = await this.#needs.peers.gossip(node.endpoint, message);
     if (drives) await this.#ingest(node, drives);
   }

@@ -13,7 +13,7 @@ import {
   type PeerRequest,
   parseOutsideJson,
 } from '@tarvesk/platform';
-import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES, type Timing } from '../constants.ts';
+import { MAX_CHUNK_BYTES, MAX_GOSSIP_ANSWER, type Timing } from '../constants.ts';
 import { type Chunk, checkedChunk, isDriveId } from '../types.ts';
 
 const GOSSIP = '/drive/gossip';
@@ -155,7 +155,7 @@ export function createDrivePeers({
     replicate,
 
     async gossip(endpoint, message) {
-      const options = { timeoutMs: timing.GOSSIP_TIMEOUT, maxBytes: MAX_GOSSIP_BYTES };
+      const options = { timeoutMs: timing.GOSSIP_TIMEOUT, maxBytes: MAX_GOSSIP_ANSWER };
       const { drives } = fieldsOf(await post(endpoint, GOSSIP, message, options));
       return Array.isArray(drives) ? drives : undefined;
     },

@@ -46,6 +46,18 @@ export const weightedPick = (key: string, candidates: readonly Weighted[], count
     .slice(0, Math.max(0, count))
     .map(({ id }) => id);
 
+/** Each drive costs a hash for every chunk, and a node can name thousands: of a large site each chunk sees another part. */
+const MOST_OF_A_SITE = 200;
+
+function fewOfEachSite<T extends Located>(key: string, candidates: readonly T[]): readonly T[] {
+  if (candidates.length <= MOST_OF_A_SITE) return candidates;
+  return [...Map.groupBy(candidates, ({ site }) => site).values()].flatMap((drives) => {
+    if (drives.length <= MOST_OF_A_SITE) return drives;
+    const from = Number(drawOf(key, '') % BigInt(drives.length));
+    return [...drives.slice(from), ...drives.slice(0, from)].slice(0, MOST_OF_A_SITE);
+  });
+}
+
 /**
  * Each copy goes where there are fewest yet: one for each failure zone first, and a second one only where every zone has
  * one. Sites count the same, since a node can name as many zones as it likes, and would else get all copies of a chunk.
@@ -67,7 +79,9 @@ export function zonedPick(
     places.reduce((sum, place) => sum + (copies.get(place) ?? 0) ** 2, 0);
   for (const holder of holders) fill(placesOf(holder));
 
-  const left = new Map(ranked(key, candidates).map((drive) => [drive.id, placesOf(drive)]));
+  const left = new Map(
+    ranked(key, fewOfEachSite(key, candidates)).map((drive) => [drive.id, placesOf(drive)]),
+  );
   const chosen: string[] = [];
   while (chosen.length < Math.trunc(count) && left.size > 0) {
     let best = { id: '', crowd: Number.POSITIVE_INFINITY };
