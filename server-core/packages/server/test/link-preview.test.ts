@@ -7,9 +7,10 @@ import { crc32, deflateSync } from 'node:zlib';
 import { createHttpClient, type HttpClient } from '@tarvesk/platform';
 import jpeg from 'jpeg-js';
 import { listen } from '../../../../tests/ports.ts';
-import { createLinkPreviews, linkPreviewRoutes } from '../src/link-preview/index.ts';
 import { decodeEighth } from '../src/link-preview/jpeg-eighth.ts';
 import { decodePng } from '../src/link-preview/png.ts';
+import { createLinkPreviews } from '../src/link-preview/previews.ts';
+import { linkPreviewRoutes } from '../src/link-preview/route.ts';
 import { createThumbs } from '../src/link-preview/thumb.ts';
 import { startFixture } from './http/fixture.ts';
 

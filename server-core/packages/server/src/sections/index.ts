@@ -2,23 +2,14 @@
 export {
   canReadSec,
   isSecOwner,
-  ruleOpen,
-  SEC_DEPTH,
-  SEC_ROLES,
   secById,
-  secChain,
   secCommentsOn,
-  secDepth,
   secList,
   secOpen,
-  secOwnersOf,
   secPostAllowed,
-  secSubtree,
   sectionsOn,
   sectionsSupported,
-  secWriteOwners,
 } from '@tarvesk/client/room-rights';
-export * from './clean.ts';
 export * from './edit.ts';
 export * from './readers.ts';
 export type * from './types.ts';

@@ -7,7 +7,7 @@ import type { Services } from '../services.ts';
 const MAX_NOTE = 1000;
 
 function amountOf(value: unknown): number {
-  const amount = Math.floor(Number(value));
+  const amount = Math.floor(Number(asText(value)));
   if (amount > 0 && Number.isSafeInteger(amount)) return amount;
   throw new AppError('Некорректная сумма', { status: 400 });
 }
