@@ -26,8 +26,19 @@ interface ConditionNeeds {
   readonly log: (line: string) => void;
 }
 
+/** Null where there is none, or none that can be read: the start has told that. */
+function certificateIn(file: string | undefined): X509Certificate | null {
+  try {
+    return file ? new X509Certificate(readFileSync(file)) : null;
+  } catch {
+    return null;
+  }
+}
+
 export function createCondition({ folder, store, tlsCert, now, log }: ConditionNeeds): Condition {
   let problem: string | null = null;
+  // The ports go on with the one that was there at the start, whatever lies in the file since.
+  const served = certificateIn(tlsCert);
 
   async function storageProblem(): Promise<string | null> {
     if (!store.path) return null;
@@ -42,10 +53,11 @@ export function createCondition({ folder, store, tlsCert, now, log }: ConditionN
   }
 
   function checkCertificate(): void {
-    if (!tlsCert) return;
-    const { validTo } = new X509Certificate(readFileSync(tlsCert));
-    const days = Math.floor((Date.parse(validTo) - now()) / DAY_MS);
-    if (days < RENEW_DAYS) log(`⚠ сертификат TLS ${days < 0 ? 'истёк' : `истекает через ${days} дн.`}`);
+    if (!served) return;
+    const days = Math.floor((Date.parse(served.validTo) - now()) / DAY_MS);
+    if (days >= RENEW_DAYS) return;
+    const state = days < 0 ? 'истёк' : `истекает через ${days} дн.`;
+    log(`⚠ сертификат TLS ${state}; новый действует после перезапуска сервера`);
   }
 
   return {

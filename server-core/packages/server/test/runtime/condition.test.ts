@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
+import { X509Certificate } from 'node:crypto';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { quietLog } from '@tarvesk/service';
 import { createCondition } from '../../src/runtime/condition.ts';
 
@@ -27,6 +31,29 @@ test('a database that can no longer be written is told once, and shown until it 
   failure = null;
   await condition.check();
   assert.equal(condition.problem(), null);
+});
+
+test('an operator hears of the certificate that is served, not of its successor in the file', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'condition-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  ensureOwnCert(folder);
+  const tlsCert = join(folder, 'cert.pem');
+  const lines: string[] = [];
+  const endsAt = Date.parse(new X509Certificate(readFileSync(tlsCert)).validTo);
+  const clock = { now: endsAt - 15 * 86_400_000 };
+  const condition = createCondition({
+    folder,
+    store: { path: '' } as never,
+    tlsCert,
+    now: () => clock.now,
+    log: (line) => lines.push(line),
+  });
+  await condition.check();
+  writeFileSync(tlsCert, 'renewed');
+  clock.now += 5 * 86_400_000;
+  await condition.check();
+  assert.equal(lines.length, 1);
+  assert.match(lines[0] ?? '', /истекает через 10 дн.; новый действует после перезапуска/);
 });
 
 test('the log says the same thing once in ten minutes, and then how often it was', () => {
