@@ -2,7 +2,7 @@
  * The account archive: the host's own message records, sealed, on the homeserver. A new device rebuilds its chats from it;
  * the homeserver does not learn with whom the user talks.
  */
-import { openJSON, sealJSON } from '@tarvesk/crypto';
+import { sealJSON } from '@tarvesk/crypto';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import {
@@ -99,14 +99,9 @@ export function archive(c: Needs): ArchiveMembers {
       useq: numberOr(row.useq, 0),
     };
     if (row.del) return { del: true, ...position, tag: nonEmpty(row.chat) };
-    const key = c.sync.key();
-    try {
-      const opened = key && openJSON(key, textOr(row.blob, ''));
-      if (!isFields(opened) || !opened.rec || typeof opened.chat !== 'string') return null;
-      return { chat: opened.chat, rec: opened.rec, ver: numberOr(row.ver, 1), ...position };
-    } catch {
-      return null;
-    }
+    const { chat, rec } = c.sync.open(row.blob) ?? {};
+    if (!rec || typeof chat !== 'string') return null;
+    return { chat, rec, ver: numberOr(row.ver, 1), ...position };
   }
 
   const openAll = (rows: unknown[]) => rows.map(open).filter((entry) => entry !== null);

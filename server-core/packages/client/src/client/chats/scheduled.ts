@@ -1,6 +1,6 @@
 /** Texts that the homeserver sends later, sealed now: at a time, or when the peer comes online. */
-import { openJSON, sealJSON } from '@tarvesk/crypto';
-import { CLIENT, type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { sealJSON } from '@tarvesk/crypto';
+import { CLIENT, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
@@ -78,16 +78,6 @@ export function holdKeys(
 type Needs = SealNeeds & Pick<Client, 'userId' | 'epoch' | '_get' | '_post' | 'sync' | 'delivery'>;
 
 export function scheduledTexts(c: Needs): ScheduledMembers {
-  function openNote(sealed: unknown): Fields {
-    const key = c.sync.key();
-    try {
-      return key ? fieldsOf(openJSON(key, textOr(sealed, ''))) : {};
-    } catch {
-      // Sealed before the account's keys changed.
-      return {};
-    }
-  }
-
   return {
     async scheduleText(peerId, text, options = {}) {
       const { at, mode = 'time', silent = false, preview, msgId: chosen, id, reply } = options;
@@ -122,7 +112,7 @@ export function scheduledTexts(c: Needs): ScheduledMembers {
       return listOf(items)
         .filter(isFields)
         .map((item) => {
-          const note = openNote(item.selfBlob);
+          const note = c.sync.open(item.selfBlob) ?? {};
           return {
             id: textOr(item.id, ''),
             at: numberOr(item.at, 0),

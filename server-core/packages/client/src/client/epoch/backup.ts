@@ -1,5 +1,5 @@
 /** A sealed copy of all epoch keys among the account's settings on the homeserver, for new and reinstalled devices. */
-import { openJSON, sealJSON } from '@tarvesk/crypto';
+import { sealJSON } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, listOf, textOr } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
@@ -53,20 +53,17 @@ export function backup(c: Needs): BackupApi {
         c.epoch.isBackupKnown = true;
         return false;
       }
-      const key = c.sync.key();
-      if (!key) return false;
-      try {
-        const keys = fieldsOf(openJSON(key, stored));
-        storedIds = new Set(keyIds(keys));
-        addKeys(c, keys);
-        c.epoch.isBackupKnown = true;
-        return true;
-      } catch {
+      if (!c.sync.key()) return false;
+      const keys = c.sync.open(stored);
+      c.epoch.isBackupKnown = keys !== null;
+      if (!keys) {
         // Left as it is: another key of this account may still open it.
-        c.epoch.isBackupKnown = false;
         c._log('[sec] копия ключей эпох на сервере не открылась, новая не записывается');
         return false;
       }
+      storedIds = new Set(keyIds(keys));
+      addKeys(c, keys);
+      return true;
     },
 
     async restoreBackup() {

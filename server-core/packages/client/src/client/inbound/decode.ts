@@ -1,7 +1,6 @@
 /** Opens whatever envelope arrives, with the one key that fits it, and tells what it holds. */
 import { errorMessage } from '@tarvesk/basics';
-import { openJSON } from '@tarvesk/crypto';
-import { type Fields, fieldsOf, isFields, textOr, textsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, textOr, textsOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -22,17 +21,6 @@ const isSpent = (obj: Fields): boolean =>
   obj.t === 'ek-request' || (obj.t === 'sync-sent' && fieldsOf(obj.inner).t === 'sys');
 
 export function decoder(c: Needs): Pick<Inbound, 'decode'> {
-  function openSelf(sealed: unknown): Fields | null {
-    try {
-      const key = c.sync.key();
-      const opened = key && openJSON(key, textOr(sealed, ''));
-      return isFields(opened) ? opened : null;
-    } catch {
-      // Sealed under another key, for example before the account's identity changed.
-      return null;
-    }
-  }
-
   /** This device has shown what it sent and edited: only history and held messages bring it something new. */
   const isEcho = (obj: Fields, env: ReceivedEnvelope, history: boolean): boolean =>
     Boolean(env.fromDevice) &&
@@ -41,7 +29,7 @@ export function decoder(c: Needs): Pick<Inbound, 'decode'> {
     !(history && (obj.t === 'sync-sent' || obj.t === 'sync-edit'));
 
   function ownDeviceCopy(env: ReceivedEnvelope, { history = false, quiet }: DecodeOptions): ClientEvent {
-    const obj = openSelf(env.selfsync);
+    const obj = c.sync.open(env.selfsync);
     if (!obj) return ignored(env.from, 'selfsync-fail');
     if (isEcho(obj, env, history)) return ignored(env.from, 'self-echo');
     if (quiet && isSpent(obj)) return ignored(env.from, 'history-skip');

@@ -39,7 +39,8 @@ export const marking = (c: Needs): MarkingMembers => ({
     if (!(paid > 0)) throw new Error('bad amount');
     const transfer = await c.sendTovels(peerId, paid);
     // The money has moved: a reaction that does not arrive must not look like a failed payment.
-    await c.messages.sendObject(peerId, { t: 'reaction', target, paid }).catch(() => {});
+    const reaction = { t: 'reaction', target, paid } as const;
+    await c.messages.sendObject(peerId, reaction, 'message', { mustArrive: true }).catch(() => {});
     return transfer;
   },
 

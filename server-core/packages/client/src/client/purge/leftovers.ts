@@ -1,8 +1,7 @@
 /** Finds what the homeserver could not match to an erased chat: old copies for own devices tell their chat inside. */
-import { openJSON } from '@tarvesk/crypto';
-import { fieldsOf, isFields, listOf, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { after } from '../../util/timers.ts';
+import { pause } from '../../util/timers.ts';
 import { below } from '../chats/history.ts';
 import { feedRows } from '../feed-rows.ts';
 import { blobIds } from '../media/record.ts';
@@ -15,9 +14,6 @@ import { isBefore } from './marks.ts';
 
 const FLUSH_AT = 500;
 const PAUSE_MS = 60;
-
-/** A scan of a long history must not keep the host's process from ending. */
-const pause = (): Promise<void> => new Promise((resolve) => after(PAUSE_MS, resolve));
 
 interface ScanOptions {
   readonly pageLimit?: number;
@@ -60,18 +56,14 @@ export function leftovers(c: Needs): LeftoverMembers {
   }
 
   /** The object of an own copy that belongs to the chat; null for any other row. */
-  function ownCopy({ envelope }: FeedRow, peer: string, key: Uint8Array): unknown {
+  function ownCopy({ envelope }: FeedRow, peer: string): Fields | null {
     const { selfsync, from, sp } = envelope;
     if (!selfsync || from !== c.userId || (sp && sp !== peer)) return null;
-    try {
-      const copy = openJSON(key, selfsync);
-      return isFields(copy) && !copy.roomId && (copy.to || copy.peer) === peer ? copy : null;
-    } catch {
-      return null;
-    }
+    const copy = c.sync.open(selfsync);
+    return copy && !copy.roomId && (copy.to || copy.peer) === peer ? copy : null;
   }
 
-  function collect(rows: readonly FeedRow[], peer: string, key: Uint8Array | null, found: Leftovers): void {
+  function collect(rows: readonly FeedRow[], peer: string, found: Leftovers): void {
     for (const row of rows) {
       const { envelope, seq } = row;
       if (envelope.roomId) continue;
@@ -79,10 +71,10 @@ export function leftovers(c: Needs): LeftoverMembers {
         found.seqs.push(seq);
         continue;
       }
-      const copy = key && ownCopy(row, peer, key);
+      const copy = ownCopy(row, peer);
       if (!copy) continue;
       found.seqs.push(seq);
-      const { inner } = fieldsOf(copy);
+      const { inner } = copy;
       if (!isFields(inner) || inner.t !== 'att') continue;
       const { mediaIds, chunks } = filesOf(inner as unknown as AttachmentRecord);
       found.mediaIds.push(...mediaIds);
@@ -103,7 +95,6 @@ export function leftovers(c: Needs): LeftoverMembers {
   }
 
   async function scan(peer: string, { pageLimit = 200, maxPages = 5000, olderThan = 0 }: ScanOptions) {
-    const key = c.sync.key();
     // The chat may have gone on since it was erased.
     const mark = olderThan ? undefined : c.purged.get(peer);
     const isOld = ({ seq, at }: FeedRow): boolean =>
@@ -116,7 +107,7 @@ export function leftovers(c: Needs): LeftoverMembers {
       const rows = await rowsBefore(before, pageLimit).catch(() => []);
       if (rows.length === 0) break;
       pages++;
-      collect(rows.filter(isOld), peer, key, found);
+      collect(rows.filter(isOld), peer, found);
       if (Math.max(found.seqs.length, found.mediaIds.length) >= FLUSH_AT) {
         removed += await remove(peer, found);
         found = nothing();
@@ -124,7 +115,7 @@ export function leftovers(c: Needs): LeftoverMembers {
       const positions = rows.map(({ seq }) => seq).filter((seq) => seq > 0);
       before = positions.length > 0 ? Math.min(...positions) : 0;
       if (before <= 1) break;
-      await pause();
+      await pause(PAUSE_MS);
     }
     return { removed: removed + (await remove(peer, found)), pages };
   }

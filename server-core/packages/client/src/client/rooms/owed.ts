@@ -48,6 +48,13 @@ export function owedMessages(c: Needs): OwedMessages {
     c.delivery.track({});
   }
 
+  function settle({ inner: { msgId } }: OwedMessage, userId: string): void {
+    const left = c.owed.map((owed) =>
+      owed.inner.msgId === msgId ? { ...owed, to: owed.to.filter((user) => user !== userId) } : owed,
+    );
+    keep(left.filter(({ to }) => to.length > 0));
+  }
+
   /** True also when there is nothing more to wait for. */
   async function deliver({ roomId, inner, at }: OwedMessage, userId: string): Promise<boolean> {
     if (Date.now() - at > GIVE_UP_MS) return true;
@@ -72,12 +79,7 @@ export function owedMessages(c: Needs): OwedMessages {
           return;
         }
         delay = FIRST_RETRY_MS;
-        const left = c.owed.map((owed) =>
-          owed.inner.msgId === message.inner.msgId
-            ? { ...owed, to: owed.to.filter((user) => user !== userId) }
-            : owed,
-        );
-        keep(left.filter(({ to }) => to.length > 0));
+        settle(message, userId);
       });
     }
   }

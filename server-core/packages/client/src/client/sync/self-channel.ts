@@ -1,8 +1,8 @@
 /** The channel between own devices: one key that each derives from the account identity, one envelope for all. */
-import { sealJSON } from '@tarvesk/crypto';
+import { openJSON, sealJSON } from '@tarvesk/crypto';
 import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { fieldsOf, nonEmpty } from '@tarvesk/wire';
+import { fieldsOf, isFields, nonEmpty, textOr } from '@tarvesk/wire';
 import { mayPassLater } from '../net/outbox.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
@@ -12,7 +12,7 @@ import type { OwnDeviceSync } from './types.ts';
 const TEXTS: ReadonlySet<string> = new Set(['sync-sent', 'sync-edit']);
 
 type Needs = Pick<Client, 'userId' | 'deviceId' | 'identity' | 'sync' | '_keysMissing' | '_post' | 'net'>;
-type ChannelApi = Pick<OwnDeviceSync, 'key' | 'spOf' | 'envelope' | 'broadcast' | 'copySent'>;
+type ChannelApi = Pick<OwnDeviceSync, 'key' | 'open' | 'spOf' | 'envelope' | 'broadcast' | 'copySent'>;
 
 export const selfChannel = (c: Needs): ChannelApi => ({
   key() {
@@ -21,6 +21,17 @@ export const selfChannel = (c: Needs): ChannelApi => ({
     if (!secret) return null;
     c.sync.keyCache = sha256(concatBytes(utf8(`tarvesk-self-sync-v1:${c.userId}`), secret));
     return c.sync.keyCache;
+  },
+
+  open(sealed) {
+    const key = c.sync.key();
+    try {
+      const opened = key && openJSON(key, textOr(sealed, ''));
+      return isFields(opened) ? opened : null;
+    } catch {
+      // Sealed under another key, for example before the account's identity changed.
+      return null;
+    }
   },
 
   spOf: (peer) => (peer && peer !== c.userId ? { sp: peer } : null),

@@ -1,6 +1,6 @@
 /** Short-lived signals between connected own devices: which chat is on screen where. */
-import { openJSON, sealJSON } from '@tarvesk/crypto';
-import { CLIENT, type Fields, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { sealJSON } from '@tarvesk/crypto';
+import { CLIENT, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
@@ -10,15 +10,6 @@ type Needs = Pick<Client, 'deviceId' | 'sync' | 'selfSignal' | 'delivery' | '_po
 type SignalsApi = Pick<SyncMembers, 'selfSignal' | 'chatFocus' | 'chatOpenElsewhere'> & {
   sync: Pick<OwnDeviceSync, 'takeSignal'>;
 };
-
-function open(key: Uint8Array, data: string): Fields | null {
-  try {
-    const signal = openJSON(key, data);
-    return isFields(signal) ? signal : null;
-  } catch {
-    return null;
-  }
-}
 
 export function selfSignals(c: Needs): SignalsApi {
   /** Chat to the own device that shows it. */
@@ -48,8 +39,7 @@ export function selfSignals(c: Needs): SignalsApi {
 
     sync: {
       takeSignal({ data }) {
-        const key = c.sync.key();
-        const signal = key && typeof data === 'string' ? open(key, data) : null;
+        const signal = c.sync.open(data);
         if (!signal || signal.dev === c.deviceId || signal.t !== 'chat-focus') return;
 
         const dev = textOr(signal.dev, '');

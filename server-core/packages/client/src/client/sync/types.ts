@@ -39,6 +39,8 @@ export interface OwnDeviceSync {
   keyCache?: Uint8Array | null;
 
   key(): Uint8Array | null;
+  /** What an own device has sealed; null when it does not open. */
+  open(sealed: unknown): Fields | null;
   spOf(peer: string | null | undefined): { sp: string } | null;
   /** Null when there are no other own devices to read it. */
   envelope(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Envelope | null;
