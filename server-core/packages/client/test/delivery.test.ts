@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import type { QueueKind } from '@tarvesk/wire';
 import { fieldsOf } from '@tarvesk/wire';
-import { below, ceilings, type Positions } from '../src/client/delivery/positions.ts';
+import { below, ceilings, type Positions } from '../src/client/delivery/storing/positions.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import { ANNA, push } from './support/feed.ts';
 
@@ -205,6 +205,7 @@ test('what never opens is shown as an error, and the sender is asked for it', as
   const { client, acks, events, message, pass } = device(t);
   const asked: unknown[] = [];
   client.repair.renewSession = (...args) => asked.push(args);
+  message(9, envelope('lost too', undefined, { fromDevice: 'b1' }));
   message(10, envelope('lost', undefined, { fromDevice: 'b1' }));
   push(client, { type: 'edit', envelope: envelope('old'), seq: 4, qid: 7 });
   push(client, { type: 'edit', envelope: envelope('m2', 'правка'), seq: 6, qid: 8 });
@@ -212,12 +213,16 @@ test('what never opens is shown as an error, and the sender is asked for it', as
   assert.deepEqual([events.length, acks], [1, [[0, { edit: 6 }]]]);
   await pass(6000);
   assert.partialDeepStrictEqual(events.slice(1), [
+    { error: 'нет сессии', msgId: 'lost too', seq: 9 },
     { error: 'нет сессии', msgId: 'lost', seq: 10 },
     { error: 'нет сессии', msgId: 'old', kind: 'edit' },
   ]);
   assert.deepEqual(acks.at(-1), [10, { edit: 8 }]);
-  assert.deepEqual(asked[0], [BORIS, 'b1', null]);
-  assert.deepEqual(client.repair.takeLost(BORIS), ['lost', 'old']);
+  assert.deepEqual(asked, [
+    [BORIS, 'b1', null],
+    [BORIS, null, null],
+  ]);
+  assert.deepEqual(client.repair.takeLost(BORIS), ['lost too', 'lost', 'old']);
   assert.equal(client.delivery.retryTimer, null);
 });
 

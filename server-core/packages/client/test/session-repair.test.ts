@@ -126,6 +126,17 @@ test('what was asked for in vain is asked for again, until it has come', async (
   assert.deepEqual(asked(), [['m2']]);
 });
 
+test('questions that go out together count as one', async (t) => {
+  const { office, low } = await pair(t);
+  low.repair.noteLost(HIGH, 'm1');
+  for (let i = 0; i < 6; i++) {
+    low.repair.renewedAt.clear();
+    low.repair.renewSession(HIGH, 'd1', null);
+  }
+  await until(() => resends(office, low).length === 6);
+  assert.ok(low._lost.get(HIGH)?.has('m1'), 'it is asked for again when nothing comes of them');
+});
+
 test('two sides that start at once end with sessions that both can use', async () => {
   const office = new PostOffice();
   const low = await office.device(LOW, { caps: [] });

@@ -31,6 +31,8 @@ export function undecrypted(c: Needs): UndecryptedApi {
   let isRetrying = false;
   /** A share opened on the way: what stands before it may open now too, and comes first. */
   let mustRestart = false;
+  /** One envelope of each device whose messages nothing opens: one new session serves them all. */
+  const unreadable = new Map<string, ReceivedEnvelope>();
 
   const register = ({ seq, queue }: Pick<Undecrypted, 'seq' | 'queue'>, p?: unknown): void =>
     c.delivery.track({ seq, qkind: queue?.[0], qid: queue?.[1], p });
@@ -61,24 +63,34 @@ export function undecrypted(c: Needs): UndecryptedApi {
   }
 
   /** Another copy of the same envelope cannot help: the sender is asked to send the message again. */
-  function askForAnother({ env }: Undecrypted): void {
-    const { from, fromDevice, msgId } = env;
-    if (from === c.userId) return;
-    if (msgId) c.repair.noteLost(from, msgId);
-    c.repair.renewSession(from, fromDevice ?? null, null);
+  function askForAnother({ from, msgId }: ReceivedEnvelope): void {
+    if (msgId && from !== c.userId) c.repair.noteLost(from, msgId);
   }
 
   function giveUp(entry: Undecrypted, failure: ClientEvent): void {
     if (entry.seq > 0) c.delivery.givenUp.set(entry.seq, true);
-    c.repair.renewedAt.delete(c.messages.addressOf(entry.env.from, entry.env.fromDevice));
-    askForAnother(entry);
+    const { env } = entry;
+    askForAnother(env);
+    unreadable.set(c.messages.addressOf(env.from, env.fromDevice), env);
     register(entry, c.delivery.emit(dress(failure, entry)));
+  }
+
+  function renewSessions(): void {
+    for (const [addr, { from, fromDevice }] of unreadable) {
+      c.repair.renewedAt.delete(addr);
+      c.repair.renewSession(from, fromDevice ?? null, null);
+    }
+    unreadable.clear();
   }
 
   /** There is no room to wait in. */
   function showAtOnce(entry: Undecrypted): void {
-    const event = c.inbound.decode(entry.env, true);
-    if (event.error) askForAnother(entry);
+    const { env } = entry;
+    const event = c.inbound.decode(env, true);
+    if (event.error) {
+      askForAnother(env);
+      c.repair.renewSession(env.from, env.fromDevice ?? null, null);
+    }
     register(entry, c.delivery.emit(dress(event, { ...entry, catchup: false })));
   }
 
@@ -162,6 +174,7 @@ export function undecrypted(c: Needs): UndecryptedApi {
         while (mustRestart) retryAll();
       } finally {
         isRetrying = false;
+        renewSessions();
       }
     },
 

@@ -22,7 +22,10 @@ type SessionFields = Pick<
   'sessions' | 'pendingHandshake' | '_peerIdk' | 'repair' | 'messages' | 'deviceList'
 >;
 
-function dropSession(c: SessionFields, addr: string): void {
+export function dropSession(
+  c: Pick<Client, 'sessions' | 'pendingHandshake' | '_peerIdk'>,
+  addr: string,
+): void {
   c.sessions.delete(addr);
   c.pendingHandshake.delete(addr);
   delete c._peerIdk[addr];
@@ -123,6 +126,11 @@ export function sessionRepair(c: Needs): SessionRepairApi {
     await c.epoch.request(peer, 'all', true);
   }
 
+  const lastAsked = (peer: string, msgId: string): { at: number; times: number } =>
+    asked.get(`${peer}|${msgId}`) ?? { at: 0, times: 0 };
+
+  const isDue = ({ at }: { at: number }): boolean => Date.now() - at >= ASK_AGAIN_MS;
+
   return {
     async resetPeerSessions(peer) {
       if (!peer || peer === c.userId) return false;
@@ -149,19 +157,20 @@ export function sessionRepair(c: Needs): SessionRepairApi {
 
       takeLost(peerId) {
         dropFound(peerId);
-        const last = (msgId: string) => asked.get(`${peerId}|${msgId}`) ?? { at: 0, times: 0 };
-        const isDue = (msgId: string): boolean => Date.now() - last(msgId).at >= ASK_AGAIN_MS;
-        const due = [...(c._lost.get(peerId) ?? [])].filter(isDue);
+        const last = (msgId: string) => lastAsked(peerId, msgId);
+        const due = [...(c._lost.get(peerId) ?? [])].filter((msgId) => isDue(last(msgId)));
         // The newest first, and none twice before all have been asked for.
         return due.sort((a, b) => last(b).times - last(a).times).slice(-WANT_MAX);
       },
 
       forgetLost(peerId, msgIds) {
         for (const msgId of msgIds) {
-          const key = `${peerId}|${msgId}`;
-          const times = (asked.get(key)?.times ?? 0) + 1;
+          const last = lastAsked(peerId, msgId);
+          // Several questions that were on their way together count as one.
+          if (!isDue(last)) continue;
+          const times = last.times + 1;
           if (times >= MAX_ASKS) drop(peerId, msgId);
-          else asked.set(key, { at: Date.now(), times });
+          else asked.set(`${peerId}|${msgId}`, { at: Date.now(), times });
         }
         if (msgIds.length > 0) askAgainLater(peerId);
       },
