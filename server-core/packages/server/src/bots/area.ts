@@ -49,8 +49,14 @@ export function botsArea({ cfg, rules, folder, log, store }: Needs, pace: Partia
   let isOver = false;
 
   function ownAddress(boundPorts: readonly number[]): string {
-    const plain = boundPorts.find((port) => port >= LOWEST_PORT && !cfg.tlsPorts.includes(port));
-    return `http://127.0.0.1:${plain ?? cfg.port}`;
+    const isSecure = (port: number) => cfg.tlsPorts.includes(port);
+    const plain = boundPorts.find((port) => port >= LOWEST_PORT && !isSecure(port));
+    if (plain !== undefined) return `http://127.0.0.1:${plain}`;
+    // The certificate holds for the domain, not for this machine.
+    const secure = boundPorts.find((port) => port >= LOWEST_PORT && isSecure(port));
+    return secure === undefined || boundPorts.includes(443)
+      ? `https://${domain}`
+      : `https://${domain}:${secure}`;
   }
 
   /** Resolves with the port once the thread listens there. */
