@@ -8,8 +8,12 @@ import type { NodeRequests } from './node-requests.ts';
 
 const HEALTH_MS = 3000;
 const GOSSIP_MS = 4000;
+/** A node with two thousand drives that sign. */
+const GOSSIP_BYTES = 1024 * 1024;
 const FRESH_MS = 60_000;
 const MAX_KEPT = 20_000;
+/** A disk that doesn't sign where it is may have moved by then. Only copies for its owner's own disk are at stake. */
+const MOVED_MS = 10 * 60_000;
 /** Each may cost the check of a signature. */
 const DRIVES_A_TURN = 50;
 
@@ -79,6 +83,7 @@ export function createPins({ fleet, known, requests, now }: PinNeeds): PinResolv
         headers: { 'content-type': 'application/json' },
         body: '{}',
         timeoutMs: GOSSIP_MS,
+        maxBytes: GOSSIP_BYTES,
       });
       const endpoint = placeOf(answer.endpoint, asked);
       for (const [at, drive] of listOf(answer.drives).entries()) {
@@ -86,9 +91,11 @@ export function createPins({ fleet, known, requests, now }: PinNeeds): PinResolv
         if (!isFields(drive) || typeof drive.driveId !== 'string' || !drive.driveId) continue;
         const driveId = drive.driveId.toLowerCase();
         const place = { driveId, nodeId: nodeId ?? asked, zone: asText(drive.zone) };
-        const signedAt = placeSignedAt(place, drive.place, now());
+        const signedAt = placeSignedAt(place, drive.place);
         const claim = { nodeId: place.nodeId, signedAt, seen: now() };
-        const home = homeAfter(drives.get(driveId)?.home, claim);
+        const known = drives.get(driveId)?.home;
+        const mayHaveMoved = known?.signedAt === 0 && Math.abs(now() - known.seen) > MOVED_MS;
+        const home = homeAfter(mayHaveMoved ? undefined : known, claim);
         // Else any node could draw the copies that are meant for the owner's own disk.
         if (!home) continue;
         const free = Number(drive.free) || 0;
