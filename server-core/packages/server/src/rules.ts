@@ -22,12 +22,10 @@ export function createRules(
   domains: readonly string[],
   store: Pick<Store, 'getAccount'>,
 ): Rules {
-  // User ids are in lower case, however the primary domain was configured.
-  const primary = cfg.domain.toLowerCase();
-  const served = new Set([primary, ...domains]);
-  const adminSet = new Set(
-    cfg.admins.filter(Boolean).map((name) => (name.includes(':') ? name : `${name}:${primary}`)),
-  );
+  const served = new Set([cfg.domain, ...domains]);
+  // Nobody's name has capitals, however the operator writes it.
+  const names = cfg.admins.filter(Boolean).map((name) => name.toLowerCase());
+  const adminSet = new Set(names.map((name) => (name.includes(':') ? name : `${name}:${cfg.domain}`)));
   const isOurDomain = (domain: unknown) => {
     const name = String(domain ?? '');
     // A post asks this for every member of its room, and nearly all names are in lower case already.

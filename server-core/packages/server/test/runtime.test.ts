@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { servedDomains } from '../src/administration/index.ts';
 import { loadConfig } from '../src/config/index.ts';
 import { createRules } from '../src/rules.ts';
 import { mergeConfig, portList } from '../src/runtime/settings.ts';
@@ -17,8 +18,10 @@ test('the ports to listen on', () => {
 });
 
 test('a primary domain in capitals is served, and its administrators are known', () => {
-  const cfg = { domain: 'One.test', admins: ['alice'], trustedProxies: [] };
-  const rules = createRules(cfg, ['One.test', 'two.test'], { getAccount: () => null });
+  const cfg = mergeConfig({ domain: 'One.test', domains: ['two.test'], admins: ['Alice'] });
+  const domains = servedDomains(cfg, undefined);
+  assert.deepEqual(domains, ['one.test', 'two.test']);
+  const rules = createRules(cfg, domains, { getAccount: () => null });
   assert.equal(rules.isLocal('bob:one.test'), true);
   assert.equal(rules.isAdminUser('alice:one.test'), true);
   assert.equal(rules.isLocal('bob:three.test'), false);
