@@ -9,12 +9,9 @@ export interface DrivePlace {
   driveId: string;
   nodeId: string;
   zone: string;
-  /** As the node named it, by its own clock: those of volunteers' machines may be hours off. */
+  /** By the drive's own clock, and later than in each of its words before: it is compared with nothing else. */
   at: number;
 }
-
-/** A node that is further ahead could keep a drive that has long moved on. */
-const MOST_AHEAD_MS = 10 * 60 * 1000;
 
 const placeText = ({ driveId, nodeId, zone, at }: DrivePlace): string =>
   `tarvesk/drive-place/v1|${driveId}|${nodeId}|${at}|${zone}`;
@@ -23,9 +20,9 @@ export const signDrivePlace = (driveKey: Uint8Array, place: DrivePlace): string 
   signText(driveKey, placeText(place));
 
 /** `word` is what came with the drive's record: its time and signature. Gives the time of a word that holds, else 0. */
-export function placeSignedAt(place: Omit<DrivePlace, 'at'>, word: unknown, now = Date.now()): number {
+export function placeSignedAt(place: Omit<DrivePlace, 'at'>, word: unknown): number {
   const { at, sig } = Object(word) as { at?: unknown; sig?: unknown };
-  if (typeof at !== 'number' || typeof sig !== 'string' || !(at < now + MOST_AHEAD_MS)) return 0;
+  if (typeof at !== 'number' || !(at > 0) || typeof sig !== 'string') return 0;
   return isSignedText(place.driveId, sig, placeText({ ...place, at })) ? at : 0;
 }
 

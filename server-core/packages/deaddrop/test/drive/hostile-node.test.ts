@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -42,6 +42,8 @@ for (const tellsPlace of [true, false])
     const dying = await startHubNode(t, options);
     const heir = await startHubNode(t, options);
     peers.push(...[dying, heir].map(asPeer));
+    // Its clock was two hours ahead, and has been put right.
+    writeFileSync(join(dir, 'place'), String(Date.now() + 7_200_000));
     const drive = await dying.worker({ dir, tellsPlace });
     if (tellsPlace) await until(() => dying.hub.ownDrives()[0]?.place !== undefined);
     // Of two that claim a drive without its word, the first is believed.

@@ -114,7 +114,6 @@ export async function startWorker(options: WorkerOptions): Promise<FakeWorker> {
   const waiting = new Set<{ type: string; done: (frame: Frame) => void }>();
   let bytesStored = 0;
   let count = 0;
-  let nodeId = '';
   for (const id of chunks.ids()) {
     bytesStored += dir ? statSync(join(dir, `${id}.chunk`)).size : 0;
     count++;
@@ -161,8 +160,13 @@ export async function startWorker(options: WorkerOptions): Promise<FakeWorker> {
     return { t: 'audit-res', rid, hash: part && bytesToHex(blake3(part)) };
   }
 
-  function tellPlace(at: unknown): void {
-    if (options.tellsPlace === false || typeof at !== 'number') return;
+  function tellPlace(nodeId: string): void {
+    if (options.tellsPlace === false) return;
+    const path = dir && join(dir, 'place');
+    const last = path && existsSync(path) ? Number(readFileSync(path, 'utf8')) : 0;
+    // The clock may have been put back.
+    const at = Math.max(Date.now(), last + 1);
+    if (path) writeFileSync(path, String(at));
     send({ t: 'place', at, sig: signDrivePlace(key, { driveId, nodeId, zone, at }) });
   }
 
@@ -173,8 +177,7 @@ export async function startWorker(options: WorkerOptions): Promise<FakeWorker> {
     if (sent) send(sent);
     if (answer || frame.t === 'netstats' || frame.t === 'stats') return;
     heard.push(frame);
-    if (frame.t === 'welcome') nodeId = String(frame.nodeId);
-    if (frame.t === 'welcome' || frame.t === 'place') tellPlace(frame.at);
+    if (frame.t === 'welcome') tellPlace(String(frame.nodeId));
     for (const one of waiting) if (one.type === frame.t) one.done(frame);
   }
 

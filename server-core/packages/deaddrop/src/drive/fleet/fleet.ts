@@ -160,7 +160,7 @@ export class Fleet {
       const isSame = known && known.node.nodeId === node.nodeId && known.zone === zone;
       const isChecked = isSame && known.signedAt > 0 && known.signedAt === Object(drive.place).at;
       const place = { driveId, nodeId: node.nodeId, zone };
-      const signedAt = isChecked ? known.signedAt : placeSignedAt(place, drive.place, now);
+      const signedAt = isChecked ? known.signedAt : placeSignedAt(place, drive.place);
       if (!homes.claim(driveId, { nodeId: node.nodeId, signedAt, seen: now })) {
         if (hasOurs(driveId)) unbelieved.add(driveId);
         continue;

@@ -21,8 +21,6 @@ export class WorkerConnection {
   readonly addr: string;
   /** The drive that a valid hello named. */
   driveId: string | undefined;
-  /** The time that the drive's word is to bear. Each is asked for once, so that nobody can repeat a word. */
-  askedWord: number | undefined;
   /** A hello that counts once the drive also says that it is here. */
   awaited: { readonly driveId: string; readonly zone: string; register(): void } | undefined;
   readonly #puts = new Map<string, Set<Waiter<boolean>>>();

@@ -13,8 +13,6 @@ import { isDriveId, type Log, sizeOf, textOf } from '../types.ts';
 import { type Frame, readFrame, WorkerConnection } from './connection.ts';
 
 const GIB = 1024 ** 3;
-/** Another node, whose clock is ahead, may hold a later word for a while. */
-const WORD_RENEWED_MS = 10 * 60 * 1000;
 const ANSWERS = new Set<unknown>([
   'put-ok',
   'put-err',
@@ -209,8 +207,7 @@ export class Workers {
     if (!isAwaited) register();
     const { nodeId, version, nodeStorage } = this.#needs;
     const storage = nodeStorage();
-    const at = this.#askWord(connection, id);
-    connection.send({ t: 'welcome', nodeId, name: 'tarvesk-node', version, epoch: 1, storage, at });
+    connection.send({ t: 'welcome', nodeId, name: 'tarvesk-node', version, epoch: 1, storage });
   }
 
   #register(
@@ -269,20 +266,13 @@ export class Workers {
     connection.send({ t: 'maint-ok', until: clock.maintenanceEnd(entry.driveId) });
   }
 
-  /** Later than every word of the drive that is known here. */
-  #askWord(connection: WorkerConnection, driveId: string): number {
-    const at = Math.max(Date.now(), this.#needs.homes.lastWord(driveId) + 1);
-    connection.askedWord = at;
-    return at;
-  }
-
   #place(connection: WorkerConnection, { at, sig }: Frame): void {
     const { nodeId, homes } = this.#needs;
     const drive = connection.awaited ?? this.#entryOf(connection);
-    if (!drive || at !== connection.askedWord) return;
+    if (!drive) return;
     const signedAt = placeSignedAt({ ...drive, nodeId }, { at, sig });
-    if (signedAt === 0) return;
-    connection.askedWord = undefined;
+    // All nodes learn the word, and could repeat it here.
+    if (signedAt <= homes.lastWord(drive.driveId)) return;
     connection.awaited?.register();
     connection.awaited = undefined;
     homes.keep(drive.driveId, { nodeId, signedAt, seen: Date.now() });
@@ -306,16 +296,13 @@ export class Workers {
   #heartbeat(): void {
     const { STALE_MS } = this.#needs.timing;
     for (const entry of this.entries.values()) {
-      const { connection, driveId, lastSeen, place } = entry;
+      const { connection, lastSeen } = entry;
       if (!connection.isOpen || Date.now() - lastSeen > STALE_MS) {
         this.#remove(entry, connection.isOpen ? `молчит более ${STALE_MS} мс` : 'отключился');
         connection.socket.terminate();
         continue;
       }
       connection.socket.ping();
-      if (place && Math.abs(Date.now() - place.at) > WORD_RENEWED_MS) {
-        connection.send({ t: 'place', at: this.#askWord(connection, driveId) });
-      }
     }
   }
 
