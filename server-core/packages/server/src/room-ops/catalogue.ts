@@ -40,8 +40,7 @@ export function createRoomCatalogue({ cfg, federation, rules, store, http, now }
         type,
         name: asText(name).slice(0, MAX_NAME),
         creator: me,
-        // As other servers know this one.
-        domain: rules.domain.toLowerCase(),
+        domain: rules.domain,
         gk: Boolean(gk) && cfg.largeGroups !== false,
         now: now(),
       });

@@ -49,8 +49,7 @@ export function createRoomRegistry(needs: RegistryNeeds): RoomRegistry {
     const del = room?.privacy !== 'public';
     const published = makeGroupRecord(identity, {
       roomId,
-      // As it stands in the room's id, which the registry compares.
-      domain: rules.domain.toLowerCase(),
+      domain: rules.domain,
       name: room?.name,
       description: room?.description,
       members: room ? participantsOf(room).length : 0,

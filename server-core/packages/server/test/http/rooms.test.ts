@@ -145,7 +145,7 @@ test('the group registry hears of public rooms only, and of the last state last'
   const port = await listen(registry);
   t.after(() => void registry.close());
   const registryUrl = `http://127.0.0.1:${port}`;
-  const { as, store, rooms } = await start(t, { cfg: { registryUrl, domain: DOMAIN.toUpperCase() } });
+  const { as, store, rooms } = await start(t, { cfg: { registryUrl } });
   const ann = as('ann');
   const make = async (name: string) => {
     const { body } = await ann.post('rooms/create', { type: 'channel', name });
