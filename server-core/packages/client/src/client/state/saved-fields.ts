@@ -43,6 +43,20 @@ const ownEntriesWin = <T>(own: Map<string, T>, older: Map<string, T>): Map<strin
 const recordOr = <T>(saved: T | null | undefined, first: T): T => (isFields(saved) ? saved : first);
 const listOr = <T>(saved: T[] | null | undefined, first: T[]): T[] => (Array.isArray(saved) ? saved : first);
 
+/** A set and a map that take no room in the saved state while they are empty. */
+const setField = (): SavedField<Set<string>, string[] | undefined> => ({
+  first: () => new Set(),
+  save: (names) => (names.size > 0 ? [...names] : undefined),
+  load: (saved) => new Set(listOr(saved, [])),
+});
+const mapField = <T>(): SavedField<Map<string, T>, Record<string, T> | undefined> => ({
+  first: () => new Map(),
+  save: (entries) => (entries.size > 0 ? Object.fromEntries(entries) : undefined),
+  load: (saved) => new Map(Object.entries(saved ?? {})),
+  adopt: ownEntriesWin,
+});
+const eitherHas = (own: Set<string>, older: Set<string>): Set<string> => new Set([...older, ...own]);
+
 export const savedFields = {
   name: field<string>({ first: ({ name }) => name }),
   userId: field<string>({ first: ({ userId }) => userId }),
@@ -123,12 +137,7 @@ export const savedFields = {
     adopt: (own, older) => mergedKeys(own, older),
   }),
   /** Room or section and epoch, to the identity key that wrapped the key, until it is known to be an issuer's. */
-  unprovenKeys: field<Map<string, string>, Record<string, string> | undefined>({
-    first: () => new Map(),
-    save: (wrappers) => (wrappers.size > 0 ? Object.fromEntries(wrappers) : undefined),
-    load: (saved) => new Map(Object.entries(saved ?? {})),
-    adopt: ownEntriesWin,
-  }),
+  unprovenKeys: mapField<string>(),
   /** Rooms that are known to share one key. */
   gkRooms: field<Set<string>, string[]>({
     first: () => new Set(),
@@ -136,37 +145,18 @@ export const savedFields = {
     load: (saved) => new Set(listOr(saved, [])),
   }),
   /** "user|author key" of those whom the user's account has certified: it may be deleted by the next start. */
-  certified: field<Set<string>, string[] | undefined>({
-    first: () => new Set(),
-    save: (names) => (names.size > 0 ? [...names] : undefined),
-    load: (saved) => new Set(listOr(saved, [])),
-  }),
+  certified: setField(),
   /** Rooms that were seen to be groups: none of them ever becomes a channel. */
-  groups: field<Set<string>, string[] | undefined>({
-    first: () => new Set(),
-    save: (rooms) => (rooms.size > 0 ? [...rooms] : undefined),
-    load: (saved) => new Set(listOr(saved, [])),
-    adopt: (own, older) => new Set([...older, ...own]),
-  }),
+  groups: { ...setField(), adopt: eitherHas },
   /** Channels from which somebody was shut out while the key could not be changed yet. */
-  staleChannels: field<Set<string>, string[] | undefined>({
-    first: () => new Set(),
-    save: (rooms) => (rooms.size > 0 ? [...rooms] : undefined),
-    load: (saved) => new Set(listOr(saved, [])),
-    adopt: (own, older) => new Set([...older, ...own]),
-  }),
+  staleChannels: { ...setField(), adopt: eitherHas },
   authorKey: field<AuthorKey | null>({
     first: () => null,
     load: (saved) => (saved?.priv && saved.cert ? saved : null),
   }),
 
   /** Message id to the time of the first try, until one succeeds. */
-  writtenAt: field<Map<string, number>, Record<string, number> | undefined>({
-    first: () => new Map(),
-    save: (times) => (times.size > 0 ? Object.fromEntries(times) : undefined),
-    load: (saved) => new Map(Object.entries(saved ?? {})),
-    adopt: ownEntriesWin,
-  }),
+  writtenAt: mapField<number>(),
   /** Requests that failed and are repeated. */
   unsent: field<UnsentRequest[], UnsentRequest[] | undefined>({
     first: () => [],
