@@ -17,10 +17,10 @@ import type { DriveFileManifest } from '../../toveldrive/backup.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfAtt } from '../../traffic/metered-fetch.ts';
 import { OversizedBody, type Pulse, readBody, readJson } from '../net/body.ts';
+import { fetchWithin } from '../net/timeouts.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import { readingPath } from './keeping.ts';
-import { rawFetch } from './raw.ts';
 import { sizeOf } from './record.ts';
 import type { MediaMembers, TransferOptions } from './types.ts';
 
@@ -71,7 +71,7 @@ export function downloads(c: Needs): Members {
     const headers = { ...c.net.headers(), ...(range && { range: `bytes=${range.join('-')}` }) };
     const fx = c.net.countedFetch(cat ?? trafficCatOfAtt(att));
     const stallMs = Math.min(c.net.timeoutMs(behind), c.net.timeoutMs() + ORIGIN_MS);
-    return rawFetch(fx, c.mediaRawUrl(att), { headers }, stallMs);
+    return fetchWithin(fx, c.mediaRawUrl(att), { headers }, stallMs);
   }
 
   /** The host's own decryption is faster; when it fails the built-in one follows. */

@@ -7,8 +7,8 @@ import { trafficCatOfMime } from '../../traffic/metered-fetch.ts';
 import { sleep } from '../../util/timers.ts';
 import { readJson } from '../net/body.ts';
 import { refusal, statusOf } from '../net/request-error.ts';
+import { fetchWithin } from '../net/timeouts.ts';
 import type { Client } from '../types/client.ts';
-import { rawFetch } from './raw.ts';
 import { type SealedFile, sealInSegments, sealWhole } from './sealed-file.ts';
 import { mediaTagBody } from './tag.ts';
 import type { ChunkedOptions, Media, MediaMembers } from './types.ts';
@@ -74,7 +74,7 @@ export function uploads(c: Needs): UploadMembers {
       headers: { ...c.net.headers(), 'content-type': 'application/octet-stream' },
       body: bytes as Uint8Array<ArrayBuffer>,
     };
-    const response = await rawFetch(c.net.countedFetch(cat), c.baseUrl + path, options, timeoutMs);
+    const response = await fetchWithin(c.net.countedFetch(cat), c.baseUrl + path, options, timeoutMs);
     const reply = await readJson(response, c.net.timeoutMs());
     if (!response.ok) throw refusal(path, response.status, reply);
   }

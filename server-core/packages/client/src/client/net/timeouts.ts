@@ -1,7 +1,8 @@
 /** A request time-out that follows the network: wide on a slow one, back to ten seconds after the first answer. */
+import type { CountingFetch } from '../../traffic/metered-fetch.ts';
 import { after } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
-import { timeoutError } from './request-error.ts';
+import { codeOf, timeoutError } from './request-error.ts';
 import type { Net } from './types.ts';
 
 const MIN_MS = 10_000;
@@ -12,6 +13,24 @@ const BYTES_PER_SECOND = 8192;
 const clamp = (ms: number): number => Math.min(MAX_MS, Math.max(MIN_MS, ms));
 export const smooth = (old: number | undefined, sample: number): number =>
   old === undefined ? sample : Math.round(0.7 * old + 0.3 * sample);
+
+/** Fails when the reply has not begun in time. */
+export async function fetchWithin(
+  fx: CountingFetch,
+  url: string,
+  options: RequestInit,
+  ms: number,
+): Promise<Response> {
+  const abort = new AbortController();
+  const timer = after(ms, () => abort.abort());
+  try {
+    return await fx(url, { ...options, signal: abort.signal });
+  } catch (error) {
+    throw abort.signal.aborted ? timeoutError(ms) : error;
+  } finally {
+    timer.stop();
+  }
+}
 
 type Needs = Pick<Client, 'net'>;
 
@@ -24,21 +43,17 @@ export const timeouts = (c: Needs): Pick<Net, 'timedFetch' | 'timeoutMs' | 'note
 
   async timedFetch(fx, url, options, bytes = 0) {
     const timeout = c.net.timeoutMs(bytes);
-    const abort = new AbortController();
-    const timer = after(timeout, () => abort.abort());
     const start = Date.now();
     try {
-      const response = await fx(url, { ...options, signal: abort.signal });
+      const response = await fetchWithin(fx, url, options, timeout);
       const sample = Date.now() - start;
       c.net.noteRtt(sample);
       c.net.timeoutBaseMs = clamp(2 * (c.net.rttMs ?? sample));
       return response;
     } catch (error) {
-      if (!abort.signal.aborted) throw error;
-      c.net.timeoutBaseMs = Math.min(MAX_MS, 2 * (c.net.timeoutBaseMs ?? MIN_MS));
-      throw timeoutError(timeout);
-    } finally {
-      timer.stop();
+      if (codeOf(error) === 'timeout')
+        c.net.timeoutBaseMs = Math.min(MAX_MS, 2 * (c.net.timeoutBaseMs ?? MIN_MS));
+      throw error;
     }
   },
 });
