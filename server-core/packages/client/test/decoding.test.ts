@@ -129,3 +129,14 @@ test('quiet history changes no session', async () => {
   assert.equal(anna.inbound.decode(forged({ rekey: true }), false, quiet).kind, 'history-skip');
   assert.equal(anna.sessions.size, 0);
 });
+
+test('a sender that calls itself many devices does not fill the saved state', async () => {
+  const office = new PostOffice();
+  const anna = await office.device('anna:x.org', { caps: [] });
+  const boris = await office.device('boris:y.org', { caps: [] });
+  await boris.send('anna:x.org', 'привет');
+  const envelope = office.accounts.get('anna:x.org')?.feed.at(-1);
+  assert.ok(envelope?.handshake);
+  for (let i = 0; i < 100; i++) anna.inbound.decode({ ...envelope, fromDevice: `d${i}` });
+  assert.deepEqual([anna.sessions.size, anna.sessions.has('boris:y.org|d99')], [64, true]);
+});

@@ -3,9 +3,13 @@ import { errorMessage } from '@tarvesk/basics';
 import { acceptSession, deserializeMessage, type RatchetSession } from '@tarvesk/crypto';
 import { isFields, textOr } from '@tarvesk/wire';
 import { claimOf } from '../messages/sessions.ts';
+import { dropSession } from '../repair/rebuild.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent, ErrorEvent } from '../types/events.ts';
+
+/** Of one user. Its device ids are the sender's word, and every session is part of the saved state. */
+const MAX_DEVICES = 64;
 
 export type RatchetNeeds = Pick<
   Client,
@@ -54,6 +58,8 @@ export function decodeRatchet(c: RatchetNeeds, env: ReceivedEnvelope, noReestabl
     if (!handshake) return;
     c.sessions.set(addr, session);
     c._peerIdk[addr] = claimOf(handshake.identityKey);
+    const [oldest = addr, ...others] = [...c.sessions.keys()].filter((known) => known.startsWith(`${from}|`));
+    if (others.length >= MAX_DEVICES) dropSession(c, oldest);
     c.devices.checkHandshakeSender(from, fromDevice, handshake.identityKey).catch(() => {});
   }
 
