@@ -111,6 +111,11 @@ export function connecting(c: Needs): ConnectApi {
         `[sync] подключение: since=${c.delivery.firstWanted()} (cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}) ` +
           `device=${c.deviceId ?? '-'} ack-режим=${c.delivery.acknowledges() ? 1 : 0}`,
       );
+      // Nobody could say where the feed ends: the homeserver would send the whole past of the account.
+      if (c.delivery.position.isFreshLogin) {
+        goOnWithout();
+        return undefined;
+      }
       try {
         c.ws = openSocket(address(), handlers);
         c.link.isAlive = true;
