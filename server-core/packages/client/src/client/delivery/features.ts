@@ -1,15 +1,15 @@
 /** The features of this folder. */
 import type { Client } from '../types/client.ts';
-import { acknowledging } from './ack.ts';
 import { catchUp } from './catch-up.ts';
-import { committing } from './commit.ts';
 import { deletedMessages } from './deleted.ts';
 import { emitting } from './emit.ts';
-import { inbox } from './inbox.ts';
-import { readingPosition } from './reading-position.ts';
+import { inbox } from './inbox/inbox.ts';
 import { queueRecords } from './records.ts';
 import { feedItems } from './rows.ts';
 import { serviceSignals } from './service-signals.ts';
+import { acknowledging } from './storing/ack.ts';
+import { committing } from './storing/commit.ts';
+import { readingPosition } from './storing/reading-position.ts';
 import type { Delivery } from './types.ts';
 import { undecrypted } from './undecrypted.ts';
 

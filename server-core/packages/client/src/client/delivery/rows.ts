@@ -4,7 +4,7 @@ import type { Client } from '../types/client.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { PARKED } from './parked.ts';
-import { spendsKey } from './spent-keys.ts';
+import { spendsKey } from './storing/spent-keys.ts';
 import type { Delivery } from './types.ts';
 
 type Needs = Pick<Client, 'inbound' | 'delivery' | 'envelopes' | 'messages'>;

@@ -5,9 +5,9 @@ import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
-import type { Commits } from './commit.ts';
 import type { DeletedMessages } from './deleted.ts';
-import type { ReadingPosition } from './reading-position.ts';
+import type { Commits } from './storing/commit.ts';
+import type { ReadingPosition } from './storing/reading-position.ts';
 
 export interface Undecrypted {
   env: ReceivedEnvelope;

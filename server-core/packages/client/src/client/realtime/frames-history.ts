@@ -1,8 +1,8 @@
 /** Messages and edits of the live link, up to the point where the inbox has to take over. */
 import type { QueueKind } from '@tarvesk/wire';
 import { type Fields, numberOr } from '@tarvesk/wire';
-import { isLeftToInbox } from '../delivery/positions.ts';
-import { spentKeys } from '../delivery/spent-keys.ts';
+import { isLeftToInbox } from '../delivery/storing/positions.ts';
+import { spentKeys } from '../delivery/storing/spent-keys.ts';
 import { feedRows } from '../feed-rows.ts';
 import type { Client } from '../types/client.ts';
 import type { FrameTable } from './frames.ts';

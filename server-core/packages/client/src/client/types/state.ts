@@ -1,5 +1,5 @@
 /** The saved state: one JSON object that holds the account's private keys and its token. Never log it. */
-import type { SavedPosition } from '../delivery/reading-position.ts';
+import type { SavedPosition } from '../delivery/storing/reading-position.ts';
 import type { SavedFieldsState } from '../state/saved-fields.ts';
 import type { ReceivedEnvelope } from './envelope.ts';
 import type { EpochKey, HexPair, PgpKeyPair, PublicBundle } from './keys.ts';

@@ -1,9 +1,9 @@
 /** Tells the homeserver what this device has stored, and where the next connection starts. */
 import { errorMessage } from '@tarvesk/basics';
 import { CLIENT } from '@tarvesk/wire';
-import { statusOf } from '../net/request-error.ts';
-import type { Client } from '../types/client.ts';
-import type { Delivery } from './types.ts';
+import { statusOf } from '../../net/request-error.ts';
+import type { Client } from '../../types/client.ts';
+import type { Delivery } from '../types.ts';
 
 const PATH = `${CLIENT}ack`;
 

@@ -1,10 +1,10 @@
 /** Fetches pages of the inbox, the next one while the host's thread still works on the last. */
 import { type Fields, isFields, listOf, numberOr, withQuery } from '@tarvesk/wire';
-import { fetchSenderKey } from '../epoch/share.ts';
-import { feedRows } from '../feed-rows.ts';
-import { INBOX_PATH } from '../net/paths.ts';
-import type { Client } from '../types/client.ts';
-import type { FeedRow } from '../types/envelope.ts';
+import { fetchSenderKey } from '../../epoch/share.ts';
+import { feedRows } from '../../feed-rows.ts';
+import { INBOX_PATH } from '../../net/paths.ts';
+import type { Client } from '../../types/client.ts';
+import type { FeedRow } from '../../types/envelope.ts';
 
 /** One more than a page, to see whether there is more. */
 const ASKED_ROWS = 301;

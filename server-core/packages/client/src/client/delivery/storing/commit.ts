@@ -1,9 +1,9 @@
 /** Gathers what was processed, has the host store it in batches, and only then acknowledges to the homeserver. */
-import { after, type Timer } from '../../util/timers.ts';
-import type { Client } from '../types/client.ts';
+import { after, type Timer } from '../../../util/timers.ts';
+import type { Client } from '../../types/client.ts';
+import type { Delivery, DeliveryMembers } from '../types.ts';
 import { hostStorage } from './host-storage.ts';
 import { emptyBatch, mergeBatches, type PendingBatch } from './positions.ts';
-import type { Delivery, DeliveryMembers } from './types.ts';
 
 const RETRY_MS = 2000;
 /** Nobody waits longer for the host's storage. */

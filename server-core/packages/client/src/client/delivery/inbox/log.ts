@@ -1,6 +1,6 @@
 /** One line that says what a large inbox page was made of, for the host's diagnostics. */
-import type { ReceivedEnvelope } from '../types/envelope.ts';
-import type { ClientEvent } from '../types/events.ts';
+import type { ReceivedEnvelope } from '../../types/envelope.ts';
+import type { ClientEvent } from '../../types/events.ts';
 
 const MOST = 6;
 

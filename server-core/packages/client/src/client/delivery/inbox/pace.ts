@@ -1,9 +1,9 @@
 /** Holds a long backlog to the speed of the host's storage, so that neither memory nor a crash grows with it. */
 import { nextTurn } from '@tarvesk/crypto';
-import { sleep } from '../../util/timers.ts';
-import type { Client } from '../types/client.ts';
-import { SPENT_MAX } from './positions.ts';
-import { spentKeys } from './spent-keys.ts';
+import { sleep } from '../../../util/timers.ts';
+import type { Client } from '../../types/client.ts';
+import { SPENT_MAX } from '../storing/positions.ts';
+import { spentKeys } from '../storing/spent-keys.ts';
 
 export const ROWS_PER_TURN = 25;
 /** Rows between two commits. One batch may be with the host while the next is read: fewer than the saved seen keys. */

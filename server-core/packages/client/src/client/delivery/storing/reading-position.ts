@@ -1,9 +1,9 @@
 /** How far this device has read the account's feed, and how far its host has stored it. Nobody else moves these. */
 import type { QueueKind } from '@tarvesk/wire';
 import { fieldsOf, numberOr } from '@tarvesk/wire';
-import type { Client } from '../types/client.ts';
+import type { Client } from '../../types/client.ts';
+import type { Delivery } from '../types.ts';
 import { below, highest, type Positions } from './positions.ts';
-import type { Delivery } from './types.ts';
 
 export interface PositionFields {
   /** Highest feed position read. */

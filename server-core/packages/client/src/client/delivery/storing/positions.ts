@@ -1,6 +1,6 @@
 /** Decides how far the homeserver may forget: never past an item that still waits or is not stored. */
 import type { QueueKind } from '@tarvesk/wire';
-import type { Undecrypted } from './types.ts';
+import type { Undecrypted } from '../types.ts';
 
 /** What was processed since the last commit. */
 export interface PendingBatch {

@@ -1,6 +1,6 @@
 /** Has the host store one batch. The positions move once its texts are written, and never before. */
-import { after } from '../../util/timers.ts';
-import type { Client } from '../types/client.ts';
+import { after } from '../../../util/timers.ts';
+import type { Client } from '../../types/client.ts';
 import { ceilings, type PendingBatch, type Positions } from './positions.ts';
 
 const RESULTS_MS = 20_000;

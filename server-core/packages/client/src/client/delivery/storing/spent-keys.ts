@@ -3,8 +3,8 @@
  * written. A session opens the last 64 again, so fewer than that lose nothing in a crash.
  */
 import { isFields } from '@tarvesk/wire';
-import type { Client } from '../types/client.ts';
-import type { ReceivedEnvelope } from '../types/envelope.ts';
+import type { Client } from '../../types/client.ts';
+import type { ReceivedEnvelope } from '../../types/envelope.ts';
 
 /** Epoch keys open a message any number of times; the key of a ratchet message is spent. */
 export const spendsKey = ({ payload }: ReceivedEnvelope): boolean => isFields(payload) && 'header' in payload;

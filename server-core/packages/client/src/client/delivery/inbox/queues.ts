@@ -9,11 +9,11 @@ import {
   QUEUES,
   type QueueKind,
 } from '@tarvesk/wire';
-import { feedRows } from '../feed-rows.ts';
-import type { Client } from '../types/client.ts';
-import type { ReceivedEnvelope } from '../types/envelope.ts';
-import type { ClientEvent } from '../types/events.ts';
-import { convPurgeEvent, deletionEvent, invitedEvent, receiptEvent } from './records.ts';
+import { feedRows } from '../../feed-rows.ts';
+import type { Client } from '../../types/client.ts';
+import type { ReceivedEnvelope } from '../../types/envelope.ts';
+import type { ClientEvent } from '../../types/events.ts';
+import { convPurgeEvent, deletionEvent, invitedEvent, receiptEvent } from '../records.ts';
 
 type Converter = (c: Pick<Client, 'delivery'>, rec: Fields) => ClientEvent;
 

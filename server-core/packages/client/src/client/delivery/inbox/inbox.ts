@@ -1,15 +1,15 @@
 /** Reads the inbox, the second road of everything that arrives, into the same pipeline as the live link. */
 import { nextTurn } from '@tarvesk/crypto';
 import { listOf } from '@tarvesk/wire';
-import { after } from '../../util/timers.ts';
-import type { Client } from '../types/client.ts';
-import type { ClientEvent } from '../types/events.ts';
-import { composition, type Processed } from './inbox-log.ts';
-import { type InboxPage, inboxPages } from './inbox-pages.ts';
-import { type Queued, queueLists } from './inbox-queues.ts';
+import { after } from '../../../util/timers.ts';
+import type { Client } from '../../types/client.ts';
+import type { ClientEvent } from '../../types/events.ts';
+import { decodeEdit, decodeRow, repeated } from '../rows.ts';
+import type { Delivery, DeliveryMembers } from '../types.ts';
+import { composition, type Processed } from './log.ts';
 import { backlogPace, ROWS_PER_TURN } from './pace.ts';
-import { decodeEdit, decodeRow, repeated } from './rows.ts';
-import type { Delivery, DeliveryMembers } from './types.ts';
+import { type InboxPage, inboxPages } from './pages.ts';
+import { type Queued, queueLists } from './queues.ts';
 
 const LOGGED_ROWS = 100;
 const RETRY_MS = 200;
