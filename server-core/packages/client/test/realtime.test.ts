@@ -8,7 +8,7 @@ import type { Fields } from '@tarvesk/wire';
 import { WebSocketServer } from 'ws';
 import { openSocket } from '../src/client/realtime/socket-web.ts';
 import { ANNA } from './support/feed.ts';
-import { until } from './support/post-office.ts';
+import { refused, until } from './support/post-office.ts';
 
 /** A homeserver that takes connections and answers requests from a table. */
 async function link(t: TestContext, replies: Record<string, Fields | Promise<Fields>> = {}, readTo = 7) {
@@ -102,6 +102,21 @@ test('a fresh login without a network starts at the newest rows once there is on
   client.baseUrl = baseUrl;
   await until(() => client.cursor === 900);
   assert.ok(!paths.some((path) => /^inbox.since=0&limit=(?!1&)/.test(path)));
+});
+
+test('a fresh login whose newest rows could not be read asks for them again', async (t) => {
+  const history = { messages: [{ seq: 900, envelope: { from: 'boris:y.org', to: ANNA, roomId: 'r' } }] };
+  const { client, events, onEvent } = await link(t, { inbox: { head: 900 }, history }, 0);
+  const get = client._get;
+  client._get = async (path) => {
+    if (!path.includes('/history')) return get(path);
+    client._get = get;
+    throw refused(502);
+  };
+  await client.connectRealtime(onEvent);
+  assert.equal(client.cursor, 0);
+  await until(() => client.cursor === 900);
+  assert.ok(events.some(({ seq }) => seq === 900));
 });
 
 for (const [name, prepare, fresh] of [

@@ -1,6 +1,7 @@
 /** A fresh login shows the newest rows and goes on from the head of the feed, instead of replaying all of it. */
 import { numberOr, withQuery } from '@tarvesk/wire';
 import { feedRows } from '../feed-rows.ts';
+import { mayPassLater } from '../net/outbox.ts';
 import { HISTORY_PATH, INBOX_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
@@ -26,8 +27,13 @@ export function freshLogin(c: Needs): Pick<LiveLink, 'prepareLogin'> {
 
   async function newestRows(head: number): Promise<FeedRow[]> {
     const query = { before: head + 1, limit: NEWEST_ROWS, device: c.deviceId || null };
-    const { messages } = await c._get(withQuery(HISTORY_PATH, query));
-    return feedRows(messages).sort((a, b) => a.seq - b.seq);
+    try {
+      const { messages } = await c._get(withQuery(HISTORY_PATH, query));
+      return feedRows(messages).sort((a, b) => a.seq - b.seq);
+    } catch (error) {
+      if (mayPassLater(error)) throw error;
+      return [];
+    }
   }
 
   async function startAtHead(): Promise<void> {
@@ -39,7 +45,7 @@ export function freshLogin(c: Needs): Pick<LiveLink, 'prepareLogin'> {
       return;
     }
     c.delivery.position.noteHead(head);
-    const rows = await newestRows(head).catch(() => []);
+    const rows = await newestRows(head);
     // Nothing more is for a host that has signed out; a later connect begins anew.
     if (c.link.isStopped) return;
     // Rows that wait for a key go to the undecrypted buffer like any others.
