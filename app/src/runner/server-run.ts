@@ -1,6 +1,7 @@
 /** The homeserver's own process: it reports to the application, and ends with it. */
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage, within } from '@tarvesk/basics';
+import { outliveLog } from '@tarvesk/platform/outlive-log';
 import type { HomeserverHandle } from '@tarvesk/server';
 import type { RunnerMessage } from './messages.ts';
 import { snapshot } from './snapshot.ts';
@@ -43,6 +44,7 @@ async function end(): Promise<void> {
   process.exit(0);
 }
 
+outliveLog();
 process.on('uncaughtException', (error) => {
   console.error('[app] uncaught:', stackOf(error));
   send({ type: 'fatal', error: errorMessage(error) || 'uncaught' });

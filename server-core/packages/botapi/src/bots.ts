@@ -138,22 +138,20 @@ export function createBots(needs: BotsNeeds): Bots {
     }
   }
 
-  function disconnect(id: number): void {
+  /** One that fails must not keep the others from ending. */
+  function attempt(id: number, step: () => unknown): void {
     try {
-      running.get(id)?.disconnect();
+      step();
     } catch (error) {
       log(`⚠ бот ${id}: ${errorMessage(error)}`);
     }
   }
+  const disconnect = (id: number) => attempt(id, () => running.get(id)?.disconnect());
 
   function end(id: number): void {
     const bot = running.get(id);
     running.delete(id);
-    try {
-      bot?.end();
-    } catch (error) {
-      log(`⚠ бот ${id}: ${errorMessage(error)}`);
-    }
+    attempt(id, () => bot?.end());
   }
 
   return {

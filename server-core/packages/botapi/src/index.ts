@@ -11,6 +11,9 @@ import { type BotStore, openBotStore } from './store.ts';
 
 const DOCS_URL = 'docs/bots.md';
 const LOOK_MS = 60_000;
+const FATHER = { login: FATHER_LOGIN, name: FATHER_NAME };
+/** When the father bot is tried again that could not be made at the start. */
+const FATHER_MS = 3_600_000;
 
 export type { BotMessage, BotUpdate } from './messages.ts';
 
@@ -72,6 +75,7 @@ export async function startBotApi(options: BotApiOptions): Promise<BotApi> {
       {
         routes: botRoutes({ store, bots, polls, adminToken, now }),
         jobs: [
+          { name: FATHER_NAME, everyMs: FATHER_MS, run: () => bots.openFather(FATHER) },
           {
             name: 'покой',
             everyMs: Math.min(unneededAfterMs, LOOK_MS),
@@ -114,6 +118,6 @@ export async function startBotApi(options: BotApiOptions): Promise<BotApi> {
     father(event, bot);
   });
   ready.resolve();
-  await bots.openFather({ login: FATHER_LOGIN, name: FATHER_NAME });
+  await bots.openFather(FATHER);
   return { ...service, db: store.database, clients: bots.running };
 }

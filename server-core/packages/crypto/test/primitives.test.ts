@@ -84,7 +84,7 @@ test('both sets of primitives give the same bytes', () => {
       const sealed = set.aeadSeal(key, nonce, new Uint8Array(length), salt);
       return [sealed, set.aeadOpen(key, nonce, sealed, salt)];
     }),
-    set.scryptKey('пароль', salt, { N: 1024, r: 8, p: 1 }, 32),
+    set.scryptKey(utf8('пароль'), salt, { N: 1024, r: 8, p: 1 }, 32),
     set.x25519Public(key),
     set.x25519Shared(key, set.x25519Public(SEED)),
     set.ed25519Public(SEED),

@@ -7,6 +7,7 @@ import { buffer } from 'node:stream/consumers';
 import { after, before, test } from 'node:test';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
+import { Worker } from 'node:worker_threads';
 import { AppError, createHttpClient, readBody, sendJson } from '@tarvesk/platform';
 import { listen } from '../../../../tests/ports.ts';
 
@@ -43,6 +44,9 @@ const routes: Record<string, (req: IncomingMessage, res: ServerResponse) => unkn
   '/crumbs-at-once': ({ socket }) => {
     socket.write(`HTTP/1.1 200 OK\r\ntransfer-encoding: chunked\r\n\r\n${'1\r\nx\r\n'.repeat(1100)}`);
   },
+  '/unmeasured': ({ socket }) => socket.write('HTTP/1.1 200 OK\r\n\r\nbegun'),
+  '/upgraded': ({ socket }) =>
+    socket.write('HTTP/1.1 101 Switching\r\nupgrade: x\r\nconnection: upgrade\r\n\r\n'),
   '/large': (_, res) => res.end('x'.repeat(LIMIT + 1)),
   '/half': (_, res) => res.write(Buffer.alloc(200_000)),
   '/missing': (_, res) => res.writeHead(404).end('no such file'),
@@ -113,6 +117,8 @@ test('a redirect is given back, not followed', async () => {
 for (const [path, code, timeoutMs] of [
   ['/silent', 'TIMEOUT', 30],
   ['/stalled', 'TIMEOUT', 30],
+  ['/unmeasured', 'TIMEOUT', 30],
+  ['/upgraded', 'ECONNRESET', 5000],
   ['/endless', 'REPLY_TOO_LARGE', 5000],
   ['/large', 'REPLY_TOO_LARGE', 5000],
   ['/crumbs', 'CRUMBS', 5000],
@@ -203,4 +209,40 @@ test('a connection to a private address serves only requests that may use it', a
   assert.equal((await mixed.request({ url, allowPrivate: true, ...limits })).status, 200);
   await assert.rejects(mixed.request({ url, ...limits }), { code: 'PRIVATE_ADDRESS' });
   mixed.close();
+});
+
+/** Its port takes no connection before it is told to, so that one takes a second; the system itself tries again then. */
+const FAR_SERVER = `
+  const { parentPort, workerData } = require('node:worker_threads');
+  const server = require('node:http').createServer((_, res) => res.end('far'));
+  server.listen({ port: 0, host: '127.0.0.1', backlog: 1 }, () => {
+    parentPort.postMessage(server.address().port);
+    Atomics.wait(workerData, 0, 0);
+  });
+`;
+
+test('a host far away is reached although its other address leads nowhere', async (t) => {
+  const gate = new Int32Array(new SharedArrayBuffer(4));
+  const worker = new Worker(FAR_SERVER, { eval: true, workerData: gate });
+  t.after(() => worker.terminate());
+  const [port] = (await once(worker, 'message')) as [number];
+  const crowd = Array.from({ length: 4 }, () => connect(port, '127.0.0.1').on('error', () => {}));
+  t.after(() => {
+    for (const socket of crowd) socket.destroy();
+  });
+  await once(crowd[0] ?? assert.fail(), 'connect');
+  const dual = createHttpClient({
+    allowPrivate: true,
+    lookup: async () => [
+      { address: '127.0.0.1', family: 4 },
+      { address: '::1', family: 6 },
+    ],
+  });
+  const reply = dual.request({ url: `http://far.example:${port}/`, timeoutMs: 60_000, maxBytes: LIMIT });
+  setTimeout(() => {
+    Atomics.store(gate, 0, 1);
+    Atomics.notify(gate, 0);
+  }, 500);
+  assert.equal((await reply).body.toString(), 'far');
+  dual.close();
 });

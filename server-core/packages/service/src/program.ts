@@ -1,6 +1,7 @@
 /** What every program does around its work: help, ports, faults, signals. */
 import { parseArgs } from 'node:util';
 import { errorMessage } from '@tarvesk/basics';
+import { outliveLog } from '@tarvesk/platform/outlive-log';
 import type { Service } from './service.ts';
 
 /** `openService` gives all of it; a program without HTTP ports needs only its end. */
@@ -37,6 +38,7 @@ export async function runProgram(program: Program): Promise<void> {
     console.log(help.trim());
     return;
   }
+  outliveLog();
   const fault = program.onFault ?? ((kind, message) => warn(`${kind} (продолжаем): ${message}`));
   process.on('uncaughtException', (error) => fault('uncaughtException', errorMessage(error)));
   process.on('unhandledRejection', (reason) => fault('unhandledRejection', errorMessage(reason)));

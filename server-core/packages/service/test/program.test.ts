@@ -32,10 +32,22 @@ test('a program says what runs, serves, and ends its parts in reverse on a signa
   child.kill('SIGTERM');
   const rest: string[] = [];
   for await (const line of lines) rest.push(line);
-  assert.deepEqual(rest, ['health stop', 'files stop', 'остановка: health close', 'files close']);
+  assert.deepEqual(rest, ['asked', 'health stop', 'files stop', 'остановка: health close', 'files close']);
   if (child.exitCode === null) await once(child, 'exit');
   assert.equal(child.exitCode, 0);
   assert.equal(await errors, '');
+});
+
+test('a program whose log nobody reads any more goes on, and ends when asked', async (t) => {
+  const child = run();
+  t.after(() => child.kill('SIGKILL'));
+  const [line] = await once(child.stdout, 'data');
+  const port = /порт: (\d+)/.exec(String(line))?.[1];
+  child.stdout.destroy();
+  child.stderr.destroy();
+  for (let n = 0; n < 3; n++) assert.ok((await fetch(`http://127.0.0.1:${port}/health`)).ok);
+  child.kill('SIGTERM');
+  assert.deepEqual(await once(child, 'exit'), [0, null]);
 });
 
 test('help, options that nobody knows, and a port that is taken', async (t) => {

@@ -11,7 +11,17 @@ await runProgram({
       parts: [
         { stop: () => log('files stop'), close: () => log('files close') },
         {
-          routes: [{ method: 'GET', path: '/health', access: 'open', handle: () => ({ ok: true }) }],
+          routes: [
+            {
+              method: 'GET',
+              path: '/health',
+              access: 'open',
+              handle() {
+                log('asked');
+                return { ok: true };
+              },
+            },
+          ],
           stop: () => log('health stop'),
           close: () => Promise.reject(new Error('health close')),
         },

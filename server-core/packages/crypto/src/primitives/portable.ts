@@ -9,8 +9,6 @@ import type { KeyPair, Primitives } from './types.ts';
 
 export { aeadOpen, aeadOpener, aeadSeal, aeadSealer, rawSpace } from './portable-aead.ts';
 
-const bytesOf = (value: Uint8Array | string): Uint8Array => (typeof value === 'string' ? utf8(value) : value);
-
 const pairOf = ({ secretKey, publicKey }: { secretKey: Uint8Array; publicKey: Uint8Array }): KeyPair => ({
   privateKey: secretKey,
   publicKey,
@@ -21,10 +19,10 @@ export const sha256: Primitives['sha256'] = (data) => nobleSha256(data);
 export const hmac: Primitives['hmac'] = (key, data) => nobleHmac(nobleSha256, key, data);
 
 export const hkdf: Primitives['hkdf'] = (input, salt, info, length) =>
-  nobleHkdf(nobleSha256, input, salt, bytesOf(info), length);
+  nobleHkdf(nobleSha256, input, salt, typeof info === 'string' ? utf8(info) : info, length);
 
 export const scryptKey: Primitives['scryptKey'] = (password, salt, cost, length) =>
-  scrypt(bytesOf(password), salt, { ...cost, dkLen: length });
+  scrypt(password, salt, { ...cost, dkLen: length });
 
 export const x25519Pair: Primitives['x25519Pair'] = () => pairOf(x25519.keygen());
 

@@ -18,7 +18,7 @@ export interface Primitives {
   sha256(data: Uint8Array): Uint8Array;
   hmac(key: Uint8Array, data: Uint8Array): Uint8Array;
   hkdf(input: Uint8Array, salt: Uint8Array, info: Uint8Array | string, length: number): Uint8Array;
-  scryptKey(password: Uint8Array | string, salt: Uint8Array, cost: ScryptCost, length: number): Uint8Array;
+  scryptKey(password: Uint8Array, salt: Uint8Array, cost: ScryptCost, length: number): Uint8Array;
   /** ChaCha20-Poly1305: the ciphertext with its 16-byte tag appended. */
   aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array, aad?: Uint8Array): Uint8Array;
   /** Throws when the tag does not match. */

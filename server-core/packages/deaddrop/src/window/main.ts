@@ -1,8 +1,10 @@
 /** The node's desktop application, as the system starts it. */
 import { fileURLToPath } from 'node:url';
 import { createElectronShell } from '@tarvesk/desktop-shell/electron';
+import { outliveLog } from '@tarvesk/platform/outlive-log';
 import { runNodeWindow } from './node-window.ts';
 
+outliveLog();
 // Strangers connect to the node: none of them may end it.
 process.on('uncaughtException', (error) => console.error(`⚠ uncaughtException: ${error.message}`));
 process.on('unhandledRejection', (reason) => console.error(`⚠ unhandledRejection: ${reason}`));

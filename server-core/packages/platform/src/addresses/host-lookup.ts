@@ -32,8 +32,10 @@ const toAddresses = (found: readonly string[]): LookupAddress[] =>
   found.map((address) => ({ address, family: isIP(address) }));
 
 async function fromHostsFile(host: string): Promise<LookupAddress[]> {
-  const text = await readFile(HOSTS_FILE, 'utf8').catch(() => '');
-  const lines = text.split('\n').map((line) => line.replace(/#.*/, '').trim().toLowerCase().split(/\s+/));
+  const text = (await readFile(HOSTS_FILE, 'utf8').catch(() => '')).toLowerCase();
+  // Some list a hundred thousand names that they block: taken apart for each host, they would stop the program.
+  if (!text.includes(host)) return [];
+  const lines = text.split('\n').map((line) => line.replace(/#.*/, '').trim().split(/\s+/));
   return toAddresses(
     lines.flatMap(([address = '', ...names]) => (names.includes(host) && isIP(address) ? address : [])),
   );

@@ -1,5 +1,5 @@
 /** The one way out to other servers: bounded in time and size, and only to addresses that it has checked. */
-import type { IncomingHttpHeaders, IncomingMessage, OutgoingHttpHeaders } from 'node:http';
+import type { ClientRequest, IncomingHttpHeaders, IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import https from 'node:https';
 import { Readable, type Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -153,10 +153,13 @@ function send(
   const agent = secure ? pool['https:'] : pool['http:'];
   return new Promise((resolve, reject) => {
     const request = start(url, { method, headers, agent, ...(servername !== undefined && { servername }) });
+    // With only the request ended, a reply that tells no length would count as whole.
+    let ending: ClientRequest | IncomingMessage = request;
     // As an option of the request the signal would cost a tenth of a short exchange.
     if (signal.aborted) request.destroy(signal.reason);
-    else signal.addEventListener('abort', () => request.destroy(signal.reason));
+    else signal.addEventListener('abort', () => ending.destroy(signal.reason));
     request.once('response', (response) => {
+      ending = response;
       refuseCrumbs(response);
       resolve(response);
     });

@@ -1,13 +1,16 @@
 /** The connections of the HTTP client, and the addresses that they may lead to. */
 import type { Agent } from 'node:http';
 import https from 'node:https';
-import { isIP, type LookupFunction } from 'node:net';
-import { AppError } from '@tarvesk/basics';
+import { isIP, type LookupFunction, setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
+import { ADDRESS_TRY_MS, AppError } from '@tarvesk/basics';
 import type { HostLookup } from '../addresses/host-lookup.ts';
 import { isPublicAddress } from '../addresses/public.ts';
 import { nodeHttp as http } from './node-http.ts';
 
 const IDLE_SOCKET_MS = 30_000;
+
+// For the whole process: `fetch` and WebSockets make their own connections.
+setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_TRY_MS);
 
 export const privateAddress = () => new AppError('Недопустимый адрес сервера', { code: 'PRIVATE_ADDRESS' });
 
