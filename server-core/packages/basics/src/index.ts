@@ -1,3 +1,4 @@
+export * from './address-try.ts';
 export * from './app-error.ts';
 export * from './bounded-map.ts';
 export * from './chunks.ts';

@@ -1,9 +1,14 @@
 /** The live link's socket where the runtime has the library client: it knows protocol-level pings. */
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
+import { ADDRESS_TRY_MS } from '@tarvesk/basics';
 import WebSocket from 'ws';
 import type { OpenSocket } from './types.ts';
 
 /** A connection that stalls before it opens must end, or nothing would replace it. */
 const OPEN_MS = 20_000;
+
+// For the whole process: `fetch` takes no such setting of its own.
+setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_TRY_MS);
 
 export const openSocket: OpenSocket = (url, handlers, { compress = true } = {}) => {
   const ws = new WebSocket(url, { handshakeTimeout: OPEN_MS, perMessageDeflate: compress });
