@@ -123,13 +123,10 @@ type Answer = object | Reply;
 export async function startRegistry(options: RegistryOptions = {}): Promise<Registry> {
   const { port = 8830, dbPath = './registry.sqlite', now = Date.now, log = console.log } = options;
   const database = openRegistryDatabase(dbPath);
-  const client = options.http ? null : createHttpClient();
+  const client = createHttpClient();
   const mayCall = createTokenBuckets({ size: RATE_PER_MIN, fillMs: 60_000, now });
   const service = await openServiceAt(port, {
-    parts: [
-      { close: () => client?.close() },
-      registryPart(database, options.http ?? (client as HttpClient), options),
-    ],
+    parts: [{ close: client.close }, registryPart(database, options.http ?? client, options)],
     log,
     handler: (routes) =>
       createHandler({
