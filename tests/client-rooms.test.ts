@@ -195,10 +195,10 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     await owner.restart();
     await two.restart();
     await eventually(
-      async () => bob.texts(),
-      (texts) => texts.includes('до встречи'),
+      async () => bob.events,
+      (events) => events.some((event) => event.kind === 'edit' && event.text === 'добрый день'),
     );
-    assert.deepEqual(bob.texts(), ['добрый день', 'до встречи']);
+    assert.deepEqual(bob.texts(), ['привет', 'до встречи']);
   });
 
   test('through joins, removals and restarts nobody who may read misses a post, and nobody else opens one', async (t) => {

@@ -1,5 +1,6 @@
 /** Changes the text of a sent message for everyone. Homeservers say who may, and until when. */
 import { CLIENT, isGoneCode } from '@tarvesk/wire';
+import { EDIT_PATH } from '../net/paths.ts';
 import { postSealed } from '../rooms/journal/post-sealed.ts';
 import { sealObject } from '../rooms/keys/sealed-object.ts';
 import { isSharedKeyGroup, type RoomView, recipientsOf } from '../rooms/room-view.ts';
@@ -81,7 +82,7 @@ type Needs = Pick<
 
 export function editing(c: Needs): EditingMembers {
   const postDirect = (msgId: string, envelopes: readonly object[]) =>
-    c._post(`${CLIENT}edit`, { msgId, envelopes });
+    c._post(EDIT_PATH, { msgId, envelopes });
 
   const tellOwnDevices = (roomId: string, edit: Edit): Promise<void> =>
     c.sync.broadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) });
@@ -117,9 +118,11 @@ export function editing(c: Needs): EditingMembers {
 
   async function editPairwise(room: RoomView, edit: Edit): Promise<void> {
     const object = directObject(edit);
-    const { envelopes } = await c.rooms.envelopesFor(room.id, recipientsOf(room, c.userId), object);
+    const unread = c.rooms.stillOwed(edit.msgId);
+    const recipients = recipientsOf(room, c.userId);
+    const { envelopes, missed } = await c.rooms.envelopesFor(room.id, recipients, object);
     await postDirect(edit.msgId, envelopes);
-    c.rooms.editOwed(object);
+    await c.rooms.owe(room.id, [...new Set([...unread, ...missed])], object);
   }
 
   return {

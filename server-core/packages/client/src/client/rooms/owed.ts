@@ -6,8 +6,9 @@ import { inParallel } from '@tarvesk/basics';
 import { CLIENT, isGoneCode } from '@tarvesk/wire';
 import { after, DAY_MS, type Timer } from '../../util/timers.ts';
 import { mayPassLater } from '../net/outbox.ts';
+import { EDIT_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
-import type { Inner, TextInner } from '../types/inner.ts';
+import type { Inner } from '../types/inner.ts';
 
 export interface OwedMessage {
   readonly roomId: string;
@@ -22,8 +23,8 @@ export interface OwedMessages {
   owe(roomId: string, to: readonly string[], inner: Inner): Promise<void>;
   /** Tries at once; what is left over is tried again later. */
   sendOwed(): Promise<void>;
-  /** Their readers see the new text only. */
-  editOwed(edit: TextInner): void;
+  /** Who has not got the message yet: an edit has to follow it. */
+  stillOwed(msgId: string): string[];
   /** False when nobody was owed the message. */
   forgetOwed(msgId: string): boolean;
   /** Resolves with the number of envelopes; 0: the user cannot be reached now. */
@@ -35,6 +36,9 @@ const GIVE_UP_MS = 30 * DAY_MS;
 const WORKERS = 6;
 const FIRST_RETRY_MS = 15_000;
 const LAST_RETRY_MS = 600_000;
+
+/** Entries are replaced when somebody has got the message. The edits of one are entries of their own. */
+const isSame = (a: OwedMessage, b: OwedMessage): boolean => a.inner.msgId === b.inner.msgId && a.at === b.at;
 
 type Needs = Pick<Client, 'owed' | 'rooms' | 'messages' | 'delivery' | 'link' | 'peerState' | '_post'>;
 
@@ -48,9 +52,9 @@ export function owedMessages(c: Needs): OwedMessages {
     c.delivery.track({});
   }
 
-  function settle({ inner: { msgId } }: OwedMessage, userId: string): void {
+  function settle(sent: OwedMessage, userId: string): void {
     const left = c.owed.map((owed) =>
-      owed.inner.msgId === msgId ? { ...owed, to: owed.to.filter((user) => user !== userId) } : owed,
+      isSame(owed, sent) ? { ...owed, to: owed.to.filter((user) => user !== userId) } : owed,
     );
     keep(left.filter(({ to }) => to.length > 0));
   }
@@ -71,15 +75,12 @@ export function owedMessages(c: Needs): OwedMessages {
     for (const message of c.owed) {
       const asked = message.to.filter((userId) => !silent.has(userId));
       await inParallel(asked, WORKERS, async (userId) => {
-        // It may have been edited or deleted while others were asked.
-        const current = c.owed.find(({ inner }) => inner.msgId === message.inner.msgId);
-        if (!current) return;
-        if (!(await deliver(current, userId))) {
-          silent.add(userId);
-          return;
-        }
-        delay = FIRST_RETRY_MS;
-        settle(message, userId);
+        // It may have been deleted while others were asked.
+        if (!c.owed.some((owed) => isSame(owed, message))) return;
+        if (await deliver(message, userId)) {
+          delay = FIRST_RETRY_MS;
+          settle(message, userId);
+        } else silent.add(userId);
       });
     }
   }
@@ -108,12 +109,7 @@ export function owedMessages(c: Needs): OwedMessages {
       return running;
     },
 
-    editOwed({ msgId, body, preview, editedAt }) {
-      if (!c.owed.some(({ inner }) => inner.msgId === msgId)) return;
-      const changed = (inner: Inner): Inner =>
-        inner.t === 'text' && inner.msgId === msgId ? { ...inner, body, preview, editedAt } : inner;
-      keep(c.owed.map((owed) => ({ ...owed, inner: changed(owed.inner) })));
-    },
+    stillOwed: (msgId) => c.owed.flatMap(({ inner, to }) => (inner.msgId === msgId ? to : [])),
 
     forgetOwed(msgId) {
       const left = c.owed.filter(({ inner }) => inner.msgId !== msgId);
@@ -123,10 +119,14 @@ export function owedMessages(c: Needs): OwedMessages {
     },
 
     async sendToMember(roomId, userId, inner) {
-      const { envs } = await c.messages.envelopesFor(userId, inner, 'room-message');
+      const { msgId, envs } = await c.messages.envelopesFor(userId, inner, 'room-message');
       if (envs.length === 0) return 0;
-      const envelopes = envs.map((envelope) => ({ ...envelope, roomId, redeliver: true }));
-      await c._post(`${CLIENT}rooms/send`, { roomId, envelopes });
+      const envelopes = envs.map((envelope) => ({ ...envelope, roomId }));
+      if ('edit' in inner && inner.edit) await c._post(EDIT_PATH, { msgId, envelopes });
+      else {
+        const again = envelopes.map((envelope) => ({ ...envelope, redeliver: true }));
+        await c._post(`${CLIENT}rooms/send`, { roomId, envelopes: again });
+      }
       return envelopes.length;
     },
   };
