@@ -103,6 +103,24 @@ test('when both call each other, one call stands', async (t) => {
   await until(() => signals(anna).some(({ call }) => call.event === 'answer' && call.callId === hers.callId));
 });
 
+test('a call that did not go out, or was given up, leaves the next one of the peer ringing', async (t) => {
+  const { anna, boris, office, next } = await callers(t);
+  const usual = office.intercept;
+  office.intercept = (path, body) => {
+    if (path === 'send') throw refused(502);
+    return usual(path, body);
+  };
+  for (const isOut of [false, true]) {
+    if (isOut) office.intercept = usual;
+    const { call, delivered } = await boris.startCall(ANNA);
+    call.hangup();
+    assert.equal(delivered, isOut);
+    office.intercept = usual;
+    await anna.callOffer(BORIS, { callId: isOut ? '55555555' : '66666666', mediaKey: KEY });
+    assert.equal((await next(boris)).crossed, undefined);
+  }
+});
+
 test('of two devices that answer at once one keeps the call, and nobody else can end it', async (t) => {
   const { anna, boris, device, signals, next } = await callers(t);
   const computer = await device(BORIS, 'b2');

@@ -64,6 +64,7 @@ export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallB
         call.isOwn &&
         call.peer === peer &&
         call.answeredBy === undefined &&
+        !call.isGivenUp &&
         performance.now() - call.since < RINGING_MS,
     );
 

@@ -102,7 +102,7 @@ export function calls(c: Needs): CallMembers & { calls: Calls } {
           held.wasOffered = true;
           sending = c.messages.sendObject(peer, writeOffer(offer, c.nowMs()));
           const { delivered, queued } = await held.step(sending);
-          held.wasOffered = delivered || queued;
+          if (!delivered && !queued) book.release(held);
           return { call, callId, delivered, queued };
         });
       } catch (error) {
@@ -145,7 +145,8 @@ export function calls(c: Needs): CallMembers & { calls: Calls } {
       book.hold(held);
       const offer = writeOffer({ callId, mediaKey, relays, relayTicket: ticket, media, udp }, c.nowMs());
       const { delivered, queued } = await c.messages.sendObject(peer, offer);
-      held.wasOffered = delivered || queued;
+      // The peer's next call has to ring, and not to pass for a crossed one.
+      if (!delivered && !queued) book.release(held);
       return { ticket, udp, delivered, queued };
     },
 

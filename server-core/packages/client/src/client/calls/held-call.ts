@@ -25,6 +25,11 @@ export class HeldCall {
     return this.#stop.signal.aborted;
   }
 
+  /** The host has ended the leg, without telling the peer yet. */
+  get isGivenUp(): boolean {
+    return this.#leg?.hasEnded ?? false;
+  }
+
   end(reason: Error): void {
     this.#stop.abort(reason);
     this.#leg?.hangup();

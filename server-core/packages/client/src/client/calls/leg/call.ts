@@ -84,6 +84,10 @@ export class Call {
     return this.#links.used;
   }
 
+  get hasEnded(): boolean {
+    return this.#hasEnded;
+  }
+
   /** Joins the first relay that answers. UDP and the other relays follow on their own. */
   async connect(): Promise<this> {
     await this.#links.connect();
