@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { fieldsOf } from '@tarvesk/wire';
 import { createOAuth } from '../src/oauth/index.ts';
-import { loadKeys } from '../src/oauth/keys.ts';
-import { redirectOk } from '../src/oauth/return-address.ts';
+import { loadKeys } from '../src/oauth/provider/keys.ts';
+import { redirectOk } from '../src/oauth/provider/return-address.ts';
 import { startFixture } from './http/fixture.ts';
 
 const BACK = 'https://shop.example/back?a=1';
