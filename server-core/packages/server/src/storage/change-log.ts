@@ -15,9 +15,13 @@ interface ChangeLog<T> {
 /** The disk is full, and the log is as it was before. */
 export class NothingAppended extends Error {}
 
+export const isDiskFull = (error: unknown): error is Error =>
+  error instanceof NothingAppended ||
+  (error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'EDQUOT'));
+
 /** Takes back what a full disk has cut off. */
 function cutBack(log: number, length: number, error: unknown): unknown {
-  if (!(error instanceof Error && 'code' in error && error.code === 'ENOSPC')) return error;
+  if (!isDiskFull(error)) return error;
   ftruncateSync(log, length);
   fsyncSync(log);
   return new NothingAppended(error.message, { cause: error });

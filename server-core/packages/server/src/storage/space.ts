@@ -1,6 +1,7 @@
 /** Room for new files: where they go, and which cached copies are dropped for them. No other file ever is. */
 import { unlinkSync } from 'node:fs';
 import { AppError } from '@tarvesk/platform';
+import { isDiskFull } from './change-log.ts';
 import { blobFile, isLocalEntry, limitOf, readAt, type StorageCore } from './core.ts';
 import type { MediaIndexEntry } from './media-index.ts';
 
@@ -16,10 +17,7 @@ export const tooLarge = (): AppError =>
 export const removed = (): AppError => new AppError('Файл удалён', { status: 410, code: 'removed' });
 
 /** A disk that is full before the limit is reached says so in words for programmers. */
-export const refusalOf = (error: unknown): unknown =>
-  error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'EDQUOT')
-    ? storageFull()
-    : error;
+export const refusalOf = (error: unknown): unknown => (isDiskFull(error) ? storageFull() : error);
 
 const isCachedCopy = (entry: MediaIndexEntry): boolean => entry.cold !== undefined && isLocalEntry(entry);
 

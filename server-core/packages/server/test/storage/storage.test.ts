@@ -16,6 +16,7 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { NothingAppended } from '../../src/storage/change-log.ts';
 import {
   type ColdDescriptor,
   foreignId,
@@ -121,6 +122,15 @@ test('a full storage refuses with its text, deletes nothing and asks once for ro
   assert.equal(read(storage, 'old'), 'x'.repeat(10));
   assert.deepEqual([inFolder(), unfinished()], [['old.blob'], []]);
   assert.equal(open({ maxBytes: Number.NaN }).maxBytes, 5 * 1024 ** 3);
+});
+
+test('a file that fits on the disk, but not its line in the index, finds a full storage too', async (t) => {
+  const storage = open();
+  t.mock.method(storage.media, 'commit', () => {
+    throw new NothingAppended('ENOSPC: no space left on device, write');
+  });
+  await assert.rejects(storage.put('new', { ciphertext: 'ab' }), FULL);
+  assert.deepEqual([storage.has('new'), inFolder()], [false, []]);
 });
 
 test('only cached copies make room, the longest unread first', () => {
