@@ -1,4 +1,3 @@
-export * from '@tarvesk/basics';
 export * from './addresses/block.ts';
 export { createHostLookup, type HostLookup } from './addresses/host-lookup.ts';
 export * from './addresses/public.ts';

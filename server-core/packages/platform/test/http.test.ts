@@ -8,7 +8,8 @@ import { after, before, test } from 'node:test';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { Worker } from 'node:worker_threads';
-import { AppError, createHttpClient, readBody, sendJson } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
+import { createHttpClient, readBody, sendJson } from '@tarvesk/platform';
 import { listen } from '../../../../tests/ports.ts';
 
 const LIMIT = 1200;

@@ -1,9 +1,10 @@
 /** The server's long-term keys: other servers, cluster peers and the group registry know it by them. */
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { bytesToHex, hexToBytesStrict, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Sign, x25519Pair } from '@tarvesk/crypto/primitives';
-import { AppError, errorMessage, readIfPresent, writeFileAtomic } from '@tarvesk/platform';
+import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 
 export interface ServerIdentity {
   readonly edPriv: Uint8Array;

@@ -1,7 +1,8 @@
 /** The one request handler of a program: makes the request, lets it in, finds the route, writes the answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { AppError, createHeldBytes, errorMessage, refuseCrumbs, sendJson } from '@tarvesk/platform';
+import { AppError, createHeldBytes, errorMessage } from '@tarvesk/basics';
+import { refuseCrumbs, sendJson } from '@tarvesk/platform';
 import { createClientIp } from './client-ip.ts';
 import { type Packet, unpack } from './packet.ts';
 import type { Arrival, ServiceRequest } from './request.ts';

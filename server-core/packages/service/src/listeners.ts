@@ -4,7 +4,8 @@ import type { RequestListener, Server, ServerOptions } from 'node:http';
 import { createServer as createTlsServer } from 'node:https';
 import type { Socket } from 'node:net';
 import { createSecureContext } from 'node:tls';
-import { errorMessage, nodeHttp } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
+import { nodeHttp } from '@tarvesk/platform';
 import type { UpgradeHandler } from './part.ts';
 
 export interface Tls {

@@ -1,6 +1,7 @@
 /** What a route sees of its request. A program that knows more of its callers makes a subclass. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { AppError, type HeldBytes, type HeldPart, parseOutsideJson, readBody } from '@tarvesk/platform';
+import { AppError, type HeldBytes, type HeldPart } from '@tarvesk/basics';
+import { parseOutsideJson, readBody } from '@tarvesk/platform';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 
 const JSON_LIMIT = 1024 * 1024;

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect } from 'node:net';
 import { type TestContext, test } from 'node:test';
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { listen } from '../../../../tests/ports.ts';
 import {
   createHandler,

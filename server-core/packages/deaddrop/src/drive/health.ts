@@ -1,7 +1,8 @@
 /** What this node tells everybody of the chunks that it answers for: without accounts or full addresses. */
+
+import { joined, within } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { maskAddr } from '@tarvesk/network';
-import { joined, within } from '@tarvesk/platform';
 import { driveZone } from './fleet/addresses.ts';
 import type { Healer } from './healing/healer.ts';
 import type { CatalogRecord } from './records/catalog.ts';

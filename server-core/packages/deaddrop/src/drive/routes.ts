@@ -1,6 +1,8 @@
 /** The drive's part of a node: each route reads its request and calls one method of the hub. */
+
+import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
-import { AppError, parseOutsideJson } from '@tarvesk/platform';
+import { parseOutsideJson } from '@tarvesk/platform';
 import { type Answer, type Part, Reply, type Route, type ServiceRequest, WRITTEN } from '@tarvesk/service';
 import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES } from './constants.ts';
 import type { DriveHub } from './hub.ts';

@@ -1,6 +1,7 @@
 /** A node as an ordinary application: it runs while its window is open. */
+
+import { errorMessage } from '@tarvesk/basics';
 import type { DesktopShell, ShellWindow } from '@tarvesk/desktop-shell';
-import { errorMessage } from '@tarvesk/platform';
 import { type NodeHandle, startNode } from '../start-node.ts';
 
 export interface NodeWindowFiles {

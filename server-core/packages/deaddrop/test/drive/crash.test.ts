@@ -6,7 +6,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { inParallel } from '@tarvesk/platform';
+import { inParallel } from '@tarvesk/basics';
 import { freePort } from '../../../../../tests/ports.ts';
 import { ask, idOf, put } from './hub-node.ts';
 

@@ -10,7 +10,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
-import { inParallel } from '@tarvesk/platform';
+import { inParallel } from '@tarvesk/basics';
 import { freePorts } from '../../../../../tests/ports.ts';
 import { ask, idOf, put } from './hub-node.ts';
 

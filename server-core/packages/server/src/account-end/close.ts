@@ -1,5 +1,6 @@
 /** The last step of an account, from which there is no way back, and the erasing that follows it. */
-import { errorMessage, runPaced } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
+import { runPaced } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { Store, Tombstone } from '../store/index.ts';

@@ -1,5 +1,5 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
-import { AppError, errorMessage, within } from '@tarvesk/platform';
+import { AppError, errorMessage, within } from '@tarvesk/basics';
 import { asText, fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { PendingDeletion, Store } from '../store/index.ts';

@@ -1,7 +1,6 @@
 /** Hands on the rooms of somebody whose account ends. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { inParallel } from '@tarvesk/basics';
-import { errorMessage, within } from '@tarvesk/platform';
+import { errorMessage, inParallel, within } from '@tarvesk/basics';
 import { asText, fieldsOf, textsOf } from '@tarvesk/wire';
 import type { RoomOpResult } from '../room-ops/index.ts';
 import { addParticipant, isBanned, isParticipant } from '../rooms/index.ts';

@@ -1,5 +1,6 @@
 /** The one place where a login credential is checked, under the lockout that bounds guessing. */
-import { AppError, addressBlock } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
+import { addressBlock } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
 import { type CredentialRecord, isLongEnough, verifyPasswordAsync } from './password.ts';

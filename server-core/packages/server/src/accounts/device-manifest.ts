@@ -1,5 +1,5 @@
 /** The device list that an account signs. Only peers can check the signature; the server keeps the newest one. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 
 const MAX_DEVICES = 64;

@@ -1,5 +1,5 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { assertLoginAlive } from './credentials.ts';

@@ -1,5 +1,5 @@
 /** The sign-in lockout: ten failures of one key lock it until fifteen minutes after the first. */
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap } from '@tarvesk/basics';
 import type { Lockout } from './types.ts';
 
 const MAX_FAILURES = 10;

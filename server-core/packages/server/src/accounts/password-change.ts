@@ -1,5 +1,5 @@
 /** Changes the credential of an account from one of its devices. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import {

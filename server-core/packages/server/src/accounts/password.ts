@@ -1,8 +1,8 @@
 /** Salted scrypt records of passwords and of the keys that clients derive from them. */
 import { randomBytes, type ScryptOptions, scrypt, scryptSync, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
+import { AppError } from '@tarvesk/basics';
 import { keysOfMaster, masterKeyOf } from '@tarvesk/crypto';
-import { AppError } from '@tarvesk/platform';
 
 /** Both fields are lower-case hex. */
 export interface CredentialRecord {

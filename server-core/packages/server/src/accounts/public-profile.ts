@@ -1,5 +1,5 @@
 /** What anybody may see of a user. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { ProfileRecord } from '../store/index.ts';

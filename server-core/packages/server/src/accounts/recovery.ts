@@ -1,5 +1,5 @@
 /** The copies of an account's keys that only its owner can open, and the way back in with the recovery phrase. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 import {
   assertLoginAlive,

@@ -1,6 +1,7 @@
 /** Creates accounts. */
+
+import { AppError } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { AppError } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
 import { isKey64, type Secrets } from './credentials.ts';
 import { hashPasswordAsync } from './password.ts';

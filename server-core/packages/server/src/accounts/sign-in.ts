@@ -1,5 +1,5 @@
 /** Signs users in with their credential, and moves accounts to the scheme that keeps the password from the server. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
 import {

@@ -1,5 +1,5 @@
 /** Reading user ids of the form `name:domain`. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 
 const DOMAIN = /^[a-z0-9.-]{1,253}$/;
 export const LONGEST_ID = 64 + 1 + 253;

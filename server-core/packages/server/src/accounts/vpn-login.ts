@@ -1,6 +1,7 @@
 /** Signs the VPN app in: it gets a token that the wallet service redeems once, never a session or keys. */
+
+import { AppError, BoundedMap } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { AppError, BoundedMap } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
 import { isKey64, type Secrets } from './credentials.ts';
 import { createCredentialSignIn, DELETED, hasSecret } from './sign-in.ts';

@@ -1,5 +1,5 @@
 /** The wallet key that this server attests for a user, so that nobody can bind the user's id to another one. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 import { createCredentials, isKey64, type Secrets } from './credentials.ts';
 

@@ -1,5 +1,5 @@
 /** What an account stores for its devices and its friends weighs no more than its purpose needs. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 
 const KB = 1024;
 

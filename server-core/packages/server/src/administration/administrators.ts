@@ -1,5 +1,5 @@
 /** Who administers this server besides those whom its configuration names. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import type { AdministrationNeeds } from './needs.ts';
 
 export function createAdministrators({ store, rules }: Pick<AdministrationNeeds, 'store' | 'rules'>) {

@@ -1,5 +1,5 @@
 /** The cluster's settings as administrators change them. They hold from the next start on. */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 import { type Fields, isFields } from '@tarvesk/wire';
 import { blankList, type ClusterConfig, type ClusterDnsConfig } from '../config/index.ts';
 import type { AdministrationNeeds } from './needs.ts';

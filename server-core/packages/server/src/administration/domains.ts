@@ -1,5 +1,5 @@
 /** The domains that this server serves, as its administrators set them. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { blankList } from '../config/index.ts';
 import type { AdministrationNeeds } from './needs.ts';
 

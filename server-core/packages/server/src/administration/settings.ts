@@ -1,6 +1,6 @@
 /** The administrator's saved settings: read at start, laid over the configuration, saved after every change. */
 import { isDeepStrictEqual } from 'node:util';
-import { AppError, errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { isFields } from '@tarvesk/wire';
 import { DEFAULT_UDP, newNodeToken, type UdpSettings } from '../calls/index.ts';
 import type { ClusterConfig, Config } from '../config/index.ts';

@@ -1,7 +1,7 @@
 /** Where media files are kept, how much room they get, and the longest period that users can choose. */
 import { accessSync, constants, mkdirSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
-import { AppError, errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { asText, type Fields, textsOf } from '@tarvesk/wire';
 import { isValidRetention } from '../retention.ts';
 import type { AdministrationNeeds } from './needs.ts';

@@ -1,5 +1,5 @@
 /** When media files move to the distributed drive, and the administrator's own drives there. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { CACHE_HOURS, COLD_DAYS, GROUP_HOURS } from '../cold-tier/index.ts';
 import type { AdministrationNeeds } from './needs.ts';

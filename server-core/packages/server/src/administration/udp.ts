@@ -1,5 +1,5 @@
 /** How calls over UDP find this server and the nodes that announce themselves to it. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import { cleanHost, newNodeToken, type UdpSettings, udpNodeId } from '../calls/index.ts';
 import type { AdministrationNeeds } from './needs.ts';

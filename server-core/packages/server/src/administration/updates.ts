@@ -1,5 +1,5 @@
 /** What administrators see of the server's updates, and change in them. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { UPDATE_MIRRORS } from '@tarvesk/updates/homeserver';
 import { asText } from '@tarvesk/wire';
 import type { AdministrationNeeds } from './needs.ts';

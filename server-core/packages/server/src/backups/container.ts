@@ -1,6 +1,6 @@
 /** One backup as one run of bytes: a short head, the database, and the index of the media files. */
 import { createReadStream, statSync } from 'node:fs';
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 
 const MAGIC = Buffer.from('TKBK1');
 const HEAD_BYTES = MAGIC.length + 8;

@@ -1,8 +1,8 @@
 /** Finds a copy on the drive fleet when nothing is left of the server but its settings and the backup key. */
 import { join } from 'node:path';
+import { AppError } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import {
-  AppError,
   createHostLookup,
   createPeerClient,
   type HttpClient,

@@ -1,6 +1,6 @@
 /** Backups of the homeserver: a snapshot every hour on its own disk, and every day a sealed copy on the drive fleet. */
 import { join } from 'node:path';
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 import { isFields, listOf } from '@tarvesk/wire';
 import type { ColdTier } from '../cold-tier/index.ts';
 import type { Services } from '../services.ts';

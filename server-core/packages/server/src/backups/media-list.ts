@@ -1,7 +1,8 @@
 /** The list of media files from a backup. It leads to the files on the drive; those that were only on a lost disk are gone. */
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessage, writeFileAtomic } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
+import { writeFileAtomic } from '@tarvesk/platform';
 import { INDEX_FILE, type MediaIndexEntry } from '../storage/index.ts';
 
 const COPY = /^media-index-(\d+)\.json$/;

@@ -5,13 +5,8 @@ import { open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
-import {
-  AppError,
-  createHttpClient,
-  lockDataFolder,
-  readIfPresent,
-  writeFileAtomic,
-} from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
+import { createHttpClient, lockDataFolder, readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import { fieldsOf, isFields, listOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import { mediaFolders } from '../runtime/settings.ts';

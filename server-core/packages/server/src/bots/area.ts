@@ -6,10 +6,11 @@ import { rmSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
+import { errorMessage } from '@tarvesk/basics';
 import type { BotApiNotice, BotApiOptions } from '@tarvesk/botapi';
 import { startBotThread } from '@tarvesk/botapi/thread';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { errorMessage, readIfPresent, writeFileAtomic } from '@tarvesk/platform';
+import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import type { Area, Home } from '../runtime/home.ts';
 import { type Doorway, keepDoorway, passOn } from './doorway.ts';
 

@@ -1,7 +1,8 @@
 /** The UDP call nodes that announce themselves here, and the list of them that clients get. */
 import { randomBytes } from 'node:crypto';
+import { AppError, BoundedMap } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { AppError, BoundedMap, type HostLookup } from '@tarvesk/platform';
+import type { HostLookup } from '@tarvesk/platform';
 import { REFLECTOR_PORT, UDP_RELAY_PORT } from '@tarvesk/transport';
 import { fieldsOf } from '@tarvesk/wire';
 

@@ -1,6 +1,7 @@
 /** DNS failover: the one node that acts for the cluster keeps the domain's addresses to those that are alive. */
 import { isIPv4 } from 'node:net';
-import { errorMessage, type HttpClient } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
+import type { HttpClient } from '@tarvesk/platform';
 import { type ClusterDnsConfig, DNS_API } from '../config/index.ts';
 import { type DnsProvider, makeCloudflareDns, type Reconciled, reconcileA } from './dns.ts';
 

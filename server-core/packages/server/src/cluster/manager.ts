@@ -1,8 +1,9 @@
 /** Watches over the nodes of a cluster: their keys, their health, their journals and the domain's addresses. */
 import { randomInt } from 'node:crypto';
 import { networkInterfaces } from 'node:os';
+import { every } from '@tarvesk/basics';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
-import { every, type HttpClient } from '@tarvesk/platform';
+import type { HttpClient } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { createNodeDialer } from './dialer.ts';

@@ -1,5 +1,5 @@
 /** Which of the other nodes answer, since when the rest is silent, and the keys by which they are known. */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 import { asText, DISCOVERY_PATH, fieldsOf, parseJson } from '@tarvesk/wire';
 import type { NodeDialer } from './dialer.ts';
 import type { Topology } from './nodes.ts';

@@ -1,5 +1,5 @@
 /** What went wrong in a run: after three failures the fleet is likely down, and the rest waits for the next run. */
-import { AppError, errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
 
 const MAX_FAILURES = 3;
 const MAX_REMEMBERED = 10_000;

@@ -2,7 +2,7 @@
  * The drive fleet as a second storage level behind the media files: a file moves there sealed, and comes back when somebody
  * opens it. A local copy goes only once the fleet has confirmed every chunk and the index on disk says where they are.
  */
-import { errorMessage, within } from '@tarvesk/platform';
+import { errorMessage, within } from '@tarvesk/basics';
 import type { TierSettings } from '../administration/settings.ts';
 import type { DriveNodes } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';

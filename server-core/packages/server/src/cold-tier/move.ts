@@ -1,5 +1,6 @@
 /** Moves single files to the drive fleet, slice by slice, and gives their slices back. */
-import { AppError, collectGarbage, createShares, inParallel } from '@tarvesk/platform';
+import { AppError, createShares, inParallel } from '@tarvesk/basics';
+import { collectGarbage } from '@tarvesk/platform';
 import type { ColdChunk, ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
 import type { Pin } from './fleet.ts';
 import { isAlone, type Packs } from './packs.ts';

@@ -1,5 +1,5 @@
 /** Lists that the tier keeps in the database: changed in memory, and written once for many changes. */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
 import type { MetaKey, Store } from '../store/index.ts';
 

@@ -1,5 +1,5 @@
 /** The administrator's own disks: they get the first copy of every chunk, and a list of what they must hold. */
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import type { DriveNodes, ResolvedPin } from '../drive-directory/index.ts';
 import type { Pin } from './fleet.ts';

@@ -1,5 +1,5 @@
 /** Which small files lie in which pack on the drive fleet. */
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap } from '@tarvesk/basics';
 import { asText, fieldsOf } from '@tarvesk/wire';
 import type { ColdChunk } from '../storage/index.ts';
 import { NotedIds, type Notes, valueIn } from './notes.ts';

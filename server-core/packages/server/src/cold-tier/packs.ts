@@ -1,7 +1,8 @@
 /** Small files share a chunk: a fleet of thousands of tiny chunks would serve nobody. */
+
+import { AppError, BoundedMap } from '@tarvesk/basics';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { AppError, BoundedMap } from '@tarvesk/platform';
 import type { ColdDescriptor, ColdMove, MediaIndexEntry } from '../storage/index.ts';
 import type { Pin, StoredChunk } from './fleet.ts';
 import type { PackRecords } from './pack-records.ts';

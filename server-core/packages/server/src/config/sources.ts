@@ -1,6 +1,6 @@
 /** Where settings come from, and the rules by which the environment, the file and a default follow each other. */
 import { readFileSync } from 'node:fs';
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 import { isFields, parseJson } from '@tarvesk/wire';
 
 export type Env = Readonly<Record<string, string | undefined>>;

@@ -3,7 +3,7 @@
  * the domain is his: what is known of a domain from elsewhere counts for more.
  */
 
-import { joined, tryEach } from '@tarvesk/basics';
+import { BoundedMap, errorMessage, joined, tryEach } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import {
   curEpoch,
@@ -15,7 +15,6 @@ import {
   type ServerKeys,
   verifyServerRecord,
 } from '@tarvesk/network';
-import { BoundedMap, errorMessage } from '@tarvesk/platform';
 import { parseJson } from '@tarvesk/wire';
 import type { NodeApi } from './node-api.ts';
 import type { DropNode, NodeSet } from './nodes.ts';

@@ -2,7 +2,7 @@
  * Hands packets to the homeserver's own federation routes, as if their senders had posted them. Those of one server go
  * one after the other, so that a deletion doesn't pass its message; no server waits for another.
  */
-import { errorMessage, within } from '@tarvesk/platform';
+import { errorMessage, within } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
 import type { DeaddropPacket } from './seal.ts';
 

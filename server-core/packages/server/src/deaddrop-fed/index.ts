@@ -3,14 +3,9 @@
  * blocked. Nobody on the way learns who writes to whom.
  */
 import { join } from 'node:path';
+import { every } from '@tarvesk/basics';
 import { curEpoch, DAY_MS, mailboxOf } from '@tarvesk/network';
-import {
-  createHostLookup,
-  createPeerClient,
-  every,
-  type HostLookup,
-  type HttpClient,
-} from '@tarvesk/platform';
+import { createHostLookup, createPeerClient, type HostLookup, type HttpClient } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';

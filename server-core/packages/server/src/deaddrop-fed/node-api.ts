@@ -1,6 +1,8 @@
 /** What a homeserver asks of dead-drop nodes. They are strangers: each answer is bounded, and read as a claim. */
+
+import { BoundedMap } from '@tarvesk/basics';
 import { isMsgId, type ServerRecord } from '@tarvesk/network';
-import { BoundedMap, isSuccess, PEER_ANSWER, type PeerClient, type PeerRequest } from '@tarvesk/platform';
+import { isSuccess, PEER_ANSWER, type PeerClient, type PeerRequest } from '@tarvesk/platform';
 import { asText, fieldsOf, isFields, listOf } from '@tarvesk/wire';
 
 const SHORT_MS = 5000;

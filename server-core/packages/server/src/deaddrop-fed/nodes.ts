@@ -3,7 +3,7 @@
  * Anybody can invent nodes, so one that is told of counts only once it answers under its own key.
  */
 
-import { tryEach } from '@tarvesk/basics';
+import { tryEach, within } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import {
   groupOf,
@@ -14,7 +14,7 @@ import {
   verifyRecord,
   webEndpoint,
 } from '@tarvesk/network';
-import { addressBlock, type HostLookup, isPublicAddress, within } from '@tarvesk/platform';
+import { addressBlock, type HostLookup, isPublicAddress } from '@tarvesk/platform';
 import { isFields } from '@tarvesk/wire';
 import type { CacheFile } from './cache-file.ts';
 import type { NodeApi } from './node-api.ts';

@@ -3,9 +3,8 @@
  * mail but its own. A blob is confirmed, and with that deleted, only when its request has been answered for good.
  */
 
-import { tryEach } from '@tarvesk/basics';
+import { BoundedMap, errorMessage, tryEach, within } from '@tarvesk/basics';
 import { curEpoch, mailboxOf, msgIdOf, signAck } from '@tarvesk/network';
-import { BoundedMap, errorMessage, within } from '@tarvesk/platform';
 import { asText, fieldsOf } from '@tarvesk/wire';
 import type { ServerIdentity } from '../identity.ts';
 import type { HandOver } from './hand-over.ts';

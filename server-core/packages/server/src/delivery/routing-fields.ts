@@ -2,7 +2,7 @@
  * The fields by which an envelope finds its way, and by which its copies are found again. They stand in indexes and in
  * notices, so they are short.
  */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Envelope, type Fields, isFields } from '@tarvesk/wire';
 
 const ROUTING_FIELDS = ['from', 'msgId', 'toDevice', 'roomId', 'kind', 'sp'];

@@ -1,5 +1,5 @@
 /** Sends what users left here to go out at a set time, or as soon as somebody comes online. */
-import { errorMessage, inParallel, joined, within } from '@tarvesk/platform';
+import { errorMessage, inParallel, joined, within } from '@tarvesk/basics';
 import type { Envelope } from '@tarvesk/wire';
 import type { Presence } from '../presence/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';

@@ -1,6 +1,7 @@
 /** Where a user's backups lie: kept here, and at other homeservers for the day when this one is gone. */
+
+import { AppError } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { AppError } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 

@@ -1,6 +1,8 @@
 /** Chunks on the nodes of the drive fleet: whichever node has one, or takes one. */
+
+import { AppError, errorMessage, firstOf } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
-import { AppError, errorMessage, firstOf, type HttpReply, isSuccess } from '@tarvesk/platform';
+import { type HttpReply, isSuccess } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import type { NodeRequest, NodeRequests } from './node-requests.ts';
 

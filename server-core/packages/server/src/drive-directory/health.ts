@@ -1,6 +1,7 @@
 /** The fleet's health for everybody who asks, from one poll of the nodes in ten seconds. */
+
+import { joined } from '@tarvesk/basics';
 import { collectDriveHealth, type NodeHealthRecord } from '@tarvesk/client/drive-health';
-import { joined } from '@tarvesk/platform';
 import type { Fleet } from './fleet.ts';
 import type { NodeRequests } from './node-requests.ts';
 

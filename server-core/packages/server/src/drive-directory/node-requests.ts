@@ -1,7 +1,6 @@
 /** Requests to the storage nodes. Strangers run them, so answers are bounded; and a silent one is asked last. */
+import { AppError, BoundedMap } from '@tarvesk/basics';
 import {
-  AppError,
-  BoundedMap,
   createPeerClient,
   type HttpClient,
   type HttpReply,

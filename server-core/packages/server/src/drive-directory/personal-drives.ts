@@ -1,7 +1,8 @@
 /** A user's own drive: which chunks it must hold, and how far it is. */
+
+import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { isSignedText } from '@tarvesk/network';
-import { AppError } from '@tarvesk/platform';
 import { asText, type Fields, listOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { NodeRequests } from './node-requests.ts';

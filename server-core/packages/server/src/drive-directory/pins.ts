@@ -1,7 +1,9 @@
 /** At which node a personal drive, or a node named by its id, can be reached now. */
+
+import { BoundedMap, joined } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { type DriveHome, homeAfter, placeSignedAt, webEndpoint } from '@tarvesk/network';
-import { BoundedMap, isLocalUrl, joined } from '@tarvesk/platform';
+import { isLocalUrl } from '@tarvesk/platform';
 import { asText, isFields, listOf } from '@tarvesk/wire';
 import type { Fleet, KnownNodes } from './fleet.ts';
 import type { NodeRequests } from './node-requests.ts';

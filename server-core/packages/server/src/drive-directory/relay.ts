@@ -1,6 +1,8 @@
 /** Chunks of users on their way to the nodes and back: many devices reach their homeserver only. */
+
+import { AppError, createShares } from '@tarvesk/basics';
 import { DRIVE_TARGET } from '@tarvesk/network';
-import { AppError, addressBlock, createShares } from '@tarvesk/platform';
+import { addressBlock } from '@tarvesk/platform';
 import { asText, type Fields, listOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { type FleetChunks, isChunkId } from './chunks.ts';

@@ -1,7 +1,8 @@
 /** One try to hand a signed request to another homeserver, and what its answer means. */
 
+import { errorMessage } from '@tarvesk/basics';
 import { fedHash } from '@tarvesk/network';
-import { errorMessage, isSuccess } from '@tarvesk/platform';
+import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf, type GoneCode, isGoneCode } from '@tarvesk/wire';
 import type { Store } from '../store/index.ts';
 import { REPEATED_REQUEST, SIGNATURE_REFUSALS } from './check.ts';

@@ -1,5 +1,5 @@
 /** Places for files that are fetched from other homeservers, so that no user and no origin stands in others' way. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 
 const MAX_FETCHES = 200;
 const MAX_OF_USER = 20;

@@ -1,8 +1,8 @@
 /** What every post from another homeserver passes before a route sees it. */
 import type { IncomingMessage } from 'node:http';
+import { errorMessage } from '@tarvesk/basics';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import { fedHash } from '@tarvesk/network';
-import { errorMessage } from '@tarvesk/platform';
 import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import { isShortName } from '../delivery/routing-fields.ts';

@@ -1,6 +1,7 @@
 /** Fetches media from the homeserver where they were uploaded, when somebody here asks for them. */
 import type { IncomingHttpHeaders } from 'node:http';
-import { AppError, errorMessage, isSuccess } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
+import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, withQuery } from '@tarvesk/wire';
 import { foreignId, type Incoming, type MediaReader, type StorageManager } from '../storage/index.ts';
 import { createFetchPlaces } from './fetch-places.ts';

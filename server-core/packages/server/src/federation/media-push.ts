@@ -1,5 +1,6 @@
 /** Copies media ahead of need to the homeservers of recipients, where they load at local speed. */
-import { AppError, errorMessage, isSuccess } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
+import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, withQuery } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import type { MediaAccess, MediaReader, StorageManager } from '../storage/index.ts';

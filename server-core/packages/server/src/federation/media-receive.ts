@@ -1,5 +1,5 @@
 /** Media that other homeservers send ahead of need, piece by piece. */
-import { AppError, BoundedMap } from '@tarvesk/platform';
+import { AppError, BoundedMap } from '@tarvesk/basics';
 import { foreignId, type Pieces, type StorageManager, serverOwner } from '../storage/index.ts';
 
 /** A copy without a new piece for so long has ended unfinished. */

@@ -1,6 +1,6 @@
 /** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { BoundedMap, errorMessage, within } from '@tarvesk/platform';
+import { BoundedMap, errorMessage, within } from '@tarvesk/basics';
 import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';

@@ -2,7 +2,7 @@
  * What lay on dead-drop nodes while newer things came straight. Whoever takes in the state of something, and not a single
  * event, asks here first: the old state would stay otherwise.
  */
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap } from '@tarvesk/basics';
 import type { Sent } from './types.ts';
 
 const MAX_KEPT = 50_000;

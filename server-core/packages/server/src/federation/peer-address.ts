@@ -1,8 +1,7 @@
 /** Where another homeserver is reached. A domain comes from a user id, so only public addresses are tried. */
 
+import { AppError, BoundedMap } from '@tarvesk/basics';
 import {
-  AppError,
-  BoundedMap,
   createHostLookup,
   type HostLookup,
   type HttpClient,

@@ -1,5 +1,6 @@
 /** The long-term keys of other homeservers: learned from them, remembered, and never taken over a weaker road. */
-import { BoundedMap, errorMessage, isSuccess } from '@tarvesk/platform';
+import { BoundedMap, errorMessage } from '@tarvesk/basics';
+import { isSuccess } from '@tarvesk/platform';
 import { DISCOVERY_PATH, type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { DeadDrops, PublicKeys } from '../deaddrop-fed/index.ts';

@@ -1,6 +1,6 @@
 /** While a server can't be reached, what waits for it in the outbox goes through dead drops, in its order. */
 import { isDeepStrictEqual } from 'node:util';
-import { BoundedMap, errorMessage } from '@tarvesk/platform';
+import { BoundedMap, errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
 import type { PlacedPost, Store } from '../store/index.ts';

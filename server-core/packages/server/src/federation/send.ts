@@ -1,7 +1,7 @@
 /** Sending to other homeservers: straight, else into the outbox, from where it may take the second road. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorMessage, within } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { errorMessage, within } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import type { Rules } from '../rules.ts';

@@ -2,7 +2,7 @@
  * Requests that lie on dead-drop nodes stay here until the other server has confirmed them: nodes lose, withhold and lie,
  * and a copy may lie only where that server never looks.
  */
-import { within } from '@tarvesk/platform';
+import { within } from '@tarvesk/basics';
 import type { Envelope } from '@tarvesk/wire';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
 import type { Delivery } from '../delivery/index.ts';

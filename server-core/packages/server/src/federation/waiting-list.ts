@@ -1,6 +1,7 @@
 /** What waits for other homeservers, within bounds, and which of it is being sent anyway. */
+
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { AppError, errorMessage } from '@tarvesk/platform';
 import type {
   ChatSetting,
   FederationStore,

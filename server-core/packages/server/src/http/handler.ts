@@ -1,5 +1,5 @@
 /** Who may call the homeserver's routes: the federation gate, then the token. */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 import { createHandler as createServiceHandler, type Handler, roadOf } from '@tarvesk/service';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Services } from '../services.ts';

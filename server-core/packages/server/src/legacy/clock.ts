@@ -1,6 +1,6 @@
 /** Counts an owner's silence: warns, asks the trustees, and ends the wait. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { errorMessage, within } from '@tarvesk/platform';
+import { errorMessage, within } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import type { Duties } from './duties.ts';

@@ -1,5 +1,5 @@
 /** What owners settle, change and see of their digital legacy. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import { readRemoteRooms } from '../account-end/index.ts';
 import type { Services } from '../services.ts';

@@ -1,5 +1,5 @@
 /** Tells owners and trustees how a procedure stands, here and on other servers, and keeps the log of it. */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Services } from '../services.ts';

@@ -1,6 +1,6 @@
 /** Carries out what an owner has settled, once the heir has stated the date of death. */
 
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 import type { AccountEnd, RoomOutcome } from '../account-end/index.ts';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';

@@ -1,5 +1,5 @@
 /** What trustees answer to an owner's server. */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import type { LegacyClock } from './clock.ts';

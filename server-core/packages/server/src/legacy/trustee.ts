@@ -1,5 +1,5 @@
 /** The trustee's side: duties that owners entrusted to users of this server, and answers on their way to the owner's server. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { createOvertaken, type Sent } from '../federation/index.ts';
 import type { Services } from '../services.ts';

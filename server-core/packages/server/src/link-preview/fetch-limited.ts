@@ -1,6 +1,7 @@
 /** Fetches pages and pictures that users link to, and nothing of the networks around this server. */
 import { isIP } from 'node:net';
-import { AppError, errorMessage, type HttpClient, type HttpReply } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
+import type { HttpClient, HttpReply } from '@tarvesk/platform';
 
 export const TOTAL_MS = 15_000;
 const REQ_MS = 8000;

@@ -1,6 +1,8 @@
 /** Makes the card of a link that a user is about to send, and remembers it for a while. */
+
+import { BoundedMap } from '@tarvesk/basics';
 import type { PageMeta } from '@tarvesk/client/link-preview';
-import { BoundedMap, type HttpClient } from '@tarvesk/platform';
+import type { HttpClient } from '@tarvesk/platform';
 import { imageOf, type LinkPreviewCard, readPage } from './card.ts';
 import { createFetchLimited, reasonOf, TOTAL_MS } from './fetch-limited.ts';
 import { sniffImage } from './image-header.ts';

@@ -1,6 +1,6 @@
 /** The account's sealed copies of its messages, within the room that each user has for them. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { AppError, BoundedMap, inChunks } from '@tarvesk/platform';
+import { AppError, BoundedMap, inChunks } from '@tarvesk/basics';
 import { isFields, textsOf } from '@tarvesk/wire';
 import { numberFromEnv } from '../config/sources.ts';
 import type { Services } from '../services.ts';

@@ -1,5 +1,5 @@
 /** Deleting a message for everyone: stored copies here, a post of a room's journal, and what other servers hold. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { ownCopyOfPost } from '@tarvesk/wire';
 import type { DeleteOutcome } from '../notices/index.ts';
 import type { RoomOpResult } from '../room-ops/index.ts';

@@ -1,6 +1,6 @@
 /** An author replaces a sent message, with one new envelope for each device of its recipients. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { AppError, errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import type { Envelope } from '@tarvesk/wire';
 import { assertRoutable, isEnvelope, isShortId } from '../delivery/routing-fields.ts';
 import { EDIT_WINDOW_MS } from '../notices/index.ts';

@@ -1,5 +1,5 @@
 /** A user erases a direct chat on both sides, or sets the auto-delete period that both sides share. */
-import { AppError, errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { type Fields, textsOf } from '@tarvesk/wire';
 import { isShortName } from '../delivery/routing-fields.ts';
 import { MAX_MEDIA, MAX_MESSAGES } from '../notices/index.ts';

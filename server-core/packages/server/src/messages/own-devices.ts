@@ -1,5 +1,5 @@
 /** Signals between a user's own devices, to those that are connected now. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 

@@ -1,6 +1,7 @@
 /** Messages that a user leaves here, already encrypted, to go out later. */
+
+import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { AppError } from '@tarvesk/platform';
 import { asText, type Fields } from '@tarvesk/wire';
 import { assertRoutable, isEnvelope, isShortId, isShortName } from '../delivery/routing-fields.ts';
 import type { Services } from '../services.ts';

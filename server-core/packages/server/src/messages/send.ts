@@ -1,5 +1,5 @@
 /** Sending one envelope in a user's name. */
-import { AppError, errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import type { Envelope, Fields } from '@tarvesk/wire';
 import type { DeliveryResult } from '../delivery/index.ts';
 import { assertRoutable } from '../delivery/routing-fields.ts';

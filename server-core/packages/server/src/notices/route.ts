@@ -1,5 +1,5 @@
 /** A notice reaches its user here at once, and a user elsewhere through that user's homeserver. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Federation, FederationPostOptions, FederationResult } from '../federation/index.ts';
 import type { Rules } from '../rules.ts';

@@ -1,5 +1,5 @@
 /** Tells a user's devices of a login, now and when they come back. */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { OAuthNeeds } from './needs.ts';
 

@@ -1,5 +1,5 @@
 /** Counts calls by key, the refused ones too: who goes on trying stays shut out. */
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap } from '@tarvesk/basics';
 
 const WINDOW_MS = 60_000;
 const MAX_KEYS = 100_000;

@@ -1,5 +1,5 @@
 /** Whether a user of this server is here, and when they last were. */
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap } from '@tarvesk/basics';
 import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
 import type { Presence, PresenceView } from './types.ts';

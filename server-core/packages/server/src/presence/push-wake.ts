@@ -1,6 +1,7 @@
 /** Wakes sleeping phones through their push distributors. A wake-up carries no content. */
 import { isIP } from 'node:net';
-import { AppError, BoundedMap, type HttpClient, isPublicAddress } from '@tarvesk/platform';
+import { AppError, BoundedMap } from '@tarvesk/basics';
+import { type HttpClient, isPublicAddress } from '@tarvesk/platform';
 import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
 import type { PushWake } from './types.ts';

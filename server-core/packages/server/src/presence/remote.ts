@@ -1,5 +1,6 @@
 /** Whether users of other servers are online, as their servers tell it. */
-import { BoundedMap, isSuccess } from '@tarvesk/platform';
+import { BoundedMap } from '@tarvesk/basics';
+import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 import type { Rules } from '../rules.ts';

@@ -1,5 +1,5 @@
 /** How many participants of a room are online. */
-import { BoundedMap, within } from '@tarvesk/platform';
+import { BoundedMap, within } from '@tarvesk/basics';
 import type { Rules } from '../rules.ts';
 import type { LocalPresence } from './local.ts';
 import type { RemotePresence } from './remote.ts';

@@ -2,7 +2,7 @@
  * When somebody last used an account, whatever presence shows of it: only from this it is judged whether its owner may
  * have died.
  */
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap } from '@tarvesk/basics';
 import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
 import type { Presence } from './types.ts';

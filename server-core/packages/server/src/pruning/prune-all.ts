@@ -1,5 +1,6 @@
 /** The pass that removes what has outlived its time: in chats, rooms and files where users chose a period, and records that nobody needs. */
-import { errorMessage, joinedAfresh, runPaced, within } from '@tarvesk/platform';
+import { errorMessage, joinedAfresh, within } from '@tarvesk/basics';
+import { runPaced } from '@tarvesk/platform';
 import { keepSet } from '../rooms/index.ts';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';

@@ -1,5 +1,5 @@
 /** Cuts back the journals of this server's rooms, and tells their people which posts went. */
-import { errorMessage, inChunks } from '@tarvesk/platform';
+import { errorMessage, inChunks } from '@tarvesk/basics';
 import type { RoomDispatcher } from '../room-ops/index.ts';
 import { keepSet, participantsOf, type RoomRecord, unpinGone } from '../rooms/index.ts';
 import type { Store } from '../store/index.ts';

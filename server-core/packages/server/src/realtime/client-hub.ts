@@ -2,7 +2,8 @@
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { createHeldBytes, runPaced } from '@tarvesk/platform';
+import { createHeldBytes } from '@tarvesk/basics';
+import { runPaced } from '@tarvesk/platform';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
 import { type RawData, type Server, WebSocket, WebSocketServer } from 'ws';
 import { tokHash } from '../accounts/index.ts';

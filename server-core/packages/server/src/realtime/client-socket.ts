@@ -1,6 +1,6 @@
 /** One open connection of a user's device, and the only way bytes are put on it. */
 import type { Duplex } from 'node:stream';
-import type { HeldBytes, HeldPart } from '@tarvesk/platform';
+import type { HeldBytes, HeldPart } from '@tarvesk/basics';
 import { WebSocket } from 'ws';
 
 /**

@@ -1,7 +1,7 @@
 /** A user's rooms: making one, listing them, and searching for the public rooms of all servers. */
 
-import { tryEach } from '@tarvesk/basics';
-import { type HttpClient, isSuccess, within } from '@tarvesk/platform';
+import { tryEach, within } from '@tarvesk/basics';
+import { type HttpClient, isSuccess } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, parseJson, textsOf } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
 import { makeRoom, publicView, type RoomView } from '../rooms/index.ts';

@@ -1,5 +1,5 @@
 /** What every room operation gets and gives. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { DeliveredCounter, Delivery } from '../delivery/index.ts';

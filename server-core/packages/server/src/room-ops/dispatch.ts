@@ -1,5 +1,5 @@
 /** Runs operations on the rooms that live here. */
-import { AppError, errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import { splitJoin, takesPart } from '../rooms/index.ts';
 import {

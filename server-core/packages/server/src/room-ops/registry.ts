@@ -1,7 +1,8 @@
 /** Public rooms are published to the group registry, where anybody can find them. */
 import { setTimeout as pause } from 'node:timers/promises';
+import { errorMessage } from '@tarvesk/basics';
 import { makeGroupRecord } from '@tarvesk/network';
-import { errorMessage, type HttpClient, isSuccess } from '@tarvesk/platform';
+import { type HttpClient, isSuccess } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { participantsOf, type RoomRecord } from '../rooms/index.ts';

@@ -1,5 +1,5 @@
 /** How often a participant may write where the room's owner has slowed the room down. */
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap } from '@tarvesk/basics';
 import { canManage } from '../rooms/index.ts';
 import { type RoomOpContext, type RoomOpResult, refuse } from './context.ts';
 

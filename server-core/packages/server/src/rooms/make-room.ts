@@ -1,6 +1,7 @@
 /** The record of a new room, with what its kind starts with. */
+
+import { AppError } from '@tarvesk/basics';
 import { DEFAULT_PERMS } from '@tarvesk/client/room-rights';
-import { AppError } from '@tarvesk/platform';
 import { newRoomId } from './room-id.ts';
 import type { RoomRecord, RoomType } from './types.ts';
 

@@ -1,5 +1,5 @@
 /** Pinned messages, and those that the room's auto-delete period spares. Their texts are with the clients alone. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { canPin } from './perms.ts';
 import { canManage } from './roles.ts';
 import type { KeepEntry, PinEntry, RoomRecord } from './types.ts';

@@ -1,5 +1,5 @@
 /** Entering and leaving a room. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { withEntry } from './maps.ts';
 import { canActOn, canManage, isParticipant } from './roles.ts';
 import { newJoinToken } from './room-id.ts';

@@ -1,6 +1,7 @@
 /** The sections that a user muted for himself. Nobody else sees them. */
+
+import { AppError } from '@tarvesk/basics';
 import { entryOf } from '@tarvesk/client/room-rights';
-import { AppError } from '@tarvesk/platform';
 import { withEntry } from './maps.ts';
 import type { RoomRecord } from './types.ts';
 

@@ -1,5 +1,5 @@
 /** Which reactions a room allows. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { type Fields, textsOf } from '@tarvesk/wire';
 import { DEFAULT_REACTIONS, MAX_REACTIONS } from './make-room.ts';
 import { canManage } from './roles.ts';

@@ -1,5 +1,5 @@
 /** Giving and taking roles, and handing the room over. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { withEntry } from './maps.ts';
 import { without } from './membership.ts';
 import { canManage, isBanned, isOwner, isParticipant } from './roles.ts';

@@ -1,6 +1,7 @@
 /** The settings that owner and admins change with one patch. */
+
+import { AppError } from '@tarvesk/basics';
 import { DEFAULT_PERMS, PERM_KEYS } from '@tarvesk/client/room-rights';
-import { AppError } from '@tarvesk/platform';
 import { asText, type Fields, isFields } from '@tarvesk/wire';
 import { isUserId } from '../accounts/user-id.ts';
 import { lockSupported, sectionsSupported } from '../sections/index.ts';

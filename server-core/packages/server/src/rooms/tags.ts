@@ -1,6 +1,7 @@
 /** The short labels beside participants' names. They give no right. */
+
+import { AppError } from '@tarvesk/basics';
 import { cleanTag } from '@tarvesk/client/room-rights';
-import { AppError } from '@tarvesk/platform';
 import { withEntry } from './maps.ts';
 import { memberCan } from './perms.ts';
 import { canManage, rank, takesPart } from './roles.ts';

@@ -1,6 +1,6 @@
 /** The frame of a command that an operator runs once: its options, `--help`, and an end that tells why. */
 import { type ParseArgsOptionsConfig, parseArgs } from 'node:util';
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 
 export async function runCommand<const O extends ParseArgsOptionsConfig>(
   help: string,

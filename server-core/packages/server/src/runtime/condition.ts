@@ -2,7 +2,7 @@
 import { X509Certificate } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 import { healthRoutes } from '../http/documents/health.ts';
 import type { Store } from '../store/index.ts';
 import type { Area, Home } from './home.ts';

@@ -1,7 +1,8 @@
 /** Making, changing, moving and deleting sections. Who may do so is decided by the operations that call this. */
+
+import { AppError } from '@tarvesk/basics';
 import { SEC_DEPTH, secById, secDepth, secOpen, secSubtree, sectionsOn } from '@tarvesk/client/room-rights';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { AppError } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import type { RoomRecord } from '../rooms/index.ts';
 import { cleanMeta, cleanOwners, cleanRule } from './clean.ts';

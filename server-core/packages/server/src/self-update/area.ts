@@ -1,6 +1,6 @@
 /** Keeps a homeserver that runs as a service on the newest release. */
 import { join } from 'node:path';
-import { within } from '@tarvesk/platform';
+import { within } from '@tarvesk/basics';
 import {
   type AutoUpdateHandle,
   answersOn,

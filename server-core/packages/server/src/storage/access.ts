@@ -1,5 +1,5 @@
 /** What rooms and chats ask of the files that belong to them. */
-import { AppError, errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import type { StorageManager } from './index.ts';
 import { DRIVE_DAYS_MAX, driveDaysOf, type MediaTags } from './tags.ts';
 

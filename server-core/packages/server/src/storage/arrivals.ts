@@ -1,7 +1,7 @@
 /** Files on their way back from the drive fleet. Whoever reads one need not wait until all of it is here. */
 import { renameSync, statfsSync } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import type { Blobs } from './blobs.ts';
 import { blobFile, hasFile, isLocalEntry, type StorageCore } from './core.ts';
 import { COLD_CHUNK, type MediaIndexEntry } from './media-index.ts';

@@ -1,8 +1,9 @@
 /** Putting a complete file in its place, so that a crash at any point leaves the old blob or the new one. */
 import { readdirSync, renameSync, statfsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { AppError, syncFolder, writeFileAtomic } from '@tarvesk/platform';
+import { syncFolder, writeFileAtomic } from '@tarvesk/platform';
 import { blobFile, incomingFolder, isLocalEntry, type StorageCore } from './core.ts';
 import { isForeign } from './foreign.ts';
 import type { MediaIndexEntry } from './media-index.ts';

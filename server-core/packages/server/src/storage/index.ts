@@ -1,6 +1,6 @@
 /** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
 import { readFileSync } from 'node:fs';
-import { every, type PeriodicJob } from '@tarvesk/platform';
+import { every, type PeriodicJob } from '@tarvesk/basics';
 import { arrivalOps } from './arrivals.ts';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';

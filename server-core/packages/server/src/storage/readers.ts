@@ -1,6 +1,6 @@
 /** Reading a blob from any position, piece by piece, also while it still arrives. */
 import { type FileHandle, open } from 'node:fs/promises';
-import { AppError, errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import type { Turns } from './turns.ts';
 
 export interface MediaReader {

@@ -1,5 +1,5 @@
 /** Which slices of a file have come back from the drive fleet. Those that a reader waits for come first. */
-import { AppError, errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { COLD_CHUNK } from './media-index.ts';
 
 export class Slices {

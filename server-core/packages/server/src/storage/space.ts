@@ -1,6 +1,6 @@
 /** Room for new files: where they go, and which cached copies are dropped for them. No other file ever is. */
 import { unlinkSync } from 'node:fs';
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { isDiskFull } from './change-log.ts';
 import { blobFile, isLocalEntry, limitOf, readAt, type StorageCore } from './core.ts';
 import type { MediaIndexEntry } from './media-index.ts';

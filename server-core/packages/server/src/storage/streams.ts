@@ -1,7 +1,7 @@
 /** Whole files that come as a stream or from a blob that is here already. */
 import { open } from 'node:fs/promises';
 import type { Readable } from 'node:stream';
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { blobFile, type StorageCore } from './core.ts';
 import { isForeign } from './foreign.ts';

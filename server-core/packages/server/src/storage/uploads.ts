@@ -2,7 +2,7 @@
 import { constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { type FileHandle, open, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { incomingFolder, type StorageCore } from './core.ts';
 import { FinishedUploads, uploadMark } from './finished.ts';

@@ -1,5 +1,5 @@
 /** Which bytes of an upload have arrived: its parts come in any order, and a hole would read as zeros. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 
 /** A client sends a few parts at once, so an honest upload has a few holes at any time. */
 const MAX_SPANS = 1000;

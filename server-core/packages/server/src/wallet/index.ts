@@ -1,5 +1,5 @@
 /** The tovels of this server's users: what they send each other, and what is given to them. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 

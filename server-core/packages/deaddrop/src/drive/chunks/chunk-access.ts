@@ -1,5 +1,5 @@
 /** Chunks on this node: in its backstop, or on the drives that are connected to it. */
-import { AppError, firstOf } from '@tarvesk/platform';
+import { AppError, firstOf } from '@tarvesk/basics';
 import type { HubState } from '../state.ts';
 import { type Chunk, checkedChunk, isChunkId } from '../types.ts';
 import type { WorkerEntry } from '../workers/workers.ts';

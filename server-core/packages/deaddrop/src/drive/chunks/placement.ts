@@ -1,5 +1,5 @@
 /** Where the copies of a chunk go, and putting them there. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { zonedPick } from '../fleet/pickers.ts';
 import type { Notary } from '../inheritance/notary.ts';
 import type { HubState } from '../state.ts';

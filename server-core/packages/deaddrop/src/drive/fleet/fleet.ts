@@ -1,7 +1,8 @@
 /** The drives of all nodes: our own by their sockets, the others by what their nodes tell. */
+
+import { BoundedMap, inParallel, within } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { placeSignedAt, webEndpoint } from '@tarvesk/network';
-import { BoundedMap, inParallel, within } from '@tarvesk/platform';
 import { MAX_FREE_BYTES, MAX_GOSSIP_DRIVES, type Timing } from '../constants.ts';
 import { type FleetCandidate, isDriveId, sizeOf, textOf } from '../types.ts';
 import type { DriveWord, WorkerEntry, Workers } from '../workers/workers.ts';

@@ -1,9 +1,8 @@
 /** Requests to the drive hubs of other nodes: bounded, and only to addresses that this node may reach. */
 import { BlockList, isIP } from 'node:net';
+import { AppError, BoundedMap } from '@tarvesk/basics';
 import { webEndpoint } from '@tarvesk/network';
 import {
-  AppError,
-  BoundedMap,
   createHostLookup,
   createHttpClient,
   createPeerClient,

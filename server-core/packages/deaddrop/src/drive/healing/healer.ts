@@ -1,5 +1,6 @@
 /** Keeps every chunk at its number of live copies: finds those that need something, the most endangered first. */
-import { errorMessage, runPaced } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
+import { runPaced } from '@tarvesk/platform';
 import type { CopyKeeper } from '../chunks/copy-keeper.ts';
 import { HEAL_BATCH } from '../constants.ts';
 import type { CatalogRecord } from '../records/catalog.ts';

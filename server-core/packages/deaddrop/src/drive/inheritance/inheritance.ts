@@ -1,5 +1,5 @@
 /** Goes on with chunks whose coordinator is gone for good: without this nobody would replace the drives that leave. */
-import { inParallel } from '@tarvesk/platform';
+import { inParallel } from '@tarvesk/basics';
 import type { ChunkAccess } from '../chunks/chunk-access.ts';
 import type { Replicas } from '../chunks/replicas.ts';
 import { hrwPick } from '../fleet/pickers.ts';

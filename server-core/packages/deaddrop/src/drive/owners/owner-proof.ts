@@ -1,6 +1,7 @@
 /** Whether a request may speak for an owner: a homeserver that we know signs what it says about its chunks. */
+
+import { BoundedMap } from '@tarvesk/basics';
 import { DRIVE_TARGET, fedHash, fedMsg, fedSigOk } from '@tarvesk/network';
-import { BoundedMap } from '@tarvesk/platform';
 
 const VALID_MS = 5 * 60 * 1000;
 const MAX_NONCES = 100_000;

@@ -15,8 +15,9 @@ import {
 import { type FileHandle, open } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
+import { errorMessage } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { errorMessage, runPaced, syncFolder } from '@tarvesk/platform';
+import { runPaced, syncFolder } from '@tarvesk/platform';
 
 const RECORDS_A_STEP = 200;
 const SOON_MS = 1000;

@@ -1,5 +1,6 @@
 /** A few values in one JSON file, which the hub can do without: what can't be read or written is told, and no more. */
-import { errorMessage, readIfPresent, writeFileAtomic } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
+import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import type { Log } from '../types.ts';
 
 type Fields = Readonly<Record<string, unknown>>;

@@ -1,5 +1,6 @@
 /** One socket of a storage worker: its requests, and the answers that may end them. */
-import { AppError, parseOutsideJson } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
+import { parseOutsideJson } from '@tarvesk/platform';
 import { WebSocket } from 'ws';
 import type { Chunk } from '../types.ts';
 

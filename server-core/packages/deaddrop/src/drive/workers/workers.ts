@@ -2,8 +2,8 @@
 import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { every, type PeriodicJob } from '@tarvesk/basics';
 import { isSignedText, ownerHash, placeSignedAt, withoutMapping } from '@tarvesk/network';
-import { every, type PeriodicJob } from '@tarvesk/platform';
 import { createClientIp } from '@tarvesk/service';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { MAX_FRAME_BYTES, type Timing } from '../constants.ts';

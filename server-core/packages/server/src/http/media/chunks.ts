@@ -1,6 +1,6 @@
 /** Uploads in parts, several at once: each goes to disk as it arrives. */
 import type { IncomingMessage } from 'node:http';
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { post, type Route, refuse } from '../route.ts';

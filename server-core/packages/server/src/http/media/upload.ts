@@ -1,5 +1,5 @@
 /** Uploads in one request, for small files. */
-import { AppError, errorMessage } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
 import { newToken } from '../../accounts/tokens.ts';
 import type { Services } from '../../services.ts';

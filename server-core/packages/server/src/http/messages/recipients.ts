@@ -1,5 +1,5 @@
 /** What a sender asks about its recipients, and tells the senders of what it received. */
-import { errorMessage } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
 import { isFields, textsOf } from '@tarvesk/wire';
 import { isUserId } from '../../accounts/user-id.ts';
 import type { Services } from '../../services.ts';

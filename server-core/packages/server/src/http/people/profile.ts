@@ -1,5 +1,5 @@
 /** What people show of themselves. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { createProfiles } from '../../accounts/public-profile.ts';
 import type { Services } from '../../services.ts';
 import { fedGet, get, post, Reply, type Route, refuse } from '../route.ts';

@@ -1,5 +1,5 @@
 /** Asks the network's provider, or another server that calls itself one, in the name of a user of this server. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { FEDERATION, fieldsOf } from '@tarvesk/wire';
 import { Reply } from '../../http/route.ts';
 import type { OAuthNeeds } from '../needs.ts';

@@ -1,5 +1,5 @@
 /** The user's own server in a login: shows requests on the user's devices and carries the answer to the provider. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import { Reply } from '../../http/route.ts';
 import {

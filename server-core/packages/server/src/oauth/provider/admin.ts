@@ -1,5 +1,5 @@
 /** What the provider's administrators may do about sites. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { OAuthNeeds } from '../needs.ts';
 import type { NotifyLogin } from '../notify-login.ts';

@@ -1,5 +1,5 @@
 /** The sites that a user has signed in to. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { OAuthNeeds } from '../needs.ts';
 import type { Tables } from '../records.ts';

@@ -2,7 +2,8 @@
 import { createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
 import { mkdirSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { errorMessage, readIfPresent, writeFileAtomic } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
+import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
 import { rnd } from '../secrets.ts';
 

@@ -1,5 +1,5 @@
 /** What the user answered, and what the login page learns of it. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Fields, isFields } from '@tarvesk/wire';
 import { Reply } from '../../http/route.ts';
 import type { OAuthNeeds } from '../needs.ts';

@@ -1,7 +1,8 @@
 /** Asks the user's devices to confirm a login, through the user's home server or straight from the page's QR code. */
 import { randomInt } from 'node:crypto';
+import { AppError } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { AppError, addressBlock, isSuccess } from '@tarvesk/platform';
+import { addressBlock, isSuccess } from '@tarvesk/platform';
 import { asText, FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
 import { ANSWER_MS, type LoginRequestEvent } from '../login-events.ts';
 import type { OAuthNeeds } from '../needs.ts';

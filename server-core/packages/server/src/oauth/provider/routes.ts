@@ -1,5 +1,5 @@
 /** What websites, their visitors' browsers and other homeservers reach on the network's sign-in provider. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import {
   any,

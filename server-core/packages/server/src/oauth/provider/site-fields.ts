@@ -1,5 +1,5 @@
 /** What users say of the sites that they register. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { Site } from '../records.ts';
 import { logoOf } from '../site-card.ts';

@@ -1,5 +1,5 @@
 /** The register of sites that sign users in here. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import type { OAuthNeeds } from '../needs.ts';
 import type { Kept, Site, Tables } from '../records.ts';

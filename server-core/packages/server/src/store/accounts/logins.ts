@@ -1,5 +1,5 @@
 /** Login tokens, kept only as hashes. */
-import { BoundedMap } from '@tarvesk/platform';
+import { BoundedMap } from '@tarvesk/basics';
 import { watchChanges } from '../database/change-watch.ts';
 import { num, type StoreCore, textOrNull } from '../database/core.ts';
 import { tokHash } from './token-hash.ts';

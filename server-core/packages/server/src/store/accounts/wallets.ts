@@ -1,5 +1,5 @@
 /** The wallets of the in-app currency: a whole balance that never falls below zero, and the latest entries. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import { num, readList, type StoreCore } from '../database/core.ts';
 
 interface WalletNote {

@@ -1,6 +1,7 @@
 /** The thread that moves what was committed from the write-ahead log into the database file. */
 import { parentPort, workerData } from 'node:worker_threads';
-import { every, openSqlite } from '@tarvesk/platform';
+import { every } from '@tarvesk/basics';
+import { openSqlite } from '@tarvesk/platform';
 
 const CHECKPOINT_MS = 250;
 

@@ -1,7 +1,7 @@
 /** Keeps the slow part of SQLite's work, checkpoints with their waits for the disk, off the road of the messages. */
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
-import { errorMessage, every } from '@tarvesk/platform';
+import { errorMessage, every } from '@tarvesk/basics';
 import type { Store } from '../index.ts';
 
 /**

@@ -1,5 +1,6 @@
 /** Erasing one user's copies of a conversation, with all that would bring them back. */
-import { AppError, inChunks, type Row, type SQLInputValue } from '@tarvesk/platform';
+import { AppError, inChunks } from '@tarvesk/basics';
+import type { Row, SQLInputValue } from '@tarvesk/platform';
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { MAYBE_OF_PEER, OF_PEER } from './copies.ts';
 import { member } from './envelope-fields.ts';

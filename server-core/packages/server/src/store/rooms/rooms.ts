@@ -1,5 +1,5 @@
 /** The rooms that live on this server, the index of who is in them, and the room keys held for their members. */
-import { AppError } from '@tarvesk/platform';
+import { AppError } from '@tarvesk/basics';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { num, orNull, type StoreCore } from '../database/core.ts';
 import { bytesOf, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
