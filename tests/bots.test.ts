@@ -213,14 +213,20 @@ test('what a room of another homeserver wrote while the service was away comes w
   const group = await ann.client.createGroup('News', { gk: true });
   await ann.client.invite(group.id, String(botId));
   const texts = async () => (await api.as(token).updates(0, 1)).map(({ message }) => message.text);
-  const post = (text: string) =>
-    eventually(() => ann.client.sendToRoom(group.id, text).catch(() => null), Boolean);
+  const post = (text: string, { id } = group) =>
+    eventually(() => ann.client.sendToRoom(id, text).catch(() => null), Boolean);
   await post('one');
   await eventually(texts, (all) => all.includes('one'));
   await api.end('SIGKILL');
   await post('two');
+  // Here it hears of the invitation only afterwards, too.
+  const later = await ann.client.createGroup('Later', { gk: true });
+  await post('before the bot', later);
+  await ann.client.invite(later.id, String(botId));
+  await post('three', later);
   await api.start();
-  assert.deepEqual(await eventually(texts, (all) => all.length > 1), ['one', 'two']);
+  const all = await eventually(texts, ({ length }) => length > 2);
+  assert.deepEqual(all.toSorted(), ['one', 'three', 'two']);
 });
 
 test('messages that come while the disk is full reach the program later', async (t) => {

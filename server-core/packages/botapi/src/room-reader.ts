@@ -23,8 +23,8 @@ interface ReaderNeeds {
 export interface RoomReader {
   /** After each connect, and when a key has come. */
   catchUp(): void;
-  /** The homeserver's own list lacks rooms that live elsewhere. */
-  joined(roomId: string): void;
+  /** `headR`: the room's last post before the bot came; older homeservers don't tell. */
+  joined(roomId: string, headR?: number): void;
   left(roomId: string): void;
   /** A post came live. One that doesn't follow the last known number leaves a gap to read. */
   noted(event: ClientEvent): void;
@@ -107,8 +107,9 @@ export function createRoomReader({ botId, client, store, onEvent, log }: ReaderN
 
   return {
     catchUp,
-    joined(roomId) {
-      store.addRoom(botId, roomId);
+    joined(roomId, headR) {
+      // The homeserver's own list lacks rooms that live elsewhere.
+      store.addRoom(botId, roomId, headR);
       catchUp();
     },
     left: (roomId) => store.dropRoom(botId, roomId),

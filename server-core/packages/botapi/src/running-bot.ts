@@ -97,8 +97,9 @@ export function runBot({ bot, client, store, onEvent, onOnline, now, log }: BotN
     writer.soon();
   }
 
-  function joined({ id, type, gk }: Fields): void {
-    if (typeof id === 'string' && (type === 'channel' || gk === true)) rooms.joined(id);
+  function joined({ id, type, gk, headR }: Fields): void {
+    if (typeof id !== 'string' || (type !== 'channel' && gk !== true)) return;
+    rooms.joined(id, Number.isSafeInteger(headR) ? Number(headR) : undefined);
   }
 
   client.persistHook = () => {

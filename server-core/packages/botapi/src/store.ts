@@ -245,8 +245,15 @@ export function openBotStore(path: string) {
         .prepare('SELECT roomId FROM heads WHERE botId = ?')
         .all(botId)
         .map(({ roomId }) => String(roomId)),
-    addRoom: (botId: number, roomId: string) =>
-      run('INSERT OR IGNORE INTO heads (botId, roomId, rseq) VALUES (?, ?, ?)', botId, roomId, NO_HEAD),
+    /** `rseq`: the room's last post before the invitation, as far as its homeserver tells. A head that is known stays. */
+    addRoom: (botId: number, roomId: string, rseq = NO_HEAD) =>
+      run(
+        `INSERT INTO heads (botId, roomId, rseq) VALUES (?, ?, ?)
+         ON CONFLICT (botId, roomId) DO UPDATE SET rseq = excluded.rseq WHERE rseq = ${NO_HEAD}`,
+        botId,
+        roomId,
+        rseq,
+      ),
     dropRoom: (botId: number, roomId: string) =>
       database.transaction(() => {
         for (const table of ['heads', 'unread'])

@@ -82,7 +82,9 @@ export function joinOps({
 
       enter(store, room, invitee);
       const view = publicView(room);
-      after(() => notices.routeInvite(invitee, view, me));
+      // A bot that was away reads on from here.
+      const headR = store.channelHead(room.id);
+      after(() => notices.routeInvite(invitee, { ...view, headR }, me));
       return ok(view);
     }),
   };
