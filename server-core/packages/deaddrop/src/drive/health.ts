@@ -106,9 +106,9 @@ export class Health {
     return document;
   }
 
-  #stateOf(chunkId: string, { targets }: CatalogRecord, { live, rf, now }: Look): ChunkState {
+  #stateOf(chunkId: string, { targets, gone }: CatalogRecord, { live, rf, now }: Look): ChunkState {
     if (this.#healer.now.has(chunkId)) return 'recovering';
-    const { clock, backstop, fleet } = this.#hub;
+    const { clock, backstop } = this.#hub;
     let [copies, awaited] = [0, 0];
     for (const id of targets) {
       if (live.has(id)) copies++;
@@ -116,7 +116,7 @@ export class Health {
     }
     if (copies >= rf) return 'clean';
     const isNowhere = copies === 0 && awaited === 0 && !backstop?.has(chunkId);
-    if (isNowhere && fleet.claimants(targets).length === 0) return 'lost';
+    if (isNowhere && ![...(gone?.keys() ?? [])].some((id) => live.has(id))) return 'lost';
     const isWaitedFor = awaited > 0 && copies + awaited === targets.length && targets.length >= rf;
     return isWaitedFor ? 'waiting' : 'degraded';
   }

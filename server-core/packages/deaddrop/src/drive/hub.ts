@@ -134,6 +134,7 @@ export class DriveHub {
       silence: this.#silence,
       homes: this.#homes,
       hasOurs: catalog.hasNamed,
+      doubt: catalog.doubt,
       nodes: options.peers ?? (() => []),
     });
 

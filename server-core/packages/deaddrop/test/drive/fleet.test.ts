@@ -151,7 +151,7 @@ test('a chunk whose drive is only away is not called missing, also after a resta
   assert.deepEqual(await asked(again), [503, 503]);
 });
 
-test('chunks that have moved with older drives are copied from there, and never called lost', async (t) => {
+test('chunks that have moved with an older drive count again once they have been read there', async (t) => {
   const dir = mkdtempSync(join(tmpdir(), 'drive-moved-'));
   t.after(() => rmSync(dir, { recursive: true }));
   const timing = { HEALTH_CACHE_MS: 0, FLEET_STALE_MS: 1000, HEAL_MS: 100 };
@@ -169,13 +169,8 @@ test('chunks that have moved with older drives are copied from there, and never 
   });
   await c.worker(drive);
   await a.hub.gossip();
-  assert.deepEqual([(await chunksOf(a)).lost, (await a.hub.health()).fleetDrives], [0, 0]);
-  const spare = await c.worker();
-  await until(async () => {
-    await a.hub.gossip();
-    return (await chunksOf(a)).clean === 1;
-  });
-  assert.deepEqual(spare.chunks.get(idOf(bytes)), bytes);
+  assert.equal((await chunksOf(a)).lost, 0);
+  await until(async () => (await chunksOf(a)).clean === 1);
 });
 
 test('gossip is believed only from the node itself', async (t) => {

@@ -37,7 +37,13 @@ for (const tellsPlace of [true, false])
     t.after(() => rmSync(dir, { recursive: true, force: true }));
     const liar = await startLiar(t);
     const peers: FleetNode[] = [liar.peer];
-    const options = { peers: () => peers, rf: 1, graceMs: 0, hasBackstop: false };
+    const options = {
+      peers: () => peers,
+      rf: 1,
+      graceMs: 0,
+      hasBackstop: false,
+      timing: { HEALTH_CACHE_MS: 0 },
+    };
     const coordinator = await startHubNode(t, options);
     const dying = await startHubNode(t, options);
     const heir = await startHubNode(t, options);
@@ -60,14 +66,17 @@ for (const tellsPlace of [true, false])
     const now = Date.now;
     t.mock.method(Date, 'now', () => now() + 120_000);
     await coordinator.hub.gossip();
-    const fleetDrives = async () => (await ask(coordinator.url, 'health')).body.fleetDrives;
-    assert.equal(await fleetDrives(), 0);
+    const whole = async () => {
+      await coordinator.hub.gossip();
+      await coordinator.hub.heal();
+      return (await coordinator.hub.health()).chunks.clean;
+    };
+    assert.equal(await whole(), 0);
 
     await heir.worker({ dir, tellsPlace });
     if (tellsPlace) await until(() => heir.hub.ownDrives()[0]?.place !== undefined);
     t.mock.method(Date, 'now', () => now() + 240_000);
-    await coordinator.hub.gossip();
-    assert.equal(await fleetDrives(), tellsPlace ? 1 : 0, 'a drive moves by its own word');
+    assert.equal(await whole(), tellsPlace ? 1 : 0, 'a drive moves by its own word');
   });
 
 test('a node that invents drives in many zones gets one copy of a chunk, not all', async (t) => {

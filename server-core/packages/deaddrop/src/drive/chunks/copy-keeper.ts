@@ -16,9 +16,9 @@ export class CopyKeeper {
     this.notary = notary;
   }
 
-  /** A whole copy: the backstop's, else that of the holder with the fewest failures, else from where one may be. */
+  /** A whole copy: the backstop's, else that of the holder with the fewest failures. */
   async read(chunkId: string, holders: readonly FleetCandidate[]): Promise<Chunk | undefined> {
-    const { backstop, speeds, workers, peers, fleet, catalog } = this.#hub;
+    const { backstop, speeds, workers, peers } = this.#hub;
     const stored = await backstop?.get(chunkId);
     if (stored) return stored;
     for (const { id, local, endpoint } of holders.toSorted(
@@ -27,10 +27,6 @@ export class CopyKeeper {
       const entry = local ? workers.liveOne(id) : undefined;
       const copy = entry ? this.#access.read(entry, chunkId) : peers.get(endpoint, chunkId);
       const chunk = await copy.catch(() => undefined);
-      if (chunk) return chunk;
-    }
-    for (const endpoint of fleet.claimants(catalog.get(chunkId)?.targets ?? [])) {
-      const chunk = await peers.get(endpoint, chunkId);
       if (chunk) return chunk;
     }
     return undefined;

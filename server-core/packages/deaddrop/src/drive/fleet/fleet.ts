@@ -47,12 +47,6 @@ interface FleetDrive {
   addr: string;
 }
 
-interface Claims {
-  endpoint: string;
-  drives: ReadonlySet<string>;
-  at: number;
-}
-
 export interface FleetNeeds {
   nodeId: string;
   publicUrl: string;
@@ -64,6 +58,8 @@ export interface FleetNeeds {
   homes: DriveHomes;
   /** Whether chunks of ours are on the drive. */
   hasOurs: (driveId: string) => boolean;
+  /** From now on its copies count only once they have been stored again. */
+  doubt: (driveId: string) => Promise<void>;
   /** Only they are listened to. */
   nodes: () => readonly FleetNode[];
 }
@@ -78,8 +74,6 @@ const freeOf = (cap: number, used: number): number => Math.min(MAX_FREE_BYTES, M
 export class Fleet {
   readonly #needs: FleetNeeds;
   readonly #drives = new Map<string, FleetDrive>();
-  /** Drives with chunks of ours that nodes name without being believed, by node. */
-  readonly #claims = new Map<string, Claims>();
   /** Nodes that have just been asked: strangers could else have us do nothing but check what one of them invents. */
   readonly #asked: BoundedMap<string, true>;
 
@@ -146,9 +140,8 @@ export class Fleet {
 
   /** What a node itself has answered about its drives. */
   async #ingest(node: FleetNode, drives: readonly unknown[], now = Date.now()): Promise<void> {
-    const { workers, clock, silence, homes, hasOurs } = this.#needs;
+    const { workers, clock, silence, homes } = this.#needs;
     silence.heard(node.nodeId, now);
-    const unbelieved = new Set<string>();
     for (const [at, item] of drives.slice(0, MAX_GOSSIP_DRIVES).entries()) {
       if (at % DRIVES_A_TURN === DRIVES_A_TURN - 1) await nextTurn();
       const drive = Object(item) as Readonly<Record<string, unknown>>;
@@ -162,9 +155,11 @@ export class Fleet {
       const isChecked = isSame && known.signedAt > 0 && known.signedAt === Object(drive.place).at;
       const place = { driveId, nodeId: node.nodeId, zone };
       const signedAt = isChecked ? known.signedAt : placeSignedAt(place, drive.place);
-      if (!homes.claim(driveId, { nodeId: node.nodeId, signedAt, seen: now })) {
-        if (hasOurs(driveId)) unbelieved.add(driveId);
-        continue;
+      const home = { nodeId: node.nodeId, signedAt, seen: now };
+      if (!homes.claim(driveId, home)) {
+        if (known || this.#isAwaited(driveId, now)) continue;
+        await this.#needs.doubt(driveId);
+        homes.keep(driveId, home);
       }
       this.#drives.set(driveId, {
         node,
@@ -179,18 +174,12 @@ export class Fleet {
       clock.setMaintenance(driveId, drive.maintUntil, now);
       clock.see(driveId, now);
     }
-    if (unbelieved.size > 0)
-      this.#claims.set(node.nodeId, { endpoint: node.endpoint, drives: unbelieved, at: now });
-    else this.#claims.delete(node.nodeId);
   }
 
-  /**
-   * Nodes that may have one of these drives, though nothing proves it: no copy there counts, but a chunk that is nowhere
-   * else can be fetched from them.
-   */
-  claimants(driveIds: readonly string[]): string[] {
-    const named = [...this.#claims.values()].filter(({ drives }) => driveIds.some((id) => drives.has(id)));
-    return named.map(({ endpoint }) => endpoint);
+  /** Ends a little before the grace period, or its chunks would count as lost until the next answer. */
+  #isAwaited(driveId: string, now: number): boolean {
+    const { clock, timing } = this.#needs;
+    return clock.inGrace(driveId, now + 2 * timing.FLEET_GOSSIP_MS);
   }
 
   /** A stranger's message is only a hint: the node it names is asked itself, when the registry knows it. */
@@ -225,7 +214,6 @@ export class Fleet {
       counts.set(node.nodeId, count);
       if (now - lastSeen > timing.FLEET_STALE_MS || count > MAX_GOSSIP_DRIVES) this.#drives.delete(id);
     }
-    for (const [id, { at }] of this.#claims) if (now - at > timing.FLEET_STALE_MS) this.#claims.delete(id);
     clock.prune(this.isPresent, now);
     homes.prune((id) => this.isPresent(id) || hasOurs(id));
   }

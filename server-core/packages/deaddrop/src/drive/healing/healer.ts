@@ -97,7 +97,7 @@ export class Healer {
 
   /** Those with the fewest live copies first. */
   async #endangered(): Promise<string[]> {
-    const { catalog, backstop, fleet } = this.#hub;
+    const { catalog, backstop } = this.#hub;
     const view = this.#view();
     const byCopies: string[][] = [];
     const failed: string[] = [];
@@ -111,9 +111,7 @@ export class Healer {
         // Every drive there is has one; it waits for others.
         if (copies < view.rf && copies === view.byId.size) continue;
         // Nothing to copy from, until a drive comes back.
-        if (copies === 0 && !backstop?.has(chunkId) && !isBack(record, view)) {
-          if (fleet.claimants(record.targets).length === 0) continue;
-        }
+        if (copies === 0 && !backstop?.has(chunkId) && !isBack(record, view)) continue;
         if (isFailed(chunkId)) {
           failed.push(chunkId);
           continue;

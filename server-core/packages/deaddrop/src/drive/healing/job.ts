@@ -29,7 +29,7 @@ export async function healChunk(
   view: FleetView,
 ): Promise<boolean> {
   const { catalog, copies, log } = hub;
-  const { drops, picks, live, due, record } = plan;
+  const { drops, picks, live, doubted, due, record } = plan;
   if (isChanged(catalog.get(chunkId), record)) catalog.set(chunkId, record);
   // On disk first: after a crash in between, the next choice could else give up the very copies that this one keeps.
   if (drops.length > 0) await catalog.commit();
@@ -40,7 +40,8 @@ export async function healChunk(
   if (picks.length === 0) return drops.length > 0 || live.length >= view.rf;
 
   const holders = entriesOf(live, view);
-  const made = await makeCopies(hub, chunkId, entriesOf(picks, view), holders);
+  const sources = [...holders, ...entriesOf(doubted, view)];
+  const made = await makeCopies(hub, chunkId, entriesOf(picks, view), sources);
   if (made.length === 0) {
     const empty = await copies.emptyHolders(chunkId, holders);
     if (empty.length > 0) change(hub, chunkId, (targets) => targets.filter((id) => !empty.includes(id)), []);
@@ -84,7 +85,9 @@ function change(
   if (!record) return false;
   const gone = new Map(record.gone);
   for (const id of replaced) gone.set(id, Date.now());
-  catalog.set(chunkId, { size: record.size, targets: targets(record.targets), gone });
+  const now = targets(record.targets);
+  for (const id of now) gone.delete(id);
+  catalog.set(chunkId, { size: record.size, targets: now, gone });
   return true;
 }
 
@@ -100,7 +103,8 @@ async function makeCopies(
   const note = () => copies.notary.keep(chunkId, drives);
   const from = copies.sourceUrls(holders);
   const made: string[] = [];
-  const byUs = picks.filter(({ local }) => local || from.length === 0);
+  // A node that is the only source of its own copy would check itself.
+  const byUs = picks.filter(({ local, endpoint }) => local || from.every((url) => url === endpoint));
 
   await Promise.all(
     picks

@@ -2,7 +2,7 @@
 
 import { pickTargets } from '../chunks/placement.ts';
 import { zonedPick } from '../fleet/pickers.ts';
-import type { CatalogRecord } from '../records/catalog.ts';
+import { type CatalogRecord, DOUBTED } from '../records/catalog.ts';
 import type { FleetCandidate } from '../types.ts';
 
 export interface FleetView {
@@ -22,6 +22,8 @@ export interface ChunkPlan {
   readonly drops: readonly string[];
   /** Live holders, in target order. */
   readonly live: readonly string[];
+  /** Live drives that may have a copy which doesn't count. */
+  readonly doubted: readonly string[];
   /** Missing holders past their grace: each copy made replaces one. */
   readonly due: readonly string[];
   /** Drives that are to receive a copy. */
@@ -41,9 +43,14 @@ export function planChunk(chunkId: string, record: CatalogRecord, view: FleetVie
   const targets = [...record.targets];
   const gone = new Map(record.gone);
   const drops: string[] = [];
+  const doubted: string[] = [];
 
   for (const [id, at] of record.gone ?? []) {
     if (byId.has(id)) {
+      if (live.length < rf && at === DOUBTED) {
+        doubted.push(id);
+        continue;
+      }
       gone.delete(id);
       if (live.includes(id)) continue;
       if (live.length >= rf) drops.push(id);
@@ -60,12 +67,19 @@ export function planChunk(chunkId: string, record: CatalogRecord, view: FleetVie
     const kept = live.length > rf ? zonedPick(chunkId, entriesOf(live, view), rf) : live;
     drops.push(...live.filter((id) => !kept.includes(id)));
     const left = live.filter((id) => kept.includes(id));
-    return { record: { size: record.size, targets: left, gone }, drops, live: left, due: [], picks: [] };
+    return {
+      record: { size: record.size, targets: left, gone },
+      drops,
+      live: left,
+      doubted,
+      due: [],
+      picks: [],
+    };
   }
 
   const due = missing.filter((id) => !inGrace(id, now));
   const need = rf - live.length - (missing.length - due.length);
-  const plan = { record: { size: record.size, targets, gone }, drops, live, due };
+  const plan = { record: { size: record.size, targets, gone }, drops, live, doubted, due };
   return { ...plan, picks: need > 0 ? picksFor(chunkId, plan, need, view) : [] };
 }
 
@@ -78,7 +92,7 @@ function picksFor(
   need: number,
   view: FleetView,
 ): string[] {
-  const { size, targets, gone } = record;
-  const eligible = view.drives.filter(({ id }) => !targets.includes(id) && !gone?.has(id));
+  const { size, targets } = record;
+  const eligible = view.drives.filter(({ id }) => !targets.includes(id));
   return pickTargets({ id: chunkId, size }, eligible, need, entriesOf(live, view));
 }

@@ -1,14 +1,18 @@
 /** Where the copies of every chunk lie that this node coordinates. */
 
+import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { isChunkId, isDriveId } from '../types.ts';
 import { RecordFile, type RecordFormat } from './record-file.ts';
+
+/** In place of the time. */
+export const DOUBTED = 0;
 
 export interface CatalogRecord {
   /** Bytes of the chunk. */
   readonly size: number;
   /** Drives believed to hold a copy, in the order in which they got it. */
   readonly targets: readonly string[];
-  /** Drives that were replaced while away, and when. Most chunks have none. */
+  /** Drives that were replaced while away, and when: `DOUBTED` where the copy counts only once it is stored again. */
   readonly gone?: ReadonlyMap<string, number>;
 }
 
@@ -59,6 +63,19 @@ export class Catalog {
   delete(chunkId: string): void {
     if (this.#records.delete(chunkId)) this.#file.changed(chunkId);
   }
+
+  /** The drive is somewhere else, and only its new node says so. */
+  doubt = async (driveId: string): Promise<void> => {
+    if (!this.hasNamed(driveId)) return;
+    let count = 0;
+    for (const [chunkId, { size, targets, gone }] of this) {
+      if (++count % RECORDS_A_STEP === 0) await nextTurn();
+      if (!targets.includes(driveId) && !gone?.has(driveId)) continue;
+      const left = targets.filter((id) => id !== driveId);
+      this.set(chunkId, { size, targets: left, gone: new Map([...(gone ?? []), [driveId, DOUBTED]]) });
+    }
+    this.commitSoon();
+  };
 
   commit = (): Promise<void> => this.#file.commit();
   commitSoon = (): void => this.#file.commitSoon();
