@@ -67,6 +67,35 @@ for (const [name, change, wanted, sp] of [
   });
 }
 
+test('the later of two changes is known by its time, though the clock of its device is hours behind', async () => {
+  office.intercept = (path) => (path === 'edit' ? {} : undefined);
+  const changes: ((c: TarveskClient) => Promise<unknown>)[] = [
+    (c) => c.editText(ANNA, 'm1', 'x'),
+    (c) => c.syncDraft(BORIS, 'x'),
+    (c) => c.syncArchive({}),
+    (c) => c.setChatBg('global', null),
+  ];
+  const timesOf = async (writer: TarveskClient, reader: TarveskClient): Promise<number[]> => {
+    for (const change of changes) await change(writer);
+    const events = office.read(reader).filter(({ _self }) => _self);
+    return events.map((event) => {
+      const { at, snapAt, inner } = like(event, { at: 0, snapAt: 0, inner: {} });
+      return Number(snapAt ?? at ?? Reflect.get(Object(inner), 'editedAt'));
+    });
+  };
+  const earlier = await timesOf(phone, tablet);
+  tablet.net.skewMs = 3 * 3_600_000;
+  const later = await timesOf(tablet, phone);
+  delete tablet.net.skewMs;
+  assert.equal(earlier.length, changes.length);
+  assert.deepEqual(
+    later.map((at, i) => at - (earlier[i] ?? at) > 3_500_000),
+    changes.map(() => true),
+  );
+  office.intercept = () => undefined;
+  for (const device of [phone, tablet]) office.read(device);
+});
+
 test('receipts are copied once, and only those that say "read"', async () => {
   const posted = office.posted.length;
   await phone.sync.copyReceipt(BORIS, ['r1'], 'received');

@@ -34,6 +34,7 @@ type Needs = Pick<
   | 'ensureChannelKeys'
   | 'fetchAttachment'
   | 'getRoom'
+  | 'nowMs'
   | 'roomBgKey'
   | 'rooms'
   | 'setRoomProfile'
@@ -87,7 +88,7 @@ export function backgrounds(c: Needs): BackgroundMembers {
         const blob = await c.uploadBlob(imgBytes, MIME);
         wanted.media = { ...blob, mime: MIME, size: imgBytes.length };
       }
-      const chosen = { bg: cleanChatBg(wanted), at: Date.now() };
+      const chosen = { bg: cleanChatBg(wanted), at: c.nowMs() };
       await c.sync.broadcast({ t: 'chat-bg', scope: String(scope || ''), ...chosen });
       return chosen;
     },

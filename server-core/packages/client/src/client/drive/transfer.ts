@@ -28,6 +28,7 @@ type Needs = Pick<
   | 'driveNodes'
   | '_keysMissing'
   | 'net'
+  | 'nowMs'
   | '_get'
   | '_log'
 >;
@@ -91,7 +92,7 @@ export function driveTransfer(c: Needs, fresh: FreshChunks): { members: Transfer
     },
 
     async driveOffloadFile(bytes, bases) {
-      const createdAt = Date.now();
+      const createdAt = c.nowMs();
       const { putChunk } = await reach(bases);
       return backupBytes(bytes, key(), putChunk, { createdAt });
     },
@@ -99,7 +100,7 @@ export function driveTransfer(c: Needs, fresh: FreshChunks): { members: Transfer
     async driveOffloadChunks(windows, bases) {
       const { putChunk } = await reach(bases);
       const stored = await putWindows(windows, key(), putChunk);
-      return { v: 1, createdAt: Date.now(), ...stored };
+      return { v: 1, createdAt: c.nowMs(), ...stored };
     },
 
     async driveFetchFile(manifest, bases) {

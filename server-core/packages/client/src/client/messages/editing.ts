@@ -49,12 +49,6 @@ interface Edit extends Edited {
   readonly sec: string | null;
 }
 
-function newEdit(msgId: string, text: unknown, preview: unknown, options?: EditOptions | null): Edit {
-  const sec = options?.sec ? String(options.sec) : null;
-  const card = (preview || null) as LinkPreviewCard | null;
-  return { msgId, body: String(text), editedAt: Date.now(), preview: card, sec };
-}
-
 /** No time of sending: the message keeps its place. */
 const objectOf = ({ msgId, body, editedAt, preview }: Edit): TextInner => ({
   ...textInner(body, { preview }),
@@ -72,6 +66,7 @@ type Needs = Pick<
   | 'editText'
   | 'getRoom'
   | 'net'
+  | 'nowMs'
   | 'peerState'
   | 'rooms'
   | 'userId'
@@ -81,6 +76,13 @@ type Needs = Pick<
 >;
 
 export function editing(c: Needs): EditingMembers {
+  /** By the homeserver's clock: of edits from two devices the later one must win, however their own clocks are set. */
+  function newEdit(msgId: string, text: unknown, preview: unknown, options?: EditOptions | null): Edit {
+    const sec = options?.sec ? String(options.sec) : null;
+    const card = (preview || null) as LinkPreviewCard | null;
+    return { msgId, body: String(text), editedAt: c.nowMs(), preview: card, sec };
+  }
+
   const postDirect = (msgId: string, envelopes: readonly object[]) =>
     c._post(EDIT_PATH, { msgId, envelopes });
 

@@ -21,11 +21,11 @@ export interface MarkingMembers {
   deleteMedia(mediaId: string): Promise<Fields>;
 }
 
-type Needs = Pick<Client, 'delivery' | 'net' | 'sendTovels' | '_post' | 'sync' | 'messages'>;
+type Needs = Pick<Client, 'delivery' | 'net' | 'nowMs' | 'sendTovels' | '_post' | 'sync' | 'messages'>;
 
 export const marking = (c: Needs): MarkingMembers => ({
   async pinDirect(peerId, targetMsgId, { unpin = false, from = null } = {}) {
-    const pin = { target: targetMsgId, on: !unpin, from, at: Date.now() };
+    const pin = { target: targetMsgId, on: !unpin, from, at: c.nowMs() };
     const result = await c.messages.sendObject(peerId, { t: 'pin', ...pin });
     await c.sync.broadcast({ t: 'sync-pin', to: peerId, inner: pin }, c.sync.spOf(peerId));
     return { ...result, at: pin.at };

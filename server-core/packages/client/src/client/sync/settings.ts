@@ -6,7 +6,8 @@ import type { AttachmentInner, Inner, ReplyRef } from '../types/inner.ts';
 import { cleanArchive } from './archive-map.ts';
 import type { SyncMembers } from './types.ts';
 
-type Needs = Pick<Client, 'sync'>;
+/** Each time is by the homeserver's clock: the latest change must win, however the devices' own clocks are set. */
+type Needs = Pick<Client, 'sync' | 'nowMs'>;
 type SettingsApi = Pick<
   SyncMembers,
   | 'markReadSync'
@@ -37,10 +38,10 @@ function innerOf(msg: Fields, msgId: string): Inner {
 
 export const ownSettings = (c: Needs): SettingsApi => ({
   markReadSync: (convId) => c.sync.broadcast({ t: 'sync-read', peer: convId }, c.sync.spOf(convId)),
-  syncCmSeen: (seen) => c.sync.broadcast({ t: 'cmseen', seen: seen ?? {}, at: Date.now() }),
+  syncCmSeen: (seen) => c.sync.broadcast({ t: 'cmseen', seen: seen ?? {}, at: c.nowMs() }),
   syncDraft: (peer, text, roomId = null) =>
     c.sync.broadcast(
-      { t: 'draft', peer, roomId: roomId || null, text: text ? String(text) : '', at: Date.now() },
+      { t: 'draft', peer, roomId: roomId || null, text: text ? String(text) : '', at: c.nowMs() },
       roomId ? null : c.sync.spOf(peer),
     ),
   setContactAlias: (peer, name) =>
@@ -54,8 +55,8 @@ export const ownSettings = (c: Needs): SettingsApi => ({
   moveFav: (msgId, folderId) =>
     c.sync.broadcast({ t: 'fav-move', msgId, folderId: folderId || null }, { msgId: randomHex(8) }),
   syncArchive: (map, at) =>
-    c.sync.broadcast({ t: 'archive', map: cleanArchive(map), at: numberOr(at, Date.now()) }),
-  requestArchive: () => c.sync.broadcast({ t: 'archive-req', at: Date.now() }),
+    c.sync.broadcast({ t: 'archive', map: cleanArchive(map), at: numberOr(at, c.nowMs()) }),
+  requestArchive: () => c.sync.broadcast({ t: 'archive-req', at: c.nowMs() }),
 
   async resyncSentCopy(threadId, msg, isRoom = false) {
     const msgId = msg?.id ? String(msg.id) : '';

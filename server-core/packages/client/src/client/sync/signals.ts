@@ -6,7 +6,7 @@ import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { OwnDeviceSync, SyncMembers } from './types.ts';
 
-type Needs = Pick<Client, 'deviceId' | 'sync' | 'selfSignal' | 'delivery' | '_post'>;
+type Needs = Pick<Client, 'deviceId' | 'nowMs' | 'sync' | 'selfSignal' | 'delivery' | '_post'>;
 type SignalsApi = Pick<SyncMembers, 'selfSignal' | 'chatFocus' | 'chatOpenElsewhere'> & {
   sync: Pick<OwnDeviceSync, 'takeSignal'>;
 };
@@ -22,7 +22,7 @@ export function selfSignals(c: Needs): SignalsApi {
       const key = c.sync.key();
       if (!key) return false;
       try {
-        const data = sealJSON(key, { ...obj, dev: c.deviceId, at: Date.now() });
+        const data = sealJSON(key, { ...obj, dev: c.deviceId, at: c.nowMs() });
         await c._post(`${CLIENT}self/signal`, { device: c.deviceId, data });
         return true;
       } catch (error) {
@@ -33,9 +33,9 @@ export function selfSignals(c: Needs): SignalsApi {
     },
 
     chatFocus: (peer, ttlMs = 120_000) =>
-      c.selfSignal({ t: 'chat-focus', peer: peer || null, until: peer ? Date.now() + ttlMs : 0 }),
+      c.selfSignal({ t: 'chat-focus', peer: peer || null, until: peer ? c.nowMs() + ttlMs : 0 }),
 
-    chatOpenElsewhere: (peer) => (focus.get(peer)?.until ?? 0) > Date.now(),
+    chatOpenElsewhere: (peer) => (focus.get(peer)?.until ?? 0) > c.nowMs(),
 
     sync: {
       takeSignal({ data }) {
@@ -46,7 +46,7 @@ export function selfSignals(c: Needs): SignalsApi {
         const peer = nonEmpty(signal.peer);
         const until = numberOr(signal.until, 0);
         for (const [chat, shown] of focus) if (shown.dev === dev) focus.delete(chat);
-        if (peer && until > Date.now()) focus.set(peer, { dev, until });
+        if (peer && until > c.nowMs()) focus.set(peer, { dev, until });
         void attempt(() => c.delivery.emit({ kind: 'chat-focus', peer, until, device: dev || null }));
       },
     },

@@ -85,7 +85,7 @@ export function commentWriting(c: Needs): CommentWritingMembers {
 
     async editComment(roomId, msgId, text, options) {
       const room = await c.getRoom(roomId);
-      const inner = { ...textInner(text || '', partsOf(options)), msgId, editedAt: Date.now() };
+      const inner = { ...textInner(text || '', partsOf(options)), msgId, editedAt: c.nowMs() };
       return send(room, EDIT_PATH, { roomId, msgId }, inner, options?.sec);
     },
 
