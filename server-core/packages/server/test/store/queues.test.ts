@@ -122,15 +122,21 @@ test('cursors only move forward and stay readable', () => {
   );
 });
 
-test('old records leave; purges of chats and deletions wait half a year', () => {
+test('old records leave; what changes stored messages waits half a year', () => {
   const store = open();
+  store.appendHistory(ANN, { envelope: { type: 'message', to: ANN, from: BOB, msgId: 'held' } });
+  for (const msgId of ['held', 'gone']) store.pushEdit(ANN, { msgId, envelope: { from: BOB } });
   store.pushDeletion(ANN, {});
   store.pushReceipt(ANN, {});
   store.pushConvPurge(ANN, {});
   clock.now += 15 * DAY;
-  assert.equal(total(store.pruneQueues()), 1);
-  clock.now += 166 * DAY;
   assert.equal(total(store.pruneQueues()), 2);
+  assert.deepEqual(
+    store.drainEdits(ANN, 'd1', { after: 0 }).map(({ msgId }) => msgId),
+    ['held'],
+  );
+  clock.now += 166 * DAY;
+  assert.equal(total(store.pruneQueues()), 3);
 });
 
 test('the outbox survives a restart in its order', (t) => {

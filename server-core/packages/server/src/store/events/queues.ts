@@ -5,6 +5,7 @@ import { asText, type Fields, fieldsOf, QUEUE_KINDS, type QueueKind } from '@tar
 import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
 import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
 import { sweep } from '../database/sweep.ts';
+import { member } from '../messages/envelope-fields.ts';
 import { moveCursor, readCursor } from './cursor-row.ts';
 
 const DAY_MS = 86_400_000;
@@ -37,6 +38,9 @@ const RULES: Record<QueueKind, QueueRule> = {
   legacy: { cap: 300 },
   login: { cap: 100 },
 };
+
+const IS_STORED = `EXISTS (SELECT 1 FROM history INDEXED BY idx_hist_msg
+  WHERE history.msgId = ${member('queues.rec', 'msgId')} AND history.userId = queues.userId)`;
 
 /** The record as pushed, with its place in the queue. */
 export type QueuedRecord = Fields & { _qid: number };
@@ -202,10 +206,13 @@ export function queueOps(core: StoreCore) {
     pushLoginEv: push('login'),
     drainLoginEv: drain('login'),
 
-    /** Deletions and purges wait longer: a device that slept for months must still erase its copies. */
+    /**
+     * Deletions and purges wait longer, and so do edits while their message is stored: nothing else tells a device that
+     * slept for months that what it holds has changed.
+     */
     pruneQueues(maxAgeMs = 14 * DAY_MS, purgeAgeMs = 180 * DAY_MS): Generator<number> {
       const now = core.now();
-      const isOld = "at < CASE WHEN kind IN ('convpurge', 'deletion') THEN ? ELSE ? END";
+      const isOld = `at < CASE WHEN kind IN ('convpurge', 'deletion') OR (kind = 'edit' AND ${IS_STORED}) THEN ? ELSE ? END`;
       return sweep(core, 'queues', isOld, now - purgeAgeMs, now - maxAgeMs);
     },
   };
