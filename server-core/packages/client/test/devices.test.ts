@@ -49,11 +49,15 @@ test('a list that still names a revoked device is signed again at the next conne
   await (await server.device(ANNA, 'a2', anna)).publishDevice();
   const signed = () => server.accounts.get(ANNA)?.manifest?.ids;
   const post = anna._post;
+  let isAnswered = false;
   anna._post = async (path, body) => {
     if (path.endsWith('/devices/manifest')) throw refused(502);
-    return post(path, body);
+    const reply = await post(path, body);
+    if (!path.endsWith('/devices/revoke') || isAnswered) return reply;
+    isAnswered = true;
+    throw refused();
   };
-  await anna.revokeDevice('a2');
+  assert.equal((await anna.revokeDevice('a2')).ok, true, 'also when the first answer is lost');
   assert.deepEqual(signed(), ['a1', 'a2']);
   anna._post = post;
   anna.devices.reannounce();

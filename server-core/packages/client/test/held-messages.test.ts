@@ -121,6 +121,26 @@ test('what goes out when the peer comes online has the time at which it goes out
   assert.ok(text?.kind === 'text' && text.text === 'как придёшь' && text.sts === null);
 });
 
+test('a text that was scheduled once more after a lost answer goes out once', async () => {
+  const { office, anna } = await holding();
+  const waiting = new Map<unknown, unknown>();
+  let isOnline = true;
+  office.intercept = (path, { id, msgId }) => {
+    if (path.startsWith('schedule') && !isOnline) throw refused();
+    if (path === 'schedule/cancel') return { ok: waiting.delete(id) };
+    if (path !== 'schedule') return undefined;
+    waiting.set(id, msgId);
+    isOnline = false;
+    throw refused();
+  };
+  const options = { at: Date.now() + DAY, msgId: 'm1' };
+  await assert.rejects(anna.scheduleText(BORIS, 'завтра', options));
+  assert.equal(waiting.size, 1);
+  isOnline = true;
+  await anna.net.outbox.flush();
+  assert.equal(waiting.size, 0);
+});
+
 test('a full request of large records goes in parts, and records that are too large stay out', async () => {
   const { office, anna } = await holding();
   const sizes: number[] = [];

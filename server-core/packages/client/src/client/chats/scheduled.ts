@@ -1,12 +1,14 @@
 /** Texts that the homeserver sends later, sealed now: at a time, or when the peer comes online. */
 import { sealJSON } from '@tarvesk/crypto';
+import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { textInner } from '../messages/text-inner.ts';
+import { mayPassLater } from '../net/outbox.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
 
-export const CANCEL_PATH = `${CLIENT}schedule/cancel`;
+const CANCEL_PATH = `${CLIENT}schedule/cancel`;
 
 export type ScheduleMode = 'time' | 'online';
 
@@ -75,7 +77,18 @@ export function holdKeys(
   c.delivery.track({});
 }
 
-type Needs = SealNeeds & Pick<Client, 'userId' | 'epoch' | '_get' | '_post' | 'sync' | 'delivery'>;
+/** What the user was told to have failed must not be sent. Only the answer may have been lost. */
+export async function withdrawHeld(c: Pick<Client, 'cancelScheduled' | 'net'>, id: string): Promise<void> {
+  try {
+    await c.cancelScheduled(id);
+  } catch (error) {
+    if (mayPassLater(error)) await c.net.outbox.add({ path: CANCEL_PATH, body: { id } });
+  }
+}
+
+type Needs = SealNeeds &
+  Parameters<typeof withdrawHeld>[0] &
+  Pick<Client, 'userId' | 'epoch' | '_get' | '_post' | 'sync' | 'delivery'>;
 
 export function scheduledTexts(c: Needs): ScheduledMembers {
   return {
@@ -93,15 +106,22 @@ export function scheduledTexts(c: Needs): ScheduledMembers {
       const { msgId, envelopes } = await heldEnvelopes(c, peerId, inner, !isTimed);
       const key = c.sync.key();
       const note = { kind: 'text', text, peer: peerId, at: when, mode, silent, msgId };
-      const held = await c._post(`${CLIENT}schedule`, {
-        ...(id && { id }),
-        at: when,
-        mode,
-        peer: peerId,
-        msgId,
-        envelopes,
-        selfBlob: key ? sealJSON(key, note) : '',
-      });
+      const ownId = id || randomHex(8);
+      const held = await c
+        ._post(`${CLIENT}schedule`, {
+          id: ownId,
+          at: when,
+          mode,
+          peer: peerId,
+          msgId,
+          envelopes,
+          selfBlob: key ? sealJSON(key, note) : '',
+        })
+        .catch(async (error: unknown) => {
+          // Scheduled again it would go out twice, unless it replaces the text that it was to replace before.
+          if (!id && mayPassLater(error)) await withdrawHeld(c, ownId);
+          throw error;
+        });
       const sendAt = numberOr(held.at, when);
       holdKeys(c, peerId, envelopes, sendAt);
       return { id: textOr(held.id, ''), msgId, at: sendAt, mode: textOr(held.mode, mode) };

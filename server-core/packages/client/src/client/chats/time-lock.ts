@@ -4,10 +4,9 @@ import { CLIENT, textOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
 import { goneError } from '../messages/peer-state.ts';
 import { notSent } from '../messages/send.ts';
-import { mayPassLater } from '../net/outbox.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner, LinkPreviewCard, TextInner } from '../types/inner.ts';
-import { CANCEL_PATH, heldEnvelopes, holdKeys } from './scheduled.ts';
+import { heldEnvelopes, holdKeys, withdrawHeld } from './scheduled.ts';
 
 export interface TimeLockMembers {
   /** The peer sees at once that a message waits, and its text at `unlockAt` by the homeserver's clock. */
@@ -39,15 +38,6 @@ export function timeLocks(c: Needs): TimeLockMembers {
     await c.sync.copySent(peerId, stub);
   }
 
-  /** Otherwise the peer would get the text of a message that it never saw. Only the answer may have been lost. */
-  async function withdraw(id: string): Promise<void> {
-    try {
-      await c.cancelScheduled(id);
-    } catch (error) {
-      if (mayPassLater(error)) await c.net.outbox.add({ path: CANCEL_PATH, body: { id } });
-    }
-  }
-
   return {
     async sealTimeLock(peerId, text, unlockAt, options = null) {
       const when = Number(unlockAt) || 0;
@@ -77,7 +67,8 @@ export function timeLocks(c: Needs): TimeLockMembers {
         await sendStub(peerId, { t: 'text', body: '', msgId, tl: { u: when, c: createdAt } });
         return { msgId, unlockAt: when, createdAt, schedId: textOr(held.id, '') || id };
       } catch (error) {
-        await withdraw(id);
+        // Otherwise the peer would get the text of a message that it never saw.
+        await withdrawHeld(c, id);
         throw error;
       }
     },
