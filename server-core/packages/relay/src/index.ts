@@ -2,4 +2,5 @@
 export * from './calls.ts';
 export * from './relay.ts';
 export * from './rendezvous.ts';
+export * from './start-when-free.ts';
 export * from './udp-relay.ts';

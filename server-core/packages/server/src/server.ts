@@ -124,8 +124,13 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     serverIdentity: home.identity,
     cluster: home.cluster,
     ddfed: home.ddfed,
-    relay: home.calls.own.relay,
-    rendezvous: home.calls.own.rendezvous,
+    // Their ports may become free later.
+    get relay() {
+      return home.calls.own.relay;
+    },
+    get rendezvous() {
+      return home.calls.own.rendezvous;
+    },
     wss: home.hub.wss,
     coldTier: home.coldTier,
     backups: home.backups,

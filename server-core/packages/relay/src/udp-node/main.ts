@@ -6,6 +6,7 @@ import { REFLECTOR_PORT, UDP_RELAY_PORT } from '@tarvesk/transport';
 import { startAutoUpdate, UDP_RELAY } from '@tarvesk/updates/node';
 import { runUntil } from '../programs.ts';
 import { createRendezvous } from '../rendezvous.ts';
+import { startWhenFree } from '../start-when-free.ts';
 import { createUdpRelay } from '../udp-relay.ts';
 import { ANNOUNCE_MS, createAnnouncer } from './announce.ts';
 import { reflectorAnswers } from './reflector-answers.ts';
@@ -53,27 +54,23 @@ interface Services {
 
 const PORT_SETTINGS = 'TARVESK_RENDEZVOUS_PORT и TARVESK_UDP_RELAY_PORT';
 
-/** The node goes on without a service whose port is taken. */
+/** The node goes on without a service whose port is taken, and starts it when the port is free. */
 async function startServices(rzPort: number, relayPort: number): Promise<Services> {
-  const ends: Ends = [];
+  const reflector = await startWhenFree(() => createRendezvous({ port: rzPort }), {
+    up: ({ port }) => log(`rendezvous (наш STUN) слушает UDP :${port}`),
+    down: (error) => warn(`rendezvous НЕ запущен: ${errorMessage(error)}`),
+  });
+  const relay = await startWhenFree(() => createUdpRelay({ port: relayPort }), {
+    up: ({ port }) => log(`UDP-реле звонков слушает UDP :${port}`),
+    down: (error) => warn(`UDP-реле НЕ запущено: ${errorMessage(error)}`),
+  });
+  const ends = [reflector.close, relay.close];
+  if (!reflector.service && !relay.service) {
+    for (const end of ends) end();
+    throw new Error(`ни одна служба не запущена; другие порты задают ${PORT_SETTINGS}`);
+  }
   // The UDP relay alone answers no stranger; its port was open.
-  let answers = async () => true;
-  try {
-    const { port, close } = await createRendezvous({ port: rzPort });
-    ends.push(close);
-    answers = () => reflectorAnswers(port);
-    log(`rendezvous (наш STUN) слушает UDP :${port}`);
-  } catch (error) {
-    warn(`rendezvous НЕ запущен: ${errorMessage(error)}`);
-  }
-  try {
-    const { port, close } = await createUdpRelay({ port: relayPort });
-    ends.push(close);
-    log(`UDP-реле звонков слушает UDP :${port}`);
-  } catch (error) {
-    warn(`UDP-реле НЕ запущено: ${errorMessage(error)}`);
-  }
-  if (ends.length === 0) throw new Error(`ни одна служба не запущена; другие порты задают ${PORT_SETTINGS}`);
+  const answers = async () => !reflector.service || reflectorAnswers(reflector.service.port);
   return { ends, answers };
 }
 

@@ -1,6 +1,13 @@
 /** The call relays that a homeserver runs itself: the stealth relay, the reflector and the UDP relay. */
 import { errorMessage } from '@tarvesk/basics';
-import { createRelay, createRendezvous, createUdpRelay, type Relay } from '@tarvesk/relay';
+import {
+  createRelay,
+  createRendezvous,
+  createUdpRelay,
+  type Relay,
+  type Started,
+  startWhenFree,
+} from '@tarvesk/relay';
 import { portSetting } from '@tarvesk/service';
 import { REFLECTOR_PORT, UDP_RELAY_PORT } from '@tarvesk/transport';
 import type { Config } from '../config/index.ts';
@@ -12,7 +19,7 @@ interface Service {
 }
 
 export interface OwnRelays {
-  /** Completes when all have been tried: one that can't start is logged, and keeps neither the others nor the server from starting. */
+  /** Completes when all have been tried: one that can't start is logged, and holds up neither the others nor the server. */
   start(): Promise<void>;
   /** Whether a call runs over the stealth relay: an update would cut it. */
   busy(): boolean;
@@ -37,27 +44,24 @@ const relayPort = (relayUrl = ''): number => Number(/:(\d+)\s*$/.exec(relayUrl)?
 const silent = { log: () => {} };
 
 export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRelayNeeds): OwnRelays {
-  const running: Service[] = [];
-  let relay: Relay | null = null;
-  let rendezvous: Service | null = null;
+  const running: { close(): void }[] = [];
+  let relay: Started<Relay> | null = null;
+  let rendezvous: Started<Service> | null = null;
   let stopped = false;
 
   async function start<S extends Service>(
     up: string,
     down: string,
     create: () => Promise<S>,
-  ): Promise<S | null> {
-    try {
-      const service = await create();
-      running.push(service);
-      // The server was told to end in the meantime.
-      if (stopped) stop();
-      else log(`✅ ${up}${service.port}`);
-      return service;
-    } catch (error) {
-      log(`⚠ ${down}: ${errorMessage(error)}`);
-      return null;
-    }
+  ): Promise<Started<S>> {
+    const started = await startWhenFree(create, {
+      up: ({ port }) => log(`✅ ${up}${port}`),
+      down: (error) => log(`⚠ ${down}: ${errorMessage(error)}`),
+    });
+    running.push(started);
+    // The server was told to end in the meantime.
+    if (stopped) stop();
+    return started;
   }
 
   async function stealthRelay(port: number): Promise<Relay> {
@@ -86,12 +90,12 @@ export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRel
         createUdpRelay({ port: portSetting('TARVESK_UDP_RELAY_PORT', UDP_RELAY_PORT, env), ...silent }),
       );
     },
-    busy: () => (relay?.calls.size ?? 0) > 0,
+    busy: () => (relay?.service?.calls.size ?? 0) > 0,
     get relay() {
-      return relay;
+      return relay?.service ?? null;
     },
     get rendezvous() {
-      return rendezvous;
+      return rendezvous?.service ?? null;
     },
     stop,
   };

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { connectStealth } from '@tarvesk/transport';
+import { until } from '../../../../../tests/patience.ts';
 import { freePorts } from '../../../../../tests/ports.ts';
 import { createOwnRelays } from '../../src/calls/own-relays.ts';
 
@@ -18,7 +19,7 @@ async function start(t: TestContext, cfg: { relayUrl?: string; startRelay?: bool
   return { relays, lines };
 }
 
-test('the relays start on their ports, admit legs by ticket, and give the ports back', async (t) => {
+test('the relays start on their ports, admit legs by ticket, and take the ports of others once they are free', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'calls-'));
   const before = process.env.TARVESK_TLS_DIR;
   process.env.TARVESK_TLS_DIR = ensureOwnCert(folder) ?? '';
@@ -40,10 +41,9 @@ test('the relays start on their ports, admit legs by ticket, and give the ports 
   ];
   const first = await start(t, cfg, env);
   assert.deepEqual(first.lines, up);
-  assert.equal(
-    (await start(t, cfg, env)).lines.filter((line) => /^⚠ .* НЕ запущен.*EADDRINUSE/.test(line)).length,
-    3,
-  );
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const second = await start(t, cfg, env);
+  assert.equal(second.lines.filter((line) => /^⚠ .* НЕ запущен.*EADDRINUSE/.test(line)).length, 3);
 
   const leg = async (ticket: string) => {
     const gone = Promise.withResolvers<void>();
@@ -58,7 +58,10 @@ test('the relays start on their ports, admit legs by ticket, and give the ports 
   while (!first.relays.busy()) await new Promise(setImmediate);
   first.relays.stop();
   await gone;
-  assert.deepEqual((await start(t, cfg, env)).lines, up);
+  t.mock.timers.tick(60_000);
+  await until(() => second.lines.length === 6);
+  assert.deepEqual(second.lines.slice(3).toSorted(), up.toSorted());
+  assert.equal(second.relays.relay?.port, port);
 });
 
 test('no relay starts without its key, none at all where they are switched off', async (t) => {

@@ -1,0 +1,53 @@
+/** Starts a service whose port may still be somebody else's, as that of a predecessor which is just ending. */
+import { fieldsOf } from '@tarvesk/wire';
+
+const AGAIN_MS = 60_000;
+
+interface Outcome<Service> {
+  readonly up: (service: Service) => void;
+  /** Once, however often it is tried after that. */
+  readonly down: (error: unknown) => void;
+}
+
+export interface Started<Service> {
+  /** Null as long as it doesn't run. */
+  readonly service: Service | null;
+  close(): void;
+}
+
+/** Resolves after the first try. Any other failure than a taken port would be the same the next time. */
+export async function startWhenFree<Service extends { close(): void }>(
+  create: () => Promise<Service>,
+  { up, down }: Outcome<Service>,
+): Promise<Started<Service>> {
+  let service: Service | null = null;
+  let again: NodeJS.Timeout | undefined;
+  let isClosed = false;
+
+  async function attempt(isFirst: boolean): Promise<void> {
+    try {
+      const made = await create();
+      if (isClosed) {
+        made.close();
+        return;
+      }
+      service = made;
+      up(made);
+    } catch (error) {
+      if (isFirst) down(error);
+      if (!isClosed && fieldsOf(error).code === 'EADDRINUSE')
+        again = setTimeout(attempt, AGAIN_MS, false).unref();
+    }
+  }
+  await attempt(true);
+  return {
+    get service() {
+      return service;
+    },
+    close() {
+      isClosed = true;
+      clearTimeout(again);
+      service?.close();
+    },
+  };
+}
