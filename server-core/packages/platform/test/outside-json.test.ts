@@ -17,6 +17,11 @@ test('honest JSON is read as it stands', () => {
   assert.ok(parse(nested(100)));
 });
 
+test('whatever a stranger wrote can be turned into a text', () => {
+  const value = parse('{"id":{"toString":1,"a":"\\"toString\\""},"n":[{"\\u0076alueOf":{}}]}');
+  assert.deepEqual(value, { id: { a: '"toString"' }, n: [{}] });
+});
+
 for (const [status, name, text] of [
   [400, 'nested beyond what can be walked through', nested(101)],
   [400, 'nested behind a text that looks like an end', `{"a":"]}\\"]","b":${nested(100)}}`],

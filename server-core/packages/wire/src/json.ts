@@ -30,10 +30,22 @@ export const textsOf = (list: unknown, max = Number.POSITIVE_INFINITY): string[]
     .filter((item): item is string => typeof item === 'string' && item !== '')
     .slice(0, max);
 
+/** An object with such a member of its own can't be turned into a text or a number: whoever tries fails. */
+const UNPRINTABLE: readonly string[] = ['toString', 'valueOf'];
+
+/** Like `JSON.parse`, but without the members that would make whoever handles the value fail. */
+export function parsePrintable(text: string): unknown {
+  // Letters may be written as escapes.
+  const mayHoldOne = text.includes('\\u00') || UNPRINTABLE.some((name) => text.includes(`"${name}"`));
+  return mayHoldOne
+    ? JSON.parse(text, (name, value) => (UNPRINTABLE.includes(name) ? undefined : value))
+    : JSON.parse(text);
+}
+
 /** Undefined for a text that is no JSON. */
 export function parseJson(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return parsePrintable(text);
   } catch {
     return undefined;
   }

@@ -1,5 +1,6 @@
 /** Reads JSON that somebody else wrote, after a look at what it would cost to hold and to walk through. */
 import { AppError } from '@tarvesk/basics';
+import { parsePrintable } from '@tarvesk/wire';
 
 /** Far more lists, objects, names and items than honest JSON has. Read, each takes many times the room of its text. */
 const MAX_PARTS = 250_000;
@@ -45,5 +46,5 @@ export function parseOutsideJson(json: Buffer, tooLargeText: string, maxParts = 
   const text = json.toString('utf8');
   if (opened > MAX_DEPTH && isNestedDeeper(text, MAX_DEPTH))
     throw new AppError(tooLargeText, { status: 400 });
-  return JSON.parse(text);
+  return parsePrintable(text);
 }

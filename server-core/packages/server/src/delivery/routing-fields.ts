@@ -5,7 +5,7 @@
 import { AppError } from '@tarvesk/basics';
 import { asText, type Envelope, type Fields, isFields } from '@tarvesk/wire';
 
-const ROUTING_FIELDS = ['from', 'msgId', 'toDevice', 'roomId', 'kind', 'sp'];
+const ROUTING_FIELDS = ['from', 'msgId', 'fromDevice', 'toDevice', 'roomId', 'kind', 'sp'];
 const MAX_FIELD = 512;
 const MAX_MSG_ID = 256;
 

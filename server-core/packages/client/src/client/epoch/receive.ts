@@ -1,7 +1,7 @@
 /** Opens messages under epoch keys, in whatever order they come. */
 import { errorMessage } from '@tarvesk/basics';
 import { ekDecrypt } from '@tarvesk/crypto';
-import { isFields } from '@tarvesk/wire';
+import { isFields, parsePrintable } from '@tarvesk/wire';
 import { tlMeta } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKeys } from './types.ts';
@@ -22,7 +22,7 @@ export const receiving = (c: Needs): Pick<EpochKeys, 'decodeMessage'> => ({
     let inner: unknown;
     try {
       if (payload && 'ct' in payload) {
-        inner = JSON.parse(ekDecrypt(key, msgId, `${from}|${msgId}|${id}`, payload));
+        inner = parsePrintable(ekDecrypt(key, msgId, `${from}|${msgId}|${id}`, payload));
       }
       if (!isFields(inner)) throw new Error();
     } catch (error) {
