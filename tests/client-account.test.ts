@@ -31,6 +31,20 @@ async function user(t: TestContext, userId: string, baseUrl: string) {
 }
 
 describe('an account and its homeserver', { concurrency: true }, () => {
+  test('settings stay as the user last saved them, whichever device stores its keys meanwhile', async (t) => {
+    const baseUrl = await homeserver(t);
+    const { client: phone } = await user(t, ANNA, baseUrl);
+    const desktop = await new TarveskClient({ name: ANNA, userId: ANNA, baseUrl, deviceId: 'a2' }).init();
+    await desktop.login(PASSWORD);
+    await phone.putSelfSettings({ theme: 0 });
+    await desktop.epoch.restoreBackup();
+    for (const [theme, other] of [phone, desktop].entries()) {
+      const saves = [phone.putSelfSettings({ theme }), other.epoch.backupNow()];
+      assert.equal((await Promise.all(saves))[0], true);
+      assert.equal((await phone.getSelfSettings())?.theme, theme);
+    }
+  });
+
   test('an account outlives a killed program, a lost device, a lost password and a lost backup', async (t) => {
     const baseUrl = await homeserver(t);
     const host = hostPrograms(t, ANNA, baseUrl);

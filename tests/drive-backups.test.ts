@@ -118,6 +118,19 @@ test('an heir opens the archive, and the owner learns whether there is one', asy
   await assert.rejects(witness.legacyRestoreArchive(owner.userId), /Только наследник/);
 });
 
+test('devices that sync their Favourites at the same moment lose nothing of each other', async (t) => {
+  const { user, device } = await network(t);
+  const phone = await user('anna');
+  const [desktop, later] = [await device('anna', 'anna-2'), await device('anna', 'anna-3')];
+  for (const other of [desktop, later]) await other.login(PASSWORD);
+  const notes = [phone, desktop].map((_, n) => ({ id: `f${n}`, ts: n + 1, text: 'note' }));
+  await Promise.all([phone, desktop].map((client, n) => client.favSync({ msgs: notes.slice(n, n + 1) })));
+  assert.deepEqual(
+    (await later.driveRestoreFav())?.msgs.map(({ id }) => id),
+    ['f0', 'f1'],
+  );
+});
+
 test('a clean-up on one device spares what another is just storing', async (t) => {
   const { user, device } = await network(t);
   const phone = await user('anna');

@@ -1,4 +1,5 @@
 /** What homeserver and client say to each other: types and plain data that both build on. */
+export * from './changed.ts';
 export * from './device-info.ts';
 export * from './envelope.ts';
 export * from './frames.ts';

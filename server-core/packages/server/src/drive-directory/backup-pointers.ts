@@ -2,7 +2,7 @@
 
 import { AppError } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
+import { asText, CHANGED_MEANWHILE, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 
 type PointerNeeds = Pick<Services, 'cfg' | 'rules' | 'store' | 'federation' | 'now'>;
@@ -16,8 +16,12 @@ export function createBackupPointers({ cfg, rules, store, federation, now }: Poi
     Object.keys(cfg.resolver).filter((domain) => !rules.isOurDomain(domain.toLowerCase()));
 
   return {
-    save(userId: string, { pointer, slot, mirrorToken }: Fields): void {
+    /** `replaces`: the id of the pointer that the device has read, empty for none. Without it any is replaced. */
+    save(userId: string, { pointer, slot, mirrorToken, replaces }: Fields): void {
       if (!isFields(pointer) || !pointer.id) throw new AppError('нужен pointer', { status: 400 });
+      const { id = '' } = fieldsOf(store.getDriveManifest(userId, asText(slot)));
+      if (typeof replaces === 'string' && replaces !== String(id))
+        throw new AppError('Бэкап уже заменило другое устройство', { status: 409, code: CHANGED_MEANWHILE });
       store.putDriveManifest(userId, pointer, asText(slot));
       if (typeof mirrorToken !== 'string' || !mirrorToken) return;
 

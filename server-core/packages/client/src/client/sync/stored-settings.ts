@@ -1,9 +1,11 @@
 /** The account's settings object on the homeserver, and a replay of everything own devices have shared. */
 import { nextTurn } from '@tarvesk/crypto';
+import { fedHash } from '@tarvesk/network';
 import { CLIENT, isFields, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { feedRows } from '../feed-rows.ts';
 import { INBOX_PATH } from '../net/paths.ts';
+import { untilUnchanged } from '../net/until-unchanged.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 import type { OwnDeviceSync, SyncMembers } from './types.ts';
@@ -79,15 +81,19 @@ export function storedSettings(c: Needs): StoredApi {
         return isFields(settings) ? settings : null;
       },
 
-      async writeSettings(change) {
-        // The write replaces the whole object, and the backup in it may be the only copy of older keys.
-        const stored = await c.sync.readSettings();
-        c.epoch.mergeBackup(stored);
-        const settings = change(stored);
-        if (!settings) return;
-        const ekBackup = c.epoch.backupBlob() ?? stored?.ekBackup ?? settings.ekBackup;
-        await c._post(PATH, { settings: { ...settings, ...(ekBackup ? { ekBackup } : {}) } });
-      },
+      writeSettings: (change) =>
+        untilUnchanged(async () => {
+          // The write replaces the whole object, and the backup in it may be the only copy of older keys.
+          const stored = await c.sync.readSettings();
+          c.epoch.mergeBackup(stored);
+          const settings = change(stored);
+          if (!settings) return;
+          const ekBackup = c.epoch.backupBlob() ?? stored?.ekBackup ?? settings.ekBackup;
+          await c._post(PATH, {
+            settings: { ...settings, ...(ekBackup ? { ekBackup } : {}) },
+            replaces: fedHash(stored),
+          });
+        }),
     },
   };
 }

@@ -2,6 +2,7 @@
 import { isFields } from '@tarvesk/wire';
 import { type DrivePointer, openBackup } from '../../../toveldrive/backup.ts';
 import { attempt } from '../../../util/attempt.ts';
+import { untilUnchanged } from '../../net/until-unchanged.ts';
 import type { Client } from '../../types/client.ts';
 import { chunkIdsOfDrive } from '../chunk-ids.ts';
 import { savePointer } from '../pointers.ts';
@@ -11,12 +12,16 @@ import { favMerge } from './merge.ts';
 import { type FoundPointer, favouritesPointer } from './pointer.ts';
 
 type Needs = Parameters<typeof favouritesPointer>[0] &
-  Pick<
-    Client,
-    'driveBackup' | 'driveBackupFav' | 'driveForgetQueued' | 'favChunks' | 'forgetQ' | 'drive' | 'delivery'
-  >;
+  Pick<Client, 'driveBackup' | 'driveForgetQueued' | 'favChunks' | 'forgetQ' | 'drive' | 'delivery'>;
 
 type Remote = FavBackupV2 & { readonly _chunkIds: string[] };
+
+interface Found {
+  readonly remote: Remote | null;
+  readonly isSure: boolean;
+  /** Of the pointer that led to it; empty without one. */
+  readonly id: string;
+}
 
 export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
   const { find, ownToken, ...members } = favouritesPointer(c);
@@ -30,12 +35,12 @@ export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
   }
 
   /** Another device may just have replaced the backup, and released the old one. */
-  async function read(): Promise<{ remote: Remote | null; isSure: boolean }> {
+  async function read(): Promise<Found> {
     for (let failed = ''; ; ) {
       const { pointer, isSure }: FoundPointer = await find();
-      if (!pointer) return { remote: null, isSure };
+      if (!pointer) return { remote: null, isSure, id: '' };
       try {
-        return { remote: await open(pointer), isSure };
+        return { remote: await open(pointer), isSure, id: pointer.id };
       } catch (error) {
         if (pointer.id === failed) throw error;
         failed = pointer.id;
@@ -43,8 +48,19 @@ export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
     }
   }
 
-  async function write(document: FavBackupV2, before: readonly string[]): Promise<DrivePointer> {
-    const pointer = await c.driveBackupFav(document);
+  /** `replaces`: the id of the only pointer that may be replaced, empty for none. */
+  async function store(document: FavBackupV2, replaces?: string): Promise<DrivePointer> {
+    const pointer = await c.driveBackup(document);
+    await savePointer(c, pointer, { slot: 'fav', mirrorToken: ownToken(), replaces });
+    return pointer;
+  }
+
+  async function write(
+    document: FavBackupV2,
+    before: readonly string[],
+    replaces: string,
+  ): Promise<DrivePointer> {
+    const pointer = await store(document, replaces);
     const chunkIds = new Set(pointer.chunkIds);
     c.favChunks = [...chunkIds];
     void attempt(() => c.driveForgetQueued(before.filter((id) => !chunkIds.has(id))));
@@ -53,12 +69,12 @@ export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
   }
 
   async function sync(local: FavDocument, force: boolean): Promise<SyncedFavourites> {
-    const { remote, isSure } = await read();
+    const { remote, isSure, id } = await read();
     if (!isSure) throw new Error('не удалось прочитать бэкап Избранного');
     const { remoteChanged, localChanged, ...merged } = favMerge(local, remote);
     const { msgs, favFolders, deleted, deletedFolders } = merged;
     const mustWrite = remoteChanged || force;
-    const pointer = mustWrite ? await write(merged, remote?._chunkIds ?? c.favChunks) : null;
+    const pointer = mustWrite ? await write(merged, remote?._chunkIds ?? c.favChunks, id) : null;
     if (!pointer && remote) c.favChunks = remote._chunkIds;
     // Deleted here, and saved again elsewhere before the nodes heard of it.
     const alive = new Set(msgs.flatMap(({ att }) => chunkIdsOfDrive(att?.drive)));
@@ -72,11 +88,7 @@ export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
   return {
     ...members,
 
-    async driveBackupFav(document) {
-      const pointer = await c.driveBackup(document);
-      await savePointer(c, pointer, { slot: 'fav', mirrorToken: ownToken() });
-      return pointer;
-    },
+    driveBackupFav: (document) => store(document),
 
     async driveRestoreFav() {
       const { remote, isSure } = await read();
@@ -88,7 +100,7 @@ export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
       if (isRunning) return { skipped: true };
       isRunning = true;
       try {
-        return await sync(local, force);
+        return await untilUnchanged(() => sync(local, force));
       } finally {
         isRunning = false;
       }
