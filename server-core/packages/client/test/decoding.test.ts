@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { before, test } from 'node:test';
 import type { TarveskClient } from '@tarvesk/client/inside';
-import { sealJSON } from '@tarvesk/crypto';
+import { ekDeriveFor, ekEncrypt, sealJSON } from '@tarvesk/crypto';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import { PostOffice } from './support/post-office.ts';
 
@@ -43,6 +43,21 @@ test('no member of an envelope makes the decoder fail or speak for somebody else
     assert.equal(typeof event.error, 'string', JSON.stringify(fields));
     assert.equal(event.from, BORIS);
   }
+});
+
+test('a homeserver that works with a contact cannot write what the user seems to have said', async () => {
+  const painted = { t: 'sync-sent', to: BORIS, inner: { t: 'text', body: 'я' }, msgId: 'p1' };
+  const { envs } = await boris.messages.envelopesFor(ANNA, JSON.parse(JSON.stringify(painted)), 'message');
+  const event = anna.inbound.decode({ ...forged({}), ...envs[0], from: ANNA, fromDevice: 'd2' }, true);
+  assert.equal(event.error, 'нет сессии');
+
+  await anna.epoch.ensure();
+  const current = anna.epoch.current();
+  assert.ok(current);
+  const { id, key } = ekDeriveFor(current, BORIS);
+  const payload = ekEncrypt(key, 'p2', `${ANNA}|p2|${id}`, JSON.stringify(painted));
+  const sealed = anna.inbound.decode(forged({ from: ANNA, to: BORIS, msgId: 'p2', ek: { id }, payload }));
+  assert.equal(sealed.kind, 'foreign-self');
 });
 
 test('an attachment of somebody else does not pass for an entry of Favourites', async () => {

@@ -1,12 +1,13 @@
 /** Opens messages under epoch keys, in whatever order they come. */
 import { errorMessage } from '@tarvesk/basics';
 import { ekDecrypt } from '@tarvesk/crypto';
-import { isFields, parsePrintable } from '@tarvesk/wire';
+import { isFields, parsePrintable, textOr } from '@tarvesk/wire';
 import { tlMeta } from '../messages/references.ts';
+import { SELF_ONLY_T } from '../sync/self-objects.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKeys } from './types.ts';
 
-type Needs = Pick<Client, 'epoch' | 'inbound'>;
+type Needs = Pick<Client, 'userId' | 'epoch' | 'inbound'>;
 
 export const receiving = (c: Needs): Pick<EpochKeys, 'decodeMessage'> => ({
   decodeMessage(env, quiet = false) {
@@ -28,6 +29,10 @@ export const receiving = (c: Needs): Pick<EpochKeys, 'decodeMessage'> => ({
     } catch (error) {
       return { ...failed, error: `EK: ${errorMessage(error) || 'сбой'}`, _ekBad: true };
     }
+
+    // Peers hold the keys derived for them: one could speak for the user's own devices.
+    if (from === c.userId && to !== from && SELF_ONLY_T.has(textOr(inner.t, '')))
+      return { from, kind: 'foreign-self', _ignore: true };
 
     // What this message announces was sealed under the same key and may arrive years later.
     const lock = tlMeta(inner.tl);
