@@ -55,11 +55,12 @@ test('a purge that comes late erases nothing that was written after it', async (
   assert.deepEqual([told?.seq, told?.at, peer.store.purgeMark(bob, ann)?.seq], [head, writtenAt, head]);
 });
 
-test('a purge that waited for its server spares what the other side wrote since, and takes what waited with it', async (t) => {
+test('a purge that waited for its server takes what waited with it, but nothing of a group or written since', async (t) => {
   const { clock, home, peer, ann, bob } = await twoServers(t);
   await home.deliver({ from: ann, to: bob, msgId: 'before' });
   await peer.goDark();
   await home.deliver({ from: ann, to: bob, msgId: 'waits' });
+  await home.deliver({ from: ann, to: bob, msgId: 'to a group', roomId: '!room:home.test' });
   await home.routeConvPurge(bob, ann, [], []);
   clock.now += HOUR;
   await peer.deliverLocal({ from: bob, to: bob, kind: 'selfsync', sp: ann, msgId: 'answer' });
@@ -68,7 +69,7 @@ test('a purge that waited for its server spares what the other side wrote since,
   await home.drainOutbox();
   assert.deepEqual(
     peer.heldBy(bob).map((held) => held?.msgId),
-    ['answer'],
+    ['answer', 'to a group'],
   );
 });
 

@@ -33,6 +33,8 @@ const OVERTAKES: Readonly<Record<string, readonly ('to' | 'msgId')[]>> = {
   'delete-request': ['msgId'],
   'conv-purge': ['to'],
 };
+/** Messages of groups between the same two people are no part of their chat, nor are the keys that open those too. */
+const IS_OF_CHAT = "body ->> '$.roomId' IS NULL AND body ->> '$.kind' IS NOT 'ek-share'";
 
 const toPlaced = (row: Row): PlacedItem => ({
   id: String(row.id),
@@ -92,7 +94,8 @@ export const placedOps = (core: StoreCore) => ({
       core
         ._p(
           `SELECT DISTINCT body ->> '$.msgId' AS msgId FROM ${table}
-            WHERE payer = ? AND domain = ? AND path = '${SEND}' AND body ->> '$.to' = ? AND body ->> '$._fsig.ts' <= ?`,
+            WHERE payer = ? AND domain = ? AND path = '${SEND}' AND body ->> '$.to' = ? AND ${IS_OF_CHAT}
+              AND body ->> '$._fsig.ts' <= ?`,
         )
         .all(from, domain, to, until)
         .flatMap(({ msgId }) => nonEmpty(msgId) ?? []),
@@ -135,13 +138,14 @@ export const placedOps = (core: StoreCore) => ({
     const common = OVERTAKES[path.slice(FEDERATION.length)];
     if (!common) return;
     const same = common.map((name) => `AND body ->> '$.${name}' = ?`).join(' ');
+    const chat = common.includes('msgId') ? '' : `AND ${IS_OF_CHAT}`;
     const author = nonEmpty(body.from);
     const [tables, whose] = author ? [['outbox', 'placed'], 'payer = ? AND'] : [['placed'], ''];
     for (const table of tables) {
       core
         ._p(
           `DELETE FROM ${table} WHERE ${whose} domain = ? AND path IN ('${SEND}', '${EDIT}')
-            AND body ->> '$._fsig.ts' <= ? ${same}`,
+            AND body ->> '$._fsig.ts' <= ? ${same} ${chat}`,
         )
         .run(...(author ? [author] : []), domain, signedAt, ...common.map((name) => String(body[name])));
     }
