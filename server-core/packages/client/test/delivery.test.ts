@@ -259,7 +259,11 @@ test('a queue cut off by the homeserver is read to its end before newer ids coun
   push(client, { type: 'receipt', ...receipt(900) });
   await client.commit({ force: true });
   assert.deepEqual(acks, [[0, { receipt: 300 }]]);
-  client._get = async () => ({ receipts: [receipt(301), receipt(899), receipt(900)] });
+  // The sign-in page of a public network is no empty inbox.
+  await pass(400);
+  assert.equal(client._cursorFrozen, true);
+  client._get = async () => ({ messages: [], receipts: [receipt(301), receipt(899), receipt(900)] });
+  client.link.readInbox();
   while (client._cursorFrozen) await pass(200);
   push(client, { type: 'receipt', ...receipt(901) });
   await client.commit({ force: true });
@@ -276,7 +280,7 @@ test('what the homeserver calls cut off is read to its end, however little has c
   let requests = 0;
   client._get = async () => {
     const lists = ++requests < 3 ? { edits: [edit(3)], cutQueues: ['edit'] } : { edits: [edit(5), edit(7)] };
-    return { ...lists, convPurges: [purge(4), purge(6)] };
+    return { messages: [], ...lists, convPurges: [purge(4), purge(6)] };
   };
   for (const queue of ['edit', 'convpurge']) push(client, { type: 'backlog', more: true, queue });
   push(client, { type: 'edit', ...edit(7) });
@@ -287,6 +291,24 @@ test('what the homeserver calls cut off is read to its end, however little has c
   await client.commit({ force: true });
   assert.deepEqual(acks.at(-1), [0, { edit: 7, convpurge: 6 }]);
   assert.equal(events.filter(({ kind }) => kind === 'edit').length, 4);
+});
+
+test('a new request for a room key confirms none of those that are still to come', async (t) => {
+  const { client, acks } = device(t);
+  client.grantKeysTo = async () => 1;
+  client.getRoom = async () => ({}) as never;
+  const request = (qid: number, more = {}) =>
+    push(client, { type: 'channel-keyreq', roomId: '!r:x.org', from: BORIS, qid, ...more });
+  request(300);
+  push(client, { type: 'backlog', more: true, queue: 'keyReq' });
+  request(450);
+  await client.commit({ force: true });
+  request(301, { repush: true });
+  await client.commit({ force: true });
+  assert.deepEqual(acks, [
+    [0, { keyReq: 300 }],
+    [0, { keyReq: 301 }],
+  ]);
 });
 
 test('what was given up is not tried again when the homeserver repeats it', async (t) => {

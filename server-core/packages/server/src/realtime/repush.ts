@@ -37,7 +37,7 @@ export function createRepush({ store, live, repushMs, now }: RepushOptions): {
       if (!sendText(socket, messageFrame(entry.text, entry.seq, entry.at, true)) || isFull(socket)) return;
     }
     for (const event of waitingEvents(store, socket, { advance: false, now: time })) {
-      if (isDue(event) && !sendFrame(socket, event.frame)) return;
+      if (isDue(event) && !sendFrame(socket, { ...event.frame, repush: true })) return;
     }
   }
 

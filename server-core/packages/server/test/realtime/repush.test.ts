@@ -21,9 +21,13 @@ test('what a device does not confirm comes again, once it had time to', async (t
   store.pushDeletion(BOB, { msgId: 'm0', roomId: null });
   assert.deepEqual(await pass(999), ['message'], 'the live frame only');
   store.pushReceipt(BOB, { from: ANN, msgIds: ['m0'], status: 'read', at: clock.now });
-  assert.deepEqual(await pass(1), ['message again', 'delete'], 'the receipt is too young');
+  assert.deepEqual(await pass(1), ['message again', 'delete again'], 'the receipt is too young');
   assert.deepEqual(await pass(999), []);
-  assert.deepEqual(await pass(11 * 60_000), ['message again', 'receipt', 'delete'], 'old rekey signals too');
+  assert.deepEqual(
+    await pass(11 * 60_000),
+    ['message again', 'receipt again', 'delete again'],
+    'old rekey signals too',
+  );
 
   store.ackDevice(BOB, 'd', store.historyHead(BOB));
   store.ackQueue(BOB, 'd', 'deletion', 99);

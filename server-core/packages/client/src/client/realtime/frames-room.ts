@@ -142,7 +142,9 @@ export function roomFrames(c: Needs) {
       const answered = answerKeyRequest(roomId, from).catch((error: unknown) =>
         c._log(`[gk] запрос ключа ${roomId} от ${from}: ${errorMessage(error)}`),
       );
-      c.delivery.trackQueued('keyReq', frame, answered);
+      // No inbox has the rest of a queue that was cut off. It is pushed again in order, and a newer request would confirm it.
+      const isAhead = c.delivery.position.isQueueCut('keyReq') && !frame.repush;
+      c.delivery.trackQueued('keyReq', isAhead ? {} : frame, answered);
     },
 
     'channel-keys-granted'({ roomId, sec }) {
