@@ -111,6 +111,15 @@ test('a lost session is reported once, and only to a client that had one', async
   assert.equal(events.length, 2, 'and so is the next one');
 });
 
+test('what a member of a group has not got yet waits for the next login', async () => {
+  const client = newClient();
+  client.token = 'aa';
+  client.rooms.sendToMember = async () => Number(await client._get('/signed-out'));
+  await client.rooms.owe('!1:x.org', ['b:x.org'], { t: 'text', body: 'hello', msgId: 'm' });
+  await client.rooms.sendOwed();
+  assert.deepEqual(client.rooms.stillOwed('m'), ['b:x.org']);
+});
+
 test('only a clock that is minutes off is corrected', async () => {
   const client = newClient();
   await client._get('/fine');

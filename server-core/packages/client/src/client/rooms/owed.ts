@@ -40,7 +40,10 @@ const LAST_RETRY_MS = 600_000;
 /** Entries are replaced when somebody has got the message. The edits of one are entries of their own. */
 const isSame = (a: OwedMessage, b: OwedMessage): boolean => a.inner.msgId === b.inner.msgId && a.at === b.at;
 
-type Needs = Pick<Client, 'owed' | 'rooms' | 'messages' | 'delivery' | 'link' | 'peerState' | '_post'>;
+type Needs = Pick<
+  Client,
+  'owed' | 'rooms' | 'messages' | 'delivery' | 'link' | 'net' | 'peerState' | '_post'
+>;
 
 export function owedMessages(c: Needs): OwedMessages {
   let timer: Timer | null = null;
@@ -66,7 +69,8 @@ export function owedMessages(c: Needs): OwedMessages {
       if ((await c.rooms.sendToMember(roomId, userId, { ...inner })) > 0) return true;
       return isGoneCode((await c.peerState(userId, { fresh: true })).state);
     } catch (error) {
-      return !mayPassLater(error);
+      // After the next login the same request is no longer refused.
+      return !c.net.isAuthLost && !mayPassLater(error);
     }
   }
 
