@@ -94,3 +94,25 @@ test('deleted everywhere, also on a device that slept, and nothing that was writ
     assert.deepEqual(await history(device), all, device.client.deviceId ?? '');
   }
 });
+
+test('a device that slept opens what its peer wrote after erasing the chat, also while the peer is away', async (t) => {
+  const { one, two } = await homeservers(t);
+  const [alice, bob] = await Promise.all([one.device(ALICE, 'a1'), two.device(BOB, 'b1')]);
+  bob.client.delivery.track({});
+  await bob.client.commit({ force: true });
+  bob.kill();
+  const { id } = await alice.client.createGroup('Двое');
+  await alice.client.invite(id, BOB);
+  await alice.client.sendToRoom(id, 'in the group');
+  await alice.say(BOB, 'old');
+  await alice.client.wipeConversation(BOB);
+  await alice.say(BOB, 'new');
+  alice.kill();
+
+  await bob.restart();
+  const texts = await eventually(
+    async () => bob.texts(),
+    ({ length }) => length === 2,
+  );
+  assert.deepEqual(texts, ['in the group', 'new']);
+});

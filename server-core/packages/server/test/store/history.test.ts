@@ -173,11 +173,12 @@ test('a peer who purges the chat reaches nothing else', () => {
   own(store, 'to-eve', { sp: EVE });
   add(store, 'from-eve', { from: EVE });
   add(store, 'group', { roomId: 'r1' });
+  add(store, 'keys', { kind: 'ek-share' });
   const listed = ['untagged', 'to-eve', 'from-eve', 'group', 'never-held', 7];
   const { removed, msgIds } = store.deleteConversation(ANN, BOB, listed, [1, 2, 3, 4, 5], { strict: true });
   assert.equal(removed, 3);
   assert.deepEqual(msgIds.sort(), ['from-bob', 'never-held', 'to-bob', 'untagged']);
-  assert.deepEqual(held(store, ANN), ['to-eve', 'from-eve', 'group']);
+  assert.deepEqual(held(store, ANN), ['to-eve', 'from-eve', 'group', 'keys']);
   assert.deepEqual(store.purgedOf(ANN, ['group', 'untagged', 'from-bob']), ['untagged', 'from-bob']);
 });
 
@@ -221,6 +222,7 @@ test('expired copies of a direct chat go, and stay gone', () => {
   for (let n = 0; n < 1200; n++) add(store, `old${n}`);
   own(store, 'sent', { sp: BOB });
   add(store, 'room', { roomId: 'r1' });
+  add(store, 'keys', { kind: 'ek-share' });
   own(store, 'other', { sp: EVE });
   add(store, 'theirs', { to: BOB, from: ANN });
   clock.now += DAY;
@@ -229,7 +231,10 @@ test('expired copies of a direct chat go, and stay gone', () => {
   clock.now += 1;
   assert.equal(prune(Infinity), 0);
   assert.equal(prune(), 1201, 'a clock that once ran ahead holds up nothing');
-  assert.deepEqual([held(store, ANN), held(store, BOB)], [['ahead', 'room', 'other', 'young'], ['theirs']]);
+  assert.deepEqual(
+    [held(store, ANN), held(store, BOB)],
+    [['ahead', 'room', 'keys', 'other', 'young'], ['theirs']],
+  );
   assert.deepEqual(store.purgedOf(ANN, ['old0', 'sent', 'room']), ['old0', 'sent']);
   clock.now += 30 * DAY + 1;
   assert.equal(total(store.prunePurged()), 1201);

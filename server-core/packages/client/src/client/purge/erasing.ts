@@ -3,6 +3,7 @@ import { errorMessage } from '@tarvesk/basics';
 import { type Fields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
+import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { EventOf } from '../types/events.ts';
 import { DELETE_PATH, type KnownChat, listable } from './known-chat.ts';
 import { isBefore } from './marks.ts';
@@ -28,6 +29,9 @@ export interface Forgetting {
    */
   forgetWaiting(peer: string, purge?: ConvPurge | null): void;
 }
+
+/** Messages of groups, and the keys that open those too. */
+const isKept = ({ roomId, kind }: ReceivedEnvelope): boolean => Boolean(roomId) || kind === 'ek-share';
 
 type Needs = Pick<
   Client,
@@ -110,13 +114,13 @@ export function erasing(c: Needs): ErasingMembers & { purge: Forgetting } {
         };
 
         for (const { env, seq, srvAt, queue } of [...c.delivery.undecrypted.values()]) {
-          if (env.roomId || (env.from !== peer && env.sp !== peer) || !isErased(seq, srvAt)) continue;
+          if (isKept(env) || (env.from !== peer && env.sp !== peer) || !isErased(seq, srvAt)) continue;
           c.delivery.clearUndecrypted(env.msgId ?? '', env.from);
           c.delivery.track({ seq, qkind: queue?.[0], qid: queue?.[1] });
         }
         c.ek.pending = c.ek.pending.filter(
           ({ env, seq, srvAt }) =>
-            env.roomId || (env.from !== peer && env.to !== peer) || !isErased(seq, srvAt),
+            isKept(env) || (env.from !== peer && env.to !== peer) || !isErased(seq, srvAt),
         );
 
         const lost = c._lost.get(peer);

@@ -66,7 +66,8 @@ export function leftovers(c: Needs): LeftoverMembers {
   function collect(rows: readonly FeedRow[], peer: string, found: Leftovers): void {
     for (const row of rows) {
       const { envelope, seq } = row;
-      if (envelope.roomId) continue;
+      // Keys open also what came later, and in groups.
+      if (envelope.roomId || envelope.kind === 'ek-share') continue;
       if (envelope.from === peer && envelope.to === c.userId) {
         found.seqs.push(seq);
         continue;

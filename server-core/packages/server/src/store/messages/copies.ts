@@ -22,6 +22,7 @@ export const COPY = 'seq, at, roomId, msgId, toDevice, envelope';
 export const FOR_DEVICE = ' AND (toDevice IS NULL OR toDevice = ?)';
 
 export const IS_OWN_COPY = `(${member('envelope', 'kind')}) IS 'selfsync'`;
+export const IS_KEY_SHARE = `(${member('envelope', 'kind')}) IS 'ek-share'`;
 
 /**
  * Copies of one message: whoever sends picks the message id, so an equal id alone proves nothing. Copies for the
@@ -29,8 +30,11 @@ export const IS_OWN_COPY = `(${member('envelope', 'kind')}) IS 'selfsync'`;
  */
 export const SAME_MESSAGE = `(${SENDER}) IS ? AND (roomId IS ? OR ${IS_OWN_COPY})`;
 
-/** The user's direct-chat copies that belong to the chat with a peer for certain. Takes the user and the peer twice. */
-export const OF_PEER = `userId = ? AND roomId IS NULL AND ((${SENDER}) = ? OR (${CHAT_PEER}) = ?)`;
+/**
+ * The user's direct-chat copies that belong to the chat with a peer for certain. Takes the user and the peer twice. Keys that
+ * the peer has handed out are no part of it: they open what comes later, and in groups.
+ */
+export const OF_PEER = `userId = ? AND roomId IS NULL AND ((${SENDER}) = ? OR (${CHAT_PEER}) = ?) AND NOT ${IS_KEY_SHARE}`;
 
 /** The same with the user's own copies that name no chat: they may belong to any. Takes the user once more. */
 export const MAYBE_OF_PEER = `userId = ? AND roomId IS NULL

@@ -1,5 +1,6 @@
 /** Deleting the copies that are past the period which the people of their chat or room chose, some at each step. */
 import { num, type StoreCore, textOrNull } from '../database/core.ts';
+import { IS_KEY_SHARE } from './copies.ts';
 import { CHAT_PEER, SENDER } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
 import { timedChats } from './timed-chats.ts';
@@ -51,9 +52,9 @@ export function historyPruningOps(core: StoreCore) {
     return copies.length;
   }
 
-  const copyAt = (seq: number): Copy => {
-    const row = core._p('SELECT at, msgId FROM history WHERE seq = ?').get(seq);
-    return { seq, at: num(row?.at), msgId: textOrNull(row?.msgId) };
+  const copyAt = (seq: number): Copy & { isKey: boolean } => {
+    const row = core._p(`SELECT at, msgId, ${IS_KEY_SHARE} AS isKey FROM history WHERE seq = ?`).get(seq);
+    return { seq, at: num(row?.at), msgId: textOrNull(row?.msgId), isKey: row?.isKey === 1 };
   };
 
   function* pruneChatsOf(userId: string, secondsOf: (ttl: string) => number): Generator<number> {
@@ -78,6 +79,8 @@ export function historyPruningOps(core: StoreCore) {
         const cutoff = inRoom ? undefined : cutoffs.get(peer);
         if (cutoff === undefined) continue;
         const copy = copyAt(after);
+        // The peer's keys open also what came later.
+        if (copy.isKey) continue;
         if (copy.at < cutoff) expired.push(copy);
         // A time from the future says nothing about what follows.
         else if (copy.at <= now) {
