@@ -115,10 +115,12 @@ for (const [name, answer] of [
     };
     await phone.sendTextWithId(BORIS, 'm1', 'раз');
     await phone.sendTextWithId(BORIS, 'm2', 'два');
+    await phone.pinDirect(BORIS, 'm1');
+    await phone.callTaken(BORIS, 'c1');
     const atCrash = stored;
     await pass(t, 20_000);
-    const copies = () => office.read(tablet).filter(({ kind }) => kind === 'sync-sent');
-    assert.equal(copies().length, 0);
+    const copies = () => office.read(tablet).map(({ kind, msgId }) => (kind === 'sync-sent' ? msgId : kind));
+    assert.deepEqual(copies(), []);
 
     const started = TarveskClient.fromState(atCrash);
     office.connect(started);
@@ -126,10 +128,7 @@ for (const [name, answer] of [
     await started.connectRealtime(() => {});
     started.disconnectRealtime();
     await pass(t, 1000);
-    assert.deepEqual(
-      copies().map(({ msgId }) => msgId),
-      ['m1', 'm2'],
-    );
+    assert.deepEqual(copies(), ['m1', 'm2', 'pin', 'call-taken']);
     assert.equal(saved(started).unsent, undefined);
   });
 }
@@ -140,17 +139,27 @@ test('the copy for one device that failed is repeated, and a refused one is not'
   const phone = await office.device(BORIS, { deviceId: 'phone', caps: [] });
   const laptop = await office.device(BORIS, { deviceId: 'laptop', caps: [] });
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
-  let status: number | undefined;
+  let answer: object | number | undefined;
   office.intercept = (path, { toDevice }) => {
-    if (path === 'send' && toDevice === 'laptop') throw refused(status);
-    return undefined;
+    if (path !== 'send' || toDevice !== 'laptop') return undefined;
+    if (typeof answer === 'object') return { ...answer };
+    throw refused(answer);
   };
   assert.equal((await anna.sendTextWithId(BORIS, 'm1', 'раз')).delivered, true);
-  status = 403;
+  // Whatever said that was not the homeserver.
+  answer = {};
   await anna.sendTextWithId(BORIS, 'm2', 'два');
+  answer = 403;
+  await anna.sendTextWithId(BORIS, 'm3', 'три');
   office.intercept = () => undefined;
   await pass(t, 10_000);
-  assert.deepEqual([office.texts(phone), office.texts(laptop)], [['раз', 'два'], ['раз']]);
+  assert.deepEqual(
+    [office.texts(phone), office.texts(laptop)],
+    [
+      ['раз', 'два', 'три'],
+      ['раз', 'два'],
+    ],
+  );
 });
 
 test('a device without the keys of its account sends nothing that nobody could read', async () => {

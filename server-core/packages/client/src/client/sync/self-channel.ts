@@ -7,9 +7,17 @@ import { mayPassLater } from '../net/outbox.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
+import type { SelfObject } from '../types/self-object.ts';
 import type { OwnDeviceSync } from './types.ts';
 
-const TEXTS: ReadonlySet<string> = new Set(['sync-sent', 'sync-edit']);
+/** What the user's own devices alone tell each other of something that is done: repeated until they have it. */
+const REPEATED: ReadonlySet<string> = new Set(['sync-sent', 'sync-edit', 'sync-pin', 'call-taken']);
+
+/** The message that a copy concerns. */
+function messageOf(obj: SelfObject): string | null {
+  const { msgId, target } = fieldsOf('inner' in obj && obj.inner);
+  return REPEATED.has(obj.t) ? (nonEmpty(msgId) ?? nonEmpty(target)) : null;
+}
 
 type Needs = Pick<Client, 'userId' | 'deviceId' | 'identity' | 'sync' | '_keysMissing' | '_post' | 'net'>;
 type ChannelApi = Pick<OwnDeviceSync, 'key' | 'open' | 'spOf' | 'envelope' | 'broadcast' | 'copySent'>;
@@ -55,15 +63,15 @@ export const selfChannel = (c: Needs): ChannelApi => ({
   async broadcast(obj, extra) {
     const envelope = c.sync.envelope(obj, extra);
     if (!envelope) return;
-    const about = TEXTS.has(obj.t) ? nonEmpty(fieldsOf('inner' in obj && obj.inner).msgId) : null;
+    const about = messageOf(obj);
     const request = { path: SEND_PATH, body: envelope, ...(about && { about }) };
-    // Ahead of the text that it changes, an edit would be undone by it.
-    if (about && obj.t === 'sync-edit' && c.net.outbox.holds(about)) return c.net.outbox.add(request);
+    // Ahead of the text that it changes, an edit would be undone by it, and an unpinning by the pin.
+    if (about && obj.t !== 'sync-sent' && c.net.outbox.holds(about)) return c.net.outbox.add(request);
     try {
       await postEnvelope(c, envelope);
     } catch (error) {
-      // Nobody else has the user's own texts. Other changes are done, and their copies are a courtesy.
-      if (TEXTS.has(obj.t) && mayPassLater(error)) await c.net.outbox.add(request);
+      // Settings are not: a late one would undo what another device has changed since.
+      if (REPEATED.has(obj.t) && mayPassLater(error)) await c.net.outbox.add(request);
     }
   },
 

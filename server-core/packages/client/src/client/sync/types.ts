@@ -44,7 +44,7 @@ export interface OwnDeviceSync {
   spOf(peer: string | null | undefined): { sp: string } | null;
   /** Null when there are no other own devices to read it. */
   envelope(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Envelope | null;
-  /** Never fails. Copies of texts are repeated until the homeserver has them, other changes are not. */
+  /** Never fails. What is done already is repeated until the homeserver has it; settings are not. */
   broadcast(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Promise<void>;
   copySent(peerId: string, inner: Inner): Promise<void>;
   takeSignal(frame: Fields): void;
