@@ -1,5 +1,6 @@
 export * from './addresses/block.ts';
 export { createHostLookup, type HostLookup } from './addresses/host-lookup.ts';
+export * from './addresses/loopback.ts';
 export * from './addresses/public.ts';
 export * from './files/atomic-file.ts';
 export * from './files/data-folder-lock.ts';
@@ -16,3 +17,4 @@ export * from './process/garbage.ts';
 export * from './process/main-module.ts';
 export * from './process/pace.ts';
 export * from './process/spare-memory.ts';
+export * from './process/turns.ts';

@@ -1,6 +1,7 @@
 /** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { BoundedMap, errorMessage, within } from '@tarvesk/basics';
+import { createTurns } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
@@ -20,8 +21,8 @@ const SILENT_TIMEOUT_MS = 5000;
 /** While somebody writes to a blocked server, this often it is seen whether it is back. */
 const LOOK_AGAIN_MS = 3000;
 const MAX_PEERS = 10_000;
-/** So many senders are told before other work gets its turn. */
-const SLICE = 100;
+/** So many requests are dropped before other work gets its turn. */
+const SLICE = 20;
 
 interface OutboxNeeds {
   cfg: Pick<Config, 'domain' | 'federationRetention'>;
@@ -47,6 +48,7 @@ export interface Outbox extends Pick<Federation, 'drainOutbox'> {
 export function createOutbox(needs: OutboxNeeds): Outbox {
   const { cfg, store, list, peers, road, unconfirmed, attempt, dlvNotify, staleMs, retryPushes, log, now } =
     needs;
+  const turn = createTurns();
   const walking = new Set<string>();
   const lookedAt = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: LOOK_AGAIN_MS, now });
   const report = (error: unknown): void =>
@@ -75,13 +77,13 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
     }
   }
 
-  /** Tells the senders of what still waits. */
+  /** Tells the senders of what still waits. Many servers may fall silent at once. */
   async function tellStale(domain: string, end: number): Promise<void> {
-    for (let told = 1; ; told++) {
+    for (;;) {
       const item = store.takeStaleOutbox(domain, end, now() - staleMs);
       if (!item) return;
       dlvNotify(item.body as Envelope, 'stale');
-      if (told % SLICE === 0) await nextTurn();
+      await turn();
     }
   }
 

@@ -1,5 +1,5 @@
 /** Room events for users of other homeservers: one request for each, a few at a time to every server. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { createTurns } from '@tarvesk/platform';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 
@@ -33,6 +33,7 @@ interface Lane {
 
 export function createAwayEvents({ federationPost }: Pick<Federation, 'federationPost'>) {
   const lanes = new Map<string, Lane>();
+  const turn = createTurns();
 
   /** The next user to be told, and of what. */
   function next(lane: Lane): { to: string; event: Waiting } | null {
@@ -54,7 +55,11 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
   }
 
   async function run(domain: string, lane: Lane): Promise<void> {
-    for (let told = next(lane); told; told = next(lane)) {
+    // Each request is signed with the whole event in it: between two of them everybody else is served.
+    for (;;) {
+      await turn();
+      const told = next(lane);
+      if (!told) break;
       const { to, event } = told;
       const { ev, bytes, durable } = event;
       const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
@@ -70,16 +75,6 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
     if (lane.running === 0 && lane.queuedBytes === 0) lanes.delete(domain);
   }
 
-  const starting: { domain: string; lane: Lane }[] = [];
-  /** A room may have people on a thousand servers: between the first requests to two of them everybody else is served. */
-  async function startAll(): Promise<void> {
-    for (let [next] = starting; next; [next] = starting) {
-      void run(next.domain, next.lane);
-      await nextTurn();
-      starting.shift();
-    }
-  }
-
   /** Nobody waits, and failures concern nobody. */
   return (domain: string, users: readonly string[], event: AwayEvent): void => {
     const lane = lanes.get(domain) ?? { waiting: [], waitingBytes: 0, running: 0, queuedBytes: 0 };
@@ -88,11 +83,9 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
     if (!event.durable && lane.waitingBytes + event.bytes > MAX_WAITING_BYTES) return;
     lane.waiting.push({ ...event, users: [...users] });
     lane.waitingBytes += event.bytes;
-    const isIdle = starting.length === 0;
     for (let free = Math.min(AT_ONCE - lane.running, users.length); free > 0; free--) {
       lane.running++;
-      starting.push({ domain, lane });
+      void run(domain, lane);
     }
-    if (isIdle && starting.length > 0) void startAll();
   };
 }

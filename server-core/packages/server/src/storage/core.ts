@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { ForeignFiles, isForeign } from './foreign.ts';
 import { type ColdDescriptor, MediaIndex, type MediaIndexEntry } from './media-index.ts';
 import { Removals } from './removals.ts';
-import { createTurns } from './turns.ts';
+import { createPieceTurns } from './turns.ts';
 
 export interface StorageOptions {
   paths?: readonly string[] | undefined;
@@ -20,7 +20,7 @@ export class StorageCore {
   /** The limit on the local files together. */
   maxBytes: number;
   readonly now: () => number;
-  readonly turn = createTurns();
+  readonly turn = createPieceTurns();
   readonly media: MediaIndex;
   readonly index: Map<string, MediaIndexEntry>;
   /** Bytes of the local files in each folder: a pass over all of them would stop everything else. */

@@ -1,7 +1,7 @@
 /** Reading a blob from any position, piece by piece, also while it still arrives. */
 import { type FileHandle, open } from 'node:fs/promises';
 import { AppError, errorMessage } from '@tarvesk/basics';
-import type { Turns } from './turns.ts';
+import type { Turns } from '@tarvesk/platform';
 
 export interface MediaReader {
   readonly bytes: number;

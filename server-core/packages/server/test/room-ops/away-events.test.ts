@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { FederationPostOptions, FederationResult } from '../../src/federation/index.ts';
 import { createAwayEvents } from '../../src/room-ops/away-events.ts';
 import { until } from '../federation/homeserver.ts';
@@ -12,7 +13,7 @@ test('a large room tells a slow server of everything, a few requests at a time',
   const send = createAwayEvents({
     async federationPost(_domain, _path, body) {
       most = Math.max(most, ++underway);
-      await new Promise((resolve) => setImmediate(resolve));
+      for (let turn = 0; turn < 20; turn++) await nextTurn();
       underway--;
       const { to, ev } = body as { to: string; ev: { n: number } };
       told.push(`${ev.n} ${to}`);

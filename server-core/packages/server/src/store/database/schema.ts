@@ -123,8 +123,9 @@ const INDEXES: Record<string, string> = {
   // The newest of a room first, without sorting: an entry's rowid stands behind its room.
   idx_cr_room: 'ON channel_reactions (roomId)',
   idx_cm_msg: 'UNIQUE ON comments (roomId, msgId)',
-  idx_cm_thr: 'ON comments (roomId, thread, id)',
-  idx_ob_domain: 'ON outbox (domain, place)',
+  // With the mark, so that counting the comments on a post reads none of them.
+  idx_cm_thr: 'ON comments (roomId, thread, id, del)',
+  idx_ob_domain: 'ON outbox (domain, place, path) WHERE path IS NOT NULL',
   idx_ob_copy: 'ON outbox (domain, body) WHERE path IS NULL',
   idx_ob_payer: 'ON outbox (payer, size)',
   idx_ob_purge: "ON outbox (payer, domain) WHERE path LIKE '%/conv-purge'",

@@ -118,7 +118,7 @@ export const outboxOps = (core: StoreCore) => ({
   /** The copies of media that wait, oldest first. */
   outboxCopies: (): MediaItem[] =>
     core
-      ._p(`SELECT ${ITEM} FROM outbox WHERE path IS NULL ORDER BY place`)
+      ._p(`SELECT ${ITEM} FROM outbox INDEXED BY idx_ob_copy WHERE path IS NULL ORDER BY place`)
       .all()
       .map(toItem)
       .filter((item) => item.kind === 'media'),
