@@ -4,9 +4,13 @@ import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
 import { RequestError } from './request-error.ts';
 
-/** It answers also when it could neither deliver nor keep the envelope, for example with a full disk: a failure here. */
+/**
+ * It answers also when it could neither deliver nor keep the envelope, for example with a full disk: a failure here. So is an
+ * empty answer, as from the sign-in page of a public network.
+ */
 export async function postEnvelope(c: Pick<Client, '_post'>, envelope: object): Promise<Fields> {
   const reply = await c._post(SEND_PATH, envelope);
-  if (reply.delivered !== false || reply.queued || reply.gone) return reply;
+  const isAnswer = Object.keys(reply).length > 0;
+  if (isAnswer && (reply.delivered !== false || reply.queued || reply.gone)) return reply;
   throw Object.assign(new RequestError('Сервер не смог сохранить сообщение'), { code: 'not-stored' });
 }

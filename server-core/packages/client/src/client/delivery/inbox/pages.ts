@@ -3,6 +3,7 @@ import { type Fields, isFields, listOf, numberOr, withQuery } from '@tarvesk/wir
 import { fetchSenderKey } from '../../epoch/share.ts';
 import { feedRows } from '../../feed-rows.ts';
 import { INBOX_PATH } from '../../net/paths.ts';
+import { RequestError } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import type { FeedRow } from '../../types/envelope.ts';
 
@@ -47,7 +48,10 @@ export function inboxPages(c: Needs): { page(since: number): Promise<InboxPage> 
     const mark = c.delivery.position.mark();
     const ack = c.delivery.acknowledges() ? 1 : null;
     const query = { since, limit: ASKED_ROWS, device: c.deviceId || null, ack };
-    return readPage(await c._get(withQuery(INBOX_PATH, query)), mark);
+    const reply = await c._get(withQuery(INBOX_PATH, query));
+    // Not the homeserver's word: taken for an empty inbox, it would have live rows overtake what still waits there.
+    if (!Array.isArray(reply.messages)) throw new RequestError('Сервер не прислал входящих');
+    return readPage(reply, mark);
   }
 
   /** A client that works over HTTP alone has no other way to learn the keys that open its epoch-key shares. */
