@@ -92,12 +92,18 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
       const item: OutboxItem = { id: randomHex(8), ...waiting, at: now(), attempts: 1 };
       const message = item.kind !== 'media' && item.path === SEND ? String(item.body.to) : null;
       if (settled) underway.set(item.id, { domain: item.domain, message, isOverdue });
-      const stored = store._together(() => {
-        if (store.outboxBytes(item) > MAX_WAITING) throw new AppError('слишком много ждёт отправки');
-        if (item.kind !== 'media') removeOvertaken(item);
-        else if (store.hasOutboxCopy(item.domain, item.mediaId)) return;
-        store.enqueueOutbox(item);
-      });
+      const stored = store
+        ._together(() => {
+          // Thrown in here, it would take back the writes of everybody else in the transaction.
+          if (store.outboxBytes(item) > MAX_WAITING) return false;
+          if (item.kind !== 'media') removeOvertaken(item);
+          else if (store.hasOutboxCopy(item.domain, item.mediaId)) return true;
+          store.enqueueOutbox(item);
+          return true;
+        })
+        .then((isTaken) => {
+          if (!isTaken) throw new AppError('слишком много ждёт отправки');
+        });
       arriving.set(item.id, item.domain);
       if (settled) void settle(item.id, stored, settled);
       await stored.finally(() => arriving.delete(item.id));

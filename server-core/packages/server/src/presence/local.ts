@@ -15,10 +15,14 @@ const MAX_REMEMBERED_USERS = 100_000;
 
 const HIDDEN: PresenceView = { online: false, lastSeen: 0, hidden: true };
 
-export type LocalPresence = Pick<
-  Presence,
-  'isPresenceClient' | 'markPresenceClient' | 'markActive' | 'presenceOf' | 'presenceView'
->;
+export interface LocalPresence
+  extends Pick<
+    Presence,
+    'isPresenceClient' | 'markPresenceClient' | 'markActive' | 'presenceOf' | 'presenceView'
+  > {
+  /** What `presenceView` says of `online` alone: of the many in a large room most are away, and nothing is read of them. */
+  isSeenOnline(userId: string): boolean;
+}
 
 export interface LocalPresenceOptions {
   store: Pick<Store, '_meta' | 'getPrivacy' | 'getLastSeen' | 'setLastSeen'>;
@@ -73,10 +77,13 @@ export function createLocalPresence({ store, live, now }: LocalPresenceOptions):
     }
   }
 
-  function presenceOf(userId: string): PresenceView {
-    const online = isPresenceClient(userId)
+  const isOnline = (userId: string): boolean =>
+    isPresenceClient(userId)
       ? [...(lastActive.get(userId)?.values() ?? [])].some(isActive)
       : live.isOpen(userId);
+
+  function presenceOf(userId: string): PresenceView {
+    const online = isOnline(userId);
     return { online, lastSeen: online ? now() : store.getLastSeen(userId) };
   }
 
@@ -94,5 +101,6 @@ export function createLocalPresence({ store, live, now }: LocalPresenceOptions):
     markActive,
     presenceOf,
     presenceView: (userId) => (hides(userId) ? HIDDEN : presenceOf(userId)),
+    isSeenOnline: (userId) => isOnline(userId) && !hides(userId),
   };
 }

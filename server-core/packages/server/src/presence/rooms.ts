@@ -15,7 +15,7 @@ type RoomPresence = Pick<Presence, 'roomUsers' | 'roomOnlineCount' | 'roomOnline
 
 interface RoomPresenceOptions {
   rules: Pick<Rules, 'isLocal'>;
-  local: Pick<LocalPresence, 'presenceView'>;
+  local: Pick<LocalPresence, 'isSeenOnline'>;
   remote: Pick<RemotePresence, 'refreshRemotePresence' | 'wasOnline'>;
   now: () => number;
 }
@@ -28,7 +28,7 @@ export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOp
   });
 
   const isOnline = (userId: string): boolean =>
-    rules.isLocal(userId) ? local.presenceView(userId).online : remote.wasOnline(userId);
+    rules.isLocal(userId) ? local.isSeenOnline(userId) : remote.wasOnline(userId);
 
   const roomOnlineCount = (room: RoomParticipants | null): number =>
     room ? roomUsers(room).filter(isOnline).length : 0;

@@ -213,3 +213,13 @@ test('a deleted room takes the keys of its sections along, and no neighbour', ()
     .map((row) => row.roomId);
   assert.deepEqual(left.sort(), ['R_1/s', 'r_1-b/s', 'r_10', 'rx1/s']);
 });
+
+test('of a large room that is deleted, the rest of its comments goes in steps, also after a crash', () => {
+  const room = '!1:x';
+  const add = store._p("INSERT INTO comments (roomId, thread, msgId) VALUES (?, 'post', ?)");
+  for (let n = 0; n < 600; n++) add.run(room, `${n}`);
+  store.deleteRoom(room);
+  assert.deepEqual(store.halfErased(), [room]);
+  assert.equal(total(store.eraseRest(room)), 600);
+  assert.deepEqual([count('comments'), store.halfErased()], [0, []]);
+});

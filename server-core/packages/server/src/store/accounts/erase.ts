@@ -46,23 +46,31 @@ const MEMORIAL: readonly UserTable[] = [
   'self_settings',
 ];
 
+/** A room may have very many comments, and keys for each of its people. */
+const ROOM_TABLES = ['comments', 'channel_keys'] as const;
+const ROOM_ROWS_AT_ONCE = 500;
+const isRoom = (id: string): boolean => id.startsWith('!');
+
 /** No index leads from a user to these rows. */
 const UNSORTED: readonly UserTable[] = ['queues', 'channel_keys'];
 
 const ROWS_A_STEP = 50;
 const REST = 'erase:';
-/** Names the tables that are left to `eraseRest`. */
-const restOf = (userId: string): MetaKey => `${REST}${userId}`;
+/** Names the tables of a user that are left to `eraseRest`; none for a room. */
+const restOf = (id: string): MetaKey => `${REST}${id}`;
 
 export const eraseOps = (core: StoreCore) => {
-  function* eraseRows(table: UserTable, userId: string, column = 'userId'): Generator<number> {
-    if (UNSORTED.includes(table)) return yield* sweep(core, table, 'userId = ?', userId);
+  function* eraseRows(
+    table: UserTable | (typeof ROOM_TABLES)[number],
+    column: string,
+    id: string,
+  ): Generator<number> {
     const some = core._p(
       `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${column} = ? LIMIT ${ROWS_A_STEP})`,
     );
     for (let n = ROWS_A_STEP; n === ROWS_A_STEP; ) {
       n = core._tx(() => {
-        const { changes } = some.run(userId);
+        const { changes } = some.run(id);
         core.keepSeq();
         return Number(changes);
       });
@@ -89,7 +97,7 @@ export const eraseOps = (core: StoreCore) => {
       });
     },
 
-    /** Ended accounts of which rows are left. */
+    /** Ended accounts and deleted rooms of which rows are left. */
     halfErased: (): string[] =>
       core
         ._p('SELECT k FROM meta WHERE k >= ? AND k < ?')
@@ -97,20 +105,26 @@ export const eraseOps = (core: StoreCore) => {
         .map((row) => String(row.k).slice(REST.length)),
 
     /** Gives the number of rows that each step deleted. Sign-in objects, posts in rooms and other users' copies stay. */
-    *eraseRest(userId: string): Generator<number> {
-      const tables = readList<UserTable>(core._meta(restOf(userId)));
-      for (const table of tables) if (USER_TABLES[table]) yield* eraseRows(table, userId);
-      if (tables.includes('peers')) yield* eraseRows('peers', userId, 'peer');
-      core._p('DELETE FROM meta WHERE k = ?').run(restOf(userId));
+    *eraseRest(id: string): Generator<number> {
+      if (isRoom(id)) for (const table of ROOM_TABLES) yield* eraseRows(table, 'roomId', id);
+      const tables = readList<UserTable>(core._meta(restOf(id)));
+      for (const table of tables) {
+        if (UNSORTED.includes(table)) yield* sweep(core, table, 'userId = ?', id);
+        else if (USER_TABLES[table]) yield* eraseRows(table, 'userId', id);
+      }
+      if (tables.includes('peers')) yield* eraseRows('peers', 'peer', id);
+      core._p('DELETE FROM meta WHERE k = ?').run(restOf(id));
     },
 
-    /** The journal stays, and so do the copies in users' histories. */
+    /** The journal stays, and so do the copies in users' histories. Of a large room rows are left to `eraseRest`. */
     deleteRoom(roomId: string): void {
       core._tx(() => {
         core._p('DELETE FROM rooms WHERE id = ?').run(roomId);
         core._p('DELETE FROM room_members WHERE roomId = ?').run(roomId);
-        core._p('DELETE FROM comments WHERE roomId = ?').run(roomId);
-        core._p('DELETE FROM channel_keys WHERE roomId = ?').run(roomId);
+        const isLarge = (table: string) =>
+          core._p(`SELECT 1 FROM ${table} WHERE roomId = ? LIMIT 1 OFFSET ${ROOM_ROWS_AT_ONCE}`).get(roomId);
+        if (isRoom(roomId) && ROOM_TABLES.some(isLarge)) core._meta(restOf(roomId), '[]');
+        else for (const table of ROOM_TABLES) core._p(`DELETE FROM ${table} WHERE roomId = ?`).run(roomId);
         // Keys of closed sections stand under "room/section"; "0" is the character after "/".
         core._p('DELETE FROM channel_keys WHERE roomId >= ? AND roomId < ?').run(`${roomId}/`, `${roomId}0`);
         core._p('DELETE FROM channel_secrets WHERE roomId = ?').run(roomId);
