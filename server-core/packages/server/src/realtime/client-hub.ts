@@ -36,7 +36,10 @@ export interface ClientHub {
 
 interface ClientHubOptions {
   store: WaitingStore &
-    Pick<Store, 'getToken' | 'isLoginAlive' | 'setLastSeen' | 'setAckMode' | 'getAck' | 'ackDevice'>;
+    Pick<
+      Store,
+      'getToken' | 'isLoginAlive' | 'setLastSeen' | 'setAckMode' | 'getAck' | 'ackDevice' | 'takeBackQueues'
+    >;
   live: LiveSockets;
   presence: Pick<Presence, 'isPresenceClient' | 'noteAlive'>;
   wakePush: PushWake['wakePush'];
@@ -105,6 +108,7 @@ export function createClientHub({ store, live, presence, wakePush, now }: Client
     if (!socket._ack) return { from: since };
     store.setAckMode(_userId, _deviceId);
     const ack = store.getAck(_userId, _deviceId);
+    if (ack !== null && since < ack) store.takeBackQueues(_userId, _deviceId, since);
     if (ack !== null) return { from: Math.min(since, ack), ack };
     store.ackDevice(_userId, _deviceId, since);
     return { from: since, ack: since };

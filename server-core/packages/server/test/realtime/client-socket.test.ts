@@ -43,6 +43,27 @@ test('a confirming device starts at the lower of its own position and the confir
   assert.deepEqual((await nameless.take())[0], { type: 'ready' }, 'nameless devices must not share a cursor');
 });
 
+test('a device with a restored backup learns anew of what was deleted and edited since', async (t) => {
+  const { store, clock, connect } = await startLiveServer(t);
+  const keep = (msgId: string) => store.appendHistory(BOB, { envelope: message({ msgId }) }).seq;
+  store.pushDeletion(BOB, { msgId: 'long ago' });
+  clock.now += 2 * 3_600_000;
+  const backedUp = keep('m1');
+  const deletion = store.pushDeletion(BOB, { msgId: 'm1' });
+  const edit = store.pushEdit(BOB, { msgId: 'm1', envelope: message() });
+  const last = keep('m2');
+  const connected = async (since: number) => {
+    const device = await connect(BOB, { device: 'd1', ack: '1', since: String(since) });
+    return (await device.take()).map(({ type, msgId }) => msgId ?? type);
+  };
+  await connected(last);
+  store.ackDevice(BOB, 'd1', last);
+  store.ackQueue(BOB, 'd1', 'deletion', deletion);
+  store.ackQueue(BOB, 'd1', 'edit', edit);
+  assert.deepEqual(await connected(last), ['ready']);
+  assert.deepEqual(await connected(backedUp), ['ready', 'message', 'm1', 'm1']);
+});
+
 test('every waiting event arrives as its frame: once for old devices, until confirmed for others', async (t) => {
   const home = await startLiveServer(t);
   const { store } = home;

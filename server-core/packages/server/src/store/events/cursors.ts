@@ -1,10 +1,12 @@
 /** How far each device has confirmed what it received, and which devices confirm at all. */
 import type { QueueKind } from '@tarvesk/wire';
-import type { StoreCore } from '../database/core.ts';
+import { num, type StoreCore } from '../database/core.ts';
 import { moveCursor, readCursor } from './cursor-row.ts';
 
 type Device = string | null | undefined;
 
+/** What a device had not confirmed yet when its backup was made may be older than its last message. */
+const UNCONFIRMED_MS = 3_600_000;
 /** Programs may name a new device at each start. One that comes back after all gets what is stored once more. */
 const MAX_DEVICES = 256;
 
@@ -33,6 +35,23 @@ export function cursorOps(core: StoreCore) {
       setCursor(userId, deviceId, 'ack', seq),
     ackQueue: (userId: string, deviceId: Device, kind: QueueKind, id: unknown): number =>
       setCursor(userId, deviceId, `q:${kind}`, id),
+    /**
+     * The device holds no message after `since` any more, so it has forgotten all events from then on as well: edits and
+     * deletions that it once confirmed.
+     */
+    takeBackQueues(userId: string, deviceId: Device, since: number): void {
+      const held = core
+        ._p('SELECT at FROM history WHERE userId = ? AND seq <= ? ORDER BY seq DESC LIMIT 1')
+        .get(userId, since);
+      core
+        ._p(
+          `UPDATE cursors SET pos = min(pos, (
+             SELECT coalesce(max(id), 0) FROM queues
+              WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND at < ?))
+            WHERE userId = ? AND deviceId = ? AND kind >= 'q:' AND kind < 'q;'`,
+        )
+        .run(num(held?.at) - UNCONFIRMED_MS, userId, String(deviceId ?? ''));
+    },
     isAckMode,
     setAckMode(userId: string, deviceId: Device): void {
       if (isAckMode(userId, deviceId)) return;
