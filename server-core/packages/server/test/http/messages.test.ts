@@ -351,6 +351,16 @@ test('an edit that the disk refuses is not called done', async (t) => {
   await ok(ann, 'edit', edit);
 });
 
+test('a receipt that the disk refuses is not called done', async (t) => {
+  const receipt = { to: ann.userId, msgIds: ['m'], status: 'read' };
+  const { mock } = t.mock.method(store, 'pushReceipt', () => {
+    throw new Error('the disk is full');
+  });
+  assert.equal((await call(bob, 'receipt', receipt)).status, 500);
+  mock.restore();
+  await ok(bob, 'receipt', receipt);
+});
+
 test('countless copies of one message make neither its edits nor its deletion slow', async () => {
   const body = 'x'.repeat(200);
   const send = (n: number) => ok(ann, 'send', { to: bob.userId, msgId: 'many', toDevice: `d${n}`, body });

@@ -59,8 +59,10 @@ export const recipientRoutes = (services: Needs): Route[] => {
         at: (typeof at === 'number' && at) || now(),
         ...(typeof dev === 'string' && dev.length <= MAX_DEVICE && { dev }),
       };
+      const routed = routeReceipt(receipt);
       // Another server may take long to answer, and the reader's device need not wait for it.
-      routeReceipt(receipt).catch((error: unknown) => log(`квитанция: ${errorMessage(error)}`));
+      if (isLocal(to)) await routed;
+      else routed.catch((error: unknown) => log(`квитанция: ${errorMessage(error)}`));
       return { ok: true };
     }),
   ];
