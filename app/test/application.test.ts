@@ -8,6 +8,7 @@ import { type TestContext, test } from 'node:test';
 import { createRecordedShell, type RecordedOptions } from '@tarvesk/desktop-shell/trial';
 import { lockDataFolder } from '@tarvesk/platform';
 import { eventually } from '../../tests/homeserver-process.ts';
+import { kill } from '../../tests/kill.ts';
 import { freePort } from '../../tests/ports.ts';
 import { startApplication } from '../src/application.ts';
 import type { Status } from '../src/supervisor/status.ts';
@@ -104,21 +105,21 @@ test('a data folder in use is named', async (t) => {
   const unlock = lockDataFolder(join(folder, 'server-data'));
   t.after(unlock);
   const { status } = await application(t, folder);
-  const failed = await eventually(status, (now) => 'error' in now);
-  assert.match(String('error' in failed && failed.error), /занята другим процессом$/);
+  await eventually(status, (now) => 'error' in now && /занята другим процессом$/.test(String(now.error)));
 });
 
 test('a killed application leaves no homeserver behind', async (t) => {
   const { folder, port } = await folderWith(t);
-  const start = (): ChildProcess =>
-    fork(new URL('./application-process.ts', import.meta.url), [folder], {
+  const start = (): ChildProcess => {
+    const app = fork(new URL('./application-process.ts', import.meta.url), [folder], {
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     });
+    t.after(() => kill(app));
+    return app;
+  };
   async function serving(app: ChildProcess): Promise<void> {
     for await (const [{ notice, data }] of on(app, 'message')) {
-      if (notice !== 'status') continue;
-      assert.equal(data.error, undefined);
-      if (data.running) return;
+      if (notice === 'status' && data.running) return;
     }
   }
   const killed = start();

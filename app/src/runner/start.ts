@@ -6,8 +6,8 @@ import type { Overrides } from '../settings/overrides.ts';
 import { OVERRIDES } from './messages.ts';
 
 const AGAIN_MS = 1000;
-/** Of the process's life: the operator soon wants to know. */
-const PATIENCE_MS = 4000;
+/** A killed application's homeserver needs some seconds to end on a busy computer; the operator soon wants to know. */
+const PATIENCE_MS = 8000;
 /** What a process that is just ending leaves behind in a moment. */
 const PASSING: readonly unknown[] = ['no-port', 'data-folder-in-use'];
 
@@ -34,12 +34,13 @@ async function open(overrides: Partial<Overrides>): Promise<HomeserverHandle> {
 }
 
 export async function startServer(overrides: Partial<Overrides>): Promise<HomeserverHandle> {
+  const end = performance.now() + PATIENCE_MS;
   for (;;) {
     try {
       return await open(overrides);
     } catch (error) {
       const passing = error instanceof Error && 'code' in error && PASSING.includes(error.code);
-      if (!passing || process.uptime() * 1000 + AGAIN_MS > PATIENCE_MS) throw error;
+      if (!passing || performance.now() > end) throw error;
     }
     await delay(AGAIN_MS);
   }
