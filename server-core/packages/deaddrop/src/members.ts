@@ -14,10 +14,10 @@ import {
   createPeerClient,
   fileCache,
   type HttpClient,
-  isLocalUrl,
   jsonFetcher,
   nodeProofNeeds,
   type PeerClient,
+  privateReach,
 } from '@tarvesk/platform';
 import type { Job, Part, ServiceRequest } from '@tarvesk/service';
 import { createGossip } from './gossip.ts';
@@ -63,7 +63,7 @@ export function openMembers({ settings, identity, http, log }: MemberNeeds): Mem
   const named = () => [...seeds, ...(bootstrap?.seeds ?? [])];
   const peers = createPeerClient({ http, named, ownUrl });
   // On a network of private addresses all nodes may well stand at one of them.
-  const isLocalNetwork = [ownUrl ?? '', ...seeds].some(isLocalUrl);
+  const isLocalNetwork = privateReach(ownUrl, seeds) !== 'none';
   const registry = new Registry({
     path: join(dataDir, 'registry.json'),
     ownId: identity.nodeId,

@@ -10,7 +10,10 @@ for (const [name, ownUrl, named, endpoint, expected] of [
   ['a stranger, for whom no address is set', undefined, [], STRANGER, false],
   ['a named one by a private name', undefined, ['http://node-2:8820'], 'http://node-2:8820', true],
   ['a stranger on a private network', 'http://192.168.1.2:8820', [], STRANGER, true],
-  ['a stranger beside a private named one', PUBLIC, ['http://[::1]:2'], STRANGER, true],
+  ['a stranger beside a private named one', PUBLIC, ['http://10.0.0.5:2'], STRANGER, true],
+  ['a stranger beside the own node of a public server', PUBLIC, ['http://[::1]:2'], STRANGER, false],
+  ['a stranger where all stand on this machine', undefined, ['http://[::1]:2'], STRANGER, true],
+  ['a stranger in the network around it', 'http://127.0.0.1:2', [], 'http://192.168.1.1', false],
   ['a stranger beside a public IPv6 one', 'http://[2a00:1450::1]', [], STRANGER, false],
 ] as const) {
   test(`private addresses: ${name}`, async () => {

@@ -1,26 +1,10 @@
 /** Whether a request comes from the person at this machine, whom a program tells and allows more than strangers. */
 import type { IncomingMessage } from 'node:http';
-import { BlockList, isIP } from 'node:net';
+import { isLoopback, isOwnUrl } from '@tarvesk/platform';
 import { roadOf } from './packet.ts';
-
-const LOOPBACK = new BlockList();
-LOOPBACK.addSubnet('127.0.0.0', 8, 'ipv4');
-LOOPBACK.addAddress('::1', 'ipv6');
-
-/** An IPv4 address inside an IPv6 one counts as itself. */
-export function isLoopback(address: string): boolean {
-  const family = isIP(address);
-  return family !== 0 && LOOPBACK.check(address, family === 4 ? 'ipv4' : 'ipv6');
-}
 
 /** By these a proxy says that it speaks for somebody else. */
 const FORWARDED = /^(?:forwarded|via|x-real-ip|x-client-ip|cf-connecting-ip|x-forwarded-.*)$/;
-
-/** The host of an address such as "127.0.0.1:8820", when it is a name of this machine. */
-function isOwnName(host: string): boolean {
-  const name = URL.parse(`http://${host}`)?.hostname ?? '';
-  return name === 'localhost' || isLoopback(name.replace(/^\[|\]$/g, ''));
-}
 
 /**
  * A loopback address alone proves nothing: a proxy on this machine connects from there for the whole world, and so does
@@ -34,7 +18,7 @@ export function isLocalOperator(
   // Proxies that were told nothing add no header, but many of them still speak the old version.
   if (httpVersion === '1.0' || Object.keys(headers).some((name) => FORWARDED.test(name))) return false;
   const { host = '', origin } = headers;
-  if (!isOwnName(host)) return false;
+  if (!isOwnUrl(`http://${host}`)) return false;
   // Browsers name the page that asks wherever a request may change something.
   return origin === undefined || URL.parse(origin)?.host === URL.parse(`http://${host}`)?.host;
 }

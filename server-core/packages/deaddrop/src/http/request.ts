@@ -1,11 +1,10 @@
 /** What the node's routes see of a caller, and what strangers see of the node. */
 import { AppError, errorMessage } from '@tarvesk/basics';
-import { addressBlock } from '@tarvesk/platform';
+import { addressBlock, isLoopback } from '@tarvesk/platform';
 import {
   type Answer,
   createClientIp,
   isLocalOperator,
-  isLoopback,
   Reply,
   type Route,
   type ServiceRequest,

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { duplexPair } from 'node:stream';
 import type { TLSSocket } from 'node:tls';
 import { errorMessage } from '@tarvesk/basics';
+import { isLoopback } from '@tarvesk/platform';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
-import { isLoopback } from '@tarvesk/service';
 import type { NodeSettings } from '../settings.ts';
 import { createStealthFront } from './front.ts';
 

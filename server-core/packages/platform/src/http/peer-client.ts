@@ -4,6 +4,7 @@
  */
 import { AppError } from '@tarvesk/basics';
 import { isLocalName } from '../addresses/host-lookup.ts';
+import { isOwnUrl } from '../addresses/loopback.ts';
 import type { HttpClient, HttpReply, HttpRequest } from './client.ts';
 import { isPrivateLiteral } from './connections.ts';
 import { parseOutsideJson } from './outside-json.ts';
@@ -34,7 +35,7 @@ export interface PeerClientOptions {
   http: Pick<HttpClient, 'request'>;
   /** Addresses that the operator has set himself: each may be private. */
   named?: () => Iterable<string>;
-  /** The own address, if the operator has set one. When it or a named one is private, so is the whole network. */
+  /** The own address, if the operator has set one. */
   ownUrl?: string | undefined;
 }
 
@@ -46,10 +47,24 @@ export function isLocalUrl(text: string): boolean {
   return isPrivateLiteral(url) || (!url.hostname.startsWith('[') && isLocalName(url.hostname));
 }
 
+/**
+ * Where strangers of a network may have private addresses, judged by those that the operator has set. A program on this
+ * machine says nothing about the networks around it, nor about the others' when the own address is a public one.
+ */
+export function privateReach(
+  ownUrl: string | undefined,
+  named: readonly string[],
+): 'none' | 'machine' | 'all' {
+  const known = [ownUrl ?? '', ...named].filter(isLocalUrl);
+  if (known.some((url) => !isOwnUrl(url))) return 'all';
+  return known.length > 0 && (!ownUrl || isOwnUrl(ownUrl)) ? 'machine' : 'none';
+}
+
 export function createPeerClient({ http, named = () => [], ownUrl }: PeerClientOptions): PeerClient {
   function mayBePrivate(endpoint: string): boolean {
     const set = [...named()];
-    return set.includes(endpoint) || isLocalUrl(ownUrl ?? '') || set.some(isLocalUrl);
+    const reach = privateReach(ownUrl, set);
+    return set.includes(endpoint) || reach === 'all' || (reach === 'machine' && isOwnUrl(endpoint));
   }
 
   const ask: PeerClient['ask'] = ({ endpoint, path, ...request }) =>
