@@ -168,6 +168,14 @@ for (const [name, env, file, expected] of [
   ['a server whose address lacks its scheme', {}, { resolver: { 'b.org': '10.0.0.2:8801' } }, [false]],
   ['a port that is no number', { TARVESK_PORTS: '8801, x' }, {}, [false]],
   ['a port and a period that are none', { TARVESK_PORT: '-3', TARVESK_RETENTION: '45x' }, {}, [true, false]],
+  ['a folder in place of the database', { TARVESK_STORE: folder }, {}, [true]],
+  ['a port that is not among the opened ones', {}, { port: 9000, ports: [8801] }, [false]],
+  [
+    'a proxy by its name, and a switch of another kind',
+    {},
+    { trustedProxies: ['nginx'], oauthProvider: 1 },
+    [false, false],
+  ],
   ['a certificate without its key', { TARVESK_TLS_CERT: '/cert' }, {}, [false]],
 ] as const) {
   test(`before a start are named: ${name}`, () => {

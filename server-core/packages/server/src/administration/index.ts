@@ -10,7 +10,7 @@ import { createUdpAdministration } from './udp.ts';
 import { createUpdates } from './updates.ts';
 
 export * from './settings.ts';
-export { usableFolders } from './storage.ts';
+export { requireFolder, usableFolders } from './storage.ts';
 
 export function createAdministration(needs: AdministrationNeeds) {
   const { cluster, ddfed, live, now, rules, store, version } = needs;

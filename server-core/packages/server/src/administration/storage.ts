@@ -22,13 +22,21 @@ function usableFolder(value: unknown): string {
 /** Why files can't be kept there; null when they can. */
 function folderProblem(path: string): string | null {
   try {
-    mkdirSync(path, { recursive: true });
+    mkdirSync(path, { recursive: true, mode: 0o700 });
     // The emptiest folder takes the next file: one that can't be written to would refuse them all.
     accessSync(path, constants.R_OK | constants.W_OK | constants.X_OK);
     return null;
   } catch (error) {
     return errorMessage(error);
   }
+}
+
+/** For the folders of the settings: without one of them, a server would lose sight of the files in it. */
+export function requireFolder(path: string): void {
+  const problem = folderProblem(path);
+  if (!problem) return;
+  const text = `Папка для файлов ${path} недоступна: она и всё в ней должны принадлежать пользователю, от имени которого работает программа`;
+  throw new AppError(`${text} (${problem})`);
 }
 
 /** The saved folders that are there: a server starts without a disk that is missing, and finds its files once it is back. */

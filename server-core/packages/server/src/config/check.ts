@@ -1,5 +1,7 @@
 /** Finds settings that don't do what their writer meant, so that a start can name them. */
 import { existsSync } from 'node:fs';
+import { isIP } from 'node:net';
+import { join } from 'node:path';
 import { isFields } from '@tarvesk/wire';
 import { isValidRetention } from '../retention.ts';
 import { clusterConfig } from './cluster.ts';
@@ -151,6 +153,32 @@ function checkPlainValues(sources: Sources): SettingsProblem[] {
   ];
 }
 
+/** Values that are taken, but mean something else than their writer thinks. */
+function checkMeaning(sources: Sources): SettingsProblem[] {
+  const { env, file } = sources;
+  const store = String(KEYS.storePath(sources, 'storePath') ?? '');
+  const port = KEYS.port(sources, 'port');
+  // Without a file and without a list the server opens this one port.
+  const opened = env.TARVESK_CONFIG || env.TARVESK_PORTS ? KEYS.ports(sources, 'ports') : [port];
+  const provider = env.TARVESK_OAUTH_PROVIDER || file.oauthProvider;
+  const names = KEYS.trustedProxies(sources, 'trustedProxies').filter((address) => !isIP(address));
+  return [
+    ...(store && existsSync(`${store}/`)
+      ? [{ text: `«storePath»: нужен файл, как ${join(store, 'store.sqlite')}, а это папка`, stops: true }]
+      : []),
+    ...((env.TARVESK_PORT || file.port) && isPort(port) && !opened.includes(port)
+      ? [{ text: `«port»: порт ${port} не открывается, потому что его нет в «ports»`, stops: false }]
+      : []),
+    ...(provider && !['true', 'false'].includes(String(provider))
+      ? [{ text: `«oauthProvider»: нужно true или false, а стоит «${provider}»`, stops: false }]
+      : []),
+    ...names.map((name) => ({
+      text: `«trustedProxies»: нужен IP-адрес прокси, а стоит «${name}»`,
+      stops: false,
+    })),
+  ];
+}
+
 /** What would look like a server that runs, while nobody can reach it or be reached. */
 function checkAddresses(env: Env, file: Settings): SettingsProblem[] {
   const sources = { env, file };
@@ -193,6 +221,7 @@ export function checkSettings(env: Env): SettingsProblem[] {
     ...checkEnvironment(env),
     ...checkPorts(env, settings),
     ...checkPlainValues({ env, file: settings }),
+    ...checkMeaning({ env, file: settings }),
     ...checkAddresses(env, settings),
     ...(half ? [{ text: 'tlsCert и tlsKey нужны оба: все порты работают без TLS', stops: false }] : []),
   ];

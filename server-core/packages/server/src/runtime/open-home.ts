@@ -7,6 +7,7 @@ import {
   applyAdminSettings,
   fillUdpSettings,
   loadAdminSettings,
+  requireFolder,
   servedDomains,
   tierSettings,
   udpSettings,
@@ -79,6 +80,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   });
   void fleet.udpAutoHost();
   const paths = mediaFolders(cfg, usableFolders(adminCfg.storagePaths, log));
+  for (const path of paths) requireFolder(path);
   bringBackList(join(folder, 'backups'), paths[0] ?? folder, log);
   const storage = new StorageManager({
     paths,
