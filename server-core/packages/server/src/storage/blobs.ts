@@ -1,13 +1,14 @@
 /** Putting a complete file in its place, so that a crash at any point leaves the old blob or the new one. */
-import { readdirSync, renameSync, statfsSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, statfsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { syncFolder, writeFileAtomic } from '@tarvesk/platform';
+import { writeFileAtomic } from '@tarvesk/platform';
 import { blobFile, incomingFolder, isLocalEntry, type StorageCore } from './core.ts';
 import { isForeign } from './foreign.ts';
+import { syncNames } from './links.ts';
 import type { MediaIndexEntry } from './media-index.ts';
-import { deleteFile, type Space, storageFull, tooLarge } from './space.ts';
+import { deleteFile, removed, type Space, storageFull, tooLarge } from './space.ts';
 import { isSafeId, tagOf } from './tags.ts';
 
 export interface MediaMeta {
@@ -52,16 +53,22 @@ export const blobOps = (core: StorageCore, space: Space) => {
     const now = core.now();
     const at = core.index.get(id)?.at === now ? now + 1 : now;
     const { mime = '', nonce = '', up } = meta;
-    return { path, bytes, at, mime, nonce, ...tagOf(meta), ...(up && { up }) };
+    const entry = { path, bytes, at, mime, nonce, ...tagOf(meta), ...(up && { up }) };
+    while (existsSync(stagedFile(id, entry))) entry.at++;
+    return entry;
   }
 
-  /** The index names the staged file before it takes the old one's place: a restart in between finishes the step. */
-  function commit(id: string, entry: MediaIndexEntry): void {
+  /**
+   * The index names the staged file before it takes the old one's place: a restart in between finishes the step.
+   * `isAnnounced` when the index on disk does so already.
+   */
+  function commit(id: string, entry: MediaIndexEntry, isAnnounced = false): void {
     const staged = stagedFile(id, entry);
     const old = core.index.get(id);
     core.replace(id, entry);
     try {
-      core.media.commit();
+      // A change of the old entry may have been saved since the announcement.
+      if (!isAnnounced || old) core.media.commit();
       renameSync(staged, blobFile(id, entry));
     } catch (error) {
       core.replace(id, old);
@@ -111,14 +118,26 @@ export const blobOps = (core: StorageCore, space: Space) => {
     requireRoomAhead,
     putRaw,
 
-    /** Makes a complete file from the incoming folder of `path` the blob. */
-    adoptFile(id: string, file: string, path: string, bytes: number, meta: MediaMeta): string {
+    /** Makes a complete file from the incoming folder of `path` the blob. Other work goes on while the disk is waited for. */
+    async adoptFile(id: string, file: string, path: string, bytes: number, meta: MediaMeta): Promise<string> {
+      const isRemoved = core.removals.watch(id);
       const entry = newEntry(id, path, bytes, meta);
       const staged = stagedFile(id, entry);
       renameSync(file, staged);
-      // The index is about to name the file, and may be on another disk.
-      syncFolder(dirname(staged));
-      commit(id, entry);
+      let isAnnounced: boolean;
+      try {
+        // The index is about to name the file, and may be on another disk.
+        await syncNames(dirname(staged));
+        isAnnounced = await core.media.announce(id, entry);
+        if (isRemoved()) throw removed();
+        // Others may have taken the room meanwhile.
+        requireRoom(id, bytes);
+      } catch (error) {
+        core.media.changed(id);
+        undo(staged);
+        throw error;
+      }
+      commit(id, entry, isAnnounced);
       return id;
     },
 

@@ -27,15 +27,23 @@ function cutBack(log: number, length: number, error: unknown): unknown {
   return new NothingAppended(error.message, { cause: error });
 }
 
-/** Durable when it returns; after any other failure the log may end in half a line and must not be continued. */
-export function appendChanges<T>(file: string, base: string, changes: readonly Change<T>[]): void {
+/**
+ * Durable when it returns, unless `isSynced` is false: then its caller sees to that. After any other failure the log may end
+ * in half a line and must not be continued.
+ */
+export function appendChanges<T>(
+  file: string,
+  base: string,
+  changes: readonly Change<T>[],
+  { isSynced = true } = {},
+): void {
   const log = openSync(file, 'a', 0o600);
   try {
     const { size } = fstatSync(log);
     const header = size === 0 ? [base] : [];
     try {
       writeFileSync(log, [...header, ...changes].map((line) => `${JSON.stringify(line)}\n`).join(''));
-      fsyncSync(log);
+      if (isSynced) fsyncSync(log);
     } catch (error) {
       throw cutBack(log, size, error);
     }

@@ -24,3 +24,15 @@ export async function syncFile(path: string): Promise<void> {
     await file.close();
   }
 }
+
+/** As `syncFile` for the names in a folder, on systems that let one be opened. */
+export async function syncNames(folder: string): Promise<void> {
+  const names = await open(folder, 'r').catch(() => null);
+  try {
+    await names?.sync();
+  } catch {
+    // Only some systems offer this.
+  } finally {
+    await names?.close();
+  }
+}

@@ -1,12 +1,13 @@
 /** The index of all media files: in memory, and on disk in a way that a crash can't take away. */
 import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { joinedAfresh } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import { appendChanges, applyChanges, NothingAppended, readChanges } from './change-log.ts';
 import { hashOf } from './foreign.ts';
 import { toText, writePaced } from './index-file.ts';
-import { replaceByLink } from './links.ts';
+import { replaceByLink, syncFile } from './links.ts';
 import type { MediaTags } from './tags.ts';
 
 export interface ColdChunk {
@@ -85,6 +86,8 @@ export class MediaIndex {
   #pending: NodeJS.Timeout | undefined;
   #rewrite: NodeJS.Timeout | undefined;
   #isClosed = false;
+  /** Many who wait at one time share one wait for the disk. */
+  readonly #logSynced = joinedAfresh(() => syncFile(this.#log));
 
   constructor(file: string) {
     this.file = file;
@@ -132,17 +135,41 @@ export class MediaIndex {
       this.#writeWhole();
       return;
     }
-    const base = this.#base;
+    this.#append(this.#base, this.#valuesOf(this.#changed));
+    this.#changed.clear();
+  }
+
+  /**
+   * Makes an entry durable that the index is to hold from the moment when this resolves, without holding up the event loop.
+   * False when only `commit` can do it.
+   */
+  async announce(id: string, entry: MediaIndexEntry): Promise<boolean> {
+    for (;;) {
+      const base = this.#base;
+      if (!base || this.#isClosed) return false;
+      this.#append(base, [[id, entry]], { isSynced: false });
+      const isSafe = await this.#logSynced().then(
+        () => true,
+        () => false,
+      );
+      if (this.#base === base) {
+        if (!isSafe) this.#base = undefined;
+        return isSafe;
+      }
+      // Written anew meanwhile, the index file doesn't hold the entry.
+    }
+  }
+
+  #append(base: string, changes: [string, MediaIndexEntry | null][], options?: { isSynced: boolean }): void {
     this.#base = undefined;
     try {
-      appendChanges(this.#log, base, this.#valuesOf(this.#changed));
+      appendChanges(this.#log, base, changes, options);
     } catch (error) {
       // On a full disk there would be no room for the whole file either.
       if (error instanceof NothingAppended) this.#base = base;
       throw error;
     }
     this.#base = base;
-    this.#changed.clear();
     this.#rewriteLater();
   }
 

@@ -68,7 +68,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         if (isRemoved()) throw removed();
         if (keepsStored && core.index.has(id)) return id;
         blobs.requireRoom(id, bytes, 'Хранилище сервера заполнено');
-        return blobs.adoptFile(id, file, path, bytes, meta);
+        return await blobs.adoptFile(id, file, path, bytes, meta);
       } catch (error) {
         growth.fail(error);
         throw refusalOf(error);
@@ -84,8 +84,11 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       async open() {
         // Without an announced length only the end tells it.
         if (length === undefined) await stored;
-        const arrived = blobFile(id, core.index.get(id) ?? { path });
-        const reading = await openFile(file).catch(() => openFile(arrived));
+        const reading = await openFile(file).catch(async () => {
+          // Complete, it is on its way to its place.
+          await stored;
+          return openFile(blobFile(id, core.index.get(id) ?? { path }));
+        });
         const { nonce = '', mime = '' } = meta;
         return readerOf({
           meta: { bytes: length ?? core.index.get(id)?.bytes ?? 0, nonce, mime },
@@ -130,7 +133,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       try {
         // Blob files are replaced, never changed, so both may share one.
         await linkOrCopy(from, file);
-        blobs.adoptFile(copyId, file, path, bytes, { nonce, mime, ...tags });
+        await blobs.adoptFile(copyId, file, path, bytes, { nonce, mime, ...tags });
         return bytes;
       } catch (error) {
         throw refusalOf(error);

@@ -141,7 +141,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       if (isRemoved()) throw removed();
       // Others may have taken the room meanwhile.
       blobs.requireRoom(id, bytes);
-      return blobs.adoptFile(id, file, path, bytes, meta);
+      return await blobs.adoptFile(id, file, path, bytes, meta);
     } catch (error) {
       throw refusalOf(error);
     } finally {

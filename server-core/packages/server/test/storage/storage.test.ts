@@ -376,6 +376,38 @@ test('the index is written anew while files come and go, and none of them is los
   assert.equal(restarted.totalBytes(), storage.totalBytes());
 });
 
+test('files that are stored together are safe when that is said, also while the index is written anew', async () => {
+  const storage = open();
+  storage.putRaw('first', bytes('x'));
+  const ids = Array.from({ length: 100 }, (_, n) => `m${n}`);
+  const stored = ids.map((id) => storage.put(id, { ciphertext: 'ab' }));
+  for (let n = 0; n < 3; n++) await storage.media.rewrite();
+  await Promise.all(stored);
+  const restarted = open();
+  assert.deepEqual(
+    ids.filter((id) => restarted.getRaw(id)?.buffer.toString('hex') !== 'ab'),
+    [],
+  );
+});
+
+test('a file that is deleted while it is being stored stays away', async () => {
+  const storage = open();
+  storage.putRaw('first', bytes('x'));
+  for (let turns = 0; turns < 40; turns++) {
+    const stored = storage.put('m1', { ciphertext: 'ab' });
+    const settled = stored.catch(() => {});
+    for (let turn = 0; turn < turns; turn++) await new Promise((next) => setImmediate(next));
+    storage.remove('m1');
+    await settled;
+    const [now, afterCrash] = [storage, open()].map((one) => one.has('m1'));
+    assert.deepEqual(
+      [now, afterCrash, inFolder(), unfinished()],
+      [false, false, ['first.blob'], []],
+      `${turns}`,
+    );
+  }
+});
+
 test('a damaged index is put aside and the previous one used, with all changes since', () => {
   const storage = open();
   storage.putRaw('m1', bytes('m1'));
