@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
+import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
-import { createHandler, openService, type Part, ServiceRequest, type Tls } from '../src/index.ts';
+import { createHandler, openService, type Part, readTls, ServiceRequest, type Tls } from '../src/index.ts';
 
 const open = (parts: Part<ServiceRequest>[], tls: Tls | null = null) =>
   openService({
@@ -56,4 +57,21 @@ test('a stranger who never finishes the TLS handshake holds up the end for a few
   t.mock.timers.tick(5000);
   await service.closed;
   stranger.destroy();
+});
+
+test('a key of another kind than its certificate is not taken for a pair', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'service-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  ensureOwnCert(folder);
+  const cert = join(folder, 'cert.pem');
+  const other = join(folder, 'other.pem');
+  const { privateKey } = generateKeyPairSync('ed25519');
+  writeFileSync(other, privateKey.export({ type: 'pkcs8', format: 'pem' }));
+  const lines: string[] = [];
+  assert.ok(readTls(cert, join(folder, 'key.pem'), assert.fail));
+  assert.equal(
+    readTls(cert, other, (line) => lines.push(line)),
+    null,
+  );
+  assert.equal(lines.length, 1);
 });
