@@ -237,6 +237,7 @@ test('thumbnails are made beside the event loop, and of no picture that is too l
   assert.ok(thumb && 'tw' in thumb && thumb.tw === 320 && thumb.th === 256);
   assert.ok(ownMs < allMs / 2, `the event loop had ${ownMs} of ${allMs} µs`);
   assert.equal(await safeThumb(png({ width: 10_000, height: 5000, rows: Buffer.alloc(1) })), undefined);
+  assert.equal(await safeThumb(plainPng(100_000, 1, [0, 0, 0, 255])), undefined);
   assert.equal(await safeThumb(Buffer.alloc(11)), undefined);
   const small = await safeThumb(plainPng(30, 20, [0, 0, 0, 128]));
   assert.ok(small && 'data' in small && small.tw === 30);

@@ -6,6 +6,8 @@ import type { Thumb, ThumbJob } from './thumb-worker.ts';
 
 const THUMB = 320;
 const MAX_PIXELS = 40_000_000;
+/** Decoders hold whole rows: a picture of one endless row would take a gigabyte. */
+const MAX_SIDE = 65_535;
 /** A picture that takes longer is made to take long. */
 const DECODE_MS = 10_000;
 /** Each may hold 8 MiB; beyond this many, cards go out without a picture. */
@@ -75,7 +77,8 @@ export function createThumbs({ codecsOk, now, maxSide = THUMB, decodeMs = DECODE
     if (!kind) return undefined;
     if (kind === 'gif' || kind === 'webp' || !codecsOk) return { unsupported: kind };
     const size = imageDims(bytes, kind);
-    if (size && size.width * size.height > MAX_PIXELS) return undefined;
+    if (size && (size.width * size.height > MAX_PIXELS || Math.max(size.width, size.height) > MAX_SIDE))
+      return undefined;
     return make({ bytes, kind, maxSide }, request);
   };
 }
