@@ -6,6 +6,7 @@ import { AppError } from '@tarvesk/basics';
 import type { BridgeTicket } from '@tarvesk/network';
 import { createHttpClient, lockDataFolder } from '@tarvesk/platform';
 import { endParts, openService, type Part, quietLog, type ServiceRequest } from '@tarvesk/service';
+import { duringLongWork } from '@tarvesk/updates/node';
 import { banner } from './banner.ts';
 import type { DriveHub } from './drive/index.ts';
 import { type HealResult, makeHealer } from './healing/healer.ts';
@@ -63,14 +64,15 @@ async function assemble(settings: NodeSettings, print: Log, log: Log, getUpdate:
   const parts: NodePart[] = [{ close: lockDataFolder(dataDir) }];
   try {
     const identity = loadOrCreateIdentity(join(dataDir, 'identity.json'));
-    const store = new Store(dataDir, settings.limits);
+    // After a crash it reads every file, which may take minutes.
+    const store = duringLongWork(() => new Store(dataDir, settings.limits));
     const startedAt = Date.now();
     const http = createHttpClient();
     const members = openMembers({ settings, identity, http, log });
     const { registry, directory, peers } = members;
     const healer = makeHealer({ store, registry, nodeId: identity.nodeId, peers }, { rf });
     const known = { identity, store, registry, directory, version: VERSION, startedAt };
-    parts.push({ close: () => http.close() }, members.part, {
+    parts.push({ close: () => store.close() }, { close: () => http.close() }, members.part, {
       routes: [
         ...operatorRoutes({ ...known, powBits, getUpdate }),
         ...recordRoutes({ ...known, ...settings }),

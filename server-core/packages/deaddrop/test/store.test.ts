@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -168,3 +168,29 @@ test('a killed node keeps every packet that it confirmed, and nothing by halves'
   assert.equal(names.filter((name) => name.startsWith('meta/')).length, store.meta.size);
   for (const msgId of store.meta.keys()) assert.equal((await store.get(msgId))?.length, 3000);
 });
+
+test('what a store knew when it ended counts until a file comes or goes', async () => {
+  const folder = newFolder();
+  const bob = recipient();
+  const [first, second, third] = [bob.packet(), bob.packet(), bob.packet()];
+  const { pub, sig } = bob.ackOf(first.msgId);
+  const held = ({ meta }: Store) => [...meta.keys()].sort();
+  let store = new Store(folder);
+  for (const packet of [first, second]) await store.put(packet);
+  store.ack(first.msgId, pub, sig);
+  store.close();
+  // Read from its file, the metadata would be missing.
+  writeFileSync(join(folder, 'meta', `${second.msgId}.json`), '');
+  store = new Store(folder);
+  assert.deepEqual([held(store), store.have([first.msgId]).acked], [[second.msgId], [first.msgId]]);
+  assert.deepEqual(store.meta.get(second.msgId), { ...store.meta.get(second.msgId), ...metaOf(second) });
+
+  await store.put(third);
+  assert.deepEqual(held(new Store(folder)), [third.msgId], 'after a crash each file is read');
+  store = new Store(folder);
+  store.close();
+  truncateSync(join(folder, 'known.jsonl'), 300);
+  assert.deepEqual(held(new Store(folder)), [third.msgId], 'half of it is nothing');
+});
+
+const metaOf = ({ mailbox, epoch, blob }: Packet) => ({ mailbox, epoch, size: blob.length });

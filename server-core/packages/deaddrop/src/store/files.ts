@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, statSync, unlinkSync, writeFileSy
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isMsgId } from '@tarvesk/network';
+import { type Known, readKnown, saveKnown } from './known.ts';
 import type { AckRecord, BlobMeta } from './types.ts';
 
 const KINDS = { blobs: '.bin', meta: '.json', acks: '.json' } as const;
@@ -63,8 +64,30 @@ export class BlobFiles {
     removeFile(this.#path('acks', msgId));
   }
 
-  /** Clears away what an interrupted `put` or `ack` has left. */
+  /** For the next start. After it, each file that comes or goes makes it void. */
+  saveKnown(known: Known): void {
+    try {
+      saveKnown(this.#knownFile(), this.#state(), known);
+    } catch {
+      // On a full disk the next start reads every file.
+    }
+  }
+
+  #knownFile = (): string => join(this.#folder, 'known.jsonl');
+
+  #state(): string {
+    const timeOf = (kind: string) => statSync(join(this.#folder, kind), { bigint: true }).mtimeNs;
+    return Object.keys(KINDS)
+      .map((kind) => `${kind} ${timeOf(kind)}`)
+      .join();
+  }
+
   load(): StoredFiles {
+    return readKnown(this.#knownFile(), this.#state()) ?? this.#readAll();
+  }
+
+  /** Clears away what an interrupted `put` or `ack` has left. */
+  #readAll(): StoredFiles {
     const acks = this.#records<AckRecord>('acks', (msgId) => this.removeAck(msgId));
     const acked = new Set(acks.map(([msgId]) => msgId));
     const unclear = new Set(this.#ids('blobs'));

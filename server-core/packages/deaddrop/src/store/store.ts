@@ -82,6 +82,11 @@ export class Store {
     for (const [msgId, ack] of oldestFirst(acks, now())) this.#acks.set(msgId, ack);
   }
 
+  /** Nothing may change after it. */
+  close(): void {
+    this.#files.saveKnown({ meta: this.#meta, acks: this.#acks });
+  }
+
   get meta(): ReadonlyMap<string, BlobMeta> {
     return this.#meta;
   }

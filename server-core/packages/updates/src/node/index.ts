@@ -12,6 +12,7 @@ import { appWritable, installUpdate } from './install.ts';
 import { feedsFor, type NodeProfile } from './profile.ts';
 
 export { answersOn } from '../answers.ts';
+export { duringLongWork } from '../trial.ts';
 export * from './check.ts';
 export { NODE, type NodeProfile, UDP_RELAY } from './profile.ts';
 

@@ -2,28 +2,18 @@
  * Many records in one JSON file. The file is written whole at intervals, in short steps; in between each change goes to a
  * log beside it, so that a record is safe before anybody hears of it, and costs the same among a million as among ten.
  */
-import {
-  closeSync,
-  existsSync,
-  openSync,
-  readdirSync,
-  readSync,
-  renameSync,
-  rmSync,
-  writeSync,
-} from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync, writeSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { StringDecoder } from 'node:string_decoder';
 import { errorMessage } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { runPaced, syncFolder } from '@tarvesk/platform';
+import { linesOf } from '../../lines.ts';
 
 const RECORDS_A_STEP = 200;
 const SOON_MS = 1000;
 /** A whole write takes long with many records: it waits so long for each of them. */
 const REWRITE_MS_EACH = 1;
-const READ_BYTES = 1024 * 1024;
 
 /** How the records look in the file: `head`, then one line for each, then `tail`. */
 export interface RecordFormat {
@@ -274,22 +264,5 @@ export class RecordFile {
     return readdirSync(dirname(this.#path))
       .filter((name) => name.startsWith(start))
       .map((name) => name.slice(start.length));
-  }
-}
-
-function* linesOf(path: string): Generator<string> {
-  const file = openSync(path, 'r');
-  try {
-    const decoder = new StringDecoder('utf8');
-    const buffer = Buffer.alloc(READ_BYTES);
-    let rest = '';
-    for (let length = readSync(file, buffer); length > 0; length = readSync(file, buffer)) {
-      const lines = (rest + decoder.write(buffer.subarray(0, length))).split('\n');
-      rest = lines.pop() ?? '';
-      yield* lines;
-    }
-    if (rest) yield rest;
-  } finally {
-    closeSync(file);
   }
 }

@@ -1,0 +1,71 @@
+/**
+ * What the store knew when it ended, in one file: the next start reads it in a second, where hundreds of thousands of small
+ * files take minutes. It counts only while nothing has come to their folders or left them since.
+ */
+import { closeSync, existsSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { linesOf } from '../lines.ts';
+import type { AckRecord, BlobMeta } from './types.ts';
+
+export interface Known {
+  readonly meta: Iterable<readonly [msgId: string, meta: BlobMeta]>;
+  readonly acks: Iterable<readonly [msgId: string, ack: AckRecord]>;
+}
+
+const RECORDS_A_WRITE = 1000;
+
+function* lines({ meta, acks }: Known): Generator<string> {
+  // Nothing else: a sender's address is never written down.
+  for (const [msgId, { mailbox, epoch, expiry, size, at }] of meta)
+    yield JSON.stringify(['meta', msgId, { mailbox, epoch, expiry, size, at }]);
+  for (const [msgId, ack] of acks) yield JSON.stringify(['acks', msgId, ack]);
+}
+
+function write(path: string, state: string, known: Known): void {
+  const file = openSync(path, 'w', 0o600);
+  try {
+    writeFileSync(file, `${state}\n`);
+    let some: string[] = [];
+    for (const line of lines(known)) {
+      if (some.push(line) < RECORDS_A_WRITE) continue;
+      writeFileSync(file, `${some.join('\n')}\n`);
+      some = [];
+    }
+    // A power cut may leave any part of the file: then its end is missing.
+    writeFileSync(file, [...some, state].join('\n'));
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** `state` tells the folders' present content from any other. */
+export function saveKnown(path: string, state: string, known: Known): void {
+  const temporary = `${path}.tmp`;
+  try {
+    write(temporary, state, known);
+    renameSync(temporary, path);
+  } finally {
+    rmSync(temporary, { force: true });
+  }
+}
+
+/** Null when there is none, or when it is not about the folders as they are. */
+export function readKnown(
+  path: string,
+  state: string,
+): { meta: [string, BlobMeta][]; acks: [string, AckRecord][] } | null {
+  if (!existsSync(path)) return null;
+  const known = { meta: [] as [string, BlobMeta][], acks: [] as [string, AckRecord][] };
+  try {
+    const all = linesOf(path);
+    if (all.next().value !== state) return null;
+    for (const line of all) {
+      if (line === state) return known;
+      const [kind, msgId, record] = JSON.parse(line);
+      known[kind as keyof typeof known].push([msgId, record]);
+    }
+  } catch {
+    // The files themselves tell everything.
+  }
+  rmSync(path, { force: true });
+  return null;
+}
