@@ -96,6 +96,18 @@ test('the later of two changes is known by its time, though the clock of its dev
   for (const device of [phone, tablet]) office.read(device);
 });
 
+test('an edit is later than the one that it replaces, though the clocks say otherwise', async () => {
+  office.intercept = (path) => (path === 'edit' ? {} : undefined);
+  phone.net.skewMs = 3 * 3_600_000;
+  const { editedAt } = await phone.editText(ANNA, 'm2', 'x');
+  delete phone.net.skewMs;
+  office.read(tablet);
+  const last = await tablet.editText(ANNA, 'm2', 'y');
+  office.intercept = () => undefined;
+  office.read(phone);
+  assert.equal(last.editedAt, editedAt + 1);
+});
+
 test('receipts are copied once, and only those that say "read"', async () => {
   const posted = office.posted.length;
   await phone.sync.copyReceipt(BORIS, ['r1'], 'received');
@@ -159,6 +171,8 @@ test('writing the settings never loses the stored epoch keys', async () => {
   assert.deepEqual(fresh.ek.mine.filter(({ id }) => ids.includes(id)).length, ids.length);
   assert.equal((await fresh.getSelfSettings())?.name, 'Аня');
 
+  office.intercept = (path) => (path === 'self/settings' ? {} : undefined);
+  assert.equal(await phone.putSelfSettings({}), false, 'an empty answer is none');
   office.intercept = (path) => {
     if (path === 'self/settings') throw refused(502);
     return undefined;

@@ -5,6 +5,7 @@ import { CLIENT, isFields, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { feedRows } from '../feed-rows.ts';
 import { INBOX_PATH } from '../net/paths.ts';
+import { RequestError } from '../net/request-error.ts';
 import { untilUnchanged } from '../net/until-unchanged.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
@@ -78,6 +79,8 @@ export function storedSettings(c: Needs): StoredApi {
     sync: {
       async readSettings() {
         const { settings } = await c._get(PATH);
+        // Taken for none at all, the settings and the keys in them would be overwritten.
+        if (settings === undefined) throw new RequestError('Сервер не прислал настройки');
         return isFields(settings) ? settings : null;
       },
 
