@@ -19,6 +19,9 @@ type Fields = Readonly<Record<string, unknown>>;
 /** `operator`: whom the node also shows its status page. */
 export type DriveAccess = 'open' | 'operator';
 
+/** Users' names are shorter. */
+const MAX_OWNER = 320;
+
 const refusal = (status: number, reason: string): Reply => new Reply(status, { ok: false, reason });
 const badRequest = (): Reply => refusal(400, 'bad-req');
 const answered = (answer: { ok: boolean }): Reply => new Reply(answer.ok ? 200 : 503, answer);
@@ -62,9 +65,11 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, DriveAccess> {
   async function put(request: ServiceRequest): Promise<Answer> {
     const bytes = await request.rawBody(MAX_CHUNK_BYTES);
     if (bytes.length === 0) return refusal(400, 'empty');
+    const owner = given(header(request, 'x-drive-owner'));
+    if (owner && owner.length > MAX_OWNER) return badRequest();
     const chunk = chunkOf(bytes);
     const pin = given(header(request, 'x-drive-pin').trim().toLowerCase());
-    const result = await hub.coordinate(chunk, given(header(request, 'x-drive-owner')), pin);
+    const result = await hub.coordinate(chunk, owner, pin);
     return answered({ ...result, id: chunk.id } as typeof result);
   }
 

@@ -41,10 +41,19 @@ test('bodies, ids and owners that are none are refused before anything is touche
     const answer = await ask(node.url, path, { method, ...(body !== undefined && { body }) });
     assert.deepEqual([answer.status, answer.body.reason], [status, reason], path);
   }
+  assert.equal((await put(node.url, randomBytes(10), 'a'.repeat(321))).status, 400);
   const unstored = await put(node.url, randomBytes(10), ALICE);
   assert.deepEqual([unstored.status, unstored.body.ok, unstored.body.stored], [503, false, 0]);
   assert.equal((await node.hub.health()).chunks.total, 0, 'what nobody stored is not counted as lost');
   await assert.rejects(put(node.url, randomBytes(8_392_705), ALICE));
+});
+
+test('nobody can make the record of one chunk as long as he likes', async (t) => {
+  const node = await startHubNode(t);
+  const bytes = randomBytes(10);
+  for (let n = 0; n < 64; n++) assert.equal((await put(node.url, bytes, `u${n}:x`)).status, 200);
+  assert.equal((await put(node.url, bytes, 'other:x')).status, 409);
+  assert.equal((await put(node.url, bytes, 'u0:x')).status, 200);
 });
 
 test('a node that was killed knows everything that it confirmed', async (t) => {

@@ -86,7 +86,8 @@ export async function coordinate(
   const { attribution, backstop, catalog, nodeId, workers } = hub;
   const { rf } = hub.economy;
   // Before anything is stored: the last owner may be giving the same chunk back at this moment.
-  if (owner) attribution.attribute(id, owner, bytes.length);
+  if (owner && !attribution.attribute(id, owner, bytes.length))
+    throw new AppError('too-many-owners', { status: 409 });
   await hub.deletionOf(id);
 
   const isPinned = pin !== undefined && pin === nodeId;
@@ -151,9 +152,12 @@ async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean): Pr
 }
 
 function remember({ catalog, fleet }: Needs, { id, bytes }: Chunk, placed: readonly string[]): void {
-  const former = catalog.get(id);
+  const { targets: former = [], gone: replaced = [] } = catalog.get(id) ?? {};
   const live = new Set(fleet.entries().map((drive) => drive.id));
-  const kept = former?.targets.filter((drive) => live.has(drive)) ?? [];
-  const gone = new Map([...(former?.gone ?? [])].filter(([drive]) => !placed.includes(drive)));
-  catalog.set(id, { size: bytes.length, targets: [...new Set([...kept, ...placed])], gone });
+  const targets = [...new Set([...former.filter((drive) => live.has(drive)), ...placed])];
+  const gone = new Map(replaced);
+  // Not forgotten: one that is only away may have the only copy.
+  for (const drive of former) gone.set(drive, Date.now());
+  for (const drive of targets) gone.delete(drive);
+  catalog.set(id, { size: bytes.length, targets, gone });
 }

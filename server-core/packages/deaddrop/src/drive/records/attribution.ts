@@ -22,6 +22,8 @@ export type Released = 'not-held' | 'still-held' | 'last';
 
 const SAVE_DELAY_MS = 1500;
 const MAX_CLAIMED_AHEAD = 100_000;
+/** Chunks are sealed for one account each. Their records are written whole, and anybody can make up owners. */
+const MAX_OWNERS = 64;
 
 export class Attribution {
   readonly #chunks = new Map<string, AttributionRecord>();
@@ -72,8 +74,9 @@ export class Attribution {
     }
   }
 
-  /** One more reference, also for a repeated put. */
-  attribute(chunkId: string, owner: string, size: number): void {
+  /** One more reference, also for a repeated put. False when the chunk has too many owners for another one. */
+  attribute(chunkId: string, owner: string, size: number): boolean {
+    if (!this.#mayHold(chunkId, owner)) return false;
     const record = this.#recordOf(chunkId);
     if (record.size === 0 && size > 0) {
       record.size = size;
@@ -85,6 +88,12 @@ export class Attribution {
     if (held) this.#replace(record, { owner, count: held.count + 1 });
     else this.#add(record, owner);
     this.#file.changed(chunkId);
+    return true;
+  }
+
+  #mayHold(chunkId: string, owner: string): boolean {
+    const owners = this.#chunks.get(chunkId)?.owners ?? [];
+    return owners.length < MAX_OWNERS || owners.some((held) => held.owner === owner);
   }
 
   /**
@@ -92,7 +101,7 @@ export class Attribution {
    * honest owners name those of all other nodes: they are noted only up to a number.
    */
   claim(chunkId: string, owner: string, isHere: (chunkId: string) => boolean): boolean {
-    if (this.isHeldBy(chunkId, owner)) return false;
+    if (this.isHeldBy(chunkId, owner) || !this.#mayHold(chunkId, owner)) return false;
     if (this.#unsized >= MAX_CLAIMED_AHEAD && !this.has(chunkId) && !isHere(chunkId)) return false;
     this.#add(this.#recordOf(chunkId), owner);
     this.#file.changed(chunkId);
