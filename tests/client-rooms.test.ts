@@ -70,6 +70,7 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     await Promise.all([say(owner, id, 'раз'), say(bob, id, 'два')]);
     for (const person of [owner, bob]) await readsAll(person, id, ['раз', 'два']);
     assert.deepEqual(Object.keys(ann.client.rooms.keys.of(id)), ['1']);
+    await assert.rejects(ann.client.sendToRoom(id, 'ещё'), { code: 'not-member' });
 
     // A later device of the same account finds all keys on the homeserver.
     const laptop = await two.device(bob.userId, 'laptop', { isFirst: false });

@@ -1,6 +1,6 @@
 /** Writes into groups that share one key: sealed once for everybody, signed by the author. */
 import { CLIENT, type Fields, nonEmpty } from '@tarvesk/wire';
-import { isManager } from '../../../room-rights/index.ts';
+import { canReadSec, isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';
@@ -53,6 +53,9 @@ export function sharedKeySending(c: Needs): SharedKeySendingMembers & { rooms: S
         const current = await withFreshEpoch(room);
         const key = await c.rooms.writingKey(current);
         if (key) return key;
+        // Nobody will ever give the key to who has left.
+        if (current.members?.length && !canReadSec(current, null, c.userId))
+          throw codedError('not-member', 'Вы не участник');
 
         void c.requestChannelKeys(room.id);
         c.rooms.askOwnDevices(room.id);
