@@ -96,6 +96,7 @@ test('revoking a device ends its logins and no others', () => {
   assert.equal(store.getToken('phone'), null);
   assert.equal(store.getToken('laptop')?.deviceId, 'd2');
   assert.equal(store.getDevice(ANN, 'd1'), null);
+  assert.equal(store._p('SELECT bundle FROM devices WHERE deviceId = ?').get('d1')?.bundle, null);
 
   store.putDevice(ANN, 'd1', { k: 2 });
   assert.equal(store.getDevice(ANN, 'd1')?.addedAt, 1002);

@@ -103,10 +103,12 @@ export const deviceOps = (core: StoreCore) => {
       return row ? toRecord(row) : null;
     },
 
-    /** True when this call revoked it; the device's logins end in any case. */
+    /** True when this call revoked it; the device's logins end in any case. Its row stays, without the keys. */
     revokeDevice(userId: string, deviceId: string): boolean {
       const { changes } = core
-        ._p('UPDATE devices SET revoked = 1, updatedAt = ? WHERE userId = ? AND deviceId = ? AND revoked = 0')
+        ._p(
+          'UPDATE devices SET revoked = 1, bundle = NULL, updatedAt = ? WHERE userId = ? AND deviceId = ? AND revoked = 0',
+        )
         .run(core.now(), userId, deviceId);
       try {
         revokeDeviceTokens(userId, deviceId);
