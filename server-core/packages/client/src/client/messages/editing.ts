@@ -66,7 +66,6 @@ type Needs = Pick<
   | 'editText'
   | 'getRoom'
   | 'net'
-  | 'nowMs'
   | 'peerState'
   | 'rooms'
   | 'userId'
@@ -76,11 +75,10 @@ type Needs = Pick<
 >;
 
 export function editing(c: Needs): EditingMembers {
-  /** By the homeserver's clock: of edits from two devices the later one must win, however their own clocks are set. */
   function newEdit(msgId: string, text: unknown, preview: unknown, options?: EditOptions | null): Edit {
     const sec = options?.sec ? String(options.sec) : null;
     const card = (preview || null) as LinkPreviewCard | null;
-    return { msgId, body: String(text), editedAt: c.nowMs(), preview: card, sec };
+    return { msgId, body: String(text), editedAt: c.messages.stamps.ofEdit(msgId), preview: card, sec };
   }
 
   const postDirect = (msgId: string, envelopes: readonly object[]) =>

@@ -98,7 +98,7 @@ export function noteSentRetention(c: Pick<Client, 'userId' | 'chats'>, obj: Fiel
   c.chats.noteRetention(to, { ttl: inner.ttl, by, at: numberOr(inner.at, null), isOwn: true });
 }
 
-type Needs = Pick<Client, 'userId' | 'chats' | 'epoch' | 'rooms'>;
+type Needs = Pick<Client, 'userId' | 'chats' | 'epoch' | 'messages' | 'rooms'>;
 
 export function selfObjects(c: Needs): Pick<OwnDeviceSync, 'decode'> {
   /** What the library keeps to itself. Answers that fail are asked for again by the other device. */
@@ -139,6 +139,10 @@ export function selfObjects(c: Needs): Pick<OwnDeviceSync, 'decode'> {
       const tag = textOr(obj.t, '');
       if (tag === 'sync-receipt') return readReceipt(obj);
       if (tag === 'sync-sent') noteSentRetention(c, obj);
+      if (tag === 'sync-edit') {
+        const { msgId, editedAt } = fieldsOf(obj.inner);
+        c.messages.stamps.noteEdit(textOr(msgId, ''), numberOr(editedAt, 0));
+      }
       const read = SELF_ONLY_T.get(tag) ?? SETTINGS.get(tag) ?? keyMaterial.get(tag);
       const event: ClientEvent = read?.(obj, c.userId) ?? {
         kind: (tag && otherKind(tag)) || 'self-unknown',
