@@ -104,6 +104,11 @@ test('what a chunk needs', () => {
     ['fewer copies wanted', plan('abc', view(2, 'abc')), [expectKept(view(2, 'abc')), '', 1, '', 0]],
     ['back, and not needed', plan('abc', view(3, 'abcd'), [['d', 900]]), ['abc', '', 1, '', 0]],
     ['back, and welcome', plan('ab', view(3, 'abd'), [['d', 900]]), ['abd', '', 0, '', 0]],
+    [
+      'back, but where nobody vouches for it',
+      plan('ab', view(3, 'abd'), [['d', -900]]),
+      ['ab', 'd', 0, '', 1],
+    ],
     ['never came back', plan('abc', view(3, 'abc'), [['x', 400]]), ['abc', '', 0, '', 0]],
   ] as const)
     assert.deepEqual(found, expected, name);

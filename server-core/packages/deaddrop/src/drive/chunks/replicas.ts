@@ -67,7 +67,7 @@ export class Replicas {
     if (others.length > 0 && !note) return { ok: false };
 
     const own = catalog.get(id)?.targets ?? [];
-    const given = this.#givenUp(id, driveId).filter(
+    const given = this.#givenUp(id, driveId, note !== undefined).filter(
       (drive) => !own.includes(drive) && !others.some(({ drives }) => drives.includes(drive)),
     );
     for (const drive of given) {
@@ -94,14 +94,17 @@ export class Replicas {
     else held.remove(chunkId, node);
   }
 
-  /** An older coordinator may name a drive that has never had the copy, because another one here took it. */
-  #givenUp(chunkId: string, driveId: string | undefined): string[] {
+  /**
+   * An older coordinator may name a drive that has never had the copy, because another one here took it. Those who sign know
+   * who took it: a drive that isn't here has moved, and the other copies still count.
+   */
+  #givenUp(chunkId: string, driveId: string | undefined, isSigned: boolean): string[] {
     const { holders, workers } = this.#hub;
     const confirmed = holders.of(chunkId).map((stay) => stay.driveId);
     const drive = driveId?.toLowerCase();
     if (!drive) return confirmed;
     // One that is here may have had the copy before we were started, and the others theirs for good reason.
-    return confirmed.length === 0 || workers.entries.has(drive) ? [drive] : confirmed;
+    return isSigned || confirmed.length === 0 || workers.entries.has(drive) ? [drive] : confirmed;
   }
 
   /** Our own drives are asked only when the coordinator says that one of them has it. */

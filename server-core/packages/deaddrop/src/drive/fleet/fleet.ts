@@ -159,7 +159,7 @@ export class Fleet {
       if (!homes.claim(driveId, home)) {
         if (known || this.#isAwaited(driveId, now)) continue;
         await this.#needs.doubt(driveId);
-        homes.keep(driveId, home);
+        homes.startAnew(driveId, home);
       }
       this.#drives.set(driveId, {
         node,

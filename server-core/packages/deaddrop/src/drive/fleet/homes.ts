@@ -30,6 +30,9 @@ export class DriveHomes {
     return home !== undefined;
   }
 
+  /** For a drive that nobody waits for. Its former word counts no more: whoever claims it could else keep it out for ever. */
+  startAnew = (driveId: string, home: DriveHome): void => void this.#homes.set(driveId, home);
+
   /** Where this node itself knows the drive to be. */
   keep(driveId: string, home: DriveHome): void {
     this.#homes.set(driveId, {

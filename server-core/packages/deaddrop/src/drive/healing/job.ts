@@ -44,16 +44,12 @@ export async function healChunk(
   const made = await makeCopies(hub, chunkId, entriesOf(picks, view), sources);
   if (made.length === 0) {
     const empty = await copies.emptyHolders(chunkId, holders);
-    if (empty.length > 0) change(hub, chunkId, (targets) => targets.filter((id) => !empty.includes(id)), []);
+    // Not forgotten: one of these drives may only have left its node a moment ago.
+    if (empty.length > 0) change(hub, chunkId, [], empty, -Date.now());
     return false;
   }
   const replaced = due.slice(0, made.length);
-  const isKept = change(
-    hub,
-    chunkId,
-    (targets) => [...new Set([...targets.filter((id) => !replaced.includes(id)), ...made])],
-    replaced,
-  );
+  const isKept = change(hub, chunkId, made, replaced, Date.now());
   if (isKept) {
     const { length } = live;
     log(`[drive] heal ${short(chunkId)} копий ${length}→${length + made.length}/${view.rf}`);
@@ -78,16 +74,17 @@ const isChanged = (now: CatalogRecord | undefined, { targets, gone }: CatalogRec
 function change(
   { catalog }: HealNeeds,
   chunkId: string,
-  targets: (now: readonly string[]) => string[],
+  made: readonly string[],
   replaced: readonly string[],
+  at: number,
 ): boolean {
   const record = catalog.get(chunkId);
   if (!record) return false;
+  const targets = [...new Set([...record.targets.filter((id) => !replaced.includes(id)), ...made])];
   const gone = new Map(record.gone);
-  for (const id of replaced) gone.set(id, Date.now());
-  const now = targets(record.targets);
-  for (const id of now) gone.delete(id);
-  catalog.set(chunkId, { size: record.size, targets: now, gone });
+  for (const id of replaced) gone.set(id, at);
+  for (const id of targets) gone.delete(id);
+  catalog.set(chunkId, { size: record.size, targets, gone });
   return true;
 }
 

@@ -2,7 +2,7 @@
 
 import { pickTargets } from '../chunks/placement.ts';
 import { zonedPick } from '../fleet/pickers.ts';
-import { type CatalogRecord, DOUBTED } from '../records/catalog.ts';
+import type { CatalogRecord } from '../records/catalog.ts';
 import type { FleetCandidate } from '../types.ts';
 
 export interface FleetView {
@@ -47,7 +47,7 @@ export function planChunk(chunkId: string, record: CatalogRecord, view: FleetVie
 
   for (const [id, at] of record.gone ?? []) {
     if (byId.has(id)) {
-      if (live.length < rf && at === DOUBTED) {
+      if (live.length < rf && at < 0) {
         doubted.push(id);
         continue;
       }
@@ -58,7 +58,7 @@ export function planChunk(chunkId: string, record: CatalogRecord, view: FleetVie
         live.push(id);
         if (!targets.includes(id)) targets.push(id);
       }
-    } else if (now - at > view.forgetMs) gone.delete(id);
+    } else if (now - Math.abs(at) > view.forgetMs) gone.delete(id);
   }
 
   const missing = targets.filter((id) => !byId.has(id));

@@ -4,15 +4,15 @@ import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { isChunkId, isDriveId } from '../types.ts';
 import { RecordFile, type RecordFormat } from './record-file.ts';
 
-/** In place of the time. */
-export const DOUBTED = 0;
-
 export interface CatalogRecord {
   /** Bytes of the chunk. */
   readonly size: number;
   /** Drives believed to hold a copy, in the order in which they got it. */
   readonly targets: readonly string[];
-  /** Drives that were replaced while away, and when: `DOUBTED` where the copy counts only once it is stored again. */
+  /**
+   * Drives that were replaced while away, and when. The time is negative where a copy may be that counts only once it is
+   * stored again.
+   */
   readonly gone?: ReadonlyMap<string, number>;
 }
 
@@ -72,7 +72,7 @@ export class Catalog {
       if (++count % RECORDS_A_STEP === 0) await nextTurn();
       if (!targets.includes(driveId) && !gone?.has(driveId)) continue;
       const left = targets.filter((id) => id !== driveId);
-      this.set(chunkId, { size, targets: left, gone: new Map([...(gone ?? []), [driveId, DOUBTED]]) });
+      this.set(chunkId, { size, targets: left, gone: new Map([...(gone ?? []), [driveId, -Date.now()]]) });
     }
     this.commitSoon();
   };
