@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { before, type TestContext, test } from 'node:test';
-import type { TarveskClient } from '@tarvesk/client/inside';
+import { TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
 import type { ClientEvent } from '../src/client/types/events.ts';
 import { PostOffice, refused } from './support/post-office.ts';
@@ -106,6 +106,25 @@ test('an edit is later than the one that it replaces, though the clocks say othe
   office.intercept = () => undefined;
   office.read(phone);
   assert.equal(last.editedAt, editedAt + 1);
+});
+
+test('a restored backup gets back what its device did after it was made', async () => {
+  const restored = TarveskClient.fromState({ ...phone.serializeState(), cursor: 2, ackSeq: 2 });
+  office.connect(restored);
+  restored.persistHook = () => {};
+  await phone.setContactRetention(BORIS, '1d');
+  office.read(tablet);
+  const envelope = office.posted.at(-1);
+  assert.ok(envelope);
+  restored.link.handleFrame(JSON.stringify({ type: 'ready', ack: 3 }));
+  for (const seq of [3, 4]) {
+    restored.delivery.takeRow({ envelope: { ...envelope, msgId: `row ${seq}` }, seq, at: 1 });
+  }
+  const periods = office.events.get(restored)?.filter(({ kind }) => kind === 'retention');
+  assert.deepEqual(
+    periods?.map(({ seq }) => seq),
+    [3],
+  );
 });
 
 test('receipts are copied once, and only those that say "read"', async () => {

@@ -1,5 +1,6 @@
 /** Takes one row of the feed, or one edit, all in a single turn: no commit can fall between its steps. */
 import type { QueueKind } from '@tarvesk/wire';
+import type { DecodeOptions } from '../inbound/types.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -38,9 +39,9 @@ export const repeated = (seq: number): ClientEvent => ({ kind: 'dup', seq, _igno
 export function decodeRow(
   c: Pick<Client, 'inbound'>,
   { envelope, seq, at }: FeedRow,
-  history = false,
+  options: DecodeOptions | null = null,
 ): ClientEvent {
-  const item = Object.assign(c.inbound.decode(envelope, false, history ? { history } : null), { seq, at });
+  const item = Object.assign(c.inbound.decode(envelope, false, options), { seq, at });
   if (item.error) item._env = envelope;
   correctTime(item);
   return item;
@@ -58,7 +59,7 @@ export function feedItems(c: Needs): Pick<Delivery, 'takeRow' | 'takeEdit'> {
         if (inOrder) c.delivery.track({ seq });
         return repeated(seq);
       }
-      const item = decodeRow(c, row, history);
+      const item = decodeRow(c, row, { history, restored: c.delivery.position.isRestored(seq) });
       if (!item.error) c.envelopes.markSeen(envelope);
       if (!item.error && spendsKey(envelope)) c.delivery.commits.batch().spent++;
       const p = c.delivery.ingest(item);

@@ -22,17 +22,18 @@ const isSpent = (obj: Fields): boolean =>
 
 export function decoder(c: Needs): Pick<Inbound, 'decode'> {
   /** This device has shown what it sent and edited: only history and held messages bring it something new. */
-  const isEcho = (obj: Fields, env: ReceivedEnvelope, history: boolean): boolean =>
+  const isEcho = (obj: Fields, env: ReceivedEnvelope, { history, restored }: DecodeOptions): boolean =>
     Boolean(env.fromDevice) &&
     env.fromDevice === c.deviceId &&
     !env.sched &&
+    !restored &&
     !(history && (obj.t === 'sync-sent' || obj.t === 'sync-edit'));
 
-  function ownDeviceCopy(env: ReceivedEnvelope, { history = false, quiet }: DecodeOptions): ClientEvent {
+  function ownDeviceCopy(env: ReceivedEnvelope, options: DecodeOptions): ClientEvent {
     const obj = c.sync.open(env.selfsync);
     if (!obj) return ignored(env.from, 'selfsync-fail');
-    if (isEcho(obj, env, history)) return ignored(env.from, 'self-echo');
-    if (quiet && isSpent(obj)) return ignored(env.from, 'history-skip');
+    if (isEcho(obj, env, options)) return ignored(env.from, 'self-echo');
+    if (options.quiet && isSpent(obj)) return ignored(env.from, 'history-skip');
     return c.sync.decode(obj, env);
   }
 

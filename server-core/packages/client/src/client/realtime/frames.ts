@@ -54,7 +54,10 @@ function accountFrames(c: Client) {
 
     tovels: ({ from, amount, note }) =>
       void c.delivery.emit({ kind: 'tovels', from: textOr(from, null), amount, note }),
-    ready: () => void c.delivery.emit({ kind: 'ready' }),
+    ready({ ack }) {
+      c.delivery.position.noteConfirmed(numberOr(ack, 0));
+      c.delivery.emit({ kind: 'ready' });
+    },
     'self-signal': (frame) => c.sync.takeSignal(frame),
 
     pong({ t }) {

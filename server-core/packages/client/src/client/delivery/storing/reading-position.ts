@@ -53,6 +53,10 @@ export interface ReadingPosition {
   noteHead(head: number): void;
   /** The account had it before this device signed in. */
   isOlderThanLogin(seq: number): boolean;
+  /** The homeserver says how far this device once confirmed the feed: further than its state, if that is a restored backup. */
+  noteConfirmed(seq: number): void;
+  /** Its host has lost what it sent itself up to there, too. */
+  isRestored(seq: number): boolean;
   /** A fresh login goes on from the head of the feed. The head is saved once the host has stored what comes with it. */
   startAt(head: number): void;
   /** The host has stored this, but for what lies above the ceiling. Returns the way back, should its write fail. */
@@ -77,6 +81,7 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
   let stored: Positions = { seq: 0, q: {} };
   let missed = 0;
   let headAtLogin = 0;
+  let restoredUpTo = 0;
   /** Live items of each queue on this connection; infinite once the inbox has brought the whole queue. */
   const liveItems = new Map<QueueKind, number>();
   /** Null: nobody has said yet, which counts as a fresh login. */
@@ -128,6 +133,10 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
     noteHead(head) {
       headAtLogin = head;
     },
+    noteConfirmed(seq) {
+      if (c.delivery.acknowledges() && c.ackSeq !== null && seq > c.ackSeq) restoredUpTo = seq;
+    },
+    isRestored: (seq) => seq <= restoredUpTo,
     isOlderThanLogin: (seq) => seq > 0 && seq <= headAtLogin,
     startAt(head) {
       start = 'position';
