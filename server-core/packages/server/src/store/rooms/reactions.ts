@@ -41,13 +41,22 @@ function readReactions(data: unknown): ReactionRecord {
 
 const sum = (values: Iterable<number>): number => [...values].reduce((total, value) => total + value, 0);
 
+/** In one pass: opening a large room asks for tens of thousands. */
 function summarize({ emojis, paid }: ReactionRecord, userId?: string | null): ReactionSummary {
-  const chosen = [...emojis].filter(([, users]) => users.length > 0);
+  const counts: [emoji: string, users: number][] = [];
+  const mine: string[] = [];
+  let total = 0;
+  for (const [emoji, users] of emojis) {
+    if (users.length === 0) continue;
+    counts.push([emoji, users.length]);
+    total += users.length;
+    if (userId && users.includes(userId)) mine.push(emoji);
+  }
   return {
-    counts: Object.fromEntries(chosen.map(([emoji, users]) => [emoji, users.length])),
-    total: sum(chosen.map(([, users]) => users.length)),
-    mine: userId ? chosen.filter(([, users]) => users.includes(userId)).map(([emoji]) => emoji) : [],
-    paid: sum(paid.values()),
+    counts: Object.fromEntries(counts),
+    total,
+    mine,
+    paid: paid.size > 0 ? sum(paid.values()) : 0,
     myPaid: (userId && paid.get(userId)) || 0,
     paidCount: paid.size,
   };
