@@ -1,4 +1,6 @@
 /** Canonical JSON text: the one form over which the network's servers sign and hash objects. */
+import { concatBytes, utf8 } from './bytes.ts';
+
 const MAX_DEPTH = 500;
 
 /**
@@ -23,6 +25,40 @@ function ordered(value: unknown, depth: number, without?: string): unknown {
 
 /** Throws a `RangeError` for a value nested deeper than any honest document. */
 export const canonicalJson = (value: unknown): string => JSON.stringify(ordered(value, 0)) ?? 'null';
+
+/** Of values that stand in thousands of documents. */
+const sharedBytes = new WeakMap<object, Uint8Array>();
+
+/**
+ * Writes a value once for all documents that have it as a member, and gives its length. The value must not change any more.
+ */
+export function shareCanonicalBytes(value: object): number {
+  const bytes = utf8(canonicalJson(value));
+  sharedBytes.set(value, bytes);
+  return bytes.length;
+}
+
+/** The canonical JSON text as bytes. A long text that is shared is copied, and never written or read as a text again. */
+export function canonicalBytes(value: unknown): Uint8Array {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return utf8(canonicalJson(value));
+  const shared = new Map<string, Uint8Array>();
+  for (const [name, member] of Object.entries(value)) {
+    const bytes = typeof member === 'object' && member !== null && sharedBytes.get(member);
+    if (bytes) shared.set(name, bytes);
+  }
+  if (shared.size === 0) return utf8(canonicalJson(value));
+  const members = Object.entries(value).map(([name, member]) => [name, shared.has(name) ? null : member]);
+  const parts: Uint8Array[] = [];
+  for (const [name, member] of Object.entries(ordered(Object.fromEntries(members), 0) as object)) {
+    const text = JSON.stringify(member);
+    if (text === undefined) continue;
+    parts.push(
+      utf8(`${parts.length > 0 ? ',' : '{'}${JSON.stringify(name)}:`),
+      shared.get(name) ?? utf8(text),
+    );
+  }
+  return concatBytes(...parts, utf8('}'));
+}
 
 /** The same text without one top-level member: a signature never covers itself. */
 export const canonicalJsonWithout = (value: object, member: string): string =>

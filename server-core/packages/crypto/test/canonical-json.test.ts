@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { canonicalJson, canonicalJsonWithout } from '../src/canonical-json.ts';
+import {
+  canonicalBytes,
+  canonicalJson,
+  canonicalJsonWithout,
+  shareCanonicalBytes,
+} from '../src/canonical-json.ts';
 
 for (const [name, value, expected] of [
   ['members at every depth', { b: [{ d: 1, c: 2 }], a: {} }, '{"a":{},"b":[{"c":2,"d":1}]}'],
@@ -25,6 +30,15 @@ for (const [name, value, expected] of [
 
 test('a signed object is written without its own signature, but with those inside', () => {
   assert.equal(canonicalJsonWithout({ s: 1, b: { s: 2 }, a: 0 }, 's'), '{"a":0,"b":{"s":2}}');
+});
+
+test('a member that is written once for many documents changes nothing around it', () => {
+  const event = { b: [{ d: 'я', c: 2 }], a: undefined };
+  const around = JSON.parse('{"z":1,"10":1,"9":{"b":1,"a":2},"__proto__":{"y":1}}');
+  shareCanonicalBytes(event);
+  for (const document of [{ ...around, event, none: undefined }, { event }, { to: 'ann' }, [event], null]) {
+    assert.equal(new TextDecoder().decode(canonicalBytes(document)), canonicalJson(document));
+  }
 });
 
 test('a hostile depth is refused', () => {

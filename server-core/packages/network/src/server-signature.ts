@@ -1,6 +1,6 @@
 /** The signature that a homeserver puts under what it asks of other homeservers, and of the nodes that store for it. */
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
-import { canonicalJson } from '@tarvesk/crypto/canonical-json';
+import { canonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { ed25519Sign, ed25519Verify, sha256 } from '@tarvesk/crypto/primitives';
 
 const FED_SIG_V = 'tarvesk-fed-v1';
@@ -18,7 +18,7 @@ export interface FedSignature {
 }
 
 /** Throws a `RangeError` for a body nested deeper than any honest one. */
-export const fedHash = (body: unknown): string => bytesToHex(sha256(utf8(canonicalJson(body))));
+export const fedHash = (body: unknown): string => bytesToHex(sha256(canonicalBytes(body)));
 
 export const fedMsg = (
   origin: string,

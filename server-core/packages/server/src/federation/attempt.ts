@@ -1,6 +1,7 @@
 /** One try to hand a signed request to another homeserver, and what its answer means. */
 
 import { errorMessage } from '@tarvesk/basics';
+import { canonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { fedHash } from '@tarvesk/network';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf, type GoneCode, isGoneCode } from '@tarvesk/wire';
@@ -115,7 +116,8 @@ export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds)
       method: 'POST',
       path,
       headers: { 'content-type': 'application/json', 'x-tarvesk-origin': signerOf(signed) ?? '' },
-      body: JSON.stringify(signed),
+      // What is shared with other requests is written already.
+      body: canonicalBytes(signed),
       ...limits,
     });
 

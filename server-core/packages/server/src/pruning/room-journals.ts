@@ -15,7 +15,7 @@ export interface RoomJournalNeeds {
     Store,
     '_tx' | 'getRoom' | 'saveRoom' | 'commentsPruneOlder' | 'pruneChannelPostsOlder' | 'logDel'
   >;
-  rooms: Pick<RoomDispatcher, 'isRoomLocal' | 'notifyUser' | 'broadcastRoomSettings'>;
+  rooms: Pick<RoomDispatcher, 'isRoomLocal' | 'notifyUsers' | 'broadcastRoomSettings'>;
   periods: Periods;
   now: () => number;
   log: (line: string) => void;
@@ -54,9 +54,7 @@ export function createRoomJournals(needs: RoomJournalNeeds): RoomJournals {
   function tell(room: RoomRecord, before: number, msgIds: readonly string[]): void {
     const people = participantsOf(room);
     for (const batch of inChunks(msgIds, IDS_AN_EVENT)) {
-      for (const userId of people) {
-        rooms.notifyUser(userId, { type: 'room-pruned', roomId: room.id, before, msgIds: batch });
-      }
+      rooms.notifyUsers(people, { type: 'room-pruned', roomId: room.id, before, msgIds: batch });
     }
   }
 

@@ -1,4 +1,5 @@
 /** How a room's home tells its participants what happened, here or through their own homeservers. */
+import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
@@ -47,7 +48,9 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds): RoomE
       told++;
     }
     if (away.size > 0) {
-      const sent = { ev: event, bytes: JSON.stringify(event).length, durable, stateOf: stateOf(event) };
+      // Each of them gets a signed request of his own, and a room's view may name ten thousand members.
+      const bytes = shareCanonicalBytes(event);
+      const sent = { ev: event, bytes, durable, stateOf: stateOf(event) };
       for (const [domain, all] of away) {
         const users = all.filter((userId) => userId !== except);
         if (users.length > 0) sendAway(domain, users, sent);

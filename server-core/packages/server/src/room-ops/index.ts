@@ -72,7 +72,7 @@ export function createRoomOps(outside: Needs): RoomDispatcher {
     ...createRoomCatalogue(outside),
     ...gate,
     ...createJudgement(needs, isRoomLocal),
-    notifyUser: events.notifyUser,
+    notifyUsers: events.notifyUsers,
     broadcastRoomSettings: events.broadcastRoomSettings,
     isRoomLocal,
     roomOp,

@@ -9,7 +9,7 @@ import type { RoomJudgement } from './judgement.ts';
 import type { RoomRegistry } from './registry.ts';
 
 export interface RoomDispatcher
-  extends Pick<RoomEvents, 'notifyUser' | 'broadcastRoomSettings'>,
+  extends Pick<RoomEvents, 'notifyUsers' | 'broadcastRoomSettings'>,
     RoomRegistry,
     RoomCatalogue,
     InviteGate,
