@@ -104,6 +104,13 @@ test('frames come together from chunks in any order, within bounds', () => {
   for (const bad of [[], [1, 0, 0], [1, 0, 0, 0], [1, 0, 2, 2], [1, 0, 0, 1, ...new Array(1101).fill(0)]])
     assert.equal(reassembly.accept(Uint8Array.from(bad)), null);
 
+  let now = 0;
+  const longCall = new Reasm(() => now);
+  longCall.accept(first);
+  now = 600_000;
+  const [, ...rest] = cutFrame(frame, 0x0107);
+  for (const chunk of rest) assert.equal(longCall.accept(chunk), null, 'the id is that of a new frame');
+
   const forgetful = new Reasm();
   const halves = Array.from({ length: 65 }, (_, id) => cutFrame(frame.subarray(0, 1200), id));
   for (const [half = frame] of halves) forgetful.accept(half);

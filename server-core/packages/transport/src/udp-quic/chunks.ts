@@ -6,6 +6,8 @@ const CHUNK_BYTES = 1100;
 const MAX_CHUNKS = 255;
 /** Frames that lost a chunk never become whole: beyond this many the oldest goes. */
 const MAX_INCOMPLETE = 64;
+/** Message ids return after some minutes: a new frame must not be put together with the rest of an old one. */
+const MAX_AGE_MS = 5000;
 
 /** The bodies of the datagrams that carry a frame. Throws for a frame that the format can't carry whole. */
 export function cutFrame(frame: Uint8Array, messageId: number): Uint8Array[] {
@@ -20,10 +22,16 @@ export function cutFrame(frame: Uint8Array, messageId: number): Uint8Array[] {
 interface Incomplete {
   readonly chunks: (Uint8Array | undefined)[];
   missing: number;
+  readonly since: number;
 }
 
 export class Reasm {
   readonly #frames = new Map<number, Incomplete>();
+  readonly #now: () => number;
+
+  constructor(now = () => performance.now()) {
+    this.#now = now;
+  }
 
   /** Takes a chunk as it stood in its datagram. Gives the frame that it completes, else null. */
   accept(body: Uint8Array): Uint8Array | null {
@@ -46,8 +54,9 @@ export class Reasm {
 
   #frameOf(id: number, count: number): Incomplete {
     const known = this.#frames.get(id);
-    if (known?.chunks.length === count) return known;
-    const fresh = { chunks: new Array<Uint8Array | undefined>(count).fill(undefined), missing: count };
+    const since = this.#now();
+    if (known?.chunks.length === count && since - known.since < MAX_AGE_MS) return known;
+    const fresh = { chunks: new Array<Uint8Array | undefined>(count).fill(undefined), missing: count, since };
     this.#frames.delete(id);
     this.#frames.set(id, fresh);
     if (this.#frames.size > MAX_INCOMPLETE)

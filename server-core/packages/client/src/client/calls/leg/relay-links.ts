@@ -11,7 +11,7 @@ const MAX_OTHERS = 4;
 /** A relay that closes a link may be restarting, or refuses the call: then it is of no use to ask for long. */
 const RETRIES_MS = [500, 1000, 2000, 4000];
 /** One that has brought the other side's frames comes back some time, and only it carries control while media takes UDP. */
-const PROVEN_RETRY_MS = 10_000;
+const PROVEN_RETRY_MS = 3000;
 /** Media that is late by so much is worthless. */
 const MAX_BACKLOG_BYTES = 4 * 1024 * 1024;
 
