@@ -138,11 +138,13 @@ const INDEXES: Record<string, string> = {
   idx_cp_r: `ON channel_posts (roomId, rseq, seq, at, (${POST_HEAD}))`,
   // Here jobs find what is due without reading every record.
   idx_acc_deletion: `ON accounts ((${DELETION_DUE})) WHERE (${DELETION_DUE}) > 0`,
+  idx_acc_admin: 'ON accounts (userId) WHERE isAdmin = 1',
   idx_acc_legacy: `ON accounts (userId) WHERE (${LEGACY}) IS NOT NULL`,
   idx_rooms_timed: `ON rooms ((${ROOM_PERIOD})) WHERE (${ROOM_PERIOD}) > ''`,
   idx_rooms_public: `ON rooms (id) WHERE (${ROOM_PRIVACY}) = 'public'`,
   idx_cm_old: 'ON comments (roomId, at) WHERE del = 0',
   idx_rooms_owner: `ON rooms ((${ROOM_OWNER}))`,
+  idx_pin_user: 'ON drive_pin (userId)',
   idx_duty_domain: `ON legacy_duties ((${DUTY_DOMAIN}))`,
   idx_peers_peer: 'ON peers (peer)',
   // Holds all by which a chat's copies are told apart: finding a quiet chat in a long history opens no other envelope.
