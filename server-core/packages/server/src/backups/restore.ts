@@ -125,6 +125,8 @@ function finish(database: string, folder: string, copy: BackupDriveEntry | null,
 export async function restore(options: RestoreOptions): Promise<void> {
   const { cfg, source, log } = options;
   if (!cfg.storePath) throw new AppError('в настройках нет storePath: назовите их файл в TARVESK_CONFIG');
+  // A mistyped path would be taken for the name of a copy on the drive.
+  if (/[/\\]|\.db$/.test(source) && !existsSync(source)) throw new AppError(`файла ${source} нет`);
   const target = dbPathFor(cfg.storePath);
   const folder = dirname(target);
   if (existsSync(target))
