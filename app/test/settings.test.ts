@@ -25,6 +25,7 @@ for (const [patch, stored] of [
   [{ registrationEnabled: 'false' }, { registrationEnabled: true }],
   [{ admins: 'otter,\n mink ' }, { admins: ['otter', 'mink'] }],
   [{ domain: 'https://example.org' }, { domain: 'localhost' }],
+  [{ nodes: 'http://a:1\n10.0.0.1:8820' }, { nodes: '' }],
   [{ domain: 'my server' }, { domain: 'localhost' }],
   [{ domain: ' Example.org ' }, { domain: 'Example.org' }],
   [{ clusterDnsToken: ' ' }, { clusterDnsToken: 'kept' }],

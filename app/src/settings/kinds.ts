@@ -25,6 +25,16 @@ export const domainName: Kind<string> = {
   read: readText,
 };
 
+/** Without its scheme an address is asked by nobody: the server would quietly stay alone. */
+export const webAddresses: Kind<string> = {
+  accept(value) {
+    if (typeof value !== 'string') return undefined;
+    const addresses = value.split(/\s+/).filter(Boolean);
+    return addresses.every((address) => /^https?:\/\/./i.test(address)) ? value.trim() : undefined;
+  },
+  read: readText,
+};
+
 /** An empty one keeps what is stored: the page never sees it. */
 export const secret: Kind<string> = {
   accept: (value) => (typeof value === 'string' && value.trim() ? value.trim() : undefined),

@@ -9,6 +9,7 @@ import {
   onOff,
   secret,
   text,
+  webAddresses,
   whole,
 } from './kinds.ts';
 
@@ -34,7 +35,7 @@ const FIELDS = {
   relayUrl: server('', text),
   federation: server(true, onOff),
   /** Dead-drop nodes to begin with, one a line. */
-  nodes: server('', text),
+  nodes: server('', webAddresses),
   autostart: own(false, onOff),
   closeToTray: own(true, onOff),
   lang: own('en', language),
