@@ -4,6 +4,7 @@ import { createSpareMemory } from '@tarvesk/platform';
 import { runProgram } from '@tarvesk/service';
 import { NODE, startAutoUpdate } from '@tarvesk/updates/node';
 import { keepDiagnostics } from './diagnostics.ts';
+import { unreadSettings } from './settings.ts';
 import { type NodeHandle, startNode, VERSION } from './start-node.ts';
 
 const HELP = `
@@ -43,6 +44,7 @@ export async function runConsole(): Promise<void> {
     help: HELP,
     onFault: (kind, message) => console.error(`⚠ ${kind}: ${message}`),
     async start() {
+      for (const problem of unreadSettings(process.env)) console.error(`[deaddrop] ⚠ ${problem}`);
       const node = await startNode();
       keepDiagnostics(node.dataDir);
       every('память', MEMORY_MS, createSpareMemory());

@@ -46,6 +46,34 @@ const withoutSlash = (url: string): string => url.replace(/\/$/, '');
 const isOn = (text: string | undefined): boolean => text === '1' || text === 'true';
 const isOff = (text: string | undefined): boolean => text === '0' || text === 'false';
 
+const NUMBERS = [
+  ...[
+    'DD_PORT',
+    'DD_STEALTH_PORT',
+    'DD_MAX_BYTES',
+    'DD_MAILBOX_BYTES',
+    'DD_BLOB_BYTES',
+    'DD_POW_BITS',
+    'DD_RF',
+  ],
+  ...['DD_LIST_MAX', 'DD_DRIVE_PORT', 'DD_DRIVE_LOCAL_GB', 'DD_DRIVE_RF', 'DD_DRIVE_GRACE_MIN'],
+  ...['DD_HEAL_MBPS', 'DD_HEAL_PAR', 'DD_HEAL_PER_DRIVE', 'DD_HEAL_MEM_MB'],
+];
+const SWITCHES = ['DD_PRIVATE', 'DD_DRIVE', 'DD_BOOT'];
+
+/** Values that nothing reads, so that a start can name them: a bridge would stand in public lists, a disk fill up. */
+export function unreadSettings(env: Env): string[] {
+  const named = (names: readonly string[], needed: string, fits: (text: string) => boolean) =>
+    names
+      .filter((name) => env[name] && !fits(env[name]))
+      .map((name) => `${name}: ${needed}, а стоит «${env[name]}»`);
+  return [
+    ...named(NUMBERS, 'нужно число', (text) => Number.isFinite(Number(text))),
+    ...named(SWITCHES, 'нужно 1 или 0', (text) => isOn(text) || isOff(text)),
+    ...named(['DD_AUTOUPDATE'], 'нужно 1 или 0', (text) => ['0', '1'].includes(text)),
+  ];
+}
+
 export function readSettings(options: NodeOptions = {}, env: Env = process.env) {
   const text = (option: string | undefined, name: string, otherwise = ''): string =>
     option || env[name] || otherwise;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type NodeOptions, type NodeSettings, readSettings } from '../src/settings.ts';
+import { type NodeOptions, type NodeSettings, readSettings, unreadSettings } from '../src/settings.ts';
 
 const GIB = 1024 ** 3;
 
@@ -57,5 +57,13 @@ test('settings of the drive', () => {
   assert.deepEqual(
     ['0', '0.5', 'much', ''].map((gib) => drive({ DD_DRIVE_LOCAL_GB: gib })?.localBytes),
     [0, GIB / 2, 0, 20 * GIB],
+  );
+});
+
+test('values that nothing reads are named', () => {
+  const env = { DD_MAX_BYTES: '10GB', DD_PRIVATE: 'yes', DD_DRIVE: '1', DD_RF: '3', DD_PORT: '' };
+  assert.deepEqual(
+    unreadSettings(env).map((text) => text.split(':')[0]),
+    ['DD_MAX_BYTES', 'DD_PRIVATE'],
   );
 });
