@@ -114,6 +114,8 @@ test('a letter waits for the heir, and only the heir reads it', async (t) => {
   const { kept } = await owner.client.legacySeal(heir.userId, long);
   assert.ok(kept > 1000 && kept < long.length, String(kept));
   await owner.client.disconnectRealtime();
+  // What the client still asks by itself would be a sign of life.
+  owner.client.baseUrl = 'http://127.0.0.1:9';
   await until('end of the link', () => server.wss.clients.size === 1);
 
   const later = async (days: number) => {
@@ -163,7 +165,10 @@ test('one side of a chat sets its auto-delete period, and the other cannot loose
   await server.pruneAll();
   const ofChat = server.store
     .historySince(anna.userId)
-    .filter(({ envelope }) => envelope?.sp || envelope?.from !== anna.userId);
+    // Keys that were handed out stay: they also open what is newer.
+    .filter(
+      ({ envelope }) => envelope?.kind !== 'ek-share' && (envelope?.sp || envelope?.from !== anna.userId),
+    );
   assert.deepEqual(ofChat, []);
   const off = await anna.client.setDmRetention(boris.userId);
   assert.ok('ok' in off && off.owner === null);

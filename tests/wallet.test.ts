@@ -35,7 +35,8 @@ test('every transfer moves its money once, whatever happens to requests, answers
   function start(state: ClientState): TarveskClient {
     const client = TarveskClient.fromState(structuredClone(state));
     client.setBankBases(wallet.bases);
-    client.bank.tryMs = client.bank.lastTryMs = 200;
+    // Longer than a busy machine takes: a request that is given up must not arrive after the look at the history.
+    client.bank.tryMs = client.bank.lastTryMs = 1000;
     return client;
   }
 

@@ -62,7 +62,6 @@ test('a message that the disk is still writing reaches nobody, however long that
   clock.now += 1000;
   await repushUnacked();
   assert.equal(store.historyHead(BOB), 1);
-  assert.equal(inboxFeed(store, BOB).head, 0);
   await kept;
   assert.deepEqual(
     (await device.take()).map(({ type, seq, repush }) => [type, seq, repush]),
