@@ -1,11 +1,15 @@
 /** Opening a SQLite database with the settings that every program here uses. */
-import { chmodSync, closeSync, existsSync, openSync } from 'node:fs';
+import { chmodSync, closeSync, existsSync, openSync, statfsSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { dirname } from 'node:path';
 import type { DatabaseSync, SQLInputValue, SQLOutputValue, StatementSync } from 'node:sqlite';
 import { AppError, errorMessage } from '@tarvesk/basics';
 
 export type Row = Record<string, SQLOutputValue>;
 export type { SQLInputValue, SQLOutputValue, StatementSync };
+
+/** The files beside a database need some of it. */
+const LEAST_BYTES = 256 * 1024;
 
 /** Patience first: the next line may already have to wait for another process. */
 const PRAGMAS = `
@@ -32,6 +36,15 @@ function loadEngine(): typeof import('node:sqlite') {
   }
 }
 
+function isDiskFull(path: string): boolean {
+  try {
+    const { bavail, bsize } = statfsSync(dirname(path));
+    return bavail * bsize < LEAST_BYTES;
+  } catch {
+    return false;
+  }
+}
+
 export class Database {
   readonly db: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
@@ -48,7 +61,9 @@ export class Database {
       this.db.exec(PRAGMAS);
     } catch (cause) {
       this.db.close();
-      throw new AppError(`База данных ${path} не открывается: ${errorMessage(cause)}`, { cause });
+      // The engine speaks of a fault of input and output, and its reader would give up a sound database.
+      const reason = path && isDiskFull(path) ? 'на диске нет места' : errorMessage(cause);
+      throw new AppError(`База данных ${path} не открывается: ${reason}`, { cause });
     }
   }
 
