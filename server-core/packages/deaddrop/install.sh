@@ -34,9 +34,9 @@ systemctl stop "$NAME" 2>/dev/null || true
 mkdir -p "$root$app/data"
 if [ "$source_dir" != "$(cd "$root$app" && pwd -P)" ]; then
   for name in packages start.mjs package.json VERSION install.sh; do
-    rm -rf "${root:?}$app/$name.new"
+    rm -rf "$root$app/$name.new"
     cp -R "$source_dir/$name" "$root$app/$name.new"
-    rm -rf "${root:?}$app/$name"
+    rm -rf "$root$app/$name"
     mv "$root$app/$name.new" "$root$app/$name"
   done
 fi
