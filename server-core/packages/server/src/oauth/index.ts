@@ -54,7 +54,9 @@ export function createOAuth(needs: OAuthNeeds): OAuthService {
       from: user,
       body,
       timeoutMs: PROVIDER_MS,
-      silent: `Сервер входа ${providerDomain} недоступен — попробуйте позже`,
+      silent: providerDomain
+        ? `Сервер входа ${providerDomain} недоступен — попробуйте позже`
+        : 'Вход на сайты здесь не настроен: в настройках сервера нет oauthProviderDomain',
     });
 
   return {
