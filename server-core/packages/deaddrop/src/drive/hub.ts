@@ -162,7 +162,7 @@ export class DriveHub {
     this.ownerProof = createOwnerProof(options.serverKey ?? (() => undefined));
     this.#access = new ChunkAccess(this.#hub);
     this.#replicas = new Replicas(this.#hub, this.#access);
-    this.#notary = createNotary({ nodeId, sign: options.sign, attribution });
+    this.#notary = createNotary({ nodeId, publicUrl, sign: options.sign, attribution });
     const copies = new CopyKeeper(this.#hub, this.#access, this.#notary);
     this.#deletions = new Deletions(this.#hub, copies);
     this.#owners = new Owners(this.#hub, this.#deletions);

@@ -90,7 +90,7 @@ test('a copy that has moved away with its drive is not given up in the place of 
   const id = idOf(bytes);
   await node.hub.acceptReplica(id, bytes, drive.driveId);
   const { privateKey, publicKey } = ed25519Pair();
-  const by = { node: bytesToHex(publicKey), owners: [], drives: [], at: Date.now() };
+  const by = { node: bytesToHex(publicKey), endpoint: '', owners: [], drives: [], at: Date.now() };
   const note = writeNote((text) => signText(privateKey, text), 'delete', id, by);
   await node.hub.deleteReplica(id, 'ab'.repeat(32), note);
   assert.equal(await node.hub.have(id), true);

@@ -11,10 +11,12 @@ export interface Notary {
 
 export function createNotary({
   nodeId,
+  publicUrl,
   sign,
   attribution,
 }: {
   nodeId: string;
+  publicUrl: string;
   /** Without a key of its own a node writes none, as older ones do. */
   sign: ((text: string) => string) | undefined;
   attribution: Pick<Attribution, 'ownersOf'>;
@@ -24,6 +26,7 @@ export function createNotary({
     const owners = purpose === 'keep' ? attribution.ownersOf(chunkId) : [];
     return writeNote(sign, purpose, chunkId, {
       node: nodeId,
+      endpoint: publicUrl,
       owners,
       drives,
       at: Date.now(),

@@ -26,12 +26,15 @@ export type Purpose = 'keep' | 'delete';
 const signedText = (purpose: Purpose, chunkId: string, payload: string): string =>
   `tarvesk/drive-note/v1|${purpose}|${chunkId}|${payload}`;
 
-/** Fits into a header. */
+/**
+ * Fits into a header. Older holders know the coordinator by its `endpoint` only: without it they would count it as lost
+ * after a day, and delete its copies at another node's word.
+ */
 export function writeNote(
   sign: (text: string) => string,
   purpose: Purpose,
   chunkId: string,
-  note: Note,
+  note: Note & { readonly endpoint: string },
 ): string {
   const owners = note.owners.filter(({ length }) => length <= MAX_OWNER).slice(0, MAX_OWNERS);
   const payload = Buffer.from(JSON.stringify({ ...note, owners })).toString('base64url');
