@@ -120,6 +120,23 @@ test('what a member of a group has not got yet waits for the next login', async 
   assert.deepEqual(client.rooms.stillOwed('m'), ['b:x.org']);
 });
 
+test('a member who was away for days gets an edited message in its new form', async () => {
+  const client = newClient();
+  const sent: unknown[] = [];
+  client.rooms.sendToMember = async (_room, _user, inner) => sent.push(inner);
+  const text = { t: 'text', body: 'old', msgId: 'm', sts: 5, preview: {} } as const;
+  await client.rooms.owe('!1:x.org', ['b:x.org'], text);
+  await client.rooms.owe('!1:x.org', ['b:x.org'], {
+    t: 'text',
+    body: 'new',
+    msgId: 'm',
+    editedAt: 9,
+    edit: true,
+  });
+  await client.rooms.sendOwed();
+  assert.deepEqual(sent[0], { t: 'text', body: 'new', msgId: 'm', sts: 5, editedAt: 9 });
+});
+
 test('only a clock that is minutes off is corrected', async () => {
   const client = newClient();
   await client._get('/fine');

@@ -1,4 +1,5 @@
 /** Rebuilds broken sessions with as few handshakes as possible, and asks again for what stayed unreadable. */
+import { isRecent } from '../../util/throttle.ts';
 import { after } from '../../util/timers.ts';
 import type { Device } from '../devices/types.ts';
 import type { Client } from '../types/client.ts';
@@ -129,7 +130,7 @@ export function sessionRepair(c: Needs): SessionRepairApi {
   const lastAsked = (peer: string, msgId: string): { at: number; times: number } =>
     asked.get(`${peer}|${msgId}`) ?? { at: 0, times: 0 };
 
-  const isDue = ({ at }: { at: number }): boolean => Date.now() - at >= ASK_AGAIN_MS;
+  const isDue = ({ at }: { at: number }): boolean => !isRecent(at, ASK_AGAIN_MS);
 
   return {
     async resetPeerSessions(peer) {
@@ -185,9 +186,8 @@ export function sessionRepair(c: Needs): SessionRepairApi {
 
       renewNow(peer, deviceId) {
         const addr = c.messages.addressOf(peer, deviceId);
-        const now = Date.now();
-        if (now - (c.repair.renewedAt.get(addr) ?? 0) < REPAIR_EVERY_MS) return;
-        c.repair.renewedAt.set(addr, now);
+        if (isRecent(c.repair.renewedAt.get(addr) ?? 0, REPAIR_EVERY_MS)) return;
+        c.repair.renewedAt.set(addr, Date.now());
         dropSession(c, addr);
         // The next unreadable envelope tries again.
         rebuild(peer).catch(() => {});

@@ -40,6 +40,15 @@ const LAST_RETRY_MS = 600_000;
 /** Entries are replaced when somebody has got the message. The edits of one are entries of their own. */
 const isSame = (a: OwedMessage, b: OwedMessage): boolean => a.inner.msgId === b.inner.msgId && a.at === b.at;
 
+/** The homeserver refuses edits after two days: a text that waits longer has to be the new one already. */
+function withEdit(owed: OwedMessage, edit: Inner): OwedMessage {
+  const { inner } = owed;
+  if (inner.msgId !== edit.msgId || inner.t !== 'text' || edit.t !== 'text' || !edit.edit) return owed;
+  const { preview: _preview, ...kept } = inner;
+  const { edit: _edit, ...changed } = edit;
+  return { ...owed, inner: { ...kept, ...changed } };
+}
+
 type Needs = Pick<
   Client,
   'owed' | 'rooms' | 'messages' | 'delivery' | 'link' | 'net' | 'peerState' | '_post'
@@ -98,7 +107,8 @@ export function owedMessages(c: Needs): OwedMessages {
   return {
     async owe(roomId, to, inner) {
       if (to.length === 0) return;
-      keep([...c.owed, { roomId, inner, to, at: Date.now() }].slice(-MAX));
+      const waiting = c.owed.map((owed) => withEdit(owed, inner));
+      keep([...waiting, { roomId, inner, to, at: Date.now() }].slice(-MAX));
       retryLater();
       await c.delivery.commits.saved();
     },

@@ -78,7 +78,8 @@ export function favouritesPointer(
     const { pointer, isSure } = await askMirrors(mirrorToken);
     // What the own homeserver did not tell may be newer than what a mirror has.
     if (own === undefined) return { pointer, isSure: false };
-    if (pointer) await attempt(() => savePointer(c, pointer, { slot: 'fav', mirrorToken }));
+    // Another device may have stored a newer one since.
+    if (pointer) await attempt(() => savePointer(c, pointer, { slot: 'fav', mirrorToken, replaces: '' }));
     return { pointer, isSure };
   }
 
