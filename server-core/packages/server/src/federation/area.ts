@@ -6,11 +6,16 @@ import type { Area, Home } from '../runtime/home.ts';
 const LAST_NOTICES_MS = 5000;
 
 export const federationArea = (home: Home): Area => {
-  const { federation, notices } = home;
+  const { federation, notices, rooms } = home;
+  async function lastNotices(): Promise<void> {
+    await Promise.all([notices.receiptsSettled(), rooms.eventsSettled()]);
+    await federation.postsSettled();
+  }
+
   return {
     routes: federationRoutes(home),
     jobs: [{ name: 'исходящая федерация', everyMs: 20_000, run: federation.drainOutbox, firstAfterMs: 0 }],
     // What others have not taken by now goes into the outbox, for which the store must still be open.
-    close: () => within(LAST_NOTICES_MS, notices.receiptsSettled().then(federation.postsSettled)),
+    close: () => within(LAST_NOTICES_MS, lastNotices()),
   };
 };

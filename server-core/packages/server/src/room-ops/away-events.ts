@@ -33,6 +33,7 @@ interface Lane {
 
 export function createAwayEvents({ federationPost }: Pick<Federation, 'federationPost'>) {
   const lanes = new Map<string, Lane>();
+  const runs = new Set<Promise<void>>();
   const turn = createTurns();
 
   /** The next user to be told, and of what. */
@@ -76,7 +77,7 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
   }
 
   /** Nobody waits, and failures concern nobody. */
-  return (domain: string, users: readonly string[], event: AwayEvent): void => {
+  function sendAway(domain: string, users: readonly string[], event: AwayEvent): void {
     const lane = lanes.get(domain) ?? { waiting: [], waitingBytes: 0, running: 0, queuedBytes: 0 };
     lanes.set(domain, lane);
     if (event.stateOf !== undefined) lane.waitingBytes -= forgetOlder(lane, event.stateOf);
@@ -85,7 +86,16 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
     lane.waitingBytes += event.bytes;
     for (let free = Math.min(AT_ONCE - lane.running, users.length); free > 0; free--) {
       lane.running++;
-      void run(domain, lane);
+      const running = run(domain, lane).finally(() => runs.delete(running));
+      runs.add(running);
     }
+  }
+
+  return {
+    sendAway,
+    /** Resolves when everybody has been told, or their news waits in the outbox. */
+    async settled(): Promise<void> {
+      while (runs.size > 0) await Promise.all(runs);
+    },
   };
 }

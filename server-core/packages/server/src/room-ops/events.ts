@@ -17,6 +17,8 @@ export interface RoomEvents {
   notifyRoom(room: RoomRecord, event: RealtimeFrame, except?: string): number;
   /** The room's current view to every participant. */
   broadcastRoomSettings(room: RoomRecord): void;
+  /** Resolves when all events for users elsewhere are sent, or wait in the outbox. */
+  eventsSettled(): Promise<void>;
 }
 
 interface EventNeeds {
@@ -31,7 +33,7 @@ function stateOf(event: RealtimeFrame): string | undefined {
 }
 
 export function createRoomEvents({ rules, live, federation }: EventNeeds): RoomEvents {
-  const sendAway = createAwayEvents(federation);
+  const { sendAway, settled } = createAwayEvents(federation);
 
   const audienceOf = createAudiences(rules);
 
@@ -74,5 +76,6 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds): RoomE
         roomId: room.id,
         room: publicView(room),
       }),
+    eventsSettled: settled,
   };
 }

@@ -74,6 +74,7 @@ export function createRoomOps(outside: Needs): RoomDispatcher {
     ...createJudgement(needs, isRoomLocal),
     notifyUsers: events.notifyUsers,
     broadcastRoomSettings: events.broadcastRoomSettings,
+    eventsSettled: events.eventsSettled,
     isRoomLocal,
     roomOp,
     federateRoomOp,

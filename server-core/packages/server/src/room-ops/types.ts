@@ -9,7 +9,7 @@ import type { RoomJudgement } from './judgement.ts';
 import type { RoomRegistry } from './registry.ts';
 
 export interface RoomDispatcher
-  extends Pick<RoomEvents, 'notifyUsers' | 'broadcastRoomSettings'>,
+  extends Pick<RoomEvents, 'notifyUsers' | 'broadcastRoomSettings' | 'eventsSettled'>,
     RoomRegistry,
     RoomCatalogue,
     InviteGate,

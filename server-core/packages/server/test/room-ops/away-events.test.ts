@@ -10,7 +10,7 @@ const MIB = 2 ** 20;
 test('a large room tells a slow server of everything, a few requests at a time', async () => {
   const told: string[] = [];
   let [underway, most] = [0, 0];
-  const send = createAwayEvents({
+  const { sendAway: send, settled } = createAwayEvents({
     async federationPost(_domain, _path, body) {
       most = Math.max(most, ++underway);
       for (let turn = 0; turn < 20; turn++) await nextTurn();
@@ -23,14 +23,14 @@ test('a large room tells a slow server of everything, a few requests at a time',
   const users = Array.from({ length: 200 }, (_, n) => `u${n}:far.test`);
   // Together these would be more than may wait, were each copy counted.
   for (const n of [1, 2]) send('far.test', users, { ev: { n }, bytes: MIB, durable: false });
-  await until(() => told.length === 400);
+  await settled();
   assert.equal(new Set(told).size, 400);
   assert.equal(most, 8);
 });
 
 test('a room with people on a thousand servers leaves time to others', async () => {
   let told = 0;
-  const send = createAwayEvents({
+  const { sendAway: send } = createAwayEvents({
     federationPost: async () => {
       told++;
       return { ok: true };
@@ -44,7 +44,7 @@ test('a room with people on a thousand servers leaves time to others', async () 
 
 test('a post waits for the last view of a room that keeps changing, not for those before it', async () => {
   const told: string[] = [];
-  const send = createAwayEvents({
+  const { sendAway: send } = createAwayEvents({
     async federationPost(_domain, _path, body) {
       await new Promise((resolve) => setImmediate(resolve));
       const { to, ev } = body as { to: string; ev: { n: string } };
@@ -67,7 +67,7 @@ test('a post waits for the last view of a room that keeps changing, not for thos
 test('a silent server costs a bounded part of the outbox, and still gets what must arrive', async () => {
   const options: FederationPostOptions[] = [];
   let answer: FederationResult = { ok: false, queued: true };
-  const send = createAwayEvents({
+  const { sendAway: send } = createAwayEvents({
     async federationPost(_domain, _path, _body, given = {}) {
       options.push(given);
       return given.queue || answer.ok ? answer : { ok: false };
