@@ -104,14 +104,16 @@ export class StorageManager extends StorageCore {
 
   /** Gives how many marks are new. They are on the disk by then: what was saved elsewhere must not go with its chat. */
   keepAll(ids: readonly string[]): number {
+    const known = ids.filter((id) => this.index.has(id));
     let kept = 0;
-    for (const id of ids) {
+    for (const id of known) {
       const entry = this.index.get(id);
       if (!entry || entry.keep) continue;
       this.update(id, entry, { keep: true });
       kept++;
     }
-    if (kept > 0) this.media.commit();
+    // Also without new marks: those of a request that failed on a full disk are not saved yet.
+    if (known.length > 0) this.media.commit();
     return kept;
   }
 

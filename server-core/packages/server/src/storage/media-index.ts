@@ -80,6 +80,8 @@ export class MediaIndex {
   readonly #previousLog: string;
   /** Hash of the file that the log continues; none while the next save must write the whole file. */
   #base: string | undefined;
+  /** How often the file was replaced, and a new log begun: an unchanged index has the same hash again. */
+  #replaced = 0;
   readonly #changed = new Set<string>();
   /** Changed since the running rewrite began. */
   #sinceRewrite: Set<string> | undefined;
@@ -145,14 +147,14 @@ export class MediaIndex {
    */
   async announce(id: string, entry: MediaIndexEntry): Promise<boolean> {
     for (;;) {
-      const base = this.#base;
+      const [base, replaced] = [this.#base, this.#replaced];
       if (!base || this.#isClosed) return false;
       this.#append(base, [[id, entry]], { isSynced: false });
       const isSafe = await this.#logSynced().then(
         () => true,
         () => false,
       );
-      if (this.#base === base) {
+      if (this.#base === base && this.#replaced === replaced) {
         if (!isSafe) this.#base = undefined;
         return isSafe;
       }
@@ -268,6 +270,7 @@ export class MediaIndex {
 
   #replaceFile(newHash: string, replace: () => void): void {
     this.#sinceRewrite = undefined;
+    this.#replaced++;
     if (existsSync(this.file)) replaceByLink(this.file, this.#previous);
     replace();
     this.#base = undefined;
