@@ -1,8 +1,18 @@
 /** The ports of servers under test and under measurement. */
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { Server as HttpServer } from 'node:http';
 import { createServer, type Server } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+/** A file for each port that a test has taken: while its server is down, no other test may open it. */
+const TAKEN = join(tmpdir(), 'tarvesk-test-ports');
+const own = new Set<string>();
+process.once('exit', () => {
+  for (const file of own) rmSync(file, { force: true });
+});
 
 /**
  * For servers that must know their port before they open it. Not of those that systems give to outgoing connections:
@@ -17,8 +27,20 @@ export async function freePorts(count: number): Promise<number[]> {
 export async function freePort(): Promise<number> {
   for (;;) {
     const port = randomInt(12_000, 32_000);
-    if (await isFree(port)) return port;
+    if (take(port) && (await isFree(port))) return port;
   }
+}
+
+function take(port: number): boolean {
+  mkdirSync(TAKEN, { recursive: true });
+  const file = join(TAKEN, String(port));
+  try {
+    writeFileSync(file, '', { flag: 'wx' });
+  } catch {
+    return false;
+  }
+  own.add(file);
+  return true;
 }
 
 async function isFree(port: number): Promise<boolean> {
