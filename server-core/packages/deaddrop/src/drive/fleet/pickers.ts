@@ -60,7 +60,7 @@ function fewOfEachSite<T extends Located>(key: string, candidates: readonly T[])
 
 /**
  * Each copy goes where there are fewest yet: one for each failure zone first, and a second one only where every zone has
- * one. Sites count the same, since a node can name as many zones as it likes, and would else get all copies of a chunk.
+ * one. Among equal zones the site decides: a node can name as many zones as it likes, and would else get all copies of a chunk.
  * `holders` have a copy already.
  */
 export function zonedPick(
@@ -70,13 +70,13 @@ export function zonedPick(
   holders: readonly Located[] = [],
 ): string[] {
   const copies = new Map<string, number>();
-  const placesOf = (drive: Located) => [`zone ${driveZone(drive)}`, `site ${drive.site}`];
-  const fill = (places: readonly string[]) => {
+  type Places = readonly [zone: string, site: string];
+  const placesOf = (drive: Located): Places => [`zone ${driveZone(drive)}`, `site ${drive.site}`];
+  const fill = (places: Places | []) => {
     for (const place of places) copies.set(place, (copies.get(place) ?? 0) + 1);
   };
-  // Squares: one copy in each of two places is less crowded than two in one of them.
-  const crowdIn = (places: readonly string[]) =>
-    places.reduce((sum, place) => sum + (copies.get(place) ?? 0) ** 2, 0);
+  const most = Math.trunc(count) + holders.length + 1;
+  const crowdIn = ([zone, site]: Places) => (copies.get(zone) ?? 0) * most + (copies.get(site) ?? 0);
   for (const holder of holders) fill(placesOf(holder));
 
   const left = new Map(
