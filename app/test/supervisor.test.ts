@@ -60,8 +60,7 @@ for (const behaviour of ['plain', 'deaf', 'slow'])
     assert.equal(started.filter(isAlive).length, 0);
   });
 
-test('an unexpected end tells its cause, and a server that was up starts again', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+test('an unexpected end tells its cause', async (t) => {
   const { supervisor, started, when } = supervise(t, 'fails');
   supervisor.startServer();
   await when(() => supervisor.state.error);
@@ -72,10 +71,6 @@ test('an unexpected end tells its cause, and a server that was up starts again',
   started[1]?.kill('SIGKILL');
   await when(() => supervisor.state.error);
   assert.equal(supervisor.state.error, 'процесс завершился (сигнал SIGKILL)');
-
-  t.mock.timers.tick(30_000);
-  await when(() => supervisor.state.snapshot);
-  assert.deepEqual([started.length, supervisor.state.error], [3, null]);
 });
 
 test('a silent server is not shown as online', async (t) => {

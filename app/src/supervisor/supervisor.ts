@@ -10,8 +10,6 @@ const RESTART_MS = 1200;
 /** For one that has said that it is ending, and still finishes its work. */
 const ORDERLY_END_MS = 3000;
 const PAUSE_MS = 300;
-/** A server that was up starts again by itself: its users can't wait until somebody looks at the window. */
-const AGAIN_MS = 30_000;
 const TICK_MS = 1000;
 const SILENT_TICKS = 10;
 
@@ -56,7 +54,6 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds): Super
   let runner: Runner | null = null;
   let error: string | null = null;
   let snapshot: StatusSnapshot | null = null;
-  let wasUp = false;
   let restartWanted = false;
   let pause: NodeJS.Timeout | undefined;
   let quitting = false;
@@ -73,7 +70,6 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds): Super
     } else {
       const status = reportOf(message);
       snapshot = status.running ? status : null;
-      wasUp ||= status.running;
       error = null;
     }
     changed();
@@ -94,7 +90,6 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds): Super
       const reason = `процесс завершился (${how})`;
       fail(reason, `✗ ${reason}`);
     }
-    if (wasUp) pause = setTimeout(startServer, AGAIN_MS);
     snapshot = null;
     changed();
   }
