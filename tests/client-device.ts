@@ -45,6 +45,19 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
   let state: ClientState | null = null;
   let stored: ClientEvent[] = [];
   let isOver = false;
+  const said = new Map<string, { peer: string; text: string; sts: number }>();
+
+  /** As hosts do it: what was on its way while a session was renewed is lost unless they send it again. */
+  function sendAgain(event: ClientEvent): void {
+    const [peer, wanted] =
+      event.kind === 'resend' ? [event.peer, event.msgIds] : [event.from, event.kind === 'hs' && event.want];
+    for (const msgId of wanted || []) {
+      const message = said.get(msgId);
+      if (!message || message.peer !== peer) continue;
+      const { text, sts } = message;
+      client.resendText(message.peer, msgId, text, null, { sts, redeliver: true }).catch(() => {});
+    }
+  }
 
   async function run(started: TarveskClient): Promise<void> {
     client = started;
@@ -73,7 +86,9 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
     // A connection that is opened now would keep the process from ending.
     if (isOver) throw new Error('the scenario is over');
     await started.connectRealtime((event) => {
-      if (isAlive()) shown.push(event);
+      if (!isAlive()) return;
+      shown.push(event);
+      sendAgain(event);
     });
   }
 
@@ -95,6 +110,7 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
     /** As hosts do it: the same message again until a homeserver has taken it. */
     async say(peer: string, text: string): Promise<string> {
       const msgId = randomHex(8);
+      said.set(msgId, { peer, text, sts: Date.now() });
       const send = () => client.sendTextWithId(peer, msgId, text).catch(() => null);
       await eventually(send, (result) => result);
       return msgId;

@@ -102,6 +102,17 @@ test('encrypted objects with tags of own devices or of the homeserver stay witho
   }
 });
 
+test('a payload that is no ciphertext is called so, whatever it is', async () => {
+  await boris.send(ANNA, 'привет');
+  office.read(anna);
+  for (const payload of [undefined, null, 7, 'x', true, [], {}, { header: null }, { header: {} }]) {
+    for (const ek of [undefined, { id: 'e1' }]) {
+      const fields = { payload, ek, fromDevice: 'd1', toDevice: 'd1' };
+      assert.equal(anna.inbound.decode(forged(fields), true).error, 'нет шифртекста', JSON.stringify(fields));
+    }
+  }
+});
+
 test('a rekey signal tells what is wanted, and no more than two hundred ids', () => {
   const want = Array.from({ length: 201 }, (_, i) => `m${i}`);
   const signal = forged({ rekey: true, want, fromDevice: 'd1' });

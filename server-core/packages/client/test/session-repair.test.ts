@@ -126,6 +126,29 @@ test('what was asked for in vain is asked for again, until it has come', async (
   assert.deepEqual(asked(), [['m2']]);
 });
 
+test('a message that was on its way while its session was renewed is asked for, and comes again', async (t) => {
+  const { office, low, high } = await pair(t);
+  t.mock.timers.reset();
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'], now: RK_STRICT_AT });
+  const message = { t: 'text', body: 'в пути', msgId: 'm1' } as const;
+  const { envs } = await high.messages.envelopesFor(LOW, { ...message }, 'message');
+  low.repair.renewNow(HIGH, 'd1');
+  await until(() => resends(office, low).length === 1);
+  office.read(high);
+
+  let seq = 0;
+  const arrive = (envelope = envs[0]) =>
+    low.delivery.takeRow({ envelope: { ...envelope, from: HIGH } as never, seq: ++seq, at: Date.now() });
+  assert.ok(arrive()?.error);
+  t.mock.timers.tick(10_000);
+  const question = await until(() => office.read(high).find(({ kind }) => kind === 'hs'));
+  assert.deepEqual(question.kind === 'hs' && question.want, ['m1']);
+
+  await high.resendText(LOW, 'm1', message.body, null, { redeliver: true });
+  const again = arrive(office.posted.at(-1));
+  assert.equal(again.kind === 'text' && again.text, message.body);
+});
+
 test('questions that go out together count as one', async (t) => {
   const { office, low } = await pair(t);
   low.repair.noteLost(HIGH, 'm1');

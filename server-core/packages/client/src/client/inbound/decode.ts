@@ -1,6 +1,6 @@
 /** Opens whatever envelope arrives, with the one key that fits it, and tells what it holds. */
 import { errorMessage } from '@tarvesk/basics';
-import { type Fields, fieldsOf, textOr, textsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, textOr, textsOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -57,7 +57,7 @@ export function decoder(c: Needs): Pick<Inbound, 'decode'> {
     if (env.rekey && !own) return rekeySignal(env);
     if (env.kind === 'ek-share') return c.epoch.decodeShare(env);
     if (env.kind === 'ek-request' && !own) return epochKeyRequest(env);
-    if (env.ek?.id && env.payload && 'ct' in env.payload) return c.epoch.decodeMessage(env, quiet);
+    if (env.ek?.id && isFields(env.payload) && 'ct' in env.payload) return c.epoch.decodeMessage(env, quiet);
     // Spent keys open nothing any more, and an attempt would disturb the live session.
     if (quiet) return unreadable(env, 'history-quiet');
     return decodeRatchet(c, env, noReestablish);
