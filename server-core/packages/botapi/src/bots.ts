@@ -2,7 +2,7 @@
 import { AppError, errorMessage, inParallel } from '@tarvesk/basics';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { isFinal } from './final-refusal.ts';
+import { mayPassLater } from '@tarvesk/wire';
 import { botMessage } from './messages.ts';
 import type { Polls } from './polls.ts';
 import { type RunningBot, runBot } from './running-bot.ts';
@@ -100,7 +100,7 @@ export function createBots(needs: BotsNeeds): Bots {
     } catch (refusal) {
       const entered = begun ? client.login(password, options) : Promise.reject(refusal);
       await entered.catch((error) => {
-        if (isFinal(error)) store.dropMaking(userId, creator);
+        if (!mayPassLater(error)) store.dropMaking(userId, creator);
         throw refusal;
       });
     }

@@ -1,7 +1,7 @@
 /** Posts reach only connected devices: reads from each room's journal what was written while the bot was away. */
 import { errorMessage, joinedAfresh } from '@tarvesk/basics';
 import type { ClientEvent, TarveskClient } from '@tarvesk/client';
-import { isFinal } from './final-refusal.ts';
+import { mayPassLater } from '@tarvesk/wire';
 import type { BotStore } from './store.ts';
 
 const PAGE = 200;
@@ -80,7 +80,7 @@ export function createRoomReader({ botId, client, store, onEvent, log }: ReaderN
   function failed(what: string, error: unknown): void {
     if (stopped) return;
     log(`${what}: ${errorMessage(error)}`);
-    if (!isFinal(error)) retry ??= setTimeout(catchUp, AGAIN_MS);
+    if (mayPassLater(error)) retry ??= setTimeout(catchUp, AGAIN_MS);
   }
 
   async function readAll(): Promise<void> {

@@ -1,5 +1,5 @@
 /** What the other nodes say about the packets that this one holds. */
-import { AppError, inParallel } from '@tarvesk/basics';
+import { AppError, inChunks, inParallel } from '@tarvesk/basics';
 import { PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
 import type { LiveNode } from '../records/registry.ts';
 import type { AckRecord } from '../store/types.ts';
@@ -42,8 +42,7 @@ export async function askHolders(
   await inParallel(questions, AT_ONCE, async ({ node, msgIds }) => {
     const answers = new Answers();
     try {
-      for (let at = 0; at < msgIds.length; at += IDS_A_QUESTION) {
-        const asked = msgIds.slice(at, at + IDS_A_QUESTION);
+      for (const asked of inChunks(msgIds, IDS_A_QUESTION)) {
         answers.add(asked, await ask(node.endpoint, asked));
       }
       answered.set(node.relayId, answers);

@@ -1,9 +1,8 @@
 /** Texts that the homeserver sends later, sealed now: at a time, or when the peer comes online. */
 import { sealJSON } from '@tarvesk/crypto';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { CLIENT, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { CLIENT, isFields, listOf, mayPassLater, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { textInner } from '../messages/text-inner.ts';
-import { mayPassLater } from '../net/outbox.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { Inner, TextInner } from '../types/inner.ts';

@@ -1,9 +1,8 @@
 /** Trust on first use: pins each user's root key, refuses a verified contact's changed key and tells the host. */
 import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
-import { textOr } from '@tarvesk/wire';
+import { mayPassLater, textOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { after } from '../../util/timers.ts';
-import { mayPassLater } from '../net/outbox.ts';
 import { bundlePath } from '../net/paths.ts';
 import { RequestError } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';

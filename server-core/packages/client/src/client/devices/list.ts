@@ -1,8 +1,7 @@
 /** The verified devices of any user, the own devices as the homeserver shows them, and the account's bundle. */
 import { hasSignedIdentity } from '@tarvesk/crypto';
-import { CLIENT, type Fields, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
+import { CLIENT, type Fields, isFields, listOf, mayPassLater, numberOr, textOr } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
-import { mayPassLater } from '../net/outbox.ts';
 import { bundlePath, registryPath } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';

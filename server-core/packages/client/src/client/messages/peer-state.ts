@@ -1,4 +1,5 @@
 /** Whether a user still exists and whether its homeserver answers, with a cache for the host's chat list. */
+import { inChunks } from '@tarvesk/basics';
 import {
   CLIENT,
   type Fields,
@@ -116,8 +117,7 @@ export function peerStates(c: Needs): PeerStateApi {
         else asked.push(id);
       }
       try {
-        for (let at = 0; at < asked.length; at += BATCH) {
-          const userIds = asked.slice(at, at + BATCH);
+        for (const userIds of inChunks(asked, BATCH)) {
           const reply = await c._post(`${CLIENT}peer-states`, { userIds });
           for (const [id, value] of Object.entries(fieldsOf(reply.states))) {
             const state = isFields(value) ? stateOf(value) : null;

@@ -1,4 +1,5 @@
 /** Tells senders how far their direct messages got: "received" by itself, "read" on the host's word, in batches. */
+import { inChunks } from '@tarvesk/basics';
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
@@ -107,9 +108,7 @@ export function receipts(c: Needs): ReceiptsApi {
         const due = held;
         held = new Map();
         for (const [from, msgIds] of due) {
-          const ids = [...msgIds];
-          for (let i = 0; i < ids.length; i += RECEIVED_CHUNK)
-            void c.sendReceipt(from, ids.slice(i, i + RECEIVED_CHUNK), 'received');
+          for (const ids of inChunks([...msgIds], RECEIVED_CHUNK)) void c.sendReceipt(from, ids, 'received');
         }
       },
     },

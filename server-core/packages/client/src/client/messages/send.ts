@@ -1,7 +1,6 @@
 /** Posts the envelopes of one message and tells what became of them. */
 import { errorMessage } from '@tarvesk/basics';
-import { isGoneCode } from '@tarvesk/wire';
-import { mayPassLater } from '../net/outbox.ts';
+import { isGoneCode, mayPassLater } from '@tarvesk/wire';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import { codeOf, RequestError, statusOf } from '../net/request-error.ts';

@@ -1,5 +1,5 @@
 /** Requests that must reach the homeserver although they failed: saved with the state, and repeated until answered. */
-import { fieldsOf, nonEmpty } from '@tarvesk/wire';
+import { fieldsOf, mayPassLater, nonEmpty } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
@@ -38,12 +38,6 @@ export interface Outbox {
   forget(msgId: string, to?: string): boolean;
   /** Removes what waits of a direct chat that this device erases. */
   forgetChat(peer: string): void;
-}
-
-/** Any other refusal would be the same the next time. */
-export function mayPassLater(error: unknown): boolean {
-  const status = statusOf(error);
-  return status === undefined || status === 408 || status === 429 || status >= 500;
 }
 
 const subjectOf = ({ path, body, about }: UnsentRequest): unknown =>

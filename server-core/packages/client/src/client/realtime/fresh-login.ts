@@ -1,7 +1,6 @@
 /** A fresh login shows the newest rows and goes on from the head of the feed, instead of replaying all of it. */
-import { numberOr, withQuery } from '@tarvesk/wire';
+import { mayPassLater, numberOr, withQuery } from '@tarvesk/wire';
 import { feedRows } from '../feed-rows.ts';
-import { mayPassLater } from '../net/outbox.ts';
 import { HISTORY_PATH, INBOX_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';

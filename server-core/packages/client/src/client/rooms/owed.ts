@@ -3,9 +3,8 @@
  * device had never asked it before. They are sealed and sent once it answers.
  */
 import { inParallel } from '@tarvesk/basics';
-import { CLIENT, isGoneCode } from '@tarvesk/wire';
+import { CLIENT, isGoneCode, mayPassLater } from '@tarvesk/wire';
 import { after, DAY_MS, type Timer } from '../../util/timers.ts';
-import { mayPassLater } from '../net/outbox.ts';
 import { EDIT_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner } from '../types/inner.ts';

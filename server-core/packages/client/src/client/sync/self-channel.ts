@@ -2,8 +2,7 @@
 import { openJSON, sealJSON } from '@tarvesk/crypto';
 import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { fieldsOf, isFields, nonEmpty, textOr } from '@tarvesk/wire';
-import { mayPassLater } from '../net/outbox.ts';
+import { fieldsOf, isFields, mayPassLater, nonEmpty, textOr } from '@tarvesk/wire';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';

@@ -1,8 +1,7 @@
 /** Reactions on posts. Each reply has the post's reactions after the change. */
-import { CLIENT, type Fields, fieldsOf, withQuery } from '@tarvesk/wire';
+import { CLIENT, type Fields, fieldsOf, mayPassLater, withQuery } from '@tarvesk/wire';
 import { canReadSec } from '../../../room-rights/index.ts';
 import { sleep } from '../../../util/timers.ts';
-import { mayPassLater } from '../../net/outbox.ts';
 import { codeOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';

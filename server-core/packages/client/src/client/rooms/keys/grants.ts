@@ -1,5 +1,5 @@
 /** Room keys on their way to many participants. The homeserver keeps them wrapped, and opens none. */
-import { inParallel } from '@tarvesk/basics';
+import { inChunks, inParallel } from '@tarvesk/basics';
 import { CLIENT, type Fields, numberOr } from '@tarvesk/wire';
 
 export interface KeyGrant {
@@ -28,8 +28,8 @@ export async function handOut(
   send: (grants: readonly KeyGrant[]) => Promise<void>,
 ): Promise<void> {
   const pending: KeyGrant[] = [];
-  for (let at = 0; at < users.length; at += size) {
-    pending.push(...(await inParallel(users.slice(at, at + size), WORKERS, wrap)).flat());
+  for (const next of inChunks(users, size)) {
+    pending.push(...(await inParallel(next, WORKERS, wrap)).flat());
     while (pending.length >= size) await send(pending.splice(0, size));
   }
   if (pending.length > 0) await send(pending);

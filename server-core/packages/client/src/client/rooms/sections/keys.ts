@@ -2,11 +2,10 @@
 
 import { errorMessage } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
-import { CLIENT, type Fields, fieldsOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { CLIENT, type Fields, fieldsOf, mayPassLater, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { canReadSec, secById, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { isRecent } from '../../../util/throttle.ts';
-import { mayPassLater } from '../../net/outbox.ts';
 import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';
