@@ -7,6 +7,7 @@ export * from './first-of.ts';
 export * from './held-bytes.ts';
 export * from './in-parallel.ts';
 export * from './joined.ts';
+export * from './owner-book.ts';
 export * from './pieces.ts';
 export * from './shares.ts';
 export * from './token-buckets.ts';

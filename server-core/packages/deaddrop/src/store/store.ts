@@ -1,9 +1,9 @@
 /** Keeps sealed packets in blind mailboxes until their recipients confirm them, or until they expire. */
+import { OwnerBook } from '@tarvesk/basics';
 import { DAY_MS, isMsgId, mailboxOf, msgIdOf, verifyAck } from '@tarvesk/network';
 import { runPaced } from '@tarvesk/platform';
 import { BlobFiles } from './files.ts';
 import { Mailboxes } from './mailboxes.ts';
-import { Shares } from './shares.ts';
 import {
   type AckRecord,
   type AckResult,
@@ -61,7 +61,7 @@ export class Store {
   readonly #meta = new Map<string, HeldBlob>();
   readonly #acks = new Map<string, AckRecord>();
   readonly #mailboxes = new Mailboxes();
-  readonly #shares: Shares;
+  readonly #shares: OwnerBook;
   /** Blobs on their way to the disk. They count towards the limits, but nobody sees them yet. */
   readonly #arriving = new Map<string, Promise<void>>();
   #totalBytes = 0;
@@ -69,7 +69,7 @@ export class Store {
   constructor(folder: string, limits: Partial<StoreLimits> = {}, now: () => number = Date.now) {
     this.limits = { ...STORE_LIMITS, ...limits };
     this.#now = now;
-    this.#shares = new Shares({
+    this.#shares = new OwnerBook({
       bytes: this.limits.maxBytes * SHARE,
       entries: this.limits.maxEntries * SHARE,
     });

@@ -1,0 +1,32 @@
+/** How much of a store each owner takes up (an address, a user, a homeserver), so that none fills it alone. */
+
+export interface Share {
+  bytes: number;
+  entries: number;
+}
+
+const NOTHING: Share = { bytes: 0, entries: 0 };
+
+export class OwnerBook {
+  readonly #most: Share;
+  readonly #held = new Map<string, Share>();
+
+  constructor(most: Share) {
+    this.#most = most;
+  }
+
+  /** What has no owner, such as records from before the book, always has room. */
+  hasRoom(owner: string | undefined, bytes: number): boolean {
+    if (owner === undefined) return true;
+    const held = this.#held.get(owner) ?? NOTHING;
+    return held.bytes + bytes <= this.#most.bytes && held.entries < this.#most.entries;
+  }
+
+  change(owner: string | undefined, { bytes, entries }: Partial<Share>): void {
+    if (owner === undefined) return;
+    const held = this.#held.get(owner) ?? NOTHING;
+    const next = { bytes: held.bytes + (bytes ?? 0), entries: held.entries + (entries ?? 0) };
+    if (next.entries > 0) this.#held.set(owner, next);
+    else this.#held.delete(owner);
+  }
+}
