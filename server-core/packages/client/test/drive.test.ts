@@ -75,6 +75,27 @@ test('a homeserver that lost the way to the Favourites learns it from its mirror
   assert.equal(home.pointers.get('fav'), 'newer');
 });
 
+test('a restored homeserver that leads to a released backup learns the newer one from its mirrors', async (t) => {
+  const { home, device } = await anna(t);
+  const mirror = await driveHome(t);
+  const phone = device();
+  await phone.favSync({ msgs: [note('a')] });
+  const old = { pointer: home.pointers.get('fav'), at: 100 };
+  await phone.favSync({ msgs: [note('a'), note('b')] });
+  const newest = home.pointers.get('fav');
+  while (home.chunks.size > 2) await new Promise((resolve) => setTimeout(resolve, 5));
+
+  home.pointers.set('fav', old.pointer);
+  home.mirrored = old;
+  mirror.mirrored = { pointer: newest, at: 200 };
+  const recovered = device();
+  recovered.mirrors = [mirror.url];
+  assert.deepEqual(await savedIds(recovered), ['a', 'b']);
+  assert.deepEqual(home.pointers.get('fav'), newest);
+  await recovered.favSync({ msgs: [note('c')] });
+  assert.deepEqual(await savedIds(device()), ['a', 'b', 'c']);
+});
+
 test('a first backup waits until one of the mirrors has said that it knows none', async (t) => {
   const { device } = await anna(t);
   const [dead, alive] = [await driveHome(t), await driveHome(t)];

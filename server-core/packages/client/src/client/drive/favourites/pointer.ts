@@ -4,11 +4,10 @@ import { sha256 } from '@tarvesk/crypto/primitives';
 import { FEDERATION, numberOr, withQuery } from '@tarvesk/wire';
 import type { DrivePointer } from '../../../toveldrive/backup.ts';
 import { withoutSlashes } from '../../../toveldrive/node-transport.ts';
-import { attempt } from '../../../util/attempt.ts';
 import { timeoutSignal } from '../../../util/timeout-signal.ts';
 import { readJson } from '../../net/body.ts';
 import type { Client } from '../../types/client.ts';
-import { askPointer, readPointer, savePointer } from '../pointers.ts';
+import { askPointer, readPointer } from '../pointers.ts';
 import type { FavouritesMembers } from '../types.ts';
 import { mirrorsInUse } from './mirrors.ts';
 
@@ -20,6 +19,8 @@ export interface FoundPointer {
   readonly pointer: DrivePointer | null;
   /** False: there may be a newer one, or one at all. */
   readonly isSure: boolean;
+  /** The own homeserver has to learn it again, unless another device has told it a newer one since. */
+  readonly forgotten?: { readonly mirrorToken: string; readonly replaces: string };
 }
 
 interface MirrorAnswer {
@@ -29,9 +30,11 @@ interface MirrorAnswer {
 
 type Needs = Pick<Client, 'baseUrl' | 'mirrors' | 'userId' | 'drive' | 'net' | '_get' | '_post'>;
 
-export function favouritesPointer(
-  c: Needs,
-): Pick<FavouritesMembers, 'driveFavPointer'> & { find(): Promise<FoundPointer>; ownToken(): string | null } {
+export function favouritesPointer(c: Needs): Pick<FavouritesMembers, 'driveFavPointer'> & {
+  /** Passes over the own homeserver's answer when it is one of the `unreadable` ids and a mirror knows a newer one. */
+  find(unreadable?: ReadonlySet<string>): Promise<FoundPointer>;
+  ownToken(): string | null;
+} {
   /** By it the mirrors know the account's devices; null without the account's keys. */
   function ownToken(): string | null {
     try {
@@ -70,17 +73,17 @@ export function favouritesPointer(
     return { pointer: newest.pointer, isSure };
   }
 
-  async function find(): Promise<FoundPointer> {
+  async function find(unreadable?: ReadonlySet<string>): Promise<FoundPointer> {
     const own = await askPointer(c, 'fav').catch(() => undefined);
-    if (own) return { pointer: own, isSure: true };
+    // A restored homeserver leads to a backup that has been replaced and released since.
+    if (own && !unreadable?.has(own.id)) return { pointer: own, isSure: true };
     const mirrorToken = ownToken();
     if (!mirrorToken) return { pointer: null, isSure: own === null };
     const { pointer, isSure } = await askMirrors(mirrorToken);
     // What the own homeserver did not tell may be newer than what a mirror has.
     if (own === undefined) return { pointer, isSure: false };
-    // Another device may have stored a newer one since.
-    if (pointer) await attempt(() => savePointer(c, pointer, { slot: 'fav', mirrorToken, replaces: '' }));
-    return { pointer, isSure };
+    if (!pointer || pointer.id === own?.id) return { pointer: own, isSure: isSure || own !== null };
+    return { pointer, isSure, forgotten: { mirrorToken, replaces: own?.id ?? '' } };
   }
 
   return {

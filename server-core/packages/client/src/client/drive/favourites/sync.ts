@@ -36,14 +36,17 @@ export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
 
   /** Another device may just have replaced the backup, and released the old one. */
   async function read(): Promise<Found> {
-    for (let failed = ''; ; ) {
-      const { pointer, isSure }: FoundPointer = await find();
+    const unreadable = new Set<string>();
+    for (;;) {
+      const { pointer, isSure, forgotten }: FoundPointer = await find(unreadable);
       if (!pointer) return { remote: null, isSure, id: '' };
       try {
-        return { remote: await open(pointer), isSure, id: pointer.id };
+        const remote = await open(pointer);
+        if (forgotten) await attempt(() => savePointer(c, pointer, { slot: 'fav', ...forgotten }));
+        return { remote, isSure, id: pointer.id };
       } catch (error) {
-        if (pointer.id === failed) throw error;
-        failed = pointer.id;
+        if (unreadable.has(pointer.id)) throw error;
+        unreadable.add(pointer.id);
       }
     }
   }
