@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { before, type TestContext, test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
+import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import type { ClientEvent } from '../src/client/types/events.ts';
 import { PostOffice, refused } from './support/post-office.ts';
 
@@ -66,6 +67,29 @@ for (const [name, change, wanted, sp] of [
     if (event?.kind === 'fav-move') assert.notEqual(envelope?.msgId, 'm1');
   });
 }
+
+test('a note that was moved before its key came is shown once it has come', async () => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  const tablet = await office.device(ANNA, { deviceId: 'tablet' });
+  office.intercept = (_path, { selfsync }) => {
+    if (selfsync) throw refused(403);
+    return undefined;
+  };
+  const { msgId } = await phone.send(ANNA, 'записка');
+  office.intercept = () => undefined;
+  await phone.moveFav(msgId, 'f1');
+  await phone.sync.broadcast({ t: 'ek-mine', keys: phone.ek.mine });
+  const take = (envelope: ReceivedEnvelope, i: number) =>
+    tablet.delivery.takeRow({ envelope: structuredClone(envelope), seq: i + 1, at: Date.now() });
+  office.posted.filter(({ to }) => to === ANNA).forEach(take);
+  tablet.delivery.retryUndecrypted();
+  const shown = office.events.get(tablet)?.filter((event) => event.msgId === msgId);
+  assert.deepEqual(
+    shown?.map(({ kind }) => kind),
+    ['fav-move', 'text'],
+  );
+});
 
 test('the later of two changes is known by its time, though the clock of its device is hours behind', async () => {
   office.intercept = (path) => (path === 'edit' ? {} : undefined);

@@ -28,6 +28,9 @@ const isMessageLike = (event: ClientEvent): boolean =>
 const isSpentRoomRow = ({ roomId, error, _ek, _ekBad }: ClientEvent): boolean =>
   Boolean(roomId) && error === 'history-quiet' && !_ek && !_ekBad;
 
+/** Own devices also name the message that they change: only the copy of a sent one stands for it. */
+const isMessageItself = ({ _self, kind }: ClientEvent): boolean => !_self || kind === 'sync-sent';
+
 export function emitting(c: Needs): Pick<Delivery, 'emit' | 'ingest'> {
   let purgedEvents = 0;
 
@@ -83,7 +86,8 @@ export function emitting(c: Needs): Pick<Delivery, 'emit' | 'ingest'> {
         c.delivery.keepUndecrypted(msgId, envelope, extra, item.seq ?? 0, item.at ?? null, queue);
         return PARKED;
       }
-      const waited = msgId ? c.delivery.clearUndecrypted(msgId, item.from) : undefined;
+      const waited =
+        msgId && isMessageItself(item) ? c.delivery.clearUndecrypted(msgId, item.from) : undefined;
       if (!waited || waited.extra || item.kind !== 'edit') return c.delivery.emit(item);
       // The host has not got the message yet: its new form is the first that it sees.
       const { env, seq, srvAt } = waited;
