@@ -224,6 +224,33 @@ test('writing the settings never loses the stored epoch keys', async () => {
   assert.equal(await phone.getSelfSettings(), null);
 });
 
+test('settings that two devices change at one moment keep both changes', async () => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  const tablet = await office.device(ANNA, { deviceId: 'tablet' });
+  let stored: Fields | null = null;
+  office.intercept = (path, body) => {
+    if (path !== 'self/settings') return undefined;
+    if (body.settings) stored = body.settings as Fields;
+    return { settings: stored };
+  };
+  const folders = [{ id: '7', name: 'Дом' }, { id: '3' }];
+  assert.equal(await phone.putSelfSettings({ folders, rooms: [ROOM], names: { [BORIS]: 'Боря' } }), true);
+  const [mine, theirs] = [await phone.getSelfSettings(), await tablet.getSelfSettings()];
+  await phone.putSelfSettings({ ...mine, rooms: [ROOM, 'a'], names: { 'vera:x.org': 'Вера' }, theme: 1 });
+  const renamed = [{ id: '7', name: 'Работа' }, { id: '3' }];
+  const names = { [BORIS]: 'Боря', 'gleb:x.org': 'Глеб' };
+  await tablet.putSelfSettings({ ...theirs, folders: renamed, rooms: ['b', ROOM], names });
+  await phone.putSelfSettings({ ...mine, rooms: [ROOM, 'a'], names: { 'vera:x.org': 'Вера' }, theme: 2 });
+  const { ekBackup, ...settings } = (await phone.getSelfSettings()) ?? {};
+  assert.deepEqual(settings, {
+    folders: renamed,
+    rooms: [ROOM, 'a', 'b'],
+    names: { 'vera:x.org': 'Вера', 'gleb:x.org': 'Глеб' },
+    theme: 2,
+  });
+});
+
 test('the replay of own changes reads every page once and leaves the queues alone', async () => {
   const rows = office.posted.filter(({ selfsync, from }) => selfsync && from === ANNA);
   const paths: string[] = [];

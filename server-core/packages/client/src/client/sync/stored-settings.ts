@@ -1,7 +1,7 @@
 /** The account's settings object on the homeserver, and a replay of everything own devices have shared. */
 import { nextTurn } from '@tarvesk/crypto';
 import { fedHash } from '@tarvesk/network';
-import { CLIENT, isFields, withQuery } from '@tarvesk/wire';
+import { CLIENT, type Fields, fieldsOf, isFields, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { feedRows } from '../feed-rows.ts';
 import { INBOX_PATH } from '../net/paths.ts';
@@ -10,6 +10,7 @@ import { untilUnchanged } from '../net/until-unchanged.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 import type { OwnDeviceSync, SyncMembers } from './types.ts';
+import { withChanges } from './with-changes.ts';
 
 const PATH = `${CLIENT}self/settings`;
 const PAGE_ROWS = 500;
@@ -25,6 +26,8 @@ type StoredApi = Pick<SyncMembers, 'getSelfSettings' | 'putSelfSettings' | 'resy
 
 export function storedSettings(c: Needs): StoredApi {
   let isReplayed = false;
+  /** The settings as the host knows them: what it gives back says by its difference what the host has changed. */
+  let known: Fields = {};
 
   /** `ack=1` leaves the device's queues alone: what waits there is not for this replay. */
   function inboxPath(since: number): string {
@@ -46,15 +49,20 @@ export function storedSettings(c: Needs): StoredApi {
   return {
     async getSelfSettings() {
       try {
-        return await c.sync.readSettings();
+        const settings = await c.sync.readSettings();
+        known = structuredClone(settings ?? {});
+        return settings;
       } catch {
+        known = {};
         return null;
       }
     },
 
     async putSelfSettings(settings) {
       try {
-        await c.sync.writeSettings(() => settings ?? {});
+        const [before, after] = [known, structuredClone(settings ?? {})];
+        await c.sync.writeSettings((stored) => fieldsOf(withChanges(stored ?? {}, before, after)));
+        known = after;
         return true;
       } catch {
         return false;

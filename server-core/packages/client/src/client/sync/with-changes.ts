@@ -1,0 +1,29 @@
+/** Joins what two devices have changed in one object at the same moment. */
+import { canonicalJson } from '@tarvesk/crypto';
+import { type Fields, fieldsOf, isFields, nonEmpty } from '@tarvesk/wire';
+
+const isSame = (a: unknown, b: unknown): boolean => canonicalJson(a) === canonicalJson(b);
+
+/** A list's entries by their id or content; null when two of them can't be told apart. */
+function byName(list: unknown): Fields | null {
+  if (!Array.isArray(list)) return null;
+  // The sign keeps names that look like numbers in their order.
+  const named = list.map((entry) => [`#${nonEmpty(fieldsOf(entry).id) ?? canonicalJson(entry)}`, entry]);
+  const entries: Fields = Object.fromEntries(named);
+  return Object.keys(entries).length === list.length ? entries : null;
+}
+
+/** `stored` with what differs between `before` and `after`: whatever only the other device has changed stays. */
+export function withChanges(stored: unknown, before: unknown, after: unknown): unknown {
+  if (isSame(before, after)) return stored;
+  if (isSame(before, stored)) return after;
+  const [theirs, ours] = [byName(stored), byName(after)];
+  if (theirs && ours) return Object.values(joined(theirs, byName(before) ?? {}, ours));
+  return isFields(stored) && isFields(after) ? joined(stored, fieldsOf(before), after) : after;
+}
+
+function joined(stored: Fields, before: Fields, after: Fields): Fields {
+  const names = new Set([...Object.keys(stored), ...Object.keys(after)]);
+  const members = [...names].map((name) => [name, withChanges(stored[name], before[name], after[name])]);
+  return Object.fromEntries(members.filter(([, member]) => member !== undefined));
+}
