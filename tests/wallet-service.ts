@@ -12,7 +12,14 @@ type Json = Record<string, unknown>;
 
 /** What becomes of one request on its way. */
 export type Fate =
-  'passes' | 'lost' | 'answer lost' | 'answer silent' | 'answer replaced' | 'refused by proxy';
+  | 'passes'
+  | 'lost'
+  | 'answer lost'
+  | 'answer silent'
+  | 'answer replaced'
+  | 'answer timed out'
+  | 'answer broken'
+  | 'refused by proxy';
 
 /** Any further signed route: gets the signed fields, gives the reply. */
 export type WalletRoute = (fields: Json & { userId: string }) => object;
@@ -116,8 +123,8 @@ export async function walletService(
     }
     if (way === 'answer lost') return void request.socket.destroy();
     if (way === 'answer silent') return;
-    const text = way === 'answer replaced' ? '<h1>Welcome</h1>' : JSON.stringify(reply);
-    response.writeHead(way === 'answer replaced' ? 200 : status).end(text);
+    const page = { 'answer replaced': 200, 'answer timed out': 524, 'answer broken': 500 }[String(way)];
+    response.writeHead(page ?? status).end(page ? '<h1>Welcome</h1>' : JSON.stringify(reply));
   }
 
   async function base(): Promise<string> {

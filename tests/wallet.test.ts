@@ -117,8 +117,9 @@ test('a payment is signed anew only when nothing can have been carried out', asy
   assert.equal(await pay('answer lost'), 999_994, 'the other address knows the repeat');
   wallet.service.skewMs = 0;
   assert.equal(await pay('lost'), 'outcome-unknown', 'late, but the first address said nothing');
-  assert.equal(await pay('answer replaced'), 'outcome-unknown', 'a web page is no receipt');
-  assert.equal(wallet.transfers.length, 4);
+  for (const page of ['answer replaced', 'answer timed out', 'answer broken'] as const)
+    assert.equal(await pay(page), 'outcome-unknown', `a web page is neither receipt nor refusal: ${page}`);
+  assert.equal(wallet.transfers.length, 6);
   await assert.rejects(anna.sendTovels('boris:y.org', Number.NaN), /Некорректная сумма/);
 
   fates.push('lost', 'lost');

@@ -54,12 +54,14 @@ export function bankTransport(c: Needs): BankTransport & {
     if (serverTime > TIMES_FROM) skew = serverTime * 1000 - Date.now();
     if (response.ok && reply) return reply;
 
-    if (isPayment && (response.ok || isRepeat || isUnreached(response))) throw unknown();
+    const refusal = nonEmpty(reply?.error);
+    // Whatever stands between may answer with a page of its own after the service has paid.
+    if (isPayment && (!refusal || response.ok || isRepeat || isUnreached(response))) throw unknown();
     if (reply && isLate(response.status, reply)) {
       if (isRetry || skew === null) throw new Error(LATE);
       return signed(path, fields, isPayment, true);
     }
-    throw new Error(nonEmpty(reply?.error) ?? `${path}: ${response.status}`);
+    throw new Error(refusal ?? `${path}: ${response.status}`);
   }
 
   return {
