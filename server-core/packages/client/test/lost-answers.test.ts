@@ -201,6 +201,30 @@ test('a message that reached nobody says why', async () => {
   assert.equal((await anna.send(BORIS, 'привет')).reason, 'offline');
 });
 
+test('a message that was not sent is not shown as sent on the own other devices', async () => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  const tablet = await office.device(ANNA, { deviceId: 'tablet' });
+  await office.device(BORIS);
+  const blob = { mediaId: 'f', key: 'k', nonce: 'n' };
+  const sends = [
+    () => phone.send(BORIS, 'раз'),
+    () => phone.sendUploadedAttachment(BORIS, blob, 1, { filename: 'a.txt' }),
+  ];
+  const copies = () => office.read(tablet).filter(({ kind }) => kind === 'sync-sent').length;
+  for (const send of sends) {
+    office.intercept = (path, { to }) => {
+      if (path === 'send' && to === BORIS) throw refused();
+      return undefined;
+    };
+    const { delivered, queued } = await send();
+    assert.deepEqual([delivered, queued, copies()], [false, false, 0]);
+    office.intercept = () => undefined;
+    await send();
+    assert.equal(copies(), 1);
+  }
+});
+
 test('what waits to be sent follows the deletions and edits made since', async (t) => {
   const office = new PostOffice();
   const phone = await office.device(ANNA, { deviceId: 'phone' });

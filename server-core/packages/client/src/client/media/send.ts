@@ -71,7 +71,7 @@ export function attachmentSending(c: Needs): Members {
   async function sendDirect(peerId: string, inner: AttachmentInner): Promise<SendResult> {
     const result = await c.messages.sendObject(peerId, inner);
     if (result.gone) throw goneError(result);
-    await c.sync.copySent(peerId, inner);
+    if (result.delivered || result.queued) await c.sync.copySent(peerId, inner);
     return result;
   }
 

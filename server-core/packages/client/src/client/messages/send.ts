@@ -65,7 +65,8 @@ export function sending(c: Needs): SendApi {
     async send(peerId, text, preview = null, options = null) {
       const inner = innerOf(text, preview, options);
       const result = await c.messages.sendObject(peerId, inner);
-      if (!result.gone) await c.sync.copySent(peerId, inner);
+      // One that was not sent is still the host's: repeated, it would stand there twice.
+      if (result.delivered || result.queued) await c.sync.copySent(peerId, inner);
       return result;
     },
 
