@@ -263,6 +263,19 @@ test('after a short failure what waits goes out within seconds, however much it 
   await office.device(ANNA, { deviceId: 'tablet' });
   await office.device(BORIS);
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: Date.now() });
+  t.mock.method(performance, 'now', () => Date.now());
+  // One moment of a proxy, just after a connect: the next answer to anything brings it through.
+  await phone.net.outbox.flush();
+  office.intercept = (_path, { selfsync }) => {
+    if (selfsync) throw refused(503);
+    return undefined;
+  };
+  await phone.sendTextWithId(BORIS, 'first', 'раз');
+  office.intercept = () => undefined;
+  phone.net.outbox.noteAnswer();
+  await pass(t, 1);
+  assert.equal(phone.unsent.length, 0);
+
   office.intercept = (_path, { selfsync }) => {
     if (selfsync) throw refused();
     return undefined;

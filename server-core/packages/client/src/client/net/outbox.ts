@@ -9,6 +9,7 @@ import type { Net } from './types.ts';
 
 const FIRST_RETRY_MS = 5000;
 const LAST_RETRY_MS = 600_000;
+const TOO_MANY = 429;
 /** Each is left over from an operation whose other requests went through, so few ever wait. */
 const MAX = 1000;
 /** Clocks differ: what was written close to the erasing of its chat is rather sent than lost. */
@@ -30,7 +31,7 @@ export interface Outbox {
   add(...requests: UnsentRequest[]): Promise<void>;
   /** Tries at once what waits, for example after a connect. */
   flush(): Promise<void>;
-  /** A request was answered: what waits for a network may go through as well. */
+  /** A request was answered: what waits may go through as well. */
   noteAnswer(): void;
   /** Whether something of this message still waits. */
   holds(msgId: string): boolean;
@@ -65,9 +66,9 @@ export function outbox(c: Needs): Pick<Net, 'outbox'> {
   let timer: Timer | null = null;
   let delay = FIRST_RETRY_MS;
   let running: Promise<void> | null = null;
-  let triedAt = 0;
-  /** The last failure was for want of any answer. */
-  let isOffline = true;
+  let triedAt = Number.NEGATIVE_INFINITY;
+  /** The homeserver itself asked for a pause. */
+  let isSlowedDown = false;
 
   /** False when it has to be tried again. */
   async function post(request: UnsentRequest): Promise<boolean> {
@@ -75,7 +76,7 @@ export function outbox(c: Needs): Pick<Net, 'outbox'> {
       const { path, body } = request;
       await (path === SEND_PATH ? postEnvelope(c, body) : c._post(path, body));
     } catch (error) {
-      isOffline = statusOf(error) === undefined;
+      isSlowedDown ||= statusOf(error) === TOO_MANY;
       if (c.net.isAuthLost || mayPassLater(error)) return false;
     }
     c.unsent = c.unsent.filter((waiting) => waiting !== request);
@@ -131,6 +132,10 @@ export function outbox(c: Needs): Pick<Net, 'outbox'> {
       const { length } = c.unsent;
       if (length + requests.length > MAX)
         c._log(`[sync] неотправленных запросов больше ${MAX}, старейшие отброшены`);
+      if (length === 0) {
+        triedAt = Number.NEGATIVE_INFINITY;
+        isSlowedDown = false;
+      }
       const at = c.nowMs();
       c.unsent = [...c.unsent, ...requests.map((request) => ({ ...request, at }))].slice(-MAX);
       retryLater();
@@ -138,8 +143,7 @@ export function outbox(c: Needs): Pick<Net, 'outbox'> {
     },
 
     noteAnswer() {
-      // What the homeserver refuses for now is left to the timer.
-      if (isIdle() || running || !isOffline || Date.now() - triedAt < FIRST_RETRY_MS) return;
+      if (isIdle() || running || isSlowedDown || performance.now() - triedAt < FIRST_RETRY_MS) return;
       void outbox.flush();
     },
 
@@ -159,7 +163,8 @@ export function outbox(c: Needs): Pick<Net, 'outbox'> {
     flush() {
       timer?.stop();
       timer = null;
-      triedAt = Date.now();
+      triedAt = performance.now();
+      isSlowedDown = false;
       running ??= postAll().finally(() => {
         running = null;
         retryLater();
