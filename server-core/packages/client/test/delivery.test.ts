@@ -88,6 +88,43 @@ test('a failed write acknowledges nothing and is repeated', async (t) => {
   }
 });
 
+test('a clock that is set back delays neither the storing nor the end of a wait for keys', async (t) => {
+  const { acks, events, message, pass } = device(t);
+  message(10, envelope('m1', 'раз'));
+  await pass(500);
+  t.mock.method(Date, 'now', () => 1_700_000_000_000);
+  message(11, envelope('m2', 'два'));
+  message(12, envelope('m3'));
+  await pass(3000);
+  assert.deepEqual(acks, [
+    [10, {}],
+    [11, {}],
+  ]);
+  await pass(10_000);
+  assert.deepEqual(acks.at(-1), [12, {}]);
+  assert.ok(events.some(({ msgId, error }) => msgId === 'm3' && error));
+});
+
+test('of what a new contact sent while the device connected, only the call is not to stay quiet for', async (t) => {
+  const { client, events, message, opened, pass } = device(t);
+  client.delivery.markConnecting();
+  message(10, envelope('m1'));
+  message(11, envelope('c1'));
+  const { decode } = client.inbound;
+  const call = { t: 'call', event: 'offer', callId: 'c', ts: Date.now() };
+  client.inbound.decode = (env) =>
+    env.msgId === 'c1' ? { kind: 'call', from: BORIS, msgId: 'c1', call } : decode(env);
+  opened.set('m1', 'раз');
+  await pass(10_500);
+  const marks = events.flatMap(({ kind, _catchup }) =>
+    kind === 'text' || kind === 'call' ? [[kind, _catchup]] : [],
+  );
+  assert.deepEqual(marks, [
+    ['text', true],
+    ['call', undefined],
+  ]);
+});
+
 test('a hook of one function saves the new positions, and loses them when it fails', async (t) => {
   const { client, acks, message } = device(t);
   message(10, envelope('m1', 'раз'));

@@ -1,4 +1,5 @@
 /** The window after each connect in which the backlog arrives and the host stays quiet. */
+import { isRecent } from '../../util/throttle.ts';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { Delivery } from './types.ts';
@@ -35,11 +36,10 @@ export function catchUp(c: Needs): Pick<Delivery, 'markConnecting' | 'prolongCat
 
     prolongCatchUp() {
       if (c.delivery.isCaughtUp) return;
-      const now = Date.now();
-      if (now - bumpedAt < BUMP_MS) return;
-      bumpedAt = now;
-      if (now - startedAt > LONGEST_MS) c.delivery.endCatchUp();
-      else endAfter(QUIET_MS);
+      if (isRecent(bumpedAt, BUMP_MS)) return;
+      bumpedAt = Date.now();
+      if (isRecent(startedAt, LONGEST_MS)) endAfter(QUIET_MS);
+      else c.delivery.endCatchUp();
     },
 
     endCatchUp() {

@@ -18,10 +18,11 @@ const MESSAGE_KINDS = new Set<string | undefined>([
 
 type Needs = Pick<
   Client,
-  'delivery' | '_log' | 'envelopes' | 'link' | 'repair' | 'calls' | 'isPurgedEvent' | 'userId'
+  'delivery' | '_log' | 'envelopes' | 'link' | 'repair' | 'calls' | 'isPurgedEvent' | 'nowMs' | 'userId'
 >;
 
-const isMessageLike = (event: ClientEvent): boolean =>
+/** Calls are none: whether one still rings is said by its `late`. */
+export const isMessageLike = (event: ClientEvent): boolean =>
   MESSAGE_KINDS.has(event.kind) || (Boolean(event.error) && !event.roomId);
 
 /** A ratchet message of a room's old history: its key is spent, waiting cannot help. */

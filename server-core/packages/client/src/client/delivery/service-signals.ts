@@ -10,14 +10,14 @@ const STALE_MS = 120_000;
 const WANT_MAX = 100;
 
 type Signal = EventOf<'hs'> | EventOf<'rekey'>;
-type Needs = Pick<Client, 'delivery' | 'userId'>;
+type Needs = Pick<Client, 'delivery' | 'nowMs' | 'userId'>;
 type SignalApi = Pick<Delivery, 'deferredSignals' | 'deferSignal' | 'flushSignalsLater' | 'flushSignals'>;
 
 const isSignal = (event: ClientEvent): event is Signal => event.kind === 'hs' || event.kind === 'rekey';
 
-export function isDeferred(c: Pick<Needs, 'delivery' | 'userId'>, event: ClientEvent): boolean {
+export function isDeferred(c: Needs, event: ClientEvent): boolean {
   if (!isSignal(event) || event._coalesced || event.from === c.userId) return false;
-  const isStale = Boolean(event.at) && Date.now() - Number(event.at) > STALE_MS;
+  const isStale = Boolean(event.at) && c.nowMs() - Number(event.at) > STALE_MS;
   return !c.delivery.isCaughtUp || isStale || c.delivery.deferredSignals.size > 0;
 }
 

@@ -12,7 +12,8 @@ import type { ReadingPosition } from './storing/reading-position.ts';
 export interface Undecrypted {
   env: ReceivedEnvelope;
   extra: { kind: 'edit' } | null;
-  at: number;
+  /** Of the retry timer, when it came. */
+  tick: number;
   srvAt: number | null;
   catchup: boolean;
   /** Feed position, 0 for items without one. */

@@ -4,13 +4,14 @@ import { repeat } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
+import { isMessageLike } from './emit.ts';
 import type { Delivery, Undecrypted } from './types.ts';
 
 const MAX = 200;
 const TICK_MS = 2000;
 const ATTEMPTS_PER_TICK = 40;
-/** Counted in time, not in attempts: those come faster when others' keys arrive. */
-const GRACE_MS = 8000;
+/** Eight seconds at least. Not counted in attempts, which come faster when others' keys arrive, nor by a clock that may be set. */
+const GRACE_TICKS = 5;
 /** The homeserver sends a row again until everything before it is acknowledged. */
 const GIVEN_UP_MAX = 1000;
 
@@ -28,6 +29,7 @@ const keyOf = (msgId: string, from: string | null | undefined): string => `${msg
 const usesEpochKeys = ({ ek, kind }: ReceivedEnvelope): boolean => Boolean(ek) || kind === 'ek-share';
 
 export function undecrypted(c: Needs): UndecryptedApi {
+  let ticks = 0;
   let isRetrying = false;
   /** A share opened on the way: what stands before it may open now too, and comes first. */
   let mustRestart = false;
@@ -44,8 +46,11 @@ export function undecrypted(c: Needs): UndecryptedApi {
     c.delivery.retryTimer = null;
   }
 
-  const dress = (event: ClientEvent, { extra, seq, catchup }: Undecrypted): ClientEvent =>
-    Object.assign(event, extra, seq > 0 && { seq }, catchup && { _catchup: true }) as ClientEvent;
+  function dress(event: ClientEvent, { extra, seq, catchup }: Undecrypted): ClientEvent {
+    const dressed = Object.assign(event, extra, seq > 0 && { seq }) as ClientEvent;
+    if (catchup && isMessageLike(dressed)) dressed._catchup = true;
+    return dressed;
+  }
 
   function open(entry: Undecrypted, event: ClientEvent): void {
     const { env, extra, srvAt } = entry;
@@ -116,7 +121,7 @@ export function undecrypted(c: Needs): UndecryptedApi {
         continue;
       }
       const signature = c.delivery.sessionMark(env);
-      const isLast = Date.now() - entry.at > GRACE_MS;
+      const isLast = ticks - entry.tick >= GRACE_TICKS;
       // Nothing has changed that could open it, and each attempt may cost a thousand key derivations.
       if (!isLast && signature === entry.lastSig) continue;
       if (!isLast && !usesEpochKeys(env) && attempts-- <= 0) continue;
@@ -149,7 +154,7 @@ export function undecrypted(c: Needs): UndecryptedApi {
       const entry: Undecrypted = {
         env,
         extra,
-        at: Date.now(),
+        tick: ticks,
         srvAt: at,
         catchup: !c.delivery.isCaughtUp,
         seq,
@@ -163,7 +168,10 @@ export function undecrypted(c: Needs): UndecryptedApi {
       }
       entry.lastSig = c.delivery.sessionMark(env);
       c.delivery.undecrypted.set(key, entry);
-      c.delivery.retryTimer ??= repeat(TICK_MS, () => c.delivery.retryUndecrypted());
+      c.delivery.retryTimer ??= repeat(TICK_MS, () => {
+        ticks++;
+        c.delivery.retryUndecrypted();
+      });
     },
 
     retryUndecrypted() {

@@ -14,7 +14,7 @@ export class FreshChunks {
     this.#running.add(running);
     try {
       const id = await running;
-      if (id) this.#putAt.set(id, Date.now());
+      if (id) this.#putAt.set(id, performance.now());
       return id;
     } finally {
       this.#running.delete(running);
@@ -40,7 +40,7 @@ export class FreshChunks {
   }
 
   #ids(): string[] {
-    for (const [id, at] of this.#putAt) if (Date.now() - at > DAY_MS) this.#putAt.delete(id);
+    for (const [id, at] of this.#putAt) if (performance.now() - at > DAY_MS) this.#putAt.delete(id);
     return [...this.#putAt.keys()];
   }
 }

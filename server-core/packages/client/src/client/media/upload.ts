@@ -120,10 +120,10 @@ export function uploads(c: Needs): UploadMembers {
     while (pieces.length > 0 && c.media.isCallRunning()) {
       stopIfCancelled(upload);
       const piece = pieces.shift() as Part;
-      const startedAt = Date.now();
+      const startedAt = performance.now();
       await runPump([piece], persist(upload));
       noteSent(upload, piece.len);
-      await c.media.pauseForCall(piece.len, Date.now() - startedAt);
+      await c.media.pauseForCall(piece.len, performance.now() - startedAt);
     }
     return pieces;
   }

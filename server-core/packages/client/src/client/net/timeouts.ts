@@ -43,10 +43,10 @@ export const timeouts = (c: Needs): Pick<Net, 'timedFetch' | 'timeoutMs' | 'note
 
   async timedFetch(fx, url, options, bytes = 0) {
     const timeout = c.net.timeoutMs(bytes);
-    const start = Date.now();
+    const start = performance.now();
     try {
       const response = await fetchWithin(fx, url, options, timeout);
-      const sample = Date.now() - start;
+      const sample = performance.now() - start;
       c.net.noteRtt(sample);
       c.net.timeoutBaseMs = clamp(2 * (c.net.rttMs ?? sample));
       return response;

@@ -6,7 +6,7 @@ import type { OwnDeviceSync } from './types.ts';
 const MAX_REMEMBERED = 500;
 const FORGET_AT_ONCE = 200;
 
-type Needs = Pick<Client, 'userId' | 'sync'>;
+type Needs = Pick<Client, 'nowMs' | 'userId' | 'sync'>;
 
 export function receiptCopies(c: Needs): Pick<OwnDeviceSync, 'copyReceipt'> {
   const copied = new Set<string>();
@@ -23,7 +23,7 @@ export function receiptCopies(c: Needs): Pick<OwnDeviceSync, 'copyReceipt'> {
       while (copied.size > MAX_REMEMBERED)
         for (const key of [...copied].slice(0, FORGET_AT_ONCE)) copied.delete(key);
       await c.sync.broadcast(
-        { t: 'sync-receipt', peer, msgIds: fresh, status: 'read', at: at || Date.now() },
+        { t: 'sync-receipt', peer, msgIds: fresh, status: 'read', at: at || c.nowMs() },
         c.sync.spOf(peer),
       );
     },

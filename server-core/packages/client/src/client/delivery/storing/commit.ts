@@ -38,8 +38,9 @@ export function committing(c: Needs): CommitApi {
   let pending: PendingBatch | null = null;
   let timer: Timer | null = null;
   let running: Promise<boolean> | null = null;
+  /** Between two commits. A timer, since a clock that is set back would make hours of it. */
+  let rest: Timer | null = null;
   let askedMeanwhile = false;
-  let endedAt = 0;
 
   function batch(): PendingBatch {
     pending ??= emptyBatch();
@@ -57,27 +58,26 @@ export function committing(c: Needs): CommitApi {
       c.delivery.commitSoon(RETRY_MS);
       return false;
     } finally {
-      endedAt = Date.now();
       running = null;
-      if (askedMeanwhile) c.delivery.commitSoon(0);
-      askedMeanwhile = false;
+      rest = after(c.commitMinIntervalMs, () => {
+        rest = null;
+        if (askedMeanwhile) return c.commit();
+      });
     }
   }
 
   return {
     async commit({ force = false } = {}) {
-      if (running) {
+      if (running || (rest && !force)) {
         askedMeanwhile = true;
         return false;
       }
       timer?.stop();
       timer = null;
+      rest?.stop();
+      rest = null;
+      askedMeanwhile = false;
       if (!pending) return true;
-      const wait = endedAt + c.commitMinIntervalMs - Date.now();
-      if (!force && wait > 0) {
-        c.delivery.commitSoon(wait);
-        return false;
-      }
       const taken = pending;
       pending = null;
       running = run(taken);
