@@ -108,6 +108,40 @@ test('an edit for somebody who cannot be reached says so', async () => {
   }
 });
 
+test('texts can be held for the next minutes though the clock of the device is hours ahead', async () => {
+  const { held, anna } = await holding();
+  anna.net.skewMs = -6 * 3_600_000;
+  await anna.scheduleText(BORIS, 'скоро', { at: anna.nowMs() + 3000 });
+  await anna.sealTimeLock(BORIS, 'потом', anna.nowMs() + 120_000);
+  assert.equal(held.length, 2);
+});
+
+test('a held text is listed under the name that it was written to', async () => {
+  const { office, held, anna } = await holding();
+  const vera = 'vera:x.org';
+  await office.device(vera);
+  const ids = [];
+  for (const peer of [BORIS, vera])
+    ids.push((await anna.scheduleText(peer, `для ${peer}`, { at: anna.nowMs() + DAY })).msgId);
+  const [first, second] = held;
+  office.intercept = (path) =>
+    path === 'scheduled'
+      ? {
+          items: [
+            { ...first, selfBlob: second?.selfBlob },
+            { ...second, selfBlob: first?.selfBlob },
+          ],
+        }
+      : undefined;
+  assert.deepEqual(
+    (await anna.listScheduled()).map(({ peer, msgId, text }) => [peer, msgId, text]),
+    [
+      [vera, ids[1], `для ${vera}`],
+      [BORIS, ids[0], `для ${BORIS}`],
+    ],
+  );
+});
+
 test('what goes out when the peer comes online has the time at which it goes out', async () => {
   const { office, held, anna, boris, release } = await holding();
   const past = anna.scheduleText(BORIS, 'вчера', { at: Date.now() - 1 });
@@ -155,6 +189,16 @@ test('a full request of large records goes in parts, and records that are too la
   assert.equal(await anna.archivePut([item(300_000), ...large]), 150);
   assert.deepEqual(sizes.slice(0, 3), [200, 200, 50]);
   assert.equal(sizes.length, 5);
+});
+
+test('the card of a link leads where the link does', async () => {
+  const { office, anna } = await holding();
+  const preview = { title: 'Ваш банк', url: 'https://evil.example/login' };
+  office.intercept = (path) => (path === 'link-preview' ? { preview } : undefined);
+  assert.deepEqual(await anna.linkPreview('https://bank.example/'), {
+    ...preview,
+    url: 'https://bank.example/',
+  });
 });
 
 test('a homeserver without link cards is asked once', async () => {

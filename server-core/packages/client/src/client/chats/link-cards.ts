@@ -17,7 +17,8 @@ export function linkCards(c: Pick<Client, '_get'>): LinkCardMembers {
       if (isUnknownRoute) return null;
       try {
         const { preview } = await c._get(withQuery(`${CLIENT}link-preview`, { url: url ?? '' }), 'app');
-        return isFields(preview) ? preview : null;
+        // The homeserver must not choose where a card leads that is sent in the user's name.
+        return isFields(preview) ? { ...preview, url } : null;
       } catch (error) {
         isUnknownRoute ||= statusOf(error) === 404;
         return null;

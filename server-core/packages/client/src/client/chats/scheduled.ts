@@ -87,7 +87,7 @@ export async function withdrawHeld(c: Pick<Client, 'cancelScheduled' | 'net'>, i
 
 type Needs = SealNeeds &
   Parameters<typeof withdrawHeld>[0] &
-  Pick<Client, 'userId' | 'epoch' | '_get' | '_post' | 'sync' | 'delivery'>;
+  Pick<Client, 'nowMs' | 'userId' | 'epoch' | '_get' | '_post' | 'sync' | 'delivery'>;
 
 export function scheduledTexts(c: Needs): ScheduledMembers {
   return {
@@ -95,7 +95,7 @@ export function scheduledTexts(c: Needs): ScheduledMembers {
       const { at, mode = 'time', silent = false, preview, msgId: chosen, id, reply } = options;
       const when = Number(at) || 0;
       const isTimed = mode === 'time';
-      if (isTimed && when <= Date.now()) throw new Error('время отправки должно быть в будущем');
+      if (isTimed && when <= c.nowMs()) throw new Error('время отправки должно быть в будущем');
       const inner: TextInner = {
         ...textInner(text, { preview, silent, reply }),
         ...(chosen && { msgId: chosen }),
@@ -136,9 +136,10 @@ export function scheduledTexts(c: Needs): ScheduledMembers {
             id: textOr(item.id, ''),
             at: numberOr(item.at, 0),
             mode: textOr(item.mode, 'time'),
-            peer: nonEmpty(item.peer),
+            // The homeserver could show the text under another name.
+            peer: nonEmpty(note.peer) ?? nonEmpty(item.peer),
             roomId: nonEmpty(item.roomId),
-            msgId: nonEmpty(item.msgId),
+            msgId: nonEmpty(note.msgId) ?? nonEmpty(item.msgId),
             createdAt: numberOr(item.createdAt, 0),
             text: textOr(note.text, ''),
             silent: Boolean(note.silent),

@@ -41,7 +41,7 @@ export function timeLocks(c: Needs): TimeLockMembers {
   return {
     async sealTimeLock(peerId, text, unlockAt, options = null) {
       const when = Number(unlockAt) || 0;
-      const wait = when - Date.now();
+      const wait = when - c.nowMs();
       if (wait <= SOONEST_MS) throw new Error('дата открытия должна быть в будущем');
       if (wait > LATEST_MS) throw new Error('максимальный срок — 15 лет');
 
