@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { before, type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
@@ -118,6 +119,73 @@ test('the later of two changes is known by its time, though the clock of its dev
   );
   office.intercept = () => undefined;
   for (const device of [phone, tablet]) office.read(device);
+});
+
+test('an older change of a setting replaces no newer one, whenever it comes', async () => {
+  const office = new PostOffice();
+  const own = await office.device(ANNA, { deviceId: 'phone' });
+  const other = await office.device(ANNA, { deviceId: 'tablet' });
+  const changes: [string, (name: string) => Promise<unknown>][] = [
+    ['alias', (name) => own.setContactAlias(BORIS, name)],
+    ['avatar', (name) => own.setContactAvatar(BORIS, name)],
+    ['retention', (name) => own.setContactRetention(BORIS, name)],
+    ['fav-folders', (name) => own.setFavFolders([name])],
+    ['gk-lock', () => own.syncGroupLock(ROOM, null)],
+  ];
+  for (const [kind, change] of changes) {
+    office.read(other);
+    await change('старое');
+    const old = office.posted.at(-1);
+    await change('новое');
+    assert.deepEqual(
+      office.read(other).map((event) => event.kind),
+      [kind, kind],
+    );
+    assert.ok(old);
+    const restarted = TarveskClient.fromState(structuredClone(other.serializeState()));
+    for (const client of [other, restarted])
+      assert.equal(client.inbound.decode({ ...old, msgId: `again ${kind}` })._ignore, true, kind);
+  }
+});
+
+test('a setting whose request was lost arrives, unless a newer one has come meanwhile', async (t) => {
+  const office = new PostOffice();
+  const own = await office.device(ANNA, { deviceId: 'phone' });
+  const other = await office.device(ANNA, { deviceId: 'tablet' });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const pass = async (ms: number) => {
+    for (let left = ms; left > 0; left -= 500) {
+      t.mock.timers.tick(500);
+      for (let turns = 0; turns < 5; turns++) await setImmediate();
+    }
+  };
+  const offline = (isOffline: boolean) => {
+    office.intercept = (_path, { fromDevice }) => {
+      if (isOffline && fromDevice === 'phone') throw refused();
+      return undefined;
+    };
+  };
+  const seen = (client: TarveskClient) =>
+    office.read(client).flatMap((event) => (event.kind === 'alias' ? [event.name] : [event.kind]));
+
+  offline(true);
+  await own.setContactAlias(BORIS, 'раз');
+  await own.setContactAlias(BORIS, 'два');
+  await own.markReadSync(BORIS);
+  offline(false);
+  await pass(2000);
+  assert.deepEqual(seen(other), ['два', 'sync-read']);
+
+  offline(true);
+  await own.setContactAlias(BORIS, 'три');
+  await other.setContactAlias(BORIS, 'четыре');
+  assert.deepEqual(seen(own), ['четыре']);
+  await own.setContactAlias('vera:x.org', 'Вера');
+  await own.markReadSync(BORIS);
+  await pass(60_000);
+  offline(false);
+  await pass(60_000);
+  assert.deepEqual(seen(other), ['Вера'], 'what was read a minute ago may have been followed by more');
 });
 
 test('an edit is later than the one that it replaces, though the clocks say otherwise', async () => {
@@ -254,6 +322,10 @@ test('settings that two devices change at one moment keep both changes', async (
 test('the replay of own changes reads every page once and leaves the queues alone', async () => {
   const rows = office.posted.filter(({ selfsync, from }) => selfsync && from === ANNA);
   const paths: string[] = [];
+  await tablet.setContactAlias(BORIS, 'последнее');
+  const last = office.posted.at(-1);
+  assert.ok(last);
+  rows.push(last);
   tablet._get = async (path) => {
     paths.push(path);
     const since = Number(new URL(path, 'http://x').searchParams.get('since'));
@@ -269,6 +341,9 @@ test('the replay of own changes reads every page once and leaves the queues alon
     paths.every((path) => path.includes('ack=1')),
     true,
   );
-  assert.equal(events.filter(({ kind }) => kind === 'alias').length, 1);
+  assert.deepEqual(
+    events.flatMap((event) => (event.kind === 'alias' ? [event.name] : [])),
+    ['последнее'],
+  );
   assert.equal(tablet.cursor, 0);
 });

@@ -13,11 +13,11 @@ export interface LockMembers {
   syncAppLock(): Promise<void>;
 }
 
-export const groupLock = (c: Pick<Client, 'rooms' | 'sync' | 'nowMs'>): LockMembers => ({
+export const groupLock = (c: Pick<Client, 'rooms' | 'sync'>): LockMembers => ({
   lockRequestReset: (roomId, appPw = false) =>
     c.rooms.sectionRequest(roomId, 'lock-req', { appPw: Boolean(appPw) }),
   lockResetMember: (roomId, userId) => c.rooms.sectionRequest(roomId, 'lock-reset', { userId }),
   lockDismissRequest: (roomId, userId) => c.rooms.sectionRequest(roomId, 'lock-req-dismiss', { userId }),
   syncGroupLock: (roomId, record) => c.sync.broadcast({ t: 'gk-lock', roomId, rec: record ?? null }),
-  syncAppLock: () => c.sync.broadcast({ t: 'app-lock', at: c.nowMs() }),
+  syncAppLock: () => c.sync.broadcast({ t: 'app-lock' }),
 });

@@ -157,6 +157,8 @@ export const savedFields = {
 
   /** Message id to the time of the first try, until one succeeds. */
   writtenAt: mapField<number>(),
+  /** Settings that own devices share, each to the time of its latest change. */
+  changedAt: mapField<number>(),
   /** Requests that failed and are repeated. */
   unsent: field<UnsentRequest[], UnsentRequest[] | undefined>({
     first: () => [],

@@ -1,5 +1,6 @@
 /** The features of this folder. */
 import type { Client } from '../types/client.ts';
+import { sharedChanges } from './changes.ts';
 import { receiptCopies } from './receipt-copies.ts';
 import { selfChannel } from './self-channel.ts';
 import { selfObjects } from './self-objects.ts';
@@ -14,6 +15,7 @@ function sync(c: Client) {
   const sync: OwnDeviceSync = {
     ...signals.sync,
     ...settings.sync,
+    ...sharedChanges(c),
     ...receiptCopies(c),
     ...selfChannel(c),
     ...selfObjects(c),

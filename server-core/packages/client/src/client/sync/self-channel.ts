@@ -10,7 +10,13 @@ import type { SelfObject } from '../types/self-object.ts';
 import type { OwnDeviceSync } from './types.ts';
 
 /** What the user's own devices alone tell each other of something that is done: repeated until they have it. */
-const REPEATED: ReadonlySet<string> = new Set(['sync-sent', 'sync-edit', 'sync-pin', 'call-taken']);
+const REPEATED: ReadonlySet<string> = new Set([
+  'sync-sent',
+  'sync-edit',
+  'sync-pin',
+  'sync-receipt',
+  'call-taken',
+]);
 
 /** The message that a copy concerns. */
 function messageOf(obj: SelfObject): string | null {
@@ -59,7 +65,8 @@ export const selfChannel = (c: Needs): ChannelApi => ({
     };
   },
 
-  async broadcast(obj, extra) {
+  async broadcast(change, extra) {
+    const obj = c.sync.changes.stamp(change);
     const envelope = c.sync.envelope(obj, extra);
     if (!envelope) return;
     const about = messageOf(obj);
@@ -69,8 +76,9 @@ export const selfChannel = (c: Needs): ChannelApi => ({
     try {
       await postEnvelope(c, envelope);
     } catch (error) {
-      // Settings are not: a late one would undo what another device has changed since.
-      if (REPEATED.has(obj.t) && mayPassLater(error)) await c.net.outbox.add(request);
+      if (!mayPassLater(error)) return;
+      if (REPEATED.has(obj.t)) await c.net.outbox.add(request);
+      else c.sync.changes.repeat(obj, envelope);
     }
   },
 

@@ -98,7 +98,7 @@ export function noteSentRetention(c: Pick<Client, 'userId' | 'chats'>, obj: Fiel
   c.chats.noteRetention(to, { ttl: inner.ttl, by, at: numberOr(inner.at, null), isOwn: true });
 }
 
-type Needs = Pick<Client, 'userId' | 'chats' | 'epoch' | 'messages' | 'rooms'>;
+type Needs = Pick<Client, 'userId' | 'chats' | 'epoch' | 'messages' | 'rooms' | 'sync'>;
 
 export function selfObjects(c: Needs): Pick<OwnDeviceSync, 'decode'> {
   /** What the library keeps to itself. Answers that fail are asked for again by the other device. */
@@ -149,6 +149,7 @@ export function selfObjects(c: Needs): Pick<OwnDeviceSync, 'decode'> {
         data: obj,
       };
       if (event.kind === 'call-taken') event.fromDevice = textOr(env.fromDevice, null);
+      if (!c.sync.changes.take(obj)) event._ignore = true;
       return {
         from: env.from,
         roomId: nonEmpty(obj.roomId),

@@ -6,7 +6,6 @@ import type { AttachmentInner, Inner, ReplyRef } from '../types/inner.ts';
 import { cleanArchive } from './archive-map.ts';
 import type { SyncMembers } from './types.ts';
 
-/** Each time is by the homeserver's clock: the latest change must win, however the devices' own clocks are set. */
 type Needs = Pick<Client, 'sync' | 'nowMs'>;
 type SettingsApi = Pick<
   SyncMembers,
@@ -38,10 +37,10 @@ function innerOf(msg: Fields, msgId: string): Inner {
 
 export const ownSettings = (c: Needs): SettingsApi => ({
   markReadSync: (convId) => c.sync.broadcast({ t: 'sync-read', peer: convId }, c.sync.spOf(convId)),
-  syncCmSeen: (seen) => c.sync.broadcast({ t: 'cmseen', seen: seen ?? {}, at: c.nowMs() }),
+  syncCmSeen: (seen) => c.sync.broadcast({ t: 'cmseen', seen: seen ?? {} }),
   syncDraft: (peer, text, roomId = null) =>
     c.sync.broadcast(
-      { t: 'draft', peer, roomId: roomId || null, text: text ? String(text) : '', at: c.nowMs() },
+      { t: 'draft', peer, roomId: roomId || null, text: text ? String(text) : '' },
       roomId ? null : c.sync.spOf(peer),
     ),
   setContactAlias: (peer, name) =>
@@ -56,7 +55,7 @@ export const ownSettings = (c: Needs): SettingsApi => ({
     c.sync.broadcast({ t: 'fav-move', msgId, folderId: folderId || null }, { msgId: randomHex(8) }),
   syncArchive: (map, at) =>
     c.sync.broadcast({ t: 'archive', map: cleanArchive(map), at: numberOr(at, c.nowMs()) }),
-  requestArchive: () => c.sync.broadcast({ t: 'archive-req', at: c.nowMs() }),
+  requestArchive: () => c.sync.broadcast({ t: 'archive-req' }),
 
   async resyncSentCopy(threadId, msg, isRoom = false) {
     const msgId = msg?.id ? String(msg.id) : '';

@@ -8,7 +8,8 @@ import { INBOX_PATH } from '../net/paths.ts';
 import { RequestError } from '../net/request-error.ts';
 import { untilUnchanged } from '../net/until-unchanged.ts';
 import type { Client } from '../types/client.ts';
-import type { FeedRow } from '../types/envelope.ts';
+import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
+import type { ClientEvent } from '../types/events.ts';
 import type { OwnDeviceSync, SyncMembers } from './types.ts';
 import { withChanges } from './with-changes.ts';
 
@@ -33,6 +34,15 @@ export function storedSettings(c: Needs): StoredApi {
   function inboxPath(since: number): string {
     const device = (c.delivery.acknowledges() && c.deviceId) || null;
     return withQuery(INBOX_PATH, { since, self: 1, ack: 1, limit: PAGE_ROWS, device });
+  }
+
+  /** The last change may be this device's own, which it passes over everywhere else. */
+  function replay(envelope: ReceivedEnvelope): ClientEvent {
+    const isOwn = envelope.fromDevice === c.deviceId;
+    const change = isOwn && c.sync.open(envelope.selfsync);
+    return change && c.sync.changes.concerns(change)
+      ? c.sync.decode(change, envelope)
+      : c.inbound.decode(envelope, true);
   }
 
   async function* ownRows(): AsyncGenerator<FeedRow> {
@@ -75,7 +85,7 @@ export function storedSettings(c: Needs): StoredApi {
       let rows = 0;
       try {
         for await (const { envelope } of ownRows()) {
-          const event = c.inbound.decode(envelope, true);
+          const event = replay(envelope);
           if (!event.error && !event._ignore) void attempt(() => c.link.onEvent?.(event));
           if (++rows % ROWS_PER_TURN === 0) await nextTurn();
         }

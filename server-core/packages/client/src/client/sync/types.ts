@@ -4,6 +4,7 @@ import type { Envelope, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Inner } from '../types/inner.ts';
 import type { SelfObject } from '../types/self-object.ts';
+import type { SharedChanges } from './changes.ts';
 
 interface SelfEnvelopeExtra {
   msgId?: string | null;
@@ -39,13 +40,15 @@ export interface OwnDeviceSync {
   /** Cached; `account.importSecret` clears it together with the identity. */
   keyCache?: Uint8Array | null;
 
+  readonly changes: SharedChanges;
+
   key(): Uint8Array | null;
   /** What an own device has sealed; null when it does not open. */
   open(sealed: unknown): Fields | null;
   spOf(peer: string | null | undefined): { sp: string } | null;
   /** Null when there are no other own devices to read it. */
   envelope(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Envelope | null;
-  /** Never fails. What is done already is repeated until the homeserver has it; settings are not. */
+  /** Never fails: what may pass later is repeated. */
   broadcast(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Promise<void>;
   copySent(peerId: string, inner: Inner): Promise<void>;
   takeSignal(frame: Fields): void;

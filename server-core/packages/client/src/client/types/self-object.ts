@@ -28,16 +28,16 @@ interface SelfFields {
   'sync-edit': { to?: string; roomId?: string; inner: EditCopy };
   'sync-pin': { to: string; inner: PinCopy };
   'sync-receipt': { peer: string; msgIds: string[]; status: 'read'; at: number };
-  cmseen: { seen: object; at: number };
-  draft: { peer: string; roomId: string | null; text: string; at: number };
+  cmseen: { seen: object };
+  draft: { peer: string; roomId: string | null; text: string };
   alias: { peer: string; name: string };
   avatar: { peer: string; uri: unknown };
   retention: { peer: string; ttl: string };
   'fav-folders': { folders: unknown[] };
   'fav-move': { msgId: string; folderId: string | null };
-  archive: { map: ArchiveMap; at: number };
-  'archive-req': { at: number };
-  'chat-bg': { scope: string; bg: unknown; at: number };
+  archive: { map: ArchiveMap };
+  'archive-req': {};
+  'chat-bg': { scope: string; bg: unknown };
   'ek-mine': { keys: EpochKey[] };
   'ek-peer': { owner: string; keys: PeerKey[] };
   'ek-request': { owner: string; ids: string[] };
@@ -45,10 +45,11 @@ interface SelfFields {
   /** `by`: epoch to the identity key that wrapped its key, where that one is still to be proven. */
   'gk-key': { roomId: string; keys: Record<string, string>; by?: Record<string, string> };
   'gk-lock': { roomId: string; rec: unknown };
-  'app-lock': { at: number };
+  'app-lock': {};
   'call-taken': { peer: string; callId: string; how: 'answer' | 'decline' };
 }
 
 type SelfTag = keyof SelfFields;
-export type SelfObjectOf<T extends SelfTag> = { t: T; msgId?: string } & SelfFields[T];
+/** `at`: by the homeserver's clock. Settings that are given none get the present time. */
+export type SelfObjectOf<T extends SelfTag> = { t: T; msgId?: string; at?: number } & SelfFields[T];
 export type SelfObject = { [T in SelfTag]: SelfObjectOf<T> }[SelfTag];
