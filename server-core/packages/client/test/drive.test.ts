@@ -31,6 +31,22 @@ test('devices join their Favourites, and the replaced backup is released', async
   assert.deepEqual(phone.favChunks, desktop.favChunks);
 });
 
+test('a note stays in the folder to which it was moved, and out of all', async (t) => {
+  const { device } = await anna(t);
+  const phone = device();
+  await phone.favSync({ msgs: [note('a', { folderId: 'f1' }), note('b', { folderId: 'f1' })] });
+  await phone.moveFav('a', 'f2');
+  await phone.moveFav('b', null);
+  const moved = [note('a', { folderId: 'f2' }), note('b')];
+  const synced = await phone.favSync({ msgs: moved });
+  assert.deepEqual(!synced.skipped && synced.localChanged, false);
+  const found = await device().driveRestoreFav();
+  assert.deepEqual(
+    found?.msgs.map(({ folderId }) => folderId),
+    ['f2', undefined],
+  );
+});
+
 for (const [name, breakIt] of [
   [
     'the homeserver does not tell where they are',

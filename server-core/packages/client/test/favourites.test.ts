@@ -29,6 +29,18 @@ for (const [name, remote, local, expected] of [
   ],
   ['either folder is kept', { text: 'r' }, { folderId: 'f' }, { text: 'r', folderId: 'f' }],
   [
+    'the later move wins over a later edit',
+    { text: 'r', editedAt: 9, folderId: 'a', movedAt: 1 },
+    { text: 'l', folderId: 'b', movedAt: 2 },
+    { text: 'r', folderId: 'b', movedAt: 2 },
+  ],
+  [
+    'what was taken out of its folder stays out',
+    { text: 'r', folderId: 'a' },
+    { text: 'r', movedAt: 2 },
+    { text: 'r', movedAt: 2 },
+  ],
+  [
     'a drive copy that one side has is kept',
     { att: { mediaId: 'r' } },
     { att: { mediaId: 'l', drive: { createdAt: 1 } } },

@@ -10,6 +10,8 @@ export interface FavEntry {
   readonly kind?: unknown;
   readonly gift?: unknown;
   readonly folderId?: unknown;
+  /** When it was put into its folder, or taken out of all. */
+  readonly movedAt?: unknown;
   readonly preview?: unknown;
   readonly editedAt?: unknown;
   readonly from?: unknown;
@@ -37,7 +39,7 @@ export interface FavDocument {
   readonly deletedFolders?: Tombstones;
 }
 
-const COPIED = ['gift', 'folderId', 'preview', 'editedAt', 'from', 'fwdFrom'] as const;
+const COPIED = ['gift', 'folderId', 'movedAt', 'preview', 'editedAt', 'from', 'fwdFrom'] as const;
 
 /** One form for all hosts; null for what is no message. File contents stay out. */
 export function favNorm(message: unknown): FavEntry | null {

@@ -43,9 +43,17 @@ function joinAttachments(kept: Fields, later: Fields): Fields {
   return own;
 }
 
+/** The later move decides. "No folder" is a place too, once it has a time. */
+function placeOf(kept: FavEntry, later: FavEntry): Pick<FavEntry, 'folderId' | 'movedAt'> {
+  const { folderId, movedAt } = timeOf(later.movedAt) > timeOf(kept.movedAt) ? later : kept;
+  return movedAt ? { folderId, movedAt } : {};
+}
+
 function joinEntries(kept: FavEntry, later: FavEntry): FavEntry {
   const isNewer = timeOf(later.editedAt) > timeOf(kept.editedAt);
-  const entry = isNewer ? { ...kept, ...later } : { ...later, ...kept };
+  const newest = isNewer ? { ...kept, ...later } : { ...later, ...kept };
+  const { folderId, ...rest } = { ...newest, ...placeOf(kept, later) };
+  const entry = folderId ? { ...rest, folderId } : rest;
   return kept.att && later.att ? { ...entry, att: joinAttachments(kept.att, later.att) } : entry;
 }
 
@@ -86,8 +94,7 @@ function signatureOf({ msgs, favFolders, deleted, deletedFolders }: FavDocument)
   ]);
 }
 
-export function favMerge(local: FavDocument, remote: FavDocument | null): MergedFavourites {
-  const now = Date.now();
+export function favMerge(local: FavDocument, remote: FavDocument | null, now = Date.now()): MergedFavourites {
   const cut = now - FAV_TOMB_MS;
   const deleted = joinTombstones(cut, local?.deleted, remote?.deleted);
   const deletedFolders = joinTombstones(cut, local?.deletedFolders, remote?.deletedFolders);

@@ -1,5 +1,5 @@
 /** Keeps the Favourites of all devices together in one backup on the drive. */
-import { isFields } from '@tarvesk/wire';
+import { isFields, listOf, numberOr } from '@tarvesk/wire';
 import { type DrivePointer, openBackup } from '../../../toveldrive/backup.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { untilUnchanged } from '../../net/until-unchanged.ts';
@@ -7,12 +7,15 @@ import type { Client } from '../../types/client.ts';
 import { chunkIdsOfDrive } from '../chunk-ids.ts';
 import { savePointer } from '../pointers.ts';
 import type { FavouritesMembers, ReachDrive, SyncedFavourites } from '../types.ts';
-import type { FavBackupV2, FavDocument } from './document.ts';
+import { type FavBackupV2, type FavDocument, favNorm } from './document.ts';
 import { favMerge } from './merge.ts';
 import { type FoundPointer, favouritesPointer } from './pointer.ts';
 
 type Needs = Parameters<typeof favouritesPointer>[0] &
-  Pick<Client, 'driveBackup' | 'driveForgetQueued' | 'favChunks' | 'forgetQ' | 'drive' | 'delivery'>;
+  Pick<
+    Client,
+    'driveBackup' | 'driveForgetQueued' | 'favChunks' | 'forgetQ' | 'drive' | 'delivery' | 'nowMs' | 'sync'
+  >;
 
 type Remote = FavBackupV2 & { readonly _chunkIds: string[] };
 
@@ -71,10 +74,20 @@ export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
     return pointer;
   }
 
+  /** Hosts know where a message is, this client since when. */
+  function withMoves(local: FavDocument): FavDocument {
+    const msgs = listOf(local?.msgs).map((message) => {
+      const entry = favNorm(message);
+      const movedAt = entry && c.sync.changes.movedAt(entry.id);
+      return movedAt ? { ...entry, movedAt: Math.max(movedAt, numberOr(entry.movedAt, 0)) } : message;
+    });
+    return { ...local, msgs };
+  }
+
   async function sync(local: FavDocument, force: boolean): Promise<SyncedFavourites> {
     const { remote, isSure, id } = await read();
     if (!isSure) throw new Error('не удалось прочитать бэкап Избранного');
-    const { remoteChanged, localChanged, ...merged } = favMerge(local, remote);
+    const { remoteChanged, localChanged, ...merged } = favMerge(withMoves(local), remote, c.nowMs());
     const { msgs, favFolders, deleted, deletedFolders } = merged;
     const mustWrite = remoteChanged || force;
     const pointer = mustWrite ? await write(merged, remote?._chunkIds ?? c.favChunks, id) : null;
