@@ -34,7 +34,6 @@ type Needs = Pick<
   | 'ensureChannelKeys'
   | 'fetchAttachment'
   | 'getRoom'
-  | 'nowMs'
   | 'roomBgKey'
   | 'rooms'
   | 'setRoomProfile'
@@ -88,9 +87,10 @@ export function backgrounds(c: Needs): BackgroundMembers {
         const blob = await c.uploadBlob(imgBytes, MIME);
         wanted.media = { ...blob, mime: MIME, size: imgBytes.length };
       }
-      const chosen = { bg: cleanChatBg(wanted), at: c.nowMs() };
-      await c.sync.broadcast({ t: 'chat-bg', scope: String(scope || ''), ...chosen });
-      return chosen;
+      const chosen = { t: 'chat-bg', scope: String(scope || ''), bg: cleanChatBg(wanted) } as const;
+      const change = c.sync.changes.stamp(chosen);
+      await c.sync.broadcast(change);
+      return { bg: chosen.bg, at: change.at };
     },
 
     async fetchChatBgImage(bg) {

@@ -44,7 +44,7 @@ export interface SharedChanges {
   /** Whether this is a setting, of which only the last change counts. */
   concerns(change: Fields): boolean;
   /** The change with its time, by which it is later than all that this device knows. */
-  stamp<Change extends Fields>(change: Change): Change & { at?: number };
+  stamp<Change extends Fields>(change: Change): Change & { at: number };
   /** False for a change of another device that a later one has replaced. */
   take(change: Fields): boolean;
   /** Without waiting for it. A newer change of the same thing, here or from elsewhere, ends it. */
@@ -96,9 +96,9 @@ export function sharedChanges(c: Needs): { changes: SharedChanges } {
 
       stamp(change) {
         const sort = sortOf(change);
-        if (!sort) return change;
         const name = nameOf(change);
         const at = numberOr(change.at, Math.max(c.nowMs(), latestOf(name) + 1));
+        if (!sort) return { ...change, at };
         if (sort === 'latest') {
           note(name, at);
           c.delivery.track({});
