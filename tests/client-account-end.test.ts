@@ -35,16 +35,16 @@ async function homeservers<Domain extends string>(t: TestContext, ...domains: Do
   const [server] = servers;
   assert.ok(server);
 
-  async function user(name: string, domain: string = server?.domain ?? '') {
+  async function user(name: string, domain: string = server?.domain ?? '', laterDevice = '') {
     const userId = `${name}:${domain}`;
     const client = new TarveskClient({
       name,
       userId,
       baseUrl: resolver[domain] ?? '',
-      deviceId: `${name}-1`,
+      deviceId: laterDevice || `${name}-1`,
     });
     await client.init();
-    await client.register(PASSWORD);
+    await (laterDevice ? client.login(PASSWORD) : client.register(PASSWORD));
     await client.publishDevice();
     const events: ClientEvent[] = [];
     await client.connectRealtime((event) => void events.push(event));
@@ -93,8 +93,10 @@ test('an account is deleted a week after its user asked, and every device is sig
   assert.deepEqual([room?.owner, room?.members], [clara.userId, [clara.userId]]);
 });
 
-test('a letter waits for the heir, and only the heir reads it', async (t) => {
-  const { clock, server, user } = await homeservers(t, 'one.test', 'two.test');
+/** An owner who has settled what becomes of the account, and falls silent in `inherit`. */
+async function withHeir(t: TestContext, settings: { mode?: 'memorial' } = {}) {
+  const home = await homeservers(t, 'one.test', 'two.test');
+  const { clock, server, user } = home;
   const [owner, heir, witness] = await Promise.all([
     user('owner'),
     user('heir'),
@@ -104,30 +106,40 @@ test('a letter waits for the heir, and only the heir reads it', async (t) => {
     { userId: heir.userId, role: 'heir' },
     { userId: witness.userId, role: 'witness' },
   ];
-  await owner.client.legacySet({ trustees });
+  await owner.client.legacySet({ trustees, ...settings });
   for (const { client } of [heir, witness]) {
     const duties = await eventually(client.legacyDuties, ({ length }) => length === 1);
     assert.equal(duties[0]?.owner, owner.userId);
     await client.legacyRespond(owner.userId, 'accept');
   }
-  const long = '𝄞 Кто это читает, тот помнит. '.repeat(9000);
-  const { kept } = await owner.client.legacySeal(heir.userId, long);
-  assert.ok(kept > 1000 && kept < long.length, String(kept));
-  await owner.client.disconnectRealtime();
-  // What the client still asks by itself would be a sign of life.
-  owner.client.baseUrl = 'http://127.0.0.1:9';
-  await until('end of the link', () => server.wss.clients.size === 1);
 
   const later = async (days: number) => {
     clock.ahead += days * DAY;
     await server.runLegacy();
   };
-  await later(91);
-  for (const { client } of [heir, witness]) await client.legacyRespond(owner.userId, 'confirm');
-  await assert.rejects(heir.client.legacyOpenSealed(owner.userId), /Письмо откроется после исполнения/);
-  await later(31);
-  const diedOn = new Date(Date.now() + clock.ahead).toISOString().slice(0, 10);
-  await heir.client.legacyRespond(owner.userId, 'execute', { diedOn });
+  async function inherit(beforeEnd?: () => Promise<void>): Promise<void> {
+    await owner.client.disconnectRealtime();
+    // What the client still asks by itself would be a sign of life.
+    owner.client.baseUrl = 'http://127.0.0.1:9';
+    await until('end of the link', () => server.wss.clients.size === 1);
+    await later(91);
+    for (const { client } of [heir, witness]) await client.legacyRespond(owner.userId, 'confirm');
+    await beforeEnd?.();
+    await later(31);
+    const diedOn = new Date(Date.now() + clock.ahead).toISOString().slice(0, 10);
+    await heir.client.legacyRespond(owner.userId, 'execute', { diedOn });
+  }
+  return { ...home, owner, heir, witness, inherit };
+}
+
+test('a letter waits for the heir, and only the heir reads it', async (t) => {
+  const { owner, heir, witness, inherit } = await withHeir(t);
+  const long = '𝄞 Кто это читает, тот помнит. '.repeat(9000);
+  const { kept } = await owner.client.legacySeal(heir.userId, long);
+  assert.ok(kept > 1000 && kept < long.length, String(kept));
+  await inherit(() =>
+    assert.rejects(heir.client.legacyOpenSealed(owner.userId), /Письмо откроется после исполнения/),
+  );
 
   const opened = await heir.client.legacyOpenSealed(owner.userId);
   assert.equal(opened.letter, long.slice(0, kept));
@@ -136,6 +148,26 @@ test('a letter waits for the heir, and only the heir reads it', async (t) => {
   const told = () => witness.events.flatMap((event) => (event.kind === 'legacy' ? event.ev : []));
   await until('end of the duty', () => told().includes('done'));
   assert.deepEqual(told(), ['invite', 'accepted', 'ask', 'update', 'waiting', 'ready', 'done']);
+});
+
+test('what was locked for years reaches its people after the death of its author, on new devices too', async (t) => {
+  const { clock, server, user, owner, heir, witness, inherit } = await withHeir(t, { mode: 'memorial' });
+  const unlockAt = Date.now() + 3000 * DAY;
+  for (const { userId } of [heir, witness])
+    await owner.client.sealTimeLock(userId, `for ${userId}`, unlockAt);
+  const isLocked = ({ events }: typeof heir) => events.some((event) => event.kind === 'text' && event.tl);
+  await until('the locked messages', () => [heir, witness].every(isLocked));
+  await inherit();
+  await heir.client.epoch.backupNow();
+  const tablet = await user('heir', 'one.test', 'tablet');
+
+  clock.ahead = 3000 * DAY + 60_000;
+  await server.pruneAll();
+  await server.drainScheduled();
+  for (const { events, userId } of [heir, witness, tablet]) {
+    const opening = await until('the text', () => events.find(({ kind }) => kind === 'tl-open'));
+    assert.equal(opening.kind === 'tl-open' && opening.text, `for ${userId}`);
+  }
 });
 
 test('one side of a chat sets its auto-delete period, and the other cannot loosen it', async (t) => {

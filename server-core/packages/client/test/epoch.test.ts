@@ -186,8 +186,16 @@ test('old keys go, but not those that a held message still needs', () => {
   const theirs = Array.from({ length: 62 }, (_, i) => key(i + 1));
   c.epoch.addPeer(BOB, theirs.slice(0, 60));
   c.epoch.hold(BOB, theirs[0]?.id ?? '', now);
-  c.epoch.addPeer(BOB, theirs.slice(60));
-  assert.deepEqual(Object.keys(c.ek.peers[BOB] ?? {}).sort(), ids([theirs[0], ...theirs.slice(2)]).sort());
+  const { peers } = c.epoch.serialize();
+  const tablet = new TarveskClient({ name: 'a', userId: ANNA, baseUrl: 'http://x' });
+  readOnly(tablet);
+  tablet.epoch.addPeer(BOB, theirs.slice(0, 60));
+  tablet.epoch.load({ peers: structuredClone(peers) });
+  for (const device of [c, tablet]) {
+    device.epoch.addPeer(BOB, theirs.slice(60));
+    const kept = Object.keys(device.ek.peers[BOB] ?? {});
+    assert.deepEqual(kept.sort(), ids([theirs[0], ...theirs.slice(2)]).sort());
+  }
 });
 
 test('a peer gets the keys it asks for, derived, and a raw one only when it had it', async (t) => {

@@ -89,6 +89,8 @@ test('forgotten sends leave, those still ahead stay', () => {
   store.putScheduled({ id: 'tl_far', userId: ANN, at: clock.now + 900 * DAY });
   clock.now += 400 * DAY + 1;
   assert.equal(total(store.pruneScheduled(400 * DAY)), 1);
+  clock.now += 500 * DAY;
+  assert.equal(total(store.pruneScheduled(400 * DAY)), 0, 'its hour has only just come');
   assert.ok(store.getScheduled('tl_far'));
 });
 

@@ -147,7 +147,12 @@ export function keyring(c: Needs): KeyringApi {
       const now = c.epoch.now();
       const { peers } = c.ek;
       const known = { ...peers[owner] };
-      const fresh = readKeys(keys, now).filter(({ id }) => !known[id]);
+      const given = readKeys(keys, now);
+      for (const { id, heldUntil = 0 } of given) {
+        const own = known[id];
+        if (own && heldUntil > (own.heldUntil ?? 0)) own.heldUntil = heldUntil;
+      }
+      const fresh = given.filter(({ id }) => !known[id]);
       if (fresh.length === 0) return 0;
 
       for (const { id, key, createdAt, heldUntil } of fresh) {

@@ -34,14 +34,16 @@ const USER_TABLES = {
 type UserTable = keyof typeof USER_TABLES;
 const ALL = Object.keys(USER_TABLES) as UserTable[];
 
-/** Nobody signs in to a memorial account or writes to it; what others see of it stays. */
+/**
+ * Nobody signs in to a memorial account or writes to it; what others see of it stays. So do its time-locked messages, which
+ * go out at their hour.
+ */
 const MEMORIAL: readonly UserTable[] = [
   'tokens',
   'devices',
   'history',
   'queues',
   'cursors',
-  'scheduled',
   'drive_mirror',
   'self_settings',
 ];
@@ -89,7 +91,9 @@ export const eraseOps = (core: StoreCore) => {
         for (const table of tables) {
           if (!USER_TABLES[table]) core._p(`DELETE FROM ${table} WHERE userId = ?`).run(userId);
         }
-        if (!memorial) {
+        if (memorial) {
+          core._p("DELETE FROM scheduled WHERE userId = ? AND substr(id, 1, 3) <> 'tl_'").run(userId);
+        } else {
           for (const key of metaKeysOfUser(userId)) core._p('DELETE FROM meta WHERE k = ?').run(key);
           removeOutboxOf(core, userId);
         }

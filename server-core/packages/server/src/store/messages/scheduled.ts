@@ -175,10 +175,8 @@ export function scheduledOps(core: StoreCore) {
       core._p('DELETE FROM scheduled WHERE id = ? AND mode = ?').run(id, SENDING);
     },
 
-    /** Forgotten sends; one whose time is still ahead stays, however old it is. */
-    pruneScheduled(maxAgeMs: number): Generator<number> {
-      const now = core.now();
-      return sweep(core, 'scheduled', 'createdAt < ? AND at < ?', now - maxAgeMs, now);
-    },
+    /** What could not be sent for so long. Its age counts from its hour: it may have been written years before that. */
+    pruneScheduled: (maxAgeMs: number): Generator<number> =>
+      sweep(core, 'scheduled', 'max(createdAt, at) < ?', core.now() - maxAgeMs),
   };
 }
