@@ -11,7 +11,6 @@ import { walletOps } from './accounts/wallets.ts';
 import { StoreCore, type StoreOptions } from './database/core.ts';
 import { importJsonFile } from './database/json-import.ts';
 import { migrate } from './database/migrations.ts';
-import { follows, noteOpening } from './database/opened-by.ts';
 import { cursorOps } from './events/cursors.ts';
 import { queueOps } from './events/queues.ts';
 import { fedPendingOps } from './federation/fed-pending.ts';
@@ -115,9 +114,7 @@ export class Store extends StoreCore {
   constructor(path = '', options: StoreOptions = {}) {
     super(path, options);
     importJsonFile(this);
-    const { version } = options;
-    migrate(this, { again: version !== undefined && follows(this, version) });
-    if (version !== undefined) noteOpening(this, version);
+    migrate(this, options);
     for (const area of Object.values(AREAS).flat()) addOperations(this, area(this));
   }
 }

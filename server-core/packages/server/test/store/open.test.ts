@@ -159,6 +159,33 @@ test('what an older release wrote after an update was taken back is carried over
   }
 });
 
+test('it is carried over as well when the update was taken back because one of its changes failed', () => {
+  const store = open('');
+  const moved: string[] = [];
+  const move = {
+    key: 'migration:move' as const,
+    change() {
+      const row = store._meta('relaySecret');
+      if (row) moved.push(row);
+      store._meta('relaySecret', '');
+    },
+  };
+  const failing = {
+    key: 'migration:failing' as const,
+    change() {
+      throw new Error('no memory');
+    },
+  };
+  migrate(store, { version: '0.1.0', migrations: [] });
+  store._meta('relaySecret', 'A');
+  for (let start = 0; start < 4; start++)
+    assert.throws(() => migrate(store, { version: '0.2.0', migrations: [move, failing] }), /no memory/);
+  migrate(store, { version: '0.1.0', migrations: [] });
+  store._meta('relaySecret', 'B');
+  migrate(store, { version: '0.2.1', migrations: [move] });
+  assert.deepEqual(moved, ['A', 'B']);
+});
+
 const legacyState = {
   seq: 12,
   accounts: { 'ann:x': { salt: 's', hash: 'old', isAdmin: true, createdAt: 1 } },

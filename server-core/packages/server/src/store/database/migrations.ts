@@ -4,6 +4,7 @@ import { tokHash } from '../accounts/token-hash.ts';
 import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
 import { readList, type StoreCore } from './core.ts';
 import type { MetaKey } from './meta-keys.ts';
+import { beginOpening, endOpening } from './opened-by.ts';
 import { POST_HEAD } from './record-fields.ts';
 
 interface Migration {
@@ -22,8 +23,18 @@ const MIGRATIONS: readonly Migration[] = [
   { key: 'migration:post-ids', change: indexPostIds },
 ];
 
-/** Each change is one transaction with its mark: it is made whole, and once unless it is to be made `again`. */
-export function migrate(core: StoreCore, { migrations = MIGRATIONS, again = false } = {}): void {
+interface MigrateOptions {
+  readonly migrations?: readonly Migration[];
+  /** Of the program that opens the database; tools name none. */
+  readonly version?: string;
+}
+
+/**
+ * Each change is one transaction with its mark: it is made whole, and once, or again after an older release has written in
+ * between.
+ */
+export function migrate(core: StoreCore, { migrations = MIGRATIONS, version }: MigrateOptions = {}): void {
+  const again = version !== undefined && beginOpening(core, version);
   hashPlainTokens(core);
   for (const { key, change } of migrations) {
     if (!again && core._meta(key)) continue;
@@ -32,6 +43,7 @@ export function migrate(core: StoreCore, { migrations = MIGRATIONS, again = fals
       core._meta(key, String(core.now()));
     });
   }
+  if (version !== undefined) endOpening(core, version);
 }
 
 /** At every start, since an older version may have run in between: its logins would lie here in the clear. */

@@ -5,18 +5,18 @@
 import { cmpVersion } from '@tarvesk/network/releases';
 import type { StoreCore } from './core.ts';
 
-/** Whether the last release was older than one that was here before, and this one is not. */
-export function follows(core: StoreCore, version: string): boolean {
+/**
+ * Before anything that this release changes in older rows: it may fail halfway, and the older one be taken back. Tells
+ * whether an older release has written since a newer one began.
+ */
+export function beginOpening(core: StoreCore, version: string): boolean {
   const [last, newest] = [core._meta('opened-by'), core._meta('opened-by:newest')];
-  return Boolean(last && newest) && cmpVersion(last, newest) < 0 && cmpVersion(version, last) > 0;
+  if (!newest || cmpVersion(version, newest) > 0) core._meta('opened-by:newest', version);
+  if (!newest) return false;
+  return !last || (cmpVersion(last, newest) < 0 && cmpVersion(version, last) > 0);
 }
 
-/** After everything that this release changes in older rows. */
-export function noteOpening(core: StoreCore, version: string): void {
-  const newest = core._meta('opened-by:newest');
-  if (core._meta('opened-by') === version && newest) return;
-  core._tx(() => {
-    core._meta('opened-by', version);
-    if (!newest || cmpVersion(version, newest) > 0) core._meta('opened-by:newest', version);
-  });
+/** After all of it. */
+export function endOpening(core: StoreCore, version: string): void {
+  if (core._meta('opened-by') !== version) core._meta('opened-by', version);
 }
