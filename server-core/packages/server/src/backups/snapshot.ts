@@ -11,6 +11,9 @@ import type { Store } from '../store/index.ts';
 const KEPT = 24;
 const TIMEOUT_MS = 600_000;
 const WRITE_OUT_MS = 50;
+/** What a snapshot leaves for messages and files: without it the old snapshots go, and at last no new one is made. */
+const USUALLY_LEFT = 512 * 1024 * 1024;
+const LEAST_LEFT = 16 * 1024 * 1024;
 const NAME = /^store-(\d+)\.db$/;
 const UNFINISHED = /^\.tmp-\d+\.db(?:-journal)?$/;
 
@@ -86,9 +89,16 @@ interface SnapshotNeeds {
   storage: Pick<StorageManager, 'copyIndex'>;
   dir: string;
   now: () => number;
+  freeBytes?: (dir: string) => number;
 }
 
-export function createSnapshots({ store, storage, dir, now }: SnapshotNeeds): Snapshots {
+function freeOnDisk(dir: string): number {
+  const { bavail, bsize } = statfsSync(dir);
+  return bavail * bsize;
+}
+
+export function createSnapshots(needs: SnapshotNeeds): Snapshots {
+  const { store, storage, dir, now, freeBytes = freeOnDisk } = needs;
   const indexFile = (at: number): string => join(dir, `media-index-${at}.json`);
 
   function names(): string[] {
@@ -119,18 +129,18 @@ export function createSnapshots({ store, storage, dir, now }: SnapshotNeeds): Sn
     remove(indexFile(old.at));
   }
 
-  /** A full disk would stop the messages, so old snapshots go first. The newest one stays. */
+  /** Old snapshots go while room is short, but none when that would not be enough. The newest one stays. */
   function makeRoom(): void {
-    const needed = 2 * statSync(store.dbPath).size;
-    const isEnough = () => {
-      const { bavail, bsize } = statfsSync(dir);
-      return bavail * bsize >= needed;
-    };
-    for (const old of list().slice(1).reverse()) {
-      if (isEnough()) return;
-      drop(old);
+    const { size } = statSync(store.dbPath);
+    const old = list().slice(1);
+    let free = freeBytes(dir);
+    const most = old.reduce((sum, { bytes }) => sum + bytes, free);
+    if (most < size + LEAST_LEFT) throw new AppError('на диске мало места для снимка');
+    for (const oldest of old.reverse()) {
+      if (free >= size + USUALLY_LEFT) return;
+      drop(oldest);
+      free = freeBytes(dir);
     }
-    if (!isEnough()) throw new AppError('на диске мало места для снимка');
   }
 
   return {
