@@ -13,12 +13,12 @@ import { until } from './support/post-office.ts';
 const DEAD = 'ws://127.0.0.1:1/';
 const speech = (text: string): Uint8Array => Buffer.from(text);
 
-function callLegs(t: TestContext) {
+function callLegs(t: TestContext, now?: () => number) {
   const shared = { callId: 'c1', mediaKey: randomBytes(32), ticket: 'permit' };
   return async (relays: string[], more: Partial<CallOptions> = {}) => {
     const heard: string[] = [];
     const onMedia = (payload: Uint8Array) => heard.push(Buffer.from(payload).toString());
-    const call = await new Call({ ...shared, relays, onMedia, ...more }).connect();
+    const call = await new Call({ ...shared, relays, onMedia, ...more }, now).connect();
     t.after(() => call.hangup());
     return { call, heard };
   };
@@ -60,6 +60,48 @@ test('sides that reach different relays of the list hear each other, also after 
     () => anna.call.transportInfo().relayLinks === 2 && boris.call.transportInfo().relayLinks === 1,
   );
   await say(anna.call, boris);
+});
+
+test('a change of network is noticed within eight seconds, while it rings and while the other side is muted', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  let now = 0;
+  const pass = (ms: number) => {
+    for (const end = now + ms; now < end; ) {
+      now += 500;
+      t.mock.timers.tick(500);
+    }
+  };
+  const relay = await callRelay(t);
+  const leg = callLegs(t, () => now);
+  const anna = await leg([relay.url]);
+  pass(20_000);
+  relay.silence();
+  const boris = await leg([relay.url]);
+  const bothHear = async () => {
+    for (const [from, to] of [
+      [anna, boris],
+      [boris, anna],
+    ] as const) {
+      to.heard.length = 0;
+      await until(() => {
+        from.call.sendMedia(speech('слышно?'));
+        return to.heard.length > 0;
+      });
+    }
+  };
+  pass(8000);
+  await bothHear();
+
+  const joins = relay.joins.length;
+  for (let second = 0; second < 60; second += 2) {
+    const { rawIn } = anna.call;
+    pass(2000);
+    await until(() => anna.call.rawIn > rawIn);
+  }
+  assert.equal(relay.joins.length, joins, 'a muted side is still there');
+  relay.silence();
+  pass(8000);
+  await bothHear();
 });
 
 test('a leg takes only what the other side sealed, and tells a keyframe request at once', async (t) => {
@@ -165,6 +207,46 @@ test('whoever answers after long ringing still learns where the caller can be re
   assert.equal(pass(10_000), 14);
   udp.addPeerCandidates(addresses);
   assert.equal(pass(10_000), 14, 'once is enough');
+});
+
+test('where UDP stays blocked, two legs try it ever more rarely', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  let now = 0;
+  const legs: ReturnType<typeof udpUpgrade>[] = [];
+  const links = [new Set<string>(), new Set<string>()];
+  for (const [me, other] of [
+    [0, 1],
+    [1, 0],
+  ] as const) {
+    const hooks = {
+      onFrame() {},
+      setPath() {},
+      log() {},
+      sendCtrl(payload: Uint8Array) {
+        links[me]?.add(Buffer.from(payload).toString());
+        // Under another key than the link there, so they lead nowhere.
+        setTimeout(() => legs[other]?.addPeerCandidates(payload.subarray(2)), 100);
+      },
+    };
+    const settings = { reflect: '127.0.0.1', reflectPort: 9, relay: null };
+    legs.push(udpUpgrade({ settings, mediaKey: randomBytes(32), ...hooks }, () => now));
+  }
+  t.after(() => {
+    for (const leg of legs) leg.close();
+  });
+  for (const leg of legs) await leg.begin();
+  // It has worked until now.
+  for (const leg of legs) leg.heard({ ssrc: 1, idx: 1, timestamp: 0, payload: speech('') });
+  for (; now < 100_000; now += 100) {
+    t.mock.timers.tick(100);
+    await new Promise(setImmediate);
+  }
+  const counts = links.map(({ size }) => size);
+  if (counts.includes(0)) return t.skip('no network interface but the local one');
+  assert.ok(
+    counts.every((count) => count <= 5),
+    `${counts} links`,
+  );
 });
 
 test('a relay that was away for a minute carries control again; one that never helped is left alone', async (t) => {

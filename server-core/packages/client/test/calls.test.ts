@@ -100,7 +100,16 @@ test('when both call each other, one call stands', async (t) => {
   assert.throws(() => his.call.sendMedia(Buffer.from('?')), /не подключён/);
   const taken = await boris.acceptCall(ANNA, offer.call);
   t.after(() => taken.hangup());
-  await until(() => signals(anna).some(({ call }) => call.event === 'answer' && call.callId === hers.callId));
+  const heard: unknown[] = [];
+  await until(() => {
+    heard.push(...signals(anna).map(({ call }) => [call.event, call.callId]));
+    return heard.length > 0;
+  });
+  assert.deepEqual(
+    heard,
+    [['answer', hers.callId]],
+    'the end of his call, which she never saw, is nothing to her',
+  );
 });
 
 test('a call that did not go out, or was given up, leaves the next one of the peer ringing', async (t) => {

@@ -42,6 +42,8 @@ export const callOver = (): Error => new AppError('Звонок уже заве�
 export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallBook {
   const held = new BoundedMap<string, HeldCall>({ max: MAX_HELD });
   const ended = new BoundedMap<string, true>({ max: MAX_ENDED, ttlMs: ENDED_MS });
+  /** Calls of which the host was told nothing. */
+  const unseen = new BoundedMap<string, true>({ max: MAX_ENDED, ttlMs: ENDED_MS });
   const keyOf = (peer: string, callId: string): string => `${peer}|${callId}`;
 
   function close(peer: string, callId: string): void {
@@ -69,8 +71,9 @@ export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallB
     );
 
   /** Both called each other: of two offers that are out, that of the smaller user id stands. */
-  function cross(event: EventOf<'call'>, own: HeldCall): void {
+  function cross(event: EventOf<'call'>, own: HeldCall, callId: string): void {
     if (own.wasOffered && me().userId < own.peer) {
+      unseen.set(keyOf(own.peer, callId), true);
       event._ignore = true;
       return;
     }
@@ -86,7 +89,7 @@ export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallB
       return;
     }
     const own = unansweredTo(peer);
-    if (own) cross(event, own);
+    if (own) cross(event, own, callId);
   }
 
   function judgeAnswer(event: EventOf<'call'>, device: string | null): void {
@@ -104,7 +107,8 @@ export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallB
   function judgeHangup(event: EventOf<'call'>, peer: string, callId: string, device: string | null): void {
     const call = heldOf(event);
     // A device that stopped ringing must not end the call that another one took.
-    if (call?.answeredBy && device && device !== call.answeredBy) {
+    const isOfOther = call?.answeredBy && device && device !== call.answeredBy;
+    if (isOfOther || unseen.has(keyOf(peer, callId))) {
       event._ignore = true;
       return;
     }

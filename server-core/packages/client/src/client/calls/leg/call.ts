@@ -4,17 +4,18 @@ import { randomBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { protectPacket, unprotectPacket } from '@tarvesk/transport';
 import { attempt } from '../../../util/attempt.ts';
 import { repeat, type Timer } from '../../../util/timers.ts';
-import { CTRL, CTRL_PLI, isControl } from './control.ts';
+import { CTRL, CTRL_ALIVE, CTRL_PLI, isControl } from './control.ts';
 import { type Playout, playout } from './playout.ts';
 import { openRelayLink } from './relay-link.ts';
 import { type RelayLinks, relayLinks } from './relay-links.ts';
-import { silenceWatch } from './silence.ts';
+import { type SilenceWatch, silenceWatch } from './silence.ts';
 import { countCallTraffic } from './traffic.ts';
 import type { CallOptions, CallPath, RelayCandidate, RelayLink, TransportInfo } from './types.ts';
 import { type UdpUpgrade, udpUpgrade } from './udp-upgrade.ts';
 
 const FRAME_MS = 20;
 const SILENCE_WATCH_MS = 500;
+const ALIVE_MS = 2000;
 /** Control packets that came over several relays are handed on once. */
 const CONTROL_REMEMBERED = 64;
 
@@ -33,20 +34,23 @@ export class Call {
   path: CallPath = 'relay';
 
   readonly #options: CallOptions;
+  readonly #now: () => number;
   readonly #mediaKey: Uint8Array;
   readonly #links: RelayLinks;
   readonly #playout: Playout;
   readonly #udp: UdpUpgrade | null;
-  readonly #silence = silenceWatch();
   readonly #controlSeen = new BoundedMap<string, true>({ max: CONTROL_REMEMBERED });
+  #silence: SilenceWatch | null = null;
   #watch: Timer | null = null;
+  #aliveSigns: Timer | null = null;
   #heardAt: number | null = null;
   #isJoined = false;
   #hasEnded = false;
 
-  constructor(options: CallOptions) {
+  constructor(options: CallOptions, now = () => performance.now()) {
     const { callId, mediaKey, relay, relays, ticket, udp, onMedia } = options;
     this.#options = options;
+    this.#now = now;
     this.callId = callId;
     this.#mediaKey = mediaKey;
     this.ticket = ticket ?? null;
@@ -94,9 +98,12 @@ export class Call {
     if (this.#hasEnded) throw new Error('звонок завершён');
     this.#isJoined = true;
     void this.#udp?.begin();
+    const silence = silenceWatch(this.#now());
+    this.#silence = silence;
     this.#watch = repeat(SILENCE_WATCH_MS, () => {
-      if (this.#silence.isTooLong(performance.now())) this.#links.renew();
+      if (silence.isTooLong(this.#now())) this.#links.renew();
     });
+    this.#aliveSigns = repeat(ALIVE_MS, () => this.sendCtrl(Uint8Array.of(CTRL, CTRL_ALIVE)));
     return this;
   }
 
@@ -139,6 +146,7 @@ export class Call {
     this.#isJoined = false;
     this.#playout.end();
     this.#watch?.stop();
+    this.#aliveSigns?.stop();
     this.#udp?.close();
     this.#links.close();
   }
@@ -174,12 +182,12 @@ export class Call {
       return false;
     }
     this.#heardAt = Date.now();
-    this.#silence.heard(performance.now());
+    this.#silence?.heard(this.#now());
     if (overUdp) this.#udp?.heard(packet);
     if (!isControl(packet.payload)) {
       if (!overUdp) this.#udp?.heardOverRelay();
       this.#playout.take(packet);
-    } else if (this.#isNewControl(`${packet.ssrc}/${packet.idx}`)) {
+    } else if (packet.payload[1] !== CTRL_ALIVE && this.#isNewControl(`${packet.ssrc}/${packet.idx}`)) {
       void attempt(() => this.#options.onCtrl?.(packet.payload));
     }
     return true;

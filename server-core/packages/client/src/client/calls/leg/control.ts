@@ -8,5 +8,7 @@ export const CTRL_NACK = 2;
 export const CTRL_REPORT = 3;
 /** The sender's UDP candidates. The host hands them on: `call.addPeerCandidates(payload.subarray(2))`. */
 export const CTRL_CAND = 4;
+/** Says that its sender is there, also while he is muted. Only for the other leg. */
+export const CTRL_ALIVE = 5;
 
 export const isControl = (payload: Uint8Array): boolean => payload[0] === CTRL;

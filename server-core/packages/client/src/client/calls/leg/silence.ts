@@ -1,28 +1,29 @@
 /** When a leg that hears nothing any more should replace its connections. */
 
-/** After a change of network the old connections are dead and never close. A muted peer is silent too, so ever more rarely. */
-const PAUSES_MS = [4000, 8000, 16_000, 30_000] as const;
+/** After a change of network the old connections are dead and never close. */
+const FIRST_PAUSE_MS = 4000;
+/** While the phone rings, or the peer's client sends no signs of life, silence is no proof: then it costs less. */
+const PAUSE_MS = 8000;
 
 export interface SilenceWatch {
   heard(now: number): void;
-  /** True when it is time; before anything was heard there is nothing to miss. */
+  /** True when it is time. */
   isTooLong(now: number): boolean;
 }
 
-export function silenceWatch(): SilenceWatch {
-  let since: number | null = null;
-  let renewals = 0;
+export function silenceWatch(began: number): SilenceWatch {
+  let since = began;
+  let pause = FIRST_PAUSE_MS;
 
   return {
     heard(now) {
       since = now;
-      renewals = 0;
+      pause = FIRST_PAUSE_MS;
     },
     isTooLong(now) {
-      const pause = PAUSES_MS[renewals] ?? 30_000;
-      if (since === null || now - since < pause) return false;
+      if (now - since < pause) return false;
       since = now;
-      renewals++;
+      pause = PAUSE_MS;
       return true;
     },
   };

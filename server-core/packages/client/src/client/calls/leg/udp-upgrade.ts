@@ -67,7 +67,8 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   let doubtEnds = 0;
   let readyAt = 0;
   let exchangeEnds = 0;
-  let isPeerHere = false;
+  /** What the peer said last of where he is. */
+  let peerCandidates = '';
   /** Set while UDP is lost. */
   let renewAt: number | null = null;
   let renewals = 0;
@@ -126,7 +127,6 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   async function open(): Promise<void> {
     if (!createUdpLink) return;
     exchangeEnds = now() + EXCHANGE_MS;
-    isPeerHere = false;
     let opened: UdpLink | null = null;
     try {
       opened = createUdpLink({
@@ -211,14 +211,16 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
     },
 
     addPeerCandidates(bytes) {
-      if (!isReady && now() > exchangeEnds) {
+      const text = decoder.decode(bytes);
+      // Repeats say nothing new: each side would answer the other's renewal with the next one for ever.
+      if (!isReady && text !== peerCandidates && now() > exchangeEnds) {
         // The peer has a new link, of which the old one here knows nothing.
         if (renewAt !== null) void renew();
         // He answered after long ringing: what was sent until then has reached nobody.
-        else if (!isPeerHere) exchangeCandidates();
+        else if (!peerCandidates) exchangeCandidates();
       }
-      isPeerHere = true;
-      link?.addPeerCandidates(decoder.decode(bytes));
+      peerCandidates = text;
+      link?.addPeerCandidates(text);
     },
     close,
   };
