@@ -132,6 +132,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     const isRemoved = core.removals.watch(id);
     const path = space._pickPath();
     const file = blobs.newIncomingFile(path);
+    let isOver = true;
     try {
       blobs.checkId(id);
       const bytes = sizeOf(part);
@@ -143,9 +144,11 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       blobs.requireRoom(id, bytes);
       return await blobs.adoptFile(id, file, path, bytes, meta);
     } catch (error) {
-      throw refusalOf(error);
+      const refusal = refusalOf(error);
+      isOver = refusal instanceof AppError;
+      throw refusal;
     } finally {
-      deleteFile(part);
+      if (isOver) deleteFile(part);
       deleteFile(file);
       finishing.delete(part);
     }
@@ -196,7 +199,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       throw new AppError(`Собрано ${collected} байт из ${expected}`, { status: 400 });
     },
 
-    /** The upload is gone afterwards, whether or not its file could be stored. Asked again, it gives the same file. */
+    /** The upload is gone afterwards, unless a fault of the moment kept it from being stored. Asked again, it gives the same file. */
     async finishUpload(id: string, uploadId: string, meta: MediaMeta = {}, owner = ''): Promise<string> {
       const part = partFile(uploadId, owner);
       const up = uploadMark(part);

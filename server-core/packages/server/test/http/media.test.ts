@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
 import { after, before, test } from 'node:test';
 import { mediaRoutes } from '../../src/http/media/index.ts';
 import { startFixture } from './fixture.ts';
@@ -76,6 +77,21 @@ test('a client that got no answer asks again for the same file, or takes it back
     await call('abort', { uploadId });
     assert.equal(server.storage.has(mediaId), false);
   }
+});
+
+test('a fault of the disk is no refusal: the same upload goes through once it has passed', async () => {
+  const file = Buffer.from('whole');
+  await chunk('fc', 0, file);
+  const send = async () => [
+    await call('upload', { uploadId: 'fb', ciphertext: 'c0ffee' }),
+    await call('finish', { uploadId: 'fc', size: file.length }),
+  ];
+  const { announce } = server.storage.media;
+  server.storage.media.announce = () => readFile('/nowhere/else').then(() => true);
+  for (const { status, body } of await send())
+    assert.deepEqual([status, body.error], [500, 'Сбой на диске сервера']);
+  server.storage.media.announce = announce;
+  for (const { status } of await send()) assert.equal(status, 200);
 });
 
 test('an upload with a hole, of a wrong size or of somebody else is refused, and gone', async () => {

@@ -42,8 +42,9 @@ export const chunkRoutes = ({ storage, media }: Pick<Services, 'storage' | 'medi
       const tags = media.groupMediaTag(userId, target);
       const meta = { nonce: asText(nonce), mime: asText(mime), ...tags };
       return await stored(tags, storage.finishUpload(newMediaId(), uploadId, meta, userId));
-    } finally {
-      storage.dropUpload(uploadId, userId);
+    } catch (error) {
+      if (error instanceof AppError) storage.dropUpload(uploadId, userId);
+      throw error;
     }
   }),
 

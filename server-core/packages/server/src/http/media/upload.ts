@@ -1,5 +1,5 @@
 /** Uploads in one request, for small files. */
-import { AppError, errorMessage } from '@tarvesk/basics';
+import { AppError } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
 import { newToken } from '../../accounts/tokens.ts';
 import type { Services } from '../../services.ts';
@@ -11,13 +11,17 @@ export const newMediaId = (): string => newToken().slice(0, 24);
 
 export const uploadIdOf = (value: unknown): string => asText(value).replace(/[^0-9a-f]/gi, '');
 
-/** Clients know 413 for every file that can't be stored, and don't send it again. */
+/**
+ * Clients know 413 for every file that is refused, and don't send it again. A fault of the moment is none of these: they try
+ * it once more.
+ */
 export async function refusedAsFull<T extends object>(storing: Promise<T>): Promise<T | Reply> {
   try {
     return await storing;
   } catch (error) {
-    const { status = 413, code } = error instanceof AppError ? error : {};
-    return refuse(status, errorMessage(error), code);
+    if (!(error instanceof AppError)) throw error;
+    const { status = 413, code, message } = error;
+    return refuse(status, message, code);
   }
 }
 
