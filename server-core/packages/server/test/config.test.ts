@@ -188,6 +188,17 @@ for (const [name, env, file, expected] of [
   });
 }
 
+test('a start says what is in force in the place of a value that can’t be read', () => {
+  const texts = (env: object, file: object = {}) =>
+    checkSettings({ ...env, TARVESK_CONFIG: settingsFile(JSON.stringify(file)) }).map(({ text }) => text);
+  for (const [found, expected] of [
+    [texts({ TARVESK_PORTS: 'abc' }), /«abc»; действуют 8801, 443, 80, /],
+    [texts({ TARVESK_PORTS: 'abc' }, { ports: [5, 6] }), /«abc»; действуют 5, 6$/],
+    [texts({}, { deaddropRF: 'many' }), /"many"; действует 4$/],
+  ] as const)
+    assert.match(found.join('\n'), expected);
+});
+
 test('a DNS token that an administrator saves goes only where the operator says', () => {
   const cfg = load({ TARVESK_CLUSTER_DNS_API: 'http://dns.test' });
   const dns = { ...cfg.cluster.dns, api: 'http://elsewhere.test', token: 'secret' };

@@ -2,7 +2,6 @@
 import { existsSync } from 'node:fs';
 import { isIP } from 'node:net';
 import { join } from 'node:path';
-import { isFields } from '@tarvesk/wire';
 import { isValidRetention } from '../retention.ts';
 import { clusterConfig } from './cluster.ts';
 import { derivedConfig } from './derived.ts';
@@ -52,6 +51,7 @@ const rules = Object.entries<Rule<unknown>>(KEYS).map(([key, rule]) => ({
   key,
   variable: askedBy((sources) => rule(sources, key))[0] ?? '',
   kind: typeof rule(NOTHING, key),
+  rule,
 }));
 const VARIABLES = [
   ...rules.map(({ variable }) => variable),
@@ -100,40 +100,48 @@ function* misspelt(names: readonly string[], known: readonly string[], guards: R
   }
 }
 
-function checkFile(file: Settings): SettingsProblem[] {
-  const values = rules.flatMap(({ key, kind }) =>
+const wrongValue = (text: string, key: string, inForce: unknown): SettingsProblem =>
+  GUARDS.has(key) ? { text, stops: true } : { text: `${text}; действует ${inForce}`, stops: false };
+
+function checkFile({ env, file }: Sources): SettingsProblem[] {
+  const values = rules.flatMap(({ key, kind, rule }) =>
     fits(kind, file[key], false)
       ? []
-      : { text: `«${key}»: ${NEEDED[kind]}, а стоит ${JSON.stringify(file[key])}`, stops: GUARDS.has(key) },
+      : wrongValue(
+          `«${key}»: ${NEEDED[kind]}, а стоит ${JSON.stringify(file[key])}`,
+          key,
+          rule({ env, file }, key),
+        ),
   );
   return [...misspelt(Object.keys(file), FILE_KEYS, GUARDS), ...values];
 }
 
-function checkEnvironment(env: Env): SettingsProblem[] {
+function checkEnvironment({ env, file }: Sources): SettingsProblem[] {
   const guards = new Set(rules.filter(({ key }) => GUARDS.has(key)).map(({ variable }) => variable));
   const ours = Object.keys(env).filter((name) => name.startsWith('TARVESK_'));
   // Other programs and later versions have variables of their own, so only a likely slip is named.
   const slips = [...misspelt(ours, VARIABLES, guards)].filter(({ meant }) => meant !== undefined);
-  const values = rules.flatMap(({ variable, kind }) =>
+  const values = rules.flatMap(({ key, variable, kind, rule }) =>
     fits(kind, env[variable], true)
       ? []
-      : { text: `${variable}: ${NEEDED[kind]}, а стоит «${env[variable]}»`, stops: guards.has(variable) },
+      : wrongValue(`${variable}: ${NEEDED[kind]}, а стоит «${env[variable]}»`, key, rule({ env, file }, key)),
   );
   return [...slips, ...values];
 }
 
 /** Without a single readable port the server takes the usual ones, which may be those of another program. */
-const checkPorts = (env: Env, { ports, tlsPorts }: Settings): SettingsProblem[] =>
-  Object.entries({
-    TARVESK_PORTS: env.TARVESK_PORTS,
-    TARVESK_TLS_PORTS: env.TARVESK_TLS_PORTS,
-    '«ports»': ports,
-    '«tlsPorts»': tlsPorts,
-  }).flatMap(([name, value]) => {
+const checkPorts = (sources: Sources): SettingsProblem[] =>
+  (
+    [
+      ['TARVESK_PORTS', 'ports', sources.env.TARVESK_PORTS],
+      ['TARVESK_TLS_PORTS', 'tlsPorts', sources.env.TARVESK_TLS_PORTS],
+      ['«ports»', 'ports', sources.file.ports],
+      ['«tlsPorts»', 'tlsPorts', sources.file.tlsPorts],
+    ] as const
+  ).flatMap(([name, key, value]) => {
     const wrong = blankList(value).filter((text) => !isPort(Number(text)));
-    return wrong.length === 0
-      ? []
-      : { text: `${name}: нужны номера портов через запятую, а стоит «${wrong.join(', ')}»`, stops: false };
+    const text = `${name}: нужны номера портов через запятую, а стоит «${wrong.join(', ')}»; действуют ${KEYS[key](sources, key).join(', ')}`;
+    return wrong.length === 0 ? [] : { text, stops: false };
   });
 
 /** Values that would quietly mean no port at all, or "for ever". */
@@ -213,15 +221,16 @@ function checkPath({ TARVESK_CONFIG: path, TARVESK_STORE, TARVESK_REGISTRATION, 
 
 export function checkSettings(env: Env): SettingsProblem[] {
   const { settings } = readSettingsFile(env);
+  const sources = { env, file: settings };
   const pair = [env.TARVESK_TLS_CERT || settings.tlsCert, env.TARVESK_TLS_KEY || settings.tlsKey];
   const half = pair.filter(Boolean).length === 1;
   return [
     ...checkPath(env),
-    ...checkFile(isFields(settings) ? settings : {}),
-    ...checkEnvironment(env),
-    ...checkPorts(env, settings),
-    ...checkPlainValues({ env, file: settings }),
-    ...checkMeaning({ env, file: settings }),
+    ...checkFile(sources),
+    ...checkEnvironment(sources),
+    ...checkPorts(sources),
+    ...checkPlainValues(sources),
+    ...checkMeaning(sources),
     ...checkAddresses(env, settings),
     ...(half ? [{ text: 'tlsCert и tlsKey нужны оба: все порты работают без TLS', stops: false }] : []),
   ];

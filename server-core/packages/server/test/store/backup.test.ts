@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync, execSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -48,4 +48,35 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   // Under an epoch whose key devices hold already, a new key would never reach them.
   const { keyEpoch, keyStale } = restored.getRoom(group.id) ?? {};
   assert.deepEqual([Number(keyEpoch) > 2, keyStale], [true, true]);
+});
+
+test('the guide’s script saves a server that has no files yet, and its command names the key and the newest copy', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'backup-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const from = join(folder, 'data');
+  mkdirSync(join(from, 'media'), { recursive: true });
+  writeFileSync(join(from, 'server-identity.json'), '{}');
+  const store = new Store(join(from, 'store.sqlite'));
+  t.after(() => store.close());
+  store._meta('backup:key', 'the key');
+  const run = (pattern: RegExp) => {
+    const [, script = ''] = pattern.exec(readFileSync(GUIDE, 'utf8')) ?? [];
+    const here = script
+      .replaceAll('/var/lib/tarvesk', from)
+      .replaceAll('/opt/tarvesk/node_modules/.bin/node', process.execPath)
+      .replaceAll('/backup/', `${folder}/backup/`);
+    return execFileSync('sh', ['-e'], { input: here, encoding: 'utf8', stdio: ['pipe', 'pipe', 'inherit'] });
+  };
+  const command = /^(\S+ <<'KEY'\n.+?\nKEY\n)/ms;
+  assert.match(run(command), /the key\n.+none on the drive yet\n$/);
+  store._meta('backup:drive', JSON.stringify([{ manifest: 'old' }, { manifest: 'id.nonce' }]));
+  assert.match(run(command), /the key\n.+ id\.nonce\n$/);
+
+  run(/(#!\/bin\/sh -e\numask .+?)```/s);
+  const [copy = ''] = readdirSync(join(folder, 'backup'));
+  assert.deepEqual(readdirSync(join(folder, 'backup', copy)).sort(), [
+    'media',
+    'server-identity.json',
+    'store.sqlite',
+  ]);
 });
