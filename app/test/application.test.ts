@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type ChildProcess, fork } from 'node:child_process';
 import { on, once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -9,7 +10,7 @@ import { createRecordedShell, type RecordedOptions } from '@tarvesk/desktop-shel
 import { lockDataFolder } from '@tarvesk/platform';
 import { eventually } from '../../tests/homeserver-process.ts';
 import { kill } from '../../tests/kill.ts';
-import { freePort } from '../../tests/ports.ts';
+import { freePort, listen } from '../../tests/ports.ts';
 import { startApplication } from '../src/application.ts';
 import type { Status } from '../src/supervisor/status.ts';
 
@@ -98,6 +99,23 @@ test('lost settings: the server waits for the operator', async (t) => {
   assert.match(String('error' in status && status.error), /^настройки потеряны/);
   await app.ask('setConfig', { domain: 'x.org', port });
   await eventually(app.status, ({ running }) => running);
+});
+
+test('a port that another program has is named soon, and nothing counts as online meanwhile', async (t) => {
+  const { folder } = await folderWith(t);
+  const { status, ask } = await application(t, folder);
+  await eventually(status, ({ running }) => running);
+  const other = createServer();
+  t.after(() => other.close());
+  const taken = await listen(other);
+  const changedAt = performance.now();
+  await ask('setConfig', { port: taken });
+  assert.equal((await status()).running, false);
+  await eventually(status, (now) => {
+    assert.equal(now.running, false);
+    return 'error' in now && String(now.error).startsWith(`порт ${taken} занят`);
+  });
+  assert.ok(performance.now() - changedAt < 8000);
 });
 
 test('a data folder in use is named', async (t) => {

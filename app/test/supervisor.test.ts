@@ -49,7 +49,7 @@ for (const behaviour of ['plain', 'deaf', 'slow'])
     await when(serves(1));
     supervisor.restartServer();
     supervisor.restartServer();
-    assert.equal(supervisor.state.alive, true);
+    assert.partialDeepStrictEqual(supervisor.state, { alive: true, snapshot: null });
     await when(serves(2));
     // A slow one has said that it ends, and is left to finish.
     assert.equal(started[0]?.signalCode, behaviour === 'deaf' ? 'SIGKILL' : null);

@@ -6,10 +6,11 @@ import type { Overrides } from '../settings/overrides.ts';
 import { OVERRIDES } from './messages.ts';
 
 const AGAIN_MS = 1000;
-/** A killed application's homeserver needs some seconds to end on a busy computer; the operator soon wants to know. */
-const PATIENCE_MS = 8000;
-/** What a process that is just ending leaves behind in a moment. */
-const PASSING: readonly unknown[] = ['no-port', 'data-folder-in-use'];
+/**
+ * What a process that is just ending leaves behind in a moment. A killed application's homeserver needs some seconds on a busy
+ * computer, and holds the data folder until then; another program keeps its port, and the operator soon wants to know.
+ */
+const PATIENCE_MS: Readonly<Record<string, number>> = { 'data-folder-in-use': 8000, 'no-port': 2000 };
 
 /** Started without any, as by hand, the homeserver has its own. */
 export function takeOverrides(env: NodeJS.ProcessEnv): Partial<Overrides> {
@@ -34,13 +35,16 @@ async function open(overrides: Partial<Overrides>): Promise<HomeserverHandle> {
 }
 
 export async function startServer(overrides: Partial<Overrides>): Promise<HomeserverHandle> {
-  const end = performance.now() + PATIENCE_MS;
+  /** By what is missing: when that was seen first. */
+  const since = new Map<string, number>();
   for (;;) {
     try {
       return await open(overrides);
     } catch (error) {
-      const passing = error instanceof Error && 'code' in error && PASSING.includes(error.code);
-      if (!passing || performance.now() > end) throw error;
+      const { code } = Object(error);
+      const now = performance.now();
+      since.set(code, since.get(code) ?? now);
+      if (now - (since.get(code) ?? now) >= (PATIENCE_MS[code] ?? 0)) throw error;
     }
     await delay(AGAIN_MS);
   }

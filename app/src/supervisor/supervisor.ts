@@ -100,6 +100,9 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds): Super
     if (runner) {
       restartWanted = true;
       end(runner, RESTART_MS);
+      // Nobody reaches it any more, and the next one may find its port taken.
+      snapshot = null;
+      changed();
       return;
     }
     error = null;
@@ -124,7 +127,8 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds): Super
     eachLine(process.stderr, log);
     process.on('message', (message: RunnerMessage) => {
       started.silentTicks = 0;
-      if (!started.released && ['ready', 'status', 'fatal'].includes(Object(message).type)) heard(message);
+      const isOver = started.released || started.killer !== undefined;
+      if (!isOver && ['ready', 'status', 'fatal'].includes(Object(message).type)) heard(message);
     });
     process.on('error', (cause) => {
       // Others say that a message or a signal didn't reach it: then it is ending.
