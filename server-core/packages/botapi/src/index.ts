@@ -9,7 +9,6 @@ import { botRoutes, failure } from './routes.ts';
 import type { RunningBot } from './running-bot.ts';
 import { type BotStore, openBotStore } from './store.ts';
 
-const DOCS_URL = 'docs/bots.md';
 const LOOK_MS = 60_000;
 const FATHER = { login: FATHER_LOGIN, name: FATHER_NAME };
 /** When the father bot is tried again that could not be made at the start. */
@@ -27,6 +26,7 @@ export interface BotApiOptions {
   readonly domain: string | undefined;
   readonly baseUrl?: string | null;
   readonly inviteCode?: string | null;
+  /** Where the father bot sends people who want to know more. */
   readonly docsUrl?: string | undefined;
   /** A service without bots that nobody has used for so long calls `onUnneeded`. */
   readonly unneededAfterMs?: number;
@@ -111,7 +111,7 @@ export async function startBotApi(options: BotApiOptions): Promise<BotApi> {
         refuse: failure,
       }),
   });
-  const answer = createDialogue({ bots, store, port: service.port, docsUrl: options.docsUrl || DOCS_URL });
+  const answer = createDialogue({ bots, store, port: service.port, docsUrl: options.docsUrl });
   const father = createFather({ answer, userId: `${FATHER_LOGIN}:${domain}`, log });
   bots.restart((event, bot) => {
     if (event.kind === 'text') noteUse();

@@ -13,7 +13,7 @@ Bot API: программы на любом языке пишут и читаю�
   BOTAPI_BASE_URL     адрес сервера (находится по домену)
   BOTAPI_PORT         порт (8840), только на этой машине; снаружи его закрывает прокси с TLS
   BOTAPI_DB           файл с ботами и их ключами (data/botapi.sqlite)
-  BOTAPI_DOCS_URL     адрес документации, который называет TarveskFather
+  BOTAPI_DOCS_URL     адрес документации, который называет TarveskFather (без него он её не упоминает)
 
 Подробнее: docs/bots.md
 `;

@@ -20,7 +20,7 @@ interface DialogueNeeds {
   readonly bots: Pick<Bots, 'create' | 'remove'>;
   readonly store: Pick<BotStore, 'bots' | 'renewToken'>;
   readonly port: number;
-  readonly docsUrl: string;
+  readonly docsUrl?: string | undefined;
 }
 
 export function createDialogue({ bots, store, port, docsUrl }: DialogueNeeds) {

@@ -27,7 +27,7 @@ ID бота: ${bot.userId}
 
 Чтобы бот писал в группу/канал — добавьте его туда участником (по ID выше), затем sendMessage с chat_id = id комнаты (!…).`;
 
-export const help = (port: number, docsUrl: string): string =>
+export const help = (port: number, docsUrl = ''): string =>
   `Я создаю ботов Тарвеска.
 
 /newbot — создать бота
@@ -35,4 +35,4 @@ export const help = (port: number, docsUrl: string): string =>
 /revoke <login> — новый токен (старый отзовётся)
 /deletebot <login> — удалить бота
 
-API: http://<этот сервер>:${port}/bot<token>/… (getMe, sendMessage, getUpdates). Документация: ${docsUrl}`;
+API: http://<этот сервер>:${port}/bot<token>/… (getMe, sendMessage, getUpdates).${docsUrl && ` Документация: ${docsUrl}`}`;

@@ -136,6 +136,7 @@ export function botsArea({ cfg, rules, folder, log, store }: Needs, pace: Partia
         domain,
         baseUrl: ownAddress(boundPorts),
         inviteCode: cfg.registrationInviteCode || null,
+        docsUrl: cfg.botapiDocsUrl,
         unneededAfterMs: restAfterMs,
       };
       const seen = readIfPresent(restFile);

@@ -100,6 +100,7 @@ export const KEYS = {
   botapiPort: number('TARVESK_BOTAPI_PORT', 8840),
   botapiHost: text('TARVESK_BOTAPI_HOST', '127.0.0.1'),
   botapiAdminToken: optionalText('TARVESK_BOTAPI_TOKEN'),
+  botapiDocsUrl: optionalText('BOTAPI_DOCS_URL'),
 
   autoupdate: flag('TARVESK_AUTOUPDATE', true),
   updateFeeds: json('TARVESK_UPDATE_FEEDS', filledList<string>),
