@@ -4,6 +4,8 @@ export * from './addresses/loopback.ts';
 export * from './addresses/public.ts';
 export * from './files/atomic-file.ts';
 export * from './files/data-folder-lock.ts';
+export * from './files/log-sync.ts';
+export * from './files/record-table.ts';
 export * from './files/sqlite.ts';
 export * from './http/client.ts';
 export * from './http/crumbs.ts';

@@ -96,11 +96,11 @@ export class DriveHub {
     const fileIn = (folder: string | undefined, name: string) => folder && join(folder, name);
 
     const clock = new DriveClock(settings.GRACE_MS, timing);
-    const attribution = new Attribution(fileIn(besideBackstop ?? stateDir, 'drive-attr.json'), log);
-    const catalog = new Catalog(fileIn(stateDir, 'drive-catalog.json'), log);
+    const attribution = new Attribution(fileIn(besideBackstop ?? stateDir, 'drive-attr.db'), log);
+    const catalog = new Catalog(fileIn(stateDir, 'drive-catalog.db'), log);
     if (backstop) restoreCatalog(catalog, attribution, backstop);
     // After a restart every absent drive is waited for anew.
-    const held = new HeldForOthers(fileIn(stateDir, 'drive-held.json'), log);
+    const held = new HeldForOthers(fileIn(stateDir, 'drive-held.db'), log);
     for (const id of [...catalog.drives(), ...held.drives()]) clock.see(id);
     const economy = new Economy({
       path: fileIn(stateDir, 'drive-econ.json'),

@@ -104,7 +104,9 @@ test('a surplus copy is given up only when the disk says which ones are kept', a
     // The disk as a crash at this moment would leave it.
     const dir = mkdtempSync(join(tmpdir(), 'drive-catalog-'));
     cpSync(node.dir, dir, { recursive: true });
-    noted.push(new Catalog(join(dir, 'drive-catalog.json'), () => {}).get(String(id))?.targets);
+    const catalog = new Catalog(join(dir, 'drive-catalog.db'), () => {});
+    noted.push(catalog.get(String(id))?.targets);
+    void catalog.close();
     rmSync(dir, { recursive: true });
     return answer;
   };

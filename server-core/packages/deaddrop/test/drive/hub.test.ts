@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -8,6 +17,7 @@ import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { DRIVE_TARGET, fedHash, fedMsg, fedSign } from '@tarvesk/network';
 import { Backstop } from '../../src/drive/chunks/backstop.ts';
+import { Catalog } from '../../src/drive/records/catalog.ts';
 import { chunkOf } from '../../src/drive/types.ts';
 import { ask, idOf, put, startHubNode, until } from './hub-node.ts';
 
@@ -61,10 +71,9 @@ test('a node that was killed knows everything that it confirmed', async (t) => {
   const chunks = Array.from({ length: 50 }, () => randomBytes(2000));
   const last = await Promise.all(chunks.map((bytes) => put(node.url, bytes, '__proto__')));
   assert.ok(last.every(({ body }) => body.ok === true));
-  // The disk as it was at this moment, with half a line at the end of a log.
+  // The disk as it was at this moment.
   const dir = mkdtempSync(join(tmpdir(), 'drive-hub-'));
   cpSync(node.dir, dir, { recursive: true });
-  writeFileSync(join(dir, 'drive-attr.json.log-99'), `["${idOf(randomBytes(1))}",{"si`);
 
   const again = await startHubNode(t, { dir });
   assert.equal(again.hub.usage('__proto__'), 100_000);
@@ -72,9 +81,44 @@ test('a node that was killed knows everything that it confirmed', async (t) => {
   for (const bytes of chunks) assert.deepEqual(await again.hub.get(idOf(bytes)), bytes);
   await again.hub.release('__proto__', chunks.slice(1).map(idOf));
   await again.stop();
-  const { chunks: left } = JSON.parse(readFileSync(join(dir, 'drive-attr.json'), 'utf8'));
-  assert.deepEqual(Object.keys(left), chunks.slice(0, 1).map(idOf));
-  assert.equal(JSON.parse(readFileSync(join(dir, 'drive-catalog.json'), 'utf8')).v, 2);
+
+  const third = await startHubNode(t, { dir });
+  assert.equal(third.hub.usage('__proto__'), 2000);
+  assert.equal((await third.hub.health()).chunks.total, 1);
+});
+
+test('records in the files of earlier releases are taken over, again after an update was undone', async (t) => {
+  const dir = mkdtempSync(join(tmpdir(), 'drive-hub-'));
+  const [first, logged, gone, later] = Array.from({ length: 4 }, () => idOf(randomBytes(9)));
+  const drive = 'ab'.repeat(32);
+  const write = (name: string, lines: string[]) => writeFileSync(join(dir, name), lines.join('\n'));
+  write('drive-attr.json', [
+    '{"v":1,"chunks":{',
+    `"${first}":{"size":10,"owners":{"${ALICE}":2}},`,
+    `"${gone}":{"size":5,"owners":{"${ALICE}":1}}`,
+    '}}',
+  ]);
+  write('drive-attr.json.log-2', [
+    `["${logged}",{"size":30,"owners":{"${ALICE}":1}}]`,
+    `["${gone}",null]`,
+    `["${later}",{"si`,
+  ]);
+  write('drive-catalog.json', [`{"v":2,"d":["${drive}"],"c":{`, `"${first}":[10,[0],{}]`, '}}']);
+  const node = await startHubNode(t, { dir });
+  assert.equal(node.hub.usage(ALICE), 40);
+  await node.hub.release(ALICE, [String(logged)]);
+  await node.stop();
+  const catalog = new Catalog(join(dir, 'drive-catalog.db'), () => {});
+  assert.deepEqual(catalog.get(String(first))?.targets, [drive]);
+  await catalog.close();
+
+  const again = await startHubNode(t, { dir });
+  assert.equal(again.hub.usage(ALICE), 10, 'what was deleted since stays so');
+  await again.stop();
+  write('drive-attr.json.log-3', [`["${later}",{"size":7,"owners":{"${ALICE}":1}}]`]);
+  utimesSync(join(dir, 'drive-attr.json.log-3'), new Date(), Date.now() / 1000 + 60);
+  const third = await startHubNode(t, { dir });
+  assert.equal(third.hub.usage(ALICE), 47);
 });
 
 test('rotten and cut copies reach no reader, and are replaced', async (t) => {
@@ -179,7 +223,7 @@ test('nobody clears away chunks while it is unknown whose they are', async (t) =
   await node.hub.close();
   const dir = mkdtempSync(join(tmpdir(), 'drive-hub-'));
   cpSync(node.dir, dir, { recursive: true });
-  truncateSync(join(dir, 'drive-attr.json'), 40);
+  truncateSync(join(dir, 'drive-attr.db'), 5000);
   const again = await startHubNode(t, { dir });
   assert.deepEqual(await again.hub.gcUnclaimed(0), { ok: false, reason: 'attribution-damaged' });
   assert.ok(await again.hub.have(idOf(bytes)));

@@ -1,7 +1,8 @@
 /** Which owners need which chunks, and what each of them takes up. */
 
+import type { RecordTable } from '@tarvesk/platform';
 import { isChunkId } from '../types.ts';
-import { RecordFile, type RecordFormat } from './record-file.ts';
+import { openRecords } from './former-file.ts';
 
 interface Reference {
   readonly owner: string;
@@ -20,9 +21,8 @@ interface AttributionRecord {
 
 export type Released = 'not-held' | 'still-held' | 'last';
 
-const SAVE_DELAY_MS = 1500;
 const MAX_CLAIMED_AHEAD = 100_000;
-/** Chunks are sealed for one account each. Their records are written whole, and anybody can make up owners. */
+/** Chunks are sealed for one account each. Each record is written whole, and anybody can make up owners. */
 const MAX_OWNERS = 64;
 
 export class Attribution {
@@ -30,15 +30,20 @@ export class Attribution {
   readonly #bytesOf = new Map<string, number>();
   /** Owner names and single references, each once in memory. */
   readonly #single = new Map<string, Reference>();
-  readonly #file: RecordFile;
+  readonly #table: RecordTable;
   /** Chunks that have been claimed, and not put since. */
   #unsized = 0;
 
   constructor(path: string | undefined, log: (line: string) => void) {
-    this.#file = new RecordFile({
+    this.#table = openRecords({
       path,
-      format: this.#format(),
-      delayMs: SAVE_DELAY_MS,
+      load: this.#load,
+      valueOf: (chunkId) => {
+        const record = this.#chunks.get(chunkId);
+        if (!record) return undefined;
+        const counts = record.owners.map(({ owner, count }) => [owner, count]);
+        return { size: record.size, owners: Object.fromEntries(counts) };
+      },
       log,
       failure: '[drive] владельцы чанков не записаны: ',
     });
@@ -50,7 +55,7 @@ export class Attribution {
 
   /** Not to be trusted with the question of what nobody needs. */
   get isDamaged(): boolean {
-    return this.#file.isDamaged;
+    return this.#table.isDamaged;
   }
 
   get owners(): number {
@@ -87,7 +92,7 @@ export class Attribution {
     const held = record.owners.find((reference) => reference.owner === owner);
     if (held) this.#replace(record, { owner, count: held.count + 1 });
     else this.#add(record, owner);
-    this.#file.changed(chunkId);
+    this.#table.changed(chunkId);
     return true;
   }
 
@@ -104,7 +109,7 @@ export class Attribution {
     if (this.isHeldBy(chunkId, owner) || !this.#mayHold(chunkId, owner)) return false;
     if (this.#unsized >= MAX_CLAIMED_AHEAD && !this.has(chunkId) && !isHere(chunkId)) return false;
     this.#add(this.#recordOf(chunkId), owner);
-    this.#file.changed(chunkId);
+    this.#table.changed(chunkId);
     return true;
   }
 
@@ -113,7 +118,7 @@ export class Attribution {
     const record = this.#chunks.get(chunkId);
     const held = record?.owners.find((reference) => reference.owner === owner);
     if (!record || !held) return 'not-held';
-    this.#file.changed(chunkId);
+    this.#table.changed(chunkId);
     if (held.count > 1 && !all) {
       this.#replace(record, { owner, count: held.count - 1 });
       return 'still-held';
@@ -127,9 +132,9 @@ export class Attribution {
     return 'last';
   }
 
-  commit = (): Promise<void> => this.#file.commit();
-  commitSoon = (): void => this.#file.commitSoon();
-  close = (): Promise<void> => this.#file.close();
+  commit = (): Promise<void> => this.#table.commit();
+  commitSoon = (): void => this.#table.commitSoon();
+  close = (): Promise<void> => this.#table.close();
 
   #recordOf(chunkId: string): AttributionRecord {
     const known = this.#chunks.get(chunkId);
@@ -162,48 +167,13 @@ export class Attribution {
     this.#bytesOf.set(owner, Math.max(0, this.usage(owner) + bytes));
   }
 
-  #format(): RecordFormat {
-    const chunks = this.#chunks;
-    const textOf = ({ size, owners }: AttributionRecord): string => {
-      // By hand: an owner's name may be any text, and some are special as keys of an object.
-      const counts = owners.map(({ owner, count }) => `${JSON.stringify(owner)}:${count}`);
-      return `{"size":${size},"owners":{${counts}}}`;
-    };
-
-    const readRecord = (chunkId: string, value: unknown) => {
-      if (!isChunkId(chunkId) || typeof value !== 'object' || value === null) return;
-      const { size, owners } = value as { size?: unknown; owners?: unknown };
-      const references = Object.entries(owners ?? {})
-        .filter(([owner, count]) => owner && Number(count) > 0)
-        .map(([owner, count]) => this.#reference(owner, Number(count)));
-      if (references.length > 0) chunks.set(chunkId, { size: Number(size) || 0, owners: references });
-    };
-
-    return {
-      tail: '}}',
-      ids: () => chunks.keys(),
-      // biome-ignore lint/correctness/useYield: this head needs no look at the records.
-      *head() {
-        return '{"v":1,"chunks":{';
-      },
-      line(chunkId) {
-        const record = chunks.get(chunkId);
-        return record && `"${chunkId}":${textOf(record)}`;
-      },
-      readWhole(file) {
-        const { chunks: listed } = (file ?? {}) as { chunks?: unknown };
-        if (typeof listed !== 'object' || listed === null) throw new Error('нет списка чанков');
-        for (const [chunkId, value] of Object.entries(listed)) readRecord(chunkId, value);
-      },
-      readRecord,
-      logged(chunkId) {
-        const record = chunks.get(chunkId);
-        return record ? textOf(record) : 'null';
-      },
-      replay(chunkId, value) {
-        chunks.delete(chunkId);
-        readRecord(chunkId, value);
-      },
-    };
-  }
+  #load = (chunkId: string, value: unknown): void => {
+    this.#chunks.delete(chunkId);
+    if (!isChunkId(chunkId) || typeof value !== 'object' || value === null) return;
+    const { size, owners } = value as { size?: unknown; owners?: unknown };
+    const references = Object.entries(owners ?? {})
+      .filter(([owner, count]) => owner && Number(count) > 0)
+      .map(([owner, count]) => this.#reference(owner, Number(count)));
+    if (references.length > 0) this.#chunks.set(chunkId, { size: Number(size) || 0, owners: references });
+  };
 }

@@ -1,9 +1,9 @@
 /** The chunks that other nodes keep on our drives, with their coordinators' notes: on disk, for the day one of them is gone. */
+import type { RecordTable } from '@tarvesk/platform';
 import type { Note } from '../inheritance/notes.ts';
 import { isChunkId, type Log } from '../types.ts';
-import { RecordFile } from './record-file.ts';
+import { openRecords } from './former-file.ts';
 
-const SAVE_DELAY_MS = 2000;
 /** One chunk may have been put through several nodes. */
 const MAX_NOTES = 8;
 
@@ -11,39 +11,19 @@ export class HeldForOthers {
   readonly #notes = new Map<string, readonly Note[]>();
   /** Names that many notes repeat, each once in memory. */
   readonly #texts = new Map<string, string>();
-  readonly #file: RecordFile;
+  readonly #table: RecordTable;
 
   constructor(path: string | undefined, log: Log) {
     const notes = this.#notes;
-    const readRecord = (chunkId: string, value: unknown) => {
-      if (isChunkId(chunkId) && Array.isArray(value)) notes.set(chunkId, value.map(this.#compact));
-    };
-    this.#file = new RecordFile({
+    this.#table = openRecords({
       path,
-      delayMs: SAVE_DELAY_MS,
+      load: (chunkId, value) => {
+        notes.delete(chunkId);
+        if (isChunkId(chunkId) && Array.isArray(value)) notes.set(chunkId, value.map(this.#compact));
+      },
+      valueOf: (chunkId) => notes.get(chunkId),
       log,
       failure: '[drive] записи о чужих чанках не сохранены: ',
-      format: {
-        tail: '}}',
-        // biome-ignore lint/correctness/useYield: this head needs no look at the records.
-        *head() {
-          return '{"v":1,"chunks":{';
-        },
-        ids: () => notes.keys(),
-        line: (chunkId) =>
-          notes.has(chunkId) ? `"${chunkId}":${JSON.stringify(notes.get(chunkId))}` : undefined,
-        readWhole(file) {
-          const { chunks } = Object(file);
-          if (typeof chunks !== 'object') throw new Error('нет списка чанков');
-          for (const [chunkId, value] of Object.entries(chunks ?? {})) readRecord(chunkId, value);
-        },
-        readRecord,
-        logged: (chunkId) => JSON.stringify(notes.get(chunkId) ?? null),
-        replay(chunkId, value) {
-          notes.delete(chunkId);
-          readRecord(chunkId, value);
-        },
-      },
     });
   }
 
@@ -66,7 +46,7 @@ export class HeldForOthers {
     const others = this.of(chunkId).filter(({ node }) => node !== note.node);
     if (others.length >= MAX_NOTES) return;
     this.#set(chunkId, [...others, this.#compact(note)]);
-    this.#file.commitSoon();
+    this.#table.commitSoon();
   }
 
   remove(chunkId: string, node: string): void {
@@ -74,15 +54,15 @@ export class HeldForOthers {
       chunkId,
       this.of(chunkId).filter((note) => note.node !== node),
     );
-    this.#file.commitSoon();
+    this.#table.commitSoon();
   }
 
-  close = (): Promise<void> => this.#file.close();
+  close = (): Promise<void> => this.#table.close();
 
   #set(chunkId: string, notes: readonly Note[]): void {
     if (notes.length > 0) this.#notes.set(chunkId, notes);
     else this.#notes.delete(chunkId);
-    this.#file.changed(chunkId);
+    this.#table.changed(chunkId);
   }
 
   #once = (text: string): string => {

@@ -2,13 +2,14 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import {
+  createLogSync,
   Database,
   isNestedDeeper,
+  type LogSync,
   type SQLInputValue,
   type SQLOutputValue,
   type StatementSync,
 } from '@tarvesk/platform';
-import { createLogSync, type LogSync } from './log-sync.ts';
 import { skipLostNumbers } from './lost-numbers.ts';
 import type { MetaKey } from './meta-keys.ts';
 import { dbPathFor } from './path.ts';

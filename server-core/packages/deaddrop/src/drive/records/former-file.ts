@@ -1,0 +1,75 @@
+/** Reads the JSON files in which nodes kept these records before they had a database. */
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { errorMessage } from '@tarvesk/basics';
+import { RecordTable, type RecordTableOptions } from '@tarvesk/platform';
+import { linesOf } from '../../lines.ts';
+
+/** By then the release that reads databases has been confirmed, and no way back needs the old files. */
+const KEEP_MS = 30 * 24 * 60 * 60 * 1000;
+
+/** The table of `drive-x.db`, which takes over what stands in `drive-x.json`. */
+export function openRecords(options: RecordTableOptions): RecordTable {
+  const files = options.path ? formerFiles(options.path.replace(/db$/, 'json')) : [];
+  if (files.length === 0) return new RecordTable(options);
+  // They change again only where an update was undone.
+  const changedAt = Math.max(...files.map((file) => statSync(file).mtimeMs));
+  const mark = Math.floor(changedAt / 1000) % 2 ** 31;
+  const table = new RecordTable({ ...options, former: { mark, records: recordsIn(files, options.log) } });
+  if (Date.now() - changedAt > KEEP_MS) for (const file of files) rmSync(file, { force: true });
+  return table;
+}
+
+/** The file and then its logs. */
+function formerFiles(path: string): string[] {
+  const logs = readdirSync(dirname(path))
+    .filter((name) => name.startsWith(`${basename(path)}.log-`))
+    .sort((a, b) => numberOf(a) - numberOf(b))
+    .map((name) => join(dirname(path), name));
+  return [path, ...logs].filter((file) => existsSync(file));
+}
+
+function* recordsIn(files: readonly string[], log: (line: string) => void): Generator<[string, unknown]> {
+  for (const file of files) {
+    try {
+      yield* file.endsWith('.json') ? wholeFile(file) : logged(file);
+    } catch (error) {
+      const aside = `${file}.damaged-${Date.now()}`;
+      renameSync(file, aside);
+      log(`[drive] файл не читается и отложен как ${aside}: ${errorMessage(error)}`);
+    }
+  }
+}
+
+const numberOf = (logName: string): number => Number(logName.replace(/^.*-/, ''));
+
+function* wholeFile(path: string): Generator<[string, unknown]> {
+  const lines = linesOf(path);
+  const { d: drives = [] } = JSON.parse(`${lines.next().value}}}`);
+  const driveOf = (id: unknown) => drives[Number(id)] ?? id;
+  for (const line of lines) {
+    const end = line.indexOf('":');
+    if (end < 0) return;
+    const value = JSON.parse(line.slice(end + 2, line.endsWith(',') ? -1 : undefined));
+    yield [JSON.parse(line.slice(0, end + 1)), drives.length > 0 ? withDrives(value, driveOf) : value];
+  }
+}
+
+/** In the catalogue each drive stood once, and the records named its number. */
+function withDrives([size, targets, gone]: [number, unknown[], object], driveOf: (id: unknown) => string) {
+  return [
+    size,
+    targets.map(driveOf),
+    Object.fromEntries(Object.entries(gone).map(([id, at]) => [driveOf(id), at])),
+  ];
+}
+
+function* logged(path: string): Generator<[string, unknown]> {
+  for (const line of linesOf(path)) {
+    try {
+      yield JSON.parse(line);
+    } catch {
+      // Half a line, left by a crash: nobody was told that it is safe.
+    }
+  }
+}

@@ -1,0 +1,150 @@
+/** Many records by their id in a database of their own: each change costs the same among a million as among ten. */
+import { existsSync, readdirSync, renameSync } from 'node:fs';
+import { parse } from 'node:path';
+import { errorMessage, joinedAfresh } from '@tarvesk/basics';
+import { createLogSync, type LogSync } from './log-sync.ts';
+import { Database } from './sqlite.ts';
+
+const SOON_MS = 1000;
+const TABLE = 'CREATE TABLE IF NOT EXISTS records (id TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID';
+/** SQLite's codes for a file that is broken, and for one that is no database. */
+const BROKEN = [11, 26];
+
+export interface RecordTableOptions {
+  /** None: everything lives in memory only. */
+  readonly path: string | undefined;
+  /** Takes in what was stored, at the start. */
+  readonly load: (id: string, value: unknown) => void;
+  /** Records from elsewhere, taken in once for each `mark`: a number that tells their present state from any other. */
+  readonly former?: {
+    readonly mark: number;
+    readonly records: Iterable<readonly [id: string, value: unknown]>;
+  };
+  /** The present value as it is stored; undefined for a record that is gone. */
+  readonly valueOf: (id: string) => unknown;
+  readonly log: (line: string) => void;
+  /** What the log line about a failed write begins with. */
+  readonly failure: string;
+}
+
+export class RecordTable {
+  readonly #options: RecordTableOptions;
+  readonly #db: Database | undefined;
+  readonly #disk: LogSync | undefined;
+  #changed = new Set<string>();
+  #soon: NodeJS.Timeout | undefined;
+
+  constructor(options: RecordTableOptions) {
+    this.#options = options;
+    const { path, log } = options;
+    if (!path) return;
+    try {
+      this.#db = this.#open(path);
+      this.#changed.clear();
+    } catch (error) {
+      if (!isBroken(error)) throw error;
+      const aside = `${path}.damaged-${Date.now()}`;
+      for (const end of ['', '-wal', '-shm']) if (existsSync(path + end)) renameSync(path + end, aside + end);
+      log(`${path} не читается и отложен как ${aside}: ${errorMessage(error)}`);
+      // What could be read of it is written anew.
+      this.#db = this.#open(path);
+      this.commitSoon();
+    }
+    this.#disk = createLogSync(path);
+  }
+
+  /** A broken file was put aside, now or earlier, and is there until the operator takes it away: records may be missing. */
+  get isDamaged(): boolean {
+    const { path } = this.#options;
+    if (!path) return false;
+    const { dir, name } = parse(path);
+    return readdirSync(dir).some((file) => file.startsWith(`${name}.`) && file.includes('.damaged-'));
+  }
+
+  /** Notes a change. It is safe on disk once a `commit` made after this has resolved. */
+  changed(id: string): void {
+    if (this.#db) this.#changed.add(id);
+  }
+
+  /** All who wait at one time share one write. When it fails, the next one writes their changes too. */
+  readonly commit = joinedAfresh(async () => {
+    const [db, ids] = [this.#db, this.#changed];
+    if (!db || ids.size === 0) return;
+    this.#changed = new Set();
+    try {
+      this.#write(db, ids);
+      await this.#disk?.reached();
+    } catch (error) {
+      for (const id of ids) this.#changed.add(id);
+      throw error;
+    }
+  });
+
+  /** For changes that nobody waits for: many of them share one write. */
+  commitSoon(): void {
+    this.#soon ??= setTimeout(() => {
+      this.#soon = undefined;
+      void this.#commitOrTell();
+    }, SOON_MS).unref();
+  }
+
+  async close(): Promise<void> {
+    clearTimeout(this.#soon);
+    if (!this.#db?.db.isOpen) return;
+    await this.#commitOrTell();
+    this.#disk?.close();
+    this.#db.close();
+  }
+
+  #commitOrTell = (): Promise<void> =>
+    this.commit().catch((error) => this.#options.log(this.#options.failure + errorMessage(error)));
+
+  #open(path: string): Database {
+    const db = new Database(path);
+    try {
+      db.db.exec(TABLE);
+      for (const { id, value } of db.prepare('SELECT id, value FROM records').iterate()) {
+        // What stands in the place of a lost page.
+        if (typeof id !== 'string') throw new SyntaxError('потеряна часть файла');
+        this.#take(id, JSON.parse(String(value)));
+      }
+      this.#takeFormer(db);
+      return db;
+    } catch (error) {
+      db.close();
+      throw error;
+    }
+  }
+
+  #take(id: string, value: unknown): void {
+    this.#options.load(id, value);
+    this.#changed.add(id);
+  }
+
+  #takeFormer(db: Database): void {
+    const { former } = this.#options;
+    if (!former || db.prepare('PRAGMA user_version').get()?.user_version === former.mark) return;
+    this.#changed.clear();
+    for (const [id, value] of former.records) this.#take(id, value);
+    db.transaction(() => {
+      this.#write(db, this.#changed);
+      db.db.exec(`PRAGMA user_version = ${former.mark}`);
+    });
+  }
+
+  #write(db: Database, ids: ReadonlySet<string>): void {
+    db.transaction(() => {
+      for (const id of ids) {
+        const value = this.#options.valueOf(id);
+        if (value === undefined) db.prepare('DELETE FROM records WHERE id = ?').run(id);
+        else db.prepare('REPLACE INTO records (id, value) VALUES (?, ?)').run(id, JSON.stringify(value));
+      }
+    });
+  }
+}
+
+function isBroken(error: unknown): boolean {
+  const { errcode, cause } = Object(error);
+  // The lowest byte; above it stand details.
+  return error instanceof SyntaxError || BROKEN.includes((errcode ?? Object(cause).errcode) & 0xff);
+}
