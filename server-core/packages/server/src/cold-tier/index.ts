@@ -10,9 +10,7 @@ import type { ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
 import { Failures } from './failures.ts';
 import { createOwnChunks, type OwnChunks } from './fleet.ts';
 import { createMoves, type Moves } from './move.ts';
-import { Notes } from './notes.ts';
 import { createOwnDisks, type OwnDisks } from './own-disks.ts';
-import { createPackRecords } from './pack-records.ts';
 import { createPacks, type Packs } from './packs.ts';
 import { createReleases, type Releases } from './releases.ts';
 import { CHUNK, coldKeyFrom } from './seal.ts';
@@ -104,18 +102,17 @@ export function createColdTier(needs: TierNeeds): ColdTier {
   const owner = `srv:${domain}`;
   const key = coldKeyFrom(edPriv);
   const choices = () => readChoices(getCfg());
-  const notes = new Notes(store, log);
   const chunks = createOwnChunks(nodes, owner, (id) => releases.trying(id));
-  const disks = createOwnDisks({ notes, nodes, owner, configured: () => choices().drives, now });
+  const disks = createOwnDisks({ store, nodes, owner, configured: () => choices().drives, now });
   const releases = createReleases({
-    notes,
+    store,
     nodes,
     owner,
     federation,
     confirmIndex: storage.confirmIndex,
     named: (ids) =>
       storage.index.size > 0
-        ? namedIn(storage.index.values(), notes.read('backup:drive') ?? '', ids)
+        ? namedIn(storage.index.values(), store._meta('backup:drive') ?? '', ids)
         : undefined,
     backupTimes,
     isDouble: federation.isDouble,
@@ -123,9 +120,8 @@ export function createColdTier(needs: TierNeeds): ColdTier {
     now,
   });
   releases.clearUp();
-  const records = createPackRecords(notes);
   const parts = { storage, key, chunks, disks, releases, now };
-  const packs = createPacks({ ...parts, records });
+  const packs = createPacks({ ...parts, store });
   const moves = createMoves({ ...parts, packs });
   const failures = new Failures(log);
 
@@ -150,7 +146,7 @@ export function createColdTier(needs: TierNeeds): ColdTier {
   const steps = createSteps({
     ...parts,
     packs,
-    records,
+    store,
     moves,
     failures,
     choices,
@@ -187,7 +183,6 @@ export function createColdTier(needs: TierNeeds): ColdTier {
       return tally;
     } finally {
       running = undefined;
-      notes.save();
       stats.lastRun = now();
       stats.lastDurationMs = now() - began;
       stats.lastMoved = tally.moved;
@@ -266,7 +261,7 @@ export function createColdTier(needs: TierNeeds): ColdTier {
         lastError: failures.lastError,
         errors: failures.total,
         deleteQueue: releases.length,
-        packs: records.size,
+        packs: store.countPacks(),
         pending: steps.pending(),
       }),
       () => (next ? now() + TICK_MS : 0),
@@ -286,7 +281,6 @@ export function createColdTier(needs: TierNeeds): ColdTier {
       await within(LAST_STEP_MS, running ?? Promise.resolve()).catch(() => {
         // Its requests have been cut off.
       });
-      notes.save();
     },
   };
 }

@@ -1,9 +1,9 @@
 /** The administrator's own disks: they get the first copy of every chunk, and a list of what they must hold. */
 import { BoundedMap } from '@tarvesk/basics';
-import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
+import { asText, type Fields, fieldsOf, parseJson } from '@tarvesk/wire';
 import type { DriveNodes, ResolvedPin } from '../drive-directory/index.ts';
+import type { ChunkList, MediaStore, Store } from '../store/index.ts';
 import type { Pin } from './fleet.ts';
-import { NotedIds, type Notes, valueIn } from './notes.ts';
 import type { OwnDisk } from './settings.ts';
 
 const MAX_PINNED = 200_000;
@@ -27,25 +27,18 @@ export interface OwnDiskStatus extends OwnDisk {
 }
 
 interface DiskNeeds {
-  notes: Notes;
+  store: Pick<Store, '_meta' | keyof MediaStore>;
   nodes: DriveNodes;
   owner: string;
   configured: () => OwnDisk[];
   now: () => number;
 }
 
-export function createOwnDisks({ notes, nodes, owner, configured, now }: DiskNeeds) {
-  const lists = new Map<string, NotedIds>();
+export function createOwnDisks({ store, nodes, owner, configured, now }: DiskNeeds) {
   const resolved = new BoundedMap<string, ResolvedPin | null>({ max: 1000, ttlMs: FRESH_MS, now });
   let turn = 0;
 
-  function listOf(diskId: string): NotedIds {
-    const id = diskId.toLowerCase();
-    const list = lists.get(id) ?? new NotedIds(notes, `cold:pins:${id}`, MAX_PINNED);
-    // Anybody may ask for a list that is none.
-    if (list.size > 0 || configured().some((disk) => disk.id === id)) lists.set(id, list);
-    return list;
-  }
+  const listOf = (diskId: string): ChunkList => `pins:${diskId.toLowerCase()}`;
 
   async function resolve(diskId: string): Promise<ResolvedPin | null> {
     const known = resolved.get(diskId);
@@ -59,7 +52,7 @@ export function createOwnDisks({ notes, nodes, owner, configured, now }: DiskNee
     nodes.requests.askJson(endpoint, { path, timeoutMs: STAT_MS }).catch(() => ({}));
 
   function reportOf(diskId: string): { have: number | null; reportAt: number } {
-    const { have, at } = fieldsOf(valueIn(notes.read(`cold:pinrep:${diskId}`)));
+    const { have, at } = fieldsOf(parseJson(store._meta(`cold:pinrep:${diskId}`) ?? ''));
     return { have: typeof have === 'number' ? have : null, reportAt: Number(at) || 0 };
   }
 
@@ -74,7 +67,7 @@ export function createOwnDisks({ notes, nodes, owner, configured, now }: DiskNee
       chunks: 0,
       drives: 0,
       serverBytes: 0,
-      pinned: listOf(disk.id).size,
+      pinned: store.countChunks(listOf(disk.id)),
       ...reportOf(disk.id),
     };
     if (!place) return status;
@@ -102,20 +95,22 @@ export function createOwnDisks({ notes, nodes, owner, configured, now }: DiskNee
       return alive[turn++ % alive.length] ?? null;
     },
 
-    pinList: (diskId: string): string[] => [...listOf(diskId)],
+    pinList: (diskId: string): string[] => store.listedChunks(listOf(diskId)),
     pinAdd(diskId: string | null | undefined, ids: readonly string[]): void {
-      if (diskId && ids.length > 0) listOf(diskId).add(ids);
+      if (!diskId || ids.length === 0) return;
+      store.listChunks(listOf(diskId), ids);
+      store.trimChunks(listOf(diskId), MAX_PINNED);
     },
     pinRemove(ids: readonly string[]): void {
-      for (const { id } of configured()) if (listOf(id).size > 0) listOf(id).delete(ids);
+      for (const { id } of configured()) store.unlistChunks(listOf(id), ids);
     },
     pinClear(diskId: string): void {
-      listOf(diskId).clear();
-      notes.changed(`cold:pinrep:${diskId.toLowerCase()}`, () => '');
+      store.trimChunks(listOf(diskId), 0);
+      store._meta(`cold:pinrep:${diskId.toLowerCase()}`, '');
     },
     pinReport(diskId: string, { have, node }: { have: unknown; node: unknown }): void {
       const report = { have: Math.max(0, Number(have) || 0), node: asText(node) || null, at: now() };
-      notes.changed(`cold:pinrep:${diskId.toLowerCase()}`, () => JSON.stringify(report));
+      store._meta(`cold:pinrep:${diskId.toLowerCase()}`, JSON.stringify(report));
     },
 
     /** One after the other: it is a page for a person, and each may take seconds. */

@@ -4,8 +4,8 @@ import { AppError, BoundedMap } from '@tarvesk/basics';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import type { ColdDescriptor, ColdMove, MediaIndexEntry } from '../storage/index.ts';
+import type { MediaStore, PackPlace } from '../store/index.ts';
 import type { Pin, StoredChunk } from './fleet.ts';
-import type { PackRecords } from './pack-records.ts';
 import { openChunk, sealChunk } from './seal.ts';
 import type { TierParts } from './types.ts';
 
@@ -22,8 +22,8 @@ interface Member {
 
 const packIdOf = (chunkId: string): string => `p${bytesToHex(sha256(utf8(chunkId))).slice(0, 16)}`;
 
-export function createPacks(parts: TierParts & { records: PackRecords }) {
-  const { storage, key, chunks, records, disks, releases, now } = parts;
+export function createPacks(parts: TierParts & { store: MediaStore }) {
+  const { storage, key, chunks, store, disks, releases, now } = parts;
   /** Neighbours in a pack are usually read together, and often at once. */
   const opened = new BoundedMap<string, Promise<Uint8Array>>({ max: CACHED, ttlMs: CACHE_MS, now });
 
@@ -65,7 +65,7 @@ export function createPacks(parts: TierParts & { records: PackRecords }) {
     describe: (member: Member) => { at: number; leaves: boolean } | null,
   ): ColdMove[] {
     const [pack, c, pinned] = [packIdOf(id), { id, n }, pin?.id ?? null];
-    const places = new Map<string, [number, number]>();
+    const places = new Map<string, PackPlace>();
     const moves: ColdMove[] = [];
     let bytes = 0;
     for (const member of members) {
@@ -85,8 +85,7 @@ export function createPacks(parts: TierParts & { records: PackRecords }) {
         releases.abandon([id]);
         return [];
       }
-      const dead = bytes - [...live.values()].reduce((sum, [, len]) => sum + len, 0);
-      records.save(pack, { c, ep, pin: pinned, bytes, live, dead, at: now() });
+      store.putPack({ id: pack, c, ep, pin: pinned, bytes }, live);
       disks.pinAdd(pinned, [id]);
       releases.settled([id]);
       return settled;
@@ -122,17 +121,8 @@ export function createPacks(parts: TierParts & { records: PackRecords }) {
     fileId: string,
     release: (ids: string[]) => void = releases.enqueueDelete,
   ): void {
-    const record = records.get(packId);
-    const place = record?.live.get(fileId);
-    if (!record || !place) return;
-    record.dead += place[1];
-    record.live.delete(fileId);
-    if (record.live.size > 0) {
-      records.save(packId, record);
-      return;
-    }
-    release([record.c.id]);
-    records.drop(packId);
+    const emptied = store.unpack(packId, fileId);
+    if (emptied) release([emptied.c.id]);
   }
 
   return {
@@ -161,15 +151,15 @@ export function createPacks(parts: TierParts & { records: PackRecords }) {
 
     /** Makes a pack anew from the files that are left in it. */
     async repack(packId: string): Promise<boolean> {
-      const record = records.get(packId);
-      if (!record) return false;
-      const plain = await openPack(record);
-      const members: Member[] = [];
-      for (const [id, [off, len]] of record.live) {
-        const entry = storage.index.get(id);
-        if (entry?.cold?.pack === packId) members.push({ id, entry, bytes: plain.slice(off, off + len) });
-      }
-      if (members.length > 0) {
+      const pack = store.getPack(packId);
+      if (!pack) return false;
+      const left = store.packedFiles(packId).filter(([id]) => storage.index.get(id)?.cold?.pack === packId);
+      if (left.length > 0) {
+        const plain = await openPack(pack);
+        const members = left.flatMap(([id, [off, len]]) => {
+          const entry = storage.index.get(id);
+          return entry ? [{ id, entry, bytes: plain.slice(off, off + len) }] : [];
+        });
         const pin = await disks.pickPin();
         const chunk = await storePack(
           concatBytes(...members.map(({ bytes }) => bytes)),
@@ -181,8 +171,8 @@ export function createPacks(parts: TierParts & { records: PackRecords }) {
           cold?.pack === packId ? { at: cold.at, leaves: false } : null,
         );
       }
-      records.drop(packId);
-      releases.retire([record.c.id]);
+      store.dropPack(packId);
+      releases.retire([pack.c.id]);
       return true;
     },
   };

@@ -1,9 +1,8 @@
 /** Chunks that the server needs no longer, until every node has been told. */
 import { DRIVE_TARGET } from '@tarvesk/network';
-import { isFields, listOf } from '@tarvesk/wire';
 import type { DriveNodes } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
-import { NotedIds, type Notes, valueIn } from './notes.ts';
+import type { MediaStore } from '../store/index.ts';
 
 const BATCH = 5000;
 const TIMEOUT_MS = 30_000;
@@ -18,14 +17,8 @@ interface Batch {
   readonly told: Set<string>;
 }
 
-/** A chunk that kept backups may still name. */
-interface HeldChunk {
-  id: string;
-  since: number;
-}
-
 interface ReleaseNeeds {
-  notes: Notes;
+  store: MediaStore;
   nodes: DriveNodes;
   owner: string;
   federation: Pick<Services['federation'], 'signFed'>;
@@ -42,22 +35,16 @@ interface ReleaseNeeds {
 }
 
 export function createReleases(needs: ReleaseNeeds) {
-  const { notes, nodes, owner, federation, confirmIndex, named, backupTimes, isDouble, released, now } =
+  const { store, nodes, owner, federation, confirmIndex, named, backupTimes, isDouble, released, now } =
     needs;
-  const queue = new NotedIds(notes, 'cold:delq');
-  let held = listOf(valueIn(notes.read('cold:held'))).filter(
-    (item): item is HeldChunk => isFields(item) && typeof item.id === 'string',
-  );
   let unconfirmed: string[] = [];
   let batches: Batch[] = [];
 
-  const trying = new NotedIds(notes, 'cold:trying');
-
   /** Somebody names these chunks now, or nobody needs them any more. */
-  const settled = (ids: Iterable<string>): void => trying.delete(ids);
+  const settled = (ids: Iterable<string>): void => store.unlistChunks('trying', ids);
 
   function enqueueDelete(ids: Iterable<string>): void {
-    queue.add(ids);
+    store.listChunks('delete', ids);
     settled(ids);
   }
 
@@ -75,22 +62,21 @@ export function createReleases(needs: ReleaseNeeds) {
   }
 
   function freeHeld(): void {
-    const oldest = Math.min(...backupTimes());
-    const free = new Set(held.filter(({ since }) => since < oldest).map(({ id }) => id));
+    const before = Math.min(Number.MAX_SAFE_INTEGER, ...backupTimes());
+    const free = new Set(store.listedChunks('held', { before }));
     const needed = free.size > 0 && named(free);
     if (!needed) return;
-    held = held.filter(({ id }) => !free.has(id));
     enqueueDelete([...free].filter((id) => !needed.has(id)));
-    notes.changed('cold:held', () => JSON.stringify(held));
+    store.unlistChunks('held', free);
   }
 
   function nextBatch(): Batch | undefined {
     const sent = new Set(batches.flatMap(({ ids }) => ids));
-    const ids: string[] = [];
-    for (const id of queue) {
-      if (ids.length === BATCH) break;
-      if (!sent.has(id)) ids.push(id);
-    }
+    const waiting = store.listedChunks('delete', { limit: sent.size + BATCH }).filter((id) => !sent.has(id));
+    // Where a write failed halfway, a file may have come to need what was given up.
+    const needed = named(new Set(waiting));
+    store.unlistChunks('delete', needed ?? []);
+    const ids = waiting.filter((id) => !needed?.has(id)).slice(0, BATCH);
     return ids.length > 0 ? { ids, since: now(), told: new Set() } : undefined;
   }
 
@@ -116,11 +102,11 @@ export function createReleases(needs: ReleaseNeeds) {
     enqueueDelete,
     abandon,
     settled,
-    trying: (id: string): void => trying.add([id]),
+    trying: (id: string): void => store.listChunks('trying', [id]),
 
     /** After a crash: chunks that were on their way, and that nothing names, have no other end. */
     clearUp(): void {
-      const left = new Set(trying);
+      const left = new Set(store.listedChunks('trying'));
       const kept = left.size > 0 && named(left);
       if (!kept) return;
       enqueueDelete([...left].filter((id) => !kept.has(id)));
@@ -132,20 +118,19 @@ export function createReleases(needs: ReleaseNeeds) {
       if (ids.length === 0) return;
       // The clock may have been put back since the last backup.
       const since = Math.max(now(), ...backupTimes());
-      held.push(...ids.map((id) => ({ id, since })));
-      notes.changed('cold:held', () => JSON.stringify(held));
+      store.listChunks('held', ids, since);
       freeHeld();
     },
 
     get length(): number {
-      return queue.size;
+      return store.countChunks('delete');
     },
 
     /** Gives how many ids were sent for the first time. */
     async flushDeletes(): Promise<number> {
       abandon([]);
       freeHeld();
-      if (queue.size === 0 || (await isDouble())) return 0;
+      if (store.countChunks('delete') === 0 || (await isDouble())) return 0;
       const fresh = nextBatch();
       const silent = new Set<string>();
       if (fresh) {
@@ -155,7 +140,7 @@ export function createReleases(needs: ReleaseNeeds) {
         }
       }
       for (const batch of batches) if (batch !== fresh) await send(batch, silent);
-      for (const batch of batches.filter(isOver)) queue.delete(batch.ids);
+      for (const batch of batches.filter(isOver)) store.unlistChunks('delete', batch.ids);
       batches = batches.filter((batch) => !isOver(batch));
       return fresh && fresh.told.size > 0 ? fresh.ids.length : 0;
     },

@@ -1,8 +1,8 @@
 /** The steps of a run: which files leave the local disk now, and for which reason. */
 import type { MediaIndexEntry } from '../storage/index.ts';
+import type { MediaStore } from '../store/index.ts';
 import type { Failures } from './failures.ts';
 import type { HaveMemo, Moves } from './move.ts';
-import type { PackRecords } from './pack-records.ts';
 import type { Packs } from './packs.ts';
 import { PACK_SMALL, PACK_TARGET } from './seal.ts';
 import type { TierChoices } from './settings.ts';
@@ -37,7 +37,7 @@ interface Candidate {
 
 interface StepParts extends Pick<TierParts, 'storage' | 'now'> {
   packs: Packs;
-  records: PackRecords;
+  store: MediaStore;
   moves: Moves;
   failures: Failures;
   choices: () => TierChoices;
@@ -64,7 +64,7 @@ export function groupForPacks(files: readonly Candidate[]): Candidate[][] {
 }
 
 export function createSteps(parts: StepParts) {
-  const { storage, now, packs, records, moves, failures, choices, delayMs, isStopped } = parts;
+  const { storage, now, packs, store, moves, failures, choices, delayMs, isStopped } = parts;
   const isOver = (): boolean => failures.isEnough || isStopped();
 
   const due = (limit = LOOKED_AT): Candidate[] =>
@@ -149,13 +149,8 @@ export function createSteps(parts: StepParts) {
 
     /** Packs that are mostly files which are gone. */
     async repack(tally: Tally): Promise<void> {
-      let left = REPACK_PER_TICK;
-      for (const packId of records.ids()) {
-        if (isOver() || left === 0) return;
-        const record = records.get(packId);
-        if (!record) records.drop(packId);
-        if (!record || record.dead * 2 <= record.bytes) continue;
-        left--;
+      for (const packId of store.sparsePacks().slice(0, REPACK_PER_TICK)) {
+        if (isOver()) return;
         try {
           if (await packs.repack(packId)) tally.repacked++;
         } catch (error) {

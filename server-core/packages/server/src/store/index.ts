@@ -17,6 +17,8 @@ import { fedPendingOps } from './federation/fed-pending.ts';
 import { knownDomainOps } from './federation/known-domains.ts';
 import { outboxOps } from './federation/outbox.ts';
 import { placedOps } from './federation/placed.ts';
+import { coldChunkOps } from './media/cold-chunks.ts';
+import { coldPackOps } from './media/cold-packs.ts';
 import { archiveOps } from './messages/archive.ts';
 import { deletionLogOps } from './messages/deletion-log.ts';
 import { dmRetentionOps } from './messages/dm-retention.ts';
@@ -56,6 +58,8 @@ export type { MetaKey } from './database/meta-keys.ts';
 export type { QueuedRecord } from './events/queues.ts';
 export type { ChatSetting, MediaItem, OutboxItem, PlacedPost, PostItem } from './federation/outbox.ts';
 export type { PlacedItem } from './federation/placed.ts';
+export type { ChunkList } from './media/cold-chunks.ts';
+export type { ColdPack, PackPlace } from './media/cold-packs.ts';
 export type { NewArchiveCopy } from './messages/archive.ts';
 export type { HistoryEntry } from './messages/copies.ts';
 export type { DelLogEntry } from './messages/deletion-log.ts';
@@ -84,6 +88,7 @@ const AREAS = {
   ],
   events: [queueOps, cursorOps],
   federation: [outboxOps, placedOps, fedPendingOps, knownDomainOps],
+  media: [coldChunkOps, coldPackOps],
   messages: [
     historyOps,
     historyPageOps,
@@ -106,10 +111,17 @@ type Area<Name extends keyof typeof AREAS> = Merged<ReturnType<(typeof AREAS)[Na
 export interface AccountStore extends Area<'accounts'> {}
 export interface EventStore extends Area<'events'> {}
 export interface FederationStore extends Area<'federation'> {}
+export interface MediaStore extends Area<'media'> {}
 export interface MessageStore extends Area<'messages'> {}
 export interface RoomStore extends Area<'rooms'> {}
 
-export interface Store extends AccountStore, EventStore, FederationStore, MessageStore, RoomStore {}
+export interface Store
+  extends AccountStore,
+    EventStore,
+    FederationStore,
+    MediaStore,
+    MessageStore,
+    RoomStore {}
 export class Store extends StoreCore {
   constructor(path = '', options: StoreOptions = {}) {
     super(path, options);

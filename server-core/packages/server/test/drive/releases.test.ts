@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { Notes } from '../../src/cold-tier/notes.ts';
 import { createReleases } from '../../src/cold-tier/releases.ts';
 import type { DriveNodes } from '../../src/drive-directory/index.ts';
 import { Store } from '../../src/store/index.ts';
@@ -12,6 +11,8 @@ test('chunks stay in the queue until every node has heard of them, or was silent
   t.after(() => store.close());
   const heard: string[] = [];
   const silent = new Set(['b']);
+  const named: string[] = [];
+  let backups: number[] = [];
   let clock = 0;
   const nodes = {
     fleet: { all: () => ['a', 'b'] },
@@ -25,15 +26,14 @@ test('chunks stay in the queue until every node has heard of them, or was silent
       },
     },
   } as unknown as DriveNodes;
-  const notes = new Notes(store, () => {});
   const releases = createReleases({
-    notes,
+    store,
     nodes,
     owner: 'srv:x.org',
     federation: { signFed: (_target, _path, body = {}) => ({ ...body }) },
     confirmIndex: () => {},
-    named: () => new Set(),
-    backupTimes: () => [],
+    named: (ids) => new Set(named.filter((id) => ids.has(id))),
+    backupTimes: () => backups,
     isDouble: async () => false,
     released: () => {},
     now: () => clock,
@@ -41,8 +41,6 @@ test('chunks stay in the queue until every node has heard of them, or was silent
   releases.enqueueDelete(Array.from({ length: 6000 }, (_, index) => `chunk${index}`));
   assert.deepEqual([await releases.flushDeletes(), await releases.flushDeletes()], [5000, 1000]);
   assert.deepEqual([releases.length, heard], [6000, ['a 5000', 'a 1000']]);
-  notes.save();
-  assert.equal(JSON.parse(store._meta('cold:delq') ?? '').length, 6000);
 
   silent.clear();
   await releases.flushDeletes();
@@ -54,4 +52,19 @@ test('chunks stay in the queue until every node has heard of them, or was silent
   clock += 8 * DAY;
   await releases.flushDeletes();
   assert.equal(releases.length, 0);
+
+  // What was replaced goes once no backup is older, and only what nothing else names.
+  silent.clear();
+  backups = [clock];
+  releases.retire(['replaced', 'still named']);
+  named.push('still named');
+  await releases.flushDeletes();
+  assert.equal(store.countChunks('held'), 2);
+  backups = [clock + 1];
+  heard.length = 0;
+  await releases.flushDeletes();
+  assert.deepEqual([heard, store.countChunks('held')], [['a 1', 'b 1'], 0]);
+  releases.enqueueDelete(['still named']);
+  await releases.flushDeletes();
+  assert.deepEqual([heard.length, releases.length], [2, 0], 'nor what was given up by mistake');
 });

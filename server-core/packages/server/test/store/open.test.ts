@@ -103,6 +103,30 @@ test('a database of an older form opens in the present one', () => {
   store.close();
 });
 
+test("the cold tier's lists of older versions are taken over", () => {
+  const path = join(newFolder(), 'store.db');
+  const older = open(path);
+  const pack = { c: { id: 'chunk', n: 'nonce' }, ep: 'http://node', pin: null, bytes: 30 };
+  older._meta('cold:delq', '["a","b"]');
+  older._meta('cold:held', '[{"id":"c","since":5}]');
+  older._meta('cold:pins:disk', '["d"]');
+  older._meta('cold:packs', '["p1"]');
+  older._meta('cold:pack:p1', JSON.stringify({ ...pack, live: { f: [0, 10], g: [10, 4] }, dead: 16, at: 1 }));
+  older._once("DELETE FROM meta WHERE k = 'migration:cold-rows'").run();
+  older.close();
+
+  const store = open(path);
+  assert.deepEqual(store.listedChunks('delete'), ['a', 'b']);
+  assert.deepEqual(
+    [store.listedChunks('held', { before: 6 }), store.listedChunks('pins:disk')],
+    [['c'], ['d']],
+  );
+  assert.deepEqual([store.getPack('p1'), store.sparsePacks()], [{ id: 'p1', ...pack }, ['p1']]);
+  assert.deepEqual([store.unpack('p1', 'f'), store.unpack('p1', 'g')?.c.id], [null, 'chunk']);
+  assert.equal(store.countPacks(), 0);
+  store.close();
+});
+
 test('an index that has got another form replaces the one of that name', () => {
   const path = join(newFolder(), 'old.db');
   open(path).close();

@@ -17,10 +17,9 @@ const SERVER_KEYS = [
   'relaySecret',
   'stats_delivered_total',
   'legacy-log',
-  /** Chunks of the drive fleet that wait for their deletion, now or once no backup names them. */
+  /** The cold tier's lists of older versions. */
   'cold:delq',
   'cold:held',
-  /** Chunks on their way there: after a crash nobody else knows them. */
   'cold:trying',
   'cold:packs',
   'backup:key',
@@ -52,7 +51,7 @@ const PREFIXES = {
    * whether requests reached it over TLS.
    */
   domain: ['fedkey:', 'fedkey-tls:', 'fedkey-pair:', 'fed-tls:'],
-  /** Packs of small files on the drive fleet; what the administrator's own drives must hold, and what they report. */
+  /** What the administrator's own drives report; older versions also kept packs and lists of what each must hold. */
   cold: ['cold:pack:', 'cold:pins:', 'cold:pinrep:'],
   /** When a one-time change of older rows was made. */
   migration: ['migration:'],

@@ -2,7 +2,9 @@
 
 import { tokHash } from '../accounts/token-hash.ts';
 import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
-import { readList, type StoreCore } from './core.ts';
+import { coldChunkOps } from '../media/cold-chunks.ts';
+import { type ColdPack, coldPackOps, type PackPlace } from '../media/cold-packs.ts';
+import { readJson, readList, type StoreCore } from './core.ts';
 import type { MetaKey } from './meta-keys.ts';
 import { beginOpening, endOpening } from './opened-by.ts';
 import { POST_HEAD } from './record-fields.ts';
@@ -21,6 +23,7 @@ const MIGRATIONS: readonly Migration[] = [
   { key: 'rseq:v1', change: numberPosts },
   { key: 'migration:outbox-rows', change: storeOutboxAsRows },
   { key: 'migration:post-ids', change: indexPostIds },
+  { key: 'migration:cold-rows', change: storeColdListsAsRows },
 ];
 
 interface MigrateOptions {
@@ -89,6 +92,25 @@ export function numberPosts(core: StoreCore): void {
 function storeOutboxAsRows(core: StoreCore): void {
   for (const item of readList<OutboxItem>(core._meta('outbox'))) insertOutboxItem(core, item);
   core._p("DELETE FROM meta WHERE k = 'outbox'").run();
+}
+
+/** The old lists stay: without them an older release would let the administrator's drives forget what they hold. */
+function storeColdListsAsRows(core: StoreCore): void {
+  const { listChunks } = coldChunkOps(core);
+  const { putPack } = coldPackOps(core);
+  listChunks('delete', readList(core._meta('cold:delq')));
+  listChunks('trying', readList(core._meta('cold:trying')));
+  for (const { id, since } of readList<{ id: string; since: number }>(core._meta('cold:held')))
+    listChunks('held', [id], since);
+  for (const { k, v } of core._p("SELECT k, v FROM meta WHERE k > 'cold:pins:' AND k < 'cold:pins;'").all())
+    listChunks(`pins:${String(k).slice('cold:pins:'.length)}`, readList(v));
+  for (const id of readList<string>(core._meta('cold:packs'))) {
+    const pack = readJson<(ColdPack & { live: Record<string, PackPlace> }) | null>(
+      core._meta(`cold:pack:${id}`),
+      null,
+    );
+    if (pack) putPack({ ...pack, id }, new Map(Object.entries(pack.live)));
+  }
 }
 
 /** Posts of imported store files have no entry in the id index. Of several posts with one id the newest gets it. */

@@ -85,6 +85,15 @@ CREATE TABLE IF NOT EXISTS archive (
   userId TEXT, chat TEXT, msgId TEXT, at INTEGER, ver INTEGER, del INTEGER DEFAULT 0, blob TEXT, useq INTEGER,
   PRIMARY KEY (userId, chat, msgId)
 );
+CREATE TABLE IF NOT EXISTS cold_chunks (
+  place INTEGER PRIMARY KEY, list TEXT, id TEXT, at INTEGER, UNIQUE (list, id)
+);
+CREATE TABLE IF NOT EXISTS cold_packs (
+  id TEXT PRIMARY KEY, chunk TEXT, nonce TEXT, ep TEXT, pin TEXT, bytes INTEGER, live INTEGER
+);
+CREATE TABLE IF NOT EXISTS cold_packed (
+  pack TEXT, file TEXT, off INTEGER, len INTEGER, PRIMARY KEY (pack, file)
+) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS comments (
   id INTEGER PRIMARY KEY AUTOINCREMENT, roomId TEXT, thread TEXT, msgId TEXT, at INTEGER, sender TEXT, data TEXT,
   del INTEGER DEFAULT 0, editedAt INTEGER DEFAULT 0

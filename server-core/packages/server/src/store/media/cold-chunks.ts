@@ -1,0 +1,42 @@
+/** Chunks on the drive fleet that the cold tier must not lose sight of, on lists, in the order in which they came. */
+import { num, type StoreCore } from '../database/core.ts';
+
+/**
+ * To be deleted; to be deleted once no backup names them; on their way to the fleet, where after a crash nobody else knows
+ * them; and what each of the administrator's own drives must hold.
+ */
+export type ChunkList = 'delete' | 'held' | 'trying' | `pins:${string}`;
+
+export const coldChunkOps = (core: StoreCore) => ({
+  listChunks(list: ChunkList, ids: Iterable<string>, at = core.now()): void {
+    core._tx(() => {
+      for (const id of ids)
+        core._p('INSERT OR IGNORE INTO cold_chunks (list, id, at) VALUES (?, ?, ?)').run(list, id, at);
+    });
+  },
+
+  unlistChunks(list: ChunkList, ids: Iterable<string>): void {
+    core._tx(() => {
+      for (const id of ids) core._p('DELETE FROM cold_chunks WHERE list = ? AND id = ?').run(list, id);
+    });
+  },
+
+  /** Those that came before a time, the first of them. */
+  listedChunks: (list: ChunkList, { before = Number.MAX_SAFE_INTEGER, limit = -1 } = {}): string[] =>
+    core
+      ._p('SELECT id FROM cold_chunks WHERE list = ? AND at < ? ORDER BY place LIMIT ?')
+      .all(list, before, limit)
+      .map(({ id }) => String(id)),
+
+  countChunks: (list: ChunkList): number =>
+    num(core._p('SELECT count(*) AS count FROM cold_chunks WHERE list = ?').get(list)?.count),
+
+  /** Of more than `max`, the oldest go. */
+  trimChunks(list: ChunkList, max: number): void {
+    core
+      ._p(`
+        DELETE FROM cold_chunks WHERE list = ?1 AND place <= (
+          SELECT place FROM cold_chunks WHERE list = ?1 ORDER BY place DESC LIMIT 1 OFFSET ?2)`)
+      .run(list, max);
+  },
+});
