@@ -18,6 +18,8 @@ const LONGEST = 400;
 const LARGEST = 300;
 /** Of groups of the same size the newest come first: so many more are looked at. */
 const SAME_SIZE = 100;
+/** A short part goes on with so many letters at most, as many as Chinese needs: invented texts have any number of them. */
+const MOST_TRIPLES = 3000;
 /** Of a longer part the index is asked for its beginning and its end only: each letter has its price. */
 const ASKED = 12;
 
@@ -34,7 +36,7 @@ const BY_TRIPLES = `
     SELECT groups.* FROM words CROSS JOIN groups ON groups.rowid = ${ROW_OF_PLACE}
     WHERE words MATCH ?3 AND ${HOLDS} ORDER BY words.rowid LIMIT ?2 + ${SAME_SIZE}
   ) ${ORDER}`;
-const TRIPLES_FROM = 'SELECT term FROM triples WHERE term >= ?1 AND term < ?2';
+const TRIPLES_FROM = `SELECT term FROM triples WHERE term >= ?1 AND term < ?2 LIMIT ${MOST_TRIPLES}`;
 
 const LAST_LETTER = String.fromCodePoint(0x10ffff);
 const quoted = (letters: readonly string[]): string => `"${letters.join('').replaceAll('"', '""')}"`;
@@ -57,7 +59,9 @@ export function createSearch(database: Database): (words: string, limit: number)
   }
 
   return (words, limit) => {
-    const part = words.toLowerCase().replace(/[%_]/g, '');
+    const lower = words.toLowerCase();
+    // Some ask for everything by such signs.
+    const part = /^[%_]*$/.test(lower) ? '' : lower;
     // A question to the index ends at a zero.
     if (part.length > LONGEST || part.includes('\0')) return [];
     const letters = [...part];

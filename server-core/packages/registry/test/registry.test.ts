@@ -68,6 +68,7 @@ test('a group is found by any part of its texts, the largest first', async (t) =
     ['Шахматы', 'Клуб любителей', 5],
     ['Клуб «Go»', '100% "игра"', 50],
     ['Сад', '', 9],
+    ['linux_ru', 'скидки 50% каждый день', 1],
   ] as const)
     assert.equal(
       (await publish(server.record({ roomId: `!${name}:a.org`, name, description, members }))).status,
@@ -77,7 +78,9 @@ test('a group is found by any part of its texts, the largest first', async (t) =
   assert.deepEqual(await find('КЛУБ'), ['Клуб «Go»', 'Шахматы']);
   assert.deepEqual(await find('ад'), ['Сад']);
   assert.deepEqual(await find('"игра"'), ['Клуб «Go»']);
-  assert.deepEqual(await find('%_'), ['Клуб «Go»', 'Сад', 'Шахматы']);
+  for (const words of ['linux_ru', '50% каждый', 'x_'])
+    assert.deepEqual(await find(words), ['linux_ru'], words);
+  assert.deepEqual(await find('%_'), ['Клуб «Go»', 'Сад', 'Шахматы', 'linux_ru']);
   assert.deepEqual(await find('нет такого'), []);
   assert.deepEqual(await find('клуб', '&limit=1'), ['Клуб «Go»']);
   await publish(
@@ -86,7 +89,7 @@ test('a group is found by any part of its texts, the largest first', async (t) =
   assert.deepEqual(await find('клуб'), ['Шахматы', 'Клуб «Go»'], 'it has grown');
   assert.deepEqual(await find('любителей'), []);
   assert.equal((await call('/api/search?q=к')).error, 'Минимум 2 символа');
-  assert.deepEqual((await call('/')).body, { service: 'tarvesk-group-registry', groups: 3, domains: 1 });
+  assert.deepEqual((await call('/')).body, { service: 'tarvesk-group-registry', groups: 4, domains: 1 });
 });
 
 test('records that are not in order are refused, each with its reason', async (t) => {
@@ -158,6 +161,24 @@ test('nobody fills the registry or keeps it busy', async (t) => {
     [404, 429].map((status) => asked.filter((reply) => reply.status === status).length),
     [60, 1],
   );
+});
+
+test('texts that were made for it do not hold up a search for a rare letter', async (t) => {
+  const { registry, find } = await openRegistry(t);
+  const insert = registry.db.prepare(`
+    INSERT INTO groups (roomId, domain, name, nameLower, descLower, members, updatedAt, expiresAt)
+    VALUES (?, 'a.org', ?, ?, ?, ?, 1, 9e15)`);
+  let next = 0;
+  const pair = () =>
+    `🜁${String.fromCodePoint(0x3400 + (next % 20_000), 0x3400 + Math.floor(next++ / 20_000))}`;
+  registry.db.transaction(() => {
+    for (let n = 0; n < 400; n++) insert.run(`honest${n}`, 'n', 'n', '', 1000);
+    for (let n = 0; n < 1000; n++)
+      insert.run(`${n}`, 'n', 'n', Array.from({ length: 130 }, pair).join(''), 1);
+  });
+  const began = performance.now();
+  assert.ok((await find('🜁')).length > 0);
+  assert.ok(performance.now() - began < 1000);
 });
 
 test('groups that are no longer confirmed disappear', async (t) => {
