@@ -18,7 +18,8 @@ const DRIVE_KEEP = 7;
 const MAX_MIRRORS = 20;
 const MIRROR_PATH = '/_tarvesk/federation/v1/drive-manifest-mirror';
 
-interface BackupNeeds extends Pick<Services, 'cfg' | 'store' | 'storage' | 'federation' | 'now' | 'log'> {
+interface BackupNeeds
+  extends Pick<Services, 'cfg' | 'rules' | 'store' | 'storage' | 'federation' | 'now' | 'log'> {
   coldTier: (CopyTier & Pick<ColdTier, 'cover' | 'isThere'>) | null;
   domain: string;
   /** Where the database is. */
@@ -48,7 +49,7 @@ function pointerTo({ manifest, at }: BackupDriveEntry) {
 export type Backups = ReturnType<typeof createBackups>;
 
 export function createBackups(needs: BackupNeeds) {
-  const { cfg, store, storage, federation, coldTier, domain, folder, identity, now, log } = needs;
+  const { cfg, rules, store, storage, federation, coldTier, domain, folder, identity, now, log } = needs;
   const { hourlyMs = HOUR_MS, driveEveryMs = 24 * HOUR_MS } = needs;
   const snapshots = createSnapshots({ store, storage, dir: join(folder, 'backups'), now });
 
@@ -85,8 +86,8 @@ export function createBackups(needs: BackupNeeds) {
   function tellOthers(kept: readonly BackupDriveEntry[], key: string): void {
     const [newest, ...earlier] = kept.map(pointerTo).reverse();
     if (!newest) return;
-    const named = Object.keys(cfg.resolver).filter((other) => other !== domain);
-    const others = new Set([...named, ...store.knownDomains(MAX_MIRRORS)].slice(0, MAX_MIRRORS));
+    const known = [...Object.keys(cfg.resolver), ...store.closestDomains(domain, MAX_MIRRORS)];
+    const others = new Set(known.filter((other) => !rules.isOurDomain(other)).slice(0, MAX_MIRRORS));
     const copy = {
       user: mirrorUser(domain),
       slot: mirrorSlot(key),

@@ -36,7 +36,7 @@ const DAY_MS = 86_400_000;
 interface FederationNeeds {
   cfg: Config;
   rules: Rules;
-  store: FederationStore & Pick<Store, '_meta' | '_together' | 'getRoom' | 'getChannelPost'>;
+  store: FederationStore & Pick<Store, '_meta' | '_together' | 'addPeer' | 'getRoom' | 'getChannelPost'>;
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request' | 'open'>;
   storage: StorageManager;
@@ -79,11 +79,17 @@ export function createFederation(needs: FederationNeeds): Federation {
     retryPushes,
     unconfirmed: createUnconfirmed({ ...shared, deadDrops, isVouchedFor: keys.isVouchedFor }),
   });
+  const check = createCheck({ ...needs, fedKeyOf: keys.fedKeyOf });
+  const fedCheck: typeof check = async (claim) => {
+    const result = await check(claim);
+    if (result.ok) keys.keep(result.origin);
+    return result;
+  };
   const sending = createSending({ ...shared, fedKeyOf: keys.fedKeyOf, lookAgain });
   return {
     ...signing,
     ...sending,
-    ...createGate({ ...needs, fedCheck: createCheck({ ...needs, fedKeyOf: keys.fedKeyOf }) }),
+    ...createGate({ ...needs, fedCheck }),
     ...createBinding({ rules, limited, ask: sending.federationGet }),
     ...createDoubleCheck({ ...needs, ask: sending.federationGet }),
     drainOutbox,

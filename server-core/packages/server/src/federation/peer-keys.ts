@@ -23,6 +23,20 @@ interface ServerDocument {
   mark: '' | typeof NO_MAILBOX;
 }
 
+/** What a domain has shown of itself, before it is written down. */
+interface Shown {
+  ed: string;
+  /** The key with the one to seal to behind it; empty when it named none. */
+  pair: string;
+  secure: boolean;
+}
+
+interface Known {
+  ed: string | null;
+  at: number;
+  shown?: Shown | null;
+}
+
 interface PeerKeysNeeds {
   cfg: Pick<Config, 'deaddropKeys'>;
   rules: Pick<Rules, 'isOurDomain'>;
@@ -42,8 +56,13 @@ interface PeerKeysNeeds {
 export interface PeerKeys extends Pick<Federation, 'resolvePubkeys'> {
   /** False while only the network's records name a key of this domain: whoever holds it may be a stranger. */
   isVouchedFor(domain: string): boolean;
-  /** `fresh` asks the peer again, at most once a minute; `caller` is the address that made us ask. */
+  /**
+   * `fresh` asks the peer again, at most once a minute. `caller` is the address that made us ask: anybody can name any
+   * domain, so what is learnt for him is written down by `keep` alone.
+   */
   fedKeyOf(origin: string, fresh?: boolean, caller?: string): Promise<string | null>;
+  /** A signature of this domain has fitted its key. */
+  keep(origin: string): void;
 }
 
 const KEY_DIGITS = 64;
@@ -54,7 +73,7 @@ const isKey = (value: unknown): value is string => typeof value === 'string' && 
 
 export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
   const { cfg, rules, store, peers, ownKeys, limited, directory, log = () => {}, now } = needs;
-  const keys = new BoundedMap<string, { ed: string | null; at: number }>({
+  const keys = new BoundedMap<string, Known>({
     max: MAX_PEERS,
     ttlMs: HOUR_MS,
     now,
@@ -75,22 +94,31 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
     }
   }
 
-  async function learn(origin: string): Promise<string | null> {
-    const stored = store._meta(`fedkey:${origin}`);
+  /** Null when the domain shows none, or none that may take the place of the stored one. */
+  async function look(origin: string): Promise<Shown | null> {
     const document = await readDocument(origin, 6000);
     const speaksForOrigin = document?.names.some((name) => String(name).toLowerCase() === origin);
-    const offered = speaksForOrigin ? document?.keys.ed : undefined;
-    if (!document || !isKey(offered)) return stored;
-    if (document.secure) store._meta(`fedkey-tls:${origin}`, offered);
+    const { ed, x } = document?.keys ?? {};
+    if (!document || !speaksForOrigin || !isKey(ed)) return null;
+    const stored = store._meta(`fedkey:${origin}`);
     // Whoever sits on an unencrypted road could otherwise take over a peer that was known securely.
-    else if (stored && store._meta(`fedkey-tls:${origin}`) === stored) return stored;
-    if (isKey(document.keys.x)) keepPair(origin, offered + document.keys.x + document.mark);
-    return offered;
+    if (!document.secure && stored && store._meta(`fedkey-tls:${origin}`) === stored) return null;
+    return { ed, pair: isKey(x) ? ed + x + document.mark : '', secure: document.secure };
   }
 
-  /** The pair is needed just when its owner can't be asked. */
-  function keepPair(origin: string, pair: string): void {
-    if (store._meta(`fedkey-pair:${origin}`) !== pair) store._meta(`fedkey-pair:${origin}`, pair);
+  function write(key: `${'fedkey:' | 'fedkey-tls:' | 'fedkey-pair:'}${string}`, value: string): void {
+    if (store._meta(key) !== value) store._meta(key, value);
+  }
+
+  function keep(origin: string): void {
+    const known = keys.get(origin);
+    if (!known?.shown) return;
+    const { ed, pair, secure } = known.shown;
+    known.shown = null;
+    if (secure) write(`fedkey-tls:${origin}`, ed);
+    // The pair is needed just when its owner can't be asked.
+    if (pair) write(`fedkey-pair:${origin}`, pair);
+    write(`fedkey:${origin}`, ed);
   }
 
   function keptPair(domain: string): PublicKeys | null {
@@ -116,14 +144,14 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
   }
 
   async function remember(origin: string): Promise<string | null> {
-    const learned = await learn(origin);
-    if (learned && learned !== store._meta(`fedkey:${origin}`)) store._meta(`fedkey:${origin}`, learned);
-    const ed = learned ?? hearsay(origin);
-    keys.set(origin, { ed, at: now() }, learned ? HOUR_MS : FAILURE_MS);
+    const shown = await look(origin);
+    const own = shown?.ed ?? store._meta(`fedkey:${origin}`);
+    const ed = own ?? hearsay(origin);
+    keys.set(origin, { ed, at: now(), shown }, own ? HOUR_MS : FAILURE_MS);
     return ed;
   }
 
-  async function fedKeyOf(origin: string, fresh = false, caller = ''): Promise<string | null> {
+  async function find(origin: string, fresh: boolean, caller: string): Promise<string | null> {
     const known = keys.get(origin);
     if (known && (!fresh || now() - known.at < MINUTE_MS)) return known.ed;
     const running = lookups.get(origin);
@@ -132,6 +160,12 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
     const lookup = limited(caller, () => remember(origin)).finally(() => lookups.delete(origin));
     lookups.set(origin, lookup);
     return (await lookup) ?? known?.ed ?? store._meta(`fedkey:${origin}`);
+  }
+
+  async function fedKeyOf(origin: string, fresh = false, caller = ''): Promise<string | null> {
+    const ed = await find(origin, fresh, caller);
+    if (!caller) keep(origin);
+    return ed;
   }
 
   async function resolvePubkeys(domain: string): Promise<PublicKeys | null> {
@@ -150,5 +184,5 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
   const isVouchedFor = (domain: string): boolean =>
     store._meta(`fedkey:${domain}`) !== null || configuredPair(domain) !== null;
 
-  return { fedKeyOf, resolvePubkeys, isVouchedFor };
+  return { fedKeyOf, keep, resolvePubkeys, isVouchedFor };
 }

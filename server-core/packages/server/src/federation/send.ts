@@ -4,6 +4,7 @@ import { errorMessage, within } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import type { Envelope } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
+import { isServiceEnvelope } from '../delivery/service-envelope.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import { createAskHome, forClients } from './ask-home.ts';
@@ -27,7 +28,7 @@ const BRINGS_TEXT: ReadonlySet<string> = new Set([SEND, EDIT]);
 
 interface SendingNeeds {
   rules: Pick<Rules, 'domainOf'>;
-  store: Pick<Store, 'oldestOutbox' | 'purgeWaits'>;
+  store: Pick<Store, 'oldestOutbox' | 'purgeWaits' | 'addPeer'>;
   list: WaitingList;
   limited: CallerLimit;
   peers: Pick<PeerAddress, 'exchange' | 'isUp'>;
@@ -216,7 +217,11 @@ export function createSending(needs: SendingNeeds): Sending {
     async federateSend(envelope) {
       const domain = rules.domainOf(envelope.to);
       // Scheduled envelopes come here as their client wrote them, and one without an address would wait for nobody.
-      return domain ? federationPost(domain, SEND, envelope) : { ok: false };
+      if (!domain) return { ok: false };
+      const result = await federationPost(domain, SEND, envelope);
+      const { from, to, roomId } = envelope;
+      if (result.ok && from && !roomId && !isServiceEnvelope(envelope)) store.addPeer(from, to);
+      return result;
     },
     fedOldestQueued: store.oldestOutbox,
   };

@@ -200,3 +200,24 @@ test('invented partners fill no lists of a user, and his own chats keep their pl
   const [receipt] = home.store.drainReceipts(ann);
   assert.equal(textsOf(receipt?.msgIds).length, 5000);
 });
+
+test('strangers’ domains never stand before those that users write to', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  const honest = await startHomeserver(t, network, 'honest.test');
+  const bob = honest.user('bob');
+  for (const name of ['ann', 'dan']) {
+    await home.deliverLocal({ from: 'x:home.test', to: home.user(name), msgId: name });
+    assert.equal((await home.deliver({ from: `${name}:home.test`, to: bob, msgId: name })).delivered, true);
+  }
+  const evil = await startHomeserver(t, network, '000.evil.test', {
+    domains: ['000.evil.test', '001.evil.test'],
+  });
+  const letter = { from: 'eve:000.evil.test', to: 'ann:home.test', msgId: 'evil' };
+  const signed = evil.signFed('home.test', `${FED}send`, letter, letter.from);
+  assert.equal((await evil.post('home.test', 'send', { ...signed, msgId: 'other' })).status, 403);
+  assert.deepEqual(home.store.closestDomains('home.test', 9), ['honest.test'], 'nobody has proved anything');
+  assert.equal((await evil.post('home.test', 'send', signed)).status, 200);
+  assert.deepEqual(home.store.closestDomains('home.test', 1), ['honest.test']);
+  assert.equal(home.store._meta('fedkey:000.evil.test'), evil.identity.edPubHex);
+});

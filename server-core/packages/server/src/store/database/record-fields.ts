@@ -19,3 +19,6 @@ export const DUTY_DOMAIN = "lower(substr(owner, instr(owner, ':') + 1))";
  */
 export const POST_HEAD =
   "CASE WHEN json_valid(data) THEN json_extract(data, '$.msgId', '$.del', '$.sec') ELSE '[]' END";
+
+/** Of the user to whom somebody has written. */
+export const PEER_DOMAIN = "lower(substr(peer, instr(peer, ':') + 1))";

@@ -5,6 +5,7 @@ import {
   DELETION_DUE,
   DUTY_DOMAIN,
   LEGACY,
+  PEER_DOMAIN,
   POST_HEAD,
   ROOM_OWNER,
   ROOM_PERIOD,
@@ -156,6 +157,7 @@ const INDEXES: Record<string, string> = {
   idx_pin_user: 'ON drive_pin (userId)',
   idx_duty_domain: `ON legacy_duties ((${DUTY_DOMAIN}))`,
   idx_peers_peer: 'ON peers (peer)',
+  idx_peers_domain: `ON peers (${PEER_DOMAIN}, userId)`,
   // Holds all by which a chat's copies are told apart: finding a quiet chat in a long history opens no other envelope.
   idx_hist_chats: `ON history (userId, seq, roomId, (${SENDER}), (${CHAT_PEER}))`,
 };
