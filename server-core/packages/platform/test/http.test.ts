@@ -9,7 +9,7 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { Worker } from 'node:worker_threads';
 import { AppError } from '@tarvesk/basics';
-import { createHttpClient, readBody, sendJson } from '@tarvesk/platform';
+import { createHttpClient, jsonFetcher, readBody, sendJson } from '@tarvesk/platform';
 import { listen } from '../../../../tests/ports.ts';
 
 const LIMIT = 1200;
@@ -32,6 +32,7 @@ const routes: Record<string, (req: IncomingMessage, res: ServerResponse) => unkn
     else res.end();
     used.add(socket);
   },
+  '/list': (_, res) => res.end('[]'),
   '/moved': (_, res) => res.writeHead(302, { location: '/echo' }).end(),
   '/silent': () => {},
   '/stalled': (_, res) => res.write('begun'),
@@ -209,6 +210,8 @@ test('a connection to a private address serves only requests that may use it', a
   const url = `http://peer.example:${port}/echo`;
   assert.equal((await mixed.request({ url, allowPrivate: true, ...limits })).status, 200);
   await assert.rejects(mixed.request({ url, ...limits }), { code: 'PRIVATE_ADDRESS' });
+  const firstNodes = await jsonFetcher(mixed)(`http://peer.example:${port}/list`, {});
+  assert.deepEqual(firstNodes, { status: 200, json: [] }, 'the operator has named this address');
   mixed.close();
 });
 

@@ -17,6 +17,8 @@ export const jsonFetcher =
     const { status, body } = await http.request({
       url,
       headers,
+      // The operator has chosen the address: a village may well publish its own first nodes.
+      allowPrivate: true,
       // With the name of the site behind it, the request would not look like one to the site in front.
       servername: new URL(url).hostname,
       timeoutMs: BOOTSTRAP_MS,
