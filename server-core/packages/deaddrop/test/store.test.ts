@@ -89,6 +89,34 @@ test('one address fills a quarter of the store, in bytes and in number', async (
   assert.deepEqual([await put('b', 1001), await put('b', 1000)], [false, true]);
 });
 
+test('in a full store, and in a full mailbox, whoever has most gives way to those who have little', async () => {
+  const folder = newFolder();
+  const limits = { maxBytes: 4000, maxPerMailboxBytes: 1500 };
+  let store = new Store(folder, limits);
+  const put = async (from: string | undefined, packet = recipient().packet(500)) => {
+    const result = await store.put({ ...packet, from });
+    return result.ok || result.reason;
+  };
+  const oldest = recipient().packet(500);
+  const bob = recipient();
+  assert.equal(await put('a', oldest), true);
+  for (const from of ['b', 'c', 'd']) assert.equal(await put(from, bob.packet(500)), true);
+  assert.equal(await put('a', bob.packet(500)), 'mailbox-quota', 'each of them has as much there');
+  assert.equal(await put('e', bob.packet(100)), true);
+  assert.deepEqual([store.poll(bob.mailbox).length, store.stats().bytes], [3, 1600]);
+
+  for (const from of ['a', 'b', 'c', 'd']) assert.equal(await put(from), true);
+  assert.equal(await put('f'), true);
+  assert.deepEqual([store.meta.has(oldest.msgId), store.stats().bytes], [false, 3600]);
+  assert.equal(await put('node', oldest), 'gave-way', 'another node with a copy does not fill it again');
+
+  // A restart forgets who sent what, and closes the node to nobody.
+  store.close();
+  store = new Store(folder, limits);
+  while (store.stats().bytes <= 3500) await put(undefined);
+  assert.equal(await put('g'), true);
+});
+
 test('packets that were delivered never keep new ones out', async () => {
   const folder = newFolder();
   const store = new Store(folder, { maxEntries: 4 });
@@ -110,6 +138,8 @@ test('what is over goes: expired packets, those a month old whatever they ask fo
   const [short, long, usual, confirmed] = [bob.packet(), bob.packet(), bob.packet(), bob.packet()];
   await store.put({ ...short, expiry: now + 5 });
   await store.put({ ...long, expiry: now + 1000 * DAY_MS });
+  const strangers = bob.packet();
+  await store.put({ ...strangers, expiry: now + 1000 * DAY_MS, from: 'a' });
   await store.put({ ...usual, epoch: Number.NaN, expiry: Number.POSITIVE_INFINITY });
   await store.put(confirmed);
   const { msgId, pub, sig } = bob.ackOf(confirmed.msgId);
@@ -121,7 +151,7 @@ test('what is over goes: expired packets, those a month old whatever they ask fo
   now += 5;
   assert.deepEqual(await store.sweep(), { delBlobs: 0, delAcks: 0 });
   now += 7 * DAY_MS;
-  assert.deepEqual(await store.sweep(), { delBlobs: 2, delAcks: 1 });
+  assert.deepEqual(await store.sweep(), { delBlobs: 3, delAcks: 1 });
   now += 23 * DAY_MS;
   assert.deepEqual(await store.sweep(), { delBlobs: 1, delAcks: 0 });
   assert.deepEqual(filesIn(folder), []);

@@ -1,5 +1,5 @@
 /** Keeps sealed packets in blind mailboxes until their recipients confirm them, or until they expire. */
-import { OwnerBook } from '@tarvesk/basics';
+import { BoundedMap, OwnerBook } from '@tarvesk/basics';
 import { DAY_MS, isMsgId, mailboxOf, msgIdOf, verifyAck } from '@tarvesk/network';
 import { runPaced } from '@tarvesk/platform';
 import { BlobFiles } from './files.ts';
@@ -33,13 +33,19 @@ export const STORE_LIMITS: StoreLimits = {
 };
 
 const DEFAULT_EXPIRY_MS = 7 * DAY_MS;
-/** Whatever its sender asked for, no blob stays longer. */
+/** Whatever its sender asked for, no blob of a stranger stays longer; one of the operator's own homeserver may. */
+const STRANGERS_MS = 7 * DAY_MS;
 const LONGEST_MS = 30 * DAY_MS;
 const MAX_MAILBOX_NAME = 256;
 /** What one answer lists. The rest of a longer mailbox follows as its owner confirms the first. */
 const POLL_ITEMS = 10_000;
 /** Of the whole store, what the packets of one address may take up. */
 const SHARE = 1 / 4;
+
+/** Whose packets were is forgotten with the process: together they are one sender. */
+const EARLIER = 'earlier';
+/** For one new packet: each takes the disk a moment. */
+const MAX_GIVING_WAY = 1000;
 
 type HeldBlob = BlobMeta & { from?: string | undefined };
 
@@ -60,8 +66,10 @@ export class Store {
   readonly #now: () => number;
   readonly #meta = new Map<string, HeldBlob>();
   readonly #acks = new Map<string, AckRecord>();
-  readonly #mailboxes = new Mailboxes();
+  readonly #mailboxes: Mailboxes;
   readonly #shares: OwnerBook;
+  /** Other nodes with a copy would bring them back, and fill the store again. */
+  readonly #gaveWay: BoundedMap<string, true>;
   /** Blobs on their way to the disk. They count towards the limits, but nobody sees them yet. */
   readonly #arriving = new Map<string, Promise<void>>();
   #totalBytes = 0;
@@ -73,9 +81,12 @@ export class Store {
       bytes: this.limits.maxBytes * SHARE,
       entries: this.limits.maxEntries * SHARE,
     });
+    this.#mailboxes = new Mailboxes(this.limits.maxPerMailboxBytes);
+    this.#gaveWay = new BoundedMap({ max: this.limits.maxEntries, ttlMs: STRANGERS_MS, now });
     this.#files = new BlobFiles(folder);
     const { meta, acks } = this.#files.load();
-    for (const [msgId, blob] of oldestFirst(meta, now())) {
+    for (const [msgId, saved] of oldestFirst(meta, now())) {
+      const blob = { ...saved, from: EARLIER };
       this.#reserve(msgId, blob);
       this.#meta.set(msgId, blob);
     }
@@ -101,14 +112,16 @@ export class Store {
     while (this.#arriving.has(msgId)) await this.#arriving.get(msgId)?.catch(() => {});
     if (this.#acks.has(msgId)) return { ok: true, stale: true };
     if (this.#meta.has(msgId)) return { ok: true, dup: true };
+    if (this.#gaveWay.has(msgId)) return refused('gave-way');
     const full = this.#refusalFor(mailbox, blob.length, from);
     if (full) return full;
 
     const at = this.#now();
+    const latest = from === undefined ? Number.POSITIVE_INFINITY : at + STRANGERS_MS;
     const meta: BlobMeta = {
       mailbox,
       epoch: numberOr0(epoch),
-      expiry: numberOr0(expiry) || at + DEFAULT_EXPIRY_MS,
+      expiry: Math.min(numberOr0(expiry) || at + DEFAULT_EXPIRY_MS, latest),
       size: blob.length,
       at,
     };
@@ -128,12 +141,40 @@ export class Store {
   }
 
   #refusalFor(mailbox: string, size: number, from: string | undefined): Refused | undefined {
-    const { maxBytes, maxEntries, maxPerMailboxBytes } = this.limits;
-    const entries = this.#meta.size + this.#arriving.size;
-    const isFull = this.#totalBytes + size > maxBytes || entries >= maxEntries;
-    if (isFull || !this.#shares.hasRoom(from, size)) return refused('store-full');
-    if (this.#mailboxes.bytesIn(mailbox) + size > maxPerMailboxBytes) return refused('mailbox-quota');
-    return undefined;
+    if (!this.#shares.hasRoom(from, size)) return refused('store-full');
+    const hasRoom = () => this.#mailboxes.hasRoom(mailbox, size);
+    const waiting = () => this.#mailboxes.idsIn(mailbox);
+    if (!this.#makeRoom(hasRoom, () => this.#mailboxes.sendersIn(mailbox)?.largerThan(from, size), waiting))
+      return refused('mailbox-quota');
+    const { maxBytes, maxEntries } = this.limits;
+    const fits = () =>
+      this.#totalBytes + size <= maxBytes && this.#meta.size + this.#arriving.size < maxEntries;
+    const all = () => this.#meta.keys();
+    return this.#makeRoom(fits, () => this.#shares.largerThan(from, size), all)
+      ? undefined
+      : refused('store-full');
+  }
+
+  /** Whoever takes up most gives way to those who have little, with his oldest first: nobody closes the node alone. */
+  #makeRoom(
+    hasRoom: () => boolean,
+    largest: () => string | undefined,
+    oldestFirst: () => Iterable<string>,
+  ): boolean {
+    let left = MAX_GIVING_WAY;
+    while (!hasRoom()) {
+      const before = left;
+      const sender = largest();
+      if (sender === undefined) return false;
+      for (const msgId of oldestFirst()) {
+        if (this.#meta.get(msgId)?.from !== sender) continue;
+        this.drop(msgId);
+        this.#gaveWay.set(msgId, true);
+        if (--left === 0 || hasRoom()) break;
+      }
+      if (left === 0 || left === before) return hasRoom();
+    }
+    return true;
   }
 
   /** A mailbox that never existed looks like an empty one. */
