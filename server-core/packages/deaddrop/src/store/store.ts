@@ -1,6 +1,6 @@
 /** Keeps sealed packets in blind mailboxes until their recipients confirm them, or until they expire. */
 import { BoundedMap, OwnerBook } from '@tarvesk/basics';
-import { DAY_MS, isMsgId, mailboxOf, msgIdOf, verifyAck } from '@tarvesk/network';
+import { DAY_MS, isMsgId, mailboxOf, msgIdOf, verifyAck, verifyReturn } from '@tarvesk/network';
 import { runPaced } from '@tarvesk/platform';
 import { BlobFiles } from './files.ts';
 import { Mailboxes } from './mailboxes.ts';
@@ -198,7 +198,7 @@ export class Store {
     if (this.#acks.has(msgId)) return { ok: true, already: true };
     const blob = this.#meta.get(msgId);
     if (!blob) return refused('unknown');
-    if (!verifyAck(pub, msgId, sig)) return refused('bad-sig');
+    if (!verifyAck(pub, msgId, sig) && !verifyReturn(pub, msgId, sig)) return refused('bad-sig');
     const { mailbox, epoch } = blob;
     if (mailboxOf(pub, epoch) !== mailbox) return refused('not-your-mailbox');
 

@@ -9,17 +9,19 @@ import type { DeaddropPacket } from './seal.ts';
 /** What the routes answered; null when they did not. */
 export type Answered = { status: number; data: unknown } | null;
 
+/** "refused": as it stands, for want of its sender's key above all. "failed": through no fault of the packet. */
+export type PacketFate = 'done' | 'refused' | 'failed';
+
 export interface HandOverNeeds {
   receive: (packet: DeaddropPacket, signer: string) => Promise<Answered>;
-  /** Whether the sender would have to try again after such an answer. */
-  comesAgain: (path: string, answer: Answered) => boolean;
+  fateOf: (path: string, answer: Answered) => PacketFate;
   log: (line: string) => void;
 }
 
-/** Takes packets in any order. `answered` is told of each at once; `isDone` is false when it has to come again. */
+/** Takes packets in any order. `answered` is told of each at once. */
 export type HandOver = <Packet extends DeaddropPacket>(
   packets: readonly Packet[],
-  answered: (packet: Packet, isDone: boolean) => void,
+  answered: (packet: Packet, fate: PacketFate) => void,
 ) => Promise<void>;
 
 /** The key of the sender may have to be looked for first. */
@@ -28,18 +30,18 @@ const ANSWER_MS = 120_000;
 const signatureOf = ({ body }: DeaddropPacket) => fieldsOf(body._fsig);
 const signedAt = (packet: DeaddropPacket): number => Number(signatureOf(packet).ts) || 0;
 /** Whom the signature names: not yet believed, but nobody else's packets wait for it. */
-const signerOf = (packet: DeaddropPacket): string => String(signatureOf(packet).o).toLowerCase();
+export const signerOf = (packet: DeaddropPacket): string => String(signatureOf(packet).o).toLowerCase();
 
-export function createHandOver({ receive, comesAgain, log }: HandOverNeeds): HandOver {
+export function createHandOver({ receive, fateOf, log }: HandOverNeeds): HandOver {
   /** The last packet of each server that is still on its way. */
   const lanes = new Map<string, Promise<void>>();
 
-  async function carry(packet: DeaddropPacket, signer: string): Promise<boolean> {
+  async function carry(packet: DeaddropPacket, signer: string): Promise<PacketFate> {
     try {
-      return !comesAgain(packet.path, (await within(ANSWER_MS, receive(packet, signer))) ?? null);
+      return fateOf(packet.path, (await within(ANSWER_MS, receive(packet, signer))) ?? null);
     } catch (error) {
       log(`[deaddrop-fed] ${packet.path}: ${errorMessage(error)}`);
-      return false;
+      return 'failed';
     }
   }
 

@@ -21,7 +21,7 @@ import { bootstrapOf, seedsOf } from './settings.ts';
 import { createSpreading } from './spread.ts';
 
 export type { PublicKeys } from './directory.ts';
-export type { Answered } from './hand-over.ts';
+export type { Answered, PacketFate } from './hand-over.ts';
 export type { DropNode } from './nodes.ts';
 
 export type Placing =
@@ -75,7 +75,17 @@ export interface DeaddropNeeds extends HandOverNeeds {
 
 /** Null for a homeserver without nodes: it asks nothing of the network. */
 export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
-  const { cfg, folder, ownUrl, http, resolvePubkeys, lookup = createHostLookup(), now, log } = needs;
+  const {
+    cfg,
+    folder,
+    ownUrl,
+    http,
+    resolvePubkeys,
+    knownKey,
+    lookup = createHostLookup(),
+    now,
+    log,
+  } = needs;
   const seeds = seedsOf(cfg);
   const bootstrap = bootstrapOf({ cfg, http, path: join(folder, 'deaddrop-bootstrap.json'), log });
   if (seeds.length === 0 && !bootstrap) return null;
@@ -94,7 +104,9 @@ export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
   const spreading = createSpreading({ api, set, copies, powBits: Number(cfg.deaddropPowBits) || 0 });
   const shared = { ...needs, api, set, domain: cfg.domain };
   const directory = createDirectory({ ...shared, spreading, ownEndpoints: [ownUrl] });
-  const polling = createPolling({ ...shared, handOver: createHandOver(needs), learnOfServers });
+  const isKnown = (domain: string): boolean =>
+    knownKey(domain) !== null || Object.hasOwn(cfg.deaddropKeys, domain) || directory.keysOf(domain) !== null;
+  const polling = createPolling({ ...shared, handOver: createHandOver(needs), isKnown, learnOfServers });
   let askedAt = Number.NEGATIVE_INFINITY;
   const ends: (() => void)[] = [];
 

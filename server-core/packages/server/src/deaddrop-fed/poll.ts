@@ -4,13 +4,14 @@
  */
 
 import { BoundedMap, errorMessage, tryEach, within } from '@tarvesk/basics';
-import { curEpoch, mailboxOf, msgIdOf, signAck } from '@tarvesk/network';
+import { curEpoch, mailboxOf, msgIdOf, signAck, signReturn } from '@tarvesk/network';
 import { asText, fieldsOf } from '@tarvesk/wire';
 import type { ServerIdentity } from '../identity.ts';
-import type { HandOver } from './hand-over.ts';
+import { type HandOver, type PacketFate, signerOf } from './hand-over.ts';
 import type { ListedBlob, NodeApi } from './node-api.ts';
 import type { DropNode, NodeSet } from './nodes.ts';
 import { type DeaddropPacket, openPacket } from './seal.ts';
+import { createSetAside } from './set-aside.ts';
 
 /** What has been dealt with, over restarts: a node that kept a packet could otherwise have it carried out again. */
 export interface HandledPackets {
@@ -23,11 +24,15 @@ export interface Polling {
   pollOnce(): Promise<{ got: number }>;
 }
 
-interface FoundPacket extends DeaddropPacket {
+/** A blob, and where it was found. Other nodes with a copy are told when they list it. */
+interface FoundBlob {
   msgId: string;
   bytes: number;
-  /** Where it was found. Other nodes with a copy are told when they list it. */
   endpoint: string;
+}
+
+interface FoundPacket extends DeaddropPacket, FoundBlob {
+  isStranger: boolean;
 }
 
 /** How long blobs live. */
@@ -36,13 +41,17 @@ const VISIT_MS = 60_000;
 /** What the other nodes brought is handed on after this time. */
 const ROUND_MS = 10_000;
 /** New blobs of one mailbox in one visit. */
-const MAX_NEW = 1000;
+const MAX_NEW = 10_000;
 /** What a node lists at once, and how often it is asked to go on. */
 const PAGE = 1000;
 const MAX_PAGES = 100;
 const AT_ONCE = 8;
 /** For packets that are not answered yet. The rest stays on the nodes meanwhile. */
 const MAX_HELD_BYTES = 64 * 1024 * 1024;
+/** The same for servers of which nothing is known: whoever invents them must not hold up the others. */
+const MAX_STRANGE_BYTES = 16 * 1024 * 1024;
+/** For each of them a key is looked for, however small it is. */
+const STRANGE_BYTES = 64 * 1024;
 const MAX_TRACKED = 100_000;
 /** Rounds in which a blob could not be opened before it is cleared away. */
 const JUNK_ROUNDS = 3;
@@ -54,6 +63,8 @@ interface PollingNeeds {
   set: Pick<NodeSet, 'current'>;
   handOver: HandOver;
   handled: HandledPackets;
+  /** Whether the key of this server is at hand. */
+  isKnown: (domain: string) => boolean;
   /** Looks for the keys of servers that are new in the network; needless calls cost nothing. */
   learnOfServers: () => Promise<void>;
   identity: Pick<ServerIdentity, 'edPriv' | 'edPubHex' | 'xPriv'>;
@@ -66,26 +77,63 @@ interface PollingNeeds {
 const requestId = ({ body }: DeaddropPacket): string => `sig:${asText(fieldsOf(body._fsig).s).slice(0, 64)}`;
 
 export function createPolling(needs: PollingNeeds): Polling {
-  const { api, set, handOver, handled, learnOfServers, identity, domain, now, log } = needs;
+  const { api, set, handOver, handled, isKnown, learnOfServers, identity, domain, now, log } = needs;
   const visits = new Map<string, Promise<void>>();
   /** The first day of which a node may still hold something new. */
   const openSince = new Map<string, number>();
   const fetching = new Set<string>();
   /** Fetched, and not answered yet. */
   const inHand = new Set<string>();
-  let heldBytes = 0;
+  let [heldBytes, strangeBytes] = [0, 0];
   let found: FoundPacket[] = [];
   let round = 0;
   const junk = new BoundedMap<string, { rounds: number; last: number }>({ max: MAX_TRACKED, now });
   const pauses = new BoundedMap<string, { until: number; ms: number }>({ max: MAX_TRACKED, now });
 
+  /** Given back, and which nodes have been told: older ones keep the blob all the same. */
+  const returned = new BoundedMap<string, Set<string>>({ max: MAX_TRACKED, now });
+  const setAside = createSetAside<FoundBlob>(({ msgId, endpoint }) => {
+    returned.set(msgId, new Set());
+    void confirm(endpoint, msgId);
+  }, now);
+
   const isDone = ({ msgId }: ListedBlob): boolean =>
-    (junk.get(msgId)?.rounds ?? 0) >= JUNK_ROUNDS || handled.isHandled(msgId);
+    (junk.get(msgId)?.rounds ?? 0) >= JUNK_ROUNDS || returned.has(msgId) || handled.isHandled(msgId);
   const isWanted = ({ msgId }: ListedBlob): boolean =>
     !inHand.has(msgId) && junk.get(msgId)?.last !== round && (pauses.get(msgId)?.until ?? 0) <= now();
 
-  const confirm = (endpoint: string, msgId: string): Promise<void> =>
-    api.ack(endpoint, { msgId, pub: identity.edPubHex, sig: signAck(identity.edPriv, msgId) });
+  async function confirm(endpoint: string, msgId: string): Promise<void> {
+    const told = returned.get(msgId);
+    if (told?.has(endpoint)) return;
+    told?.add(endpoint);
+    const sign = told ? signReturn : signAck;
+    await api.ack(endpoint, { msgId, pub: identity.edPubHex, sig: sign(identity.edPriv, msgId) });
+  }
+
+  /** It has another turn after a pause. */
+  function postpone(msgId: string): void {
+    const ms = Math.min(LONGEST_PAUSE_MS, 2 * (pauses.get(msgId)?.ms ?? FIRST_PAUSE_MS / 2));
+    pauses.set(msgId, { until: now() + ms, ms });
+  }
+
+  function refuse({ msgId, bytes, endpoint }: FoundBlob): void {
+    postpone(msgId);
+    setAside.add({ msgId, bytes, endpoint });
+  }
+
+  function hold(packet: FoundPacket): void {
+    const { msgId, bytes, isStranger } = packet;
+    found.push(packet);
+    inHand.add(msgId);
+    if (isStranger) strangeBytes += Math.max(bytes, STRANGE_BYTES);
+    else heldBytes += bytes;
+  }
+
+  function release({ msgId, bytes, isStranger }: FoundPacket): void {
+    inHand.delete(msgId);
+    if (isStranger) strangeBytes -= Math.max(bytes, STRANGE_BYTES);
+    else heldBytes -= bytes;
+  }
 
   function take(endpoint: string, msgId: string, blob: Uint8Array): void {
     const packet = openPacket(identity.xPriv, blob);
@@ -95,9 +143,10 @@ export function createPolling(needs: PollingNeeds): Polling {
     } else if (handled.isHandled(requestId(packet))) {
       handled.remember(msgId);
     } else {
-      inHand.add(msgId);
-      heldBytes += blob.length;
-      found.push({ ...packet, msgId, endpoint, bytes: blob.length });
+      const isStranger = !isKnown(signerOf(packet));
+      const item = { ...packet, msgId, endpoint, bytes: blob.length, isStranger };
+      if (isStranger && strangeBytes >= MAX_STRANGE_BYTES) refuse(item);
+      else hold(item);
     }
   }
 
@@ -169,11 +218,11 @@ export function createPolling(needs: PollingNeeds): Polling {
     return started;
   }
 
-  function settle(packet: FoundPacket, isHandled: boolean): void {
-    const { msgId, endpoint, bytes, path, from } = packet;
-    inHand.delete(msgId);
-    heldBytes -= bytes;
-    if (isHandled) {
+  function settle(packet: FoundPacket, fate: PacketFate): void {
+    const { msgId, endpoint, path, from } = packet;
+    release(packet);
+    if (fate === 'done') {
+      setAside.remove(msgId);
       handled.remember(msgId, requestId(packet));
       void confirm(endpoint, msgId);
       log(`[deaddrop-fed] ${domain} принял через тайник ${path} от ${from}`);
@@ -181,8 +230,8 @@ export function createPolling(needs: PollingNeeds): Polling {
     }
     // Its sender may have joined the network since, and be known nowhere else.
     void learnOfServers();
-    const ms = Math.min(LONGEST_PAUSE_MS, 2 * (pauses.get(msgId)?.ms ?? FIRST_PAUSE_MS / 2));
-    pauses.set(msgId, { until: now() + ms, ms });
+    if (fate === 'refused') refuse(packet);
+    else postpone(msgId);
   }
 
   return {
@@ -193,9 +242,9 @@ export function createPolling(needs: PollingNeeds): Polling {
         await within(ROUND_MS, Promise.all((await set.current()).map(visitOnce)));
         const packets = found;
         found = [];
-        const carried = handOver(packets, (packet, isHandled) => {
-          settle(packet, isHandled);
-          if (isHandled) got++;
+        const carried = handOver(packets, (packet, fate) => {
+          settle(packet, fate);
+          if (fate === 'done') got++;
         });
         await within(ROUND_MS, carried);
       } catch (error) {

@@ -5,6 +5,7 @@ import { canonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { fedHash } from '@tarvesk/network';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf, type GoneCode, isGoneCode } from '@tarvesk/wire';
+import type { PacketFate } from '../deaddrop-fed/index.ts';
 import type { Store } from '../store/index.ts';
 import { REPEATED_REQUEST, SIGNATURE_REFUSALS } from './check.ts';
 import { FED_DIALBACK } from './gate.ts';
@@ -71,12 +72,16 @@ function judge(path: string, answer: PeerAnswer): Outcome {
   return isFinalRefusal(path, answer) ? { kind: 'refused', ...answer } : { kind: 'failed', answer };
 }
 
-/** Whether a request that came through the dead drops has to be taken in once more after this answer of our own. */
-export function comesAgain(path: string, answer: PeerAnswer | null): boolean {
-  if (!answer) return true;
+/** Refusals that say nothing of the request itself. */
+const BUSY = new Set([408, 429]);
+
+/** What becomes of a request that came through the dead drops after this answer of our own. */
+export function fateOf(path: string, answer: PeerAnswer | null): PacketFate {
+  if (!answer) return 'failed';
   const { kind } = judge(path, answer);
   const isRepeat = answer.status === 409 && fieldsOf(answer.data).error === REPEATED_REQUEST;
-  return (kind === 'failed' || kind === 'silent') && !isRepeat;
+  if ((kind !== 'failed' && kind !== 'silent') || isRepeat) return 'done';
+  return answer.status < 500 && !BUSY.has(answer.status) ? 'refused' : 'failed';
 }
 
 interface Waited {

@@ -2,7 +2,7 @@
 import type { HttpClient } from '@tarvesk/platform';
 import type { Handler } from '@tarvesk/service';
 import { createDeaddropFed } from '../deaddrop-fed/index.ts';
-import { comesAgain } from '../federation/attempt.ts';
+import { fateOf } from '../federation/attempt.ts';
 import { baseAddressOf } from '../http/documents/discovery.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { createRewardsReport, reportsRewards } from '../reports/rewards.ts';
@@ -49,7 +49,7 @@ export function openDeadDrops({ services, identity, folder, http, take, print }:
       });
       return { status, data };
     },
-    comesAgain,
+    fateOf,
     now,
     log: (line) => (line.startsWith('[') ? print(line) : log(line)),
   });

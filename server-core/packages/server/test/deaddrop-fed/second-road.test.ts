@@ -3,8 +3,9 @@ import { cpSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { msgIdOf } from '@tarvesk/network';
+import { curEpoch, mailboxOf, msgIdOf } from '@tarvesk/network';
 import { type DropNode, dropNode, type Manners } from '../../../../../tests/drop-node.ts';
+import { sealPacket } from '../../src/deaddrop-fed/seal.ts';
 import { createNetwork, FED, type Homeserver, startHomeserver, until } from '../federation/homeserver.ts';
 
 const HOUR = 3_600_000;
@@ -180,6 +181,35 @@ test('junk in a mailbox hides nothing, and is cleared away', async (t) => {
   assert.equal(await poll(peer), 1);
   for (let i = 0; i < 3; i++) await poll(peer);
   assert.equal(node.held.size, 0);
+});
+
+test('letters that no known server has signed hold up no other, nor fill the mailbox', async (t) => {
+  const { clock, resolver, nodes, home, peer, bob, block } = await twoServers(t, 1);
+  const [node] = nodes;
+  assert.ok(node);
+  const epoch = curEpoch(clock.now);
+  const mailbox = mailboxOf(peer.identity.edPubHex, epoch);
+  const strange = (n: number, size: number) => {
+    const origin = `ghost${n % 5}.test`;
+    resolver[origin] = 'http://127.0.0.1:9';
+    const signature = { o: origin, ts: clock.now, n: 'ab'.repeat(8), s: n.toString(16).padStart(128, '0') };
+    const body = { from: `eve:${origin}`, to: bob, text: 'x'.repeat(size), _fsig: signature };
+    const blob = Buffer.from(sealPacket(peer.identity.xPubHex, { path: `${FED}send`, body, from: origin }));
+    node.held.set(msgIdOf(blob), { blob, mailbox, epoch, at: n + 1 });
+  };
+  for (let n = 0; n < 20; n++) strange(n, 2 ** 21);
+  for (let n = 20; n < 1500; n++) strange(n, 10);
+  block();
+  await home.deliver(letter('1'));
+  assert.equal(await poll(peer), 1);
+  assert.deepEqual(idsOf(peer, bob), ['first', '1']);
+
+  const left = () => [...node.held.values()].filter((item) => item.mailbox === mailbox);
+  const bytesLeft = () => left().reduce((sum, { blob }) => sum + blob.length, 0);
+  await until(() => left().length <= 1000 && bytesLeft() <= 2 ** 23);
+  const given = [...node.acks.keys()];
+  const confirmed = await home.ddfed?.confirmed('peer.test', given);
+  assert.equal(confirmed?.size, 1, 'an honest sender among them would place his letter anew');
 });
 
 test('a server that looks into no mailbox gets nothing by this road, and is written to directly as soon as it is back', async (t) => {
