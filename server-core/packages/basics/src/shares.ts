@@ -6,12 +6,19 @@ export interface SharesOptions {
   total: number;
   /** How many may wait; the next is refused with status 503. */
   maxWaiting?: number;
+  /** How many of them may be one owner's. */
+  waitingPerOwner?: number;
 }
 
 /** Runs the job when its owner's turn has come. */
 export type Shares = <T>(owner: string, job: () => Promise<T>) => Promise<T>;
 
-export function createShares({ perOwner, total, maxWaiting = 10_000 }: SharesOptions): Shares {
+export function createShares({
+  perOwner,
+  total,
+  maxWaiting = 10_000,
+  waitingPerOwner = maxWaiting,
+}: SharesOptions): Shares {
   const running = new Map<string, number>();
   /** Owners in the order in which they have their next turn. */
   const queues = new Map<string, (() => void)[]>();
@@ -53,7 +60,8 @@ export function createShares({ perOwner, total, maxWaiting = 10_000 }: SharesOpt
       take(owner);
       return;
     }
-    if (waiting >= maxWaiting) throw new AppError('Слишком много запросов сразу', { status: 503 });
+    const isFull = waiting >= maxWaiting || (queues.get(owner)?.length ?? 0) >= waitingPerOwner;
+    if (isFull) throw new AppError('Слишком много запросов сразу', { status: 503 });
     waiting++;
     await new Promise<void>((start) => {
       const queue = queues.get(owner);

@@ -4,6 +4,7 @@ import { addressBlock } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
 import { type CredentialRecord, isLongEnough, verifyPasswordAsync } from './password.ts';
+import type { Lock } from './types.ts';
 import { LONGEST_ID } from './user-id.ts';
 
 /** Either the password or the key that newer apps derive from it; both as they were sent. */
@@ -19,9 +20,15 @@ export const upgradeRequired = () =>
   });
 
 /** What callers send must not fill the memory of the lockout. */
-export const userLock = (userId: string): string => `u:${userId.slice(0, LONGEST_ID)}`;
-export const phraseLock = (userId: string): string => `s:${userId.slice(0, LONGEST_ID)}`;
-export const addressLock = (ip: string): string => `ip:${addressBlock(ip)}`;
+const nameLock = (kind: string, userId: string): Lock => ({
+  by: 'name',
+  key: `${kind}:${userId.slice(0, LONGEST_ID)}`,
+});
+export const userLock = (userId: string): Lock => nameLock('u', userId);
+export const phraseLock = (userId: string): Lock => nameLock('s', userId);
+/** Who is signed in has tries of his own: no stranger uses them up. */
+const ownLock = (userId: string): Lock => ({ by: 'caller', key: userId });
+export const addressLock = (ip: string): Lock => ({ by: 'caller', key: addressBlock(ip) });
 
 export const isKey64 = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
@@ -57,9 +64,9 @@ export function readNewSecret({ newAuthKey, newPassword }: { newAuthKey?: unknow
 
 interface Credentials {
   /** Throws 429 while one of the keys is locked. */
-  assertUnlocked(...locks: string[]): void;
-  /** Whether `secret` fits the record that `read` finds. A failure counts against each of the locks. */
-  fits(secret: unknown, read: () => Stored, ...locks: string[]): Promise<boolean>;
+  assertUnlocked(...locks: Lock[]): void;
+  /** Whether `secret` fits the record that `read` finds. A failure counts against the caller, and against a name that exists. */
+  fits(secret: unknown, read: () => Stored, caller: Lock, name?: Lock): Promise<boolean>;
   /** Whether the caller knows the credential of the account's own scheme. */
   ownerKnows(userId: string, secrets: Secrets): Promise<boolean>;
   /** Before what a stolen login alone must not do. Throws when the caller does not know the credential. */
@@ -71,34 +78,40 @@ export const secretOf = (account: AccountRecord | null, { password, authKey }: S
 
 export function createCredentials({
   store,
-  lockout: { authLocked, authFail },
+  lockout: { authLocked, authFail, inTurn },
 }: Pick<Services, 'store' | 'lockout'>): Credentials {
-  function assertUnlocked(...locks: string[]): void {
+  function assertUnlocked(...locks: Lock[]): void {
     if (locks.some(authLocked))
       throw new AppError('Слишком много попыток. Подождите 15 минут', { status: 429 });
   }
 
-  async function fits(secret: unknown, read: () => Stored, ...locks: string[]): Promise<boolean> {
-    assertUnlocked(...locks);
-    const checked = read();
-    const matches = await verifyPasswordAsync(secret, checked);
-    // Guesses sent all at once have passed the first test together; only the first ten get an answer.
+  async function fits(secret: unknown, read: () => Stored, caller: Lock, name?: Lock): Promise<boolean> {
+    const locks = name ? [caller, name] : [caller];
+    let checked: Stored;
+    const matches = await inTurn(caller.key, () => {
+      // Guesses sent all at once have waited here together; only the first ten get an answer.
+      assertUnlocked(...locks);
+      checked = read();
+      return verifyPasswordAsync(secret, checked);
+    });
+    // Others may have guessed the same name meanwhile.
     assertUnlocked(...locks);
     // The credential may have been replaced meanwhile, and the old one must not open anything any more.
     if (matches && read()?.hash === checked?.hash) return true;
-    locks.forEach(authFail);
+    authFail(caller);
+    if (name && checked) authFail(name);
     return false;
   }
 
   const ownerKnows: Credentials['ownerKnows'] = (userId, secrets) =>
-    fits(secretOf(store.getAccount(userId), secrets), () => store.getAccount(userId), userLock(userId));
+    fits(secretOf(store.getAccount(userId), secrets), () => store.getAccount(userId), ownLock(userId));
 
   return {
     assertUnlocked,
     fits,
     ownerKnows,
     async proveOwner(userId, token, secrets, { passwordNeeded, wrong }) {
-      assertUnlocked(userLock(userId));
+      assertUnlocked(ownLock(userId));
       assertScheme(store.getAccount(userId), secrets, passwordNeeded);
       if (!(await ownerKnows(userId, secrets))) throw new AppError(wrong, { status: 401 });
       assertLoginAlive({ store }, token);

@@ -1,20 +1,25 @@
-/** The sign-in lockout: ten failures of one key lock it until fifteen minutes after the first. */
-import { BoundedMap } from '@tarvesk/basics';
+/** Bounds guessing at credentials: wrong tries lock until fifteen minutes after the first, and the checks take turns. */
+import { BoundedMap, createShares } from '@tarvesk/basics';
 import type { Lockout } from './types.ts';
 
-const MAX_FAILURES = 10;
+/** Many networks together may try a name more often: else one of them could lock its owner out. */
+const MOST_TRIES = { caller: 10, name: 200 } as const;
 const WINDOW_MS = 15 * 60_000;
 const MAX_KEYS = 50_000;
 
 export function createLockout(now: () => number): Lockout {
   // The window starts at the first failure, so a record is never set again, only counted up.
-  const failures = new BoundedMap<string, { n: number }>({ max: MAX_KEYS, ttlMs: WINDOW_MS, now });
+  const counts = () => new BoundedMap<string, { n: number }>({ max: MAX_KEYS, ttlMs: WINDOW_MS, now });
+  // Each kind has its own: strangers must not push out the names by using many addresses.
+  const failures = { caller: counts(), name: counts() };
   return {
-    authLocked: (key) => (failures.get(key)?.n ?? 0) >= MAX_FAILURES,
-    authFail(key) {
-      const record = failures.get(key);
+    authLocked: ({ by, key }) => (failures[by].get(key)?.n ?? 0) >= MOST_TRIES[by],
+    authFail({ by, key }) {
+      const record = failures[by].get(key);
       if (record) record.n++;
-      else failures.set(key, { n: 1 });
+      else failures[by].set(key, { n: 1 });
     },
+    // The file system and the database work in the same four threads.
+    inTurn: createShares({ perOwner: 1, total: 2, waitingPerOwner: 50 }),
   };
 }

@@ -22,7 +22,7 @@ const TEXTS = {
 export type PasswordChangeNeeds = Pick<Services, 'store' | 'lockout' | 'live' | 'pushWake' | 'now'>;
 
 export function createPasswordChange(needs: PasswordChangeNeeds) {
-  const { store, live, pushWake, now } = needs;
+  const { store, live, lockout, pushWake, now } = needs;
   const credentials = createCredentials(needs);
 
   /**
@@ -57,7 +57,7 @@ export function createPasswordChange(needs: PasswordChangeNeeds) {
       const availableAt = allowedFrom(userId, token, deviceId);
       if (now() < availableAt) return availableAt;
 
-      const credential = await hashPasswordAsync(secret);
+      const credential = await lockout.inTurn(userId, () => hashPasswordAsync(secret));
       assertStillOwner(needs, { userId, token, hash, wrong: TEXTS.wrong });
       const endOthers = sent.revokeOthers === true;
       store._tx(() => {

@@ -2,6 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 import {
+  addressLock,
   assertLoginAlive,
   createCredentials,
   phraseLock,
@@ -42,6 +43,7 @@ export function createRecovery(needs: RecoveryNeeds) {
   const {
     store,
     now,
+    lockout: { inTurn },
     rules: { isOurDomain },
     live: { closeDeadLogins },
     pushWake: { forgetPush },
@@ -89,7 +91,7 @@ export function createRecovery(needs: RecoveryNeeds) {
       else if (!(await credentials.ownerKnows(userId, { password, authKey: password })))
         throw wrongPassword();
 
-      const seedCred = await hashPasswordAsync(seedAuth);
+      const seedCred = await inTurn(userId, () => hashPasswordAsync(seedAuth));
       assertLoginAlive(needs, token);
       if (!confirmed) assertFirstPhrase(userId, token);
       store._tx(() => {
@@ -98,18 +100,18 @@ export function createRecovery(needs: RecoveryNeeds) {
       });
     },
 
-    async recover({ userId: claimed, seedAuth, ...chosen }: PhraseRecovery) {
+    async recover({ userId: claimed, seedAuth, ...chosen }: PhraseRecovery, ip: string) {
       const { localpart, domain } = parseUserId(claimed);
       const userId = `${localpart}:${domain}`;
       if (!isOurDomain(domain)) throw new AppError('Домен не обслуживается этим сервером', { status: 403 });
       const { secret, authV } = readNewSecret(chosen);
 
-      const lock = phraseLock(userId);
-      credentials.assertUnlocked(lock);
+      const locks = [addressLock(ip), phraseLock(userId)] as const;
+      credentials.assertUnlocked(...locks);
       assertNotEnded(userId);
       const phrase = () => store.getSeedCred(userId);
       const known = phrase()?.hash;
-      if (!(await credentials.fits(seedAuth, phrase, lock))) {
+      if (!(await credentials.fits(seedAuth, phrase, ...locks))) {
         throw new AppError('Неверная фраза восстановления', { status: 401 });
       }
       const { from = 0 } = phrase() ?? {};
@@ -122,7 +124,7 @@ export function createRecovery(needs: RecoveryNeeds) {
       const seedBackup = store.getSeedBackup(userId);
       if (!seedBackup) throw new AppError('Для этого аккаунта нет копии по фразе', { status: 404 });
 
-      const credential = await hashPasswordAsync(secret);
+      const credential = await inTurn(locks[0].key, () => hashPasswordAsync(secret));
       assertNotEnded(userId);
       if (phrase()?.hash !== known) throw new AppError('Неверная фраза восстановления', { status: 401 });
       const token = newToken();

@@ -1,7 +1,8 @@
 /** Creates accounts. */
 
-import { AppError } from '@tarvesk/basics';
+import { AppError, createTokenBuckets } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
+import { addressBlock } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
 import { isKey64, type Secrets } from './credentials.ts';
 import { hashPasswordAsync } from './password.ts';
@@ -27,22 +28,36 @@ interface SignedUp {
   authV: 1 | 2;
 }
 
+function assertKeys({ publicBundle, keyBackup }: PublishedKeys): void {
+  assertWeight(publicBundle, 'bundle');
+  assertWeight(keyBackup, 'ownCopy');
+}
+
 export function storeKeys(
   store: Pick<Services['store'], 'putUser' | 'putKeyBackup'>,
   userId: string,
-  { publicBundle, keyBackup }: PublishedKeys,
+  keys: PublishedKeys,
 ): void {
-  assertWeight(publicBundle, 'bundle');
-  assertWeight(keyBackup, 'ownCopy');
+  assertKeys(keys);
+  const { publicBundle, keyBackup } = keys;
   if (publicBundle) store.putUser(userId, publicBundle);
   if (keyBackup) store.putKeyBackup(userId, keyBackup);
 }
+
+/** Of one network: a whole company may sign up at once, but nobody may fill the database. */
+const SIGN_UPS = { size: 100, fillMs: 6 * 3_600_000 };
+
+export type RegistrationNeeds = Pick<Services, 'cfg' | 'store' | 'rules' | 'lockout' | 'now'>;
 
 export function createRegistration({
   cfg,
   store,
   rules: { isOurDomain, adminSet },
-}: Pick<Services, 'cfg' | 'store' | 'rules'>) {
+  lockout: { inTurn },
+  now,
+}: RegistrationNeeds) {
+  const maySignUp = createTokenBuckets({ ...SIGN_UPS, now });
+
   function assertOpen(domain: string, inviteCode: unknown): void {
     if (!isOurDomain(domain)) {
       throw new AppError(`Домен ${domain} не обслуживается этим сервером`, { status: 403 });
@@ -63,7 +78,7 @@ export function createRegistration({
     }
   }
 
-  return async ({ password, authKey, inviteCode, ...fields }: SignUp): Promise<SignedUp> => {
+  return async ({ password, authKey, inviteCode, ...fields }: SignUp, ip: string): Promise<SignedUp> => {
     if (!cfg.registrationEnabled) {
       throw new AppError('Регистрация на этом сервере отключена администратором', { status: 403 });
     }
@@ -71,9 +86,19 @@ export function createRegistration({
     const userId = `${localpart}:${domain}`;
     assertOpen(domain, inviteCode);
     assertFree(userId);
+    assertKeys(fields);
 
     const authV = isKey64(authKey) ? 2 : 1;
-    const credential = await hashPasswordAsync(authV === 2 ? authKey : password);
+    const network = addressBlock(ip);
+    const credential = await inTurn(network, () => {
+      assertFree(userId);
+      if (!maySignUp(network)) {
+        throw new AppError('Слишком много новых аккаунтов из вашей сети. Попробуйте через час', {
+          status: 429,
+        });
+      }
+      return hashPasswordAsync(authV === 2 ? authKey : password);
+    });
     // Somebody else may have taken the name while the credential was hashed.
     assertFree(userId);
 

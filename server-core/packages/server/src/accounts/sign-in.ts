@@ -43,7 +43,7 @@ export function createCredentialSignIn(needs: Needs, texts: SignInTexts) {
   }
 
   return async (userId: string, ip: string, secrets: Secrets): Promise<AccountRecord> => {
-    const locks = [userLock(userId), addressLock(ip)];
+    const locks = [addressLock(ip), userLock(userId)] as const;
     credentials.assertUnlocked(...locks);
     const account = store.getAccount(userId);
     assertScheme(account, secrets, texts.passwordNeeded);
@@ -62,7 +62,10 @@ export function createCredentialSignIn(needs: Needs, texts: SignInTexts) {
 }
 
 export function createSignIn(needs: Needs) {
-  const { store } = needs;
+  const {
+    store,
+    lockout: { inTurn },
+  } = needs;
   const credentials = createCredentials(needs);
   const prove = createCredentialSignIn(needs, {
     passwordNeeded: 'Нужен вход паролем для перехода на новую защиту',
@@ -105,10 +108,12 @@ export function createSignIn(needs: Needs) {
       const wrong = 'Неверный пароль';
       if (!(await credentials.ownerKnows(userId, { password }))) throw new AppError(wrong, { status: 401 });
       // The scheme changes and the password stays: a thief who knows it could otherwise put his own in its place at once.
-      if (typeof password !== 'string' || (await authKeyOf(password, userId)) !== authKey) {
+      const isOfPassword =
+        typeof password === 'string' && (await inTurn(userId, () => authKeyOf(password, userId))) === authKey;
+      if (!isOfPassword) {
         throw new AppError('authKey получен не из этого пароля', { status: 400, code: 'auth-key-mismatch' });
       }
-      const credential = await hashPasswordAsync(authKey);
+      const credential = await inTurn(userId, () => hashPasswordAsync(authKey));
       assertStillOwner(needs, { userId, token, hash: account.hash, wrong });
       store._tx(() => {
         store.setPassword(userId, { ...credential, authV: 2 });

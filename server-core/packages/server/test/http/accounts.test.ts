@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
 import { derivePasswordKeys } from '@tarvesk/crypto';
-import { createCredentials } from '../../src/accounts/credentials.ts';
+import { createCredentials, userLock } from '../../src/accounts/credentials.ts';
 import { hashPassword } from '../../src/accounts/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { DOMAIN, PASSWORD, startFixture } from './fixture.ts';
@@ -326,4 +326,55 @@ test('a stolen password does not open the account through a phrase of the thief'
   assert.equal(await recover(), '403 phrase-too-new');
   server.clock.now += 24 * HOUR;
   assert.equal(await recover(), 200);
+});
+
+test('strangers lock nobody out of his account, and a lock of theirs is not forgotten for invented names', async () => {
+  const { userId, token } = server.user('wanted');
+  const strangers = address;
+  const guess = (path: string, name = userId) =>
+    outcome(post(path, { userId: name, password: 'wrong', seedAuth: 'wrong', newPassword: PASSWORD }));
+  for (let n = 0; n < 5; n++) {
+    assert.equal(await guess('login'), 401);
+    assert.equal(await guess('recover-seed', `invented${n}:${DOMAIN}`), 401);
+  }
+  for (const path of ['login', 'recover-seed', 'vpn-login'])
+    assert.equal(
+      await outcome(post(path, { userId, password: PASSWORD, vpnPub: KEY, seedAuth: 'x', newPassword: KEY })),
+      429,
+    );
+  address = 200;
+  assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 200);
+  assert.equal(await outcome(post('key-backup', { keyBackup: 'mine', password: PASSWORD }, token)), 200);
+  address = strangers;
+});
+
+test('many networks together have no endless tries at one name', async () => {
+  const { userId } = server.user('famous');
+  const { authFail } = server.lockout;
+  for (let n = 0; n < 199; n++) authFail(userLock(userId));
+  assert.equal(await outcome(post('login', { userId, password: 'wrong-password' })), 401);
+  address++;
+  assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 429);
+});
+
+test('a flood of sign-ups from one network keeps nobody else waiting, and ends', async () => {
+  const { userId } = server.user('patient');
+  const signUp = (n: number, password = PASSWORD) =>
+    outcome(post('register', { userId: `flood${n}:${DOMAIN}`, password }));
+  const flood = Array.from({ length: 120 }, (_, n) => signUp(n));
+  let isOver = false;
+  const outcomes = Promise.all(flood).finally(() => {
+    isOver = true;
+  });
+  await Promise.any(flood);
+  address++;
+  assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 200);
+  assert.equal(isOver, false);
+  assert.ok((await outcomes).filter((status) => status === 503).length > 50);
+
+  address--;
+  for (let n = 0; n < 100; n++) await signUp(1000 + n, 'short');
+  assert.equal(await signUp(2000), 429);
+  address++;
+  assert.equal(await signUp(2000), 200);
 });

@@ -9,9 +9,9 @@ export function recoveryRoutes(services: RecoveryNeeds): Route[] {
       await recovery.enablePhrase(userId, token, await body());
       return { ok: true };
     }),
-    post('recover-seed', 'open', async ({ body }) => ({
+    post('recover-seed', 'open', async ({ address, body }) => ({
       ok: true,
-      ...(await recovery.recover(await body())),
+      ...(await recovery.recover(await body(), address)),
     })),
     post('key-backup', 'user', async ({ userId, body }) => {
       await recovery.replaceKeyBackup(userId, await body());

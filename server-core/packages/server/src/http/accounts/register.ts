@@ -1,9 +1,13 @@
 /** Where new accounts are made. */
-import { createRegistration } from '../../accounts/registration.ts';
-import type { Services } from '../../services.ts';
+import { createRegistration, type RegistrationNeeds } from '../../accounts/registration.ts';
 import { post, type Route } from '../route.ts';
 
-export function registerRoutes(services: Pick<Services, 'cfg' | 'store' | 'rules'>): Route[] {
+export function registerRoutes(services: RegistrationNeeds): Route[] {
   const register = createRegistration(services);
-  return [post('register', 'open', async ({ body }) => ({ ok: true, ...(await register(await body())) }))];
+  return [
+    post('register', 'open', async ({ address, body }) => ({
+      ok: true,
+      ...(await register(await body(), address)),
+    })),
+  ];
 }
