@@ -28,7 +28,7 @@ async function provider(t: TestContext, options: Parameters<typeof startFixture>
       prune = oauth.prune;
       return oauth.routes;
     },
-    { ...options, cfg: { oauthProvider: true, ...options.cfg } },
+    { ...options, cfg: { oauthProvider: true, trustedProxies: ['127.0.0.1'], ...options.cfg } },
   );
   t.after(async () => {
     await fixture.close();
@@ -55,7 +55,11 @@ async function provider(t: TestContext, options: Parameters<typeof startFixture>
     return /data-request="([^"]+)"/.exec(page)?.[1] ?? '';
   }
 
-  const start = (req: string, user = anna.userId) => post('/oauth/authorize/start', { req, user });
+  const start = (req: string, user = anna.userId, from = '192.0.2.1') =>
+    fixture.request('POST', '/oauth/authorize/start', {
+      body: { req, user },
+      headers: { 'x-real-ip': from },
+    });
   const status = (req: string) => fixture.request('GET', `/oauth/authorize/status?req=${req}`);
   const answer = (reqId: string, choice: unknown, more: Fields = {}) =>
     post('oauth/answer', { provider: 'here.test', reqId, allow: true, choice, ...more }, anna.token);
@@ -194,6 +198,8 @@ test('one wrong number ends a login, and tries are counted', async (t) => {
 
   for (let n = 2; n <= 5; n++) assert.equal((await start(await openPage(client_id))).status, 200);
   assert.equal((await start(await openPage(client_id))).status, 429);
+  const elsewhere = await start(await openPage(client_id), undefined, '192.0.2.2');
+  assert.equal(elsewhere.status, 200, 'tries of others keep the owner of the name from nothing');
   for (let n = 7; n <= 20; n++) {
     assert.equal((await start(await openPage(client_id), `nobody${n}:here.test`)).status, 404);
   }

@@ -17,7 +17,8 @@ import { readCard } from '../site-card.ts';
 import { askProvider } from './ask-provider.ts';
 import { homeAssertion } from './assertion.ts';
 
-const REQUESTS_FOR_USER = 10;
+/** In a minute. The network's own provider bounds each network that asks in a user's name. */
+const REQUESTS_FOR_USER = { named: 60, other: 10 };
 const MAX_SCOPES = 10;
 const MAX_OPTIONS = 3;
 const MAX_WORD = 100;
@@ -85,7 +86,8 @@ export function createHome(needs: HomeNeeds) {
       }
       const request = readEvent(event);
       // For each provider, so that an invented one uses up nothing of the real one's.
-      if (limited(`pend:${request.provider}|${user}`, REQUESTS_FOR_USER)) {
+      const most = REQUESTS_FOR_USER[request.provider === needs.providerDomain ? 'named' : 'other'];
+      if (limited(`pend:${request.provider}|${user}`, most)) {
         throw new AppError(TOO_MANY_LOGINS, { status: 403 });
       }
       pending.put(pendingKey(request.provider, request.reqId), request, user);

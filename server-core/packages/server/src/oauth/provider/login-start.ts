@@ -86,10 +86,9 @@ export function createLoginStart(needs: StartNeeds) {
       if (request.status !== 'new') throw new AppError('Запрос уже отправлен', { status: 409 });
       const user = userIdOf(typed);
       if (!ADDRESS.test(user)) throw new AppError('Введите адрес в Тарвеске: имя:сервер', { status: 400 });
-      if (
-        limited(`ip:${addressBlock(clientAddress)}`, STARTS_FROM_ADDRESS) ||
-        limited(`u:${user}`, STARTS_FOR_USER)
-      ) {
+      const network = addressBlock(clientAddress);
+      // The name alone doesn't count here: whoever types it in could keep its owner from signing in.
+      if (limited(`ip:${network}`, STARTS_FROM_ADDRESS) || limited(`u:${user}|${network}`, STARTS_FOR_USER)) {
         throw new AppError('Слишком много попыток — подождите минуту', { status: 429 });
       }
 
