@@ -3,9 +3,32 @@
 import { AppError } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { asText, CHANGED_MEANWHILE, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
+import { isUserId } from '../accounts/user-id.ts';
+import { assertWeight } from '../accounts/weight.ts';
 import type { Services } from '../services.ts';
 
+interface Mirror {
+  readonly slot: string;
+  readonly pointer: Fields;
+  readonly token: string;
+  readonly at: number;
+}
+
 type PointerNeeds = Pick<Services, 'cfg' | 'rules' | 'store' | 'federation' | 'now'>;
+
+/** In characters of JSON. */
+const MIRROR_WEIGHT = 8 * 1024;
+const LONGEST_TOKEN = 256;
+/** Mirrors kept for one user, and for all users of a homeserver. */
+const MOST_MIRRORS = { user: 16, homeserver: 20_000 };
+
+/** Without the list of its chunks a pointer still leads to them. */
+function lightPointer(pointer: Fields): Fields {
+  const { chunkIds: _, ...way } = pointer;
+  const light = [pointer, way].find((form) => JSON.stringify(form).length <= MIRROR_WEIGHT);
+  if (light) return light;
+  throw new AppError('Слишком большой pointer', { status: 413 });
+}
 
 /** The slot of the mirrors; other texts than these would let one user fill the table. */
 const mirrorSlotOf = (slot: unknown): string => asText(slot).slice(0, 64);
@@ -15,6 +38,12 @@ export function createBackupPointers({ cfg, rules, store, federation, now }: Poi
   const others = (): string[] =>
     Object.keys(cfg.resolver).filter((domain) => !rules.isOurDomain(domain.toLowerCase()));
 
+  /** False when the one here is newer, or there are too many. */
+  const keepMirror = (userId: string, { slot, pointer, token, at }: Mirror): boolean =>
+    token.length <= LONGEST_TOKEN &&
+    store.hasDriveMirrorRoom(userId, slot, MOST_MIRRORS) &&
+    store.putDriveMirror(userId, slot, pointer, token, at);
+
   return {
     /** `replaces`: the id of the pointer that the device has read, empty for none. Without it any is replaced. */
     save(userId: string, { pointer, slot, mirrorToken, replaces }: Fields): void {
@@ -22,11 +51,17 @@ export function createBackupPointers({ cfg, rules, store, federation, now }: Poi
       const { id = '' } = fieldsOf(store.getDriveManifest(userId, asText(slot)));
       if (typeof replaces === 'string' && replaces !== String(id))
         throw new AppError('Бэкап уже заменило другое устройство', { status: 409, code: CHANGED_MEANWHILE });
+      assertWeight(pointer, 'ownCopy');
       store.putDriveManifest(userId, pointer, asText(slot));
       if (typeof mirrorToken !== 'string' || !mirrorToken) return;
 
-      const copy = { slot: mirrorSlotOf(slot ?? 'hist'), pointer, token: mirrorToken, at: now() };
-      store.putDriveMirror(userId, copy.slot, pointer, mirrorToken, copy.at);
+      const copy = {
+        slot: mirrorSlotOf(slot ?? 'hist'),
+        pointer: lightPointer(pointer),
+        token: mirrorToken,
+        at: now(),
+      };
+      keepMirror(userId, copy);
       for (const domain of others()) {
         const path = '/_tarvesk/federation/v1/drive-manifest-mirror';
         // Waits in the outbox when the other one is down.
@@ -40,14 +75,19 @@ export function createBackupPointers({ cfg, rules, store, federation, now }: Poi
     /** Takes in a copy from the user's own homeserver. False when the one here is newer. */
     acceptMirror({ user, slot, pointer, token, at }: Fields, origin: string | null): boolean {
       const userId = asText(user);
-      if (!userId || !isFields(pointer) || !pointer.id || !token) {
+      if (!isUserId(userId) || !isFields(pointer) || !pointer.id || !token) {
         throw new AppError('нужны user, pointer, token', { status: 400 });
       }
       if (!origin || rules.domainOf(userId) !== origin) {
         throw new AppError('не домашний сервер пользователя', { status: 403 });
       }
       const stated = typeof at === 'number' ? at : now();
-      return store.putDriveMirror(userId, mirrorSlotOf(slot || 'fav'), pointer, asText(token), stated);
+      return keepMirror(userId, {
+        slot: mirrorSlotOf(slot || 'fav'),
+        pointer: lightPointer(pointer),
+        token: asText(token),
+        at: stated,
+      });
     },
 
     /** Null without the token that the copy was given with. */

@@ -128,3 +128,30 @@ test('backup pointers outlive their homeserver at others', async (t) => {
   assert.equal((await post(userId, 30)).error, 'не домашний сервер пользователя');
   assert.equal(await found('carol:peer.test', 't'), 20);
 });
+
+test('no homeserver fills the place where others keep their pointers', async (t) => {
+  const server = await startWithDrive(t, []);
+  const mirror = '/_tarvesk/federation/v1/drive-manifest-mirror';
+  const post = async (user: string, slot: string, more: object) => {
+    const body = { user, slot, token: 't', ...more, pointer: { id: 'way', nonce: 'n', ...more } };
+    return (await server.request('POST', mirror, { body })).body;
+  };
+  const heavy = 'x'.repeat(100_000);
+  assert.equal((await post('ann:peer.test', 'a', { chunkIds: [heavy] })).ok, true);
+  const { pointer } = server.store.getDriveMirror('ann:peer.test', 'a') ?? {};
+  assert.deepEqual(pointer, { id: 'way', nonce: 'n' }, 'the way is enough');
+  assert.equal((await post('ann:peer.test', 'a', { other: heavy })).error, 'Слишком большой pointer');
+  assert.equal((await post('ann:peer.test', 'a', { token: heavy })).ok, undefined);
+
+  server.store._tx(() => {
+    for (let n = 1; n < 20_000; n++) server.store.putDriveMirror(`u${n}:peer.test`, 'fav', {}, 't');
+  });
+  assert.equal((await post('late:peer.test', 'fav', {})).ok, false);
+  assert.equal((await post('u1:peer.test', 'fav', {})).ok, true);
+  const { token, userId } = server.user('alice');
+  const save = (slot: string) =>
+    server.request('POST', 'drive/manifest', { token, body: { pointer: { id: 1 }, slot, mirrorToken: 't' } });
+  for (let n = 0; n < 20; n++) assert.equal((await save(`s${n}`)).status, 200);
+  assert.ok(server.store.getDriveMirror(userId, 's15'));
+  assert.equal(server.store.getDriveMirror(userId, 's16'), null);
+});

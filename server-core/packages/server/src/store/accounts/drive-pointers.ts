@@ -10,6 +10,7 @@ import {
   textOrNull,
   toJson,
 } from '../database/core.ts';
+import { MIRROR_HOME } from '../database/record-fields.ts';
 import { readAccount, updateAccount } from './account-record.ts';
 
 /** The chunks that must lie on one personal drive, and how many of them it last reported holding. */
@@ -113,6 +114,21 @@ export const drivePointerOps = (core: StoreCore) => ({
       )
       .run(userId, slot || 'fav', toJson(pointer), token || '', offered || core.now(), offered, core.now());
     return Number(changes) > 0;
+  },
+
+  /** Whether there is one already, or fewer than `most` of this user and of his homeserver together. */
+  hasDriveMirrorRoom(userId: string, slot: string, most: { user: number; homeserver: number }): boolean {
+    const { held, full, fullHome } =
+      core
+        ._p(
+          `SELECT
+           EXISTS (SELECT 1 FROM drive_mirror WHERE userId = ?1 AND slot = ?2) AS held,
+           EXISTS (SELECT 1 FROM drive_mirror WHERE userId = ?1 LIMIT 1 OFFSET ?3) AS full,
+           EXISTS (SELECT 1 FROM drive_mirror WHERE (${MIRROR_HOME}) = substr(?1, instr(?1, ':') + 1)
+             LIMIT 1 OFFSET ?4) AS fullHome`,
+        )
+        .get(userId, slot, most.user - 1, most.homeserver - 1) ?? {};
+    return held === 1 || (full === 0 && fullHome === 0);
   },
 
   getDriveMirror(userId: string, slot?: string | null): DriveMirror | null {

@@ -13,6 +13,9 @@ export const LEGACY = member('data', 'legacy');
 /** Of the owner who entrusted a duty. */
 export const DUTY_DOMAIN = "lower(substr(owner, instr(owner, ':') + 1))";
 
+/** Of the user whose backup a mirrored pointer leads to. */
+export const MIRROR_HOME = "substr(userId, instr(userId, ':') + 1)";
+
 /**
  * Id, deletion mark and section of a stored post as a JSON list. The index of the numbers holds it, so that lists of
  * them open no ciphertext.
