@@ -65,6 +65,17 @@ async function botApi(t: TestContext, baseUrl: string, domain = DOMAIN) {
   return { start, end, call, admin, as, file };
 }
 
+/** Writes to a bot and gives its answer. */
+async function asked(person: Awaited<ReturnType<typeof clientDevice>>, bot: string, text: string) {
+  const before = person.texts().length;
+  await person.say(bot, text);
+  const texts = await eventually(
+    async () => person.texts(),
+    ({ length }) => length > before,
+  );
+  return texts.at(-1) ?? '';
+}
+
 async function world(t: TestContext) {
   const server = homeserverProcess(t, DOMAIN, { TARVESK_DEADDROP_NODES: 'off' });
   await server.start(await freePort());
@@ -76,15 +87,7 @@ async function world(t: TestContext) {
 test('a bot made in a chat talks with people and groups', async (t) => {
   const { api, person } = await world(t);
   const [ann, bob] = [await person('ann'), await person('bob')];
-  const ask = async (text: string): Promise<string> => {
-    const before = ann.texts().length;
-    await ann.say(FATHER, text);
-    await eventually(
-      async () => ann.texts().length,
-      (count) => count > before,
-    );
-    return ann.texts().at(-1) ?? '';
-  };
+  const ask = (text: string) => asked(ann, FATHER, text);
 
   assert.match(await ask('hello'), /\/newbot — создать бота/);
   await ask('/newbot');
@@ -144,7 +147,9 @@ test('a bot made in a chat talks with people and groups', async (t) => {
     ],
   );
 
+  const listening = bot.call('getUpdates?offset=5&timeout=30');
   assert.match(await ask('/revoke weather_bot'), /^Новый токен @weather_bot/);
+  assert.equal((await listening).status, 401, 'whoever has the old token hears nothing more');
   assert.equal((await bot.call('getMe')).status, 401);
   assert.equal(await ask('/deletebot @weather_bot'), 'Бот @weather_bot удалён.');
 });
@@ -227,6 +232,41 @@ test('what a room of another homeserver wrote while the service was away comes w
   await api.start();
   const all = await eventually(texts, ({ length }) => length > 2);
   assert.deepEqual(all.toSorted(), ['one', 'three', 'two']);
+});
+
+test('the father bot gives names to own users only, in bounds', async (t) => {
+  const { one, two } = await homeservers(t);
+  const folder = mkdtempSync(join(tmpdir(), 'botapi-'));
+  const api = await startBotApi({
+    port: 0,
+    dbPath: join(folder, 'bots.sqlite'),
+    adminToken: 'secret',
+    domain: one.domain,
+    baseUrl: `http://127.0.0.1:${one.port}`,
+    reserved: [`root:${one.domain}`],
+    log: () => {},
+  });
+  t.after(async () => {
+    api.closeAll();
+    await api.closed;
+    rmSync(folder, { recursive: true });
+  });
+  const father = `tarveskfather:${one.domain}`;
+  const ann = await one.device(`ann:${one.domain}`, 'phone');
+  const eve = await two.device(`eve:${two.domain}`, 'phone');
+  assert.match(await asked(eve, father, '/newbot'), /только пользователи этого сервера/);
+  const make = async (login: string) => {
+    for (const text of ['/newbot', 'Bot']) await asked(ann, father, text);
+    return asked(ann, father, login);
+  };
+  assert.equal(await make('Root'), 'Ошибка: это имя занять нельзя');
+  assert.match(await make('first'), /^Готово!/);
+  for (let n = 0; n < 19; n++)
+    api.db.db.exec(
+      `INSERT INTO bots (login, userId, name, token, password, creator, createdAt)
+       VALUES ('b', 'b${n}', 'b', 't${n}', '', '${ann.userId}', 0)`,
+    );
+  assert.equal(await make('one_more'), 'Ошибка: у вас уже 20 ботов, больше нельзя');
 });
 
 test('messages that come while the disk is full reach the program later', async (t) => {

@@ -1,5 +1,5 @@
 /** All bots of the service: making their accounts, starting and ending them, and what waits for their programs. */
-import { AppError, errorMessage, inParallel } from '@tarvesk/basics';
+import { AppError, createTokenBuckets, errorMessage, inParallel } from '@tarvesk/basics';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { mayPassLater } from '@tarvesk/wire';
@@ -12,6 +12,13 @@ const LOGIN = /^[a-z0-9_]{3,32}$/;
 /** All bots at once would keep the homeserver from everybody else. */
 const CONNECTING = 8;
 
+/** Of one user. An account stays after its bot, so names are given out slowly too. */
+const MOST_BOTS = 20;
+const NAMES = { size: MOST_BOTS, fillMs: 7 * 86_400_000 };
+
+/** Makes bots without these bounds. */
+export const ADMINISTRATOR = 'admin';
+
 const exists = () => new AppError('такой бот уже есть', { status: 409 });
 
 export interface BotsNeeds {
@@ -21,6 +28,8 @@ export interface BotsNeeds {
   /** Found from the domain when absent. */
   readonly baseUrl: string | null;
   readonly inviteCode: string | null;
+  /** User ids that no bot may take. */
+  readonly reserved: ReadonlySet<string>;
   readonly now: () => number;
   readonly log: (line: string) => void;
 }
@@ -37,6 +46,8 @@ export interface Bots {
   readonly running: ReadonlyMap<number, RunningBot>;
   /** Registers the account and starts the bot. Errors carry the status for an HTTP answer. */
   create(wish: Wish): Promise<Bot>;
+  /** The former token stops working at once. */
+  renewToken(bot: Bot): string;
   /** The account stays registered on the homeserver. */
   remove(bot: Bot): void;
   /** Puts every stored bot to work. They connect on their own, also when the homeserver comes later. */
@@ -54,7 +65,8 @@ export function createBots(needs: BotsNeeds): Bots {
   const { store, polls, domain, inviteCode, now, log } = needs;
   const running = new Map<number, RunningBot>();
   /** Accounts that are being made now. */
-  const underway = new Set<string>();
+  const underway = new Map<string, string | null>();
+  const mayTakeName = createTokenBuckets({ ...NAMES, now });
   let hearFather: FatherEar = () => {};
   const userIdOf = (login: string) => `${login}:${domain}`;
   const address = async () => needs.baseUrl ?? (await TarveskClient.resolveBaseUrl(domain));
@@ -111,7 +123,7 @@ export function createBots(needs: BotsNeeds): Bots {
   async function make(login: string, name: string, kind: Bot['kind'], wish: Partial<Wish>): Promise<Bot> {
     const userId = userIdOf(login);
     if (underway.has(userId) || store.botOf(userId)) throw exists();
-    underway.add(userId);
+    underway.set(userId, wish.creator ?? null);
     try {
       const client = await openAccount(userId, login, wish);
       const state = JSON.stringify(client.serializeState());
@@ -121,6 +133,15 @@ export function createBots(needs: BotsNeeds): Bots {
     } finally {
       underway.delete(userId);
     }
+  }
+
+  function assertMayMake(creator: string): void {
+    if (creator === ADMINISTRATOR) return;
+    const creators = [...store.bots('bot').map((bot) => bot.creator), ...underway.values()];
+    if (creators.filter((other) => other === creator).length >= MOST_BOTS)
+      throw new AppError(`у вас уже ${MOST_BOTS} ботов, больше нельзя`, { status: 429 });
+    if (!mayTakeName(creator))
+      throw new AppError('слишком много новых ботов, попробуйте завтра', { status: 429 });
   }
 
   function restore(bot: Bot): RunningBot | undefined {
@@ -160,7 +181,15 @@ export function createBots(needs: BotsNeeds): Bots {
     async create(wish) {
       const login = wish.login.trim().toLowerCase();
       if (!LOGIN.test(login)) throw new AppError('login: 3–32 символа [a-z0-9_]', { status: 400 });
+      if (needs.reserved.has(userIdOf(login))) throw new AppError('это имя занять нельзя', { status: 409 });
+      assertMayMake(wish.creator);
       return make(login, (wish.name || login).trim(), 'bot', wish);
+    },
+
+    renewToken({ id }) {
+      const token = store.renewToken(id);
+      polls.wake(id);
+      return token;
     },
 
     remove({ id }) {

@@ -26,6 +26,10 @@ export interface BotApiOptions {
   readonly domain: string | undefined;
   readonly baseUrl?: string | null;
   readonly inviteCode?: string | null;
+  /** User ids that no bot may take, such as those of the administrators. */
+  readonly reserved?: readonly string[];
+  /** Whose users make bots in the chat; the domain alone when absent. */
+  readonly userDomains?: readonly string[];
   /** Where the father bot sends people who want to know more. */
   readonly docsUrl?: string | undefined;
   /** A service without bots that nobody has used for so long calls `onUnneeded`. */
@@ -64,7 +68,16 @@ export async function startBotApi(options: BotApiOptions): Promise<BotApi> {
 
   const store = openBotStore(dbPath);
   const polls = createPolls();
-  const bots = createBots({ store, polls, domain, baseUrl, inviteCode, now, log });
+  const bots = createBots({
+    store,
+    polls,
+    domain,
+    baseUrl,
+    inviteCode,
+    reserved: new Set(options.reserved),
+    now,
+    log,
+  });
   const ready = Promise.withResolvers<void>();
   let usedAt = performance.now();
   const noteUse = (): void => {
@@ -111,7 +124,15 @@ export async function startBotApi(options: BotApiOptions): Promise<BotApi> {
         refuse: failure,
       }),
   });
-  const answer = createDialogue({ bots, store, port: service.port, docsUrl: options.docsUrl });
+  const userDomains = options.userDomains ?? [domain];
+  const isOwn = (sender: string) => userDomains.includes(sender.slice(sender.indexOf(':') + 1));
+  const answer = createDialogue({
+    bots,
+    store,
+    isOwn,
+    port: service.port,
+    docsUrl: options.docsUrl,
+  });
   const father = createFather({ answer, userId: `${FATHER_LOGIN}:${domain}`, log });
   bots.restart((event, bot) => {
     if (event.kind === 'text') noteUse();

@@ -3,7 +3,7 @@ import { createHash, timingSafeEqual } from 'node:crypto';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { Reply, type Route, type ServiceRequest } from '@tarvesk/service';
 import { asText, type Fields } from '@tarvesk/wire';
-import type { Bots } from './bots.ts';
+import { ADMINISTRATOR, type Bots } from './bots.ts';
 import type { BotMessage } from './messages.ts';
 import type { Polls } from './polls.ts';
 import { isRoom } from './running-bot.ts';
@@ -16,6 +16,7 @@ const HEADERS = { 'access-control-allow-origin': '*', 'content-type': 'applicati
 
 export const failure = (status: number, description: string): Reply =>
   new Reply(status, { ok: false, error_code: status, description }, HEADERS);
+const WRONG_TOKEN = failure(401, 'неверный токен бота');
 const success = (result: unknown): Reply => new Reply(200, { ok: true, result }, HEADERS);
 
 const digest = (text: string): Buffer => createHash('sha256').update(text).digest();
@@ -48,7 +49,7 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
         name: asText(fields.name),
         password: asText(fields.password),
         inviteCode: asText(fields.inviteCode),
-        creator: 'admin',
+        creator: ADMINISTRATOR,
       });
       return success({ id, username: login, user_id: userId, token });
     } catch (error) {
@@ -97,7 +98,7 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
     }
   }
 
-  async function getUpdates({ id }: Bot, fields: Fields, request: ServiceRequest): Promise<Reply> {
+  async function getUpdates({ id, token }: Bot, fields: Fields, request: ServiceRequest): Promise<Reply> {
     const offset = Math.floor(Number(fields.offset)) || 0;
     // In a query every value is a text, and "0" is one.
     const limit = Math.min(UPDATES, Math.max(1, Math.floor(Number(fields.limit || UPDATES)) || 1));
@@ -108,6 +109,7 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
     const gone = new AbortController();
     request.res.once('close', () => gone.abort());
     await polls.wait(id, seconds * 1000, gone.signal);
+    if (store.bot(id)?.token !== token) return WRONG_TOKEN;
     return success(gone.signal.aborted ? [] : store.updates(id, offset, limit));
   }
 
@@ -132,7 +134,7 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
     if (!name) return failure(404, 'ожидается /bot<token>/метод');
     // Some clients escape the colon.
     const bot = botOf(token.replace(/%3a/i, ':'));
-    if (!bot) return failure(401, 'неверный токен бота');
+    if (!bot) return WRONG_TOKEN;
     const method = Object.hasOwn(METHODS, name) ? METHODS[name] : undefined;
     if (!method)
       return failure(404, `метод ${name} не поддерживается (есть: ${Object.keys(METHODS).join(', ')})`);

@@ -29,7 +29,7 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
   const area = botsArea(
     {
       cfg: { ...loadConfig({}), botapiPort, botapiAdminToken: 'secret' },
-      rules: { domain: 'a.test' },
+      rules: { domain: 'a.test', domains: [], adminSet: new Set() },
       folder,
       log: (line) => void lines.push(line),
       store: { historyHead: () => head },

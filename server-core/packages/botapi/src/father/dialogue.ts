@@ -17,20 +17,22 @@ export interface Reply {
 }
 
 interface DialogueNeeds {
-  readonly bots: Pick<Bots, 'create' | 'remove'>;
-  readonly store: Pick<BotStore, 'bots' | 'renewToken'>;
+  readonly bots: Pick<Bots, 'create' | 'renewToken' | 'remove'>;
+  readonly store: Pick<BotStore, 'bots'>;
+  /** Whether it is a user of this homeserver. */
+  readonly isOwn: (sender: string) => boolean;
   readonly port: number;
   readonly docsUrl?: string | undefined;
 }
 
-export function createDialogue({ bots, store, port, docsUrl }: DialogueNeeds) {
+export function createDialogue({ bots, store, isOwn, port, docsUrl }: DialogueNeeds) {
   const steps = new BoundedMap<string, Step>({ max: CONVERSATIONS });
   const botsOf = (sender: string): Bot[] => store.bots('bot').filter(({ creator }) => creator === sender);
   const withoutAt = (text: string): string => text.trim().replace(/^@/, '');
 
   /** The commands that name one of the sender's bots. */
   const ON_BOT: Record<string, (bot: Bot) => Reply> = {
-    '/revoke ': ({ id, login }) => ({ text: say.newToken(login, store.renewToken(id)), holdsToken: true }),
+    '/revoke ': (bot) => ({ text: say.newToken(bot.login, bots.renewToken(bot)), holdsToken: true }),
     '/deletebot ': (bot) => {
       bots.remove(bot);
       return { text: say.deleted(bot.login) };
@@ -57,6 +59,7 @@ export function createDialogue({ bots, store, port, docsUrl }: DialogueNeeds) {
       return { text: say.help(port, docsUrl) };
     }
     if (text === '/newbot') {
+      if (!isOwn(sender)) return { text: say.OWN_USERS_ONLY };
       steps.set(sender, { step: 'name' });
       return { text: say.HOW_TO_CALL };
     }

@@ -3,6 +3,7 @@
 export const HOW_TO_CALL = 'Как назовём бота? Пришлите имя (например: Погодный бот).';
 export const WHICH_LOGIN =
   'Теперь логин бота: 3–32 символа, латиница/цифры/подчёркивание (например: weather_bot).';
+export const OWN_USERS_ONLY = 'Ботов здесь создают только пользователи этого сервера.';
 export const CANCELLED = 'Отменено.';
 export const NO_BOTS = 'У вас пока нет ботов. Создайте: /newbot';
 export const NOT_YOURS = 'Не нашёл такого вашего бота. /mybots — список.';

@@ -15,7 +15,7 @@ import type { Area, Home } from '../runtime/home.ts';
 import { type Doorway, keepDoorway, passOn } from './doorway.ts';
 
 interface Needs extends Pick<Home, 'cfg' | 'folder' | 'log'> {
-  readonly rules: Pick<Home['rules'], 'domain'>;
+  readonly rules: Pick<Home['rules'], 'domain' | 'domains' | 'adminSet'>;
   readonly store: Pick<Home['store'], 'historyHead'>;
 }
 
@@ -137,6 +137,8 @@ export function botsArea({ cfg, rules, folder, log, store }: Needs, pace: Partia
         baseUrl: ownAddress(boundPorts),
         inviteCode: cfg.registrationInviteCode || null,
         docsUrl: cfg.botapiDocsUrl,
+        reserved: [...rules.adminSet],
+        userDomains: [rules.domain, ...rules.domains],
         unneededAfterMs: restAfterMs,
       };
       const seen = readIfPresent(restFile);
