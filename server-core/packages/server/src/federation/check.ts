@@ -4,12 +4,12 @@ import { fedMsg, fedSigOk, isSignature } from '@tarvesk/network';
 import { asText } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import type { PeerKeys } from './peer-keys.ts';
+import { createSeenSignatures } from './seen-signatures.ts';
 
 const WINDOW_MS = 10 * 60_000;
 /** Packets may wait in dead drops for weeks. */
 const DEADDROP_WINDOW_MS = 30 * 24 * 3_600_000;
 const MINUTE_MS = 60_000;
-const SWEEP_ABOVE = 200_000;
 
 /** These refusals pass: clocks get set, keys get found, servers get updated. Anything else said with 403 stays. */
 export const SIGNATURE_REFUSALS = {
@@ -60,18 +60,8 @@ const REPEATED: CheckResult = { ok: false, code: 409, error: REPEATED_REQUEST };
 const RUNNING: CheckResult = { ok: false, code: 503, error: STILL_RUNNING };
 
 export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
-  const seen = new Map<string, number>();
+  const seen = createSeenSignatures(now);
   const running = new Set<string>();
-  let sweptAt = 0;
-
-  function remember(signature: string, until: number): void {
-    if (seen.size > SWEEP_ABOVE && now() - sweptAt > MINUTE_MS) {
-      sweptAt = now();
-      for (const [key, end] of seen) if (end < sweptAt) seen.delete(key);
-    }
-    seen.set(signature, until);
-    running.add(signature);
-  }
 
   function repeated(signature: string, { viaDeaddrop }: ClaimedSignature): CheckResult | null {
     if (!seen.has(signature)) return null;
@@ -113,7 +103,8 @@ export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
     // A copy of this request may have been accepted while the key was looked up.
     const meanwhile = repeated(signature, claim);
     if (meanwhile) return meanwhile;
-    remember(signature, Math.max(now(), ts) + windowMs + MINUTE_MS);
+    seen.add(signature, Math.max(now(), ts) + windowMs + MINUTE_MS);
+    running.add(signature);
     return {
       ok: true,
       origin,

@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
+import { hash } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import { type TestContext, test } from 'node:test';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { fedHash } from '@tarvesk/network';
 import { createBinding } from '../../src/federation/binding.ts';
 import { createCallerLimit } from '../../src/federation/caller-limit.ts';
 import { createCheck } from '../../src/federation/check.ts';
+import { createSeenSignatures } from '../../src/federation/seen-signatures.ts';
 import { createNetwork, FED, type Homeserver, START, startHomeserver } from './homeserver.ts';
 
 const MINUTE = 60_000;
@@ -193,4 +197,45 @@ test('a large body is looked at only when all else about its signature is in ord
   assert.equal(hashed, 0);
   assert.equal((await check(claim)).ok, false);
   assert.equal(hashed, 1);
+});
+
+test('a homeserver that signs thousands of requests a second costs little memory and no standstill', () => {
+  let now = START;
+  const seen = createSeenSignatures(() => now);
+  const signature = (n: number) => hash('sha512', `${n}`);
+  const late = signature(-1);
+  seen.add(late, START + 31 * DAY);
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  const held = () => {
+    collect();
+    const { heapUsed, arrayBuffers } = process.memoryUsage();
+    return heapUsed + arrayBuffers;
+  };
+  const before = held();
+  const COUNT = 500_000;
+  let longest = 0;
+  for (let n = 0; n < COUNT; n++) {
+    if (n % 100_000 === 0) now += MINUTE;
+    const text = signature(n);
+    const began = performance.now();
+    seen.add(text, now + 11 * MINUTE);
+    longest = Math.max(longest, performance.now() - began);
+  }
+  assert.ok(held() - before < 50 * COUNT);
+  assert.ok(longest < 50, `${longest} ms`);
+  for (let n = 0; n < COUNT; n += 997) assert.equal(seen.has(signature(n)), true);
+  assert.equal(seen.has(signature(COUNT)), false);
+  seen.delete(signature(5));
+  assert.deepEqual(
+    [5, 6].map((n) => seen.has(signature(n))),
+    [false, true],
+  );
+  now += 13 * MINUTE;
+  seen.add(signature(COUNT), now + 11 * MINUTE);
+  assert.deepEqual(
+    [6, COUNT].map((n) => seen.has(signature(n))),
+    [false, true],
+  );
+  assert.equal(seen.has(late), true);
 });

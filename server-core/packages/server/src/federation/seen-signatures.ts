@@ -1,0 +1,97 @@
+/**
+ * Remembers signatures until they have expired. A busy homeserver sends millions in that time, so twelve bytes stand for
+ * each, in tables that go as a whole.
+ */
+import { randomInt } from 'node:crypto';
+
+const WORDS = 3;
+const START_BITS = 8;
+/** In place of an entry's first word. */
+const EMPTY = 0;
+const FORGOTTEN = 1;
+
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
+
+type Print = readonly [number, number, number];
+
+/** A signature's own bytes are as good as a hash of it. */
+function printOf(signature: string): Print {
+  const word = (index: number) => Number.parseInt(signature.slice(index * 8, index * 8 + 8), 16) >>> 0;
+  return [Math.max(word(0), FORGOTTEN + 1), word(1), word(2)];
+}
+
+class Prints {
+  #bits = START_BITS;
+  #words = new Uint32Array(WORDS << START_BITS);
+  #used = 0;
+  /** Unknown to those who choose their signatures: else they could make all of them want one place. */
+  readonly #factor = randomInt(2 ** 31) * 2 + 1;
+
+  /** Where the entry stands, or the free place where it belongs. */
+  #placeOf([a, b, c]: Print): number {
+    const words = this.#words;
+    let place = (Math.imul(b, this.#factor) >>> (32 - this.#bits)) * WORDS;
+    while (words[place] !== EMPTY && (words[place] !== a || words[place + 1] !== b || words[place + 2] !== c))
+      place = (place + WORDS) % words.length;
+    return place;
+  }
+
+  has(print: Print): boolean {
+    return this.#words[this.#placeOf(print)] !== EMPTY;
+  }
+
+  add(print: Print): void {
+    const place = this.#placeOf(print);
+    if (this.#words[place] !== EMPTY) return;
+    this.#words.set(print, place);
+    this.#used++;
+    if (this.#used * WORDS * 3 > this.#words.length * 2) this.#grow();
+  }
+
+  delete(print: Print): void {
+    const place = this.#placeOf(print);
+    if (this.#words[place] !== EMPTY) this.#words[place] = FORGOTTEN;
+  }
+
+  #grow(): void {
+    const old = this.#words;
+    this.#bits++;
+    this.#words = new Uint32Array(old.length * 2);
+    for (let place = 0; place < old.length; place += WORDS) {
+      const print: Print = [old[place] ?? EMPTY, old[place + 1] ?? 0, old[place + 2] ?? 0];
+      if (print[0] > FORGOTTEN) this.#words.set(print, this.#placeOf(print));
+    }
+  }
+}
+
+export function createSeenSignatures(now: () => number) {
+  /** By the time when all that they hold has expired. */
+  const tables = new Map<number, Prints>();
+
+  function tableUntil(until: number): Prints {
+    // Few requests wait for weeks, and each table costs every request a look.
+    const step = until - now() > HOUR_MS ? 3 * DAY_MS : MINUTE_MS;
+    const end = Math.ceil(until / step) * step;
+    const known = tables.get(end);
+    if (known) return known;
+    for (const past of tables.keys()) if (past < now()) tables.delete(past);
+    const made = new Prints();
+    tables.set(end, made);
+    return made;
+  }
+
+  return {
+    has(signature: string): boolean {
+      const print = printOf(signature);
+      for (const table of tables.values()) if (table.has(print)) return true;
+      return false;
+    },
+    add: (signature: string, until: number): void => tableUntil(until).add(printOf(signature)),
+    delete(signature: string): void {
+      const print = printOf(signature);
+      for (const table of tables.values()) table.delete(print);
+    },
+  };
+}
