@@ -1,6 +1,7 @@
 /** What the homeserver's components offer each other, each under its own name; wired once in `runtime/components.ts`. */
 import type { AccountEnd } from './account-end/index.ts';
 import type { Lockout } from './accounts/index.ts';
+import type { Intake } from './accounts/intake.ts';
 import type { RelayTickets } from './calls/index.ts';
 import type { Config } from './config/index.ts';
 import type { DeliveredCounter, Delivery, ScheduledSends } from './delivery/index.ts';
@@ -19,6 +20,7 @@ import type { Store } from './store/index.ts';
 export interface Services {
   readonly rules: Rules;
   readonly lockout: Lockout;
+  readonly intake: Intake;
   readonly delivered: DeliveredCounter;
   readonly live: Live;
   readonly presence: Presence;

@@ -47,13 +47,14 @@ export function storeKeys(
 /** Of one network: a whole company may sign up at once, but nobody may fill the database. */
 const SIGN_UPS = { size: 100, fillMs: 6 * 3_600_000 };
 
-export type RegistrationNeeds = Pick<Services, 'cfg' | 'store' | 'rules' | 'lockout' | 'now'>;
+export type RegistrationNeeds = Pick<Services, 'cfg' | 'store' | 'rules' | 'lockout' | 'intake' | 'now'>;
 
 export function createRegistration({
   cfg,
   store,
   rules: { isOurDomain, adminSet },
   lockout: { inTurn },
+  intake,
   now,
 }: RegistrationNeeds) {
   const maySignUp = createTokenBuckets({ ...SIGN_UPS, now });
@@ -102,6 +103,8 @@ export function createRegistration({
     // Somebody else may have taken the name while the credential was hashed.
     assertFree(userId);
 
+    intake.joins(userId, network);
+    intake.records.take(userId, fields);
     const isAdmin = adminSet.has(userId);
     const token = newToken();
     store._tx(() => {

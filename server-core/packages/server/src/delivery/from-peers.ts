@@ -20,7 +20,16 @@ import { assertRoutable, isShortName } from './routing-fields.ts';
 
 export type FromPeersNeeds = Pick<
   Services,
-  'store' | 'rooms' | 'rules' | 'federation' | 'delivery' | 'notices' | 'live' | 'delivered' | 'now'
+  | 'store'
+  | 'intake'
+  | 'rooms'
+  | 'rules'
+  | 'federation'
+  | 'delivery'
+  | 'notices'
+  | 'live'
+  | 'delivered'
+  | 'now'
 >;
 
 /** What the other homeserver is told; what it may not do is an error with a status. */
@@ -38,6 +47,7 @@ const refusal = (status: number, text: string): AppError => new AppError(text, {
 export function createFromPeers(services: FromPeersNeeds) {
   const {
     store,
+    intake: { records },
     rooms,
     rules: { isLocal },
     federation: { fedFromOk },
@@ -105,8 +115,9 @@ export function createFromPeers(services: FromPeersNeeds) {
     async message(body: Fields, origin: string | null): Promise<Told> {
       const envelope = checked(body, origin);
       const { to, from, msgId, roomId } = envelope;
+      if (origin) records.assertRoom(origin);
       const byRoom = Boolean(roomId) && fedFromOk(origin, null, roomId);
-      const { isNew, gone } = await delivery.deliverLocal(envelope, byRoom);
+      const { isNew, gone } = await delivery.deliverLocal(envelope, byRoom, origin);
       if (gone) return isGone(to, gone);
       if (isNew && !roomId && from && msgId)
         void notices.routeReceipt({ to: from, from: to, msgIds: [msgId], status: 'server', at: now() });
@@ -139,6 +150,7 @@ export function createFromPeers(services: FromPeersNeeds) {
       const envelope = { ...received, editedAt: received.editedAt ?? signedAt };
       const gone = delivery.recipientGone(envelope.to);
       if (gone) return isGone(envelope.to, gone);
+      if (origin) records.take(origin, envelope);
       notices.editLocal(envelope, { roomBound: !fedFromOk(origin, envelope.from) });
       return DONE;
     },

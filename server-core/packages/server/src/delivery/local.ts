@@ -1,6 +1,7 @@
 /** Hands an envelope to a user of this server: into the history, onto the open sockets, to the sleeping phones. */
 
 import type { Envelope } from '@tarvesk/wire';
+import type { Intake } from '../accounts/intake.ts';
 import { roomDomainOf } from '../federation/index.ts';
 import type { PushWake } from '../presence/index.ts';
 import type { Live } from '../realtime/index.ts';
@@ -12,6 +13,7 @@ import { isServiceEnvelope } from './service-envelope.ts';
 import type { DeliveredCounter, Delivery } from './types.ts';
 
 export interface LocalDeliveryOptions {
+  intake: Intake;
   mayPost: RoomDispatcher['mayPost'];
   store: Pick<Store, '_together' | 'getPrivacy' | 'addPeer' | 'heldCopies' | 'appendHistory'>;
   rules: Pick<Rules, 'domain' | 'domainOf'>;
@@ -26,7 +28,7 @@ type LocalDelivery = Pick<Delivery, 'isBlockedBy' | 'isUnwelcome' | 'deliverLoca
 type Kept = 'repeat' | 'dropped' | { entry: HistoryEntry; text: string; isFirst: boolean };
 
 export function createLocalDelivery(
-  { store, rules, live, wakePush, bumpDelivered, mayPost }: LocalDeliveryOptions,
+  { store, rules, intake, live, wakePush, bumpDelivered, mayPost }: LocalDeliveryOptions,
   { recipientGone }: Pick<Gone, 'recipientGone'>,
 ): LocalDelivery {
   const isBlockedBy = (target: string, sender: string | null): boolean =>
@@ -71,12 +73,13 @@ export function createLocalDelivery(
   return {
     isBlockedBy,
     isUnwelcome,
-    async deliverLocal(envelope, byRoom = false) {
+    async deliverLocal(envelope, byRoom = false, payer = envelope.from) {
       const outcome = await store._together(() => {
         const gone = recipientGone(envelope.to);
         return gone ? { gone } : { kept: keep(envelope, byRoom) };
       });
       if (outcome.gone) return { isNew: false, gone: outcome.gone };
+      if (payer && typeof outcome.kept === 'object') intake.records.add(payer, outcome.kept.text.length);
       return { isNew: announce(envelope, outcome.kept) };
     },
   };

@@ -29,8 +29,15 @@ export interface Delivery {
    * can say so: `byRoom` is set when its home server brings the envelope.
    */
   isUnwelcome(envelope: Envelope, byRoom?: boolean): boolean;
-  /** A repeat is not new, nor is what was written to somebody gone. */
-  deliverLocal(envelope: Envelope, byRoom?: boolean): Promise<{ isNew: boolean; gone?: GoneCode }>;
+  /**
+   * A repeat is not new, nor is what was written to somebody gone. `payer` is the homeserver that brings it; without one
+   * the sender pays for its room.
+   */
+  deliverLocal(
+    envelope: Envelope,
+    byRoom?: boolean,
+    payer?: string | null,
+  ): Promise<{ isNew: boolean; gone?: GoneCode }>;
   deliver(envelope: Envelope): Promise<DeliveryResult>;
   /** Tells the sender's devices what became of a message that could not be delivered at once. */
   dlvNotify(envelope: Envelope, state: DeliveryFate, code?: GoneCode): void;

@@ -14,7 +14,7 @@ interface Mirror {
   readonly at: number;
 }
 
-type PointerNeeds = Pick<Services, 'cfg' | 'rules' | 'store' | 'federation' | 'now'>;
+type PointerNeeds = Pick<Services, 'cfg' | 'rules' | 'store' | 'intake' | 'federation' | 'now'>;
 
 /** In characters of JSON. */
 const MIRROR_WEIGHT = 8 * 1024;
@@ -33,7 +33,7 @@ function lightPointer(pointer: Fields): Fields {
 /** The slot of the mirrors; other texts than these would let one user fill the table. */
 const mirrorSlotOf = (slot: unknown): string => asText(slot).slice(0, 64);
 
-export function createBackupPointers({ cfg, rules, store, federation, now }: PointerNeeds) {
+export function createBackupPointers({ cfg, rules, store, intake, federation, now }: PointerNeeds) {
   /** The homeservers that the settings name, this one left out. */
   const others = (): string[] =>
     Object.keys(cfg.resolver).filter((domain) => !rules.isOurDomain(domain.toLowerCase()));
@@ -81,6 +81,7 @@ export function createBackupPointers({ cfg, rules, store, federation, now }: Poi
       if (!origin || rules.domainOf(userId) !== origin) {
         throw new AppError('не домашний сервер пользователя', { status: 403 });
       }
+      intake.records.take(origin, pointer);
       const stated = typeof at === 'number' ? at : now();
       return keepMirror(userId, {
         slot: mirrorSlotOf(slot || 'fav'),

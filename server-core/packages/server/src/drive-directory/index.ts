@@ -52,7 +52,7 @@ export function openDriveNodes({ cfg, http, ddfed, now }: NodeNeeds): DriveNodes
   return { fleet, requests, chunks: createFleetChunks(requests), isThere, ...pins };
 }
 
-interface DirectoryNeeds extends Pick<Services, 'cfg' | 'rules' | 'store' | 'federation' | 'now'> {
+interface DirectoryNeeds extends Pick<Services, 'cfg' | 'rules' | 'store' | 'intake' | 'federation' | 'now'> {
   http: Pick<HttpClient, 'request'>;
   nodes: DriveNodes;
   serverPins: ServerPins;

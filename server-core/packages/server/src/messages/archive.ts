@@ -40,8 +40,9 @@ function toCopy(item: unknown): NewArchiveCopy | [] {
 
 export function createArchive({
   store,
+  intake,
   archiveMaxBytes = numberFromEnv('TARVESK_ARCHIVE_MAX_BYTES', USUAL_MAX_BYTES, LEAST_MAX_BYTES),
-}: Pick<Services, 'store'> & { archiveMaxBytes?: number }) {
+}: Pick<Services, 'store' | 'intake'> & { archiveMaxBytes?: number }) {
   /** The size when it was last counted, and all that was written since: never less than the archive really has. */
   const sizes = new BoundedMap<string, number>({ max: MAX_REMEMBERED_SIZES });
 
@@ -59,8 +60,10 @@ export function createArchive({
       const copies = Array.isArray(items) ? items.slice(0, MAX_ITEMS).flatMap(toCopy) : [];
       const bytes = archiveSize(userId);
       if (bytes > archiveMaxBytes) return { stored: null, bytes };
+      intake.records.assertRoom(userId);
       const { n: stored, bytes: added } = store.archivePut(userId, copies);
       sizes.set(userId, bytes + added);
+      intake.records.add(userId, added);
       return { stored, bytes: bytes + added };
     },
 

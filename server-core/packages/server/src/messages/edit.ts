@@ -14,11 +14,12 @@ const SLICE = 50;
 
 export function createEdit({
   store,
+  intake,
   rooms,
   notices,
   now,
   log,
-}: Pick<Services, 'store' | 'rooms' | 'notices' | 'now' | 'log'>) {
+}: Pick<Services, 'store' | 'intake' | 'rooms' | 'notices' | 'now' | 'log'>) {
   async function passOn(edit: Envelope): Promise<boolean> {
     try {
       await notices.deliverEdit(edit);
@@ -49,6 +50,7 @@ export function createEdit({
         throw new AppError('Окно редактирования (48ч) истекло', { status: 403 });
       }
 
+      intake.records.take(userId, envelopes);
       const editedAt = now();
       let lost = 0;
       for (const [index, envelope] of envelopes.entries()) {

@@ -33,7 +33,12 @@ const refuse = (status: number, text: string): never => {
   throw new AppError(text, { status });
 };
 
-export const createSchedule = ({ store, rooms, now }: Pick<Services, 'store' | 'rooms' | 'now'>) => ({
+export const createSchedule = ({
+  store,
+  intake,
+  rooms,
+  now,
+}: Pick<Services, 'store' | 'intake' | 'rooms' | 'now'>) => ({
   schedule(userId: string, fields: Fields): { id: string; at: number; mode: string } {
     const { envelopes } = fields;
     if (!Array.isArray(envelopes) || envelopes.length === 0) return refuse(400, 'нет конвертов');
@@ -48,6 +53,7 @@ export const createSchedule = ({ store, rooms, now }: Pick<Services, 'store' | '
     envelopes.forEach(assertRoutable);
     if (envelopes.some((envelope) => isBarred(rooms, envelope, userId))) return refuse(403, NOT_IN_ROOM);
 
+    intake.records.take(userId, fields);
     const stored = store.putScheduled({
       id: scheduledId(fields.id),
       userId,

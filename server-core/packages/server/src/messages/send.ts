@@ -7,11 +7,12 @@ import type { Services } from '../services.ts';
 import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
 export function createSend({
+  intake,
   rooms,
   rules,
   delivery,
   log,
-}: Pick<Services, 'rooms' | 'rules' | 'delivery' | 'log'>) {
+}: Pick<Services, 'intake' | 'rooms' | 'rules' | 'delivery' | 'log'>) {
   const isAddressed = (fields: Fields): fields is Envelope =>
     typeof fields.to === 'string' && Boolean(rules.domainOf(fields.to));
 
@@ -27,6 +28,7 @@ export function createSend({
       fields.from = userId;
       assertRoutable(fields);
       if (isBarred(rooms, fields, userId)) throw new AppError(NOT_IN_ROOM, { status: 403 });
+      intake.records.assertRoom(userId);
       return { envelope: fields, result: await delivery.deliver(fields).catch(notDelivered) };
     },
   };

@@ -23,7 +23,10 @@ import { createRoomOps } from '../room-ops/index.ts';
 import type { Services } from '../services.ts';
 import { createMediaAccess } from '../storage/index.ts';
 
-type Foundations = Pick<Services, 'cfg' | 'rules' | 'store' | 'storage' | 'version' | 'now' | 'log'> & {
+type Foundations = Pick<
+  Services,
+  'cfg' | 'rules' | 'store' | 'storage' | 'intake' | 'version' | 'now' | 'log'
+> & {
   readonly identity: ServerIdentity;
   readonly http: HttpClient;
   /** Known once it is built, which needs the components. */

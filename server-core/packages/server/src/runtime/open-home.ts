@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { createHostLookup, createHttpClient, lockDataFolder } from '@tarvesk/platform';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { duringLongWork } from '@tarvesk/updates/homeserver';
+import { createIntake, freeDiskAt } from '../accounts/intake.ts';
 import {
   applyAdminSettings,
   fillUdpSettings,
@@ -82,10 +83,12 @@ export function openHome(start: Start, opened: Area[]): Home {
   const paths = mediaFolders(cfg, usableFolders(adminCfg.storagePaths, log));
   for (const path of paths) requireFolder(path);
   bringBackList(join(folder, 'backups'), paths[0] ?? folder, log);
+  const intake = createIntake({ now, freeDisk: freeDiskAt(folder) });
   const storage = new StorageManager({
     paths,
     maxBytes: cfg.storageMaxBytes,
     now,
+    intake: intake.files,
   });
   closing(() => storage.close());
   closing(useOwnTlsPair(join(folder, 'tls')));
@@ -99,7 +102,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   const cluster = createClusterManager({ cfg, serverIdentity: identity, domain, http, now, log: print });
   opened.push({ stop: cluster.stop });
   let ddfed: DeaddropFed | null = null;
-  const foundations = { cfg, rules, store, storage, identity, http, version, now, log };
+  const foundations = { cfg, rules, store, storage, intake, identity, http, version, now, log };
   const { services, ...live } = createComponents({ ...foundations, deadDrops: () => ddfed });
   ddfed = openDeadDrops({ services, identity, folder, http, take, print });
   const drive = openDrive(

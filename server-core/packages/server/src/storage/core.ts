@@ -1,6 +1,7 @@
 /** What all operations of the media storage share: the index, the folders, the limit and the hooks. */
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { createIntake, type Intake } from '../accounts/intake.ts';
 import { ForeignFiles, isForeign } from './foreign.ts';
 import { type ColdDescriptor, MediaIndex, type MediaIndexEntry } from './media-index.ts';
 import { Removals } from './removals.ts';
@@ -10,6 +11,8 @@ export interface StorageOptions {
   paths?: readonly string[] | undefined;
   maxBytes?: number | undefined;
   now?: () => number;
+  /** Who has brought how much. */
+  intake?: Intake['files'];
 }
 
 const DEFAULT_FOLDER = './data/media';
@@ -20,6 +23,7 @@ export class StorageCore {
   /** The limit on the local files together. */
   maxBytes: number;
   readonly now: () => number;
+  readonly intake: Intake['files'];
   readonly turn = createPieceTurns();
   readonly media: MediaIndex;
   readonly index: Map<string, MediaIndexEntry>;
@@ -29,8 +33,9 @@ export class StorageCore {
   foreignBytes = 0;
   readonly foreign = new ForeignFiles();
   readonly removals: Removals;
-  /** How many local files also live on the drive fleet. */
+  /** How many local files also live on the drive fleet, and their bytes. */
   cachedCopies = 0;
+  cachedBytes = 0;
 
   /** Gives one slice of a file that is on the drive fleet. `reader` names for whom. */
   cold?: {
@@ -41,10 +46,16 @@ export class StorageCore {
   /** Told when a file did not fit although every cached copy was dropped. */
   onPressure?: () => void;
 
-  constructor({ paths, maxBytes, now = Date.now }: StorageOptions) {
+  constructor({
+    paths,
+    maxBytes,
+    now = Date.now,
+    intake = createIntake({ now, freeDisk: () => 0 }).files,
+  }: StorageOptions) {
     this.paths = paths?.length ? [...paths] : [DEFAULT_FOLDER];
     this.maxBytes = limitOf(maxBytes);
     this.now = now;
+    this.intake = intake;
     this.removals = new Removals(now);
     for (const folder of this.paths) makeFolder(folder);
     this.media = new MediaIndex(join(this.paths[0] ?? DEFAULT_FOLDER, INDEX_FILE));
@@ -59,7 +70,9 @@ export class StorageCore {
     if (!isLocalEntry(entry)) return;
     this.usage.set(entry.path, (this.usage.get(entry.path) ?? 0) + sign * entry.bytes);
     if (isForeign(id)) this.foreignBytes += sign * entry.bytes;
-    if (entry.cold) this.cachedCopies += sign;
+    if (!entry.cold) return;
+    this.cachedCopies += sign;
+    this.cachedBytes += sign * entry.bytes;
   }
 
   /** Puts an entry in the place of another, or of none; without one the id is forgotten. */

@@ -12,9 +12,15 @@ export const hashOf = (text: string): string => hash('sha256', text);
 
 const nameOf = (id: string): string => (id.length > MAX_NAME ? hashOf(id) : id);
 
+/** Stands for a homeserver in the names of its files. */
+export const originMark = (origin: string): string => hashOf(origin.toLowerCase()).slice(0, 32);
+
+/** The mark of the homeserver that a file belongs to; undefined for one of this server. */
+export const originOfFile = (indexId: string): string | undefined =>
+  isForeign(indexId) ? indexId.slice(-32) : undefined;
+
 /** The id under which the index knows the file `id` of the homeserver `origin`. */
-export const foreignId = (id: string, origin: string): string =>
-  `${nameOf(id)}_${hashOf(origin.toLowerCase()).slice(0, 32)}`;
+export const foreignId = (id: string, origin: string): string => `${nameOf(id)}_${originMark(origin)}`;
 
 export const isForeign = (indexId: string): boolean => FOREIGN_RE.test(indexId);
 

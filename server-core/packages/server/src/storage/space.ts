@@ -24,11 +24,21 @@ const isCachedCopy = (entry: MediaIndexEntry): boolean => entry.cold !== undefin
 /** Of the limit, for files of other homeservers: theirs must leave room for what this server's users send. */
 const FOREIGN_SHARE = 0.5;
 
+/** While so much of the room is free, nobody is asked how much of it he has taken. */
+const PLENTY = 1 / 8;
+
+/** Who brings a file: a user, or the mark of a homeserver. */
+export interface Payer {
+  readonly payer: string;
+  readonly foreign: boolean;
+}
+
+const NOBODY: Payer = { payer: '', foreign: false };
+
 /** An unfinished file: a hole in it takes no room. */
-interface Reserved {
+interface Reserved extends Payer {
   readonly bytes: number;
   readonly end: number;
-  readonly foreign: boolean;
 }
 
 const BLOCK = 4096;
@@ -109,9 +119,9 @@ export const spaceOps = (core: StorageCore) => {
     reserved.delete(file);
   }
 
-  function hold(file: string, bytes: number, { end = bytes, foreign = false } = {}): void {
+  function hold(file: string, bytes: number, end = bytes, payer = NOBODY): void {
     release(file);
-    const held = { bytes, end, foreign };
+    const held = { bytes, end, ...payer };
     reserved.set(file, held);
     count(held, 1);
   }
@@ -120,23 +130,42 @@ export const spaceOps = (core: StorageCore) => {
     if (core.foreignBytes + bytes > core.maxBytes * FOREIGN_SHARE) throw storageFull();
   }
 
+  function requireShare({ payer, foreign }: Payer, bytes: number): void {
+    const free = core.maxBytes - totalBytes() + core.cachedBytes - reservedBytes.all;
+    const most = core.maxBytes * FOREIGN_SHARE;
+    const room = foreign
+      ? { free: Math.min(free, most - core.foreignBytes - reservedBytes.foreign), plenty: most * PLENTY }
+      : { free, plenty: core.maxBytes * PLENTY };
+    if (payer && !core.intake.hasRoom(payer, bytes, room)) throw storageFull();
+  }
+
   return {
     /** What an unfinished file takes up that a restart has left. */
     hold,
 
     /** Before `added` bytes go into an unfinished file, the last of them at `end`. */
-    reserve(file: string, added: number, end: number, foreign = false): void {
+    reserve(file: string, added: number, end: number, payer = NOBODY): void {
       if (end > core.maxBytes) throw tooLarge();
       const before = reserved.get(file) ?? { bytes: 0, end: 0 };
       const length = Math.max(before.end, end);
       const bytes = Math.min(before.bytes + added, length);
       const own = bytes - blocksOf(before.bytes);
-      if (foreign) requireForeignRoom(reservedBytes.foreign + own);
+      if (payer.foreign) requireForeignRoom(reservedBytes.foreign + own);
       if (!_evictUntilFits(reservedBytes.all + own)) throw storageFull();
-      hold(file, bytes, { end: length, foreign });
+      requireShare(payer, own);
+      hold(file, bytes, length, payer);
+      core.intake.add(payer.payer, bytes - before.bytes);
     },
 
     release,
+    requireShare,
+
+    /** For what never became a file. */
+    giveBack(file: string): void {
+      const { payer, bytes } = reserved.get(file) ?? { ...NOBODY, bytes: 0 };
+      core.intake.add(payer, -bytes);
+      release(file);
+    },
     requireForeignRoom,
 
     bytesPerFolder,

@@ -4,7 +4,7 @@ import type { Readable } from 'node:stream';
 import { AppError } from '@tarvesk/basics';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { blobFile, type StorageCore } from './core.ts';
-import { isForeign } from './foreign.ts';
+import { originOfFile } from './foreign.ts';
 import { linkOrCopy } from './links.ts';
 import { Growth, type MediaReader, openFile, readerOf } from './readers.ts';
 import { deleteFile, refusalOf, removed, type Space } from './space.ts';
@@ -23,6 +23,8 @@ interface ReceiveOptions extends MediaMeta {
   length?: number;
   /** A blob that came by another way meanwhile stays: it may have been kept, or moved to the drive. */
   keepsStored?: boolean;
+  /** The user who brings a file of this server. */
+  owner?: string;
 }
 
 async function* onePiece(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
@@ -36,7 +38,9 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     options: ReceiveOptions = {},
   ): Promise<Incoming> {
     blobs.checkId(id);
-    const { length, keepsStored = false, ...meta } = options;
+    const { length, keepsStored = false, owner = '', ...meta } = options;
+    const origin = originOfFile(id);
+    const payer = { payer: origin ?? owner, foreign: origin !== undefined };
     const path = space._pickPath();
     const file = blobs.newIncomingFile(path);
     const growth = new Growth();
@@ -49,7 +53,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         for await (const piece of pieces) {
           await core.turn();
           if (isRemoved()) throw removed();
-          space.reserve(file, piece.length, bytes + piece.length, isForeign(id));
+          space.reserve(file, piece.length, bytes + piece.length, payer);
           await writeWhole(target, piece, bytes);
           bytes += piece.length;
           growth.grow(piece.length);
@@ -71,6 +75,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         return await blobs.adoptFile(id, file, path, bytes, meta);
       } catch (error) {
         growth.fail(error);
+        space.giveBack(file);
         throw refusalOf(error);
       } finally {
         space.release(file);
@@ -114,7 +119,10 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     },
 
     /** Stores a blob uploaded as hex text. */
-    async put(id: string, { ciphertext, ...meta }: MediaMeta & { ciphertext: string }): Promise<string> {
+    async put(
+      id: string,
+      { ciphertext, ...meta }: MediaMeta & Pick<ReceiveOptions, 'owner'> & { ciphertext: string },
+    ): Promise<string> {
       const bytes = Buffer.from(ciphertext, 'hex');
       if (bytes.length * 2 !== ciphertext.length) {
         throw new AppError('Файл повреждён при передаче', { status: 400 });
@@ -123,17 +131,19 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     },
 
     /** A blob of its own, with tags of its own: what removes the source leaves it. */
-    async copyBlob(id: string, copyId: string, tags: MediaTags = {}): Promise<number> {
+    async copyBlob(id: string, copyId: string, tags: MediaTags = {}, owner = ''): Promise<number> {
       const source = core.index.get(id);
       if (!source) throw new AppError('Медиа не найдено', { status: 404 });
       const { path, bytes, nonce, mime } = source;
       blobs.checkId(copyId);
       blobs.requireRoom(copyId, bytes);
+      space.requireShare({ payer: owner, foreign: false }, bytes);
       const [from, file] = [blobFile(id, source), blobs.newIncomingFile(path)];
       try {
         // Blob files are replaced, never changed, so both may share one.
         await linkOrCopy(from, file);
         await blobs.adoptFile(copyId, file, path, bytes, { nonce, mime, ...tags });
+        core.intake.add(owner, bytes);
         return bytes;
       } catch (error) {
         throw refusalOf(error);

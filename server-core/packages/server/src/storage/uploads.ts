@@ -6,9 +6,9 @@ import { AppError } from '@tarvesk/basics';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { incomingFolder, type StorageCore } from './core.ts';
 import { FinishedUploads, uploadMark } from './finished.ts';
-import { hashOf } from './foreign.ts';
+import { hashOf, originMark } from './foreign.ts';
 import { linkOrCopy, syncFile } from './links.ts';
-import { deleteFile, refusalOf, removed, type Space, tooLarge } from './space.ts';
+import { deleteFile, type Payer, refusalOf, removed, type Space, tooLarge } from './space.ts';
 import { WrittenSpans } from './written-spans.ts';
 
 const DAY_MS = 24 * 3_600_000;
@@ -22,11 +22,16 @@ const MAX_SERVER_UPLOADS = 1000;
 
 /** Who writes to the copies that a homeserver sends. */
 export const serverOwner = (domain: string): string => `server ${domain}`;
-const isServer = (owner: string): boolean => owner.startsWith(serverOwner(''));
+const SERVER = serverOwner('');
+const isServer = (owner: string): boolean => owner.startsWith(SERVER);
+const payerOf = (owner: string): Payer =>
+  isServer(owner)
+    ? { payer: originMark(owner.slice(SERVER.length)), foreign: true }
+    : { payer: owner, foreign: false };
 
 interface Upload {
   readonly file: string;
-  readonly foreign: boolean;
+  readonly payer: Payer;
   readonly written: WrittenSpans;
   /** What was appended last: the next part goes behind it. */
   lastAppend: Promise<unknown>;
@@ -62,8 +67,8 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const partFile = (uploadId: string, owner: string): string => join(partFolder(), partName(uploadId, owner));
   const sizeOf = (file: string): number => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 
-  function addUpload(file: string, foreign: boolean): Upload {
-    const upload: Upload = { file, foreign, written: new WrittenSpans(), lastAppend: Promise.resolve() };
+  function addUpload(file: string, payer: Payer): Upload {
+    const upload: Upload = { file, payer, written: new WrittenSpans(), lastAppend: Promise.resolve() };
     uploads.set(file, upload);
     return upload;
   }
@@ -80,13 +85,13 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     }
     // A client may use an id again for another file.
     finished.forget(uploadMark(file));
-    return addUpload(file, isServer(owner));
+    return addUpload(file, payerOf(owner));
   }
 
   function drop(file: string): void {
     if (finishing.has(file)) return;
     uploads.delete(file);
-    space.release(file);
+    space.giveBack(file);
     deleteFile(file);
   }
 
@@ -98,7 +103,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         await core.turn();
         // Finished or dropped meanwhile: the file belongs to a blob now, or to nobody.
         if (uploads.get(upload.file) !== upload) throw noData();
-        space.reserve(upload.file, piece.length, end + piece.length, upload.foreign);
+        space.reserve(upload.file, piece.length, end + piece.length, upload.payer);
         await writeWhole(part, piece, end);
         end += piece.length;
       }
@@ -232,7 +237,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         if (isFile || mtimeMs < core.now() - DAY_MS) drop(file);
         else if (!uploads.has(file)) {
           // What is missing is known to the client alone, which sends it again.
-          addUpload(file, false).written.add(0, size);
+          addUpload(file, payerOf('')).written.add(0, size);
           space.hold(file, blocks === undefined ? size : Math.min(blocks * 512, size));
         }
       }

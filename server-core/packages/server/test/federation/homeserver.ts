@@ -8,6 +8,7 @@ import type { TestContext } from 'node:test';
 import { createHttpClient } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import { listen } from '../../../../../tests/ports.ts';
+import { createIntake } from '../../src/accounts/intake.ts';
 import { type Config, loadConfig } from '../../src/config/index.ts';
 import type { DeaddropFed } from '../../src/deaddrop-fed/index.ts';
 import { discoveryRoutes } from '../../src/http/documents/discovery.ts';
@@ -41,6 +42,7 @@ interface ServerOptions {
   rooms?: Partial<RoomDispatcher>;
   staleMs?: number;
   patienceMs?: number;
+  freeDisk?: number;
 }
 
 export type Homeserver = Awaited<ReturnType<typeof startHomeserver>>;
@@ -56,6 +58,7 @@ export async function startHomeserver(
     rooms,
     staleMs = 86_400_000,
     patienceMs = 5000,
+    freeDisk = 2 ** 40,
   }: ServerOptions = {},
 ) {
   const home = folder ?? mkdtempSync(join(tmpdir(), 'tarvesk-fed-'));
@@ -70,7 +73,8 @@ export async function startHomeserver(
 
   const frames: { userId: string; type: string; [field: string]: unknown }[] = [];
   const removedMedia: string[] = [];
-  const storage = new StorageManager({ paths: [join(home, 'media')], now });
+  const intake = createIntake({ now, freeDisk: () => freeDisk });
+  const storage = new StorageManager({ intake: intake.files, paths: [join(home, 'media')], now });
   const removeAll = storage.removeAll.bind(storage);
   storage.removeAll = (ids) => {
     removedMedia.push(...ids);
@@ -84,6 +88,7 @@ export async function startHomeserver(
     rules,
     store,
     storage,
+    intake,
     identity,
     http,
     version: 'test',

@@ -221,3 +221,33 @@ test('strangers’ domains never stand before those that users write to', async 
   assert.deepEqual(home.store.closestDomains('home.test', 1), ['honest.test']);
   assert.equal(home.store._meta('fedkey:000.evil.test'), evil.identity.edPubHex);
 });
+
+test('one homeserver, one user or one network full of new users leaves the disk to the others', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test', { freeDisk: 4_000_000 });
+  const evil = await startHomeserver(t, network, 'evil.test');
+  const honest = await startHomeserver(t, network, 'honest.test');
+  const [ann, eve, bob] = ['ann', 'eve', 'bob'].map((name) => home.user(name)) as [string, string, string];
+  const letter = (from: string) => ({ to: ann, from, msgId: crypto.randomUUID(), text: 'x'.repeat(100_000) });
+  const bring = async (peer: typeof evil) =>
+    (await peer.postSigned('home.test', 'send', letter(`x:${peer.domain}`))).status;
+  const write = (userId: string) =>
+    home.messages.send(userId, letter(userId)).then(
+      () => 200,
+      ({ status }) => status,
+    );
+  async function until503(step: () => Promise<number>): Promise<number> {
+    for (let n = 0; ; n++) if ((await step()) === 503) return n;
+  }
+  assert.equal(await until503(() => bring(evil)), 10);
+  assert.equal(await bring(honest), 200);
+  assert.equal(await until503(() => write(eve)), 8);
+  assert.equal(await write(bob), 200);
+
+  const twins = ['one', 'two'].map((name) => home.user(name));
+  for (const twin of twins) home.intake.joins(twin, '192.0.2.1');
+  assert.ok((await until503(() => write(twins[0] ?? ''))) > 1);
+  assert.equal(await write(twins[1] ?? ''), 503);
+  network.clock.now += 86_400_001;
+  assert.equal(await bring(evil), 200);
+});

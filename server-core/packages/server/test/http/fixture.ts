@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { createHttpClient } from '@tarvesk/platform';
 import { listen } from '../../../../../tests/ports.ts';
 import { hashPassword, newToken } from '../../src/accounts/index.ts';
+import { createIntake } from '../../src/accounts/intake.ts';
 import { type Config, loadConfig } from '../../src/config/index.ts';
 import { createAskHome } from '../../src/federation/ask-home.ts';
 import type { Federation, PeerAnswer } from '../../src/federation/index.ts';
@@ -53,7 +54,8 @@ function openServices(folder: string, { cfg: settings, peer = () => null, replac
   const cfg: Config = { ...loadConfig({}), domain: DOMAIN, ...settings };
   const store = new Store(join(folder, 'store.json'), { now, log });
   const rules = createRules(cfg, [DOMAIN, 'also.test'], store);
-  const storage = new StorageManager({ paths: [join(folder, 'media')], now });
+  const intake = createIntake({ now, freeDisk: () => 2 ** 40 });
+  const storage = new StorageManager({ intake: intake.files, paths: [join(folder, 'media')], now });
   const federation = {
     fedGate: async (_request, _path, _url, readBody) => ({
       ok: true,
@@ -77,6 +79,7 @@ function openServices(folder: string, { cfg: settings, peer = () => null, replac
     rules,
     store,
     storage,
+    intake,
     identity: loadServerIdentity(join(folder, 'identity.json')),
     http: createHttpClient(),
     version: 'test',

@@ -164,8 +164,8 @@ test('the archive keeps the newest version and never brings back what was forgot
 });
 
 test('a full archive takes nothing more until something is forgotten', async () => {
-  const small = await startFixture(({ store }) =>
-    archiveRoutes({ store, messages: { archive: createArchive({ store, archiveMaxBytes: 3 }) } }),
+  const small = await startFixture(({ store, intake }) =>
+    archiveRoutes({ store, messages: { archive: createArchive({ store, intake, archiveMaxBytes: 3 }) } }),
   );
   const { token } = small.user('ann');
   const put = (msgId: string) =>

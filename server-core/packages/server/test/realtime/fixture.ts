@@ -10,6 +10,7 @@ import { type Envelope, LIVE_PATH, RELAY_PATH } from '@tarvesk/wire';
 import { WebSocket } from 'ws';
 import { listen } from '../../../../../tests/ports.ts';
 import { newToken } from '../../src/accounts/index.ts';
+import { createIntake } from '../../src/accounts/intake.ts';
 import { createRelayTickets } from '../../src/calls/relay-ticket.ts';
 import { createRelayHub } from '../../src/calls/web-relay.ts';
 import { createDelivery } from '../../src/delivery/index.ts';
@@ -57,6 +58,7 @@ export async function startLiveServer(t: TestContext, { joinWithinMs = 10_000 } 
   const presence = createPresence({ store, live, rules, federation, now });
   const delivery = createDelivery({
     store,
+    intake: createIntake({ now, freeDisk: () => 2 ** 40 }),
     rules,
     live,
     wakePush,

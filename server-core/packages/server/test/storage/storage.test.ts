@@ -256,6 +256,40 @@ test('neither one user nor other homeservers take all room with what they begin'
   await assert.rejects(begin(40, 'ann:x'), FULL);
 });
 
+test('who fills the storage leaves room for everybody else', async () => {
+  const KB = 1000;
+  const storage = open({ maxBytes: 10_000 * KB });
+  let sent = 0;
+  const send = (owner: string, size: number) => {
+    const upload = (++sent).toString(16).padStart(8, '0');
+    const id = owner.startsWith('server ') ? foreignId(`f${sent}`, owner.slice(7)) : `f${sent}`;
+    const storing = storage.appendChunk(upload, [Buffer.alloc(size)], owner);
+    return storing.then(() => storage.finishUpload(id, upload, {}, owner));
+  };
+  /** How much somebody can send until he is refused. */
+  async function fill(owner: string, size: number): Promise<number> {
+    for (let taken = 0; ; taken += size) {
+      try {
+        await send(owner, size);
+      } catch (error) {
+        assert.equal((error as { code?: string }).code, 'storage-full');
+        return taken;
+      }
+    }
+  }
+  const most = await fill(serverOwner('evil.test'), 200 * KB);
+  assert.ok(most >= 4000 * KB, 'alone, a homeserver has nearly all that is there for others');
+  await send(serverOwner('honest.test'), 100 * KB);
+  assert.ok((await fill('eve', 200 * KB)) >= 4000 * KB);
+  await send('ann', 200 * KB);
+  await send(serverOwner('honest.test'), 20 * KB);
+  await assert.rejects(storage.put('hex', { ciphertext: 'ab', owner: 'eve' }), FULL);
+  const [own = ''] = storage.index.keys();
+  await assert.rejects(storage.copyBlob(own, 'copy', {}, 'eve'), FULL);
+  clock += 25 * 3_600_000;
+  await send('eve', 100 * KB);
+});
+
 test('a stream that breaks or grows too large leaves the blob it would replace', async () => {
   const storage = open({ maxBytes: 20 });
   storage.putRaw('m1', bytes('old'), { nonce: 'aa' });

@@ -10,7 +10,10 @@ import { registerRoutes } from './register.ts';
 import { vpnLoginRoutes } from './vpn-login.ts';
 import { tovelKeyRoutes } from './wallet-key.ts';
 
-type Needs = Pick<Services, 'cfg' | 'store' | 'rules' | 'lockout' | 'presence' | 'live' | 'pushWake' | 'now'>;
+type Needs = Pick<
+  Services,
+  'cfg' | 'store' | 'intake' | 'rules' | 'lockout' | 'presence' | 'live' | 'pushWake' | 'now'
+>;
 
 export const accountRoutes = (services: Needs): Route[] => [
   ...registerRoutes(services),

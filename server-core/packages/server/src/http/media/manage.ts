@@ -32,9 +32,9 @@ export function manageRoutes(services: Needs): Route[] {
     const { bytes, nonce, mime } = source;
     const storedId = storage.idOf(id, origin);
     try {
-      if (storage.isLocal(storedId)) await storage.copyBlob(storedId, mediaId, tags);
+      if (storage.isLocal(storedId)) await storage.copyBlob(storedId, mediaId, tags, userId);
       else {
-        const options = { nonce, mime, length: bytes, ...tags };
+        const options = { nonce, mime, length: bytes, owner: userId, ...tags };
         await (await storage.receive(mediaId, source.pieces(), options)).stored;
       }
       return { ok: true, mediaId, bytes };

@@ -34,7 +34,7 @@ export const uploadRoutes = ({ storage, media }: Pick<Services, 'storage' | 'med
     if (typeof ciphertext !== 'string' || !ciphertext) return refuse(400, 'Пустой блоб');
     const tags = media.groupMediaTag(userId, target);
     const blob = { ciphertext, nonce: asText(nonce), mime: asText(mime), ...tags };
-    const store = (up?: string) => storage.put(newMediaId(), { ...blob, up });
+    const store = (up?: string) => storage.put(newMediaId(), { ...blob, up, owner: userId });
     const id = uploadIdOf(uploadId);
     return stored(tags, id ? storage.storeOnce(id, userId, store) : store());
   }),
