@@ -6,12 +6,13 @@ const DAY_MS = 24 * 3_600_000;
 const MAX_PAYERS = 100_000;
 /** Of what is free when somebody begins, for him alone. */
 const SHARE = 1 / 4;
+/** Of the whole. While so much is free, nobody's share counts: a server may well have one user. */
+const PLENTY = 1 / 8;
 const MEASURE_MS = 10_000;
 
-interface Room {
+export interface Room {
   readonly free: number;
-  /** While more than this is free, nobody's share counts: a server may well have one user. */
-  readonly plenty: number;
+  readonly total: number;
 }
 
 export interface Intake {
@@ -23,18 +24,21 @@ export interface Intake {
   };
   /** Messages and whatever else the database keeps. */
   readonly records: {
-    /** Throws when the payer has had his share. The same request may succeed later. */
-    assertRoom(payer: string): void;
+    /**
+     * Throws when the payer has had his share; the same request may succeed later. For a homeserver the share always
+     * counts: what is honestly written in a day is far less.
+     */
+    assertRoom(payer: string, isPeer?: boolean): void;
     add(payer: string, bytes: number): void;
     /** Both, for a value that is about to be stored. */
-    take(payer: string, value: unknown): void;
+    take(payer: string, value: unknown, isPeer?: boolean): void;
   };
   /** New accounts of one network share one share: else it would grow with each of them. */
   joins(userId: string, network: string): void;
 }
 
-/** `freeDisk` gives the bytes free where the database is. */
-export function createIntake({ now, freeDisk }: { now: () => number; freeDisk: () => number }): Intake {
+/** `disk` looks at the one where the database is. */
+export function createIntake({ now, disk }: { now: () => number; disk: () => Room }): Intake {
   const byDay = <V>() => new BoundedMap<string, V>({ max: MAX_PAYERS, ttlMs: DAY_MS, now });
   const newcomers = byDay<string>();
 
@@ -42,8 +46,8 @@ export function createIntake({ now, freeDisk }: { now: () => number; freeDisk: (
     const brought = byDay<{ bytes: number }>();
     const held = (payer: string) => brought.get(newcomers.get(payer) ?? payer);
     return {
-      hasRoom(payer: string, bytes: number, { free, plenty }: Room): boolean {
-        if (free - bytes >= plenty) return true;
+      hasRoom(payer: string, bytes: number, { free, total }: Room): boolean {
+        if (free - bytes >= total * PLENTY) return true;
         const before = held(payer)?.bytes ?? 0;
         return before + bytes <= (before + free) * SHARE;
       },
@@ -58,36 +62,31 @@ export function createIntake({ now, freeDisk }: { now: () => number; freeDisk: (
 
   const files = createBook();
   const book = createBook();
-  let disk = { free: 0, at: Number.NEGATIVE_INFINITY };
-
-  /** What has come since the last look at the disk is taken off, however fast it comes. */
-  function freeNow(): number {
-    if (Math.abs(now() - disk.at) > MEASURE_MS) disk = { free: freeDisk(), at: now() };
-    return disk.free;
-  }
+  let measured = { free: 0, total: 0, at: Number.NEGATIVE_INFINITY };
 
   const records: Intake['records'] = {
-    assertRoom(payer) {
-      if (book.hasRoom(payer, 0, { free: freeNow(), plenty: Number.POSITIVE_INFINITY })) return;
+    assertRoom(payer, isPeer = false) {
+      if (Math.abs(now() - measured.at) > MEASURE_MS) measured = { ...disk(), at: now() };
+      const { free, total } = measured;
+      if (book.hasRoom(payer, 0, { free, total: isPeer ? Number.POSITIVE_INFINITY : total })) return;
       throw new AppError('На сервере мало места, а от вас сегодня пришло очень много. Попробуйте завтра', {
         status: 503,
       });
     },
     add(payer, bytes) {
-      disk.free -= bytes;
+      // However fast it comes, until the next look at the disk.
+      measured.free -= bytes;
       book.add(payer, bytes);
     },
-    take(payer, value) {
-      records.assertRoom(payer);
+    take(payer, value, isPeer) {
+      records.assertRoom(payer, isPeer);
       records.add(payer, JSON.stringify(value)?.length ?? 0);
     },
   };
   return { files, records, joins: (userId, network) => void newcomers.set(userId, network) };
 }
 
-export function freeDiskAt(folder: string): () => number {
-  return () => {
-    const { bavail, bsize } = statfsSync(folder);
-    return bavail * bsize;
-  };
+export function diskOf(folder: string): Room {
+  const { bavail, blocks, bsize } = statfsSync(folder);
+  return { free: bavail * bsize, total: blocks * bsize };
 }

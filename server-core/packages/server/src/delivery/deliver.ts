@@ -4,7 +4,7 @@ import type { Federation } from '../federation/index.ts';
 import { createFate, type FateOptions } from './fate.ts';
 import { createGaps, type GapsOptions } from './gaps.ts';
 import { createGone, type GoneOptions } from './gone.ts';
-import { createLocalDelivery, type LocalDeliveryOptions } from './local.ts';
+import { createLocalDelivery, type LocalDeliveryOptions, payerOf } from './local.ts';
 import { createMediaPolicy } from './media-policy.ts';
 import type { Delivery, DeliveryResult } from './types.ts';
 
@@ -18,7 +18,9 @@ export function createDelivery(options: DeliveryOptions): Delivery {
   const gone = createGone(options);
   const local = createLocalDelivery(options, gone);
 
-  async function deliverHere(envelope: Envelope): Promise<DeliveryResult> {
+  async function deliverHere(envelope: Envelope, isPaid: boolean): Promise<DeliveryResult> {
+    const { from } = envelope;
+    if (!isPaid) options.intake.records.assertRoom(payerOf(rules, from), !rules.isLocal(from));
     const { gone: code } = await local.deliverLocal(envelope);
     if (code) return { delivered: false, gone: code, ...gone.goneBody(envelope.to, code) };
     // Also for a dropped envelope: the sender learns neither of a block nor of a wiped chat.
@@ -47,7 +49,7 @@ export function createDelivery(options: DeliveryOptions): Delivery {
     ...createFate(options),
     ...createGaps(options, gone),
     mediaPolicyFor: createMediaPolicy(store),
-    deliver: async (envelope) =>
-      rules.isLocal(envelope.to) ? deliverHere(envelope) : deliverElsewhere(envelope),
+    deliver: async (envelope, isPaid = false) =>
+      rules.isLocal(envelope.to) ? deliverHere(envelope, isPaid) : deliverElsewhere(envelope),
   };
 }

@@ -38,6 +38,9 @@ interface Told {
   readonly data: object;
 }
 
+/** Whoever does not sign has one share with all who don't: the names of others are free to use. */
+const UNSIGNED = 'unsigned';
+
 const DONE: Told = { status: 200, data: { ok: true } };
 /** The card of a room that waits for the invited user. */
 const MAX_CARD = 1024 * 1024;
@@ -115,9 +118,10 @@ export function createFromPeers(services: FromPeersNeeds) {
     async message(body: Fields, origin: string | null): Promise<Told> {
       const envelope = checked(body, origin);
       const { to, from, msgId, roomId } = envelope;
-      if (origin) records.assertRoom(origin);
+      const payer = origin ?? UNSIGNED;
+      records.assertRoom(payer, true);
       const byRoom = Boolean(roomId) && fedFromOk(origin, null, roomId);
-      const { isNew, gone } = await delivery.deliverLocal(envelope, byRoom, origin);
+      const { isNew, gone } = await delivery.deliverLocal(envelope, byRoom, payer);
       if (gone) return isGone(to, gone);
       if (isNew && !roomId && from && msgId)
         void notices.routeReceipt({ to: from, from: to, msgIds: [msgId], status: 'server', at: now() });
@@ -150,7 +154,7 @@ export function createFromPeers(services: FromPeersNeeds) {
       const envelope = { ...received, editedAt: received.editedAt ?? signedAt };
       const gone = delivery.recipientGone(envelope.to);
       if (gone) return isGone(envelope.to, gone);
-      if (origin) records.take(origin, envelope);
+      records.take(origin ?? UNSIGNED, envelope, true);
       notices.editLocal(envelope, { roomBound: !fedFromOk(origin, envelope.from) });
       return DONE;
     },

@@ -16,7 +16,7 @@ export interface LocalDeliveryOptions {
   intake: Intake;
   mayPost: RoomDispatcher['mayPost'];
   store: Pick<Store, '_together' | 'getPrivacy' | 'addPeer' | 'heldCopies' | 'appendHistory'>;
-  rules: Pick<Rules, 'domain' | 'domainOf'>;
+  rules: Pick<Rules, 'domain' | 'domainOf' | 'isLocal'>;
   live: Pick<Live, 'notify'>;
   wakePush: PushWake['wakePush'];
   bumpDelivered: DeliveredCounter['bumpDelivered'];
@@ -73,17 +73,23 @@ export function createLocalDelivery(
   return {
     isBlockedBy,
     isUnwelcome,
-    async deliverLocal(envelope, byRoom = false, payer = envelope.from) {
+    async deliverLocal(envelope, byRoom = false, payer = payerOf(rules, envelope.from)) {
       const outcome = await store._together(() => {
         const gone = recipientGone(envelope.to);
         return gone ? { gone } : { kept: keep(envelope, byRoom) };
       });
       if (outcome.gone) return { isNew: false, gone: outcome.gone };
-      if (payer && typeof outcome.kept === 'object') intake.records.add(payer, outcome.kept.text.length);
+      if (typeof outcome.kept === 'object') intake.records.add(payer, outcome.kept.text.length);
       return { isNew: announce(envelope, outcome.kept) };
     },
   };
 }
+
+/** A homeserver could invent any number of users. */
+export const payerOf = (
+  { isLocal, domainOf }: Pick<Rules, 'isLocal' | 'domainOf'>,
+  sender: string,
+): string => (isLocal(sender) ? sender : (domainOf(sender) ?? sender));
 
 const isBetweenPeople = (envelope: Envelope): boolean =>
   Boolean(envelope.from) && envelope.from !== envelope.to && !isServiceEnvelope(envelope);

@@ -44,7 +44,7 @@ export function createScheduledSends({
       try {
         // The sender may have been removed from the room since.
         if (roomId && rooms.mayPost(roomId, from) === false) continue;
-        const result = await delivery.deliver(envelope);
+        const result = await delivery.deliver(envelope, true);
         if (!result.delivered && !result.queued && !result.gone) left.push(envelope);
         if (!result.gone) continue;
         gone.add(to);

@@ -36,9 +36,10 @@ export interface Delivery {
   deliverLocal(
     envelope: Envelope,
     byRoom?: boolean,
-    payer?: string | null,
+    payer?: string,
   ): Promise<{ isNew: boolean; gone?: GoneCode }>;
-  deliver(envelope: Envelope): Promise<DeliveryResult>;
+  /** `isPaid`: its room was counted when the sender left it here. */
+  deliver(envelope: Envelope, isPaid?: boolean): Promise<DeliveryResult>;
   /** Tells the sender's devices what became of a message that could not be delivered at once. */
   dlvNotify(envelope: Envelope, state: DeliveryFate, code?: GoneCode): void;
   localGaps(userId: string, msgIds: readonly string[], requester: string | null): Record<string, unknown>;

@@ -81,7 +81,7 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
       if (!origin || rules.domainOf(userId) !== origin) {
         throw new AppError('не домашний сервер пользователя', { status: 403 });
       }
-      intake.records.take(origin, pointer);
+      intake.records.take(origin, pointer, true);
       const stated = typeof at === 'number' ? at : now();
       return keepMirror(userId, {
         slot: mirrorSlotOf(slot || 'fav'),

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { createHostLookup, createHttpClient, lockDataFolder } from '@tarvesk/platform';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { duringLongWork } from '@tarvesk/updates/homeserver';
-import { createIntake, freeDiskAt } from '../accounts/intake.ts';
+import { createIntake, diskOf } from '../accounts/intake.ts';
 import {
   applyAdminSettings,
   fillUdpSettings,
@@ -83,7 +83,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   const paths = mediaFolders(cfg, usableFolders(adminCfg.storagePaths, log));
   for (const path of paths) requireFolder(path);
   bringBackList(join(folder, 'backups'), paths[0] ?? folder, log);
-  const intake = createIntake({ now, freeDisk: freeDiskAt(folder) });
+  const intake = createIntake({ now, disk: () => diskOf(folder) });
   const storage = new StorageManager({
     paths,
     maxBytes: cfg.storageMaxBytes,

@@ -50,7 +50,7 @@ export class StorageCore {
     paths,
     maxBytes,
     now = Date.now,
-    intake = createIntake({ now, freeDisk: () => 0 }).files,
+    intake = createIntake({ now, disk: () => ({ free: 0, total: 0 }) }).files,
   }: StorageOptions) {
     this.paths = paths?.length ? [...paths] : [DEFAULT_FOLDER];
     this.maxBytes = limitOf(maxBytes);

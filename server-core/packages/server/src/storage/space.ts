@@ -24,9 +24,6 @@ const isCachedCopy = (entry: MediaIndexEntry): boolean => entry.cold !== undefin
 /** Of the limit, for files of other homeservers: theirs must leave room for what this server's users send. */
 const FOREIGN_SHARE = 0.5;
 
-/** While so much of the room is free, nobody is asked how much of it he has taken. */
-const PLENTY = 1 / 8;
-
 /** Who brings a file: a user, or the mark of a homeserver. */
 export interface Payer {
   readonly payer: string;
@@ -134,8 +131,8 @@ export const spaceOps = (core: StorageCore) => {
     const free = core.maxBytes - totalBytes() + core.cachedBytes - reservedBytes.all;
     const most = core.maxBytes * FOREIGN_SHARE;
     const room = foreign
-      ? { free: Math.min(free, most - core.foreignBytes - reservedBytes.foreign), plenty: most * PLENTY }
-      : { free, plenty: core.maxBytes * PLENTY };
+      ? { free: Math.min(free, most - core.foreignBytes - reservedBytes.foreign), total: most }
+      : { free, total: core.maxBytes };
     if (payer && !core.intake.hasRoom(payer, bytes, room)) throw storageFull();
   }
 

@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { fedHash } from '@tarvesk/network';
+import { eventually } from '../../../../../tests/homeserver-process.ts';
 import { createBinding } from '../../src/federation/binding.ts';
 import { createCallerLimit } from '../../src/federation/caller-limit.ts';
 import { createCheck } from '../../src/federation/check.ts';
@@ -199,7 +200,7 @@ test('a large body is looked at only when all else about its signature is in ord
   assert.equal(hashed, 1);
 });
 
-test('a homeserver that signs thousands of requests a second costs little memory', () => {
+test('a homeserver that signs thousands of requests a second costs little memory', async () => {
   let now = START;
   const seen = createSeenSignatures(() => now);
   const signature = (n: number) => hash('sha512', `${n}`);
@@ -218,7 +219,11 @@ test('a homeserver that signs thousands of requests a second costs little memory
     if (n % 100_000 === 0) now += MINUTE;
     seen.add(signature(n), now + 11 * MINUTE);
   }
-  assert.ok(held() - before < 50 * COUNT);
+  // Another thread frees what the tables have outgrown.
+  await eventually(
+    async () => held() - before,
+    (more) => more < 50 * COUNT,
+  );
   for (let n = 0; n < COUNT; n += 997) assert.equal(seen.has(signature(n)), true);
   assert.equal(seen.has(signature(COUNT)), false);
   seen.delete(signature(5));

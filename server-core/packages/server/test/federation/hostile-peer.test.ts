@@ -243,6 +243,8 @@ test('one homeserver, one user or one network full of new users leaves the disk 
   assert.equal(await bring(honest), 200);
   assert.equal(await until503(() => write(eve)), 8);
   assert.equal(await write(bob), 200);
+  await assert.rejects(home.deliver(letter(eve)), { status: 503 });
+  assert.equal((await home.deliver(letter(eve), true)).delivered, true, 'left here earlier, to go out now');
 
   const twins = ['one', 'two'].map((name) => home.user(name));
   for (const twin of twins) home.intake.joins(twin, '192.0.2.1');

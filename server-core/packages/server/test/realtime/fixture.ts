@@ -58,7 +58,7 @@ export async function startLiveServer(t: TestContext, { joinWithinMs = 10_000 } 
   const presence = createPresence({ store, live, rules, federation, now });
   const delivery = createDelivery({
     store,
-    intake: createIntake({ now, freeDisk: () => 2 ** 40 }),
+    intake: createIntake({ now, disk: () => ({ free: 2 ** 40, total: 2 ** 40 }) }),
     rules,
     live,
     wakePush,
