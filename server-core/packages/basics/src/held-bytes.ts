@@ -1,4 +1,7 @@
-/** Bounds what others make a program hold in memory, for each of them and in all: the heaviest part gives way. */
+/**
+ * Bounds what others make a program hold in memory, for each of them and in all. Whoever holds most gives way, his
+ * heaviest part first: many small parts protect nobody.
+ */
 
 export interface HeldPart {
   /** How much it is now. */
@@ -12,50 +15,55 @@ export interface HeldBytes {
 }
 
 interface Part {
-  readonly owner: string;
   readonly drop: () => void;
   bytes: number;
 }
 
+interface Owner {
+  readonly parts: Set<Part>;
+  bytes: number;
+}
+
+const heaviest = <T extends { readonly bytes: number }>(all: Iterable<T>): T | undefined => {
+  let found: T | undefined;
+  for (const one of all) if (!found || one.bytes > found.bytes) found = one;
+  return found;
+};
+
 export function createHeldBytes({ perOwner, total }: { perOwner: number; total: number }): HeldBytes {
-  const parts = new Set<Part>();
-  const sums = new Map<string, number>();
+  const owners = new Map<string, Owner>();
   let sum = 0;
 
-  function change(owner: string, bytes: number): number {
-    const held = (sums.get(owner) ?? 0) + bytes;
-    if (held > 0) sums.set(owner, held);
-    else sums.delete(owner);
+  function change(owner: Owner, bytes: number): void {
+    owner.bytes += bytes;
     sum += bytes;
-    return held;
   }
 
-  function dropHeaviest(owner?: string): void {
-    let heaviest: Part | undefined;
-    for (const part of parts) {
-      if (owner !== undefined && part.owner !== owner) continue;
-      if (!heaviest || part.bytes > heaviest.bytes) heaviest = part;
-    }
-    if (!heaviest) return;
-    parts.delete(heaviest);
-    change(heaviest.owner, -heaviest.bytes);
-    heaviest.drop();
+  function dropHeaviest(owner: Owner | undefined): void {
+    const part = owner && heaviest(owner.parts);
+    if (!part) return;
+    owner.parts.delete(part);
+    change(owner, -part.bytes);
+    part.drop();
   }
 
   return {
-    hold(owner, drop) {
-      const part: Part = { owner, drop, bytes: 0 };
-      parts.add(part);
+    hold(name, drop) {
+      const owner = owners.get(name) ?? { parts: new Set(), bytes: 0 };
+      owners.set(name, owner);
+      const part: Part = { drop, bytes: 0 };
+      owner.parts.add(part);
       return {
         set(bytes) {
-          if (bytes === part.bytes || !parts.has(part)) return;
-          const held = change(owner, bytes - part.bytes);
+          if (bytes === part.bytes || !owner.parts.has(part)) return;
+          change(owner, bytes - part.bytes);
           part.bytes = bytes;
-          if (held > perOwner) dropHeaviest(owner);
-          if (sum > total) dropHeaviest();
+          if (owner.bytes > perOwner) dropHeaviest(owner);
+          if (sum > total) dropHeaviest(heaviest(owners.values()));
         },
         end() {
-          if (parts.delete(part)) change(owner, -part.bytes);
+          if (owner.parts.delete(part)) change(owner, -part.bytes);
+          if (owner.parts.size === 0 && owners.get(name) === owner) owners.delete(name);
         },
       };
     },

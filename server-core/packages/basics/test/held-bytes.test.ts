@@ -22,3 +22,12 @@ test('who holds too much loses the heaviest part, and others keep theirs', () =>
   part('c', 'fourth').set(7);
   assert.deepEqual(dropped, ['large', 'other'], 'what has ended is free again');
 });
+
+test('in all, whoever holds most gives way, in however small parts', () => {
+  const held = createHeldBytes({ perOwner: 100, total: 100 });
+  const dropped: string[] = [];
+  const honest = held.hold('honest', () => dropped.push('honest'));
+  honest.set(30);
+  for (let i = 0; i < 80; i++) held.hold('flood', () => dropped.push('flood')).set(1);
+  assert.deepEqual(new Set(dropped), new Set(['flood']));
+});

@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { Call, type CallOptions, parseRelay, takeCallTraffic } from '@tarvesk/client/call';
 import { randomBytes } from '@tarvesk/crypto/bytes';
+import { WebSocketServer } from 'ws';
+import { connectRelayWs } from '../src/client/calls/leg/index.ts';
 import { lossWatch } from '../src/client/calls/leg/loss.ts';
 import { playout } from '../src/client/calls/leg/playout.ts';
 import { relayLinks } from '../src/client/calls/leg/relay-links.ts';
@@ -124,6 +128,17 @@ test('a leg takes only what the other side sealed, and tells a keyframe request 
   assert.deepEqual(takeCallTraffic(), { rx: 0, tx: 0 });
   anna.call.hangup();
   assert.throws(() => anna.call.sendMedia(speech('поздно')), /звонок не подключён/);
+});
+
+test('a relay that sends more than relays carry is left before it fills the memory', async (t) => {
+  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
+  t.after(() => server.close());
+  await once(server, 'listening');
+  server.on('connection', (socket) => socket.send(Buffer.alloc(2 * 1024 * 1024 + 1)));
+  const { port } = server.address() as AddressInfo;
+  const { promise: left, resolve } = Promise.withResolvers<void>();
+  await connectRelayWs(`ws://127.0.0.1:${port}/`, () => assert.fail('was taken'), resolve);
+  await left;
 });
 
 test('a hang-up ends a connection that is still being made', async () => {

@@ -1,4 +1,4 @@
-export * from './addresses/block.ts';
+export * from '@tarvesk/basics/address-block';
 export { createHostLookup, type HostLookup } from './addresses/host-lookup.ts';
 export * from './addresses/loopback.ts';
 export * from './addresses/public.ts';

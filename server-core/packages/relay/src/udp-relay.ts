@@ -1,5 +1,6 @@
 /** Passes the datagrams of a call from one leg to the other when they can't reach each other directly. */
 import { every } from '@tarvesk/basics';
+import { addressBlock } from '@tarvesk/basics/address-block';
 import { isMain } from '@tarvesk/platform';
 import { isQuicLike, UDP_RELAY_PORT } from '@tarvesk/transport';
 import { openUdpSocket, sameAddress, type UdpAddress, type UdpSocket } from '@tarvesk/transport/server';
@@ -8,8 +9,10 @@ import { runUdpService, type UdpServiceOptions } from './programs.ts';
 export const PAIR_TTL_MS = 60_000;
 
 const SWEEP_MS = 30_000;
-/** Anybody can name new connections. Those that nobody answers give way; calls under way never do. */
+/** Anybody can name new connections, and answer them himself. */
 const MAX_PAIRS = 50_000;
+/** Of one network: more calls at once than a village has. */
+const MAX_FROM_NETWORK = 1000;
 /** Legs knock every second: one that does not has changed networks, and its new address takes the place. */
 const SILENT_MS = 5000;
 
@@ -18,6 +21,8 @@ interface Leg extends UdpAddress {
 }
 
 export interface Pair {
+  /** The network that named the connection. */
+  readonly from: string;
   a: Leg;
   b: Leg | null;
   /** The last datagram of the connection, also one that was dropped. */
@@ -34,6 +39,7 @@ export interface UdpRelay {
 interface UdpRelayOptions extends UdpServiceOptions {
   readonly now?: () => number;
   readonly maxPairs?: number;
+  readonly maxFromNetwork?: number;
 }
 
 export async function createUdpRelay({
@@ -42,20 +48,47 @@ export async function createUdpRelay({
   log = console.log,
   now = () => performance.now(),
   maxPairs = MAX_PAIRS,
+  maxFromNetwork = MAX_FROM_NETWORK,
 }: UdpRelayOptions = {}): Promise<UdpRelay> {
   const pairs = new Map<string, Pair>();
+  /** The ids that each network named, the oldest first. */
+  const named = new Map<string, Set<string>>();
   /** Those with one leg, the oldest first. */
   const halfOpen = new Set<string>();
+  let sweptAt = Number.NEGATIVE_INFINITY;
 
   function forget(id: string): void {
+    const from = pairs.get(id)?.from ?? '';
+    const ids = named.get(from);
+    if (ids?.delete(id) && ids.size === 0) named.delete(from);
     pairs.delete(id);
     halfOpen.delete(id);
   }
 
+  const isSilent = (id: string, forMs: number): boolean => now() - (pairs.get(id)?.at ?? 0) > forMs;
+
+  /** Whoever has nobody to talk to gives way first, then whoever is silent; calls under way never do. */
+  function makeRoom(from: string): boolean {
+    const own = named.get(from);
+    if (own && own.size >= maxFromNetwork) {
+      const idle = own.values().find((id) => halfOpen.has(id) || isSilent(id, SILENT_MS));
+      if (idle === undefined) return false;
+      forget(idle);
+    }
+    if (pairs.size < maxPairs) return true;
+    for (const oldest of halfOpen.values().take(1)) forget(oldest);
+    if (pairs.size >= maxPairs && now() - sweptAt > SILENT_MS) {
+      sweptAt = now();
+      for (const id of pairs.keys()) if (isSilent(id, SILENT_MS)) forget(id);
+    }
+    return pairs.size < maxPairs;
+  }
+
   function begin(id: string, { address, port }: UdpAddress): void {
-    if (pairs.size >= maxPairs) for (const oldest of halfOpen.values().take(1)) forget(oldest);
-    if (pairs.size >= maxPairs) return;
-    pairs.set(id, { a: { address, port, heardAt: now() }, b: null, at: now() });
+    const from = addressBlock(address);
+    if (!makeRoom(from)) return;
+    pairs.set(id, { from, a: { address, port, heardAt: now() }, b: null, at: now() });
+    named.set(from, (named.get(from) ?? new Set()).add(id));
     halfOpen.add(id);
   }
 
@@ -88,7 +121,7 @@ export async function createUdpRelay({
     { port, host },
   );
   const sweep = every('udp-relay', SWEEP_MS, () => {
-    for (const [id, { at }] of pairs) if (now() - at > PAIR_TTL_MS) forget(id);
+    for (const id of pairs.keys()) if (isSilent(id, PAIR_TTL_MS)) forget(id);
   });
   log(`[udp-relay] UDP-ретранслятор медиа слушает :${socket.port}`);
   return {

@@ -8,13 +8,16 @@ const LOCAL = { host: '127.0.0.1', port: 0, log: () => {} };
 const ID = Buffer.from('connidAB');
 
 /** Sends to one service; what came back is read after a datagram that surely brings an answer. */
-async function sender(t: TestContext, port: number) {
+async function sender(t: TestContext, port: number, host = LOCAL.host) {
   const heard: Buffer[] = [];
   let wake = () => {};
-  const socket = await openUdpSocket((datagram) => {
-    heard.push(datagram);
-    wake();
-  }, LOCAL);
+  const socket = await openUdpSocket(
+    (datagram) => {
+      heard.push(datagram);
+      wake();
+    },
+    { ...LOCAL, host },
+  );
   t.after(socket.close);
   return {
     port: socket.port,
@@ -108,4 +111,28 @@ test('a flood of connections pushes out those without a peer, never a call', asy
   a.say(wrapQuic(id('5'), 0, INNER_PROBE));
   await complete('call');
   assert.deepEqual(names(), ['call', '3', '4']);
+});
+
+test('a network that answers its own connections leaves room for the calls of others', async (t) => {
+  let now = 0;
+  const relay = await createUdpRelay({ ...LOCAL, now: () => now, maxPairs: 4, maxFromNetwork: 3 });
+  t.after(relay.close);
+  const ends = (host: string) => Promise.all([sender(t, relay.port, host), sender(t, relay.port, host)]);
+  const call = async ([a, b]: Awaited<ReturnType<typeof ends>>, name: string) => {
+    const datagram = wrapQuic(Buffer.from(name.padEnd(8)), 0, INNER_PROBE);
+    a.say(datagram);
+    // The flood's last ones find no room; whoever is heard had it.
+    for (let turn = 0; turn < 20; turn++) await new Promise(setImmediate);
+    b.say(datagram);
+  };
+  const flood = await ends('127.0.0.2');
+  for (let n = 0; n < 6; n++) await call(flood, `own ${n}`);
+  const honest = await ends('127.0.0.1');
+  await call(honest, 'call 1');
+  await honest[0].hears();
+
+  // Once nothing is free, what nobody speaks on is.
+  now = 5001;
+  await call(honest, 'call 2');
+  await honest[0].hears();
 });

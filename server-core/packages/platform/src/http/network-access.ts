@@ -1,5 +1,5 @@
 /** What the rules of the network need of a machine: the web, a file, and the addresses behind names. */
-import { addressBlock } from '../addresses/block.ts';
+import { addressBlock } from '@tarvesk/basics/address-block';
 import type { HostLookup } from '../addresses/host-lookup.ts';
 import { readIfPresent, writeFileAtomic } from '../files/atomic-file.ts';
 import type { HttpClient } from './client.ts';

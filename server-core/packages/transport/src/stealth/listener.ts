@@ -1,6 +1,7 @@
 /** The TLS side that all stealth listeners share, and the bounds on strangers who have not shown the key yet. */
 import { createServer, type Server, type TLSSocket } from 'node:tls';
 import { createHeldBytes } from '@tarvesk/basics';
+import { addressBlock } from '@tarvesk/basics/address-block';
 
 export interface TlsPair {
   readonly key: string | Uint8Array;
@@ -52,7 +53,7 @@ export function createStealthListener({
     (socket) => {
       const deadline = setTimeout(() => socket.destroy(), admitWithinMs);
       deadline.unref();
-      const frame = frames.hold(socket.remoteAddress ?? '', () => socket.destroy());
+      const frame = frames.hold(addressBlock(socket.remoteAddress ?? ''), () => socket.destroy());
       const admit = () => {
         clearTimeout(deadline);
         waiting.delete(socket);

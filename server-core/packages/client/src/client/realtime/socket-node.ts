@@ -10,8 +10,12 @@ const OPEN_MS = 20_000;
 // For the whole process: `fetch` takes no such setting of its own.
 setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_TRY_MS);
 
-export const openSocket: OpenSocket = (url, handlers, { compress = true } = {}) => {
-  const ws = new WebSocket(url, { handshakeTimeout: OPEN_MS, perMessageDeflate: compress });
+export const openSocket: OpenSocket = (url, handlers, { compress = true, maxMessageBytes } = {}) => {
+  const ws = new WebSocket(url, {
+    handshakeTimeout: OPEN_MS,
+    perMessageDeflate: compress,
+    ...(maxMessageBytes && { maxPayload: maxMessageBytes }),
+  });
   ws.on('open', handlers.open);
   ws.on('message', (data) => handlers.message(data instanceof Uint8Array ? data : String(data)));
   ws.on('pong', handlers.pong);

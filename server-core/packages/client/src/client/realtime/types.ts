@@ -25,12 +25,14 @@ export interface SocketHandlers {
   down(error?: Error): void;
 }
 
-/** `compress` false: what travels is sealed already. */
-export type OpenSocket = (
-  url: string,
-  handlers: SocketHandlers,
-  options?: { readonly compress?: boolean },
-) => LiveSocket;
+export interface SocketOptions {
+  /** False: what travels is sealed already. */
+  readonly compress?: boolean;
+  /** A longer message ends the connection before it is held in memory. */
+  readonly maxMessageBytes?: number;
+}
+
+export type OpenSocket = (url: string, handlers: SocketHandlers, options?: SocketOptions) => LiveSocket;
 
 interface ServerInfo {
   ok: boolean;

@@ -7,6 +7,8 @@ import { attempt } from '../../../util/attempt.ts';
 import type { RelayAddress, RelayLink, RelayLinkEvents } from './types.ts';
 
 const OPEN_MS = 6000;
+/** What relays carry at most. The caller names them, and a hostile one would fill the memory of whoever answers. */
+const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 
 export interface TunnelSettings {
   readonly relayPsk?: string | undefined;
@@ -39,7 +41,7 @@ export function connectRelayWs(
           reject(error?.message ? error : new Error('ws error'));
         },
       },
-      { compress: false },
+      { compress: false, maxMessageBytes: MAX_FRAME_BYTES },
     );
   });
 }

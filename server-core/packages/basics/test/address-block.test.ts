@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { addressBlock } from '@tarvesk/platform';
+import { addressBlock } from '@tarvesk/basics/address-block';
 
 for (const [address, block] of [
   ['203.0.113.7', '203.0.113.7'],
