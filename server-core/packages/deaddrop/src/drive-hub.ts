@@ -1,8 +1,8 @@
 /** The node's side of the distributed drive: makes the hub, lends it a port, and asks the network how many copies count. */
 import { join } from 'node:path';
 import { signText } from '@tarvesk/network';
-import { type HttpClient, isSuccess, nodeHttp, parseOutsideJson } from '@tarvesk/platform';
-import type { Part, ServiceRequest } from '@tarvesk/service';
+import { type HttpClient, isSuccess, parseOutsideJson } from '@tarvesk/platform';
+import { createHandler, openService, type Part, Reply, type Service, ServiceRequest } from '@tarvesk/service';
 import { DRIVE_WS_PATH, DriveHub, drivePart } from './drive/index.ts';
 import type { Access } from './http/request.ts';
 import type { NodeIdentity } from './identity.ts';
@@ -86,18 +86,22 @@ function workerPort(
   { host, drive: { port } }: DriveNeeds['settings'],
   log: (line: string) => void,
 ): Part<ServiceRequest, Access> {
-  const server = nodeHttp.createServer((_, response) => {
-    response.writeHead(426, { 'content-type': 'text/plain' });
-    response.end(`Tarvesk-Drive: WS ${DRIVE_WS_PATH} only`);
-  });
-  server.on('upgrade', (request, socket, head) => {
-    const upgrade = upgrades[URL.parse(request.url ?? '', 'http://localhost')?.pathname ?? ''];
-    if (upgrade) upgrade(request, socket, head);
-    else socket.destroy();
-  });
-  server.on('error', (error) => log(`[deaddrop] ⚠ порт дисков :${port}: ${error.message}`));
-  server.listen(port, host, () =>
-    log(`[deaddrop] Tovel Drive: WS ${DRIVE_WS_PATH} на отдельном порту ${port}`),
-  );
-  return { stop: () => server.close() };
+  const only = new Reply(426, `Tarvesk-Drive: WS ${DRIVE_WS_PATH} only`, { 'content-type': 'text/plain' });
+  let service: Service | undefined;
+  return {
+    async start() {
+      service = await openService<ServiceRequest, 'open'>({
+        parts: [{ upgrades, routes: [{ method: '*', path: '/*', access: 'open', handle: () => only }] }],
+        handler: (routes) =>
+          createHandler({ routes, request: (arrival) => new ServiceRequest(arrival), log }),
+        ports: [port],
+        host,
+        log,
+        skipped: (_, error) => log(`[deaddrop] ⚠ порт дисков :${port}: ${error.message}`),
+      });
+      if (service.boundPorts.length > 0)
+        log(`[deaddrop] Tovel Drive: WS ${DRIVE_WS_PATH} на отдельном порту ${port}`);
+    },
+    stop: () => service?.closeAll(),
+  };
 }

@@ -95,6 +95,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     handler: (routes) => createHandler(home, routes),
     ports: portList(cfg, overrides),
     tls: tls && { ...tls, ports: tlsPorts },
+    proxies: cfg.trustedProxies,
     log,
     skipped(port, { code = '', message }) {
       const reason = REASONS[code];

@@ -4,12 +4,16 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { AppError, createHeldBytes, errorMessage } from '@tarvesk/basics';
 import { refuseCrumbs, sendJson } from '@tarvesk/platform';
 import { createClientIp } from './client-ip.ts';
+import { vouchFor } from './connections.ts';
 import { type Packet, unpack } from './packet.ts';
 import type { Arrival, ServiceRequest } from './request.ts';
 import { type Answer, indexRoutes, Reply, type Route, refuse as refuseAsJson, WRITTEN } from './route.ts';
 
 /** What callers may make the program hold: bodies that still arrive, and replies that they don't read. */
 const HELD = { perOwner: 128 * 1024 * 1024, total: 384 * 1024 * 1024 };
+
+/** Every reply waits for a moment; shorter ones than this the system takes at once. */
+const NOTABLE_BYTES = 64 * 1024;
 
 export interface HandlerOptions<Request extends ServiceRequest, Access> {
   readonly routes: readonly Route<Request, Access>[];
@@ -61,6 +65,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
     const route = candidates.find((item) => item.method === method || item.method === '*');
     const refusal = await admit(request, (route ?? candidates.find((item) => item.group))?.access);
     if (refusal) return refusal;
+    if (request.isKnown) vouchFor(request.req.socket);
     if (!route) return refuse(404, 'Неизвестный маршрут');
     if (route.path.endsWith('*')) request.rest = request.path.slice(route.path.length - 1);
     return route.handle(request);
@@ -104,7 +109,8 @@ export function createHandler<Request extends ServiceRequest, Access>({
     if (answer === WRITTEN) return;
     try {
       write(res, answer);
-      request?.holds(res.writableLength);
+      const unread = res.writableLength;
+      request?.holds(unread < NOTABLE_BYTES ? 0 : unread);
     } catch (error) {
       // Part of another reply may be out already; only a cut connection tells the caller that it is incomplete.
       if (res.headersSent) res.destroy();

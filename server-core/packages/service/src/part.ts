@@ -4,14 +4,15 @@ import type { Duplex } from 'node:stream';
 import { errorMessage, every, within } from '@tarvesk/basics';
 import type { Route } from './route.ts';
 import type { Service } from './service.ts';
+import type { GuardedUpgrade } from './socket-door.ts';
 
 export type UpgradeHandler = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 
 export interface Part<Request, Access = 'open'> {
   readonly routes?: readonly Route<Request, Access>[];
   readonly jobs?: readonly Job[];
-  /** WebSocket connections, by path. */
-  readonly upgrades?: Readonly<Record<string, UpgradeHandler>>;
+  /** WebSocket connections, by path: the `handleUpgrade` of a `createSocketDoor`. */
+  readonly upgrades?: Readonly<Record<string, GuardedUpgrade>>;
   /**
    * The ports are open: for what has to know them, or answers packets with `service.take`. It is waited for, and a
    * failure ends the program's start.

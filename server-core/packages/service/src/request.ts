@@ -1,14 +1,13 @@
 /** What a route sees of its request. A program that knows more of its callers makes a subclass. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { AppError, type HeldBytes, type HeldPart } from '@tarvesk/basics';
+import { addressBlock } from '@tarvesk/basics/address-block';
 import { parseOutsideJson, readBody } from '@tarvesk/platform';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 
 const JSON_LIMIT = 1024 * 1024;
 const RAW_LIMIT = 16 * 1024 * 1024;
 const TOO_LARGE = 'Слишком большой запрос';
-/** Smaller bodies are not worth counting. */
-const NOTABLE_BYTES = 64 * 1024;
 
 /** What the handler gives to a new request. */
 export interface Arrival {
@@ -49,9 +48,14 @@ export class ServiceRequest {
     return this.#arrival.clientIp(this.req);
   }
 
+  /** Whether the caller has proved who he is. */
+  get isKnown(): boolean {
+    return false;
+  }
+
   /** Who pays for the memory that the request takes. */
   protected owner(): string {
-    return this.address;
+    return addressBlock(this.address);
   }
 
   /** Called after a body has arrived, which may take minutes: throws when the caller may no longer call. */
@@ -90,7 +94,7 @@ export class ServiceRequest {
   /** Until it is answered, a request counts with what it brought; afterwards with what the caller has not read. */
   readonly holds = (bytes: number): void => {
     if (!this.#held) {
-      if (bytes < NOTABLE_BYTES) return;
+      if (bytes === 0) return;
       const held = this.#arrival.inFlight.hold(this.owner(), () => this.res.destroy());
       this.res.once('close', held.end);
       this.#held = held;

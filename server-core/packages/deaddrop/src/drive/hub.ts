@@ -1,10 +1,9 @@
 /** The drive hub of a node: puts its parts together, and has one method for each thing that others ask of it. */
 import { mkdirSync } from 'node:fs';
-import type { IncomingMessage } from 'node:http';
 import { dirname, join } from 'node:path';
-import type { Duplex } from 'node:stream';
 import { errorMessage, every, type PeriodicJob } from '@tarvesk/basics';
 import type { HttpClient } from '@tarvesk/platform';
+import type { GuardedUpgrade } from '@tarvesk/service/socket-door';
 import { Backstop } from './chunks/backstop.ts';
 import { ChunkAccess } from './chunks/chunk-access.ts';
 import { CopyKeeper } from './chunks/copy-keeper.ts';
@@ -183,8 +182,9 @@ export class DriveHub {
   }
 
   /** A storage worker's socket, on the path "/drive/v1". */
-  upgrade = (request: IncomingMessage, socket: Duplex, head: Buffer): void =>
-    this.#hub.workers.upgrade(request, socket, head);
+  get upgrade(): GuardedUpgrade {
+    return this.#hub.workers.upgrade;
+  }
 
   /** Takes a chunk for an owner, and answers for its copies from then on. */
   coordinate = (chunk: Chunk, owner?: string, pin?: string): Promise<CoordinateResult> =>

@@ -5,7 +5,7 @@ import { AppError, Pieces } from '@tarvesk/basics';
 
 /**
  * Fails with status 413 and the given text as soon as the body is known to be longer than `limit` bytes. `onGrown` hears
- * how much of it is held.
+ * how much of it is held while more is to come; most bodies arrive whole.
  */
 export function readBody(
   req: IncomingMessage,
@@ -15,6 +15,7 @@ export function readBody(
 ): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const pieces = new Pieces();
+    const announced = Number(req.headers['content-length']);
     let length = 0;
 
     function refuse(): void {
@@ -30,7 +31,7 @@ export function readBody(
       if (length > limit) refuse();
       else {
         pieces.add(chunk);
-        onGrown?.(length);
+        if (length !== announced) onGrown?.(length);
       }
     }
 
@@ -38,7 +39,7 @@ export function readBody(
       if (error) reject(new AppError('Запрос оборван', { status: 400, cause: error }));
       else resolve(pieces.whole());
     });
-    if (Number(req.headers['content-length']) > limit) refuse();
+    if (announced > limit) refuse();
     else req.on('data', take);
   });
 }

@@ -16,12 +16,13 @@ export interface Calls {
 
 export function createCalls({
   cfg,
+  rules: { clientIp },
   store,
   now,
   log,
-}: Pick<Services, 'cfg' | 'store' | 'now' | 'log'>): Calls {
+}: Pick<Services, 'cfg' | 'rules' | 'store' | 'now' | 'log'>): Calls {
   const tickets = createRelayTickets({ store, relayAuth: cfg.relayAuth, now });
-  const web = createRelayHub(tickets);
+  const web = createRelayHub({ ...tickets, clientIp });
   const own = createOwnRelays({ cfg, tickets, log });
   return {
     tickets,

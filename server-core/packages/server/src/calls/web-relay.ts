@@ -1,16 +1,16 @@
 /** Forwards the encrypted media of calls between the WebSockets that joined under the same call id. */
 import type { EventEmitter } from 'node:events';
-import type { IncomingMessage } from 'node:http';
-import type { Duplex } from 'node:stream';
 import { type CallLeg, createCallTable, readJoinFrame } from '@tarvesk/relay';
-import { type Server, WebSocket, WebSocketServer } from 'ws';
+import { createSocketDoor, type GuardedUpgrade, type Guest } from '@tarvesk/service/socket-door';
+import { WebSocket } from 'ws';
+import type { Rules } from '../rules.ts';
 import type { RelayTickets } from './relay-ticket.ts';
 
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 const MAX_LEGS = 4;
-const JOIN_WITHIN_MS = 10_000;
 
 class RelayLeg extends WebSocket implements CallLeg<Buffer> {
+  guest: Guest | undefined;
   isAlive = true;
 
   waitingBytes(): number {
@@ -23,8 +23,7 @@ class RelayLeg extends WebSocket implements CallLeg<Buffer> {
 }
 
 export interface RelayHub {
-  readonly relayWss: Server<typeof RelayLeg>;
-  handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+  readonly handleUpgrade: GuardedUpgrade;
   /** Drops the legs that have been silent since the last call. */
   heartbeat(): void;
   /** Whether a call is being relayed. */
@@ -34,21 +33,19 @@ export interface RelayHub {
 
 interface RelayHubOptions {
   relayTicketOk: RelayTickets['relayTicketOk'];
+  clientIp?: Rules['clientIp'];
   joinWithinMs?: number;
   now?: () => number;
 }
 
-export function createRelayHub({
-  relayTicketOk,
-  joinWithinMs = JOIN_WITHIN_MS,
-  now,
-}: RelayHubOptions): RelayHub {
+export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: RelayHubOptions): RelayHub {
   const table = createCallTable<RelayLeg, Buffer>({ maxLegs: MAX_LEGS, now });
-  const relayWss = new WebSocketServer({
-    noServer: true,
+  const door = createSocketDoor({
     WebSocket: RelayLeg,
-    maxPayload: MAX_FRAME_BYTES,
-    perMessageDeflate: false,
+    maxMessageBytes: MAX_FRAME_BYTES,
+    admitWithinMs: joinWithinMs,
+    clientIp,
+    serve,
   });
 
   function onMessage(this: RelayLeg, data: Buffer): void {
@@ -61,25 +58,23 @@ export function createRelayHub({
     }
     const wish = readJoinFrame(data);
     if (!wish || !relayTicketOk(wish.callId, wish.ticket) || !table.join(wish.callId, this)) this.close();
+    else this.guest?.admit();
   }
 
   function onClose(this: RelayLeg): void {
     table.leave(this);
   }
 
-  function serve(leg: RelayLeg): void {
+  function serve(leg: RelayLeg, guest: Guest): void {
+    leg.guest = guest;
     const events: EventEmitter = leg;
-    events.on('error', ignoreError).on('pong', markAlive).on('message', onMessage).on('close', onClose);
-    setTimeout(() => {
-      if (!table.has(leg)) leg.terminate();
-    }, joinWithinMs).unref();
+    events.on('pong', markAlive).on('message', onMessage).on('close', onClose);
   }
 
   return {
-    relayWss,
-    handleUpgrade: (request, socket, head) => relayWss.handleUpgrade(request, socket, head, serve),
+    handleUpgrade: door.handleUpgrade,
     heartbeat() {
-      for (const leg of relayWss.clients) {
+      for (const leg of door.wss.clients) {
         if (!leg.isAlive) {
           leg.terminate();
           continue;
@@ -89,16 +84,10 @@ export function createRelayHub({
       }
     },
     busy: () => table.calls.size > 0,
-    close() {
-      relayWss.close();
-      for (const leg of relayWss.clients) leg.terminate();
-    },
+    close: door.close,
   };
 }
 
 function markAlive(this: RelayLeg): void {
   this.isAlive = true;
 }
-
-/** A broken leg closes by itself. */
-function ignoreError(): void {}

@@ -1,13 +1,14 @@
 /** Accepts the realtime connections of clients. */
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
-import type { Duplex } from 'node:stream';
 import { createHeldBytes } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
+import { createSocketDoor, type GuardedUpgrade, type Guest } from '@tarvesk/service/socket-door';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
-import { type RawData, type Server, WebSocket, WebSocketServer } from 'ws';
+import { type RawData, type Server, WebSocket } from 'ws';
 import { tokHash } from '../accounts/index.ts';
 import type { Presence, PushWake } from '../presence/index.ts';
+import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import { ClientSocket, sendFrame } from './client-socket.ts';
 import { createConnectPush } from './connect-push.ts';
@@ -28,7 +29,7 @@ const LINK_BROKEN = 1006;
 
 export interface ClientHub {
   readonly wss: Server<typeof ClientSocket>;
-  handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+  readonly handleUpgrade: GuardedUpgrade;
   /** Drops the sockets that have been silent since the last call, and those whose login has ended. */
   heartbeat(): Promise<void>;
   close(): void;
@@ -43,17 +44,19 @@ interface ClientHubOptions {
   live: LiveSockets;
   presence: Pick<Presence, 'isPresenceClient' | 'noteAlive'>;
   wakePush: PushWake['wakePush'];
+  clientIp?: Rules['clientIp'];
   now: () => number;
 }
 
-export function createClientHub({ store, live, presence, wakePush, now }: ClientHubOptions): ClientHub {
+export function createClientHub(options: ClientHubOptions): ClientHub {
+  const { store, live, presence, wakePush, clientIp, now } = options;
   const sendPending = createConnectPush({ store, now });
   const waiting = createHeldBytes(WAITING_BYTES);
-  const wss = new WebSocketServer({
-    noServer: true,
+  const { wss, handleUpgrade, close } = createSocketDoor({
     WebSocket: ClientSocket,
-    maxPayload: MAX_MESSAGE_BYTES,
-    perMessageDeflate: false,
+    maxMessageBytes: MAX_MESSAGE_BYTES,
+    clientIp,
+    serve: take,
   });
 
   /** Clients that report their activity are seen when they do, not when they hold a socket. */
@@ -114,16 +117,16 @@ export function createClientHub({ store, live, presence, wakePush, now }: Client
     return { from: since, ack: since };
   }
 
-  function serve(socket: ClientSocket, query: URLSearchParams): void {
+  function serve(socket: ClientSocket, guest: Guest, query: URLSearchParams): void {
     // One set of listeners serves all sockets; each finds its own as `this`.
     const events: EventEmitter = socket;
-    events.on('error', ignoreError);
     const token = query.get('token') ?? '';
     const login = store.getToken(token);
     if (!login) {
-      socket.close(4001, 'нет токена');
+      guest.turnAway(4001, 'нет токена');
       return;
     }
+    guest.admit();
 
     socket._userId = login.userId;
     socket._deviceId = login.deviceId || query.get('device') || null;
@@ -141,16 +144,14 @@ export function createClientHub({ store, live, presence, wakePush, now }: Client
     sendPending(socket, from);
   }
 
-  function handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    wss.handleUpgrade(request, socket, head, (client) => {
-      client._link = socket;
-      try {
-        serve(client, new URLSearchParams(request.url?.replace(/^[^?]*/, '')));
-      } catch {
-        // A store that fails now may not fail in a moment: the client connects again.
-        client.terminate();
-      }
-    });
+  function take(socket: ClientSocket, guest: Guest, { url, socket: link }: IncomingMessage): void {
+    socket._link = link;
+    try {
+      serve(socket, guest, new URLSearchParams(url?.replace(/^[^?]*/, '')));
+    } catch {
+      // A store that fails now may not fail in a moment: the client connects again.
+      socket.terminate();
+    }
   }
 
   function beat(socket: ClientSocket): void {
@@ -176,11 +177,8 @@ export function createClientHub({ store, live, presence, wakePush, now }: Client
     handleUpgrade,
     heartbeat: () => runPaced(beats()),
     close() {
-      wss.close();
-      for (const socket of wss.clients) {
-        leave(socket);
-        socket.terminate();
-      }
+      for (const socket of wss.clients) leave(socket);
+      close();
     },
   };
 }
@@ -200,6 +198,3 @@ function pingOf(data: RawData): { t: unknown } | null {
 function markAlive(this: ClientSocket): void {
   this.isAlive = true;
 }
-
-/** A broken socket closes by itself. */
-function ignoreError(): void {}

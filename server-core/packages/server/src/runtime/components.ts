@@ -42,7 +42,7 @@ type Replaceable = 'live' | 'federation' | 'presence' | 'pushWake' | 'rooms';
 type Replacements = { readonly [Group in Replaceable]?: Partial<Services[Group]> };
 
 export function createComponents({ replace = {}, ...foundations }: Foundations) {
-  const { cfg, store, now } = foundations;
+  const { cfg, rules, store, now } = foundations;
   const live = { ...createLive({ store }), ...replace.live };
   const delivered = createDeliveredCounter(store);
   // The outbox tells senders what became of a message, and delivery hands messages to the outbox.
@@ -86,7 +86,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
   const notices = createNotices({ ...shared, delivery, rooms });
   const accountEnd = createAccountEnd({ ...shared, pushWake, delivery, rooms });
   const calls = createCalls(foundations);
-  const hub = createClientHub({ store, live, presence, wakePush, now });
+  const hub = createClientHub({ store, live, presence, wakePush, clientIp: rules.clientIp, now });
 
   const services: Services = {
     ...foundations,

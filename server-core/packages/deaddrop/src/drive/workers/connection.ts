@@ -1,11 +1,14 @@
 /** One socket of a storage worker: its requests, and the answers that may end them. */
 import { AppError } from '@tarvesk/basics';
 import { parseOutsideJson } from '@tarvesk/platform';
+import type { Guest } from '@tarvesk/service/socket-door';
 import { WebSocket } from 'ws';
 import type { Chunk } from '../types.ts';
 
 export type Frame = { readonly t?: unknown } & Readonly<Record<string, unknown>>;
 
+/** All that a drive says unasked is short; only chunks are not. */
+const MAX_UNASKED_BYTES = 128 * 1024;
 /** Honest frames have a dozen; a chunk is one long text among them. */
 const MAX_PARTS = 200;
 /** What may wait for one slow drive. More would only time out there, and fill our memory meanwhile. */
@@ -19,16 +22,19 @@ type Waiter<T> = (answer: T) => void;
 
 export class WorkerConnection {
   readonly socket: WebSocket;
+  readonly #guest: Guest;
   readonly addr: string;
   /** The drive that a valid hello named. */
   driveId: string | undefined;
   /** A hello that counts once the drive also says that it is here. */
   awaited: { readonly driveId: string; readonly zone: string; register(): void } | undefined;
+  #isAskedForChunks = false;
   readonly #puts = new Map<string, Set<Waiter<boolean>>>();
   readonly #requests = new Map<number, Waiter<Frame | undefined>>();
 
-  constructor(socket: WebSocket, addr: string) {
+  constructor(socket: WebSocket, guest: Guest, addr: string) {
     this.socket = socket;
+    this.#guest = guest;
     this.addr = addr;
     socket.once('close', () => this.#giveUp());
   }
@@ -39,6 +45,12 @@ export class WorkerConnection {
 
   send(frame: Frame): void {
     if (this.isOpen) this.socket.send(JSON.stringify(frame), () => {});
+  }
+
+  /** It has shown whose drive it is. */
+  known(driveId: string): void {
+    this.driveId = driveId;
+    if (!this.#isAskedForChunks) this.#guest.admit(MAX_UNASKED_BYTES);
   }
 
   /** Whether the drive confirmed the chunk; undefined when it said nothing in time. */
@@ -62,6 +74,10 @@ export class WorkerConnection {
     const { promise, resolve } = Promise.withResolvers<Frame | undefined>();
     this.#requests.set(rid, resolve);
     const timer = setTimeout(resolve, timeoutMs, undefined);
+    if (frame.t === 'get' && !this.#isAskedForChunks) {
+      this.#isAskedForChunks = true;
+      this.#guest.admit();
+    }
     this.send({ ...frame, rid });
     return promise.finally(() => {
       clearTimeout(timer);

@@ -1,11 +1,16 @@
 /** The storage workers that are connected to this node: who they are, whether they live, and requests to them. */
 import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
-import type { Duplex } from 'node:stream';
 import { every, type PeriodicJob } from '@tarvesk/basics';
 import { isSignedText, ownerHash, placeSignedAt, withoutMapping } from '@tarvesk/network';
 import { createClientIp } from '@tarvesk/service';
-import { type WebSocket, WebSocketServer } from 'ws';
+import {
+  createSocketDoor,
+  type GuardedUpgrade,
+  type Guest,
+  type SocketDoor,
+} from '@tarvesk/service/socket-door';
+import { WebSocket } from 'ws';
 import { MAX_FRAME_BYTES, type Timing } from '../constants.ts';
 import type { DriveClock } from '../fleet/drive-clock.ts';
 import type { DriveHomes } from '../fleet/homes.ts';
@@ -84,31 +89,33 @@ export class Workers {
   readonly entries = new Map<string, WorkerEntry>();
   readonly own = new Map<string, OwnDriveRecord>();
   readonly #needs: WorkersNeeds;
-  readonly #sockets = new WebSocketServer({
-    noServer: true,
-    maxPayload: MAX_FRAME_BYTES,
-    perMessageDeflate: false,
-  });
+  readonly #door: SocketDoor<typeof WebSocket>;
   readonly #jobs: PeriodicJob[];
   #lastRid = 0;
 
   constructor(needs: WorkersNeeds) {
     this.#needs = needs;
     const { timing } = needs;
+    this.#door = createSocketDoor({
+      WebSocket,
+      maxMessageBytes: MAX_FRAME_BYTES,
+      admitWithinMs: timing.STALE_MS,
+      clientIp: peerAddress,
+      serve: (socket, guest, request) => this.#connected(socket, guest, peerAddress(request)),
+    });
     this.#jobs = [
       every('drive netstats', timing.NETSTATS_MS, () => this.#broadcast()),
       every('drive heartbeat', timing.HEARTBEAT_MS, () => this.#heartbeat()),
     ];
   }
 
-  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    this.#sockets.handleUpgrade(request, socket, head, (ws) => this.#connected(ws, peerAddress(request)));
+  get upgrade(): GuardedUpgrade {
+    return this.#door.handleUpgrade;
   }
 
   close(): void {
     for (const job of this.#jobs) job.stop();
-    for (const socket of this.#sockets.clients) socket.terminate();
-    this.#sockets.close();
+    this.#door.close();
   }
 
   /** Registered drives whose socket is open. */
@@ -142,20 +149,16 @@ export class Workers {
     this.liveOne(driveId)?.connection.send({ t: 'delete', id: chunkId });
   }
 
-  #connected(socket: WebSocket, addr: string): void {
-    const connection = new WorkerConnection(socket, addr);
-    const unknown = setTimeout(() => socket.terminate(), this.#needs.timing.STALE_MS).unref();
+  #connected(socket: WebSocket, guest: Guest, addr: string): void {
+    const connection = new WorkerConnection(socket, guest, addr);
     socket.on('message', (data: Buffer, isBinary: boolean) => {
       const frame = isBinary ? undefined : readFrame(data);
       if (!frame) return;
       this.#alive(connection);
       this.#take(connection, frame);
-      if (connection.driveId) clearTimeout(unknown);
     });
     socket.on('pong', () => this.#alive(connection));
-    socket.on('error', () => {}); // The close follows.
     socket.on('close', () => {
-      clearTimeout(unknown);
       const entry = this.#entryOf(connection);
       if (entry) this.#remove(entry, 'отключился');
     });
@@ -236,7 +239,7 @@ export class Workers {
       zone: textOf(frame.zone, 48),
       silentUntil: 0,
     };
-    connection.driveId = driveId;
+    connection.known(driveId);
     this.entries.set(driveId, entry);
     if (frame.maintUntil) clock.setMaintenance(driveId, frame.maintUntil);
     this.#touchOwn(entry);

@@ -1,0 +1,166 @@
+/**
+ * The one door for WebSockets. Whoever has not said who he is may send a few kilobytes and has little time; what anybody
+ * begins and does not finish counts for his network.
+ */
+import type { EventEmitter } from 'node:events';
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { createHeldBytes, type HeldPart } from '@tarvesk/basics';
+import { addressBlock } from '@tarvesk/basics/address-block';
+import { type Server, type WebSocket, WebSocketServer } from 'ws';
+import { createClientIp } from './client-ip.ts';
+import { vouchFor } from './connections.ts';
+import type { UpgradeHandler } from './part.ts';
+
+/** The longest first message of an honest caller is 4 KB. */
+const MAX_BEFORE_ADMITTED = 4 * 1024 + 256;
+const ADMIT_WITHIN_MS = 10_000;
+/** Unfinished messages of one network, and of all. */
+const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
+/** Less is not worth counting. */
+const NOTABLE_BYTES = 16 * 1024;
+/** What surrounds the payload of a ping or a pong. */
+const CONTROL_BYTES = 6;
+
+const GUARDED = Symbol('guarded');
+
+/** What a part may serve: a door without these locks doesn't compile. */
+export type GuardedUpgrade = UpgradeHandler & { readonly [GUARDED]: true };
+
+export interface SocketDoorOptions<Socket extends typeof WebSocket> {
+  /** The program's own subclass. */
+  readonly WebSocket: Socket;
+  readonly maxMessageBytes: number;
+  readonly admitWithinMs?: number | undefined;
+  /** From `createClientIp`, for a program behind a proxy. */
+  readonly clientIp?: ((request: IncomingMessage) => string) | undefined;
+  readonly serve: (socket: InstanceType<Socket>, guest: Guest, request: IncomingMessage) => void;
+}
+
+export interface Guest {
+  /**
+   * The caller has shown what he must. To be called in the turn in which his message came. Whoever has no reason yet to
+   * send long messages gets a lower bound, and the full one by a later call.
+   */
+  admit(maxBytes?: number): void;
+  /** Says why, and ends the connection without waiting for an answer. */
+  turnAway(code: number, reason: string): void;
+}
+
+export interface SocketDoor<Socket extends typeof WebSocket> {
+  readonly wss: Server<Socket>;
+  readonly handleUpgrade: GuardedUpgrade;
+  close(): void;
+}
+
+/** Plain fields and shared listeners: tens of thousands of these are open at once. */
+class Place implements Guest {
+  readonly socket: WebSocket;
+  readonly link: Duplex;
+  readonly network: string;
+  isAdmitted = false;
+  /** What he may leave unfinished. */
+  maxBytes = MAX_BEFORE_ADMITTED;
+  deadline: NodeJS.Timeout | undefined;
+  /** Bytes since the last whole message; all of them until the caller is admitted. */
+  unfinished = 0;
+  hasFinished = false;
+  held: HeldPart | undefined;
+
+  constructor(socket: WebSocket, link: Duplex, network: string) {
+    this.socket = socket;
+    this.link = link;
+    this.network = network;
+  }
+
+  admit(maxBytes = Number.POSITIVE_INFINITY): void {
+    this.maxBytes = maxBytes;
+    if (this.isAdmitted) return;
+    this.isAdmitted = true;
+    clearTimeout(this.deadline);
+    vouchFor(this.link);
+  }
+
+  turnAway(code: number, reason: string): void {
+    this.socket.close(code, reason);
+    // A stranger may never answer the farewell. Whoever reads has it once it is out.
+    this.link.end(() => this.link.destroy());
+  }
+}
+
+export function createSocketDoor<Socket extends typeof WebSocket>({
+  WebSocket: SocketClass,
+  maxMessageBytes,
+  admitWithinMs = ADMIT_WITHIN_MS,
+  clientIp = createClientIp([]),
+  serve,
+}: SocketDoorOptions<Socket>): SocketDoor<Socket> {
+  const held = createHeldBytes(HELD);
+  /** By socket, and by what carries it. */
+  const places = new WeakMap<object, Place>();
+  const wss = new WebSocketServer({
+    noServer: true,
+    WebSocket: SocketClass,
+    maxPayload: maxMessageBytes,
+    perMessageDeflate: false,
+  });
+
+  function noteWhole(this: WebSocket): void {
+    const place = places.get(this);
+    if (place) place.hasFinished = true;
+  }
+
+  /** These may also come amid an unfinished message. */
+  function noteControl(this: WebSocket, data: Buffer): void {
+    const place = places.get(this);
+    if (place?.isAdmitted) place.unfinished -= data.length + CONTROL_BYTES;
+  }
+
+  /** The socket has taken the piece already: a message that ends in it has been heard. */
+  function count(this: Duplex, piece: Buffer): void {
+    const place = places.get(this);
+    if (!place) return;
+    const before = place.isAdmitted && place.hasFinished ? 0 : place.unfinished;
+    place.unfinished = Math.max(0, before + piece.length);
+    place.hasFinished = false;
+    if (place.unfinished > place.maxBytes) {
+      place.socket.terminate();
+      return;
+    }
+    if (!place.held) {
+      if (place.unfinished < NOTABLE_BYTES) return;
+      place.held = held.hold(place.network, () => place.socket.terminate());
+      place.socket.once('close', place.held.end);
+    }
+    place.held.set(place.unfinished);
+  }
+
+  const handleUpgrade: UpgradeHandler = (request, link, head) =>
+    wss.handleUpgrade(request, link, head, (socket) => {
+      const place = new Place(socket, link, addressBlock(clientIp(request)));
+      places.set(socket, place).set(link, place);
+      const events: EventEmitter = socket;
+      events
+        .on('error', ignoreError)
+        .on('message', noteWhole)
+        .on('ping', noteControl)
+        .on('pong', noteControl);
+      link.on('data', count);
+      serve(socket, place, request);
+      if (place.isAdmitted) return;
+      place.deadline = setTimeout(() => socket.terminate(), admitWithinMs).unref();
+      events.once('close', () => clearTimeout(place.deadline));
+    });
+
+  return {
+    wss,
+    handleUpgrade: Object.assign(handleUpgrade, { [GUARDED]: true } as const),
+    close() {
+      wss.close();
+      for (const socket of wss.clients) socket.terminate();
+    },
+  };
+}
+
+/** A broken socket closes by itself. */
+function ignoreError(): void {}
