@@ -147,6 +147,10 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     delete owner.client.channelKeys[id];
     owner.client.ensureChannelKeys = async () => owner.client.rooms.keys.of(id);
     assert.partialDeepStrictEqual(await owner.client.resyncChannelKeys(id), { rotated: true, granted: 1 });
+
+    // From another homeserver too people learn why they can't join.
+    await owner.client.banMember(id, bob.userId);
+    await assert.rejects(bob.client.joinByLink(link), /забанены/);
   });
 
   test('an old-style group gets an envelope for each device, and becomes one with a shared key', async (t) => {

@@ -65,6 +65,20 @@ test('a key that the homeserver has planted opens old texts, but nothing is sent
   assert.equal(await take(stranger, OTHER), false);
 });
 
+test('who seals keys for their place is believed in no wrap without one', async () => {
+  const [client, owner] = await Promise.all([person('ann'), person('owner')]);
+  const [to, by] = [identityKeyOf(client), identityKeyOf(owner)];
+  const place = { room: ROOM, epoch: 3 };
+  const wrap = (at?: typeof place) => owner.rooms.wrapToIdentity(to, hexToBytes(KEY), at);
+  assert.equal((await client.rooms.openWrap(wrap(), place)).by, by);
+  assert.equal((await client.rooms.openWrap(wrap(place), place)).by, by);
+  const restored = TarveskClient.fromState(JSON.parse(JSON.stringify(client.serializeState())));
+  assert.deepEqual(await restored.rooms.openWrap(wrap(), place), { key: KEY, by: '' });
+  for (const other of [{ room: '!other:x.org' }, { epoch: 4 }]) {
+    await assert.rejects(client.rooms.openWrap(wrap(place), { ...place, ...other }), /другой комнаты/);
+  }
+});
+
 test('a key is wrapped only for an identity key that the user has signed', async () => {
   const [client, owner] = await Promise.all([person('ann'), person('owner')]);
   const bundle = owner.preKeys?.publicBundle;

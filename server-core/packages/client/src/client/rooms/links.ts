@@ -19,9 +19,7 @@ export interface RoomLinkMembers {
   joinByLink(link: string): Promise<RoomView>;
 }
 
-const domainOf = (id: string): string => /:([^~]*)/.exec(id)?.[1]?.trim() ?? '';
-
-export const roomLinks = (c: Pick<Client, 'userId' | 'getRoom' | 'join'>): RoomLinkMembers => ({
+export const roomLinks = (c: Pick<Client, 'getRoom' | 'join'>): RoomLinkMembers => ({
   async previewByLink(link) {
     const { roomId, name } = parseJoinLink(link);
     const room = await c.getRoom(roomId).catch(() => null);
@@ -39,16 +37,7 @@ export const roomLinks = (c: Pick<Client, 'userId' | 'getRoom' | 'join'>): RoomL
 
   async joinByLink(link) {
     const { roomId } = parseJoinLink(link);
-    try {
-      const room = await c.join(roomId);
-      return looksLikeRoomId(room.name) ? { ...room, name: displayRoomName(room) } : room;
-    } catch (error) {
-      const [theirs, ours] = [domainOf(roomId), domainOf(c.userId)];
-      if (!theirs || !ours || theirs === ours) throw error;
-      throw new Error(
-        `Эта комната на сервере «${theirs}». Присоединяться пока можно только к комнатам своего сервера («${ours}»).`,
-        { cause: error },
-      );
-    }
+    const room = await c.join(roomId);
+    return looksLikeRoomId(room.name) ? { ...room, name: displayRoomName(room) } : room;
   },
 });

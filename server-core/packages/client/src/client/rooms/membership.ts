@@ -25,6 +25,7 @@ type Needs = Pick<
   | '_gkRooms'
   | '_groups'
   | '_post'
+  | '_privateChannels'
   | '_staleChannels'
   | 'delivery'
   | 'getRoom'
@@ -97,8 +98,14 @@ export function membership(c: Needs): MembershipMembers {
 
     async setRoomSettings(roomId, settings) {
       const room = await change('settings', { roomId, settings });
+      if (room.type !== 'channel') return room;
       // The homeserver knew the key of the public channel.
-      if (settings.privacy === 'private' && room.type === 'channel') await changeKey(room);
+      if (settings.privacy === 'private') await changeKey(room);
+      if (settings.privacy === 'public') {
+        c._privateChannels.delete(roomId);
+        const key = await c.rooms.sendingKey(room);
+        if (key) await c.rooms.publishKey(room, epochOf(room), key);
+      }
       return room;
     },
   };

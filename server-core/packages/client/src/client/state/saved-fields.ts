@@ -138,6 +138,10 @@ export const savedFields = {
   }),
   /** Room or section and epoch, to the identity key that wrapped the key, until it is known to be an issuer's. */
   unprovenKeys: mapField<string>(),
+  /** Identity keys whose owners seal a room's key for its place. */
+  binding: { ...setField(), adopt: eitherHas },
+  /** Channels that were seen to be private: the homeserver gets no key of theirs until the own user opens them. */
+  privateChannels: { ...setField(), adopt: eitherHas },
   /** Rooms that are known to share one key. */
   gkRooms: field<Set<string>, string[]>({
     first: () => new Set(),
@@ -202,6 +206,8 @@ export const MEMBER_NAMES = {
   devices: '_devCache',
   peerIdk: '_peerIdk',
   unprovenKeys: '_unprovenKeys',
+  binding: '_binding',
+  privateChannels: '_privateChannels',
   gkRooms: '_gkRooms',
   groups: '_groups',
   certified: '_certified',

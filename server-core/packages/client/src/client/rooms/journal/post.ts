@@ -8,7 +8,7 @@ import { textInner } from '../../messages/text-inner.ts';
 import type { Client } from '../../types/client.ts';
 import { NO_CHANNEL_KEY } from '../keys/origin.ts';
 import { type RoomKey, sealObject } from '../keys/sealed-object.ts';
-import { isPublicChannel, type RoomView } from '../room-view.ts';
+import type { RoomView } from '../room-view.ts';
 import type { RoomSendResult } from '../send.ts';
 import { postSealed } from './post-sealed.ts';
 
@@ -41,7 +41,7 @@ export function channelPosting(c: Needs): ChannelPostMembers {
 
   /** Whoever joined since the last post can read this one at once. */
   async function handOut(room: RoomView, { epoch, hex }: RoomKey): Promise<void> {
-    if (isPublicChannel(room)) await attempt(() => c.rooms.publishKey(room.id, epoch, hex));
+    await c.rooms.publishKey(room, epoch, hex);
     const granting =
       handingOut.get(room.id) ??
       attempt(() => c.rooms.grantToNew(room, epoch, hex)).then(() => handingOut.delete(room.id));

@@ -1,6 +1,5 @@
 /** Loads the keys of a room: those that a public channel's server holds, and those wrapped for this user. */
-import { errorMessage } from '@tarvesk/basics';
-import { CLIENT, type Fields, fieldsOf, textOr, withQuery } from '@tarvesk/wire';
+import { CLIENT, type Fields, fieldsOf, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
@@ -19,8 +18,10 @@ export interface ChannelKeyMembers {
 }
 
 export interface KeyLoading {
-  /** Gives the key of a public channel to the homeserver, for readers whom no manager has met. */
-  publishKey(roomId: string, epoch: number, key: string): Promise<Fields>;
+  /** Whether anybody may read it, so that its homeserver may hold its keys. */
+  isOpenChannel(room: RoomView): boolean;
+  /** Gives the key of a public channel to the homeserver: it spares new readers the wait for a manager. Never fails. */
+  publishKey(room: RoomView, epoch: number, key: string): Promise<void>;
 
   /** Remembers of a room's view what its keys depend on. Raises when the homeserver passes a group off as a channel. */
   noteView(room: RoomView): void;
@@ -28,7 +29,15 @@ export interface KeyLoading {
 
 type Needs = Pick<
   Client,
-  'rooms' | '_get' | '_gkRooms' | '_groups' | '_keyErr' | '_log' | '_post' | 'getRoom' | 'requestChannelKeys'
+  | 'rooms'
+  | '_get'
+  | '_gkRooms'
+  | '_groups'
+  | '_keyErr'
+  | '_post'
+  | '_privateChannels'
+  | 'getRoom'
+  | 'requestChannelKeys'
 >;
 
 export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading } {
@@ -45,20 +54,6 @@ export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading }
   const ask = async (path: string, roomId: string): Promise<Fields> =>
     c._get(withQuery(`${CLIENT}rooms/channel/${path}`, { roomId })).catch(() => ({}));
 
-  /** True when the wrap is of no use. */
-  async function isBadWrap(roomId: string, epoch: string, wrapped: unknown): Promise<boolean> {
-    try {
-      const { key, by } = await c.rooms.openWrap(textOr(wrapped, ''));
-      c.rooms.keys.put(roomId, epoch, key, by);
-      return false;
-    } catch (error) {
-      const why = errorMessage(error);
-      c._keyErr.set(roomId, why);
-      c._log(`[gk] ключ ${roomId} эп.${epoch}: не открыть обёртку — ${why}`);
-      return true;
-    }
-  }
-
   return {
     _keyErr: new Map(),
 
@@ -70,11 +65,9 @@ export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading }
       ]);
       for (const [epoch, key] of Object.entries(fieldsOf(secrets))) keys.put(roomId, epoch, key, FROM_SERVER);
 
-      let isAnyBad = false;
-      for (const [epoch, wrapped] of Object.entries(fieldsOf(granted.keys))) {
-        if (keys.lacks(roomId, epoch) && (await isBadWrap(roomId, epoch, wrapped))) isAnyBad = true;
-      }
-      if (isAnyBad) {
+      const failure = await c.rooms.takeWraps(roomId, fieldsOf(granted.keys));
+      if (failure) {
+        c._keyErr.set(roomId, failure);
         void c.requestChannelKeys(roomId);
         c.rooms.askOwnDevices(roomId);
       }
@@ -87,14 +80,22 @@ export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading }
     },
 
     rooms: {
-      publishKey: (roomId, epoch, key) =>
-        c._post(`${CLIENT}rooms/channel/set-secret`, { roomId, secrets: { [epoch]: key } }),
+      // Only the homeserver says that a private channel was opened.
+      isOpenChannel: (room) => isPublicChannel(room) && !c._privateChannels.has(room.id),
+
+      async publishKey(room, epoch, key) {
+        if (!c.rooms.isOpenChannel(room)) return;
+        const body = { roomId: room.id, secrets: { [epoch]: key } };
+        await attempt(() => c._post(`${CLIENT}rooms/channel/set-secret`, body));
+      },
 
       noteView(room) {
         if (room.type === 'group') c._groups.add(room.id);
         // It would be given the keys of a public channel, and need no signatures.
         else if (c._groups.has(room.id)) throw new Error('Сервер выдаёт группу за канал');
-        publicChannels.set(room.id, isPublicChannel(room));
+        const isPublic = isPublicChannel(room);
+        if (room.type === 'channel' && !isPublic) c._privateChannels.add(room.id);
+        publicChannels.set(room.id, isPublic);
         if (isSharedKeyGroup(room)) c._gkRooms.add(room.id);
         else c._gkRooms.delete(room.id);
         c.rooms.noteSections(room);

@@ -1,10 +1,8 @@
 /** Hands out a channel's key, and opens a new epoch when somebody must be cut off. */
 
-import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { isManager } from '../../../room-rights/index.ts';
-import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
-import { epochOf, isPublicChannel, keyHoldersOf, type RoomView } from '../room-view.ts';
+import { epochOf, keyHoldersOf, type RoomView } from '../room-view.ts';
 import { GRANT_PATH, handOut, openedEpoch, ROTATE_PATH } from './grants.ts';
 import { lostKeyWatch } from './lost-key.ts';
 
@@ -51,14 +49,14 @@ export function channelRotation(c: Needs): ChannelRotationMembers & { rooms: Key
     epoch: number,
     key: string,
   ): Promise<number> {
-    const bytes = hexToBytes(key);
     const name = `${roomId} ${epoch}`;
     const holders = given.get(name) ?? new Set();
     given.set(name, holders);
     let granted = 0;
     async function wrap(userId: string) {
-      const wrapped = await c.rooms.wrapFor(userId, bytes).catch(() => null);
-      return wrapped ? [{ userId, epoch, wrapped }] : [];
+      const target = await c.rooms.wrapTarget(userId).catch(() => null);
+      const grant = target && (await c.rooms.grantOf(userId, target, roomId, epoch, key).catch(() => null));
+      return grant ? [grant] : [];
     }
     await handOut(users, MAX_GRANTS, wrap, async (grants) => {
       await c._post(GRANT_PATH, { roomId, grants });
@@ -70,18 +68,13 @@ export function channelRotation(c: Needs): ChannelRotationMembers & { rooms: Key
     return granted;
   }
 
-  /** Anybody may read a public channel: its homeserver spares new readers the wait for a manager. */
-  async function offer(room: RoomView, epoch: number, key: string): Promise<void> {
-    if (isPublicChannel(room)) await attempt(() => c.rooms.publishKey(room.id, epoch, key));
-  }
-
   return {
     async rotateChannel(roomId) {
       const epoch = openedEpoch(await c._post(ROTATE_PATH, { roomId }));
       const key = c.rooms.keys.create(roomId, epoch);
       c._staleChannels.delete(roomId);
       const room = await c.getRoom(roomId);
-      await offer(room, epoch, key);
+      await c.rooms.publishKey(room, epoch, key);
       const holders = [...new Set([...keyHoldersOf(room), c.userId])];
       // Managers first: one who lacks the key when others ask for it would open one more epoch.
       const managers = holders.filter((user) => isManager(room, user));
@@ -100,7 +93,7 @@ export function channelRotation(c: Needs): ChannelRotationMembers & { rooms: Key
       const epoch = epochOf(room);
       const key = await c.rooms.sendingKey(room);
       if (!key) return { ok: true, rotated: true, granted: (await c.rotateChannel(roomId)).granted };
-      await offer(room, epoch, key);
+      await c.rooms.publishKey(room, epoch, key);
       return { ok: true, rotated: false, granted: await grant(roomId, othersIn(room), epoch, key) };
     },
 

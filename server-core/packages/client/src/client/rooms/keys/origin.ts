@@ -4,14 +4,7 @@ import { inParallel } from '@tarvesk/basics';
 import { canReadSec, isManager, secById } from '../../../room-rights/index.ts';
 import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';
-import {
-  epochOf,
-  isClosedSection,
-  isPublicChannel,
-  isSharedKeyGroup,
-  keyHoldersOf,
-  type RoomView,
-} from '../room-view.ts';
+import { epochOf, isClosedSection, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
 import { FROM_SERVER, type KeyStore } from './key-store.ts';
 import type { RoomKey } from './sealed-object.ts';
 
@@ -121,7 +114,7 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
       const keyRoom = keyRoomOf(room, sec);
       if (keys.isDoubtful(keyRoom, epoch)) return null;
       const wrapper = keys.unprovenWrapper(keyRoom, epoch);
-      if (wrapper !== null && !(wrapper === FROM_SERVER && isPublicChannel(room))) {
+      if (wrapper !== null && !(wrapper === FROM_SERVER && c.rooms.isOpenChannel(room))) {
         const isProven =
           wrapper !== FROM_SERVER && (await isAnyones(wrapper, likelyFirst(issuersOf(room, sec), room)));
         keys.judge(keyRoom, epoch, isProven);

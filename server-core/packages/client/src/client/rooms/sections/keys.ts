@@ -1,8 +1,7 @@
 /** The keys of closed sections: which one to write with, where they come from, and who is given them. */
 
 import { errorMessage } from '@tarvesk/basics';
-import { hexToBytes } from '@tarvesk/crypto/bytes';
-import { CLIENT, type Fields, fieldsOf, mayPassLater, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { CLIENT, type Fields, fieldsOf, mayPassLater, numberOr, textsOf } from '@tarvesk/wire';
 import { canReadSec, secById, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { isRecent } from '../../../util/throttle.ts';
@@ -79,15 +78,7 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
   async function load(roomId: string, sec: string): Promise<void> {
     const keyRoom = secKeyRoom(roomId, sec);
     const { keys } = await c.rooms.sectionRequest(roomId, 'sec-keys', { id: sec }).catch((): Fields => ({}));
-    for (const [epoch, wrapped] of Object.entries(fieldsOf(keys))) {
-      if (!c.rooms.keys.lacks(keyRoom, epoch)) continue;
-      try {
-        const { key, by } = await c.rooms.openWrap(textOr(wrapped, ''));
-        c.rooms.keys.put(keyRoom, epoch, key, by);
-      } catch (error) {
-        c._log(`[sec] ключ ${keyRoom} эп.${epoch}: не открыть — ${errorMessage(error)}`);
-      }
-    }
+    await c.rooms.takeWraps(keyRoom, fieldsOf(keys));
   }
 
   /** The epoch to write in, after a lost reader was cut off: by this device or by a reader who was faster. */
@@ -108,21 +99,26 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
   async function wrapEach(
     userId: string,
     target: WrapTarget,
+    keyRoom: string,
     keys: readonly [string, string][],
   ): Promise<KeyGrant[]> {
     if (!target.identityKey) return [];
     const grants: KeyGrant[] = [];
     for (const [epoch, key] of keys) {
-      const wrapped = await c.rooms.wrapTo(target, hexToBytes(key)).catch(() => null);
-      if (wrapped) grants.push({ userId, epoch: Number(epoch), wrapped });
+      const grant = await c.rooms.grantOf(userId, target, keyRoom, Number(epoch), key).catch(() => null);
+      if (grant) grants.push(grant);
     }
     return grants;
   }
 
   /** Whoever cannot be asked about now gets the keys at a later time. */
-  async function grantsFor(userId: string, keys: readonly [string, string][]): Promise<KeyGrant[]> {
+  async function grantsFor(
+    userId: string,
+    keyRoom: string,
+    keys: readonly [string, string][],
+  ): Promise<KeyGrant[]> {
     const target = await c.rooms.wrapTarget(userId).catch(() => null);
-    return target ? wrapEach(userId, target, keys) : [];
+    return target ? wrapEach(userId, target, keyRoom, keys) : [];
   }
 
   return {
@@ -148,8 +144,9 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
         return { epoch, already: true };
       }
       // The own grant comes first: it tells managers that the key exists and is on its way.
-      const key = c.rooms.keys.create(secKeyRoom(roomId, sec), epoch);
-      const grants = await grantsFor(c.userId, [[String(epoch), key]]);
+      const keyRoom = secKeyRoom(roomId, sec);
+      const key = c.rooms.keys.create(keyRoom, epoch);
+      const grants = await grantsFor(c.userId, keyRoom, [[String(epoch), key]]);
       await attempt(() => c.rooms.sectionRequest(roomId, 'sec-grant', { id: sec, grants }));
       return c.rooms.issueSectionKey(roomId, sec, epoch);
     },
@@ -178,7 +175,7 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
         const report: SectionKeyReport = { epoch, total: missing.length, granted: 0, failed: [] };
 
         async function wrap(userId: string): Promise<KeyGrant[]> {
-          const grants = await grantsFor(userId, held);
+          const grants = await grantsFor(userId, keyRoom, held);
           if (grants.length === 0) report.failed.push({ userId, why: 'нет ключа личности' });
           return grants;
         }
@@ -200,7 +197,11 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
       async grantSectionKeys(room, userId) {
         for (const { id } of secList(room)) {
           if (!canReadSec(room, id, userId) || !canReadSec(room, id, c.userId)) continue;
-          const grants = await grantsFor(userId, await c.rooms.shareableKeys(room, id));
+          const grants = await grantsFor(
+            userId,
+            secKeyRoom(room.id, id),
+            await c.rooms.shareableKeys(room, id),
+          );
           if (grants.length > 0) await c.rooms.sectionRequest(room.id, 'sec-grant', { id, grants });
         }
       },
@@ -210,7 +211,7 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
         const target = await c.rooms.wrapTarget(userId);
         await c.ensureChannelKeys(room.id);
         const give = async (keyRoom: string, post: (grants: KeyGrant[]) => Promise<unknown>) => {
-          const grants = await wrapEach(userId, target, Object.entries(c.rooms.keys.of(keyRoom)));
+          const grants = await wrapEach(userId, target, keyRoom, Object.entries(c.rooms.keys.of(keyRoom)));
           if (grants.length > 0) await post(grants).catch(passOverRefusal);
         };
         await give(room.id, (grants) => c._post(GRANT_PATH, { roomId: room.id, grants }));

@@ -1,7 +1,6 @@
 /** Gives the key of a shared-key group to its members: a new epoch to all, the held ones to a newcomer. */
 
 import { errorMessage, inParallel } from '@tarvesk/basics';
-import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, listOf, numberOr } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
@@ -114,7 +113,7 @@ export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
         const epoch = Number(name);
         if (onlyCurrent && epoch !== epochOf(view)) continue;
         try {
-          grants.push({ userId, epoch, wrapped: await c.rooms.wrapTo(target, hexToBytes(key)) });
+          grants.push(await c.rooms.grantOf(userId, target, roomId, epoch, key));
         } catch (error) {
           log(`не зашифровать — ${errorMessage(error)}`);
         }
@@ -169,8 +168,9 @@ export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
       async createKey(roomId, epoch) {
         const key = c.rooms.keys.create(roomId, epoch);
         await attempt(async () => {
-          const wrapped = await c.rooms.wrapFor(c.userId, hexToBytes(key));
-          await c._post(GRANT_PATH, { roomId, grants: [{ userId: c.userId, epoch, wrapped }] });
+          const target = await c.rooms.wrapTarget(c.userId);
+          const grant = await c.rooms.grantOf(c.userId, target, roomId, epoch, key);
+          await c._post(GRANT_PATH, { roomId, grants: [grant] });
         });
         return key;
       },
@@ -187,9 +187,8 @@ export function issuing(c: Needs): IssuingMembers & { rooms: KeyIssuing } {
         }
         async function wrap(userId: string): Promise<KeyGrant[]> {
           try {
-            const { identityKey } = await c.rooms.recentTarget(userId);
-            if (identityKey)
-              return [{ userId, epoch, wrapped: c.rooms.wrapToIdentity(identityKey, hexToBytes(key)) }];
+            const target = await c.rooms.recentTarget(userId);
+            if (target.identityKey) return [await c.rooms.grantOf(userId, target, roomId, epoch, key)];
             fail(userId, 'нет ключа личности');
           } catch (error) {
             fail(userId, errorMessage(error));
