@@ -4,8 +4,8 @@
  */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { decryptBlob } from '@tarvesk/crypto';
-import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
+import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
+import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { eventually, type Json } from './homeserver-process.ts';
 import { type Lie, lyingHomeserver } from './lying-homeserver.ts';
 import { homeservers } from './two-homeservers.ts';
@@ -198,4 +198,75 @@ test('a channel whose key could not be changed after a ban gets a new one before
   await owner.client.postChannel(id, 'без Боба');
   const post = liar.requests.find(({ route }) => route === 'rooms/channel/post');
   assert.ok(Number(JSON.parse(post?.body ?? '{}').epoch) > 1);
+});
+
+test('what people wrote is shown where, when and by whom it was written', async (t) => {
+  const { one } = await homeservers(t);
+  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+  const [owner, bob] = await Promise.all([
+    one.device('owner:one.test', 'phone'),
+    one.device('bob:one.test', 'phone'),
+  ]);
+  const { id } = await owner.client.createGroup('Совет', { gk: true });
+  const { id: channel } = await owner.client.createChannel('Новости');
+  for (const room of [id, channel]) await owner.client.invite(room, bob.userId);
+  await owner.client.setRoomSettings(id, { comments: true });
+  await owner.client.setSectionsOn(id, true);
+  for (const [name, minRole] of [
+    ['Правление', 'owner'],
+    ['Болтовня', 'member'],
+  ] as const) {
+    await owner.client.secCreate(id, { name, rule: { minRole, allow: [] } });
+  }
+  const post = (text: string) => owner.client.sendRoomWithId(id, text, text, null, { sec: null });
+  for (const text of ['Пицца?', 'Увольняем?']) await post(text);
+  const { msgId } = await bob.client.postComment(id, 'Пицца?', 'Да');
+  await bob.client.editComment(id, String(msgId), 'Да, согласен');
+  await owner.client.postChannel(channel, 'настоящее');
+
+  const history = `/_tarvesk/client/v1/rooms/channel/history?r=1&roomId=`;
+  const comments = await owner.client._get(
+    `/_tarvesk/client/v1/rooms/comments?${new URLSearchParams({ roomId: id, thread: 'Пицца?' })}`,
+  );
+  const [comment] = comments.items as Json[];
+  const [pizza] = (await owner.client._get(history + encodeURIComponent(id))).posts as Json[];
+  const [real] = (await owner.client._get(history + encodeURIComponent(channel))).posts as Json[];
+  assert.ok(comment && pizza && real);
+  const text = utf8(JSON.stringify({ t: 'text', body: 'подделка', msgId: 'f' }));
+  const forged = encryptBlob(text, hexToBytes(bob.client.rooms.keys.get(channel, 1) ?? ''));
+
+  owner.client.baseUrl = liar.baseUrl;
+  const answering =
+    (field: string, ...rows: Json[]): Lie =>
+    (_route, reply) => ({ ...reply, [field]: rows });
+  const refused = { error: 'подпись автора не сходится' };
+
+  liar.lie = answering('items', comment);
+  const commentsOn = async (thread: string) => (await owner.client.getComments(id, thread)).items[0];
+  assert.partialDeepStrictEqual(await commentsOn('Пицца?'), { text: 'Да, согласен' });
+  assert.partialDeepStrictEqual(await commentsOn('Увольняем?'), refused);
+  liar.lie = answering('items', { ...pizza, id: 1 });
+  assert.partialDeepStrictEqual(await commentsOn('Увольняем?'), refused);
+
+  const shows = async (room: string, ...rows: Json[]) => {
+    liar.lie = answering('posts', ...rows);
+    return (await owner.client.getJournal(room)).posts;
+  };
+  assert.partialDeepStrictEqual(await shows(id, comment), [refused]);
+  assert.partialDeepStrictEqual(await shows(id, { ...pizza, editedAt: Date.now() }), [
+    { text: 'Пицца?', editedAt: null },
+  ]);
+  const sealed = { ct: bytesToHex(forged.ciphertext), nonce: bytesToHex(forged.nonce) };
+  const later = { ...real, ...sealed, msgId: 'f', seq: Number(real.seq) + 1 };
+  assert.partialDeepStrictEqual(await shows(channel, real, later), [{ text: 'настоящее' }, refused]);
+
+  const names = async () => (await owner.client.sectionsOf(id)).map(({ name }) => name);
+  liar.lie = (_route, reply) => reply;
+  assert.deepEqual(await names(), ['Правление', 'Болтовня']);
+  liar.lie = (route, reply) => {
+    if (route !== 'rooms/get') return reply;
+    const [first, second] = reply.sections as Json[];
+    return { ...reply, sections: [{ ...first, meta: second?.meta }, second] };
+  };
+  assert.deepEqual(await names(), [null, 'Болтовня']);
 });

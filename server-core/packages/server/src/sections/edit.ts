@@ -14,7 +14,11 @@ const NO_SECTION = 'Подпапка не найдена';
 const NO_PARENT = 'Родительская подпапка не найдена';
 const TOO_DEEP = `Вложенность — не больше ${SEC_DEPTH} уровней`;
 
-const newSecId = (): string => `s${randomHex(6)}`;
+/** Clients choose it, and seal the name for it. */
+const newSecId = ({ sections = [] }: RoomRecord, chosen: unknown): string =>
+  typeof chosen === 'string' && /^s[0-9a-f]{12}$/.test(chosen) && !sections.some(({ id }) => id === chosen)
+    ? chosen
+    : `s${randomHex(6)}`;
 
 /** A closed section's wrapped keys are stored as if this were a room. */
 export const secKeyRoom = (roomId: string, sectionId: string): string => `${roomId}/${sectionId}`;
@@ -41,7 +45,7 @@ export function createSection(room: RoomRecord, given: Fields, now: number): Sec
   const owners = cleanOwners(given.owners);
   const write = writeMode(given.write);
   const section: SectionRecord = {
-    id: newSecId(),
+    id: newSecId(room, given.id),
     parentId,
     meta,
     rule: cleanRule(given.rule),

@@ -2,7 +2,6 @@
 import { CLIENT, isGoneCode } from '@tarvesk/wire';
 import { EDIT_PATH } from '../net/paths.ts';
 import { postSealed } from '../rooms/journal/post-sealed.ts';
-import { sealObject } from '../rooms/keys/sealed-object.ts';
 import { isSharedKeyGroup, type RoomView, recipientsOf } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
@@ -104,9 +103,7 @@ export function editing(c: Needs): EditingMembers {
       const { msgId, editedAt } = edit;
       const { sk, ...key } = await c.rooms.contentKey(current, sec, 'Нет ключа этого канала');
       const object = { ...objectOf(edit), ...(edit.sec && { sec: edit.sec }) };
-      const sealed = isSharedKeyGroup(current)
-        ? await c.rooms.sealSigned(room.id, key, object)
-        : sealObject(object, key);
+      const sealed = await c.rooms.sealPost(room.id, key, object);
       return c._post(`${CLIENT}rooms/edit`, {
         roomId: room.id,
         msgId,

@@ -76,8 +76,11 @@ export function roomFrames(c: Needs) {
     'channel-edit'(frame) {
       const roomId = idOf(frame.roomId);
       if (frame.moved) c.delivery.deleted.restore(fieldsOf(frame.post).msgId);
-      const emitEdit = (event: ClientEvent) =>
+      const emitEdit = (event: ClientEvent) => {
+        // Without a time of editing inside it is the first form of the post, shown once more.
+        if (!frame.moved && !event.editedAt && !event.error) return;
         c.delivery.emit({ ...event, kind: 'edit', roomId } as ClientEvent);
+      };
       inBackground(c.rooms.takePost(roomId, frame.post, emitEdit));
     },
 

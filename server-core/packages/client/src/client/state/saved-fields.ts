@@ -140,6 +140,8 @@ export const savedFields = {
   unprovenKeys: mapField<string>(),
   /** Identity keys whose owners seal a room's key for its place. */
   binding: { ...setField(), adopt: eitherHas },
+  /** Channel and author to the position of his first signed post. */
+  signing: mapField<number>(),
   /** Channels that were seen to be private: the homeserver gets no key of theirs until the own user opens them. */
   privateChannels: { ...setField(), adopt: eitherHas },
   /** Rooms that are known to share one key. */
@@ -207,6 +209,7 @@ export const MEMBER_NAMES = {
   peerIdk: '_peerIdk',
   unprovenKeys: '_unprovenKeys',
   binding: '_binding',
+  signing: '_signing',
   privateChannels: '_privateChannels',
   gkRooms: '_gkRooms',
   groups: '_groups',

@@ -1,4 +1,5 @@
 /** Reads the comments on posts, and how many there are. */
+import { BoundedMap } from '@tarvesk/basics';
 import {
   CLIENT,
   type Fields,
@@ -19,6 +20,7 @@ import { limitOf, positionOf } from '../journal/page-limits.ts';
 const USUAL_PAGE = 100;
 const MAX_PAGE = 500;
 const MAX_THREADS = 500;
+const MAX_OWN = 1000;
 
 /** `cid` orders the comments of a post. */
 export type OpenedComment = ClientEvent & { thread: string; cid: number };
@@ -51,27 +53,33 @@ export interface CommentReadingMembers {
 }
 
 export interface CommentReading {
+  /** Own comments to their posts, as far as this device has seen them: an edit is signed for the same place. */
+  threads: BoundedMap<string, string>;
   /** Loads its key first. */
   openComment(roomId: string, thread: string, comment: unknown): Promise<OpenedComment | null>;
 }
 
-type Needs = Pick<Client, '_get' | 'rooms' | '_post' | 'requestChannelKeys'>;
+type Needs = Pick<Client, '_get' | 'rooms' | '_post' | 'requestChannelKeys' | 'userId'>;
 
 export function commentReading(c: Needs): CommentReadingMembers & { rooms: CommentReading } {
   /** With the keys that are held. */
   async function open(roomId: string, thread: string, comment: Fields): Promise<OpenedComment> {
-    const { id, del, editedAt, sk } = comment;
+    const { id, del, sk } = comment;
     const place = { roomId, thread, cid: numberOr(id, 0), at: numberOr(comment.at, null) };
     const msgId = nonEmpty(comment.msgId);
     if (del) return { kind: 'comment-del', ...place, msgId, del: true };
 
-    const opened = await c.rooms.openContent(roomId, { ...comment, seq: 0, ...(!sk && { sec: null }) });
-    // A channel's posts are not signed: the homeserver could show one of them as anybody's comment.
+    const opened = await c.rooms.openContent(
+      roomId,
+      { ...comment, seq: 0, ...(!sk && { sec: null }) },
+      thread,
+    );
+    // Older clients don't sign a channel's posts: the homeserver could show one of them as anybody's comment.
     if (opened.kind === 'text' && !opened.gk) {
       return { from: opened.from, ...place, msgId, error: NOT_SIGNED };
     }
-    const edited = numberOr(editedAt, null);
-    return { ...opened, ...place, msgId: opened.msgId ?? msgId, ...(edited && { editedAt: edited }) };
+    if (msgId && opened.from === c.userId && !opened.error) c.rooms.threads.set(msgId, thread);
+    return { ...opened, ...place, msgId: opened.msgId ?? msgId };
   }
 
   return {
@@ -105,6 +113,8 @@ export function commentReading(c: Needs): CommentReadingMembers & { rooms: Comme
     },
 
     rooms: {
+      threads: new BoundedMap({ max: MAX_OWN }),
+
       async openComment(roomId, thread, comment) {
         if (!isFields(comment)) return null;
         await c.rooms.loadKeysFor(roomId, [comment]);

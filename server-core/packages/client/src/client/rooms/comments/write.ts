@@ -47,10 +47,19 @@ const partsOf = (options: CommentOptions | null | undefined): TextParts => {
 
 export function commentWriting(c: Needs): CommentWritingMembers {
   /** `sec`: where the post lies, as far as it is known. */
-  const send = (room: RoomView, path: string, body: Fields, inner: object, sec: string | null = null) =>
+  const send = (
+    room: RoomView,
+    path: string,
+    body: Fields,
+    inner: object,
+    thread: string | undefined,
+    sec: string | null = null,
+  ) =>
     postSealed(c, room, sec, async (current, section) => {
       const { sk, ...key } = await c.rooms.contentKey(current, section);
-      const sealed = await c.rooms.sealSigned(current.id, key, inner);
+      const sealed = await (thread
+        ? c.rooms.sealPost(current.id, key, inner, thread)
+        : c.rooms.sealSigned(current.id, key, inner));
       return c._post(path, { ...body, ...sealed, ...(sk && { sec: section, sk }) });
     });
 
@@ -59,7 +68,8 @@ export function commentWriting(c: Needs): CommentWritingMembers {
       const { msgId = randomHex(8), sec } = options ?? {};
       const room = await c.getRoom(roomId);
       const inner = { ...textInner(text || '', partsOf(options)), msgId, sts: c.nowMs() };
-      const reply = await send(room, POST_PATH, { roomId, thread, msgId }, inner, sec);
+      c.rooms.threads.set(msgId, thread);
+      const reply = await send(room, POST_PATH, { roomId, thread, msgId }, inner, thread, sec);
       return { ...reply, msgId };
     },
 
@@ -79,14 +89,14 @@ export function commentWriting(c: Needs): CommentWritingMembers {
         ...(rt && { rt }),
       };
       const body = { roomId, thread, msgId };
-      const reply = await send(room, POST_PATH, body, attachment, options.sec);
+      const reply = await send(room, POST_PATH, body, attachment, thread, options.sec);
       return { ...reply, msgId, attachment };
     },
 
     async editComment(roomId, msgId, text, options) {
       const room = await c.getRoom(roomId);
       const inner = { ...textInner(text || '', partsOf(options)), msgId, editedAt: c.nowMs() };
-      return send(room, EDIT_PATH, { roomId, msgId }, inner, options?.sec);
+      return send(room, EDIT_PATH, { roomId, msgId }, inner, c.rooms.threads.get(msgId), options?.sec);
     },
 
     deleteComment: (roomId, msgId) => c._post(`${CLIENT}rooms/comments/delete`, { roomId, msgId }),

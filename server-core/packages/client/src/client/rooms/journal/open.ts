@@ -1,6 +1,8 @@
 /** Turns a journal post into an event. It never raises: what can't be opened or believed becomes an error event. */
 import { type Fields, fieldsOf, numberOr, textOr } from '@tarvesk/wire';
 import { mentionsRef } from '../../../mentions.ts';
+import { correctTime } from '../../delivery/rows.ts';
+import { misplaced } from '../../inbound/binding.ts';
 import { fwdOut } from '../../messages/references.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent, EventOf } from '../../types/events.ts';
@@ -16,8 +18,8 @@ export const isKeyMissing = ({ error }: ClientEvent): boolean => error === NO_KE
 
 export interface PostOpening {
   openPost(roomId: string, post: unknown): Promise<ClientEvent>;
-  /** The same without the stubs of deleted and hidden posts. Comments are opened here too. */
-  openContent(roomId: string, post: unknown): Promise<ClientEvent>;
+  /** The same without the stubs of deleted and hidden posts. Comments are opened here too: `thread` is their post. */
+  openContent(roomId: string, post: unknown, thread?: string): Promise<ClientEvent>;
 
   /** Loads the keys that this device lacks for these posts or comments. */
   loadKeysFor(
@@ -29,7 +31,15 @@ export interface PostOpening {
 
 type Needs = Pick<
   Client,
-  'rooms' | '_groups' | '_log' | 'inbound' | 'ensureChannelKeys' | 'ensureSecKeys' | 'isGkRoom'
+  | 'rooms'
+  | '_groups'
+  | '_log'
+  | '_signing'
+  | 'delivery'
+  | 'inbound'
+  | 'ensureChannelKeys'
+  | 'ensureSecKeys'
+  | 'isGkRoom'
 >;
 
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
@@ -44,30 +54,52 @@ export function postOpening(c: Needs): PostOpening {
     return object ?? (keys.isDoubtful(keyRoom, epoch) ? NO_KEY : NOT_OPENED);
   }
 
+  /** Channels of older clients hold posts that nobody signed: from the first signed one on, their author's are refused. */
+  function isUnsignedAllowed(roomId: string, { from, seq }: JournalPost): boolean {
+    if (c._groups.has(roomId) || c.isGkRoom(roomId)) return false;
+    return seq < (c._signing.get(`${roomId} ${from}`) ?? Number.POSITIVE_INFINITY);
+  }
+
+  /** An edit may have signed a post that is older than the author's signing. */
+  function noteSigning(roomId: string, post: JournalPost, object: Fields): void {
+    const name = `${roomId} ${post.from}`;
+    if (!post.seq || object.editedAt || !isUnsignedAllowed(roomId, post)) return;
+    c._signing.set(name, post.seq);
+    c.delivery.track({});
+  }
+
   /** Null for an author whose word it is. */
-  async function whyForged(roomId: string, post: JournalPost, object: Fields): Promise<string | null> {
+  async function whyForged(
+    roomId: string,
+    post: JournalPost,
+    object: Fields,
+    thread: string,
+  ): Promise<string | null> {
     const { msgId, sigEp, epoch, from } = post;
     // An old message under a new id would count as a new one of its author.
     if (object.msgId && object.msgId !== msgId) return `id внутри (${textOr(object.msgId, '')}) другой`;
-    if (!object.a && !c._groups.has(roomId) && !c.isGkRoom(roomId)) return null;
-    return c.rooms.whyForged(roomId, sigEp ?? epoch, object, from);
+    if (misplaced(object, { thread })) return 'написано в другом месте';
+    if (!object.a && isUnsignedAllowed(roomId, post)) return null;
+    const why = await c.rooms.whyForged(roomId, sigEp ?? epoch, object, from);
+    if (!why) noteSigning(roomId, post, object);
+    return why;
   }
 
-  function signedEvent(roomId: string, post: JournalPost, object: Fields): ClientEvent {
-    const { from, msgId, seq, at, sec, editedAt } = post;
+  function signedEvent(roomId: string, post: JournalPost, { ctx: _, ...object }: Fields): ClientEvent {
+    const { from, msgId, seq, at, sec } = post;
     const event = c.inbound.toEvent(object, { from, roomId, msgId });
     const isMessage = event.kind === 'text' || event.kind === 'attachment' || event.kind === 'gift';
     if (!isMessage || event._ignore) return { kind: 'gk-other', from, roomId, seq, msgId, _ignore: true };
-    return { ...event, seq, at, editedAt: editedAt ?? event.editedAt ?? null, gk: true, sec };
+    return { ...event, seq, at, editedAt: timeOf(object.editedAt), gk: true, sec };
   }
 
   function plainEvent(roomId: string, post: JournalPost, object: Fields): EventOf<'text'> {
-    const { from, msgId, seq, at, sec, editedAt } = post;
+    const { from, msgId, seq, at, sec } = post;
     return {
       kind: 'text',
       text: textOr(object.body, ''),
       preview: object.preview ?? null,
-      editedAt: editedAt ?? timeOf(object.editedAt),
+      editedAt: timeOf(object.editedAt),
       mentions: mentionsRef(object.mn),
       ...{ from, roomId, seq, at, msgId, sec },
       ...(object.rt ? { reply: object.rt } : {}),
@@ -90,7 +122,7 @@ export function postOpening(c: Needs): PostOpening {
       return event;
     },
 
-    async openContent(roomId, value) {
+    async openContent(roomId, value, thread = '') {
       const post = readPost(roomId, value);
       const { from, msgId, seq, at, sec } = post;
       const failed = (error: string): ClientEvent => ({
@@ -101,12 +133,14 @@ export function postOpening(c: Needs): PostOpening {
 
       const object = open(post);
       if (typeof object === 'string') return failed(object);
-      const why = await whyForged(roomId, post, object);
+      const why = await whyForged(roomId, post, object, thread);
       if (why) {
         c._log(`[gk] подпись автора не сходится: ${roomId} ${from} ${msgId}: ${why}`);
         return { ...failed(NOT_SIGNED), ...(why.startsWith(NO_PASSPORT) && { _ek: true }) } as ClientEvent;
       }
-      return object.a ? signedEvent(roomId, post, object) : plainEvent(roomId, post, object);
+      const event = object.a ? signedEvent(roomId, post, object) : plainEvent(roomId, post, object);
+      correctTime(event);
+      return event;
     },
 
     async loadKeysFor(roomId, posts, { force = false } = {}) {

@@ -16,7 +16,6 @@ export interface JournalPost {
   readonly keyRoom: string;
   /** The epoch of the author's signature, where a move has changed the post's own. */
   readonly sigEp: number | null;
-  readonly editedAt: number | null;
 }
 
 /** The closed section whose key seals the post. */
@@ -36,6 +35,5 @@ export function readPost(roomId: string, value: unknown): JournalPost {
     sec: nonEmpty(post.sec),
     keyRoom: closed ? secKeyRoom(roomId, closed) : roomId,
     sigEp: numberOr(post.sigEp, null),
-    editedAt: numberOr(post.editedAt, null),
   };
 }

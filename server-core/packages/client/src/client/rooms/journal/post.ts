@@ -7,7 +7,7 @@ import { pause } from '../../../util/timers.ts';
 import { textInner } from '../../messages/text-inner.ts';
 import type { Client } from '../../types/client.ts';
 import { NO_CHANNEL_KEY } from '../keys/origin.ts';
-import { type RoomKey, sealObject } from '../keys/sealed-object.ts';
+import type { RoomKey } from '../keys/sealed-object.ts';
 import type { RoomView } from '../room-view.ts';
 import type { RoomSendResult } from '../send.ts';
 import { postSealed } from './post-sealed.ts';
@@ -23,7 +23,7 @@ export interface ChannelPostMembers {
   ): Promise<RoomSendResult>;
 }
 
-type Needs = Pick<Client, 'rooms' | '_post' | 'getRoom' | 'rotateChannel' | 'userId'>;
+type Needs = Pick<Client, 'rooms' | 'nowMs' | '_post' | 'getRoom' | 'rotateChannel' | 'userId'>;
 
 export function channelPosting(c: Needs): ChannelPostMembers {
   /** Room id to the grants that are on their way. */
@@ -53,9 +53,12 @@ export function channelPosting(c: Needs): ChannelPostMembers {
   return {
     async postChannel(roomId, text, preview, options) {
       const { sec, msgId = randomHex(8), reply, fwd } = options ?? {};
-      const inner = { ...textInner(text, { preview, reply, fwd }), msgId, ...(sec && { sec }) };
-      const post = (key: RoomKey, more?: object) =>
-        c._post(`${CLIENT}rooms/channel/post`, { roomId, msgId, ...sealObject(inner, key), ...more });
+      const parts = textInner(text, { preview, reply, fwd });
+      const inner = { ...parts, msgId, sts: c.nowMs(), ...(sec && { sec }) };
+      const post = async (key: RoomKey, more?: object) => {
+        const sealed = await c.rooms.sealPost(roomId, key, inner);
+        return c._post(`${CLIENT}rooms/channel/post`, { roomId, msgId, ...sealed, ...more });
+      };
 
       // The view comes first: it tells whether the homeserver may know the keys.
       const room = await c.getRoom(roomId);

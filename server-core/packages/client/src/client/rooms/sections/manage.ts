@@ -1,5 +1,6 @@
 /** Makes, changes and removes sections. */
 import { errorMessage } from '@tarvesk/basics';
+import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, listOf, nonEmpty } from '@tarvesk/wire';
 import { canReadSec, type SectionRule, secById } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
@@ -45,8 +46,11 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
 
   return {
     async secCreate(roomId, { name, icon, parentId = null, rule, owners, comments, write }) {
-      const meta = await c.rooms.sealSectionName(await c.getRoom(roomId), { name, icon });
+      const view = await c.getRoom(roomId);
+      const chosenId = `s${randomHex(6)}`;
+      const meta = await c.rooms.sealSectionName(view, chosenId, { name, icon });
       const reply = await c.rooms.sectionRequest(roomId, 'sec-create', {
+        id: chosenId,
         parentId,
         meta,
         rule: rule ?? { minRole: 'member', allow: [] },
@@ -55,6 +59,11 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
         ...writers(write),
       });
       const id = nonEmpty(reply.id);
+      // An older homeserver chooses the id itself.
+      if (id && id !== chosenId) {
+        const renamed = await c.rooms.sealSectionName(view, id, { name, icon });
+        await c.rooms.sectionRequest(roomId, 'sec-update', { id, meta: renamed });
+      }
       const room = isFields(reply.room) ? roomView(reply.room) : null;
       if (room) c.rooms.noteView(room);
       if (!id || !room || !isClosedSection(room, id)) return reply;
@@ -69,7 +78,7 @@ export function sectionManaging(c: Needs): SectionManagingMembers {
 
     async secUpdate(roomId, sec, { name, icon, owners, comments, write, rule, parentId, order }) {
       const meta =
-        name !== undefined && (await c.rooms.sealSectionName(await c.getRoom(roomId), { name, icon }));
+        name !== undefined && (await c.rooms.sealSectionName(await c.getRoom(roomId), sec, { name, icon }));
       const given = { rule, parentId, order };
       const reply = await c.rooms.sectionRequest(roomId, 'sec-update', {
         id: sec,

@@ -1,6 +1,7 @@
 /** Names and icons of sections: sealed with the room's key, so that the homeserver sees ids only. */
 import { asText, fieldsOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { isManager, secList } from '../../../room-rights/index.ts';
+import { boundTo, misplaced } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
 import { openObject, type SealedObject, sealObject } from '../keys/sealed-object.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
@@ -21,7 +22,12 @@ export interface SectionNameMembers {
 }
 
 export interface SectionNames {
-  sealSectionName(room: RoomView, label: { name?: unknown; icon?: unknown }): Promise<SealedObject>;
+  /** For this section alone. */
+  sealSectionName(
+    room: RoomView,
+    sec: string,
+    label: { name?: unknown; icon?: unknown },
+  ): Promise<SealedObject>;
   /** Newcomers to a group with hidden history get no older keys: a manager's device seals the names with today's. */
   renewSectionNames(room: RoomView): Promise<void>;
 }
@@ -29,20 +35,21 @@ export interface SectionNames {
 type Needs = Pick<Client, 'rooms' | 'userId' | 'ensureChannelKeys' | 'getRoom' | 'secMeta' | 'secName'>;
 
 export function sectionNames(c: Needs): SectionNameMembers & { rooms: SectionNames } {
-  /** Ciphertext to what it says. */
+  /** Section and ciphertext to what it says. */
   const opened = new Map<string, SectionLabel>();
 
   return {
-    secMeta(roomId, { meta }) {
+    secMeta(roomId, { id, meta }) {
       const { ct, nonce, epoch } = fieldsOf(meta);
       if (typeof ct !== 'string' || !ct) return null;
-      const known = opened.get(ct);
+      const name = `${id} ${ct}`;
+      const known = opened.get(name);
       if (known) return known;
       const key = c.rooms.keys.get(roomId, numberOr(epoch, 0));
       const object = key && openObject(key, textOr(nonce, ''), ct);
-      if (!object) return null;
+      if (!object || misplaced(object, { sec: id })) return null;
       const label = { name: textOr(object.n, ''), icon: nonEmpty(object.i) };
-      opened.set(ct, label);
+      opened.set(name, label);
       return label;
     },
 
@@ -55,11 +62,11 @@ export function sectionNames(c: Needs): SectionNameMembers & { rooms: SectionNam
     },
 
     rooms: {
-      async sealSectionName(room, { name, icon }) {
+      async sealSectionName(room, sec, { name, icon }) {
         const n = asText(name).trim().slice(0, MAX_NAME);
         const i = asText(icon).slice(0, MAX_ICON);
         const key = await c.rooms.contentKey(room, null, 'Нет ключа канала — имя подпапки не зашифровать');
-        return sealObject({ n, ...(i && { i }) }, key);
+        return sealObject(boundTo({ n, ...(i && { i }) }, { sec }), key);
       },
 
       async renewSectionNames(room) {
@@ -67,7 +74,7 @@ export function sectionNames(c: Needs): SectionNameMembers & { rooms: SectionNam
         for (const section of secList(room)) {
           const label = fieldsOf(section.meta).epoch === epochOf(room) ? null : c.secMeta(room.id, section);
           if (!label) continue;
-          const meta = await c.rooms.sealSectionName(room, label);
+          const meta = await c.rooms.sealSectionName(room, section.id, label);
           await c.rooms.sectionRequest(room.id, 'sec-update', { id: section.id, meta });
         }
       },
