@@ -71,9 +71,10 @@ export function createDeletion({
   const deliverDeletion: Notices['deliverDeletion'] = (userId, msgId, roomId) =>
     keepDeletion(userId, msgId, roomId)();
 
-  const routeDeletion: Notices['routeDeletion'] = async (userId, msgId, roomId, as) => {
+  const routeDeletion: Notices['routeDeletion'] = async (userId, msgId, roomId, as, author) => {
     const options = { verify: true, isAfterthought: true, ...(as !== undefined && { as }) };
-    if (!(await routeAway(userId, 'delete', { to: userId, msgId, roomId }, options))) {
+    const body = { to: userId, msgId, roomId, ...(author && { author }) };
+    if (!(await routeAway(userId, 'delete', body, options))) {
       deliverDeletion(userId, msgId, roomId);
     }
   };
@@ -94,23 +95,28 @@ export function createDeletion({
   /**
    * Who elsewhere has to do with the message, also where this server knows no copy: a group that encrypts for each
    * member keeps its messages with their servers. Devices go by the id alone, which is the sender's choice, so a later
-   * message takes the first one with it only in a moderator's name.
+   * message takes the first one with it only in a moderator's name. Where the author is the only member here, his own copy
+   * is all there is.
    */
-  function concernedElsewhere(msgId: string, message: HistoryEntry, requester: string): string[] {
-    const { seq, roomId, envelope } = message;
+  function concernedElsewhere(
+    msgId: string,
+    { seq, envelope }: HistoryEntry,
+    roomId: string | null,
+    requester: string,
+  ): string[] {
     if (!roomId) return partiesOf(envelope).filter(isElsewhere);
     const first = store.findMessage(msgId, (copy) => copy.roomId === roomId);
-    if (first?.seq !== seq && !rooms.mayModerate(roomId, requester)) return [];
+    if (first && first.seq !== seq && !rooms.mayModerate(roomId, requester)) return [];
     const room = store.getRoom(roomId);
     const members = room?.type === 'group' && !room.gk ? participantsOf(room) : [];
     return [...new Set([...partiesOf(envelope).slice(0, 1), ...members])].filter(isElsewhere);
   }
 
   /** Gives who is told. Devices may go by the id alone, so whoever keeps an earlier message with it is not. */
-  function remove(msgId: string, message: HistoryEntry, requester: string): string[] {
+  function remove(msgId: string, message: HistoryEntry, requester: string, chat: string | null): string[] {
     const { seq, roomId, envelope } = message;
     const parties = partiesOf(envelope);
-    const elsewhere = concernedElsewhere(msgId, message, requester);
+    const elsewhere = concernedElsewhere(msgId, message, roomId ?? chat, requester);
     // Together: a message that is gone here while its devices keep it could not be deleted any more.
     const { here, announce } = store._tx(() => {
       const holders = store.deleteMessage(msgId, message);
@@ -126,18 +132,21 @@ export function createDeletion({
     for (const tellDevices of announce) tellDevices();
     if (roomId) unpin(roomId, msgId);
     // Other servers believe the home of the room, of the author or of the chat partner.
-    const speaker = roomId ? undefined : parties.find(rules.isLocal);
-    for (const userId of elsewhere) void routeDeletion(userId, msgId, roomId, speaker);
+    const inRoom = roomId ?? chat;
+    const speaker = inRoom ? undefined : parties.find(rules.isLocal);
+    const author = inRoom && !roomId ? envelope?.from : undefined;
+    for (const userId of elsewhere) void routeDeletion(userId, msgId, inRoom, speaker, author);
     return [...here, ...elsewhere];
   }
 
   return {
     deliverDeletion,
-    acceptDeletion(userId, msgId, roomId, server) {
+    acceptDeletion(userId, msgId, roomId, server, author) {
       if (delivery.recipientGone(userId)) return true;
       // The first copy is the message itself; a later one may bear its id to gain a say.
       const [held] = store.copiesOf(userId, msgId);
       if (held && !hasSay(server, held, roomId)) return false;
+      if (held && author && held.envelope?.from !== author) return false;
       // Otherwise the next device that reads the history would show it again.
       if (held) store.deleteMessage(msgId, held);
       store.markPurged(userId, [msgId], { roomId, server: held ? null : server });
@@ -158,7 +167,7 @@ export function createDeletion({
         return store.findMessage(msgId, isMeant) ? { ok: false, code: 403 } : { ok: true, gone: true };
       const told = new Set<string>();
       for (; message; message = next()) {
-        for (const userId of remove(msgId, message, requester)) told.add(userId);
+        for (const userId of remove(msgId, message, requester, chat ?? null)) told.add(userId);
       }
       return { ok: true, affected: told.size };
     },

@@ -31,13 +31,28 @@ export interface Notices {
   /** `by` is who invites: the user's own server asks whether the user lets him. */
   routeInvite(userId: string, room: object, by?: string): Promise<void>;
   deliverInvite(userId: string, room: object): void;
-  /** `as` is the user for whom a direct message is deleted: the notice is signed as this user's domain. */
-  routeDeletion(userId: string, msgId: string, roomId: string | null, as?: string): Promise<void>;
+  /**
+   * `as` is the user for whom a direct message is deleted: the notice is signed as this user's domain. With `author` only
+   * his message goes.
+   */
+  routeDeletion(
+    userId: string,
+    msgId: string,
+    roomId: string | null,
+    as?: string,
+    author?: string,
+  ): Promise<void>;
   /** Asks the peer's server to delete a direct message, of which it may hold the only copy. */
   askToDelete(peer: string, msgId: string, requester: string): Promise<void>;
   deliverDeletion(userId: string, msgId: string, roomId: string | null): void;
   /** A deletion notice from another server; false when that server has no say over the user's copy. */
-  acceptDeletion(userId: string, msgId: string, roomId: string | null, server: string): boolean;
+  acceptDeletion(
+    userId: string,
+    msgId: string,
+    roomId: string | null,
+    server: string,
+    author?: unknown,
+  ): boolean;
   /** Fails when the edit is neither stored nor waits for another server. */
   deliverEdit(envelope: Envelope): Promise<DeliveryResult> | DeliveryResult;
   /** `roomBound` is set when only the room's home server vouches for the author. */

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { makeRoom } from '../../src/rooms/index.ts';
 import { createNetwork, START, startHomeserver, until } from './homeserver.ts';
 
 const DAY = 86_400_000;
@@ -77,6 +78,23 @@ test('a message deleted on one side goes on the other, and its author is told', 
   assert.deepEqual(home.performDelete('old', 'third:peer.test'), { ok: false, code: 403 });
   assert.equal(home.performDelete('old', bob).ok, true);
   assert.deepEqual(home.heldBy(ann), []);
+});
+
+test('a group’s only member here deletes his message for those elsewhere, and nobody else’s', async (t) => {
+  const { home, peer, ann, bob } = await twoServers(t);
+  const group = makeRoom({ type: 'group', creator: ann, domain: 'home.test', now: START });
+  home.store.saveRoom({ ...group, id: CHAT, members: [ann, bob] });
+  await home.deliver({ from: ann, to: bob, msgId: 'hers', roomId: CHAT });
+  await peer.deliverLocal({ from: 'cid:home.test', to: bob, msgId: 'his', roomId: CHAT });
+  for (const msgId of ['his', 'hers']) {
+    await home.deliverLocal({ from: ann, to: ann, msgId, kind: 'selfsync' });
+    assert.equal(home.performDelete(msgId, ann, CHAT).ok, true);
+  }
+  await until(() => peer.framesOf(bob, 'delete').length);
+  assert.deepEqual(
+    peer.heldBy(bob).map((held) => held?.msgId),
+    ['his'],
+  );
 });
 
 test('a deletion of which the disk refuses to keep a notice deletes nothing', async (t) => {

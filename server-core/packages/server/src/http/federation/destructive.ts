@@ -59,14 +59,15 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
   });
 
   const deletion = fedPost('delete', async (request) => {
-    const { to, msgId, roomId } = await request.body();
+    const { to, msgId, roomId, author } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!isShortId(msgId)) return WRONG_ID;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     // Confirmed by asking back: the server that was asked is the one that speaks.
     const server = request.fedOrigin ?? String(request.req.headers['x-tarvesk-origin']).trim().toLowerCase();
     const room = typeof roomId === 'string' && roomId ? roomId : null;
-    return services.notices.acceptDeletion(to, asText(msgId), room, server) ? { ok: true } : UNCONFIRMED;
+    const isDone = services.notices.acceptDeletion(to, asText(msgId), room, server, author);
+    return isDone ? { ok: true } : UNCONFIRMED;
   });
 
   const deleteRequest = fedPost('delete-request', async (request) => {
