@@ -210,6 +210,8 @@ test('a paid reaction moves money only when the room takes it, and never twice',
   answer(reader, () => ({ ...room, paidReactionsEnabled: false }));
   await assert.rejects(react(2), /отключены/);
   await assert.rejects(react(0.5), /Некорректная сумма/);
+  answer(reader, (path) => (path.includes('channel/reactions') ? { gone: true } : room));
+  await assert.rejects(react(2), { code: 'post-gone' });
   assert.deepEqual(paid, []);
 
   const asked = answer(reader, (path) => {

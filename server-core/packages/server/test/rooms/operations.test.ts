@@ -231,7 +231,15 @@ test('paid amounts are whole and add up', async (t) => {
   for (const amount of [0.5, -1, 'many', 1e300])
     await refused(ann, 'channel-react-paid', { msgId: 'p', amount }, 400);
   await does(ann, 'channel-react-paid', { msgId: 'p', amount: 2.9 });
-  assert.equal((await does(ann, 'channel-react-paid', { msgId: 'p', amount: 1 })).myPaid, 3);
+  for (const id of ['a', 'a', 'b'])
+    assert.equal(
+      (await does(ann, 'channel-react-paid', { msgId: 'p', id, amount: 1 })).myPaid,
+      id === 'a' ? 3 : 4,
+    );
+  for (const gone of [undefined, true]) {
+    assert.equal((await does(ann, 'channel-reactions', { msgId: 'p' })).gone, gone);
+    server.store.deleteChannelPost(id, 'p');
+  }
 });
 
 test('a request for keys waits for the owner', async (t) => {

@@ -311,7 +311,9 @@ test('paid reactions add up, also on a record of an imported store file', () => 
     ._p('INSERT INTO channel_reactions (roomId, msgId, data) VALUES (?, ?, ?)')
     .run(ROOM, 'm1', JSON.stringify(imported));
   store.addPaidReaction(ROOM, 'm1', 'b:x', 3);
-  const { paid, myPaid, paidCount, counts } = store.addPaidReaction(ROOM, 'm1', 'a:x', 2);
+  store.addPaidReaction(ROOM, 'm1', 'a:x', 2, 'once');
+  // Its answer was lost.
+  const { paid, myPaid, paidCount, counts } = store.addPaidReaction(ROOM, 'm1', 'a:x', 2, 'once');
   assert.deepEqual(
     { paid, myPaid, paidCount, counts },
     { paid: 10, myPaid: 7, paidCount: 2, counts: { '🔥': 1 } },

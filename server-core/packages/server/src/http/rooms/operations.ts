@@ -65,7 +65,7 @@ const CHANGES: readonly (readonly [path: string, op: string, parameters: Paramet
     only('roomId', 'reactionsEnabled', 'paidReactionsEnabled', 'reactionEmojis', 'maxReactions'),
   ],
   ['channel/react', 'channel-react', only('roomId', 'msgId', 'emoji')],
-  ['channel/react-paid', 'channel-react-paid', only('roomId', 'msgId', 'amount')],
+  ['channel/react-paid', 'channel-react-paid', only('roomId', 'msgId', 'id', 'amount')],
   ['channel/request-keys', 'request-keys', only('roomId')],
   ['gk-convert', 'gk-convert', only('roomId')],
   ['channel/rotate', 'channel-rotate', only('roomId', 'expect')],
@@ -78,7 +78,7 @@ export const operationRoutes = ({ rooms }: RoomNeeds): Route[] => {
   return [
     ...READS.map(([path, op]) =>
       get(`rooms/${path}`, 'user', ({ userId, query }) =>
-        run(op, userId, only('roomId')(Object.fromEntries(query))),
+        run(op, userId, only('roomId', 'msgId')(Object.fromEntries(query))),
       ),
     ),
     ...CHANGES.map(([path, op, parameters]) =>

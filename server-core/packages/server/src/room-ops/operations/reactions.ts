@@ -1,5 +1,6 @@
 /** Reactions to posts, free and paid, and which of them the room offers. */
 
+import { asText } from '@tarvesk/wire';
 import {
   isReaction,
   MAX_REACTIONS,
@@ -44,9 +45,14 @@ export const reactionOps = ({
   store,
   fanout,
 }: Pick<RoomOpNeeds, 'store' | 'fanout'>): Record<string, RoomOperation> => ({
-  'channel-reactions': read(({ room, me, isPart }) =>
-    isPart ? ok({ reactions: store.reactionsForRoom(room.id, me) }) : NOT_IN,
-  ),
+  'channel-reactions': read((context) => {
+    const { room, me, isPart } = context;
+    if (!isPart) return NOT_IN;
+    const msgId = postIdOf(context);
+    if (!msgId) return ok({ reactions: store.reactionsForRoom(room.id, me) });
+    const reactions = { [msgId]: store.reactionSummary(room.id, msgId, me) };
+    return ok({ reactions, ...(!hasPost(store, room, msgId) && { gone: true }) });
+  }),
 
   'channel-react': change((context) => {
     const { room, me, isPart, params, after } = context;
@@ -79,7 +85,7 @@ export const reactionOps = ({
     if (!msgId) return refuse(400, 'Неверное сообщение');
     if (!hasPost(store, room, msgId)) return NO_POST;
 
-    const summary = store.addPaidReaction(room.id, msgId, me, amount);
+    const summary = store.addPaidReaction(room.id, msgId, me, amount, asText(params.id).slice(0, ID_MAX));
     after(() => fanout.notifyReaction(room, msgId));
     return ok(summary);
   }),

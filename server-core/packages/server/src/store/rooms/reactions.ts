@@ -8,17 +8,21 @@ interface ReactionRecord {
   emojis: Map<string, string[]>;
   /** What each user has paid. */
   paid: Map<string, number>;
+  /** The last payments by their ids: a client repeats one whose answer it lost. */
+  payments: string[];
 }
 
 /** Of records that are read for one room at once; each also costs its place in the answer. */
 const ROOM_BYTES = 16 * 1024 * 1024;
 const ROW_COST = 200;
+/** Repeats follow within seconds. */
+const PAYMENTS = 50;
 
 type Pairs<V> = [string, V][] | Record<string, V>;
 
 interface StoredReactions {
   emojis?: Pairs<string[]>;
-  paid?: { total?: number; byUser?: Pairs<number> };
+  paid?: { total?: number; byUser?: Pairs<number>; ids?: string[] };
 }
 
 export interface ReactionSummary {
@@ -36,7 +40,7 @@ const toMap = <V>(pairs: Pairs<V> | undefined): Map<string, V> =>
 
 function readReactions(data: unknown): ReactionRecord {
   const { emojis, paid } = readJson<StoredReactions>(typeof data === 'string' ? data : null, {});
-  return { emojis: toMap(emojis), paid: toMap(paid?.byUser) };
+  return { emojis: toMap(emojis), paid: toMap(paid?.byUser), payments: paid?.ids ?? [] };
 }
 
 const sum = (values: Iterable<number>): number => [...values].reduce((total, value) => total + value, 0);
@@ -69,10 +73,10 @@ export const reactionOps = (core: StoreCore) => {
         ?.data,
     );
 
-  function write(roomId: string, msgId: string, { emojis, paid }: ReactionRecord): void {
+  function write(roomId: string, msgId: string, { emojis, paid, payments }: ReactionRecord): void {
     const record: StoredReactions = {
       emojis: [...emojis],
-      paid: { total: sum(paid.values()), byUser: [...paid] },
+      paid: { total: sum(paid.values()), byUser: [...paid], ...(payments.length > 0 && { ids: payments }) },
     };
     core
       ._p('REPLACE INTO channel_reactions (roomId, msgId, data) VALUES (?, ?, ?)')
@@ -91,8 +95,17 @@ export const reactionOps = (core: StoreCore) => {
       return summarize(record, userId);
     },
 
-    addPaidReaction(roomId: string, msgId: string, userId: string, amount: number): ReactionSummary {
+    addPaidReaction(
+      roomId: string,
+      msgId: string,
+      userId: string,
+      amount: number,
+      id?: string,
+    ): ReactionSummary {
       const record = read(roomId, msgId);
+      const payment = id && `${userId} ${id}`;
+      if (payment && record.payments.includes(payment)) return summarize(record, userId);
+      if (payment) record.payments = [...record.payments, payment].slice(-PAYMENTS);
       record.paid.set(userId, (record.paid.get(userId) ?? 0) + amount);
       write(roomId, msgId, record);
       return summarize(record, userId);

@@ -1,4 +1,5 @@
 /** Reactions on posts. Each reply has the post's reactions after the change. */
+import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, fieldsOf, mayPassLater, withQuery } from '@tarvesk/wire';
 import { canReadSec } from '../../../room-rights/index.ts';
 import { sleep } from '../../../util/timers.ts';
@@ -9,6 +10,7 @@ import { type RoomView, roomView } from '../room-view.ts';
 
 const RECORD_TRIES = 3;
 const RETRY_MS = 1000;
+const REACTIONS_PATH = `${CLIENT}rooms/channel/reactions`;
 
 export interface ReactionMembers {
   /** Sets the own reaction, or takes it back. */
@@ -25,10 +27,13 @@ export function journalReactions(c: Needs): ReactionMembers {
   const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
 
   /** What the room would refuse must be known before the money moves. */
-  async function assertPaidAllowed(roomId: string): Promise<void> {
+  async function assertPaidAllowed(roomId: string, msgId: string): Promise<void> {
     const room = await c.getRoom(roomId);
     if (!room.paidReactionsEnabled) throw new Error('Платные реакции в этом канале отключены');
     if (!canReadSec(room, null, c.userId)) throw new Error('Вы не участник');
+    // The user may still see what its author has deleted.
+    const { gone } = await c._get(withQuery(REACTIONS_PATH, { roomId, msgId }));
+    if (gone) throw codedError('post-gone', 'Публикация удалена');
   }
 
   async function record(body: Fields): Promise<Fields> {
@@ -36,7 +41,7 @@ export function journalReactions(c: Needs): ReactionMembers {
       try {
         return await post('channel/react-paid', body);
       } catch (error) {
-        // After a time-out it may have been recorded, and would count twice.
+        // After a time-out it may have been recorded, and an older homeserver would count it twice.
         if (!mayPassLater(error) || codeOf(error) === 'timeout' || tries === RECORD_TRIES) throw error;
         await sleep(RETRY_MS);
       }
@@ -49,10 +54,10 @@ export function journalReactions(c: Needs): ReactionMembers {
     async reactPaidChannel(roomId, msgId, paid, author) {
       const amount = Math.floor(Number(paid));
       if (!(amount > 0)) throw new Error('Некорректная сумма');
-      const body = { roomId, msgId, amount };
+      const body = { roomId, msgId, id: randomHex(8), amount };
       if (!author || author === c.userId) return post('channel/react-paid', body);
 
-      await assertPaidAllowed(roomId);
+      await assertPaidAllowed(roomId, msgId);
       await c.sendTovels(author, amount);
       return record(body).catch(() => {
         throw codedError(
@@ -63,7 +68,7 @@ export function journalReactions(c: Needs): ReactionMembers {
     },
 
     async channelReactions(roomId) {
-      return fieldsOf((await c._get(withQuery(`${CLIENT}rooms/channel/reactions`, { roomId }))).reactions);
+      return fieldsOf((await c._get(withQuery(REACTIONS_PATH, { roomId }))).reactions);
     },
 
     setRoomReactions: async (roomId, options) =>
