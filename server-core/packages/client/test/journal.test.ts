@@ -171,6 +171,19 @@ test("a live post waits for its author's homeserver to answer", async (t) => {
   assert.partialDeepStrictEqual(shown, [{ kind: 'text', text: 'привет' }]);
 });
 
+test('a post that is deleted while its page is on its way does not come back', async () => {
+  const { reader, post } = await authorAndReader();
+  const posts = [await post({ t: 'text', body: 'привет' })];
+  reader._get = async () => {
+    reader.delivery.deleted.forget('m1');
+    return { r: true, posts };
+  };
+  assert.partialDeepStrictEqual((await reader.getJournal(ROOM)).posts, [{ kind: 'gk-del', msgId: 'm1' }]);
+  // Moved back while this device was away.
+  reader._get = async () => ({ r: true, posts });
+  assert.partialDeepStrictEqual((await reader.getJournal(ROOM)).posts, [{ text: 'привет' }]);
+});
+
 test('pages are asked for in whole numbers, and a homeserver without them is told apart', async () => {
   const { reader } = await authorAndReader();
   const asked = answer(reader, () => ({}));

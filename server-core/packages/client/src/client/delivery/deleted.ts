@@ -16,6 +16,8 @@ export interface DeletedMessages {
   forget(msgId: string): boolean;
   /** Whether the event would show a deleted message again. */
   brings(event: ClientEvent): boolean;
+  /** From now on: tells which messages were deleted since. What was asked for before may still hold them. */
+  watch(): (msgId: unknown) => boolean;
   /** A post that was moved out of the user's sight, and back. */
   restore(msgId: unknown): void;
 }
@@ -36,7 +38,9 @@ const shownId = (event: ClientEvent): unknown =>
 type Needs = Pick<Client, 'delivery' | 'epoch' | '_lost' | 'ek' | 'net' | 'rooms'>;
 
 export const deletedMessages = (c: Needs): Pick<Delivery, 'deleted'> => {
-  const ids = new BoundedMap<unknown, true>({ max: REMEMBERED });
+  /** In the order of their deletion. */
+  const ids = new BoundedMap<unknown, number>({ max: REMEMBERED });
+  let count = 0;
 
   function forgetUnopened(msgId: string): boolean {
     const waiting = [...c.delivery.undecrypted.values()].filter(({ env }) => env.msgId === msgId);
@@ -55,12 +59,16 @@ export const deletedMessages = (c: Needs): Pick<Delivery, 'deleted'> => {
   return {
     deleted: {
       forget(msgId) {
-        ids.set(msgId, true);
+        ids.set(msgId, ++count);
         for (const lost of c._lost.values()) lost.delete(msgId);
         const found = [forgetUnopened(msgId), c.net.outbox.forget(msgId), c.rooms.forgetOwed(msgId)];
         return found.includes(true);
       },
       brings: (event) => SHOWING.has(event.kind ?? 'text') && ids.has(shownId(event)),
+      watch() {
+        const before = count;
+        return (msgId) => (ids.get(msgId) ?? 0) > before;
+      },
       restore: (msgId) => void ids.delete(msgId),
     },
   };

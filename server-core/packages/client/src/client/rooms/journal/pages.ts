@@ -64,11 +64,23 @@ export interface JournalPageMembers {
   journalHeads(roomIds: readonly string[]): Promise<Record<string, number>>;
 }
 
+/** What the homeserver answered, and which posts were deleted while it did. */
+type JournalReply = Fields & { readonly isGone: (msgId: unknown) => boolean };
+
 export interface JournalPages {
-  openPage(roomId: string, posts: unknown, more?: unknown, next?: unknown): Promise<PostList>;
+  openPage(
+    roomId: string,
+    posts: unknown,
+    more?: unknown,
+    next?: unknown,
+    isGone?: JournalReply['isGone'],
+  ): Promise<PostList>;
 }
 
-type Needs = Pick<Client, '_get' | 'rooms' | '_post' | 'getChannelHistory' | 'requestChannelKeys'>;
+type Needs = Pick<
+  Client,
+  'delivery' | '_get' | 'rooms' | '_post' | 'getChannelHistory' | 'requestChannelKeys'
+>;
 
 const LEGACY = { legacy: true, more: false, headR: 0, minR: 0 } as const;
 
@@ -79,14 +91,16 @@ const boundsOf = ({ more, headR, minR }: Fields): JournalBounds => ({
 });
 
 export function journalPages(c: Needs): JournalPageMembers & { rooms: JournalPages } {
-  const ask = (roomId: string, query: Fields): Promise<Fields> =>
-    c._get(withQuery(`${CLIENT}rooms/channel/history`, { roomId, ...query }));
+  async function ask(roomId: string, query: Fields): Promise<JournalReply> {
+    const isGone = c.delivery.deleted.watch();
+    return { ...(await c._get(withQuery(`${CLIENT}rooms/channel/history`, { roomId, ...query }))), isGone };
+  }
 
   return {
     async getChannelHistory(roomId, since = 0, { limit = 0 } = {}) {
       const count = positionOf(limit);
       const page = await ask(roomId, { since: positionOf(since), ...(count > 0 && { limit: count }) });
-      return c.rooms.openPage(roomId, page.posts, page.more, page.next);
+      return c.rooms.openPage(roomId, page.posts, page.more, page.next, page.isGone);
     },
 
     async getChannelHistoryBefore(roomId, before = 0, limit = USUAL_PAGE) {
@@ -96,7 +110,7 @@ export function journalPages(c: Needs): JournalPageMembers & { rooms: JournalPag
         const all: PostList = from > 0 ? [] : await c.getChannelHistory(roomId, 0);
         return Object.assign(all, { more: false, prev: 0, legacy: true as const });
       }
-      const posts = await c.rooms.openPage(roomId, page.posts, page.more, page.next);
+      const posts = await c.rooms.openPage(roomId, page.posts, page.more, page.next, page.isGone);
       return Object.assign(posts, { more: Boolean(page.more), prev: numberOr(page.prev, 0) });
     },
 
@@ -104,7 +118,10 @@ export function journalPages(c: Needs): JournalPageMembers & { rooms: JournalPag
       const range = afterR === null ? { beforeR: positionOf(beforeR) } : { afterR: positionOf(afterR) };
       const page = await ask(roomId, { r: 1, ...range, limit: limitOf(limit, USUAL_PAGE, MAX_PAGE) });
       if (!page.r) return { ...LEGACY, posts: [] };
-      return { posts: await c.rooms.openPage(roomId, page.posts), ...boundsOf(page) };
+      return {
+        posts: await c.rooms.openPage(roomId, page.posts, null, null, page.isGone),
+        ...boundsOf(page),
+      };
     },
 
     async getJournalIds(roomId, { afterR = 0, limit = USUAL_NUMBERS, sinceAt = 0 } = {}) {
@@ -133,10 +150,13 @@ export function journalPages(c: Needs): JournalPageMembers & { rooms: JournalPag
     },
 
     rooms: {
-      async openPage(roomId, posts, more, next) {
+      async openPage(roomId, posts, more, next, isGone = () => false) {
         const rows = listOf(posts).filter(isFields);
         await c.rooms.loadKeysFor(roomId, rows, { force: true });
         const opened: PostList = await openPage(rows, (post) => c.rooms.openPost(roomId, post));
+        for (const [n, { msgId }] of opened.entries()) {
+          if (isGone(msgId)) opened[n] = await c.rooms.openPost(roomId, { ...rows[n], del: 1 });
+        }
         if (opened.some(isKeyMissing)) void c.requestChannelKeys(roomId);
         if (more) opened.more = true;
         const position = numberOr(next, null);
