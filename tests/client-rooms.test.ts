@@ -175,6 +175,16 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
       silent: false,
     });
 
+    for (const text of ['два', 'три', 'четыре']) await owner.client.sendToRoom(id, text);
+    const pages: string[] = [];
+    for (let before = 0, isOldest = false; !isOldest; ) {
+      const { rows, oldest } = await bob.client.getHistoryPage({ roomId: id, before, limit: 3 });
+      pages.unshift(...rows.flatMap((row) => (row.kind === 'text' ? [row.text] : [])));
+      before = rows[0]?.seq ?? 0;
+      isOldest = oldest ?? true;
+    }
+    assert.deepEqual(pages, ['по-старому', 'два', 'три', 'четыре']);
+
     assert.partialDeepStrictEqual(await owner.client.gkReadiness(id), { total: 3, ready: 3, oldUsers: [] });
     assert.deepEqual(await owner.client.convertToGk(id), { epoch: 1, total: 3, granted: 3, failed: [] });
     assert.partialDeepStrictEqual(await owner.client.convertToGk(id), {

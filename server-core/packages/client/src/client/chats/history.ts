@@ -19,7 +19,8 @@ function pageParameters(query: HistoryPageQuery, deviceId: string | null): Field
   const chat = roomId ? { roomId } : peer ? { peer } : {};
   if (around) return { ...chat, around, lb, la, before: NEWEST, limit, device: deviceId };
   if (after > 0) return { ...chat, after: Math.floor(after), before: NEWEST, limit, device: deviceId };
-  return { ...chat, before: below(before), limit, device: deviceId };
+  // Without a peer a homeserver takes it for the request of an older client otherwise.
+  return { ...chat, before: below(before), limit, device: deviceId, ...(!('peer' in chat) && { page: 1 }) };
 }
 
 type Needs = Pick<Client, 'deviceId' | '_get' | 'inbound' | 'isPurgedEvent'>;
@@ -56,8 +57,9 @@ export function history(c: Needs): HistoryApi {
       const legacy = reply.oldest === undefined;
       // It sent its newest rows: they say nothing about the point that was asked for.
       if (legacy && (around || after > 0)) return { rows: [], found: false, seq: 0, head: 0, legacy };
+      const rows = feedRows(reply.messages).map((row) => decode(row, quiet));
       return {
-        rows: feedRows(reply.messages).map((row) => decode(row, quiet)),
+        rows: rows.sort((one, other) => one.seq - other.seq),
         ...(!legacy && { oldest: Boolean(reply.oldest), newest: Boolean(reply.newest) }),
         found: Boolean(reply.found),
         seq: numberOr(reply.seq, 0),

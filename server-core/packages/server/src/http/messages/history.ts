@@ -35,7 +35,8 @@ export const historyRoutes = ({ store }: Pick<Services, 'store'>): Route[] => {
     const [roomId, peer, around, deviceId] = [text('roomId'), text('peer'), text('around'), text('device')];
     const [before, after, limit] = [number('before'), number('after'), number('limit')];
 
-    if (peer || around || after > 0) {
+    // With `before` alone older clients expect the newest first.
+    if (peer || around || after > 0 || text('page')) {
       const [limitBefore, limitAfter] = [number('lb'), number('la')];
       const page = { peer, roomId, before, after, around, limit, limitBefore, limitAfter, deviceId };
       const { messages, oldest, newest, found, seq = 0 } = store.historyPage(userId, page);
