@@ -152,7 +152,7 @@ test('a setting whose request was lost arrives, unless a newer one has come mean
   const office = new PostOffice();
   const own = await office.device(ANNA, { deviceId: 'phone' });
   const other = await office.device(ANNA, { deviceId: 'tablet' });
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
   const pass = async (ms: number) => {
     for (let left = ms; left > 0; left -= 500) {
       t.mock.timers.tick(500);
@@ -178,6 +178,7 @@ test('a setting whose request was lost arrives, unless a newer one has come mean
 
   offline(true);
   await own.setContactAlias(BORIS, 'три');
+  await pass(500);
   await other.setContactAlias(BORIS, 'четыре');
   assert.deepEqual(seen(own), ['четыре']);
   await own.setContactAlias('vera:x.org', 'Вера');

@@ -9,6 +9,7 @@ import { type KnownDevices, loadDevices, type SavedDevices, saveDevices } from '
 import type { UnsentRequest } from '../net/outbox.ts';
 import { mergedKeys } from '../rooms/keys/key-store.ts';
 import type { OwedMessage } from '../rooms/owed.ts';
+import type { LatestChange } from '../sync/changes.ts';
 import type { AccountOptions } from '../types/host.ts';
 import type {
   AuthorKey,
@@ -163,8 +164,8 @@ export const savedFields = {
 
   /** Message id to the time of the first try, until one succeeds. */
   writtenAt: mapField<number>(),
-  /** Settings that own devices share, each to the time of its latest change. */
-  changedAt: mapField<number>(),
+  /** Settings that own devices share, each to its latest change. */
+  latestChanges: mapField<LatestChange>(),
   /** Requests that failed and are repeated. */
   unsent: field<UnsentRequest[], UnsentRequest[] | undefined>({
     first: () => [],

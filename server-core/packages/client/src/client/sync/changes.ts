@@ -40,37 +40,45 @@ const sortOf = ({ t }: Fields) => SETTINGS[String(t)];
 const nameOf = ({ t, roomId, peer, scope, msgId }: Fields): string =>
   `${t}|${nonEmpty(roomId) ?? nonEmpty(peer) ?? nonEmpty(scope) ?? nonEmpty(msgId) ?? ''}`;
 
+/** Two devices that follow the same change may come to the same time: then all take that of the same device. */
+export interface LatestChange {
+  readonly at: number;
+  readonly by: string;
+}
+
+const NEVER: LatestChange = { at: 0, by: '' };
+
 export interface SharedChanges {
   /** Whether this is a setting, of which only the last change counts. */
   concerns(change: Fields): boolean;
   /** The change with its time, by which it is later than all that this device knows. */
   stamp<Change extends Fields>(change: Change): Change & { at: number };
   /** False for a change of another device that a later one has replaced. */
-  take(change: Fields): boolean;
+  take(change: Fields, fromDevice: string): boolean;
   /** Without waiting for it. A newer change of the same thing, here or from elsewhere, ends it. */
   repeat(change: Fields, envelope: Envelope): void;
   /** When the note was put into its folder, or taken out of it; 0 when nobody knows. */
   movedAt(msgId: string): number;
 }
 
-type Needs = Pick<Client, 'changedAt' | 'delivery' | 'link' | 'nowMs' | '_post'>;
+type Needs = Pick<Client, 'latestChanges' | 'deviceId' | 'delivery' | 'link' | 'nowMs' | '_post'>;
 
 export function sharedChanges(c: Needs): { changes: SharedChanges } {
   /** The last change of each thing that was made here, until another device changes it. */
   const own = new BoundedMap<string, Fields>({ max: REMEMBERED });
 
   /** A stamp from the future would block all changes until then. */
-  function latestOf(name: string): number {
-    const at = c.changedAt.get(name) ?? 0;
-    return at > c.nowMs() + CLOCKS_MS ? 0 : at;
+  function latestOf(name: string): LatestChange {
+    const latest = c.latestChanges.get(name);
+    return latest && latest.at <= c.nowMs() + CLOCKS_MS ? latest : NEVER;
   }
 
-  function note(name: string, at: number): void {
-    c.changedAt.delete(name);
-    c.changedAt.set(name, at);
-    for (const oldest of c.changedAt.keys()) {
-      if (c.changedAt.size <= REMEMBERED) break;
-      c.changedAt.delete(oldest);
+  function note(name: string, latest: LatestChange): void {
+    c.latestChanges.delete(name);
+    c.latestChanges.set(name, latest);
+    for (const oldest of c.latestChanges.keys()) {
+      if (c.latestChanges.size <= REMEMBERED) break;
+      c.latestChanges.delete(oldest);
     }
   }
 
@@ -97,10 +105,10 @@ export function sharedChanges(c: Needs): { changes: SharedChanges } {
       stamp(change) {
         const sort = sortOf(change);
         const name = nameOf(change);
-        const at = numberOr(change.at, Math.max(c.nowMs(), latestOf(name) + 1));
+        const at = numberOr(change.at, Math.max(c.nowMs(), latestOf(name).at + 1));
         if (!sort) return { ...change, at };
         if (sort === 'latest') {
-          note(name, at);
+          note(name, { at, by: c.deviceId ?? '' });
           c.delivery.track({});
         }
         const stamped = { ...change, at };
@@ -108,15 +116,18 @@ export function sharedChanges(c: Needs): { changes: SharedChanges } {
         return stamped;
       },
 
-      take(change) {
+      take(change, by) {
         const sort = sortOf(change);
         if (!sort) return true;
         const name = nameOf(change);
         // Older versions give most of their changes no time.
         const at = numberOr(change.at, Number.POSITIVE_INFINITY);
-        if (sort === 'latest' && at < latestOf(name)) return false;
+        const latest = latestOf(name);
+        const isOlder = at < latest.at || (at === latest.at && by < latest.by);
+        if (sort === 'latest' && isOlder) return false;
         own.delete(name);
-        if (sort === 'latest' && Number.isFinite(at)) note(name, at > c.nowMs() + CLOCKS_MS ? c.nowMs() : at);
+        if (sort === 'latest' && Number.isFinite(at))
+          note(name, { at: at > c.nowMs() + CLOCKS_MS ? c.nowMs() : at, by });
         return true;
       },
 
@@ -125,7 +136,7 @@ export function sharedChanges(c: Needs): { changes: SharedChanges } {
         if (sort) void repeat(change, envelope, sort === 'now' ? MOMENT_MS : DAY_MS);
       },
 
-      movedAt: (msgId) => latestOf(nameOf({ t: 'fav-move', msgId })),
+      movedAt: (msgId) => latestOf(nameOf({ t: 'fav-move', msgId })).at,
     },
   };
 }

@@ -149,7 +149,7 @@ export function selfObjects(c: Needs): Pick<OwnDeviceSync, 'decode'> {
         data: obj,
       };
       if (event.kind === 'call-taken') event.fromDevice = textOr(env.fromDevice, null);
-      if (!c.sync.changes.take(obj)) event._ignore = true;
+      if (!c.sync.changes.take(obj, textOr(env.fromDevice, ''))) event._ignore = true;
       return {
         from: env.from,
         roomId: nonEmpty(obj.roomId),
