@@ -320,6 +320,22 @@ test('settings that two devices change at one moment keep both changes', async (
   });
 });
 
+test('nobody is unblocked by a device that does not know of it yet', async () => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  const tablet = await office.device(ANNA, { deviceId: 'tablet' });
+  let stored: unknown = { blocked: [BORIS], calls: 'all' };
+  office.intercept = (path, body) => {
+    if (path !== 'privacy') return undefined;
+    stored = body.privacy ?? stored;
+    return { privacy: stored };
+  };
+  const [mine, theirs] = [await phone.getPrivacy(), await tablet.getPrivacy()];
+  await phone.setPrivacy({ ...mine, blocked: [BORIS, 'vera:x.org'] });
+  await tablet.setPrivacy({ ...theirs, blocked: ['gleb:x.org'], calls: 'none' });
+  assert.deepEqual(stored, { blocked: ['vera:x.org', 'gleb:x.org'], calls: 'none' });
+});
+
 test('the replay of own changes reads every page once and leaves the queues alone', async () => {
   const rows = office.posted.filter(({ selfsync, from }) => selfsync && from === ANNA);
   const paths: string[] = [];
