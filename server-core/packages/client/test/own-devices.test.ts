@@ -332,6 +332,8 @@ test('nobody is unblocked by a device that does not know of it yet', async () =>
   };
   const [mine, theirs] = [await phone.getPrivacy(), await tablet.getPrivacy()];
   await phone.setPrivacy({ ...mine, blocked: [BORIS, 'vera:x.org'] });
+  // As each connect does: the host does not learn of it.
+  await tablet.account.readPrivacy();
   await tablet.setPrivacy({ ...theirs, blocked: ['gleb:x.org'], calls: 'none' });
   assert.deepEqual(stored, { blocked: ['vera:x.org', 'gleb:x.org'], calls: 'none' });
 });

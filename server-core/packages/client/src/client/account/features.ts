@@ -14,16 +14,14 @@ import { verification } from './verification.ts';
 function account(c: Client) {
   const signIn = login(c);
   const recovering = recovery(c);
-  const account: Account = { ...signIn.account, ...recovering.account, ...keyBackup(c) };
-  return { ...signIn, ...recovering, account };
+  const lists = privacy(c);
+  const account: Account = {
+    ...signIn.account,
+    ...recovering.account,
+    ...lists.account,
+    ...keyBackup(c),
+  };
+  return { ...signIn, ...recovering, ...lists, account };
 }
 
-export const accountFeatures = [
-  account,
-  admin,
-  backupFile,
-  password,
-  privacy,
-  profile,
-  verification,
-] as const;
+export const accountFeatures = [account, admin, backupFile, password, profile, verification] as const;

@@ -2,6 +2,7 @@
 import { CLIENT, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { withChanges } from '../sync/with-changes.ts';
 import type { Client } from '../types/client.ts';
+import type { Account } from './types.ts';
 
 export interface PrivacyMembers {
   getPrivacy(): Promise<Fields>;
@@ -12,33 +13,36 @@ export interface PrivacyMembers {
 const PATH = `${CLIENT}privacy`;
 const OPEN = () => ({ blocked: [], groups: 'all', groupsAllow: [], calls: 'all', callsAllow: [] });
 
-export function privacy(c: Pick<Client, '_get' | '_post' | 'media'>): PrivacyMembers {
+type Needs = Pick<Client, '_get' | '_post' | 'account' | 'media'>;
+
+export function privacy(c: Needs): PrivacyMembers & { account: Pick<Account, 'readPrivacy'> } {
   /** As the host knows it: what it gives back says by its difference what the user has changed. */
   let known: Fields | null = null;
 
-  async function read(): Promise<Fields> {
-    const reply = await c._get(PATH);
-    return isFields(reply.privacy) ? reply.privacy : OPEN();
-  }
-
-  function note(record: Fields): void {
-    c.media.notePrivacy(record);
-    known = structuredClone(record);
-  }
-
   return {
     async getPrivacy() {
-      const record = await read();
-      note(record);
+      const record = await c.account.readPrivacy();
+      known = structuredClone(record);
       return record;
     },
 
     async setPrivacy(wanted) {
       // Another device may have blocked somebody since.
-      const privacy = known ? withChanges(await read(), known, wanted) : wanted;
+      const privacy = known ? withChanges(await c.account.readPrivacy(), known, wanted) : wanted;
       const reply = await c._post(PATH, { privacy });
-      note(isFields(reply.privacy) ? reply.privacy : fieldsOf(privacy));
+      const record = isFields(reply.privacy) ? reply.privacy : fieldsOf(privacy);
+      c.media.notePrivacy(record);
+      known = structuredClone(record);
       return fieldsOf(reply.privacy);
+    },
+
+    account: {
+      async readPrivacy() {
+        const reply = await c._get(PATH);
+        const record = isFields(reply.privacy) ? reply.privacy : OPEN();
+        c.media.notePrivacy(record);
+        return record;
+      },
     },
   };
 }

@@ -79,6 +79,9 @@ export interface Account {
    */
   offersAuthV2(): Promise<boolean>;
 
+  /** Without the host: what it has not seen it can't have changed. */
+  readPrivacy(): Promise<Fields>;
+
   exportSecret(): AccountSecret;
   importSecret(secret: AccountSecret): void;
   makeBackup(password: string): string;

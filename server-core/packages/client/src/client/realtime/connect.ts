@@ -11,6 +11,7 @@ const GROUP_KEYS_MS = 8000;
 
 type Needs = Pick<
   Client,
+  | 'account'
   | 'delivery'
   | 'link'
   | '_cursorFrozen'
@@ -23,7 +24,6 @@ type Needs = Pick<
   | 'cursor'
   | 'deviceId'
   | 'ensureDeviceListed'
-  | 'getPrivacy'
   | 'gkHealAll'
   | 'net'
   | 'rooms'
@@ -100,7 +100,7 @@ export function connecting(c: Needs): ConnectApi {
       const generation = ++c.link.generation;
       c.link.isStopped = false;
       c.link.onEvent = onEvent;
-      c.getPrivacy().catch(ignore);
+      c.account.readPrivacy().catch(ignore);
       c.link.burst = 0;
       await c.link.prepareLogin();
       if (generation !== c.link.generation) return undefined;
