@@ -43,9 +43,13 @@ function joinAttachments(kept: Fields, later: Fields): Fields {
   return own;
 }
 
-/** The later move decides. "No folder" is a place too, once it has a time. */
+/**
+ * The later move decides. "No folder" is a place too, once it has a time; of the same time, it is that of a device which
+ * heard of the move before it had the message.
+ */
 function placeOf(kept: FavEntry, later: FavEntry): Pick<FavEntry, 'folderId' | 'movedAt'> {
-  const { folderId, movedAt } = timeOf(later.movedAt) > timeOf(kept.movedAt) ? later : kept;
+  const ahead = timeOf(later.movedAt) - timeOf(kept.movedAt);
+  const { folderId, movedAt } = ahead > 0 || (ahead === 0 && !kept.folderId) ? later : kept;
   return movedAt ? { folderId, movedAt } : {};
 }
 
