@@ -65,7 +65,11 @@ test('the guide’s script saves a server that has no files yet, and its command
       .replaceAll('/var/lib/tarvesk', from)
       .replaceAll('/opt/tarvesk/node_modules/.bin/node', process.execPath)
       .replaceAll('/backup/', `${folder}/backup/`);
-    return execFileSync('sh', ['-e'], { input: here, encoding: 'utf8', stdio: ['pipe', 'pipe', 'inherit'] });
+    return execFileSync('sh', ['-e'], {
+      input: `exec 2>&1\n${here}`,
+      encoding: 'utf8',
+      stdio: ['pipe', 'pipe', 'inherit'],
+    });
   };
   const command = /^(\S+ <<'KEY'\n.+?\nKEY\n)/ms;
   assert.match(run(command), /the key\n.+none on the drive yet\n$/);
