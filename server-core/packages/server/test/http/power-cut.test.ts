@@ -4,7 +4,6 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import type { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
-import { openSqlite } from '@tarvesk/platform';
 
 /** A copy of the database as it was when the last sync that has ended began: nothing newer is sure to be on the disk. */
 let database = '';
@@ -23,6 +22,7 @@ fs.fdatasync = ((file, done) => {
 syncBuiltinESMExports();
 
 // Only now: the store takes the operation as it finds it.
+const { openSqlite } = await import('@tarvesk/platform');
 const { startFixture, DOMAIN, PASSWORD } = await import('./fixture.ts');
 const { accountRoutes } = await import('../../src/http/accounts/index.ts');
 const { accountEndRoutes } = await import('../../src/http/account-end/index.ts');
