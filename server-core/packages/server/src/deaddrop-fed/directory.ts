@@ -3,7 +3,7 @@
  * the domain is his: what is known of a domain from elsewhere counts for more.
  */
 
-import { BoundedMap, errorMessage, joined, tryEach } from '@tarvesk/basics';
+import { BoundedMap, errorMessage, joined, tryEach, within } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import {
   curEpoch,
@@ -28,9 +28,15 @@ export interface PublicKeys {
 export interface ServerDirectory {
   /** With `known`, the record of that key. Without, the one key that all records of the domain name, or null. */
   keysOf(domain: string, known?: string | null): PublicKeys | null;
+  /** This server has had to do with the domain: its key is known again after a restart, whatever the nodes say then. */
+  keep(domain: string): void;
   learn(record: unknown): boolean;
+  /** Resolves once there has been a look at the nodes' records. False while no node has shown any. */
+  looked(): Promise<boolean>;
   /** Tells the nodes of this server and learns of others. Joins a round that runs; never fails. */
   sync(): Promise<void>;
+  /** The same with those nodes only that are new. */
+  greet(): Promise<void>;
 }
 
 const HOUR_MS = 3_600_000;
@@ -42,30 +48,56 @@ const MAX_CLAIMS = 4;
 const MAX_RECORD_BYTES = 16 * 1024;
 const MAX_RECORDS = 1000;
 const NODES_AT_ONCE = 16;
+/** Mail must not wait for slow nodes longer than this, nor for those that show no records. */
+const FIRST_LOOK_MS = 20_000;
+const NO_LOOK_MS = 60_000;
+/** As long as letters may be on their way. */
+const KEPT_MS = 30 * DAY_MS;
 
 interface Claim extends PublicKeys {
   addedAt: number;
 }
 
-interface DirectoryNeeds {
+export interface DirectoryNeeds {
   api: Pick<NodeApi, 'announce' | 'listed' | 'poll' | 'get'>;
-  set: Pick<NodeSet, 'current'>;
+  set: Pick<NodeSet, 'current' | 'nodes'>;
   spreading: Pick<Spreading, 'spread'>;
   identity: ServerKeys;
   domain: string;
   ownEndpoints: readonly string[];
   /** The signing key that the domain itself once showed. */
   knownKey: (domain: string) => string | null;
+  /** What `keep` has written, over restarts. */
+  kept: { read(domain: string): string | null; write(domain: string, text: string): void };
   now: () => number;
   log: (line: string) => void;
 }
 
 export function createDirectory(needs: DirectoryNeeds): ServerDirectory {
-  const { api, set, spreading, identity, domain: ownDomain, ownEndpoints, knownKey, now, log } = needs;
+  const { api, set, spreading, identity, domain: ownDomain, ownEndpoints, knownKey, kept, now, log } = needs;
   const claims = new BoundedMap<string, readonly Claim[]>({ max: MAX_DOMAINS, now });
   const told = new BoundedMap<string, true>({ max: MAX_DOMAINS, ttlMs: HOUR_MS, now });
   const fetched = new BoundedMap<string, true>({ max: MAX_DOMAINS, ttlMs: OVERLAY_MS, now });
+  const met = new BoundedMap<string, true>({ max: MAX_DOMAINS, now });
+  const started = performance.now();
+  let hasLooked = false;
   let publishedOn = 0;
+
+  function claimsOf(domain: string): readonly Claim[] {
+    const held = claims.get(domain);
+    if (held) return held;
+    const [ed = '', x = '', at] = kept.read(domain)?.split(' ') ?? [];
+    const addedAt = Number(at);
+    return ed && Math.abs(now() - addedAt) < KEPT_MS ? [{ ed, x, addedAt }] : [];
+  }
+
+  function keep(domain: string): void {
+    const [claim, ...others] = claimsOf(domain);
+    if (!claim || others.length > 0) return;
+    const [ed, x, at] = kept.read(domain)?.split(' ') ?? [];
+    const isFresh = ed === claim.ed && x === claim.x && claim.addedAt - Number(at) < DAY_MS;
+    if (!isFresh) kept.write(domain, `${claim.ed} ${claim.x} ${claim.addedAt}`);
+  }
 
   function learn(record: unknown): boolean {
     if (!verifyServerRecord(record) || isFromFuture(record, now())) return false;
@@ -75,7 +107,7 @@ export function createDirectory(needs: DirectoryNeeds): ServerDirectory {
     if (!isHex64(keys.ed) || !isHex64(keys.x)) return false;
     const known = knownKey(domain);
     if (known && known !== keys.ed) return false;
-    const held = claims.get(domain) ?? [];
+    const held = claimsOf(domain);
     const same = held.find(({ ed }) => ed === keys.ed);
     if (same && same.addedAt > addedAt) return false;
     const others = known ? [] : held.filter((claim) => claim !== same);
@@ -101,11 +133,12 @@ export function createDirectory(needs: DirectoryNeeds): ServerDirectory {
   }
 
   async function exchange({ endpoint }: DropNode, epoch: number): Promise<void> {
+    met.set(endpoint, true);
+    for (const record of (await api.listed(endpoint, 'directory')).slice(0, MAX_RECORDS)) learn(record);
     if (!told.has(endpoint)) {
       told.set(endpoint, true);
       await api.announce(endpoint, makeServerRecord(identity, ownDomain, ownEndpoints, now()));
     }
-    for (const record of (await api.listed(endpoint, 'directory')).slice(0, MAX_RECORDS)) learn(record);
     for (const day of [epoch, epoch - 1]) {
       const listed = await api.poll(endpoint, directoryMailbox(day));
       const unread = listed.filter(({ msgId, size }) => size <= MAX_RECORD_BYTES && !fetched.has(msgId));
@@ -113,25 +146,48 @@ export function createDirectory(needs: DirectoryNeeds): ServerDirectory {
     }
   }
 
-  async function round(): Promise<void> {
+  const isNew = ({ endpoint }: DropNode): boolean => !met.has(endpoint);
+
+  async function tell(nodes: readonly DropNode[]): Promise<void> {
     const epoch = curEpoch(now());
-    const nodes = await set.current();
-    if (nodes.length === 0) return;
-    if (publishedOn !== epoch) {
-      await publish(epoch).catch((error) => log(`[deaddrop-fed] каталог: ${errorMessage(error)}`));
-    }
-    await tryEach(nodes, NODES_AT_ONCE, (node) => exchange(node, epoch)).catch(() => {
+    if (publishedOn === epoch && !nodes.some(isNew)) return;
+    await publish(epoch).catch((error) => log(`[deaddrop-fed] каталог: ${errorMessage(error)}`));
+  }
+
+  async function read(nodes: readonly DropNode[]): Promise<void> {
+    const epoch = curEpoch(now());
+    await tryEach(nodes, NODES_AT_ONCE, async (node) => {
+      await exchange(node, epoch);
+      hasLooked = true;
+    }).catch(() => {
       // Another node, or the next round, brings what this one did not.
     });
   }
 
+  const readAll = joined(async () => read(await set.current()));
+
   return {
     learn,
+    keep,
+    async looked() {
+      if (!hasLooked) await within(FIRST_LOOK_MS, readAll());
+      return hasLooked || performance.now() - started > NO_LOOK_MS;
+    },
     keysOf(domain, known) {
-      const held = claims.get(domain) ?? [];
+      const held = claimsOf(domain);
       const claim = known ? held.find(({ ed }) => ed === known) : held.length === 1 ? held[0] : undefined;
       return claim ? { ed: claim.ed, x: claim.x } : null;
     },
-    sync: joined(round),
+    sync: joined(async () => {
+      const nodes = await set.current();
+      if (nodes.length > 0) await tell(nodes);
+      await readAll();
+    }),
+    async greet() {
+      const nodes = set.nodes.filter(isNew);
+      if (nodes.length === 0) return;
+      await tell(nodes);
+      await read(nodes);
+    },
   };
 }

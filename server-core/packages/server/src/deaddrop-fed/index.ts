@@ -11,7 +11,7 @@ import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { addBridges } from './bridges.ts';
 import { nodeCache } from './cache-file.ts';
-import { createDirectory, type PublicKeys, type ServerDirectory } from './directory.ts';
+import { createDirectory, type DirectoryNeeds, type PublicKeys, type ServerDirectory } from './directory.ts';
 import { createHandOver, type HandOverNeeds } from './hand-over.ts';
 import { createNodeApi, type NodeApi } from './node-api.ts';
 import { createNodeSet, type DropNode, type NodeSet } from './nodes.ts';
@@ -29,7 +29,7 @@ export type Placing =
   | { ok: false; reason: 'no-pubkey' | 'no-nodes' };
 
 /** What sending to other homeservers uses of it. */
-export interface DeadDrops extends Pick<ServerDirectory, 'keysOf'> {
+export interface DeadDrops extends Pick<ServerDirectory, 'keysOf' | 'keep'> {
   /** Puts a signed request where the homeserver of `domain` looks for it. */
   send(domain: string, path: string, body: Fields): Promise<Placing>;
   /** Which of these packets that homeserver has confirmed. */
@@ -50,6 +50,7 @@ export interface DeaddropFed
 
 const PACKET_LIFE_MS = 7 * DAY_MS;
 const DIRECTORY_MS = 600_000;
+const GREETING_MS = 15_000;
 const MINUTE_MS = 60_000;
 const BOOTSTRAP_MS = 6 * 3_600_000;
 /** A server that starts before its line is up would otherwise know no node for hours. */
@@ -69,6 +70,7 @@ export interface DeaddropNeeds extends HandOverNeeds {
   resolvePubkeys: (domain: string) => Promise<PublicKeys | null>;
   /** The signing key that the domain itself once showed. */
   knownKey: (domain: string) => string | null;
+  kept: DirectoryNeeds['kept'];
   lookup?: HostLookup;
   now: () => number;
 }
@@ -106,15 +108,24 @@ export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
   const directory = createDirectory({ ...shared, spreading, ownEndpoints: [ownUrl] });
   const isKnown = (domain: string): boolean =>
     knownKey(domain) !== null || Object.hasOwn(cfg.deaddropKeys, domain) || directory.keysOf(domain) !== null;
-  const polling = createPolling({ ...shared, handOver: createHandOver(needs), isKnown, learnOfServers });
+  const polling = createPolling({
+    ...shared,
+    handOver: createHandOver(needs),
+    isKnown,
+    learnOfServers,
+    looked: directory.looked,
+  });
   let askedAt = Number.NEGATIVE_INFINITY;
+  let learning = Promise.resolve();
   const ends: (() => void)[] = [];
 
   /** A domain that nobody has told of yet may stand in the directory by now. */
-  async function learnOfServers(): Promise<void> {
-    if (Math.abs(now() - askedAt) < MINUTE_MS) return;
-    askedAt = now();
-    await directory.sync();
+  function learnOfServers(): Promise<void> {
+    if (Math.abs(now() - askedAt) >= MINUTE_MS) {
+      askedAt = now();
+      learning = directory.sync();
+    }
+    return learning;
   }
 
   async function keysFor(domain: string): Promise<PublicKeys | null> {
@@ -136,12 +147,13 @@ export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
     health: api.health,
     refreshNodes: set.refresh,
     keysOf: directory.keysOf,
+    keep: directory.keep,
     syncDirectory: directory.sync,
     pollOnce: polling.pollOnce,
 
     async send(domain, path, body) {
       const keys = await keysFor(domain);
-      if (!keys) return { ok: false, reason: 'no-pubkey' };
+      if (!keys) return { ok: false, reason: (await directory.looked()) ? 'no-pubkey' : 'no-nodes' };
       if ((await set.current()).length === 0) return { ok: false, reason: 'no-nodes' };
       const epoch = curEpoch(now());
       const letter = {
@@ -168,6 +180,7 @@ export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
       const jobs = [
         every('тайники', Number(cfg.deaddropPollMs) || POLL_MS, polling.pollOnce, { log }),
         every('каталог серверов', DIRECTORY_MS, directory.sync, { log }),
+        every('новые узлы', GREETING_MS, directory.greet, { log }),
       ];
       const alone = every('первые узлы', ALONE_MS, () => (seeds.length > 0 ? undefined : findSeeds()));
       const seeking = bootstrap && every('первые узлы', BOOTSTRAP_MS, findSeeds, { log });

@@ -39,7 +39,7 @@ export interface NodeSet {
   isSeed(node: DropNode): boolean;
   /** Joins a refresh that runs; never fails. Gives the number of nodes. */
   refresh(): Promise<number>;
-  /** The nodes as they are known; waits for a refresh only when there are none. */
+  /** The nodes as they are known; waits for a refresh only when there are none, or none yet but bridges. */
   current(): Promise<readonly DropNode[]>;
 }
 
@@ -90,6 +90,7 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
   let refreshedAt = 0;
   let running: Promise<number> | undefined;
   let nodes: readonly DropNode[] = [];
+  const isBridge = ({ bridge }: DropNode): boolean => bridge === true;
   const anyKnown = Promise.withResolvers<void>();
 
   const remember = (node: DropNode, more: Partial<Known> = {}) =>
@@ -105,7 +106,7 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
       if (known.get(bridge.relayId)?.node !== bridge) remember(bridge);
     }
     nodes = [...known.values()].map(({ node }) => node);
-    if (nodes.length > 0) anyKnown.resolve();
+    if (!nodes.every(isBridge)) anyKnown.resolve();
   }
 
   async function blockOf(endpoint: string): Promise<string | null> {
@@ -231,7 +232,8 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
     refresh,
     async current() {
       const age = Math.abs(now() - refreshedAt);
-      if (nodes.length === 0) {
+      // Most homeservers look into no bridge, and whoever needs one has a slow way to the other nodes.
+      if (nodes.length === 0 || (refreshedAt === 0 && nodes.every(isBridge))) {
         const found = running || age > EMPTY_MS ? refresh() : Promise.resolve(0);
         // A silent node holds up nothing: those that answer soon after the first will do.
         await Promise.race([found, anyKnown.promise.then(() => within(OTHERS_MS, found))]);

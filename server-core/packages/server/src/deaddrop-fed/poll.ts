@@ -65,6 +65,8 @@ interface PollingNeeds {
   handled: HandledPackets;
   /** Whether the key of this server is at hand. */
   isKnown: (domain: string) => boolean;
+  /** Before, servers that are known from the nodes alone would be refused, and overtaken by their later mail. */
+  looked: () => Promise<boolean>;
   /** Looks for the keys of servers that are new in the network; needless calls cost nothing. */
   learnOfServers: () => Promise<void>;
   identity: Pick<ServerIdentity, 'edPriv' | 'edPubHex' | 'xPriv'>;
@@ -77,7 +79,7 @@ interface PollingNeeds {
 const requestId = ({ body }: DeaddropPacket): string => `sig:${asText(fieldsOf(body._fsig).s).slice(0, 64)}`;
 
 export function createPolling(needs: PollingNeeds): Polling {
-  const { api, set, handOver, handled, isKnown, learnOfServers, identity, domain, now, log } = needs;
+  const { api, set, handOver, handled, isKnown, looked, learnOfServers, identity, domain, now, log } = needs;
   const visits = new Map<string, Promise<void>>();
   /** The first day of which a node may still hold something new. */
   const openSince = new Map<string, number>();
@@ -240,6 +242,7 @@ export function createPolling(needs: PollingNeeds): Polling {
       try {
         round++;
         await within(ROUND_MS, Promise.all((await set.current()).map(visitOnce)));
+        if (found.length > 0 && !(await looked())) return { got };
         const packets = found;
         found = [];
         const carried = handOver(packets, (packet, fate) => {

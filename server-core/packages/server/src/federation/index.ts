@@ -69,6 +69,7 @@ export function createFederation(needs: FederationNeeds): Federation {
     limited,
     ownKeys: publicKeys(identity),
     directory: (...domain) => deadDrops()?.keysOf(...domain) ?? null,
+    keepTold: (domain) => deadDrops()?.keep(domain),
   });
   const attempt = createAttempt({ ...needs, signFed: signing.signFed, peers });
   const road = createSecondRoad({ ...needs, deadDrops, attempt });

@@ -34,7 +34,7 @@ interface Shown {
 interface Known {
   ed: string | null;
   at: number;
-  shown?: Shown | null;
+  shown: Shown | null;
 }
 
 interface PeerKeysNeeds {
@@ -49,6 +49,8 @@ interface PeerKeysNeeds {
    * those of which nothing else ever told.
    */
   directory?: DeadDrops['keysOf'];
+  /** Remembers what it said of a domain. */
+  keepTold?: DeadDrops['keep'];
   log?: (line: string) => void;
   now: () => number;
 }
@@ -72,7 +74,18 @@ const NO_MAILBOX = '-';
 const isKey = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
 export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
-  const { cfg, rules, store, peers, ownKeys, limited, directory, log = () => {}, now } = needs;
+  const {
+    cfg,
+    rules,
+    store,
+    peers,
+    ownKeys,
+    limited,
+    directory,
+    keepTold = () => {},
+    log = () => {},
+    now,
+  } = needs;
   const keys = new BoundedMap<string, Known>({
     max: MAX_PEERS,
     ttlMs: HOUR_MS,
@@ -112,7 +125,10 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
 
   function keep(origin: string): void {
     const known = keys.get(origin);
-    if (!known?.shown) return;
+    if (!known?.shown) {
+      if (!isVouchedFor(origin)) keepTold(origin);
+      return;
+    }
     const { ed, pair, secure } = known.shown;
     known.shown = null;
     if (secure) write(`fedkey-tls:${origin}`, ed);
@@ -134,26 +150,24 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
     return isKey(ed) && isKey(x) ? { ed, x } : null;
   }
 
-  /** For a peer that never showed a key itself. Not kept: the peer's own word shall count as soon as it comes. */
+  /** For a peer that never showed a key itself: its own word shall count as soon as it comes. */
   function hearsay(origin: string): string | null {
-    const configured = configuredPair(origin)?.ed;
-    if (configured) return configured;
-    const told = directory?.(origin)?.ed ?? null;
-    if (told) log(`[federation] ⚠ ключ ${origin} известен только из каталога сети`);
-    return told;
+    return configuredPair(origin)?.ed ?? directory?.(origin)?.ed ?? null;
   }
 
   async function remember(origin: string): Promise<string | null> {
     const shown = await look(origin);
     const own = shown?.ed ?? store._meta(`fedkey:${origin}`);
     const ed = own ?? hearsay(origin);
+    if (ed && !shown && !isVouchedFor(origin))
+      log(`[federation] ⚠ ключ ${origin} известен только из каталога сети`);
     keys.set(origin, { ed, at: now(), shown }, own ? HOUR_MS : FAILURE_MS);
     return ed;
   }
 
   async function find(origin: string, fresh: boolean, caller: string): Promise<string | null> {
     const known = keys.get(origin);
-    if (known && (!fresh || now() - known.at < MINUTE_MS)) return known.ed;
+    if (known && (!fresh || now() - known.at < MINUTE_MS)) return known.ed ?? hearsay(origin);
     const running = lookups.get(origin);
     if (running) return running;
     // An unsigned request names any origin it likes, and each new name costs up to ten connections.

@@ -36,6 +36,10 @@ export function openDeadDrops({ services, identity, folder, http, take, print }:
     handled: { isHandled: store.isPacketHandled, remember: (...ids) => store.rememberPackets(ids) },
     resolvePubkeys: federation.resolvePubkeys,
     knownKey: (domain) => store._meta(`fedkey:${domain}`),
+    kept: {
+      read: (domain) => store._meta(`fedkey-told:${domain}`),
+      write: (domain, text) => store._meta(`fedkey-told:${domain}`, text),
+    },
     // Answered as if its sender had posted it, with the mark by which the federation gate knows these packets.
     async receive({ path, body, from }, signer) {
       // What is taken here, the server at our address would never see.

@@ -1,6 +1,14 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { fedHash, fedMsg, fedSign, makeServerRecord, signAck } from '@tarvesk/network';
+import {
+  curEpoch,
+  directoryMailbox,
+  fedHash,
+  fedMsg,
+  fedSign,
+  makeServerRecord,
+  signAck,
+} from '@tarvesk/network';
 import { dropNode } from '../../../../../tests/drop-node.ts';
 import { createNetwork, FED, type Homeserver, startHomeserver, until } from '../federation/homeserver.ts';
 
@@ -32,6 +40,40 @@ test('servers that could never reach each other find their keys through the node
   assert.deepEqual(await b.ddfed?.pollOnce(), { got: 1 });
   assert.equal(b.heldBy('bob:b.test').length, 1);
   assert.ok(b.lines.some((line) => line.includes('известен только из каталога')));
+});
+
+test('after a restart a server that is known from the nodes alone is heard at once, also when they have forgotten it', async (t) => {
+  const { node, clock, servers } = await strangers(t, 'a.test', 'b.test');
+  const [a, b] = servers;
+  assert.ok(a && b);
+  const bob = b.user('bob');
+  const { folder, cfg } = b;
+  let last = b;
+  for (const msgId of ['1', '2']) {
+    assert.equal((await a.federateSend({ from: 'ann:a.test', to: bob, msgId })).ok, true);
+    await last.stop();
+    last = await startHomeserver(t, { clock, resolver: { 'a.test': 'http://127.0.0.1:9' } }, 'b.test', {
+      folder,
+      cfg: { deaddropNodes: cfg.deaddropNodes },
+    });
+    assert.deepEqual(await last.ddfed?.pollOnce(), { got: 1 }, msgId);
+    const mailbox = directoryMailbox(curEpoch(clock.now));
+    for (const [id, item] of node.held) if (item.mailbox === mailbox) node.held.delete(id);
+    node.servers.clear();
+  }
+});
+
+test('a server with a bridge tells the other nodes of itself at once', async (t) => {
+  const [bridge, seed] = [await dropNode(t), await dropNode(t)];
+  const home = await startHomeserver(t, createNetwork(), 'home.test', {
+    cfg: {
+      deaddropNodes: seed.url,
+      deaddropBridges: [{ relayId: bridge.nodeId, endpoint: bridge.url }],
+      federationAllowPrivate: true,
+    },
+  });
+  await home.ddfed?.syncDirectory();
+  assert.deepEqual([bridge.servers.size, seed.servers.size, seed.held.size], [1, 1, 1]);
 });
 
 test('a server that joins later is heard by one that could never ask it for its key', async (t) => {

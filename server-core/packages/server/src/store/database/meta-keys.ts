@@ -47,10 +47,10 @@ const PREFIXES = {
     'listed:',
   ],
   /**
-   * Another homeserver's signing key, the one that it showed over TLS, the same with the key to seal to behind it, and
-   * whether requests reached it over TLS.
+   * Another homeserver's signing key, the one that it showed over TLS, the same with the key to seal to behind it, the
+   * two that only the network's records name, and whether requests reached it over TLS.
    */
-  domain: ['fedkey:', 'fedkey-tls:', 'fedkey-pair:', 'fed-tls:'],
+  domain: ['fedkey:', 'fedkey-tls:', 'fedkey-pair:', 'fedkey-told:', 'fed-tls:'],
   /** What the administrator's own drives report; older versions also kept packs and lists of what each must hold. */
   cold: ['cold:pack:', 'cold:pins:', 'cold:pinrep:'],
   /** When a one-time change of older rows was made. */
