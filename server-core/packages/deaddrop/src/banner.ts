@@ -11,7 +11,7 @@ export interface BannerFacts {
 }
 
 /** What keeps others from finding the node. */
-function addressFault({ hasPublicUrl, publicUrl }: NodeSettings): string | null {
+export function addressFault({ hasPublicUrl, publicUrl }: NodeSettings): string | null {
   if (!hasPublicUrl) return 'не задан DD_PUBLIC (http://адрес:порт)';
   return webEndpoint(publicUrl) ? null : `DD_PUBLIC «${publicUrl}» не вида http://адрес:порт`;
 }
@@ -22,7 +22,7 @@ export function banner({ settings, version, nodeId, idFile, ticket }: BannerFact
   const fault = addressFault(settings);
   const local = `http://127.0.0.1:${port}`;
   return [
-    `[deaddrop] v${version} слушает http://${host}:${port} · data=${dataDir}`,
+    `[deaddrop] v${version} слушает ${host ? `http://${host}:${port}` : `порт ${port} на всех адресах`} · data=${dataDir}`,
     '',
     `  ┌─ TARVESK NODE ${'─'.repeat(50)}`,
     '  │ NODE ID (relayId) — для регистрации узла:',

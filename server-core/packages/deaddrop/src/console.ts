@@ -33,7 +33,8 @@ const MEMORY_MS = 30_000;
 
 /** Over this machine's own address, as a homeserver beside it would ask. */
 async function answers({ port, host }: NodeHandle): Promise<boolean> {
-  const address = host === '0.0.0.0' || host === '::' ? '127.0.0.1' : host.includes(':') ? `[${host}]` : host;
+  const isEvery = ['', '0.0.0.0', '::'].includes(host);
+  const address = isEvery ? '127.0.0.1' : host.includes(':') ? `[${host}]` : host;
   await fetch(`http://${address}:${port}/dd/health`, { signal: AbortSignal.timeout(ANSWER_MS) });
   return true;
 }

@@ -98,7 +98,8 @@ export function readSettings(options: NodeOptions = {}, env: Env = process.env) 
   return {
     dataDir: resolve(text(options.dataDir, 'DD_DATA', join(homedir(), '.tarvesk-deaddrop'))),
     port,
-    host: text(options.host, 'DD_HOST', '0.0.0.0'),
+    /** Empty for all addresses, of IPv6 too. */
+    host: text(options.host, 'DD_HOST'),
     limits: {
       maxBytes: limit(options.maxBytes, 'DD_MAX_BYTES', STORE_LIMITS.maxBytes),
       maxPerMailboxBytes: limit(

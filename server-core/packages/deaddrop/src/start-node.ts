@@ -7,7 +7,7 @@ import type { BridgeTicket } from '@tarvesk/network';
 import { createHttpClient, lockDataFolder } from '@tarvesk/platform';
 import { endParts, openService, type Part, quietLog, type ServiceRequest } from '@tarvesk/service';
 import { duringLongWork } from '@tarvesk/updates/node';
-import { banner } from './banner.ts';
+import { addressFault, banner } from './banner.ts';
 import type { DriveHub } from './drive/index.ts';
 import { type HealResult, makeHealer } from './healing/healer.ts';
 import { blobRoutes } from './http/blob-routes.ts';
@@ -44,6 +44,8 @@ export interface NodeHandle {
   readonly host: string;
   readonly dataDir: string;
   readonly publicUrl: string;
+  /** Why no other node or server finds this one; null when they can. */
+  readonly addressFault: string | null;
   readonly startedAt: number;
   readonly gossipOnce: () => Promise<void>;
   readonly healOnce: () => Promise<HealResult>;
@@ -152,6 +154,7 @@ export async function startNode(options: NodeOptions = {}, print: Log = console.
     host,
     dataDir,
     publicUrl,
+    addressFault: addressFault(settings),
     startedAt: node.startedAt,
     gossipOnce: members.gossipOnce,
     healOnce: healer.healOnce,

@@ -37,6 +37,7 @@ test('a node runs while its window is open, and is shown as offline when nobody 
   for (const activated of shell.listeners.activated) activated();
   const again = await shell.page();
   await again.getByText('онлайн').waitFor();
+  await again.getByText('не задан DD_PUBLIC').waitFor();
   await again.getByText(`127.0.0.1:${port}`).waitFor();
   if (process.env.SHOT) await again.screenshot({ path: process.env.SHOT });
   assert.deepEqual(shell.faults, []);

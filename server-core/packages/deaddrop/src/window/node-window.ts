@@ -12,8 +12,9 @@ export interface NodeWindowFiles {
 
 export interface NodeWindowStatus extends ReturnType<NodeHandle['store']['stats']> {
   readonly nodeId: string;
-  readonly port: number;
-  readonly host: string;
+  readonly address: string;
+  /** Why nobody else finds the node. */
+  readonly fault: string | null;
   readonly dataDir: string;
   readonly uptimeMs: number;
 }
@@ -22,7 +23,14 @@ export interface NodeWindowStatus extends ReturnType<NodeHandle['store']['stats'
 function statusOf(node: NodeHandle | null): NodeWindowStatus | null {
   if (!node?.server.listening) return null;
   const { identity, port, host, dataDir, startedAt, store } = node;
-  return { nodeId: identity.nodeId, port, host, dataDir, uptimeMs: Date.now() - startedAt, ...store.stats() };
+  return {
+    nodeId: identity.nodeId,
+    address: host ? `${host}:${port}` : `порт ${port}, все адреса`,
+    fault: node.addressFault,
+    dataDir,
+    uptimeMs: Date.now() - startedAt,
+    ...store.stats(),
+  };
 }
 
 export async function runNodeWindow(shell: DesktopShell, files: NodeWindowFiles): Promise<void> {
@@ -62,7 +70,7 @@ export async function runNodeWindow(shell: DesktopShell, files: NodeWindowFiles)
     window = shell.openWindow({
       title: 'Tarvesk — узел-тайник',
       width: 540,
-      height: 480,
+      height: 510,
       page,
       preload,
       icon,

@@ -1,6 +1,6 @@
 /** One try to hand a signed request to another homeserver, and what its answer means. */
 
-import { errorMessage } from '@tarvesk/basics';
+import { BoundedMap, errorMessage } from '@tarvesk/basics';
 import { canonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { fedHash } from '@tarvesk/network';
 import { isSuccess } from '@tarvesk/platform';
@@ -98,7 +98,23 @@ interface AttemptNeeds {
   log: (line: string) => void;
 }
 
+const MAX_PEERS = 10_000;
+const HOUR_MS = 3_600_000;
+const MAX_REASON = 200;
+
 export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds) {
+  const told = new BoundedMap<string, unknown>({ max: MAX_PEERS, ttlMs: HOUR_MS, now });
+
+  /** Such as a wrong clock, which only the operator can set right: until then everything waits. */
+  function tellRefusal(domain: string, { status, data }: PeerAnswer): void {
+    const { error } = fieldsOf(data);
+    if (told.get(domain) === error) return;
+    told.set(domain, error);
+    const reason = String(error ?? '').slice(0, MAX_REASON);
+    log(
+      `[federation] ⚠ сервер ${domain} не принимает запросы (${status}): ${reason.replace(/\p{C}/gu, ' ')}`,
+    );
+  }
   /** Signs for one sending. What an older receiver will ask back about is noted under the body's `_vid`. */
   function sign(domain: string, path: string, body: object, as?: string): Fields {
     const signed = signFed(domain, path, body, as);
@@ -133,7 +149,9 @@ export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds)
     timeoutMs = POST_TIMEOUT_MS,
   ): Promise<Outcome> {
     try {
-      return judge(path, await post(domain, path, signed, { timeoutMs, ...VERDICT }));
+      const outcome = judge(path, await post(domain, path, signed, { timeoutMs, ...VERDICT }));
+      if (outcome.kind === 'failed') tellRefusal(domain, outcome.answer);
+      return outcome;
     } catch (error) {
       log(`[federation] ⚠ сервер ${domain} недоступен: ${errorMessage(error)}`);
       return { kind: 'silent', answer: null };

@@ -143,6 +143,15 @@ test('a notice that was judged is not tried again; one that met a wrong clock is
   assert.equal(home.store.outboxAll().length, 1, 'but an older one that comes through late does not');
 });
 
+test('an operator whose clock is wrong is told once why nothing gets through', async (t) => {
+  const { clock, resolver } = createNetwork();
+  const home = await startHomeserver(t, { clock: { now: clock.now + DAY / 4 }, resolver }, 'home.test');
+  const peer = await startHomeserver(t, { clock, resolver }, 'peer.test');
+  const [from, to] = [home.user('ann'), peer.user('bob')];
+  for (const msgId of ['1', '2']) assert.equal((await home.deliver({ from, to, msgId })).queued, true);
+  assert.equal(home.lines.filter((line) => line.includes('peer.test') && line.includes('часы')).length, 1);
+});
+
 test('a sender does not wait for a silent server, and what it takes late is not sent again', async (t) => {
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test', { patienceMs: 5 });
