@@ -180,11 +180,11 @@ export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
       const jobs = [
         every('тайники', Number(cfg.deaddropPollMs) || POLL_MS, polling.pollOnce, { log }),
         every('каталог серверов', DIRECTORY_MS, directory.sync, { log }),
-        every('новые узлы', GREETING_MS, directory.greet, { log }),
       ];
+      const greeting = every('новые узлы', GREETING_MS, directory.greet, { log });
       const alone = every('первые узлы', ALONE_MS, () => (seeds.length > 0 ? undefined : findSeeds()));
       const seeking = bootstrap && every('первые узлы', BOOTSTRAP_MS, findSeeds, { log });
-      ends.push(...[...jobs, alone].map(({ stop }) => stop), ...(seeking ? [seeking.stop] : []));
+      ends.push(...[...jobs, greeting, alone].map(({ stop }) => stop), ...(seeking ? [seeking.stop] : []));
       void (seeking?.run() ?? Promise.resolve()).then(() => {
         if (ends.length === 0) return;
         if (bootstrap)
