@@ -5,6 +5,7 @@ import { AppError, createHeldBytes, errorMessage } from '@tarvesk/basics';
 import { refuseCrumbs, sendJson } from '@tarvesk/platform';
 import { createClientIp } from './client-ip.ts';
 import { vouchFor } from './connections.ts';
+import { createHeavyBodies } from './heavy-bodies.ts';
 import { type Packet, unpack } from './packet.ts';
 import type { Arrival, ServiceRequest } from './request.ts';
 import { type Answer, indexRoutes, Reply, type Route, refuse as refuseAsJson, WRITTEN } from './route.ts';
@@ -57,6 +58,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
   log,
 }: HandlerOptions<Request, Access>): Handler {
   const inFlight = createHeldBytes(held);
+  const heavyBodies = createHeavyBodies();
   const routesAt = indexRoutes(routes);
 
   async function find(request: Request): Promise<Answer> {
@@ -65,7 +67,10 @@ export function createHandler<Request extends ServiceRequest, Access>({
     const route = candidates.find((item) => item.method === method || item.method === '*');
     const refusal = await admit(request, (route ?? candidates.find((item) => item.group))?.access);
     if (refusal) return refusal;
-    if (request.isKnown) vouchFor(request.req.socket);
+    if (request.isKnown) {
+      request.proved();
+      vouchFor(request.req.socket);
+    }
     if (!route) return refuse(404, 'Неизвестный маршрут');
     if (route.path.endsWith('*')) request.rest = request.path.slice(route.path.length - 1);
     return route.handle(request);
@@ -86,12 +91,14 @@ export function createHandler<Request extends ServiceRequest, Access>({
     let request: Request | undefined;
     let answer: Answer;
     try {
-      request = makeRequest({ req, res, clientIp, inFlight });
+      request = makeRequest({ req, res, clientIp, inFlight, heavyBodies });
       answer = await find(request);
     } catch (error) {
       answer = refusalOf(error, req);
     }
-    if (request) answered(request, answer instanceof Reply ? answer.status : 200);
+    const status = answer instanceof Reply ? answer.status : 200;
+    if (status < 400) request?.proved();
+    if (request) answered(request, status);
     return { request, answer };
   }
 

@@ -4,6 +4,8 @@ import { AppError, type HeldBytes, type HeldPart } from '@tarvesk/basics';
 import { addressBlock } from '@tarvesk/basics/address-block';
 import { parseOutsideJson, readBody } from '@tarvesk/platform';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
+import { HEAVY_BYTES, type HeavyBodies } from './heavy-bodies.ts';
+import { roadOf } from './packet.ts';
 
 const JSON_LIMIT = 1024 * 1024;
 const RAW_LIMIT = 16 * 1024 * 1024;
@@ -15,6 +17,7 @@ export interface Arrival {
   readonly res: ServerResponse;
   readonly clientIp: (request: IncomingMessage) => string;
   readonly inFlight: HeldBytes;
+  readonly heavyBodies: HeavyBodies;
 }
 
 /** The functions are bound, so that a route can take them apart: `({ body, query }) => …`. */
@@ -28,6 +31,8 @@ export class ServiceRequest {
   readonly #arrival: Arrival;
   #held: HeldPart | undefined;
   #body: Fields | undefined;
+  /** To be called once the caller is known, or his request was of use. */
+  proved: () => void = () => {};
 
   constructor(arrival: Arrival) {
     this.req = arrival.req;
@@ -61,12 +66,20 @@ export class ServiceRequest {
   /** Called after a body has arrived, which may take minutes: throws when the caller may no longer call. */
   protected assertInTime(): void {}
 
-  /** The body's JSON value as it is; an empty body reads as an empty object. Status 413 or 400 when it can't be taken. */
-  async readJson(limit = JSON_LIMIT): Promise<unknown> {
+  /**
+   * The body's JSON value as it is; an empty body reads as an empty object. Status 413 or 400 when it can't be taken, also
+   * with more than `maxParts` lists, objects, names and items.
+   */
+  async readJson(limit = JSON_LIMIT, maxParts?: number): Promise<unknown> {
     const bytes = await readBody(this.req, limit, TOO_LARGE, this.holds);
     if (bytes.length === 0) return {};
+    const parse = () => parseOutsideJson(bytes, TOO_LARGE, maxParts);
     try {
-      return parseOutsideJson(bytes, TOO_LARGE);
+      // Packets come one after the other, and all from one place.
+      if (bytes.length < HEAVY_BYTES || this.isKnown || roadOf(this.req) !== null) return parse();
+      const { value, proved } = await this.#arrival.heavyBodies.read(addressBlock(this.address), parse);
+      this.proved = proved;
+      return value;
     } catch (error) {
       throw error instanceof AppError ? error : new AppError('Неверный JSON', { status: 400, cause: error });
     }

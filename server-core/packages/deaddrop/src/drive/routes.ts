@@ -2,7 +2,6 @@
 
 import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
-import { parseOutsideJson } from '@tarvesk/platform';
 import { type Answer, type Part, Reply, type Route, type ServiceRequest, WRITTEN } from '@tarvesk/service';
 import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES } from './constants.ts';
 import type { DriveHub } from './hub.ts';
@@ -36,13 +35,12 @@ const given = (value: unknown): string | undefined => textOf(value) || undefined
 const chunkIds = (value: unknown): string[] => listOf(value).filter(isHex64);
 
 /** Nothing for a body that is no JSON object; an empty one counts as an empty object. */
-async function fieldsIn({ rawBody }: ServiceRequest, limit: number): Promise<Fields | undefined> {
-  const bytes = await rawBody(limit);
-  if (bytes.length === 0) return {};
+async function fieldsIn(request: ServiceRequest, limit: number): Promise<Fields | undefined> {
   try {
-    const value = parseOutsideJson(bytes, 'too-many-parts', MAX_PARTS);
+    const value = await request.readJson(limit, MAX_PARTS);
     return typeof value === 'object' && value !== null ? (value as Fields) : undefined;
-  } catch {
+  } catch (error) {
+    if (error instanceof AppError && error.status === 413) throw error;
     return undefined;
   }
 }
