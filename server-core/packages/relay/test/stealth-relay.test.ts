@@ -73,6 +73,15 @@ test('the token may come in pieces; anything else gets a small web page', async 
   assert.deepEqual(Buffer.concat(page), Buffer.from(SHORT_DECOY_PAGE));
 });
 
+test('who has joined no call may not begin a long frame', async (t) => {
+  const { stranger } = await startRelay(t);
+  const leg = await stranger();
+  const long = encodeFrame(frameKey(PSK), new Uint8Array(1024 * 1024));
+  leg.write(Buffer.concat([authToken(PSK), long.subarray(0, 60_000)]));
+  leg.resume();
+  await once(leg, 'close');
+});
+
 test('whoever joins no call in time is let go; a call that is only silent goes on', async (t) => {
   const { relay, leg, call, stranger } = await startRelay(t, { joinWithinMs: 100 });
   await call('c', 1);

@@ -29,6 +29,8 @@ const MAX_WAITING = 2_000;
 const MAX_CONNECTIONS = 20_000;
 /** Unfinished frames, of one address and of all: whoever has the key could begin large ones on many connections. */
 const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
+/** Room for the longest first frame: a caller who has said nothing yet needs no more. */
+const BEFORE_ADMITTED = 16 * 1024;
 /** A phone that lost its network says no goodbye. */
 const SILENT_MS = 30_000;
 
@@ -70,7 +72,11 @@ export function createStealthListener({
           waiting.delete(oldest);
           oldest.destroy();
         }
-      serve(socket, { admit, hold: frame.set });
+      const hold = (bytes: number) => {
+        if (waiting.has(socket) && bytes > BEFORE_ADMITTED) socket.destroy();
+        else frame.set(bytes);
+      };
+      serve(socket, { admit, hold });
     },
   );
   server.maxConnections = MAX_CONNECTIONS;

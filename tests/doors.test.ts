@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+
+const ROOT = join(import.meta.dirname, '..');
+
+/**
+ * Everything through which strangers reach a program, and what bounds them. Routes and WebSocket paths are no doors of
+ * their own: they stand behind the first two.
+ */
+const DOORS = {
+  'service/src/listeners.ts': 'HTTP: connections of each network; bodies and replies held for each caller',
+  'service/src/socket-door.ts': 'WebSockets: 4 KB and a deadline until admitted; unfinished messages',
+  'transport/src/stealth/listener.ts': 'the tunnel: those who wait, a deadline, unfinished frames',
+  'transport/src/udp-quic/socket.ts': 'every datagram; who opens one stands below',
+  'relay/src/rendezvous.ts': 'UDP: one answer for each probe, nothing kept',
+  'relay/src/udp-relay.ts': 'UDP: connections of each network',
+  'server/src/bots/doorway.ts': 'closes with the first caller, whom the bot API then serves',
+} as const;
+
+/** They ask others, or run on the developer's machine only. */
+const NO_DOORS = [
+  'relay/src/demo.ts',
+  'relay/src/udp-node/reflector-answers.ts',
+  'transport/src/udp-quic/link.ts',
+  'transport/src/udp-quic/ping.ts',
+];
+
+const OPENS = [
+  /import [^;]*\b(?:createServer|createSocket)\b[^;]* from 'node:/,
+  /nodeHttp\.createServer/,
+  /new WebSocketServer/,
+  /\bopenUdpSocket\b/,
+];
+
+test('no program has a door beside those with locks', () => {
+  const packages = join(ROOT, 'server-core/packages');
+  const opening = globSync('*/src/**/*.{ts,js}', { cwd: packages }).filter((file) => {
+    const source = readFileSync(join(packages, file), 'utf8');
+    return OPENS.some((sign) => sign.test(source));
+  });
+  assert.deepEqual(opening.sort(), [...Object.keys(DOORS), ...NO_DOORS].sort());
+});
