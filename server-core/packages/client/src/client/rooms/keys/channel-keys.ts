@@ -43,6 +43,18 @@ type Needs = Pick<
 export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading } {
   const publicChannels = new Map<string, boolean>();
   const requestedAt = new Map<string, number>();
+  /** Rooms to the epochs held when a missing one between them was asked for. */
+  const gapsAskedFor = new Map<string, string>();
+
+  /** Nobody hands out an epoch that was current when its maker left. Those who may not have it are asked once. */
+  function askForGap(roomId: string): void {
+    const held = Object.keys(c.rooms.keys.of(roomId)).map(Number);
+    const [first = 0] = held;
+    const isWhole = held.every((epoch, n) => epoch === first + n);
+    if (isWhole || gapsAskedFor.get(roomId) === held.join()) return;
+    gapsAskedFor.set(roomId, held.join());
+    void c.requestChannelKeys(roomId);
+  }
 
   /** For any other room a key that the homeserver offers would be one that the homeserver can read with. */
   async function mayServerHoldKeys(roomId: string): Promise<boolean> {
@@ -71,6 +83,7 @@ export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading }
         void c.requestChannelKeys(roomId);
         c.rooms.askOwnDevices(roomId);
       }
+      askForGap(roomId);
       return keys.of(roomId);
     },
 
