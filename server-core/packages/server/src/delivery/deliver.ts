@@ -45,6 +45,7 @@ export function createDelivery(options: DeliveryOptions): Delivery {
     ...gone,
     isBlockedBy: local.isBlockedBy,
     isUnwelcome: local.isUnwelcome,
+    isOutsider: local.isOutsider,
     deliverLocal: local.deliverLocal,
     ...createFate(options),
     ...createGaps(options, gone),

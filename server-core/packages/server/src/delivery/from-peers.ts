@@ -149,11 +149,13 @@ export function createFromPeers(services: FromPeersNeeds) {
     },
 
     /** `signedAt` is the time of an edit that came by a slow road. */
-    edit(body: Fields, origin: string | null, signedAt: number | null): Told {
+    async edit(body: Fields, origin: string | null, signedAt: number | null): Promise<Told> {
       const received = checked(body, origin);
       const envelope = { ...received, editedAt: received.editedAt ?? signedAt };
       const gone = delivery.recipientGone(envelope.to);
       if (gone) return isGone(envelope.to, gone);
+      const byRoom = Boolean(envelope.roomId) && fedFromOk(origin, null, envelope.roomId);
+      if (await notices.isFromOutside(envelope, byRoom)) return DONE;
       records.take(origin ?? UNSIGNED, envelope, true);
       notices.editLocal(envelope, { roomBound: !fedFromOk(origin, envelope.from) });
       return DONE;

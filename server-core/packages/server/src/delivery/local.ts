@@ -15,6 +15,7 @@ import type { DeliveredCounter, Delivery } from './types.ts';
 export interface LocalDeliveryOptions {
   intake: Intake;
   mayPost: RoomDispatcher['mayPost'];
+  mayPostAway?: RoomDispatcher['mayPostAway'];
   store: Pick<Store, '_together' | 'getPrivacy' | 'addPeer' | 'heldCopies' | 'appendHistory'>;
   rules: Pick<Rules, 'domain' | 'domainOf' | 'isLocal'>;
   live: Pick<Live, 'notify'>;
@@ -22,13 +23,13 @@ export interface LocalDeliveryOptions {
   bumpDelivered: DeliveredCounter['bumpDelivered'];
 }
 
-type LocalDelivery = Pick<Delivery, 'isBlockedBy' | 'isUnwelcome' | 'deliverLocal'>;
+type LocalDelivery = Pick<Delivery, 'isBlockedBy' | 'isUnwelcome' | 'isOutsider' | 'deliverLocal'>;
 
 /** A "dropped" envelope counts as delivered, so that its sender learns nothing. */
 type Kept = 'repeat' | 'dropped' | { entry: HistoryEntry; text: string; isFirst: boolean };
 
 export function createLocalDelivery(
-  { store, rules, intake, live, wakePush, bumpDelivered, mayPost }: LocalDeliveryOptions,
+  { store, rules, intake, live, wakePush, bumpDelivered, mayPost, mayPostAway }: LocalDeliveryOptions,
   { recipientGone }: Pick<Gone, 'recipientGone'>,
 ): LocalDelivery {
   const isBlockedBy = (target: string, sender: string | null): boolean =>
@@ -36,6 +37,13 @@ export function createLocalDelivery(
 
   const isUnwelcome: Delivery['isUnwelcome'] = ({ to, from, roomId }, byRoom = false) =>
     isBlockedBy(to, from) && !(roomId && (byRoom || mayPost(roomId, from) === true));
+
+  const isOutsider: Delivery['isOutsider'] = async ({ to, from, roomId }, byRoom = false) =>
+    Boolean(roomId) &&
+    !byRoom &&
+    from !== to &&
+    mayPost(String(roomId), from) === null &&
+    (await mayPostAway?.(String(roomId), from, to)) === false;
 
   /** A deletion that came before its message was taken from any server; now it shows which ones had a say. */
   const mayHaveDeleted = (server: string | null, { from, roomId }: Envelope): boolean =>
@@ -73,7 +81,9 @@ export function createLocalDelivery(
   return {
     isBlockedBy,
     isUnwelcome,
+    isOutsider,
     async deliverLocal(envelope, byRoom = false, payer = payerOf(rules, envelope.from)) {
+      if (envelope.roomId && (await isOutsider(envelope, byRoom))) return { isNew: false };
       const outcome = await store._together(() => {
         const gone = recipientGone(envelope.to);
         return gone ? { gone } : { kept: keep(envelope, byRoom) };

@@ -30,6 +30,11 @@ export interface Delivery {
    */
   isUnwelcome(envelope: Envelope, byRoom?: boolean): boolean;
   /**
+   * True when the envelope names a room of another server, and that says that the sender is not in it. What the room itself
+   * brings is late at most.
+   */
+  isOutsider(envelope: Envelope, byRoom?: boolean): Promise<boolean>;
+  /**
    * A repeat is not new, nor is what was written to somebody gone. `payer` is the homeserver that brings it; without one
    * the sender pays for its room.
    */

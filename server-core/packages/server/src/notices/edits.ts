@@ -26,12 +26,12 @@ export interface EditsNeeds {
   >;
   live: Pick<Live, 'notifyEvent'>;
   rules: Pick<Rules, 'isLocal' | 'domainOf'>;
-  delivery: Pick<Delivery, 'recipientGone' | 'isUnwelcome'>;
+  delivery: Pick<Delivery, 'recipientGone' | 'isUnwelcome' | 'isOutsider'>;
   federationPost: Federation['federationPost'];
   now: () => number;
 }
 
-export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'deliverEdit'> {
+export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'isFromOutside' | 'deliverEdit'> {
   const { store, live, rules, delivery, federationPost, now } = needs;
 
   /** An edit may arrive as a new copy, so whoever may not write may not edit either. */
@@ -53,6 +53,10 @@ export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'del
     return edit.to === edit.from || writtenAt - sentAt <= EDIT_WINDOW_MS;
   }
 
+  /** What a participant wrote he may edit when he has left; an edit of nothing that is known here is a new message. */
+  const isFromOutside: Notices['isFromOutside'] = async (edit, byRoom) =>
+    !store.isMessageKnown(edit.msgId ?? '') && (await delivery.isOutsider(edit, byRoom));
+
   const editLocal: Notices['editLocal'] = (edit, { roomBound = false } = {}) => {
     const { to, msgId, toDevice } = edit;
     const editedAt = Math.min(now(), numberOr(edit.editedAt, now()));
@@ -69,8 +73,10 @@ export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'del
 
   return {
     editLocal,
+    isFromOutside,
     async deliverEdit(envelope) {
       if (rules.isLocal(envelope.to)) {
+        if (await isFromOutside(envelope)) return { delivered: true };
         // A refused edit looks like an accepted one: the editor learns nothing about the recipient.
         editLocal(envelope);
         return { delivered: true };

@@ -55,6 +55,8 @@ export interface Notices {
   ): boolean;
   /** Fails when the edit is neither stored nor waits for another server. */
   deliverEdit(envelope: Envelope): Promise<DeliveryResult> | DeliveryResult;
+  /** Whether an edit would bring a message into a room from somebody who is not in it. */
+  isFromOutside(edit: Envelope, byRoom?: boolean): Promise<boolean>;
   /** `roomBound` is set when only the room's home server vouches for the author. */
   editLocal(envelope: Envelope, options?: { roomBound?: boolean }): boolean;
   /**

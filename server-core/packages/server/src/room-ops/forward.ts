@@ -13,7 +13,7 @@ const UNREACHABLE = refuse(502, 'Домашний сервер комнаты н
 
 export const createForwarding =
   ({ federationAsk }: Pick<Federation, 'federationAsk'>) =>
-  async (domain: string, request: RoomOpRequest): Promise<RoomOpResult> => {
-    const answer = await federationAsk(domain, `${FEDERATION}room-op`, request, TIMEOUT_MS, request.me);
+  async (domain: string, request: RoomOpRequest, timeoutMs = TIMEOUT_MS): Promise<RoomOpResult> => {
+    const answer = await federationAsk(domain, `${FEDERATION}room-op`, request, timeoutMs, request.me);
     return answer ? { status: answer.status, data: fieldsOf(answer.data) } : UNREACHABLE;
   };

@@ -2,6 +2,7 @@
 import { asText, type Fields } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
 import { splitJoin } from '../rooms/index.ts';
+import { createAwayMembers } from './away-members.ts';
 import { createRoomCatalogue } from './catalogue.ts';
 import { type RoomOpNeeds, refuse } from './context.ts';
 import { createDiagnostics } from './diagnostics.ts';
@@ -72,6 +73,7 @@ export function createRoomOps(outside: Needs): RoomDispatcher {
     ...createRoomCatalogue(outside),
     ...gate,
     ...createJudgement(needs, isRoomLocal),
+    ...createAwayMembers(forward, (roomId) => roomDomainOf(roomId, rules.domain), outside.now),
     notifyUsers: events.notifyUsers,
     broadcastRoomSettings: events.broadcastRoomSettings,
     eventsSettled: events.eventsSettled,

@@ -1,5 +1,6 @@
 /** What the other components see of rooms. */
 import type { Fields } from '@tarvesk/wire';
+import type { AwayMembers } from './away-members.ts';
 import type { RoomCatalogue } from './catalogue.ts';
 import type { RoomOpResult } from './context.ts';
 import type { RoomEvents } from './events.ts';
@@ -13,6 +14,7 @@ export interface RoomDispatcher
     RoomRegistry,
     RoomCatalogue,
     InviteGate,
+    AwayMembers,
     RoomJudgement {
   isRoomLocal(roomId: unknown): boolean;
   /** For a user of this server: runs the operation here, or on the room's home server. */

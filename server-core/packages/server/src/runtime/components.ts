@@ -68,6 +68,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     wakePush,
     bumpDelivered: delivered.bumpDelivered,
     mayPost: (roomId, userId) => rooms.mayPost(roomId, userId),
+    mayPostAway: (...question) => rooms.mayPostAway(...question),
   });
   // Deleting a message asks its room who may, and a room's operations send notices.
   const rooms = {

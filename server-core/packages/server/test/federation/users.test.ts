@@ -85,7 +85,7 @@ test('a group’s only member here deletes his message for those elsewhere, and 
   const group = makeRoom({ type: 'group', creator: ann, domain: 'home.test', now: START });
   home.store.saveRoom({ ...group, id: CHAT, members: [ann, bob] });
   await home.deliver({ from: ann, to: bob, msgId: 'hers', roomId: CHAT });
-  await peer.deliverLocal({ from: 'cid:home.test', to: bob, msgId: 'his', roomId: CHAT });
+  await peer.deliverLocal({ from: 'cid:home.test', to: bob, msgId: 'his', roomId: CHAT }, true);
   for (const msgId of ['his', 'hers']) {
     await home.deliverLocal({ from: ann, to: ann, msgId, kind: 'selfsync' });
     assert.equal(home.performDelete(msgId, ann, CHAT).ok, true);

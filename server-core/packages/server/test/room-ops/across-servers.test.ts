@@ -36,6 +36,44 @@ test('a server acts in a room for its own users only', async (t) => {
   );
 });
 
+test('who was banned writes and edits past the room’s home for nobody, and who is in it for all', async (t) => {
+  const members = [CID, 'dan:far.test', 'eve:evil.test'];
+  const { clock, ann, roomId, stored, change, ...room } = await startRoom(t, members, {
+    type: 'group',
+    gk: false,
+  });
+  const [cid, dan, eve] = room.members;
+  assert.ok(eve);
+  const wait = () => {
+    clock.now += 60_000;
+  };
+  const write = async (text: string) => {
+    const envelope = (from: string) => ({ from, to: dan.userId, msgId: `${text} ${from}`, roomId });
+    await cid.server.messages.send(CID, envelope(CID));
+    await cid.server.messages.edit(CID, `edit ${text}`, [envelope(CID)]);
+    for (const route of ['send', 'edit']) {
+      await eve.server.postSigned('far.test', route, { ...envelope(eve.userId), msgId: `${route} ${text}` });
+    }
+  };
+  const held = () => dan.server.heldBy(dan.userId).map((one) => one?.msgId);
+  await write('in');
+  const written = ['in cid:far.test', 'edit in', 'send in'];
+  assert.deepEqual(held(), written);
+  for (const { userId } of [cid, eve]) await ann.run('ban', { userId });
+  wait();
+  await write('out');
+  assert.deepEqual(held(), written);
+  change({ banned: [], members: stored().members.concat(CID), gk: true });
+  wait();
+  await write('unsigned');
+  assert.deepEqual(held(), written);
+  // No answer is no refusal.
+  await ann.server.goDark();
+  wait();
+  await write('dark');
+  assert.ok(held().length > written.length);
+});
+
 test('whatever a room’s home answers, its members stay signed in', async (t) => {
   const { members } = await startRoom(t, [CID, 'dan:far.test'], { type: 'group' });
   const [cid] = members;

@@ -15,7 +15,7 @@ export function deliverRoutes(services: DeliverNeeds): Route[] {
     ),
     fedPost('invite', async ({ body, fedOrigin }) => reply(fromPeers.invitation(await body(), fedOrigin))),
     fedPost('edit', async ({ req, body, fedOrigin }) =>
-      reply(fromPeers.edit(await body(), fedOrigin, services.federation.fedSignedAt(req))),
+      reply(await fromPeers.edit(await body(), fedOrigin, services.federation.fedSignedAt(req))),
     ),
     fedPost('channel-evt', async ({ req, body, fedOrigin }) =>
       reply(await fromPeers.roomEvent(await body(), fedOrigin, services.federation.fedSent(req))),
