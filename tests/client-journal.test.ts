@@ -94,6 +94,28 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     assert.partialDeepStrictEqual(await ann.client.channelReactions(id), { [first]: { total: 1, mine: [] } });
   });
 
+  test('a device that was off while a post was edited finds out, and reads the new text', async (t) => {
+    const { owner, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Двое', { gk: true });
+    await owner.client.invite(id, bob.userId);
+    for (const text of ['раз', 'два']) await say(owner, id, text);
+    await readsAll(bob, id, ['раз', 'два']);
+    const held = new Map(
+      (await bob.client.getJournal(id)).posts.map((post) => [post.rseq, post.editedAt ?? 0]),
+    );
+    bob.kill();
+    const { editedAt } = await owner.client.editRoom(id, 'id раз', 'раз и навсегда');
+    const { items } = await bob.client.getJournalIds(id, { sinceAt: 1 });
+    const changed = items.filter((item) => (item.editedAt ?? 0) > (held.get(item.rseq) ?? 0));
+    assert.deepEqual(
+      changed.map((item) => item.msgId),
+      ['id раз'],
+    );
+    const afterR = (changed[0]?.rseq ?? 0) - 1;
+    const { posts } = await bob.client.getJournal(id, { afterR, limit: 1 });
+    assert.partialDeepStrictEqual(posts, [{ text: 'раз и навсегда', editedAt }]);
+  });
+
   test('comments: signed by their authors, edited, deleted and counted', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createChannel('Обсуждения');

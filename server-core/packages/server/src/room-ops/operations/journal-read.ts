@@ -62,9 +62,9 @@ export function journalRead({ store }: Pick<RoomOpNeeds, 'store'>): Record<strin
       floorSeq: floor,
       limit: count + 1,
     });
-    const ids = found.slice(0, count).map(({ rseq: r, msgId: id, del, sec }) => {
+    const ids = found.slice(0, count).map(({ rseq: r, msgId: id, del, sec, editedAt: e }) => {
       if (del) return { r, id, d: 1 };
-      return canRead({ sec }) ? { r, id } : { r, h: 1 };
+      return canRead({ sec }) ? { r, id, ...(e && { e }) } : { r, h: 1 };
     });
     return ok({ r: true, ids, more: found.length > count, ...bounds(reader) });
   }

@@ -28,6 +28,7 @@ interface PostNumber {
   msgId?: string;
   del?: 1;
   sec?: string;
+  editedAt?: number;
 }
 
 interface PrunedPost {
@@ -54,7 +55,7 @@ const upperBound = (value: unknown): number => {
 };
 
 function readNumber({ rseq, seq, at, head }: Row): PostNumber {
-  const [msgId, del, sec] = readList<unknown>(head);
+  const [msgId, del, sec, editedAt] = readList<unknown>(head);
   return {
     rseq: num(rseq),
     seq: num(seq),
@@ -62,6 +63,7 @@ function readNumber({ rseq, seq, at, head }: Row): PostNumber {
     ...(typeof msgId === 'string' && { msgId }),
     ...(del === 1 && { del }),
     ...(typeof sec === 'string' && { sec }),
+    ...(typeof editedAt === 'number' && { editedAt }),
   };
 }
 

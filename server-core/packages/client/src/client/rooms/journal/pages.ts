@@ -43,7 +43,14 @@ interface JournalBounds {
 
 export type JournalPage = JournalBounds & { readonly posts: ClientEvent[] };
 export type JournalNumbers = JournalBounds & {
-  readonly items: { rseq: number; msgId: string | null; del: boolean; hidden: boolean }[];
+  readonly items: {
+    rseq: number;
+    msgId: string | null;
+    del: boolean;
+    hidden: boolean;
+    /** A later one than that of the post which the host holds: the post has to be read anew. */
+    editedAt?: number;
+  }[];
 };
 
 export interface JournalPageMembers {
@@ -134,11 +141,12 @@ export function journalPages(c: Needs): JournalPageMembers & { rooms: JournalPag
         ...(at > 0 && { sinceAt: at }),
       });
       if (!page.r || !Array.isArray(page.ids)) return { ...LEGACY, items: [] };
-      const items = page.ids.filter(isFields).map(({ r, id, d, h }) => ({
+      const items = page.ids.filter(isFields).map(({ r, id, d, h, e }) => ({
         rseq: numberOr(r, 0),
         msgId: nonEmpty(id),
         del: Boolean(d),
         hidden: Boolean(h),
+        ...(numberOr(e, 0) && { editedAt: numberOr(e, 0) }),
       }));
       return { items, ...boundsOf(page) };
     },
