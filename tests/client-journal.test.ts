@@ -114,6 +114,8 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     const afterR = (changed[0]?.rseq ?? 0) - 1;
     const { posts } = await bob.client.getJournal(id, { afterR, limit: 1 });
     assert.partialDeepStrictEqual(posts, [{ text: 'раз и навсегда', editedAt }]);
+    // The edit does not tell when the post was written.
+    assert.equal(posts[0]?.sts, posts[0]?.at);
   });
 
   test('comments: signed by their authors, edited, deleted and counted', async (t) => {

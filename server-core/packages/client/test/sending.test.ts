@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { TarveskClient } from '@tarvesk/client/inside';
+import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
+import { person } from './support/people.ts';
 import { PostOffice, refused } from './support/post-office.ts';
 
 const ANNA = 'anna:x.org';
@@ -161,4 +162,15 @@ test('many states are asked in batches, and a failed batch ends the asking', asy
     throw refused();
   };
   assert.deepEqual(await client.peerState('u1:x.org'), { state: 'ok' });
+});
+
+test('a message that is repeated after a crash keeps its time', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_800_000_000_000 });
+  const client = await person('ann');
+  const { promise, resolve } = Promise.withResolvers<ClientState>();
+  client.persistHook = { saveMessages() {}, saveState: () => resolve(client.serializeState()) };
+  const at = client.messages.stamps.of('m1');
+  t.mock.timers.tick(5000);
+  const restarted = TarveskClient.fromState(structuredClone(await promise));
+  assert.equal(restarted.messages.stamps.of('m1'), at);
 });

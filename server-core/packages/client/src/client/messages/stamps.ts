@@ -19,7 +19,7 @@ const MAX = 1000;
 /** Edits follow each other within minutes; after that the clocks tell them apart. */
 const MAX_EDITS = 1000;
 
-export const stamps = (c: Pick<Client, 'nowMs' | 'writtenAt'>): Pick<Messages, 'stamps'> => {
+export const stamps = (c: Pick<Client, 'delivery' | 'nowMs' | 'writtenAt'>): Pick<Messages, 'stamps'> => {
   const edits = new BoundedMap<string, number>({ max: MAX_EDITS });
 
   function noteEdit(msgId: string, at: number): void {
@@ -29,8 +29,12 @@ export const stamps = (c: Pick<Client, 'nowMs' | 'writtenAt'>): Pick<Messages, '
   return {
     stamps: {
       of(msgId) {
-        const at = c.writtenAt.get(msgId) ?? c.nowMs();
+        const known = c.writtenAt.get(msgId);
+        if (known !== undefined) return known;
+        const at = c.nowMs();
         c.writtenAt.set(msgId, at);
+        // The host repeats the message also after a crash.
+        c.delivery.track({});
         const [oldest] = c.writtenAt.keys();
         if (c.writtenAt.size > MAX && oldest !== undefined) c.writtenAt.delete(oldest);
         return at;
