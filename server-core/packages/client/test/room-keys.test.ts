@@ -79,6 +79,21 @@ test('who seals keys for their place is believed in no wrap without one', async 
   }
 });
 
+test('a key of unknown origin is handed on for reading only', async () => {
+  const [client, friend, stranger] = await Promise.all([person('ann'), person('friend'), person('stranger')]);
+  introduce(client, [friend]);
+  const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 2, members: [client.userId, friend.userId] };
+  const target = { identityKey: identityKeyOf(client), pgpPublicKey: null };
+  friend.rooms.keys.put(ROOM, '2', KEY, identityKeyOf(stranger));
+  for (const expected of [null, KEY]) {
+    const { wrapped } = await friend.rooms.grantOf(client.userId, target, ROOM, 2, KEY);
+    await client.rooms.takeWraps(ROOM, { 2: wrapped });
+    assert.equal(client.rooms.keys.get(ROOM, 2), KEY);
+    assert.equal(await client.rooms.sendingKey(room), expected);
+    friend.rooms.keys.judge(ROOM, 2, true);
+  }
+});
+
 test('a key is wrapped only for an identity key that the user has signed', async () => {
   const [client, owner] = await Promise.all([person('ann'), person('owner')]);
   const bundle = owner.preKeys?.publicBundle;

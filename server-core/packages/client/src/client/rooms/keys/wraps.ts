@@ -57,6 +57,8 @@ type Needs = Pick<
 >;
 
 const placeOf = (keyRoom: string, epoch: number): Place => ({ room: keyRoom, epoch });
+/** The giver can't tell whose key it is: it opens old texts, and nothing is written under it. */
+const UNPROVEN = { unproven: 1 };
 
 const isBox = (value: unknown): value is EkBox =>
   isFields(value) && [value.eph, value.nonce, value.ct].every((part) => typeof part === 'string');
@@ -86,17 +88,18 @@ export function keyWraps(c: Needs): KeyWraps {
     const object = fieldsOf(ekOpen(priv, pub, s, box));
     if (misplaced(object, place)) throw new Error(OTHER_PLACE);
     const maker = s.toLowerCase();
-    const isBound = 'room' in fieldsOf(object.ctx);
-    if (isBound) noteBinding(maker);
-    return { key: String(object.k), by: isBound || !c._binding.has(maker) ? maker : '' };
+    const bound = fieldsOf(object.ctx);
+    if ('room' in bound) noteBinding(maker);
+    const isProof = 'room' in bound ? !bound.unproven : !c._binding.has(maker);
+    return { key: String(object.k), by: isProof ? maker : '' };
   }
 
   return {
-    grantOf: async (userId, target, keyRoom, epoch, key) => ({
-      userId,
-      epoch,
-      wrapped: await c.rooms.wrapTo(target, hexToBytes(key), placeOf(keyRoom, epoch)),
-    }),
+    async grantOf(userId, target, keyRoom, epoch, key) {
+      const isProven = c.rooms.keys.unprovenWrapper(keyRoom, epoch) === null;
+      const place = { ...placeOf(keyRoom, epoch), ...(!isProven && UNPROVEN) };
+      return { userId, epoch, wrapped: await c.rooms.wrapTo(target, hexToBytes(key), place) };
+    },
 
     async takeWraps(keyRoom, wraps) {
       let failure: string | null = null;

@@ -214,10 +214,12 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
           const grants = await wrapEach(userId, target, keyRoom, Object.entries(c.rooms.keys.of(keyRoom)));
           if (grants.length > 0) await post(grants).catch(passOverRefusal);
         };
+        await c.rooms.sendingKey(room);
         await give(room.id, (grants) => c._post(GRANT_PATH, { roomId: room.id, grants }));
         for (const { id } of secList(room)) {
           if (!canReadSec(room, id, c.userId)) continue;
           await c.ensureSecKeys(room.id, id);
+          await c.rooms.sendingKey(room, { sec: id });
           await give(secKeyRoom(room.id, id), (grants) =>
             c.rooms.sectionRequest(room.id, 'sec-grant', { id, grants }),
           );
