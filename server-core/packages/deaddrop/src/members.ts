@@ -31,6 +31,8 @@ import type { NodeSettings } from './settings.ts';
 const ALONE_MS = 5 * 60_000;
 
 export interface Members {
+  /** All addresses are private: nobody outside can be asked. */
+  isLocalNetwork: boolean;
   registry: Registry;
   directory: Directory;
   /** For requests to other nodes. */
@@ -95,6 +97,7 @@ export function openMembers({ settings, identity, http, log }: MemberNeeds): Mem
     }
   }
   return {
+    isLocalNetwork,
     registry,
     directory,
     peers,

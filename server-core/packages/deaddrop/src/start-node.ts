@@ -87,6 +87,7 @@ async function assemble(settings: NodeSettings, print: Log, log: Log, getUpdate:
       (await import('./drive-hub.ts')).openDriveHub({
         ...known,
         settings: { ...settings, drive },
+        isLocalNetwork: members.isLocalNetwork,
         http,
         log: print,
       });

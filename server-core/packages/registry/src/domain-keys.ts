@@ -1,15 +1,13 @@
 /** Whose key speaks for a domain: the first one seen, until the domain's own document shows another. */
 import { AppError, createTokenBuckets } from '@tarvesk/basics';
-import { type Database, type HttpClient, isSuccess, parseOutsideJson } from '@tarvesk/platform';
+import { type Database, type HttpClient, keyShownBy } from '@tarvesk/platform';
 
 /** What a domain's own document says of a key. */
 type Word = 'confirmed' | 'denied' | 'unknown';
 
 const DAY_MS = 86_400_000;
-const DOCUMENT = { timeoutMs: 4000, maxBytes: 64 * 1024 };
 /** Invented domains confirm nothing, and each would bring a list of groups with it. */
 const UNCONFIRMED_A_DAY = 5;
-const PLAIN_DOMAIN = /^(?=.{1,253}$)(?:[a-z0-9-]+\.)+(?!\d+$)[a-z0-9-]+$/i;
 
 const wrongKey = () => new AppError('Ключ не совпадает с ключом домена', { status: 403 });
 const tooMany = () => new AppError('Слишком много запросов', { status: 429 });
@@ -30,22 +28,10 @@ export function createDomainKeys({ database, http, wellKnownCheck, now }: Domain
   const mayInvent = createTokenBuckets({ size: UNCONFIRMED_A_DAY, fillMs: DAY_MS, now });
 
   async function ask(domain: string, ed: string): Promise<Word> {
-    // Anybody can sign a record for "127.0.0.1:9000/x?"; only names that can be a homeserver's are asked.
-    if (!wellKnownCheck || !PLAIN_DOMAIN.test(domain)) return 'unknown';
-    try {
-      const reply = await http.request({
-        url: `https://${domain}/.well-known/tarvesk/server`,
-        ...DOCUMENT,
-      });
-      if (!isSuccess(reply.status)) return 'unknown';
-      const document = parseOutsideJson(reply.body, '') as { keys?: { ed?: unknown } } | null;
-      const shown = document?.keys?.ed;
-      if (typeof shown !== 'string') return 'unknown';
-      return shown === ed ? 'confirmed' : 'denied';
-    } catch {
-      // A document that can't be read says nothing; the first-use rule decides.
-      return 'unknown';
-    }
+    const shown = wellKnownCheck ? await keyShownBy(http, domain) : undefined;
+    // Where there is nothing to read, the first-use rule decides.
+    if (shown === undefined) return 'unknown';
+    return shown === ed ? 'confirmed' : 'denied';
   }
 
   const held = (domain: string) =>

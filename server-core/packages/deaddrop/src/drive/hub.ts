@@ -25,7 +25,7 @@ import { HealStats } from './healing/stats.ts';
 import { type DriveHealthDocument, Health } from './health.ts';
 import { Inheritance } from './inheritance/inheritance.ts';
 import { createNotary, type Notary } from './inheritance/notary.ts';
-import { createOwnerProof, type OwnerProof } from './owners/owner-proof.ts';
+import { createOwnerProof, type OwnerProof, type OwnerProofNeeds } from './owners/owner-proof.ts';
 import {
   type ClearResult,
   Owners,
@@ -52,8 +52,10 @@ export interface DriveHubOptions {
   publicUrl?: string;
   /** The other nodes in the registry. */
   peers?: () => readonly FleetNode[];
-  /** The Ed25519 key of a homeserver in the directory, as hex. */
-  serverKey?: (domain: string) => string | undefined;
+  /** The Ed25519 key of a homeserver as hex, as its domain confirms it. */
+  serverKey?: OwnerProofNeeds['serverKey'];
+  /** The clock by which homeservers' signatures are judged. */
+  now?: () => number;
   /** Signs with the node's key, as hex. */
   sign?: ((text: string) => string) | undefined;
   /** Folder of the catalogue and the settings. */
@@ -158,7 +160,11 @@ export class DriveHub {
       attribution,
       held,
     };
-    this.ownerProof = createOwnerProof(options.serverKey ?? (() => undefined));
+    this.ownerProof = createOwnerProof({
+      serverKey: options.serverKey ?? (() => undefined),
+      hasKeyless: attribution.isOwner,
+      now: options.now,
+    });
     this.#access = new ChunkAccess(this.#hub);
     this.#replicas = new Replicas(this.#hub, this.#access);
     this.#notary = createNotary({ nodeId, publicUrl, sign: options.sign, attribution });
@@ -210,10 +216,10 @@ export class DriveHub {
     this.#replicas.delete(id, driveId, note);
 
   usage = (owner: string): number => this.#hub.attribution.usage(owner);
-  release = (owner: string, ids: readonly string[]): Promise<ReleaseResult> =>
+  release = (owner: string | readonly string[], ids: readonly string[]): Promise<ReleaseResult> =>
     this.#owners.release(owner, ids);
   reconcile = (
-    owner: string,
+    owner: string | readonly string[],
     keep: ReadonlySet<string>,
     options: ReconcileOptions = { askedAt: Date.now() },
   ): Promise<ReconcileResult> => this.#owners.reconcile(owner, keep, options);

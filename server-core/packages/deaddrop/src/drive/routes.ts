@@ -5,6 +5,7 @@ import { isHex64 } from '@tarvesk/crypto/bytes';
 import { type Answer, type Part, Reply, type Route, type ServiceRequest, WRITTEN } from '@tarvesk/service';
 import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES } from './constants.ts';
 import type { DriveHub } from './hub.ts';
+import { underKey } from './owners/owner-proof.ts';
 import { chunkOf, isChunkId } from './types.ts';
 
 export const DRIVE_WS_PATH = '/drive/v1';
@@ -30,6 +31,12 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 /** Nothing for what is missing or empty. */
 const given = (value: unknown): string | undefined => textOf(value) || undefined;
+
+/** The key of the homeserver that speaks for the owner. */
+function keyIn(request: ServiceRequest): string | undefined {
+  const key = header(request, 'x-drive-key');
+  return isHex64(key) ? key : undefined;
+}
 
 /** Only as we write them ourselves. */
 const chunkIds = (value: unknown): string[] => listOf(value).filter(isHex64);
@@ -67,7 +74,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, DriveAccess> {
     if (owner && owner.length > MAX_OWNER) return badRequest();
     const chunk = chunkOf(bytes);
     const pin = given(header(request, 'x-drive-pin').trim().toLowerCase());
-    const result = await hub.coordinate(chunk, owner, pin);
+    const result = await hub.coordinate(chunk, owner && underKey(owner, keyIn(request)), pin);
     return answered({ ...result, id: chunk.id } as typeof result);
   }
 
@@ -110,15 +117,18 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, DriveAccess> {
 
   function usage(request: ServiceRequest): Answer {
     const owner = header(request, 'x-drive-owner') || (request.query.get('owner') ?? '');
-    return { ok: true, owner, bytes: hub.usage(owner) };
+    const key = keyIn(request);
+    const bytes = hub.usage(owner) + (key ? hub.usage(underKey(owner, key)) : 0);
+    return { ok: true, owner, bytes };
   }
 
   async function release(request: ServiceRequest): Promise<Answer> {
     const owner = header(request, 'x-drive-owner');
     const body = (await fieldsIn(request, 4 * MIB)) ?? {};
     if (!owner) return refusal(400, 'no-owner');
-    if (!hub.ownerProof.isProven(owner, request.path, body)) return refusal(403, 'bad-sig');
-    return { ok: true, ...(await hub.release(owner, chunkIds(body.ids))) };
+    const names = await hub.ownerProof.provenNames(owner, request.path, body, keyIn(request));
+    if (names.length === 0) return refusal(403, 'bad-sig');
+    return { ok: true, ...(await hub.release(names, chunkIds(body.ids))) };
   }
 
   async function reconcile(request: ServiceRequest): Promise<Answer> {
@@ -127,9 +137,10 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, DriveAccess> {
     const body = await fieldsIn(request, 16 * MIB);
     if (!owner) return refusal(400, 'no-owner');
     if (!Array.isArray(body?.keep)) return badRequest();
-    if (!hub.ownerProof.isProven(owner, request.path, body)) return refusal(403, 'bad-sig');
+    const names = await hub.ownerProof.provenNames(owner, request.path, body, keyIn(request));
+    if (names.length === 0) return refusal(403, 'bad-sig');
     const graceSec = Number(body.graceSec) || 0;
-    return hub.reconcile(owner, new Set(chunkIds(body.keep)), { askedAt, graceSec });
+    return hub.reconcile(names, new Set(chunkIds(body.keep)), { askedAt, graceSec });
   }
 
   async function deleteReplica(request: ServiceRequest): Promise<Answer> {

@@ -23,6 +23,29 @@ import { ask, idOf, put, startHubNode, until } from './hub-node.ts';
 
 const ALICE = 'alice:x.org';
 
+/** A homeserver that posts signed lists. Older ones don't tell under which key. */
+function homeserver(domain: string, { isKeyTold = true } = {}) {
+  const { privateKey, publicKey } = ed25519Pair();
+  const key = bytesToHex(publicKey);
+  const headers = { 'x-drive-owner': `srv:${domain}`, ...(isKeyTold && { 'x-drive-key': key }) };
+  const signed = (path: string, body: object) => {
+    const [ts, n] = [Date.now(), bytesToHex(randomBytes(8))];
+    const message = fedMsg(domain, DRIVE_TARGET, `/drive/${path}`, ts, n, fedHash(body));
+    return { ...body, _fsig: { o: domain, ts, n, s: fedSign(privateKey, message) } };
+  };
+  return {
+    key,
+    signed,
+    put: (url: string, bytes: Buffer) =>
+      ask(url, 'put', { method: 'PUT', body: new Uint8Array(bytes), headers }),
+    usage: async (url: string) => (await ask(url, 'usage', { headers })).body.bytes,
+    async post(url: string, path: string, body: object) {
+      const answer = await ask(url, path, { method: 'POST', headers, body: JSON.stringify(body) });
+      return answer.status === 200 ? answer.body.deleted : answer.status;
+    },
+  };
+}
+
 test('a chunk goes to the backstop and to drives in different zones, and comes back', async (t) => {
   const node = await startHubNode(t);
   for (const zone of ['a', 'a', 'b', 'c']) await node.worker({ zone });
@@ -175,18 +198,13 @@ test('owners hold counted references; the last one gone, the chunk is erased eve
   const owners = [ALICE, ALICE, 'bob:x.org', 'constructor'];
   for (const owner of owners) await put(node.url, bytes, owner);
   assert.equal(node.hub.usage(ALICE), 1000, 'counted once');
-  const release = (owner: string) =>
-    ask(node.url, 'delete', {
-      method: 'POST',
-      headers: { 'x-drive-owner': owner },
-      body: JSON.stringify({ ids: [id, id.toUpperCase()] }),
-    });
-  assert.deepEqual((await release('mallory:x.org')).body, { ok: true, released: 0, deleted: 0, freed: 0 });
-  assert.deepEqual((await release(ALICE)).body, { ok: true, released: 1, deleted: 0, freed: 0 });
-  assert.deepEqual((await release(ALICE)).body, { ok: true, released: 1, deleted: 0, freed: 1000 });
+  const release = (owner: string) => node.hub.release(owner, [id, id.toUpperCase()]);
+  assert.deepEqual(await release('mallory:x.org'), { released: 0, deleted: 0, freed: 0 });
+  assert.deepEqual(await release(ALICE), { released: 1, deleted: 0, freed: 0 });
+  assert.deepEqual(await release(ALICE), { released: 1, deleted: 0, freed: 1000 });
   await release('bob:x.org');
   assert.ok(drive.chunks.get(id));
-  assert.equal((await release('constructor')).body.deleted, 1);
+  assert.equal((await release('constructor')).deleted, 1);
   await until(
     () => drive.chunks.get(id) === undefined && readdirSync(join(node.dir, 'drive-local')).length === 0,
   );
@@ -229,26 +247,34 @@ test('nobody clears away chunks while it is unknown whose they are', async (t) =
   assert.ok(await again.hub.have(idOf(bytes)));
 });
 
-test('a homeserver that the node knows must sign what it says of its chunks', async (t) => {
-  const { privateKey, publicKey } = ed25519Pair();
-  const serverKey = (domain: string) => (domain === 'x.org' ? bytesToHex(publicKey) : undefined);
-  const node = await startHubNode(t, { serverKey });
-  await put(node.url, randomBytes(10), 'srv:x.org');
-  const send = (body: object) =>
-    ask(node.url, 'reconcile', {
-      method: 'POST',
-      headers: { 'x-drive-owner': 'srv:x.org' },
-      body: JSON.stringify(body),
-    });
+test('a homeserver must sign what it says of its chunks, each time anew', async (t) => {
+  const server = homeserver('x.org', { isKeyTold: false });
+  const serverKey = (domain: string) => (domain === 'x.org' ? server.key : undefined);
+  const { url } = await startHubNode(t, { serverKey });
+  await server.put(url, randomBytes(10));
   const body = { keep: [] };
-  const signed = (path: string) => {
-    const [ts, n] = [Date.now(), bytesToHex(randomBytes(8))];
-    const message = fedMsg('x.org', DRIVE_TARGET, path, ts, n, fedHash(body));
-    return { ...body, _fsig: { o: 'x.org', ts, n, s: fedSign(privateKey, message) } };
-  };
-  assert.equal((await send(body)).status, 403);
-  assert.equal((await send(signed('/drive/delete'))).status, 403);
-  const good = signed('/drive/reconcile');
-  assert.equal((await send(good)).body.deleted, 1);
-  assert.equal((await send(good)).status, 403, 'overheard and repeated');
+  assert.equal(await server.post(url, 'reconcile', body), 403);
+  assert.equal(await server.post(url, 'reconcile', server.signed('delete', body)), 403);
+  const good = server.signed('reconcile', body);
+  assert.equal(await server.post(url, 'reconcile', good), 1);
+  assert.equal(await server.post(url, 'reconcile', good), 403, 'overheard and repeated');
+});
+
+test('nobody gives back chunks that came under another key, whatever he is taken for', async (t) => {
+  const keys = new Map<string, string>();
+  const { url } = await startHubNode(t, { serverKey: (domain) => keys.get(domain) });
+  const [server, thief] = [homeserver('new.org'), homeserver('new.org')];
+  const [kept, older] = [randomBytes(100), randomBytes(10)];
+  await server.put(url, kept);
+  await put(url, older, 'srv:new.org');
+  const clear = (by: typeof server) => by.post(url, 'reconcile', by.signed('reconcile', { keep: [] }));
+
+  assert.equal(await thief.post(url, 'delete', { ids: [idOf(kept)] }), 403, 'an unknown domain');
+  assert.equal(await clear(thief), 0);
+  keys.set('new.org', thief.key);
+  assert.equal(await clear(thief), 1, 'only what came without a key');
+  keys.clear();
+  assert.equal(await server.usage(url), 100);
+  assert.equal(await clear(server), 1, 'known to nobody');
+  assert.equal(await server.usage(url), 0);
 });

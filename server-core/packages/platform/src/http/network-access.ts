@@ -5,10 +5,13 @@ import { readIfPresent, writeFileAtomic } from '../files/atomic-file.ts';
 import type { HttpClient } from './client.ts';
 import { parseOutsideJson } from './outside-json.ts';
 import { PEER_ANSWER, type PeerClient } from './peer-client.ts';
+import { isSuccess } from './reply.ts';
 
 const BOOTSTRAP_MS = 6000;
 const BOOTSTRAP_BYTES = 256 * 1024;
 const HEALTH_MS = 5000;
+const DOCUMENT = { timeoutMs: 4000, maxBytes: 64 * 1024 };
+const PLAIN_DOMAIN = /^(?=.{1,253}$)(?:[a-z0-9-]+\.)+(?!\d+$)[a-z0-9-]+$/i;
 
 /** For the ways by which the network's first addresses arrive. */
 export const jsonFetcher =
@@ -50,3 +53,22 @@ export const nodeProofNeeds = (peers: PeerClient, lookup: HostLookup) => ({
     return addressBlock(found.address);
   },
 });
+
+/** The signing key that a homeserver's domain shows in its own document. Nothing when it shows none or can't be asked. */
+export async function keyShownBy(
+  http: Pick<HttpClient, 'request'>,
+  domain: string,
+): Promise<string | undefined> {
+  // Anybody can sign for "127.0.0.1:9000/x?"; only names that can be a homeserver's are asked.
+  if (!PLAIN_DOMAIN.test(domain)) return undefined;
+  try {
+    const url = `https://${domain}/.well-known/tarvesk/server`;
+    const { status, body } = await http.request({ url, ...DOCUMENT });
+    if (!isSuccess(status)) return undefined;
+    const document = parseOutsideJson(body, '') as { keys?: { ed?: unknown } } | null;
+    const shown = document?.keys?.ed;
+    return typeof shown === 'string' ? shown : undefined;
+  } catch {
+    return undefined;
+  }
+}

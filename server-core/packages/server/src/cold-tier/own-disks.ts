@@ -48,8 +48,8 @@ export function createOwnDisks({ store, nodes, owner, configured, now }: DiskNee
     return place;
   }
 
-  const ask = (endpoint: string, path: string): Promise<Fields> =>
-    nodes.requests.askJson(endpoint, { path, timeoutMs: STAT_MS }).catch(() => ({}));
+  const ask = (endpoint: string, path: string, headers = {}): Promise<Fields> =>
+    nodes.requests.askJson(endpoint, { path, headers, timeoutMs: STAT_MS }).catch(() => ({}));
 
   function reportOf(diskId: string): { have: number | null; reportAt: number } {
     const { have, at } = fieldsOf(parseJson(store._meta(`cold:pinrep:${diskId}`) ?? ''));
@@ -72,7 +72,7 @@ export function createOwnDisks({ store, nodes, owner, configured, now }: DiskNee
     };
     if (!place) return status;
     const stat = await ask(place.endpoint, '/drive/stat');
-    const usage = await ask(place.endpoint, `/drive/usage?owner=${encodeURIComponent(owner)}`);
+    const usage = await ask(place.endpoint, '/drive/usage', { 'x-drive-owner': owner });
     const local = fieldsOf(stat.local);
     status.chunks = Number(stat.chunks) || 0;
     status.drives = Number(stat.drives) || 0;

@@ -6,7 +6,7 @@ import { type BackupPointers, createBackupPointers } from './backup-pointers.ts'
 import { createFleetChunks, type FleetChunks } from './chunks.ts';
 import { createFleet, type Fleet, type KnownNodes } from './fleet.ts';
 import { createFleetHealth } from './health.ts';
-import { createNodeRequests, type NodeRequests } from './node-requests.ts';
+import { createNodeRequests, type NodeRequests, type Speaker } from './node-requests.ts';
 import { createPersonalDrives, type PersonalDrives, type ServerPins } from './personal-drives.ts';
 import { createPins, type PinResolver } from './pins.ts';
 import { type ChunkRelay, createChunkRelay } from './relay.ts';
@@ -33,12 +33,13 @@ const LOCAL_MS = 3000;
 interface NodeNeeds extends Pick<Services, 'cfg' | 'now'> {
   http: Pick<HttpClient, 'request'>;
   ddfed: KnownNodes | null;
+  speaker?: Speaker;
 }
 
-export function openDriveNodes({ cfg, http, ddfed, now }: NodeNeeds): DriveNodes {
+export function openDriveNodes({ cfg, http, ddfed, speaker, now }: NodeNeeds): DriveNodes {
   const fleet = createFleet(cfg, ddfed);
   const ownUrl = baseAddressOf(cfg.resolver, cfg.domain);
-  const requests = createNodeRequests({ ...fleet, http, ownUrl, now });
+  const requests = createNodeRequests({ ...fleet, http, ownUrl, speaker, now });
   const pins = createPins({ fleet, known: ddfed, requests, now });
   async function isThere(): Promise<boolean> {
     if (!fleet.isLocalNodeGuessed || fleet.all().length > 1) return true;

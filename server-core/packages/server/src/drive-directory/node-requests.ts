@@ -29,6 +29,11 @@ export interface NodeRequests {
   wasHeard(endpoint: string): boolean;
 }
 
+export interface Speaker {
+  readonly key: string;
+  readonly isLocal: (owner: string) => boolean;
+}
+
 interface NodeRequestNeeds {
   http: Pick<HttpClient, 'request'>;
   /** The node on this machine. */
@@ -38,11 +43,13 @@ interface NodeRequestNeeds {
   /** Addresses that the operator has set. */
   named: () => readonly string[];
   ownUrl: string;
+  /** This server's signing key, and for whom it speaks. Only reading does without. */
+  speaker?: Speaker | undefined;
   now: () => number;
 }
 
 export function createNodeRequests(needs: NodeRequestNeeds): NodeRequests {
-  const { http, localNode, isLocalNodeGuessed, named, ownUrl, now } = needs;
+  const { http, localNode, isLocalNodeGuessed, named, ownUrl, speaker, now } = needs;
   /** An answer doesn't end it: a node that hangs now and then would hold up every other chunk. */
   const silent = new BoundedMap<string, true>({ max: MAX_NODES, ttlMs: SILENT_MS, now });
   const heard = new BoundedMap<string, true>({ max: MAX_NODES, ttlMs: DAY_MS, now });
@@ -51,10 +58,22 @@ export function createNodeRequests(needs: NodeRequestNeeds): NodeRequests {
   const here = createPeerClient({ http, named: () => [localNode] });
   const others = createPeerClient({ http, named, ownUrl });
 
+  /** Chunks that come under a homeserver's key are its own: nodes let nobody else give them back. */
+  function withKey(headers: NodeRequest['headers']): NodeRequest['headers'] {
+    const owner = headers?.['x-drive-owner'];
+    return owner && speaker?.isLocal(String(owner)) ? { ...headers, 'x-drive-key': speaker.key } : headers;
+  }
+
   async function ask(endpoint: string, request: NodeRequest): Promise<HttpReply> {
     const client = endpoint === localNode ? here : others;
+    const headers = withKey(request.headers);
     try {
-      const reply = await client.ask({ endpoint, maxBytes: JSON_BYTES, ...request });
+      const reply = await client.ask({
+        endpoint,
+        maxBytes: JSON_BYTES,
+        ...request,
+        ...(headers && { headers }),
+      });
       heard.set(endpoint, true);
       return reply;
     } catch (error) {

@@ -94,11 +94,9 @@ export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federa
     },
 
     async quota(userId: string) {
-      const path = `/drive/usage?owner=${encodeURIComponent(userId)}`;
+      const request = { path: '/drive/usage', headers: { 'x-drive-owner': userId }, timeoutMs: USAGE_MS };
       const used = fleet.nodes().map(async (endpoint) => {
-        const answer = await requests
-          .askJson(endpoint, { path, timeoutMs: USAGE_MS })
-          .catch((): Fields => ({}));
+        const answer = await requests.askJson(endpoint, request).catch((): Fields => ({}));
         return Math.max(0, Number(answer.bytes) || 0);
       });
       const usedBytes = (await Promise.all(used)).reduce((total, bytes) => total + bytes, 0);

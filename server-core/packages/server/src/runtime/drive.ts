@@ -34,7 +34,8 @@ export function openDrive(
   const { cfg, rules, storage, rooms, now, log } = services;
   const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true, held: HELD });
   closing(() => http.close());
-  const nodes = openDriveNodes({ cfg, http, ddfed, now });
+  const speaker = { key: identity.edPubHex, isLocal: rules.isLocal };
+  const nodes = openDriveNodes({ cfg, http, ddfed, speaker, now });
   const coldTier = createColdTier({
     ...services,
     domain: rules.domain,

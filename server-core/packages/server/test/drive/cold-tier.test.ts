@@ -24,16 +24,18 @@ async function read({ storage }: Server, id: string, start = 0, length?: number)
 }
 
 /** Two copies of everything: less keeps the local file. */
-async function nodeWithDrives(t: Parameters<typeof startHubNode>[0]) {
-  const node = await startHubNode(t);
+async function nodeWithDrives(t: Parameters<typeof startHubNode>[0], now: () => number) {
+  const node = await startHubNode(t, { now });
   for (const zone of ['a', 'b']) await node.worker({ zone });
   return node;
 }
 
 async function begin(t: Parameters<typeof startHubNode>[0]) {
-  const node = await nodeWithDrives(t);
+  const shared = { clock: { now: Date.now() } };
+  const node = await nodeWithDrives(t, () => shared.clock.now);
   const server = await startWithDrive(t, [node.url]);
   server.clock.now = Date.now();
+  shared.clock = server.clock;
   return { node, server, tier: server.coldTier, storage: server.storage };
 }
 

@@ -1,4 +1,7 @@
-/** Whether a request may speak for an owner: a homeserver that we know signs what it says about its chunks. */
+/**
+ * For which chunks a request may speak: those that came under the key which signs it. What came without a key belongs to
+ * the owner's domain, which has to show the key itself. Whom anybody else names counts for nothing here.
+ */
 
 import { BoundedMap } from '@tarvesk/basics';
 import { DRIVE_TARGET, fedHash, fedMsg, fedSigOk } from '@tarvesk/network';
@@ -11,24 +14,37 @@ type Fields = Readonly<Record<string, unknown>>;
 /** "srv:example.org" and "alice:example.org" belong to example.org. */
 const domainOf = (owner: string): string => owner.slice(owner.lastIndexOf(':') + 1).toLowerCase();
 
+/** How the records name the owner of what is put under a homeserver's key. No header can hold such a name. */
+export const underKey = (owner: string, key: string | undefined): string =>
+  key === undefined ? owner : `${owner}\n${key}`;
+
 export interface OwnerProof {
-  isProven(owner: string, path: string, body: Fields): boolean;
+  /** The names whose chunks the request may give back; none without a valid signature. `key` is what it claims to be signed with. */
+  provenNames(owner: string, path: string, body: Fields, key: string | undefined): Promise<string[]>;
 }
 
-/** `serverKey` gives the Ed25519 key of a homeserver in the directory. Owners of other domains are believed as they are. */
-export function createOwnerProof(serverKey: (domain: string) => string | undefined): OwnerProof {
+export interface OwnerProofNeeds {
+  /** The Ed25519 key of a homeserver, as its domain confirms it. */
+  serverKey: (domain: string) => string | undefined | Promise<string | undefined>;
+  /** Whether the owner has chunks here that came without a key. */
+  hasKeyless: (owner: string) => boolean;
+  now?: (() => number) | undefined;
+}
+
+export function createOwnerProof({ serverKey, hasKeyless, now = Date.now }: OwnerProofNeeds): OwnerProof {
   const used = new BoundedMap<string, true>({ max: MAX_NONCES, ttlMs: 2 * VALID_MS });
   return {
-    isProven(owner, path, { _fsig: claim, ...unsigned }) {
+    async provenNames(owner, path, { _fsig: claim, ...unsigned }, named) {
       const domain = domainOf(owner);
-      const key = serverKey(domain);
-      if (key === undefined) return true;
       const { o, ts, n, s } = Object(claim) as Fields;
-      if (o !== domain || typeof n !== 'string' || typeof ts !== 'number') return false;
-      if (!(Math.abs(Date.now() - ts) < VALID_MS) || used.has(`${domain}|${n}`)) return false;
-      if (!fedSigOk(s, fedMsg(domain, DRIVE_TARGET, path, ts, n, fedHash(unsigned)), key)) return false;
+      if (o !== domain || typeof n !== 'string' || typeof ts !== 'number') return [];
+      if (!(Math.abs(now() - ts) < VALID_MS)) return [];
+      const key = named ?? (await serverKey(domain));
+      if (key === undefined || used.has(`${domain}|${n}`)) return [];
+      if (!fedSigOk(s, fedMsg(domain, DRIVE_TARGET, path, ts, n, fedHash(unsigned)), key)) return [];
       used.set(`${domain}|${n}`, true);
-      return true;
+      const isDomains = named === undefined || (hasKeyless(owner) && (await serverKey(domain)) === key);
+      return isDomains ? [underKey(owner, key), owner] : [underKey(owner, key)];
     },
   };
 }

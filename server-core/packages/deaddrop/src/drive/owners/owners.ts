@@ -42,37 +42,41 @@ export class Owners {
     this.#deletions = deletions;
   }
 
-  async release(owner: string, chunkIds: readonly string[]): Promise<ReleaseResult> {
+  /** Of several names each chunk is given back for the first one that holds it. */
+  async release(owner: string | readonly string[], chunkIds: readonly string[]): Promise<ReleaseResult> {
     const result = { released: 0, deleted: 0, freed: 0 };
+    const names = [owner].flat();
     for (const [at, chunkId] of chunkIds.entries()) {
       if (at % CHUNKS_A_TURN === CHUNKS_A_TURN - 1) await nextTurn();
-      if (this.#release(owner, chunkId, result, false)) result.released++;
+      if (names.some((name) => this.#release(name, chunkId, result, false))) result.released++;
     }
     if (result.released > 0) await this.#commit();
     return result;
   }
 
-  /** `keep` is everything that the owner still needs. */
+  /** `keep` is everything that the owner still needs; what it didn't hold yet it holds under the first name. */
   async reconcile(
-    owner: string,
+    owner: string | readonly string[],
     keep: ReadonlySet<string>,
     { askedAt, graceSec = 0 }: ReconcileOptions,
   ): Promise<ReconcileResult> {
     const { attribution, backstop, catalog } = this.#hub;
     const isHere = (chunkId: string) => catalog.get(chunkId) !== undefined || backstop?.has(chunkId) === true;
     const result = { deleted: 0, freed: 0 };
+    const names = [owner].flat();
+    const [first = ''] = names;
     let bootstrapped = 0;
     let seen = 0;
     for (const chunkId of keep) {
-      if (attribution.claim(chunkId, owner, isHere)) bootstrapped++;
+      if (attribution.claim(chunkId, first, isHere)) bootstrapped++;
       if (++seen % CHUNKS_A_TURN === 0) await nextTurn();
     }
     const sparedFrom = Math.min(askedAt, Date.now() - Math.max(0, graceSec) * 1000);
-    for (const chunkId of attribution.heldBy(owner)) {
+    for (const chunkId of attribution.heldBy(names)) {
       if (++seen % RECORDS_A_TURN === 0) await nextTurn();
       if (chunkId === undefined || keep.has(chunkId)) continue;
       if ((await this.#putAt(chunkId, graceSec)) >= sparedFrom) continue;
-      this.#release(owner, chunkId, result, true);
+      for (const name of names) this.#release(name, chunkId, result, true);
     }
     await this.#commit();
     return { ok: true, kept: keep.size, bootstrapped, ...result };

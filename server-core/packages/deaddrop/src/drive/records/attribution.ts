@@ -5,6 +5,7 @@ import { isChunkId } from '../types.ts';
 import { openRecords } from './former-file.ts';
 
 interface Reference {
+  /** With the key under which it holds the chunk, if there was one (see `underKey`). */
   readonly owner: string;
   /** How many puts of the owner still need the chunk. */
   readonly count: number;
@@ -64,6 +65,7 @@ export class Attribution {
 
   ids = (): Iterable<string> => this.#chunks.keys();
   has = (chunkId: string): boolean => this.#chunks.has(chunkId);
+  isOwner = (name: string): boolean => this.#bytesOf.has(name);
   usage = (owner: string): number => this.#bytesOf.get(owner) ?? 0;
   sizeOf = (chunkId: string): number => this.#chunks.get(chunkId)?.size ?? 0;
   putAt = (chunkId: string): number | undefined => this.#chunks.get(chunkId)?.putAt;
@@ -72,15 +74,22 @@ export class Attribution {
   isHeldBy = (chunkId: string, owner: string): boolean =>
     this.#chunks.get(chunkId)?.owners.some((held) => held.owner === owner) ?? false;
 
-  /** The owner's chunks. May be walked while they change. */
-  *heldBy(owner: string): Generator<string | undefined> {
+  /** The chunks of any of these names. May be walked while they change. */
+  *heldBy(names: readonly string[]): Generator<string | undefined> {
     for (const [chunkId, { owners }] of this.#chunks) {
-      yield owners.some((held) => held.owner === owner) ? chunkId : undefined;
+      yield owners.some(({ owner }) => names.includes(owner)) ? chunkId : undefined;
     }
   }
 
+  /** What an owner already holds without a key is not counted for it a second time. */
+  #nameFor(chunkId: string, name: string): string {
+    const [keyless = name] = name.split('\n');
+    return this.isHeldBy(chunkId, keyless) ? keyless : name;
+  }
+
   /** One more reference, also for a repeated put. False when the chunk has too many owners for another one. */
-  attribute(chunkId: string, owner: string, size: number): boolean {
+  attribute(chunkId: string, name: string, size: number): boolean {
+    const owner = this.#nameFor(chunkId, name);
     if (!this.#mayHold(chunkId, owner)) return false;
     const record = this.#recordOf(chunkId);
     if (record.size === 0 && size > 0) {
@@ -105,7 +114,8 @@ export class Attribution {
    * Makes sure that the owner holds the chunk. True when it didn't. Anybody can name chunks that are not `isHere`, and
    * honest owners name those of all other nodes: they are noted only up to a number.
    */
-  claim(chunkId: string, owner: string, isHere: (chunkId: string) => boolean): boolean {
+  claim(chunkId: string, name: string, isHere: (chunkId: string) => boolean): boolean {
+    const owner = this.#nameFor(chunkId, name);
     if (this.isHeldBy(chunkId, owner) || !this.#mayHold(chunkId, owner)) return false;
     if (this.#unsized >= MAX_CLAIMED_AHEAD && !this.has(chunkId) && !isHere(chunkId)) return false;
     this.#add(this.#recordOf(chunkId), owner);
@@ -164,7 +174,9 @@ export class Attribution {
   }
 
   #account(owner: string, bytes: number): void {
-    this.#bytesOf.set(owner, Math.max(0, this.usage(owner) + bytes));
+    const total = this.usage(owner) + bytes;
+    if (total > 0) this.#bytesOf.set(owner, total);
+    else this.#bytesOf.delete(owner);
   }
 
   #load = (chunkId: string, value: unknown): void => {
