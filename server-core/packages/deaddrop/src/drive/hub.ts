@@ -99,7 +99,7 @@ export class DriveHub {
     const clock = new DriveClock(settings.GRACE_MS, timing);
     const attribution = new Attribution(fileIn(besideBackstop ?? stateDir, 'drive-attr.db'), log);
     const catalog = new Catalog(fileIn(stateDir, 'drive-catalog.db'), log);
-    if (backstop) restoreCatalog(catalog, attribution, backstop);
+    restoreCatalog(catalog, attribution, backstop);
     // After a restart every absent drive is waited for anew.
     const held = new HeldForOthers(fileIn(stateDir, 'drive-held.db'), log);
     for (const id of [...catalog.drives(), ...held.drives()]) clock.see(id);
@@ -174,13 +174,15 @@ export class DriveHub {
     this.#healer = new Healer(this.#hub, copies, new HealLimits(settings), new HealStats());
     this.#health = new Health(this.#hub, this.#healer, this.#nodeStorage);
     this.#inheritance = new Inheritance(this.#hub, this.#access, this.#replicas, this.#notary);
+    const deletions = every('[drive] deletions', timing.HEAL_MS, () => this.#deletions.look(), { log });
     this.#jobs = isFleet
       ? [
+          deletions,
           every('[drive] gossip', timing.FLEET_GOSSIP_MS, () => this.gossip(), { log }),
           every('[drive] heal', timing.HEAL_MS, () => this.heal(), { log }),
           every('[drive] inherit', timing.INHERIT_MS, () => this.inherit(), { log }),
         ]
-      : [];
+      : [deletions];
   }
 
   get publicUrl(): string {
@@ -195,7 +197,12 @@ export class DriveHub {
   /** Takes a chunk for an owner, and answers for its copies from then on. */
   coordinate = (chunk: Chunk, owner?: string, pin?: string): Promise<CoordinateResult> =>
     this.#counted(
-      coordinate({ ...this.#hub, notary: this.#notary, deletionOf: this.#deletions.of }, chunk, owner, pin),
+      coordinate(
+        { ...this.#hub, notary: this.#notary, endOfDeletion: (id) => this.#deletions.endOf(id) },
+        chunk,
+        owner,
+        pin,
+      ),
     );
 
   /** The chunk from this node and its own drives. Throws when one that may have it did not answer. */
@@ -299,9 +306,10 @@ export class DriveHub {
 }
 
 /** Chunks that were put just before a crash, or all of them when the catalogue was lost: they are healed from here. */
-function restoreCatalog(catalog: Catalog, attribution: Attribution, backstop: Backstop): void {
+function restoreCatalog(catalog: Catalog, attribution: Attribution, backstop: Backstop | undefined): void {
   for (const id of attribution.ids()) {
-    if (!catalog.get(id) && backstop.has(id)) catalog.set(id, { size: attribution.sizeOf(id), targets: [] });
+    catalog.restore(id);
+    if (!catalog.get(id) && backstop?.has(id)) catalog.set(id, { size: attribution.sizeOf(id), targets: [] });
   }
   catalog.commitSoon();
 }

@@ -217,6 +217,32 @@ test('owners hold counted references; the last one gone, the chunk is erased eve
   assert.deepEqual(await node.hub.get(id), bytes);
 });
 
+test('what was given back leaves every disk, also when the node stops right after its answer', async (t) => {
+  const parent = mkdtempSync(join(tmpdir(), 'drive-hub-'));
+  t.after(() => rmSync(parent, { recursive: true, force: true }));
+  const drives = ['a', 'b'].map((zone) => ({ zone, dir: join(parent, zone) }));
+  const chunks = Array.from({ length: 300 }, () => randomBytes(1000));
+  const node = await startHubNode(t, { dir: join(parent, 'node') });
+  for (const drive of drives) await node.worker(drive);
+  await Promise.all(chunks.map((bytes) => put(node.url, bytes, ALICE)));
+  const { deleted } = await node.hub.release(ALICE, chunks.map(idOf));
+  assert.equal(deleted, 300);
+  await node.stop();
+
+  const again = await startHubNode(t, { dir: join(parent, 'node'), timing: { HEAL_MS: 50 } });
+  const [first, second] = drives;
+  await again.worker(first);
+  const kept = randomBytes(10);
+  await put(again.url, kept, ALICE);
+  await again.worker(second);
+  const files = (folder: string, end: string) =>
+    readdirSync(join(parent, folder)).filter((name) => name.endsWith(end)).length;
+  await until(() => files('a', '.chunk') === 1 && files('b', '.chunk') <= 1);
+  await until(() => files('node/drive-local', '.bin') === 1);
+  assert.deepEqual(await again.hub.get(idOf(kept)), kept);
+  await again.stop();
+});
+
 test('a clean-up spares what another device is just storing', async (t) => {
   const node = await startHubNode(t);
   const [old, fresh] = [randomBytes(10), randomBytes(11)];

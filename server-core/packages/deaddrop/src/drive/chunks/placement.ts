@@ -73,7 +73,7 @@ export interface CoordinateResult {
   pinned: boolean;
 }
 
-type Needs = HubState & { notary: Notary; deletionOf: (chunkId: string) => Promise<unknown> | undefined };
+type Needs = HubState & { notary: Notary; endOfDeletion: (chunkId: string) => Promise<void> };
 
 /** Takes a client's chunk: this node answers for its copies from now on. */
 export async function coordinate(
@@ -88,7 +88,7 @@ export async function coordinate(
   // Before anything is stored: the last owner may be giving the same chunk back at this moment.
   if (owner && !attribution.attribute(id, owner, bytes.length))
     throw new AppError('too-many-owners', { status: 409 });
-  await hub.deletionOf(id);
+  await hub.endOfDeletion(id);
 
   const isPinned = pin !== undefined && pin === nodeId;
   const [local, placed] = await Promise.all([

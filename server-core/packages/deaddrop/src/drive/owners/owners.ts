@@ -128,6 +128,8 @@ export class Owners {
 
   async #commit(): Promise<void> {
     const { attribution, catalog } = this.#hub;
-    await Promise.all([attribution.commit(), catalog.commit()]);
+    // In this order: a chunk without an owner is deleted only where the catalogue says so.
+    await catalog.commit();
+    await attribution.commit();
   }
 }
