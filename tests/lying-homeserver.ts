@@ -7,8 +7,8 @@ import { listen } from './ports.ts';
 /** The answer begins and never ends. */
 export const STALLED = Symbol('stalled');
 
-/** Gets the route and the true answer. */
-export type Lie = (route: string, reply: Json) => Json | string | typeof STALLED;
+/** Gets the route, the true answer, and the user whom the question was about. */
+export type Lie = (route: string, reply: Json, about: string | null) => Json | string | typeof STALLED;
 
 export async function lyingHomeserver(t: TestContext, honest: string) {
   const requests: { route: string; body: string }[] = [];
@@ -25,7 +25,7 @@ export async function lyingHomeserver(t: TestContext, honest: string) {
       headers: { authorization: headers.authorization ?? '' },
       ...(body && { body }),
     });
-    const told = liar.lie(route, (await truth.json()) as Json);
+    const told = liar.lie(route, (await truth.json()) as Json, url.searchParams.get('userId'));
     res.writeHead(truth.status);
     if (told === STALLED) res.write('{"devices":[');
     else res.end(typeof told === 'string' ? told : JSON.stringify(told));

@@ -30,7 +30,8 @@ function device(t: TestContext) {
     const { from, msgId = '' } = env;
     const text = fieldsOf(env).body ?? opened.get(msgId);
     if (typeof text !== 'string') return { from, msgId, error: 'нет сессии' };
-    return { kind: 'text', from, msgId, text };
+    // Every client writes the time into its edits.
+    return { kind: 'text', from, msgId, text, editedAt: 1 };
   };
   client.link.onEvent = (event) => void events.push(event);
   client.persistHook = {

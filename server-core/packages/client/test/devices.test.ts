@@ -254,16 +254,20 @@ test('a list that was signed while the clocks ran ahead does not block later one
 
 test('a handshake is suspect only once somebody could be asked about it', async (t) => {
   const { server, anna, bob, events } = await annaAndBob();
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   server.lie = () => {
     throw refused(502);
   };
   const key = anna.devicePreKeys?.publicBundle.identityKey ?? '';
   for (const one of [key, 'ab'.repeat(32)]) await bob.devices.checkHandshakeSender(ANNA, 'a1', one);
   assert.deepEqual(events, []);
+  assert.equal(bob.devices.isSender(ANNA, 'a1', 'ab'.repeat(32)), null);
+  await bob.devices.checkHandshakeSender(ANNA, 'a1', 'ab'.repeat(32));
   server.lie = (_path, reply) => reply;
-  t.mock.timers.tick(30_000);
+  t.mock.timers.tick(5000);
+  assert.equal(bob.devices.isSender(ANNA, 'a1', 'ab'.repeat(32)), null);
   await until(() => events.length > 0);
+  assert.equal(bob.devices.isSender(ANNA, 'a1', 'ab'.repeat(32)), false);
   assert.partialDeepStrictEqual(events, [{ kind: 'key-unverified', newFp: `ik:${'ab'.repeat(16)}` }]);
   assert.equal(events.length, 1);
 });

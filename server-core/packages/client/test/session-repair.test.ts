@@ -209,7 +209,7 @@ for (const [name, received, lie] of [
     const fromDevice = received.length > 0 ? 'd1' : undefined;
     for (const envelope of envs) office.accounts.get(LOW)?.feed.push({ ...envelope, from: HIGH, fromDevice });
     office.intercept = (path) => lie(path, office, forger.devicePreKeys?.publicBundle.identityKey ?? '');
-    assert.deepEqual(office.texts(anna), ['это я, Борис']);
+    assert.match(`${office.texts(anna)}`, /^\([^,]+\)$/, 'an error');
 
     anna._devCache.clear();
     await anna.send(HIGH, 'секрет').catch(() => {});

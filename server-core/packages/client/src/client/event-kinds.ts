@@ -32,6 +32,7 @@ const KINDS: Record<EventKind, true> = {
   'app-lock': true,
   'self-unknown': true,
   'foreign-self': true,
+  'carried-off': true,
   'selfsync-fail': true,
   'self-echo': true,
   'history-skip': true,

@@ -55,7 +55,11 @@ export class PostOffice {
   connect(client: TarveskClient, from = 0): void {
     const { userId } = client;
     client.token = userId;
-    client._post = async (path, body) => this.#answer(userId, path, structuredClone(fieldsOf(body)));
+    client._post = async (path, body) => {
+      const reply = this.#answer(userId, path, structuredClone(fieldsOf(body)));
+      await this.#askAboutSender({ ...fieldsOf(body), from: userId } as ReceivedEnvelope);
+      return reply;
+    };
     client._get = async (path) => this.#answer(userId, path, {});
     const events: ClientEvent[] = [];
     client.link.onEvent = (event) => events.push(event);
@@ -78,6 +82,15 @@ export class PostOffice {
     return this.read(client).map((event) =>
       event.kind === 'text' ? event.text : `(${event.error ?? event.kind})`,
     );
+  }
+
+  /** A live device does it when the envelope comes, and opens that a moment later. */
+  async #askAboutSender({ to, from, fromDevice, handshake }: ReceivedEnvelope): Promise<void> {
+    if (!handshake || from === to) return;
+    for (const { userId, devices } of this.events.keys()) {
+      if (userId !== to || devices.isSender(from, fromDevice ?? null, handshake.identityKey)) continue;
+      await devices.checkHandshakeSender(from, fromDevice ?? null, handshake.identityKey);
+    }
   }
 
   #account(userId: string, client: TarveskClient): Account {

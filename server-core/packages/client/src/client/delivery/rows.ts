@@ -10,13 +10,28 @@ import type { Delivery } from './types.ts';
 
 type Needs = Pick<Client, 'inbound' | 'delivery' | 'envelopes' | 'messages'>;
 
+/**
+ * What came as an edit. A homeserver can send anything so, also the first text once more: only a text that says itself
+ * when it was changed takes the place of another, and only of an older one.
+ */
+export function asEdit(c: Pick<Client, 'messages'>, event: ClientEvent): ClientEvent {
+  const { msgId, from, editedAt } = event;
+  const isEdit =
+    event.kind === 'text' && msgId && from && editedAt && c.messages.stamps.noteEdit(msgId, editedAt, from);
+  const ignored = !event.error && !isEdit && { _ignore: true };
+  return Object.assign(event, { kind: 'edit', ...ignored }) as ClientEvent;
+}
+
 /** An edit as an event; one that could not be opened keeps its envelope for another try. */
-export function decodeEdit(c: Pick<Client, 'inbound'>, envelope: ReceivedEnvelope, qid: number): ClientEvent {
+export function decodeEdit(
+  c: Pick<Client, 'inbound' | 'messages'>,
+  envelope: ReceivedEnvelope,
+  qid: number,
+): ClientEvent {
   const event = c.inbound.decode(envelope);
   const _q: [QueueKind, number] = ['edit', qid];
   const kept = event.error ? { _env: envelope } : {};
-  // Whatever the message was, its new form replaces the old one.
-  return Object.assign(event, { kind: 'edit', _q, ...kept }) as ClientEvent;
+  return Object.assign(asEdit(c, event), { _q, ...kept });
 }
 
 /** How far the clocks of two homeservers may honestly differ. */

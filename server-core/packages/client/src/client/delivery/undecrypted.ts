@@ -5,6 +5,7 @@ import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { isMessageLike } from './emit.ts';
+import { asEdit } from './rows.ts';
 import type { Delivery, Undecrypted } from './types.ts';
 
 const MAX = 200;
@@ -47,7 +48,7 @@ export function undecrypted(c: Needs): UndecryptedApi {
   }
 
   function dress(event: ClientEvent, { extra, seq, catchup }: Undecrypted): ClientEvent {
-    const dressed = Object.assign(event, extra, seq > 0 && { seq }) as ClientEvent;
+    const dressed = Object.assign(extra ? asEdit(c, event) : event, seq > 0 && { seq }) as ClientEvent;
     if (catchup && isMessageLike(dressed)) dressed._catchup = true;
     return dressed;
   }
@@ -131,7 +132,7 @@ export function undecrypted(c: Needs): UndecryptedApi {
       if (event.error && !isLast) continue;
       remove(key);
       if (!event.error) open(entry, event);
-      else if (usesEpochKeys(env)) waitForKey(entry);
+      else if (usesEpochKeys(env) || event._ek) waitForKey(entry);
       else giveUp(entry, event);
       if (mustRestart) return;
     }

@@ -4,6 +4,7 @@ import { keyPinning } from './key-pinning.ts';
 import { deviceLists } from './list.ts';
 import { deviceManifest } from './manifest.ts';
 import { publishing } from './publish.ts';
+import { handshakeSenders } from './senders.ts';
 import type { Devices } from './types.ts';
 
 function devices(c: Client) {
@@ -11,7 +12,13 @@ function devices(c: Client) {
   const lists = deviceLists(c);
   const manifest = deviceManifest(c);
   const publication = publishing(c);
-  const devices: Devices = { ...pins.devices, ...lists.devices, ...manifest.devices, ...publication.devices };
+  const devices: Devices = {
+    ...pins.devices,
+    ...lists.devices,
+    ...manifest.devices,
+    ...publication.devices,
+    ...handshakeSenders(c),
+  };
   return { ...pins, ...lists, ...manifest, ...publication, devices };
 }
 

@@ -1,18 +1,10 @@
 /** Trust on first use: pins each user's root key, refuses a verified contact's changed key and tells the host. */
-import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
-import { mayPassLater, textOr } from '@tarvesk/wire';
+import { fingerprintOf } from '@tarvesk/crypto';
+import { textOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { after } from '../../util/timers.ts';
 import { bundlePath } from '../net/paths.ts';
-import { RequestError } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
-import type { PublicBundle } from '../types/keys.ts';
-import { identityKeyMark } from './registry.ts';
 import type { Devices, DevicesMembers, RootedDevice } from './types.ts';
-
-/** How often the owner of a handshake's key is asked for when nobody answers. */
-const RETRIES = 10;
-const RETRY_MS = 30_000;
 
 export const KEY_CHANGED = 'Ключ собеседника сменился — сверьте код безопасности';
 
@@ -27,22 +19,19 @@ type Needs = Pick<
   Client,
   | '_keyWarnings'
   | 'devices'
+  | 'epoch'
+  | 'newRoots'
   | 'userId'
   | 'identity'
   | 'fingerprint'
   | 'pins'
   | 'verified'
-  | 'deviceList'
-  | 'fetchBundle'
   | '_devCache'
   | '_get'
   | 'link'
 >;
 type PinningApi = Pick<DevicesMembers, 'acceptKeyChange'> & {
-  devices: Pick<
-    Devices,
-    'reportedKeys' | 'reportKey' | 'flushKeyEvents' | 'isPinned' | 'filterByRoot' | 'checkHandshakeSender'
-  >;
+  devices: Pick<Devices, 'reportedKeys' | 'reportKey' | 'flushKeyEvents' | 'isPinned' | 'filterByRoot'>;
 };
 
 export function keyPinning(c: Needs): PinningApi {
@@ -54,8 +43,11 @@ export function keyPinning(c: Needs): PinningApi {
     const verified = userId in c.verified;
     c.devices.reportKey({ kind: 'key-changed', userId, deviceId, oldFp, newFp, verified, blocked: verified });
     if (verified) c._keyWarnings[userId] = [...new Set([...(c._keyWarnings[userId] ?? []), newFp])];
-    if (!verified) c.pins[userId] = newFp;
-    return !verified;
+    if (verified) return false;
+    c.pins[userId] = newFp;
+    // Whoever restores his account keeps his root, so this may be somebody else.
+    c.epoch.startAnew(userId);
+    return true;
   }
 
   /** The root that the user's devices must carry, or null when none may be used. */
@@ -69,35 +61,6 @@ export function keyPinning(c: Needs): PinningApi {
     return rootChanged(userId, null, pin, common) ? common : null;
   }
 
-  /** A homeserver that writes in a user's name would also list its key, but cannot have the user's root sign it. */
-  async function isListed(from: string, fromDevice: string | null, identityKey: string): Promise<boolean> {
-    const vouchesFor = async (bundle: PublicBundle | undefined): Promise<boolean> =>
-      bundle?.identityKey === identityKey && hasSignedIdentity(bundle);
-    const devices = fromDevice ? await c.deviceList(from, { maxAgeMs: 0 }) : [];
-    if (c._devCache.get(from)?.isUnknown) throw new RequestError('Список устройств не получен');
-    const sender = devices.find(({ deviceId }) => deviceId === fromDevice);
-    return (await vouchesFor(sender?.bundle)) || vouchesFor(await c.fetchBundle(from));
-  }
-
-  /** Without an answer nothing is known yet. A homeserver that never answers is reported all the same. */
-  async function checkSender(
-    from: string,
-    fromDevice: string | null,
-    identityKey: string,
-    triesLeft: number,
-  ): Promise<void> {
-    try {
-      if (await isListed(from, fromDevice, identityKey)) return;
-    } catch (error) {
-      if (triesLeft > 0 && error instanceof RequestError && mayPassLater(error)) {
-        after(RETRY_MS, () => checkSender(from, fromDevice, identityKey, triesLeft - 1));
-        return;
-      }
-    }
-    const newFp = identityKeyMark(identityKey);
-    c.devices.reportKey({ kind: 'key-unverified', userId: from, deviceId: fromDevice, newFp });
-  }
-
   return {
     async acceptKeyChange(userId, newFp) {
       c._devCache.delete(userId);
@@ -105,11 +68,13 @@ export function keyPinning(c: Needs): PinningApi {
       const root = textOr(bundle.pgpPublicKey, '');
       if (!root) throw new Error('Сервер не отдал ключ собеседника');
       const fp = fingerprintOf(root);
+      const wasShown = c.pins[userId] === fp;
       const warnings = newFp ? [newFp] : (c._keyWarnings[userId] ?? []);
       const isCompared = warnings.length === 1 && warnings[0] === fp;
       // The homeserver chooses what it serves now: a verified contact's key is what the user has compared.
       if (!isCompared && (!c.devices.isPinned(userId, root, null) || newFp)) throw new Error(KEY_CHANGED);
       delete c._keyWarnings[userId];
+      if (isCompared || wasShown) c.newRoots.delete(userId);
       c.pins[userId] = fp;
       if (userId in c.verified) c.verified[userId] = fp;
       return fp;
@@ -168,11 +133,6 @@ export function keyPinning(c: Needs): PinningApi {
           c.devices.reportKey({ kind: 'key-changed', ...change, self, extraDevice: true, blocked: true });
           return false;
         });
-      },
-
-      async checkHandshakeSender(from, fromDevice, identityKey) {
-        if (!from || !identityKey) return;
-        await checkSender(from, fromDevice, identityKey, RETRIES);
       },
     },
   };

@@ -54,6 +54,8 @@ export interface Devices {
 
   isPinned(userId: string, pgpPublicKey: string, deviceId: string | null): boolean;
   filterByRoot(userId: string, devices: RootedDevice[]): RootedDevice[];
+  /** Null while nobody has said whose the key is: what waits for that is tried again with the answer. */
+  isSender(from: string, fromDevice: string | null, identityKey: string): boolean | null;
   checkHandshakeSender(from: string, fromDevice: string | null, identityKey: string): Promise<void>;
   reportKey(event: KeyEvent): void;
   /** Hands waiting key events to the host; `reannounce` does it at every connect. */

@@ -1,9 +1,9 @@
 /** Opens messages under epoch keys, in whatever order they come. */
 import { errorMessage } from '@tarvesk/basics';
 import { ekDecrypt } from '@tarvesk/crypto';
-import { isFields, parsePrintable, textOr } from '@tarvesk/wire';
+import { isFields, parsePrintable } from '@tarvesk/wire';
+import { unbound } from '../inbound/binding.ts';
 import { tlMeta } from '../messages/references.ts';
-import { SELF_ONLY_T } from '../sync/self-objects.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKeys } from './types.ts';
 
@@ -20,19 +20,20 @@ export const receiving = (c: Needs): Pick<EpochKeys, 'decodeMessage'> => ({
       return { ...failed, error: 'нет ключа эпохи', _ek: true };
     }
 
-    let inner: unknown;
+    let opened: unknown;
     try {
       if (payload && 'ct' in payload) {
-        inner = parsePrintable(ekDecrypt(key, msgId, `${from}|${msgId}|${id}`, payload));
+        opened = parsePrintable(ekDecrypt(key, msgId, `${from}|${msgId}|${id}`, payload));
       }
-      if (!isFields(inner)) throw new Error();
+      if (!isFields(opened)) throw new Error();
     } catch (error) {
       return { ...failed, error: `EK: ${errorMessage(error) || 'сбой'}`, _ekBad: true };
     }
 
-    // Peers hold the keys derived for them: one could speak for the user's own devices.
-    if (from === c.userId && to !== from && SELF_ONLY_T.has(textOr(inner.t, '')))
-      return { from, kind: 'foreign-self', _ignore: true };
+    // Peers hold the keys derived for them: one could write what the user seems to have said.
+    if (from === c.userId && to !== from) return { from, kind: 'foreign-self', _ignore: true };
+    const inner = unbound(c, opened, env);
+    if (!inner) return { from, kind: 'carried-off', _ignore: true };
 
     // What this message announces was sealed under the same key and may arrive years later.
     const lock = tlMeta(inner.tl);

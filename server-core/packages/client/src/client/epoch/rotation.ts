@@ -1,5 +1,6 @@
 /** Which own epoch key is used for sending, and when the next one is made. */
 import { ekNewKey } from '@tarvesk/crypto';
+import { isRecent } from '../../util/throttle.ts';
 import { DAY_MS } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
@@ -10,8 +11,14 @@ export const EK_ROTATE_MS = 3 * DAY_MS;
 /** Age of the current key at which its successor takes over. */
 export const EK_ACTIVE_MS = 5 * DAY_MS;
 
-type Needs = Pick<Client, 'ek' | 'epoch' | 'delivery'>;
-type RotationApi = Pick<EpochKeys, 'now' | 'ensure' | 'rotate' | 'current' | 'keysToShare'>;
+/** A homeserver that changes a peer's root all the time must not fill the store with keys. */
+const ANEW_EVERY_MS = 60_000;
+
+type Needs = Pick<Client, 'ek' | 'epoch' | 'delivery' | 'newRoots' | 'verified'>;
+type RotationApi = Pick<
+  EpochKeys,
+  'now' | 'ensure' | 'rotate' | 'current' | 'startAnew' | 'sharedSince' | 'keysToShare'
+>;
 
 export function rotation(c: Needs): RotationApi {
   function add(createdAt: number, activeAt: number): void {
@@ -49,6 +56,17 @@ export function rotation(c: Needs): RotationApi {
 
     // Every device of the account must come to the same choice: the list is sorted by time, then by id.
     current: () => c.ek.mine.findLast(({ activeAt }) => activeAt <= c.epoch.now()) ?? null,
+
+    startAnew(peer) {
+      const now = c.epoch.now();
+      for (const device of Object.keys(c.ek.sharedTo))
+        if (device.startsWith(`${peer}|`)) delete c.ek.sharedTo[device];
+      if (isRecent(c.newRoots.get(peer) ?? 0, ANEW_EVERY_MS, now)) return;
+      c.newRoots.set(peer, now);
+      c.epoch.rotate(true);
+    },
+
+    sharedSince: (peer) => (peer in c.verified ? 0 : (c.newRoots.get(peer) ?? 0)),
 
     keysToShare() {
       const current = c.epoch.current();

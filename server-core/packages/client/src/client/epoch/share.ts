@@ -4,6 +4,7 @@ import { ekDeriveFor, ekOpen, ekSeal, hasSignedIdentity, randomHex } from '@tarv
 import { isFields, listOf } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
 import type { Device } from '../devices/types.ts';
+import { boundTo, misplaced } from '../inbound/binding.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { DhPair, EpochKey, PublicBundle } from '../types/keys.ts';
@@ -57,7 +58,8 @@ export function sharing(c: Needs): ShareApi {
     own: DhPair,
   ): Promise<boolean> {
     if (!(await hasSignedIdentity(bundle))) return false;
-    const share = ekSeal(own.priv, own.pub, bundle.identityKey, { owner: c.userId, keys });
+    const content = boundTo({ owner: c.userId, keys }, { to: peer });
+    const share = ekSeal(own.priv, own.pub, bundle.identityKey, content);
     try {
       await postEnvelope(c, {
         type: 'message',
@@ -107,9 +109,10 @@ export function sharing(c: Needs): ShareApi {
     async shareTo(peer, devices, { force = false, only } = {}) {
       // Own devices get the keys themselves, under the self key.
       if (peer === c.userId) return 0;
-      const keys = (only ?? c.epoch.keysToShare()).map((key) =>
-        key.raw ? plain(key) : ekDeriveFor(key, peer),
-      );
+      const since = c.epoch.sharedSince(peer);
+      const keys = (only ?? c.epoch.keysToShare())
+        .filter(({ createdAt }) => createdAt >= since)
+        .map((key) => (key.raw ? plain(key) : ekDeriveFor(key, peer)));
       const own = (c.deviceIdentity ?? c.identity)?.identityKey;
       if (keys.length === 0 || !own) return 0;
 
@@ -149,6 +152,8 @@ export function sharing(c: Needs): ShareApi {
       }
       if (!isFields(opened)) return { ...failed, error: 'share не открылся', _ekBad: true };
       if (opened.owner !== from) return { ...failed, error: 'share: чужой владелец', _ekBad: true };
+      // A homeserver may have shown the owner these devices as somebody else's.
+      if (misplaced(opened, { to: c.userId })) return { kind: 'ek-share', from, msgId, _ignore: true };
 
       // How long a key is held is for this account to say, not for the peer.
       const keys = listOf(opened.keys).filter(ekKeyOk);

@@ -21,6 +21,10 @@ export interface EpochKeys {
   ensure(): Promise<EpochKey | null>;
   rotate(force?: boolean): EpochKey | null;
   current(): EpochKey | null;
+  /** The peer's root has changed, and the user has not accepted the new one: it gets only what is written from now on. */
+  startAnew(peer: string): void;
+  /** From when on the peer may read what was written to it, ms. */
+  sharedSince(peer: string): number;
   keysToShare(): EpochKey[];
   canRead(devices: readonly { deviceId: string | null; bundle: Device['bundle'] | null }[]): boolean;
   shareTo(

@@ -1,5 +1,6 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
 import { after, DAY_MS, type Timer } from '../../util/timers.ts';
+import { asEdit } from '../delivery/rows.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
@@ -19,7 +20,10 @@ const PAUSE_MS = 60_000;
 /** Rows that are read between two questions. */
 const MARGIN = 50;
 
-type Needs = Pick<Client, 'ek' | 'epoch' | 'inbound' | 'delivery' | 'envelopes' | 'repair' | 'link'>;
+type Needs = Pick<
+  Client,
+  'ek' | 'epoch' | 'inbound' | 'delivery' | 'envelopes' | 'messages' | 'repair' | 'link'
+>;
 type WaitingApi = Pick<EpochKeys, 'mustPause' | 'opened' | 'park' | 'retryParked' | 'requestMissing'>;
 
 export function waitingEnvelopes(c: Needs): WaitingApi {
@@ -62,8 +66,7 @@ export function waitingEnvelopes(c: Needs): WaitingApi {
     // An edit bears its message's id, which may itself be still to come.
     if (!isEdit) c.envelopes.markSeen(env);
     const shown = {
-      ...event,
-      ...(isEdit && { kind: 'edit' }),
+      ...(isEdit ? asEdit(c, event) : event),
       ...(seq && { seq }),
       at: srvAt,
       ...(c.epoch.now() - at > LATE_MS && { _catchup: true }),

@@ -1,5 +1,7 @@
 /** Binds a sealed object to its place: whoever carries it could otherwise show it somewhere else. */
-import { type Fields, fieldsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, nonEmpty } from '@tarvesk/wire';
+import type { Client } from '../types/client.ts';
+import type { ReceivedEnvelope } from '../types/envelope.ts';
 
 /** What an object belongs to, such as `{ to, room }`; an empty text says "none". */
 export type Place = Readonly<Record<string, string | number>>;
@@ -10,4 +12,19 @@ export const boundTo = <Inner extends object>(inner: Inner, place: Place) => ({ 
 export function misplaced({ ctx }: Fields, place: Place): string | null {
   const bound = fieldsOf(ctx);
   return Object.keys(place).find((part) => part in bound && bound[part] !== place[part]) ?? null;
+}
+
+/** Where a sealed message belongs: with one recipient, in one room or in none. */
+export const placeOf = (to: string, roomId: unknown): Place => ({ to, room: nonEmpty(roomId) ?? '' });
+
+/** The object without its place, or null when the envelope shows it to another user, in another chat or as another message. */
+export function unbound(
+  c: Pick<Client, 'userId'>,
+  object: Fields,
+  { roomId, msgId }: Pick<ReceivedEnvelope, 'roomId' | 'msgId'>,
+): Fields | null {
+  const isOther = Boolean(object.msgId && msgId) && object.msgId !== msgId;
+  if (isOther || misplaced(object, placeOf(c.userId, roomId))) return null;
+  const { ctx: _ctx, ...inner } = object;
+  return inner;
 }

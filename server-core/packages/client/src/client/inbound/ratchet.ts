@@ -8,6 +8,7 @@ import { dropSession } from '../repair/rebuild.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent, ErrorEvent } from '../types/events.ts';
+import { unbound } from './binding.ts';
 
 /** Of one user. Its device ids are the sender's word, and every session is part of the saved state. */
 const MAX_DEVICES = 64;
@@ -54,14 +55,21 @@ function isOwnDevice(c: RatchetNeeds, { handshake, fromDevice }: ReceivedEnvelop
   return [account, c.epoch.senderKey(c.userId, fromDevice)].includes(handshake?.identityKey ?? '');
 }
 
+const UNKNOWN_SENDER = 'ключ отправителя ещё не подтверждён';
+const isUnproven = (error: unknown): boolean => errorMessage(error) === UNKNOWN_SENDER;
+
 /** The peer's side of a new session; throws when its handshake is no handshake. */
 function accept(c: RatchetNeeds, env: ReceivedEnvelope): RatchetSession {
-  const { from, handshake, toDevice } = env;
+  const { from, fromDevice, handshake, toDevice } = env;
   const forDevice = toDevice && c.deviceIdentity && c.devicePreKeys;
   const identity = forDevice ? c.deviceIdentity : c.identity;
   const preKeys = forDevice ? c.devicePreKeys : c.preKeys;
   if (!handshake || !identity || !preKeys) throw new Error('нет ключей для новой сессии');
   if (from === c.userId && !isOwnDevice(c, env)) throw new Error('чужой ключ от своего имени');
+  if (from !== c.userId) {
+    const isSender = c.devices.isSender(from, textOr(fromDevice, null), textOr(handshake.identityKey, ''));
+    if (!isSender) throw new Error(isSender === null ? UNKNOWN_SENDER : 'чужой ключ от имени собеседника');
+  }
   return acceptSession(identity, preKeys.privateState, handshake);
 }
 
@@ -77,17 +85,20 @@ export function decodeRatchet(c: RatchetNeeds, env: ReceivedEnvelope, noReestabl
     c._peerIdk[addr] = claimOf(handshake.identityKey);
     const [oldest = addr, ...others] = [...c.sessions.keys()].filter((known) => known.startsWith(`${from}|`));
     if (others.length >= MAX_DEVICES) dropSession(c, oldest);
-    c.devices.checkHandshakeSender(from, fromDevice, handshake.identityKey).catch(() => {});
   }
 
   function failed(error: string): ClientEvent {
+    if (error === UNKNOWN_SENDER) return { ...unreadable(env, error), _ek: true };
     if (!noReestablish) c.repair.renewSession(from, fromDevice, textOr(env.roomId, null));
     return unreadable(env, error);
   }
 
   function opened(obj: unknown): ClientEvent {
     c.pendingHandshake.delete(addr);
-    if (isFields(obj)) return c.inbound.toEvent(obj, env);
+    if (isFields(obj)) {
+      const inner = unbound(c, obj, env);
+      return inner ? c.inbound.toEvent(inner, env) : { from, kind: 'carried-off', _ignore: true };
+    }
     const { roomId = null, msgId = null } = env;
     return { from, roomId, msgId, kind: 'unknown', data: obj };
   }
@@ -95,8 +106,9 @@ export function decodeRatchet(c: RatchetNeeds, env: ReceivedEnvelope, noReestabl
   if (handshake && !c.sessions.has(addr)) {
     try {
       keep(accept(c, env));
-    } catch {
+    } catch (error) {
       // A malformed handshake leaves the address without a session.
+      if (isUnproven(error)) return failed(UNKNOWN_SENDER);
     }
   }
   const session = c.sessions.get(addr);
@@ -112,8 +124,8 @@ export function decodeRatchet(c: RatchetNeeds, env: ReceivedEnvelope, noReestabl
       const fresh = accept(c, env);
       obj = open(fresh, env);
       keep(fresh);
-    } catch {
-      return failed(errorMessage(error));
+    } catch (refusal) {
+      return failed(errorMessage(isUnproven(refusal) ? refusal : error));
     }
   }
   return opened(obj);

@@ -2,6 +2,7 @@
 import { ekDeriveFor, ekEncrypt, randomHex } from '@tarvesk/crypto';
 import { assertOwnKeys } from '../account/key-backup.ts';
 import type { Device } from '../devices/types.ts';
+import { boundTo, placeOf } from '../inbound/binding.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope, OuterType } from '../types/envelope.ts';
 import type { Inner } from '../types/inner.ts';
@@ -63,7 +64,8 @@ export function fanOut(c: Needs): FanOutApi {
       obj.msgId = msgId;
       if (!obj.sts && !options?.unstamped && !isEdit(obj) && TIMED.has(obj.t))
         obj.sts = c.messages.stamps.of(msgId);
-      const letter = { to: peerId, type: outerType, msgId, plaintext: JSON.stringify(obj) };
+      const bound = boundTo(obj, placeOf(peerId, options?.roomId));
+      const letter = { to: peerId, type: outerType, msgId, plaintext: JSON.stringify(bound) };
       const targets = await c.messages.targetsFor(peerId, options?.devMaxAgeMs);
 
       const envs: Envelope[] = [];

@@ -63,7 +63,7 @@ export interface ResendingMembers {
 const sentAt = (options: ResendOptions | null): { sts?: number } =>
   Number(options?.sts) > 0 ? { sts: Number(options?.sts) } : {};
 
-type Needs = Pick<Client, 'userId' | 'messages' | 'rooms'>;
+type Needs = Pick<Client, 'userId' | 'messages' | 'rooms' | 'epoch'>;
 
 export function resending(c: Needs): ResendingMembers {
   /** Null: the attachment names no file. */
@@ -71,13 +71,28 @@ export function resending(c: Needs): ResendingMembers {
     msgId: string,
     att: AttachmentRecord | null,
     options: ResendOptions | null,
-  ): Inner | null {
+  ): (Inner & { msgId: string }) | null {
     if (!att?.mediaId) return null;
     return { ...resentRecord(att, homeOf(c.userId)), msgId, ...sentAt(options) };
   }
 
+  /** A homeserver can ask in the name of a peer whose keys it has replaced. */
+  async function mayHave(peerId: string, { sts = 0 }: Inner): Promise<boolean> {
+    await c.messages.targetsFor(peerId);
+    return sts >= c.epoch.sharedSince(peerId);
+  }
+
+  async function sendAgain(
+    peerId: string,
+    inner: Inner & { msgId: string },
+    options: DirectOptions | null,
+  ): Promise<SendResult> {
+    if (await mayHave(peerId, inner)) return c.messages.sendObject(peerId, inner, 'message', options);
+    return { msgId: inner.msgId, delivered: false, queued: false, reason: 'key-changed' };
+  }
+
   async function sendToOne(roomId: string, peerId: string, inner: Inner): Promise<ResentToRoom> {
-    if (!roomId || !peerId || peerId === c.userId) return { sent: 0 };
+    if (!roomId || !peerId || peerId === c.userId || !(await mayHave(peerId, inner))) return { sent: 0 };
     const sent = await c.rooms.sendToMember(roomId, peerId, inner);
     return sent > 0 ? { sent, msgId: inner.msgId } : { sent };
   }
@@ -85,12 +100,12 @@ export function resending(c: Needs): ResendingMembers {
   return {
     resendText(peerId, msgId, body, preview, options = null) {
       const inner = { ...textInner(String(body), { preview }), msgId, ...sentAt(options) };
-      return c.messages.sendObject(peerId, inner, 'message', options);
+      return sendAgain(peerId, inner, options);
     },
 
     async resendAtt(peerId, msgId, att, options = null) {
       const inner = recordOf(msgId, att, options);
-      return inner && c.messages.sendObject(peerId, inner, 'message', options);
+      return inner && sendAgain(peerId, inner, options);
     },
 
     resendRoomText(roomId, peerId, msgId, body, options = null) {

@@ -1,5 +1,4 @@
 /** When a message was written first: a repeated try must not move it in the chats of those who get only that one. */
-import { BoundedMap } from '@tarvesk/basics';
 import type { Client } from '../types/client.ts';
 import type { Messages } from './types.ts';
 
@@ -10,20 +9,34 @@ export interface Stamps {
   settle(msgId: string): void;
   /** Now, but later than every edit of the message that this device knows of: the last one must win. */
   ofEdit(msgId: string): number;
-  /** Another own device has edited it. */
-  noteEdit(msgId: string, at: number): void;
+  /** False: a later edit of the same message is known. Without an author it is the user's own. */
+  noteEdit(msgId: string, at: number, author?: string): boolean;
 }
 
 /** What a host has waiting after a long time without a network. */
 const MAX = 1000;
-/** Edits follow each other within minutes; after that the clocks tell them apart. */
+/** Who keeps more has long shown the others: hosts compare the times of edits too. */
 const MAX_EDITS = 1000;
 
-export const stamps = (c: Pick<Client, 'delivery' | 'nowMs' | 'writtenAt'>): Pick<Messages, 'stamps'> => {
-  const edits = new BoundedMap<string, number>({ max: MAX_EDITS });
+function setNewest(times: Map<string, number>, key: string, at: number, max: number): void {
+  times.delete(key);
+  times.set(key, at);
+  const [oldest] = times.keys();
+  if (times.size > max && oldest !== undefined) times.delete(oldest);
+}
 
-  function noteEdit(msgId: string, at: number): void {
-    edits.set(msgId, Math.max(at, edits.get(msgId) ?? 0));
+export const stamps = (
+  c: Pick<Client, 'delivery' | 'editedAt' | 'nowMs' | 'userId' | 'writtenAt'>,
+): Pick<Messages, 'stamps'> => {
+  const known = (msgId: string, author = c.userId): number => c.editedAt.get(`${author}|${msgId}`) ?? 0;
+
+  function noteEdit(msgId: string, at: number, author = c.userId): boolean {
+    const last = known(msgId, author);
+    // A stamp from the future counts as now: it would block everything after it.
+    const time = author === c.userId ? at : Math.min(at, c.nowMs());
+    if (time < last) return false;
+    setNewest(c.editedAt, `${author}|${msgId}`, time, MAX_EDITS);
+    return true;
   }
 
   return {
@@ -32,17 +45,15 @@ export const stamps = (c: Pick<Client, 'delivery' | 'nowMs' | 'writtenAt'>): Pic
         const known = c.writtenAt.get(msgId);
         if (known !== undefined) return known;
         const at = c.nowMs();
-        c.writtenAt.set(msgId, at);
+        setNewest(c.writtenAt, msgId, at, MAX);
         // The host repeats the message also after a crash.
         c.delivery.track({});
-        const [oldest] = c.writtenAt.keys();
-        if (c.writtenAt.size > MAX && oldest !== undefined) c.writtenAt.delete(oldest);
         return at;
       },
       settle: (msgId) => void c.writtenAt.delete(msgId),
       noteEdit,
       ofEdit(msgId) {
-        const at = Math.max(c.nowMs(), (edits.get(msgId) ?? 0) + 1);
+        const at = Math.max(c.nowMs(), known(msgId) + 1);
         noteEdit(msgId, at);
         return at;
       },

@@ -23,8 +23,8 @@ export interface SendResult {
   diedOn?: unknown;
   unreachable?: true;
   /**
-   * Neither delivered nor queued: "offline", the homeserver's code or text, the code in `gone`, or "no-device" when the peer
-   * has none.
+   * Neither delivered nor queued: "offline", the homeserver's code or text, the code in `gone`, "no-device" when the peer
+   * has none, or "key-changed" for an older message that is asked for again under a new root: the user has to accept it first.
    */
   reason?: string;
 }
@@ -73,12 +73,15 @@ export interface Messages {
   targetsFor(userId: string, maxAgeMs?: number): Promise<SendTarget[]>;
   ensureSession(userId: string, deviceId: string | null, bundle: SendTarget['bundle']): Promise<void>;
   encrypt(addr: string, plaintext: string): Pick<Envelope, 'type' | 'payload' | 'handshake'>;
-  /** Writes `msgId` and `sts` into the object. `unstamped`: no `sts`, since nobody knows yet when it will be sent. */
+  /**
+   * Writes `msgId` and `sts` into the object. `unstamped`: no `sts`, since nobody knows yet when it will be sent.
+   * `roomId`: the group that the envelopes are sent to.
+   */
   envelopesFor(
     peerId: string,
     obj: Inner,
     outerType: OuterType,
-    options?: { devMaxAgeMs?: number; unstamped?: boolean } | null,
+    options?: { devMaxAgeMs?: number; unstamped?: boolean; roomId?: string } | null,
   ): Promise<{ msgId: string; envs: Envelope[] }>;
   sendObject(
     peerId: string,

@@ -28,7 +28,7 @@ export const roomFanOut = (c: Needs): RoomFanOut => ({
     if (!('edit' in inner && inner.edit)) inner.sts ||= c.nowMs();
     await attempt(() => c.epoch.ensure());
 
-    const options = { devMaxAgeMs: DEVICES_MAX_AGE_MS };
+    const options = { devMaxAgeMs: DEVICES_MAX_AGE_MS, roomId };
     const made = await inParallel(recipients, WORKERS, async (user) => {
       // The others still get the message.
       const sealed = await c.messages.envelopesFor(user, inner, 'room-message', options).catch(() => null);

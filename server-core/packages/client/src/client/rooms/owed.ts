@@ -132,7 +132,7 @@ export function owedMessages(c: Needs): OwedMessages {
     },
 
     async sendToMember(roomId, userId, inner) {
-      const { msgId, envs } = await c.messages.envelopesFor(userId, inner, 'room-message');
+      const { msgId, envs } = await c.messages.envelopesFor(userId, inner, 'room-message', { roomId });
       if (envs.length === 0) return 0;
       const envelopes = envs.map((envelope) => ({ ...envelope, roomId }));
       if ('edit' in inner && inner.edit) await c._post(EDIT_PATH, { msgId, envelopes });

@@ -96,6 +96,8 @@ export const savedFields = {
     save: (warnings) => (Object.keys(warnings).length > 0 ? warnings : undefined),
     load: (saved, first) => saved ?? first,
   }),
+  /** User id to when its root changed: a new one that the user has not accepted gets nothing older. */
+  newRoots: mapField<number>(),
   /** User id to the last verified devices. */
   devices: field<Map<string, KnownDevices>, SavedDevices | undefined>({
     first: () => new Map(),
@@ -166,6 +168,8 @@ export const savedFields = {
   writtenAt: mapField<number>(),
   /** Settings that own devices share, each to its latest change. */
   latestChanges: mapField<LatestChange>(),
+  /** "author|message id" to the time of the last edit: none that is older may undo it. */
+  editedAt: mapField<number>(),
   /** Requests that failed and are repeated. */
   unsent: field<UnsentRequest[], UnsentRequest[] | undefined>({
     first: () => [],

@@ -141,6 +141,7 @@ interface EventFields {
 
   // Internal: always with `_ignore`
   'foreign-self': None;
+  'carried-off': None;
   'selfsync-fail': None;
   'self-echo': None;
   'history-skip': None;

@@ -1,5 +1,5 @@
 /** Fetches pages of the inbox, the next one while the host's thread still works on the last. */
-import { type Fields, isFields, listOf, numberOr, withQuery } from '@tarvesk/wire';
+import { type Fields, isFields, listOf, numberOr, textOr, withQuery } from '@tarvesk/wire';
 import { fetchSenderKey } from '../../epoch/share.ts';
 import { feedRows } from '../../feed-rows.ts';
 import { INBOX_PATH } from '../../net/paths.ts';
@@ -38,7 +38,7 @@ function readPage(reply: Fields, mark: number): InboxPage {
 
 type Needs = Pick<
   Client,
-  'delivery' | 'epoch' | '_get' | 'deviceId' | 'deviceList' | 'fetchBundle' | 'userId'
+  'delivery' | 'devices' | 'epoch' | '_get' | 'deviceId' | 'deviceList' | 'fetchBundle' | 'userId'
 >;
 
 export function inboxPages(c: Needs): { page(since: number): Promise<InboxPage> } {
@@ -54,19 +54,23 @@ export function inboxPages(c: Needs): { page(since: number): Promise<InboxPage> 
     return readPage(reply, mark);
   }
 
-  /** A client that works over HTTP alone has no other way to learn the keys that open its epoch-key shares. */
-  async function learnShareKeys(rows: readonly FeedRow[]): Promise<void> {
-    const senders = new Map<string, FeedRow['envelope']>();
+  /** A client that works over HTTP alone has no other way to learn whose keys shares and handshakes carry. */
+  async function learnSenders(rows: readonly FeedRow[]): Promise<void> {
+    const asked = new Map<string, () => Promise<void>>();
     for (const { envelope } of rows) {
-      const { kind, from, fromDevice } = envelope;
-      if (kind !== 'ek-share' || from === c.userId || c.epoch.senderKey(from, fromDevice)) continue;
-      senders.set(`${from}|${fromDevice ?? ''}`, envelope);
+      const { kind, from, handshake } = envelope;
+      const fromDevice = textOr(envelope.fromDevice, null);
+      const identityKey = textOr(handshake?.identityKey, '');
+      if (from === c.userId) continue;
+      if (identityKey && !c.devices.isSender(from, fromDevice, identityKey))
+        asked.set(`${from}|${identityKey}`, () =>
+          c.devices.checkHandshakeSender(from, fromDevice, identityKey),
+        );
+      if (kind === 'ek-share' && !c.epoch.senderKey(from, fromDevice))
+        asked.set(`${from}|${fromDevice ?? ''}`, () => fetchSenderKey(c, from, fromDevice));
     }
-    const fetches = Array.from(senders.values(), ({ from, fromDevice }) =>
-      fetchSenderKey(c, from, fromDevice),
-    );
-    // A share whose key is still unknown waits in the undecrypted buffer.
-    await Promise.allSettled(fetches);
+    // What is still unknown then waits in the undecrypted buffer.
+    await Promise.allSettled(Array.from(asked.values(), (ask) => ask()));
   }
 
   return {
@@ -79,7 +83,7 @@ export function inboxPages(c: Needs): { page(since: number): Promise<InboxPage> 
         next = { since: page.end, page: fetchPage(page.end) };
         next.page.catch(() => {});
       }
-      await learnShareKeys(page.rows);
+      await learnSenders(page.rows);
       return page;
     },
   };

@@ -1,0 +1,87 @@
+/** Whose key a handshake carries: a homeserver can write one in anybody's name, but not sign its key with the user's root. */
+import { BoundedMap } from '@tarvesk/basics';
+import { hasSignedIdentity } from '@tarvesk/crypto';
+import { mayPassLater } from '@tarvesk/wire';
+import { mayRun } from '../../util/throttle.ts';
+import { RequestError } from '../net/request-error.ts';
+import type { Client } from '../types/client.ts';
+import type { PublicBundle } from '../types/keys.ts';
+import { identityKeyMark } from './registry.ts';
+import type { Devices } from './types.ts';
+
+const ASK_EVERY_MS = 5000;
+const KNOWN_MAX = 1000;
+
+type Needs = Pick<
+  Client,
+  'deviceList' | 'fetchBundle' | '_devCache' | '_devMan' | 'devices' | 'delivery' | 'epoch'
+>;
+
+export function handshakeSenders(c: Needs): Pick<Devices, 'isSender' | 'checkHandshakeSender'> {
+  /** "user|key" to what the user's homeserver could prove. */
+  const verdicts = new BoundedMap<string, boolean>({ max: KNOWN_MAX });
+  const askedAt = new Map<string, number>();
+  const asking = new Map<string, Promise<void>>();
+
+  async function ask(from: string, fromDevice: string | null, identityKey: string): Promise<boolean> {
+    const vouchesFor = async (bundle: PublicBundle): Promise<boolean> =>
+      bundle.identityKey === identityKey && hasSignedIdentity(bundle);
+    const devices = (await c.deviceList(from, { maxAgeMs: 0 })).map(({ bundle }) => bundle);
+    for (const bundle of devices) if (await vouchesFor(bundle)) return true;
+    if (c._devCache.get(from)?.isUnknown) throw new RequestError('Список устройств не получен');
+    const account = await c.fetchBundle(from);
+    if (await vouchesFor(account)) return true;
+
+    const newFp = identityKeyMark(identityKey);
+    // Who has ever published a signed list signs these keys too: only a homeserver could have taken the signatures off.
+    const isEarlier =
+      !c._devMan[from] && ![account, ...devices].some(({ identityKeySignature }) => identityKeySignature);
+    c.devices.reportKey({
+      kind: 'key-unverified',
+      userId: from,
+      deviceId: fromDevice,
+      newFp,
+      ...(!isEarlier && { blocked: true }),
+    });
+    return isEarlier;
+  }
+
+  async function check(from: string, fromDevice: string | null, identityKey: string): Promise<void> {
+    try {
+      verdicts.set(`${from}|${identityKey}`, await ask(from, fromDevice, identityKey));
+    } catch (error) {
+      // Without an answer nothing is known yet: what waits for one asks again.
+      if (error instanceof RequestError && mayPassLater(error)) return;
+      const newFp = identityKeyMark(identityKey);
+      const event = { userId: from, deviceId: fromDevice, newFp, blocked: true };
+      c.devices.reportKey({ kind: 'key-unverified', ...event });
+      return;
+    }
+    for (const entry of c.delivery.undecrypted.values()) if (entry.env.from === from) entry.lastSig = '';
+    c.epoch.retryParked(from);
+    c.delivery.retryUndecrypted();
+  }
+
+  return {
+    isSender(from, fromDevice, identityKey) {
+      const listed = c._devCache.get(from)?.devs.some(({ bundle }) => {
+        // The list was read with every signature checked.
+        return bundle.identityKey === identityKey && bundle.identityKeySignature;
+      });
+      if (listed) return true;
+      const key = `${from}|${identityKey}`;
+      const verdict = verdicts.get(key) ?? null;
+      if (verdict !== true && mayRun(askedAt, key, ASK_EVERY_MS))
+        void c.devices.checkHandshakeSender(from, fromDevice, identityKey);
+      return verdict;
+    },
+
+    checkHandshakeSender(from, fromDevice, identityKey) {
+      const key = `${from}|${identityKey}`;
+      const running =
+        asking.get(key) ?? check(from, fromDevice, identityKey).finally(() => asking.delete(key));
+      asking.set(key, running);
+      return running;
+    },
+  };
+}
