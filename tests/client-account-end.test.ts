@@ -143,7 +143,7 @@ test('a letter waits for the heir, and only the heir reads it', async (t) => {
 
   const opened = await heir.client.legacyOpenSealed(owner.userId);
   assert.equal(opened.letter, long.slice(0, kept));
-  assert.deepEqual([opened.from, opened.hasArchive], [owner.userId, false]);
+  assert.deepEqual([opened.from, opened.hasArchive, opened.isSigned], [owner.userId, false, true]);
   await assert.rejects(witness.client.legacyOpenSealed(owner.userId), /Только наследник/);
   const told = () => witness.events.flatMap((event) => (event.kind === 'legacy' ? event.ev : []));
   await until('end of the duty', () => told().includes('done'));

@@ -25,8 +25,9 @@ export async function lyingHomeserver(t: TestContext, honest: string) {
       headers: { authorization: headers.authorization ?? '' },
       ...(body && { body }),
     });
-    const told = liar.lie(route, (await truth.json()) as Json, url.searchParams.get('userId'));
-    res.writeHead(truth.status);
+    const reply = (await truth.json()) as Json;
+    const told = liar.lie(route, reply, url.searchParams.get('userId'));
+    res.writeHead(told === reply ? truth.status : 200);
     if (told === STALLED) res.write('{"devices":[');
     else res.end(typeof told === 'string' ? told : JSON.stringify(told));
   }

@@ -1,15 +1,24 @@
 /** The digital legacy: settings of an owner, answers of trustees. Who has been silent for how long counts the homeserver. */
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
-import { CLIENT, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
+import { CLIENT, type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { type DrivePointer, restoreJSON } from '../../toveldrive/backup.ts';
 import { askPointer, readPointer } from '../drive/pointers.ts';
 import type { Client } from '../types/client.ts';
 import { openLetter, sealLetter } from './letter.ts';
-import type { AccountEndMembers } from './types.ts';
+import type { AccountEndMembers, TrusteeAction } from './types.ts';
 
 type Needs = Pick<
   Client,
-  'drive' | 'fetchBundle' | 'identity' | 'legacyOpenSealed' | 'nowMs' | 'userId' | '_get' | '_post'
+  | 'drive'
+  | 'epoch'
+  | 'fetchBundle'
+  | 'identity'
+  | 'pins'
+  | 'legacyOpenSealed'
+  | 'nowMs'
+  | 'userId'
+  | '_get'
+  | '_post'
 >;
 type Members = Pick<
   AccountEndMembers,
@@ -27,6 +36,7 @@ type Members = Pick<
 >;
 
 const LEGACY = `${CLIENT}legacy`;
+const NO_KEYS = 'Ключи аккаунта не загружены';
 
 interface Archive {
   readonly key: Uint8Array;
@@ -37,8 +47,18 @@ export function legacy(c: Needs): Members {
   /** By owner, from the letters that were opened. */
   const archives = new Map<string, Archive>();
 
-  const legacyRespond: Members['legacyRespond'] = (owner, action, extra = {}) =>
-    c._post(`${LEGACY}/respond`, { owner, action, ...extra });
+  async function legacyRespond(owner: string, action: TrusteeAction, extra = {}): Promise<Fields> {
+    const reply = await c._post(`${LEGACY}/respond`, { owner, action, ...extra });
+    // Pins the key by which the letter will be known: later nobody may serve it any more.
+    if (action === 'accept') await c.fetchBundle(owner).catch(() => null);
+    return reply;
+  }
+
+  /** Empty: the user has not accepted the key that the owner's homeserver shows now. */
+  async function rootOf(owner: string): Promise<string> {
+    if (!c.pins[owner]) await c.fetchBundle(owner).catch(() => null);
+    return (c.epoch.sharedSince(owner) === 0 && c.pins[owner]) || '';
+  }
 
   return {
     legacyRespond,
@@ -51,11 +71,13 @@ export function legacy(c: Needs): Members {
     adminLegacyVeto: (owner) => c._post(`${CLIENT}admin/legacy-veto`, { owner }),
 
     async legacySeal(heirId, letter, { includeArchive = false } = {}) {
+      const own = c.identity?.pgp;
+      if (!own) throw new Error(NO_KEYS);
       const heirKey = (await c.fetchBundle(heirId))?.pgpPublicKey;
       if (!heirKey) throw new Error('Не удалось получить ключ наследника');
       const driveKey = includeArchive ? bytesToHex(c.drive.key()) : null;
       const head = { from: c.userId, at: c.nowMs(), driveKey };
-      const { blob, kept } = await sealLetter(letter, head, heirKey);
+      const { blob, kept } = await sealLetter(letter, head, own, { userId: heirId, key: heirKey });
       const { at } = await c._post(`${LEGACY}/sealed`, { blob, forUser: heirId });
       const archive = includeArchive && (await askPointer(c).then(Boolean, () => null));
       return { at: numberOr(at, head.at), kept, archive };
@@ -65,9 +87,14 @@ export function legacy(c: Needs): Members {
       const { sealed, driveManifest } = await legacyRespond(owner, 'sealed');
       const blob = nonEmpty(fieldsOf(sealed).blob);
       if (!blob) return { letter: null, hasArchive: false };
-      const ownKey = c.identity?.pgp.privateKey;
-      if (!ownKey) throw new Error('Ключи аккаунта не загружены');
-      const { from, driveKey, ...opened } = await openLetter(blob, ownKey);
+      const key = c.identity?.pgp.privateKey;
+      if (!key) throw new Error(NO_KEYS);
+      const { from, driveKey, ...opened } = await openLetter(
+        blob,
+        { userId: c.userId, key },
+        owner,
+        await rootOf(owner),
+      );
       const pointer = readPointer(driveManifest);
       if (driveKey && pointer) archives.set(owner, { key: hexToBytes(driveKey), pointer });
       else archives.delete(owner);

@@ -1,6 +1,16 @@
 /** The letter that an owner leaves to the heir, sealed so that no homeserver can read it. */
-import { pgpDecrypt, pgpEncrypt } from '@tarvesk/crypto';
-import { fieldsOf, nonEmpty, numberOr, parseJson, textOr } from '@tarvesk/wire';
+import {
+  canonicalDoc,
+  fingerprintOf,
+  type PgpKeyPair,
+  pgpDecrypt,
+  pgpEncrypt,
+  pgpSign,
+  pgpVerify,
+} from '@tarvesk/crypto';
+import { utf8 } from '@tarvesk/crypto/bytes';
+import { type Fields, fieldsOf, nonEmpty, numberOr, parseJson, textOr } from '@tarvesk/wire';
+import { boundTo, misplaced } from '../inbound/binding.ts';
 
 /** What homeservers take. */
 const MAX_SEALED = 409_600;
@@ -21,26 +31,50 @@ function cut(text: string, length: number): string {
   return text.slice(0, isHalf ? length - 1 : length);
 }
 
+interface Heir {
+  readonly userId: string;
+  readonly key: string;
+}
+
 /** Sealed, some scripts take three times the room of others: the size that counts is the one after sealing. */
 export async function sealLetter(
   letter: string,
   { driveKey, ...head }: Omit<LegacyLetter, 'letter'>,
-  heirKey: string,
+  owner: PgpKeyPair,
+  heir: Heir,
 ): Promise<{ blob: string; kept: number }> {
   for (let kept = cut(letter, MAX_LETTER); ; ) {
-    const content = { v: 1, ...head, letter: kept, ...(driveKey && { driveKey }) };
-    const blob = await pgpEncrypt(heirKey, JSON.stringify(content));
+    const said = { v: 1, ...head, letter: kept, ...(driveKey && { driveKey }), root: owner.publicKey };
+    const content = boundTo(said, { to: heir.userId });
+    // Anybody can seal a letter to the heir, and a homeserver hands them over.
+    const sig = await pgpSign(owner.privateKey, utf8(canonicalDoc(content)));
+    const blob = await pgpEncrypt(heir.key, JSON.stringify({ ...content, sig }));
     if (blob.length <= MAX_SEALED || kept === '') return { blob, kept: kept.length };
     kept = cut(kept, Math.floor((kept.length * MAX_SEALED * 0.98) / blob.length));
   }
 }
 
-export async function openLetter(blob: string, ownKey: string): Promise<LegacyLetter> {
-  const { from, at, letter, driveKey } = fieldsOf(parseJson(await pgpDecrypt(ownKey, blob)));
+async function isSignedBy(root: string, letter: Fields): Promise<boolean> {
+  const key = textOr(letter.root, '');
+  if (!root || fingerprintOf(key) !== root) return false;
+  return pgpVerify(key, utf8(canonicalDoc(letter)), textOr(letter.sig, '')).catch(() => false);
+}
+
+/** `root`: the fingerprint of the owner's key, as the heir knows it. */
+export async function openLetter(
+  blob: string,
+  heir: Heir,
+  owner: string,
+  root: string,
+): Promise<LegacyLetter & { isSigned: boolean }> {
+  const opened = fieldsOf(parseJson(await pgpDecrypt(heir.key, blob)));
+  const { from, at, letter, driveKey } = opened;
+  const isHere = from === owner && !misplaced(opened, { to: heir.userId });
   return {
     from: textOr(from, ''),
     at: numberOr(at, null),
     letter: textOr(letter, ''),
     driveKey: nonEmpty(driveKey),
+    isSigned: isHere && (await isSignedBy(root, opened)),
   };
 }

@@ -33,6 +33,8 @@ export interface OpenedLetter {
   hasArchive: boolean;
   from?: string;
   at?: number | null;
+  /** False: nothing proves that the owner wrote it. Clients of earlier versions did not sign their letters. */
+  isSigned?: boolean;
 }
 
 /** Refusals are the homeserver's, as `RequestError`, with its text and often a code. */

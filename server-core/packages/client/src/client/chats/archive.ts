@@ -16,6 +16,7 @@ import {
   textOr,
   withQuery,
 } from '@tarvesk/wire';
+import { boundTo, misplaced } from '../inbound/binding.ts';
 import type { Client } from '../types/client.ts';
 
 interface ArchiveRecord {
@@ -99,9 +100,12 @@ export function archive(c: Needs): ArchiveMembers {
       useq: numberOr(row.useq, 0),
     };
     if (row.del) return { del: true, ...position, tag: nonEmpty(row.chat) };
-    const { chat, rec } = c.sync.open(row.blob) ?? {};
-    if (!rec || typeof chat !== 'string') return null;
-    return { chat, rec, ver: numberOr(row.ver, 1), ...position };
+    const opened = c.sync.open(row.blob) ?? {};
+    const { chat, rec } = opened;
+    const ver = numberOr(row.ver, 1);
+    const { msgId, at } = position;
+    if (!rec || typeof chat !== 'string' || misplaced(opened, { msgId, at, ver })) return null;
+    return { chat, rec, ver, ...position };
   }
 
   const openAll = (rows: unknown[]) => rows.map(open).filter((entry) => entry !== null);
@@ -110,9 +114,9 @@ export function archive(c: Needs): ArchiveMembers {
     const tag = chat && msgId && rec ? c.archiveTag(chat) : null;
     if (!tag) return null;
     try {
-      const blob = sealJSON(key, { chat, rec });
-      if (blob.length > MAX_BLOB) return null;
-      return { chat: tag, msgId: entryId(msgId), at: whole(at, 0), ver: whole(ver, 1), blob };
+      const place = { msgId: entryId(msgId), at: whole(at, 0), ver: whole(ver, 1) };
+      const blob = sealJSON(key, boundTo({ chat, rec }, place));
+      return blob.length > MAX_BLOB ? null : { chat: tag, ...place, blob };
     } catch {
       // A record that is no JSON must not keep the others out.
       return null;
@@ -176,7 +180,8 @@ export function archive(c: Needs): ArchiveMembers {
       if (!chat) return { items: [], more: false };
       const bound = Math.max(0, numberOr(before, 0));
       const { items, more } = await ask('page', { chat, before: bound, limit: pageSize(limit, 1000, 100) });
-      return { items: openAll(listOf(items)).filter((entry) => !entry.del), more: Boolean(more) };
+      const own = openAll(listOf(items)).filter((entry) => !entry.del && entry.chat === chatId);
+      return { items: own as ArchivedMessage[], more: Boolean(more) };
     },
 
     archiveStats: () => c._get(`${ARCHIVE}stats`).catch(() => null),
