@@ -113,7 +113,7 @@ test('the frame: bodies, groups and unknown routes get their specified answers',
     ['a list instead of an object', `${client}login`, post('[1]'), 400, undefined],
     ['no JSON', `${client}login`, post('{'), 500, undefined],
     ['too large', `${client}login`, post(' '.repeat(25 * 1024 * 1024 + 1)), 500, 'Слишком большой запрос'],
-    ['too many parts', `${client}login`, post(`[${'[],'.repeat(250_000)}[]]`), 500, 'Слишком большой запрос'],
+    ['too many parts', `${client}login`, post(`[${'[],'.repeat(15_000)}[]]`), 500, 'Слишком большой запрос'],
     ['an unsigned federation post', '/_tarvesk/federation/v1/nothing', post('{}'), 403, undefined],
     [
       'a federation post that is no object',

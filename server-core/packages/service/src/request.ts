@@ -11,6 +11,8 @@ const JSON_LIMIT = 1024 * 1024;
 const RAW_LIMIT = 16 * 1024 * 1024;
 const TOO_LARGE = 'Слишком большой запрос';
 
+const NOTHING_TO_PROVE = () => {};
+
 /** What the handler gives to a new request. */
 export interface Arrival {
   readonly req: IncomingMessage;
@@ -32,7 +34,7 @@ export class ServiceRequest {
   #held: HeldPart | undefined;
   #body: Fields | undefined;
   /** To be called once the caller is known, or his request was of use. */
-  proved: () => void = () => {};
+  proved: () => void = NOTHING_TO_PROVE;
 
   constructor(arrival: Arrival) {
     this.req = arrival.req;
