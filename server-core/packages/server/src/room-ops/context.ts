@@ -1,6 +1,7 @@
 /** What every room operation gets and gives. */
 import { AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
+import type { Intake } from '../accounts/intake.ts';
 import type { Config } from '../config/index.ts';
 import type { DeliveredCounter, Delivery } from '../delivery/index.ts';
 import type { Federation } from '../federation/index.ts';
@@ -47,6 +48,8 @@ interface RoomRead {
 /** Runs in one transaction, so it never waits; it may run a second time when that transaction failed. */
 interface RoomChange {
   readonly kind: 'change';
+  /** It counts towards the room on the disk that its author may take. */
+  readonly isContent?: true;
   run(context: RoomOpContext): RoomOpResult;
 }
 
@@ -54,6 +57,7 @@ export type RoomOperation = RoomRead | RoomChange;
 
 export const read = (run: RoomRead['run']): RoomOperation => ({ kind: 'read', run });
 export const change = (run: RoomChange['run']): RoomOperation => ({ kind: 'change', run });
+export const content = (run: RoomChange['run']): RoomOperation => ({ kind: 'change', isContent: true, run });
 
 /** What operations may use; each names the few that it needs. */
 export interface RoomOpNeeds {
@@ -72,6 +76,7 @@ export interface RoomOpNeeds {
       | 'pushKeyReq'
     >;
   readonly rules: Rules;
+  readonly intake: Pick<Intake, 'records'>;
   readonly live: Pick<Live, 'notifyEvent' | 'isOpen'>;
   readonly presence: Pick<Presence, 'roomOnlineCountFresh' | 'presenceView'>;
   readonly delivery: Pick<Delivery, 'deliver'>;

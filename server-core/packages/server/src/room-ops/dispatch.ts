@@ -1,6 +1,7 @@
 /** Runs operations on the rooms that live here. */
 import { AppError, errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
+import { payerOf } from '../delivery/index.ts';
 import { splitJoin, takesPart } from '../rooms/index.ts';
 import {
   Refusal,
@@ -28,7 +29,7 @@ function refusedByStore(error: unknown): RoomOpResult {
 }
 
 export function createDispatch(needs: RoomOpNeeds) {
-  const { store, log } = needs;
+  const { store, rules, intake, log } = needs;
   const operations = operationsOf(needs);
   const notingSectionKeysDue = createSectionKeysDue(needs);
 
@@ -71,9 +72,18 @@ export function createDispatch(needs: RoomOpNeeds) {
     }
 
     const result = await (operation.kind === 'change'
-      ? store._together(() => runChange(operation.run)).catch(refusedByStore)
+      ? store
+          ._together(() => {
+            if (operation.isContent) intake.records.assertRoom(payerOf(rules, me), !rules.isLocal(me));
+            return runChange(operation.run);
+          })
+          .catch(refusedByStore)
       : runRead(operation.run));
-    if (result.status === 200) for (const effect of effects) void attempt(effect);
+    if (result.status !== 200) return result;
+    if (operation.kind === 'change' && operation.isContent) {
+      intake.records.add(payerOf(rules, me), JSON.stringify(params).length);
+    }
+    for (const effect of effects) void attempt(effect);
     return result;
   }
 

@@ -253,3 +253,19 @@ test('one homeserver, one user or one network full of new users leaves the disk 
   network.clock.now += 86_400_001;
   assert.equal(await bring(evil), 200);
 });
+
+test('what a homeserver or a user writes into a room here counts towards the room on the disk', async (t) => {
+  const home = await startHomeserver(t, createNetwork(), 'home.test', { freeDisk: 4_000_000 });
+  const [ann, eve, twin] = [home.user('ann'), 'eve:evil.test', 'twin:evil.test'];
+  const made = makeRoom({ type: 'group', creator: ann, domain: 'home.test', gk: true, now: START });
+  const { id: roomId } = home.store.createRoom({ ...made, members: [ann, eve, twin], comments: true });
+  async function write(op: string, userId: string, msgId: string, ct = 'x'.repeat(1_500_000)) {
+    const sealed = { epoch: 1, ct, nonce: 'n' };
+    return (await home.rooms.roomOp(op, userId, { roomId, thread: 'post', msgId, ...sealed })).status;
+  }
+  assert.equal(await write('channel-post', eve, 'post'), 200);
+  assert.equal(await write('comment-post', twin, 'comment'), 503, 'its share is that of the homeserver');
+  assert.equal(await write('comment-post', ann, 'comment'), 200);
+  assert.equal(await write('channel-post', ann, 'more', 'short'), 503);
+  assert.equal(await write('comment-delete', ann, 'comment'), 200);
+});

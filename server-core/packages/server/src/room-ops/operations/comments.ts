@@ -6,6 +6,7 @@ import { canReadSec, isSecOwner, secCommentsOn, secOpen } from '../../sections/i
 import type { CommentFields, CommentRecord } from '../../store/index.ts';
 import {
   change,
+  content,
   ok,
   type RoomOpContext,
   type RoomOperation,
@@ -82,7 +83,7 @@ export function commentOps({
   };
 
   return {
-    'comment-post': change((context) => {
+    'comment-post': content((context) => {
       const { room, me, params } = context;
       const barred = commenterRefusal(context);
       if (barred) return barred;
@@ -159,7 +160,7 @@ export function commentOps({
       return ok({ counts, comments: commentsOn(room) });
     }),
 
-    'comment-edit': change((context) => {
+    'comment-edit': content((context) => {
       const { room, me, isPart, params } = context;
       const comment = liveComment(context);
       if (!comment) return NOT_FOUND;

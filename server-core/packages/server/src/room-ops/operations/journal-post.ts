@@ -12,7 +12,7 @@ import {
 } from '../../sections/index.ts';
 import type { PostFields } from '../../store/index.ts';
 import {
-  change,
+  content,
   ok,
   Refusal,
   type RoomOpContext,
@@ -117,7 +117,7 @@ export function journalPost({
   }
 
   return {
-    'channel-post': change((context) => {
+    'channel-post': content((context) => {
       const { room, me, params, after } = context;
       if (!mayPostIn(context)) return postBarred(room);
       if (room.type === 'group' && !room.gk) return refuse(400, 'Группа не на общем ключе');

@@ -3,7 +3,7 @@ import { asText } from '@tarvesk/wire';
 import { EDIT_WINDOW_MS } from '../../notices/index.ts';
 import { canEditAny, isBanned } from '../../rooms/index.ts';
 import { canReadSec, secOpen } from '../../sections/index.ts';
-import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { content, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
 export const postEditOps = ({
@@ -11,7 +11,7 @@ export const postEditOps = ({
   fanout,
   now,
 }: Pick<RoomOpNeeds, 'store' | 'fanout' | 'now'>): Record<string, RoomOperation> => ({
-  'channel-edit': change((context) => {
+  'channel-edit': content((context) => {
     const { room, me, isPart, params } = context;
     const msgId = asText(params.msgId);
     const found = store.getChannelPost(room.id, msgId);
