@@ -26,3 +26,9 @@ test('a pass never overlaps itself, and a failing one stops nothing', async (t) 
 test('a period that is no number is refused rather than run without a pause', () => {
   assert.throws(() => every('poll', Number.NaN, () => {}), /poll/);
 });
+
+test('a period longer than the longest timer runs at that, not each millisecond', (t) => {
+  const timer = t.mock.method(globalThis, 'setInterval');
+  every('yearly', 365 * 86_400_000, () => {}).stop();
+  assert.equal(timer.mock.calls[0]?.arguments[1], 2 ** 31 - 1);
+});

@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { ClientEvent, TarveskClient } from '@tarvesk/client';
+import { until } from '../../../../tests/patience.ts';
+import { runBot } from '../src/running-bot.ts';
+import { openBotStore } from '../src/store.ts';
+
+test('a lost text is repeated only to whom it was written, or to a member of its group', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'bot-'));
+  const store = openBotStore(join(folder, 'bots.sqlite'));
+  t.after(() => {
+    store.close();
+    rmSync(folder, { recursive: true });
+  });
+  const bot = store.addBot(
+    { login: 'echo_bot', userId: 'echo_bot:a.test', name: 'Echo', kind: 'bot', creator: null },
+    '{}',
+    Date.now(),
+  );
+  const at = Date.now();
+  store.keepSent(bot.id, { msgId: 'direct', chatId: 'ann:a.test', text: 'hi', at });
+  store.keepSent(bot.id, { msgId: 'group', chatId: '!group:a.test', text: 'all', at });
+
+  const repeated: string[] = [];
+  let hear: (event: ClientEvent) => void = () => {};
+  const client = {
+    async connectRealtime(listener: typeof hear) {
+      hear = listener;
+    },
+    serializeState: () => ({}),
+    getRoom: async () => ({ owner: 'owner:a.test', members: ['ann:a.test', 'bob:a.test'] }),
+    resendText: async (peer: string, msgId: string) => void repeated.push(`${peer} ${msgId}`),
+    resendRoomText: async (_: string, peer: string, msgId: string) => void repeated.push(`${peer} ${msgId}`),
+  } as unknown as TarveskClient;
+  const running = runBot({ bot, client, store, onEvent() {}, onOnline() {}, now: Date.now, log: () => {} });
+  await running.connect();
+  for (const peer of ['left:a.test', 'bob:a.test', 'owner:a.test', 'ann:a.test']) {
+    hear({ kind: 'resend', peer, msgIds: ['direct', 'group'] } as ClientEvent);
+  }
+  await until(() => repeated.length >= 4);
+  running.end();
+  assert.deepEqual(repeated.sort(), [
+    'ann:a.test direct',
+    'ann:a.test group',
+    'bob:a.test group',
+    'owner:a.test group',
+  ]);
+});
