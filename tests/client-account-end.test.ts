@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { createServer } from '@tarvesk/server';
+import { historyOf } from '../server-core/packages/server/test/store/reading.ts';
 import { eventually } from './homeserver-process.ts';
 import { until as waitUntil } from './patience.ts';
 import { freePorts } from './ports.ts';
@@ -195,8 +196,7 @@ test('one side of a chat sets its auto-delete period, and the other cannot loose
 
   clock.ahead = 2 * DAY;
   await server.pruneAll();
-  const ofChat = server.store
-    .historySince(anna.userId)
+  const ofChat = historyOf(server.store, anna.userId)
     // Keys that were handed out stay: they also open what is newer.
     .filter(
       ({ envelope }) => envelope?.kind !== 'ek-share' && (envelope?.sp || envelope?.from !== anna.userId),

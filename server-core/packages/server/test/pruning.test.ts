@@ -6,6 +6,7 @@ import { test } from 'node:test';
 import { createServer } from '@tarvesk/server';
 import { makeRoom } from '../src/rooms/index.ts';
 import { DOMAIN, startFixture } from './http/fixture.ts';
+import { historyOf } from './store/reading.ts';
 
 const DAY = 86_400_000;
 const [ANN, BOB, EVE, KIM] = ['ann:here', 'bob:here', 'eve:here', 'kim:here'];
@@ -49,7 +50,7 @@ test('a start removes the messages of chats with auto-delete that are past their
   first.storage.putRaw('kept', Buffer.from('x'), { dm: [EVE, ANN] });
   first.store.fedPendingPut('id', '/p', 'hash');
   await first.stop();
-  const held = (store: typeof first.store) => store.historySince(ANN).map(({ msgId }) => msgId);
+  const held = (store: typeof first.store) => historyOf(store, ANN).map(({ msgId }) => msgId);
 
   now += 3 * DAY;
   const second = await start('forever');

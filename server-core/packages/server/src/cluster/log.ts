@@ -94,10 +94,6 @@ export class Wal {
     return [...this.entries.values()].filter(({ lid }) => !held.has(lid));
   }
 
-  userLog(user: string): JournalEntry[] {
-    return [...this.entries.values()].filter((entry) => entry.user === user).sort((a, b) => a.seq - b.seq);
-  }
-
   /** One text to compare two journals by. */
   snapshot(): string {
     return this.digest().sort().join('|');

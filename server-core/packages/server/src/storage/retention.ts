@@ -30,9 +30,6 @@ export const retentionOps = (core: StorageCore, blobs: Blobs) => {
         ({ room, keep, dm, ...entry }) =>
           !room && !keep && !!dm && isOver(entry, () => secondsOf(dm), core.now()),
       ),
-
-    pruneOlderThan: (seconds: number): Generator<number> =>
-      prune(({ room, at }) => !room && Number.isFinite(seconds) && at < core.now() - seconds * 1000),
   };
 };
 

@@ -8,6 +8,7 @@ import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { peopleRoutes } from '../../src/http/people/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { DOMAIN, PASSWORD, startFixture } from '../http/fixture.ts';
+import { historyOf } from '../store/reading.ts';
 
 const DAY = 86_400_000;
 const WEEK = 7 * DAY;
@@ -214,9 +215,9 @@ test('a deletion that a crash interrupted anywhere goes on to its end', async (t
   await second.runAccountDeletions();
   assert.equal(store.getTombstone(lost.userId)?.reason, 'admin');
   assert.ok(store.halfErased().includes(lost.userId));
-  assert.ok(store.historySince(lost.userId).length > 0);
+  assert.ok(historyOf(store, lost.userId).length > 0);
   await reborn().runAccountDeletions();
-  assert.deepEqual([store.halfErased(), store.historySince(lost.userId)], [[], []]);
+  assert.deepEqual([store.halfErased(), historyOf(store, lost.userId)], [[], []]);
 });
 
 test('whom an administrator removes is out at once, and silent servers get a minute for all his rooms', async (t) => {

@@ -4,6 +4,7 @@ import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { DOMAIN, PASSWORD, startFixture } from '../http/fixture.ts';
+import { historyOf } from '../store/reading.ts';
 
 const DAY = 86_400_000;
 const MONTH = 30 * DAY;
@@ -144,7 +145,7 @@ test('an owner who stays silent is warned, asked for, and becomes a memorial', a
   assert.equal(server.delivery.recipientGone(owner.userId), 'user-memorial');
   assert.equal(store.getToken(owner.token), null);
   await server.accountEnd.eraseRests();
-  assert.deepEqual(store.historySince(owner.userId), []);
+  assert.deepEqual(historyOf(store, owner.userId), []);
   assert.equal(posted.at(-1)?.duty?.stage, 'done');
 
   clock.now += 29 * DAY;

@@ -87,7 +87,7 @@ test('a node that was away gets exactly what it lacks, however much that is', as
   sent.length = 0;
   late.antiEntropy('10.0.0.1');
   await settled();
-  assert.deepEqual([late.wal.userLog(user).map(({ seq }) => seq), sent.length], [[1, 2, 3], 4]);
+  assert.deepEqual([late.wal.missing([]).map(({ seq }) => seq), sent.length], [[1, 2, 3], 4]);
 });
 
 test('a write whose owner is away fails after five seconds', async (t) => {

@@ -7,6 +7,7 @@ import { curEpoch, mailboxOf, msgIdOf } from '@tarvesk/network';
 import { type DropNode, dropNode, type Manners } from '../../../../../tests/drop-node.ts';
 import { sealPacket } from '../../src/deaddrop-fed/seal.ts';
 import { createNetwork, FED, type Homeserver, startHomeserver, until } from '../federation/homeserver.ts';
+import { outboxOf } from '../store/reading.ts';
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
@@ -39,7 +40,7 @@ test('a message for a server behind a blocked path arrives once, and is kept unt
   const { clock, nodes, home, peer, bob, block } = await twoServers(t);
   block();
   assert.deepEqual(await home.federateSend(letter('1')), { ok: true, viaDeaddrop: true, replicas: 3 });
-  assert.deepEqual(home.store.outboxAll(), []);
+  assert.deepEqual(outboxOf(home.store), []);
   assert.deepEqual([await poll(peer), await poll(peer)], [1, 0]);
   assert.deepEqual(idsOf(peer, bob), ['first', '1']);
   await until(() => nodes.every((node) => node.held.size === 0));
@@ -82,7 +83,7 @@ test('while every node refuses nothing counts as delivered, and it goes out in o
   for (const node of nodes) node.behave('honest');
   clock.now += 20_000;
   await home.drainOutbox();
-  assert.deepEqual(home.store.outboxAll(), []);
+  assert.deepEqual(outboxOf(home.store), []);
   assert.equal(await poll(peer), 3);
   assert.deepEqual(idsOf(peer, bob), ['first', '1', '2', '3']);
 });
@@ -114,7 +115,7 @@ test('what nodes have lost is placed anew, and goes directly when the path is ba
   for (const node of nodes) node.behave('forgetful');
   await home.deliver(letter('1'));
   await home.deliver(letter('2'));
-  assert.deepEqual([await poll(peer), home.store.outboxAll().length], [0, 0]);
+  assert.deepEqual([await poll(peer), outboxOf(home.store).length], [0, 0]);
   for (const node of nodes) node.behave('honest');
   clock.now += HOUR;
   await home.drainOutbox();

@@ -4,6 +4,7 @@ import type { Envelope } from '@tarvesk/wire';
 import { createScheduledSends } from '../../src/delivery/index.ts';
 import type { PrivacySettings } from '../../src/store/index.ts';
 import { ANN, BOB, message, startLiveServer } from '../realtime/fixture.ts';
+import { historyOf } from '../store/reading.ts';
 
 async function startScheduling(t: Parameters<typeof startLiveServer>[0]) {
   const home = await startLiveServer(t);
@@ -39,7 +40,7 @@ async function startScheduling(t: Parameters<typeof startLiveServer>[0]) {
     async drain() {
       const head = store.historyHead(BOB);
       await drainScheduled();
-      return store.historySince(BOB, head).map(({ msgId }) => msgId);
+      return historyOf(store, BOB, head).map(({ msgId }) => msgId);
     },
   };
 }
@@ -110,7 +111,7 @@ test('what the disk refused, or a crash cut short, goes out in a later pass', as
   assert.deepEqual(await home.drain(), ['m']);
   assert.equal(store.countScheduled(ANN), 0);
   assert.deepEqual(
-    store.historySince(BOB).map(({ toDevice }) => toDevice),
+    historyOf(store, BOB).map(({ toDevice }) => toDevice),
     ['a', 'b'],
   );
 

@@ -23,6 +23,7 @@ import { createComponents } from '../../src/runtime/components.ts';
 import { type DeadDropNeeds, openDeadDrops } from '../../src/runtime/dead-drops.ts';
 import { StorageManager } from '../../src/storage/index.ts';
 import { Store } from '../../src/store/index.ts';
+import { historyOf } from '../store/reading.ts';
 
 export const FED = '/_tarvesk/federation/v1/';
 export const START = Date.parse('2026-12-01T12:00:00Z');
@@ -167,8 +168,7 @@ export async function startHomeserver(
     },
     framesOf: (userId: string, type: string) =>
       frames.filter((frame) => frame.userId === userId && frame.type === type),
-    heldBy: (userId: string): (Envelope | null)[] =>
-      store.historySince(userId).map(({ envelope }) => envelope),
+    heldBy: (userId: string): (Envelope | null)[] => historyOf(store, userId).map(({ envelope }) => envelope),
     /** Posts to another server as it is, without anything that the sending code adds. */
     async post(to: string, route: string, body: object, headers: Record<string, string> = {}) {
       const response = await fetch(`${resolver[to]}${FED}${route}`, {

@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { textsOf } from '@tarvesk/wire';
 import { listen } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
+import { historyOf } from '../store/reading.ts';
 import { createNetwork, FED, START, startHomeserver, until } from './homeserver.ts';
 
 /** "evil.test" signs everything correctly, and lies in every field that it controls. */
@@ -22,7 +23,7 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   home.store.setDmRetention(ann, dan, { ttl: '1d', owner: dan, at: START });
   const state = () =>
     JSON.stringify([
-      home.store.historySince(ann),
+      historyOf(home.store, ann),
       home.store.dmRetention(ann, dan),
       home.store.purgeMarks(ann),
     ]);

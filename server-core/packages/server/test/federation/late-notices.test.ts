@@ -52,7 +52,7 @@ test('a purge that comes late erases nothing that was written after it', async (
     ['after'],
   );
   const [told] = peer.framesOf(bob, 'conv-purge');
-  assert.deepEqual([told?.seq, told?.at, peer.store.purgeMark(bob, ann)?.seq], [head, writtenAt, head]);
+  assert.deepEqual([told?.seq, told?.at, peer.store.purgeMarks(bob)[0]?.seq], [head, writtenAt, head]);
 });
 
 test('a purge that waited for its server takes what waited with it, but nothing of a group or written since', async (t) => {

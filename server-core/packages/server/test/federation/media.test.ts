@@ -8,6 +8,7 @@ import { listen } from '../../../../../tests/ports.ts';
 import { newToken } from '../../src/accounts/index.ts';
 import { createFetchPlaces, type Fetch } from '../../src/federation/fetch-places.ts';
 import { foreignId } from '../../src/storage/index.ts';
+import { outboxOf } from '../store/reading.ts';
 import { createNetwork, FED, type Homeserver, type Network, startHomeserver, until } from './homeserver.ts';
 
 const DM: [string, string] = ['ann:one.test', 'bob:two.test'];
@@ -58,7 +59,7 @@ test('a file is sent ahead once, with the rules of its chat, and read there', as
   });
   assert.equal(two.recvProgress('photo', 'one.test'), undefined);
   assert.ok((await bytesOf(await download(network, two, 'id=photo&origin=one.test'))).equals(file));
-  await until(() => one.store.outboxAll().length === 0);
+  await until(() => outboxOf(one.store).length === 0);
 });
 
 test('a copy that breaks off starts again from the outbox, and keeps what the file gained there', async (t) => {
@@ -71,7 +72,7 @@ test('a copy that breaks off starts again from the outbox, and keeps what the fi
   await until(() => one.pushProgress('film')?.done);
   assert.equal(one.pushProgress('film')?.ok, false);
   assert.deepEqual(
-    one.store.outboxAll().map(({ kind, domain }) => [kind, domain]),
+    outboxOf(one.store).map(({ kind, domain }) => [kind, domain]),
     [['media', 'two.test']],
   );
 
@@ -80,7 +81,7 @@ test('a copy that breaks off starts again from the outbox, and keeps what the fi
   // The first attempt counts as running until the disk has noted the copy.
   await until(() => {
     void one.drainOutbox();
-    return one.store.outboxAll().length === 0;
+    return outboxOf(one.store).length === 0;
   });
   assert.deepEqual([two.storage.metaOf(copy)?.room, two.storage.metaOf(copy)?.rdd], ['!abcd:one.test', 2]);
 
@@ -272,7 +273,7 @@ test('a deletion ends what is on its way under that id', async (t) => {
   one.startPush('two.test', 'photo');
   await until(() => one.pushProgress('photo')?.done);
   assert.equal(two.storage.index.size, 0);
-  await until(() => one.store.outboxAll().length === 0);
+  await until(() => outboxOf(one.store).length === 0);
   // Deleted here alone, the file can still be asked for.
   assert.equal((await download(network, two, 'id=photo&origin=one.test')).status, 200);
 });

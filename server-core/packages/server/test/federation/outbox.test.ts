@@ -3,6 +3,7 @@ import { createServer, type ServerResponse } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { cpuMs } from '../../../../../tests/patience.ts';
 import { listen } from '../../../../../tests/ports.ts';
+import { outboxOf } from '../store/reading.ts';
 import { createNetwork, FED, type Homeserver, START, startHomeserver, until } from './homeserver.ts';
 
 const DAY = 86_400_000;
@@ -39,7 +40,7 @@ test('what waits survives a restart and a move of the other server, and arrives 
   );
   assert.equal(peer.framesOf(eve, 'conv-purge').length, 1);
   assert.equal(peer.received.filter((line) => line === `POST ${FED}send`).length, 3);
-  assert.deepEqual(again.store.outboxAll(), []);
+  assert.deepEqual(outboxOf(again.store), []);
 });
 
 test('what is written after a chat was erased does not overtake the news of it', async (t) => {
@@ -113,7 +114,7 @@ test('a sender learns at once or later that the recipient is gone, and why nothi
       '[federation home.test] отброшено недоставленных (сервер получателя не появился за 3d): 1',
     ),
   );
-  assert.deepEqual(home.store.outboxAll(), []);
+  assert.deepEqual(outboxOf(home.store), []);
 });
 
 test('a notice that was judged is not tried again; one that met a wrong clock is', async (t) => {
@@ -125,7 +126,7 @@ test('a notice that was judged is not tried again; one that met a wrong clock is
     ttl: '1d',
   });
   assert.deepEqual([answer.ok, answer.status], [false, 409]);
-  assert.deepEqual(home.store.outboxAll(), []);
+  assert.deepEqual(outboxOf(home.store), []);
 
   const late = home.signFed('peer.test', `${FED}receipt`, { to: bob, from: ann });
   clock.now += DAY;
@@ -134,13 +135,13 @@ test('a notice that was judged is not tried again; one that met a wrong clock is
   await home.routeDmRetention(bob, ann, { ttl: '1d', owner: ann, at: clock.now });
   await home.routeDmRetention(bob, ann, { ttl: '', owner: ann, at: clock.now + 1 });
   assert.deepEqual(
-    home.store.outboxAll().map((item) => item.kind !== 'media' && item.body.ttl),
+    outboxOf(home.store).map((item) => item.kind !== 'media' && item.body.ttl),
     [''],
     'the newer setting makes the older one void',
   );
   await peer.listen();
   await home.routeDmRetention(bob, ann, { ttl: '1d', owner: ann, at: clock.now });
-  assert.equal(home.store.outboxAll().length, 1, 'but an older one that comes through late does not');
+  assert.equal(outboxOf(home.store).length, 1, 'but an older one that comes through late does not');
 });
 
 test('an operator whose clock is wrong is told once why nothing gets through', async (t) => {
@@ -169,7 +170,7 @@ test('a sender does not wait for a silent server, and what it takes late is not 
 
   const results = await Promise.all(['1', '2', '3'].map((id) => home.deliver(letter(id))));
   assert.deepEqual(results, Array(3).fill({ delivered: false, queued: true }));
-  assert.equal(home.store.outboxAll().length, 3, 'on disk meanwhile');
+  assert.equal(outboxOf(home.store).length, 3, 'on disk meanwhile');
   await until(() => posts.length === 3);
   await home.drainOutbox();
   assert.equal(posts.length, 3);
@@ -177,7 +178,7 @@ test('a sender does not wait for a silent server, and what it takes late is not 
   held[0]?.end('{}');
   held[1]?.writeHead(410).end('{"code":"user-deleted"}');
   held[2]?.writeHead(500).end();
-  await until(() => home.store.outboxAll().length === 1);
+  await until(() => outboxOf(home.store).length === 1);
   assert.deepEqual(
     fates(home).map(([state, code]) => [state, code]),
     [['gone', 'user-deleted']],
@@ -197,9 +198,9 @@ test('what nobody would ask for again is on disk before another server hears of 
   void home.routeDeletion(bob, 'm', null);
   void home.routeReceipt({ from: ann, to: bob, msgIds: ['x'], status: 'read' });
   await until(() => held.length === 2);
-  assert.equal(home.store.outboxAll().length, 2);
+  assert.equal(outboxOf(home.store).length, 2);
   for (const response of held) response.end('{}');
-  await until(() => home.store.outboxAll().length === 0);
+  await until(() => outboxOf(home.store).length === 0);
 });
 
 test('no message passes one that hangs on a way which is free again', async (t) => {
@@ -232,7 +233,7 @@ test('a silent server hardly holds up who comes after the first, and gets no mor
   }
   assert.ok(performance.now() - started < 30_000, 'far less than 30 times the patience');
   await until(() => posts === 20);
-  assert.equal(home.store.outboxAll().length, 30);
+  assert.equal(outboxOf(home.store).length, 30);
 });
 
 test('one sender cannot fill the list that all share', async (t) => {
@@ -254,7 +255,7 @@ test('neither a stranger who calls for receipts nor notices of rooms use up what
 
   const room = { id: 'r1:home.test', description: 'x'.repeat(10_000_000) };
   for (let i = 0; i < 10; i++) await home.routeInvite(`u${i}:evil.test`, room);
-  const waiting = home.store.outboxAll().filter((item) => item.domain === 'evil.test');
+  const waiting = outboxOf(home.store).filter((item) => item.domain === 'evil.test');
   assert.ok(JSON.stringify(waiting).length < 100_000_000, 'notices without a sender are bounded as well');
 });
 
@@ -265,7 +266,7 @@ test('what is taken off the list during a pass is not sent any more', async (t) 
   await home.deliver(letter('2'));
   await peer.listen();
   const pass = home.drainOutbox();
-  home.store.removeOutbox(home.store.outboxAll()[1]?.id ?? '');
+  home.store.removeOutbox(outboxOf(home.store)[1]?.id ?? '');
   await pass;
   assert.deepEqual(
     peer.heldBy(bob).map((held) => held?.msgId),
@@ -298,7 +299,7 @@ test('ten thousand items for a dead server hold up neither live messages nor oth
 
   assert.equal(peer.heldBy(bob).length, 51);
   assert.ok(took < 6000, `${took} ms`);
-  assert.equal(home.store.outboxAll().length, 10_050);
+  assert.equal(outboxOf(home.store).length, 10_050);
 });
 
 test('a purge that the disk refuses changes nothing, says so, and comes again from the other server', async (t) => {
@@ -315,14 +316,14 @@ test('a purge that the disk refuses changes nothing, says so, and comes again fr
   await assert.rejects(home.routeConvPurge(eve, ann, ['m'], []), /full/);
 
   await home.routeConvPurge(bob, ann, ['m'], []);
-  assert.deepEqual([peer.heldBy(bob).length, home.store.outboxAll().length], [1, 1]);
+  assert.deepEqual([peer.heldBy(bob).length, outboxOf(home.store).length], [1, 1]);
   assert.ok(
     peer.lines.some((line) => line.includes('conv-purge: full')),
     'its operator learns of it',
   );
   peer.store._once('DROP TRIGGER full').run();
   await home.drainOutbox();
-  assert.deepEqual([peer.heldBy(bob).length, home.store.outboxAll().length], [0, 0]);
+  assert.deepEqual([peer.heldBy(bob).length, outboxOf(home.store).length], [0, 0]);
 
   await peer.goDark();
   home.store

@@ -188,7 +188,7 @@ test('a purge covers the newest messages, and never the own copies of every chat
     seq: head,
     at: START,
   });
-  assert.equal(home.store.purgeMark(ann, dan)?.seq, head);
+  assert.equal(home.store.purgeMarks(ann)[0]?.seq, head);
   assert.equal(home.heldBy(ann).length, 1);
 });
 

@@ -5,6 +5,7 @@ import type { PeerAnswer } from '../../src/federation/index.ts';
 import { archiveRoutes } from '../../src/http/messages/archive.ts';
 import { messageRoutes } from '../../src/http/messages/index.ts';
 import { createArchive } from '../../src/messages/archive.ts';
+import { historyOf, scheduledOf } from '../store/reading.ts';
 import { startFixture } from './fixture.ts';
 
 const DAY = 86_400_000;
@@ -54,7 +55,7 @@ const ok = async (who: { token: string }, route: string, body?: object) => {
   assert.equal(reply.status, 200, `${route}: ${JSON.stringify(reply.body)}`);
   return reply.body;
 };
-const held = (userId: string) => store.historySince(userId).map(({ envelope }) => envelope);
+const held = (userId: string) => historyOf(store, userId).map(({ envelope }) => envelope);
 
 test('a message travels under its real sender and is offered until the device confirms it', async () => {
   const sent = await ok(ann, 'send', { to: bob.userId, from: EVE, msgId: 'm1', ct: 'x' });
@@ -272,7 +273,7 @@ test('which messages may wait here', async () => {
   }
   const { body } = await schedule({ id: `a b/${count}`, mode: 'online', at: undefined });
   assert.deepEqual(body, { ok: true, id: `ab${count}`, at: clock.now + 400 * DAY, mode: 'online' });
-  assert.equal(store.getScheduled(body.id)?.envelopes[0]?.from, ann.userId);
+  assert.equal(scheduledOf(store, body.id)?.envelopes[0]?.from, ann.userId);
   assert.equal((await ok(ann, 'scheduled')).items.length, 2);
 
   const taken = { id: body.id, envelopes: [{ to: EVE }], at: clock.now };

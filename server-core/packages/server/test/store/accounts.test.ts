@@ -95,11 +95,11 @@ test('revoking a device ends its logins and no others', () => {
   assert.equal(store.revokeDevice(ANN, 'd1'), false);
   assert.equal(store.getToken('phone'), null);
   assert.equal(store.getToken('laptop')?.deviceId, 'd2');
-  assert.equal(store.getDevice(ANN, 'd1'), null);
+  assert.deepEqual(store.getDevices(ANN), []);
   assert.equal(store._p('SELECT bundle FROM devices WHERE deviceId = ?').get('d1')?.bundle, null);
 
   store.putDevice(ANN, 'd1', { k: 2 });
-  assert.equal(store.getDevice(ANN, 'd1')?.addedAt, 1002);
+  assert.equal(store.getDevices(ANN)[0]?.addedAt, 1002);
   assert.deepEqual(store.getDevices(ANN, true)[0]?.info, { os: 'a' });
   assert.equal(store.getDevices(ANN)[0]?.info, undefined);
   assert.equal(store.getDevices(ANN)[0]?.name, 'Phone');
@@ -129,9 +129,9 @@ test('the copies of a message tell which devices it reached', () => {
   for (const toDevice of [undefined, 'd1', 'd1', 'd2']) {
     store.appendHistory(ANN, { roomId: null, envelope: { to: ANN, from: 'bob:x', msgId: 'm', toDevice } });
   }
-  const { accountWide, devices } = store.msgDeviceCoverage(ANN, 'm');
-  assert.deepEqual([accountWide, devices.sort()], [true, ['d1', 'd2']]);
-  assert.deepEqual(store.msgDeviceCoverage('bob:x', 'm'), { accountWide: false, devices: [] });
+  const { accountSeq, devices } = store.msgSeqByDevice(ANN, 'm');
+  assert.deepEqual([accountSeq !== null, [...devices.keys()].sort()], [true, ['d1', 'd2']]);
+  assert.deepEqual(store.msgSeqByDevice('bob:x', 'm'), { accountSeq: null, devices: new Map() });
 });
 
 test('what every request and delivery reads is found by an index', () => {
@@ -147,7 +147,7 @@ test('what every request and delivery reads is found by an index', () => {
   store.getPrivacy(ANN);
   store.isPeer(ANN, ANN);
   store.getUser(ANN);
-  store.msgDeviceCoverage(ANN, 'm');
+  store.msgSeqByDevice(ANN, 'm');
 
   const reads = store.database.preparedTexts().filter((sql) => sql.startsWith('SELECT') && !atStart.has(sql));
   assert.ok(reads.length >= 9);

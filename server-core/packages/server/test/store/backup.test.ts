@@ -7,6 +7,7 @@ import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { Store } from '../../src/store/index.ts';
+import { historyOf } from './reading.ts';
 
 const ROOT = fileURLToPath(new URL('../../../../../', import.meta.url));
 const GUIDE = join(ROOT, 'docs/operators.md');
@@ -40,9 +41,9 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   execSync(command, { stdio: ['ignore', 'ignore', 'inherit'] });
   const restored = new Store(join(copy, 'store.sqlite'));
   t.after(() => restored.close());
-  assert.equal(restored.historySince('ann:x', 0).length, 1);
+  assert.equal(historyOf(restored, 'ann:x', 0).length, 1);
   add(restored, 'new');
-  assert.equal(restored.historySince('ann:x', seen.seq).length, 1);
+  assert.equal(historyOf(restored, 'ann:x', seen.seq).length, 1);
   assert.ok(restored.pushEdit('ann:x', { msgId: 'new' }) > seenEdit);
   assert.ok(Number(restored.appendChannelPost('room', { msgId: 'p3' }).rseq) > Number(seenPost.rseq));
   // Under an epoch whose key devices hold already, a new key would never reach them.

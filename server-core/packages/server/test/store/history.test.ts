@@ -4,6 +4,7 @@ import type { Envelope } from '@tarvesk/wire';
 import { inboxFeed } from '../../src/messages/inbox-feed.ts';
 import { Store } from '../../src/store/index.ts';
 import { total } from '../steps.ts';
+import { historyOf } from './reading.ts';
 
 const ANN = 'ann:x.org';
 const BOB = 'bob:x.org';
@@ -22,21 +23,25 @@ const add = (store: Store, msgId: string, fields: Fields = {}) => {
 const own = (store: Store, msgId: string, fields: Fields = {}) =>
   add(store, msgId, { from: ANN, kind: 'selfsync', ...fields });
 const ids = (entries: readonly { msgId: string | null }[]) => entries.map((entry) => entry.msgId);
-const held = (store: Store, userId: string) => ids(store.historySince(userId));
+const held = (store: Store, userId: string) => ids(historyOf(store, userId));
+const purged = (store: Store, msgIds: string[]) => msgIds.filter((msgId) => store.isPurged(ANN, msgId));
 
 test('a device reads its own copies and those for every device', () => {
   const store = open();
-  add(store, 'm1', { toDevice: 'd1' });
+  const m1 = add(store, 'm1', { toDevice: 'd1' });
   add(store, 'm1', { toDevice: 'd2' });
   const m2 = add(store, 'm2', { text: 'é' });
-  assert.deepEqual(ids(store.historySince(ANN, 0, 'd1')), ['m1', 'm2']);
-  assert.equal(store.historySince(ANN).length, 3);
-  assert.deepEqual(store.historySince(ANN, m2.seq - 1), [m2]);
+  const read = (...page: number[]) => store.historyTextSince(ANN, 0, null, ...page).length;
+  assert.deepEqual(
+    store.historyTextSince(ANN, 0, 'd1').map(({ seq }) => seq),
+    [m1.seq, m2.seq],
+  );
+  assert.equal(read(), 3);
   assert.deepEqual(store.historyTextSince(ANN, m2.seq - 1), [
     { seq: m2.seq, at: m2.at, text: JSON.stringify(m2.envelope) },
   ]);
   assert.deepEqual(
-    [store.historySince(ANN, 0, null, 2), store.historySince(ANN, 0, null, 0, 1)].map((page) => page.length),
+    [read(2), read(0, 1)],
     [2, 1],
     'a page ends at its rows or its bytes, and is never empty while something remains',
   );
@@ -60,7 +65,6 @@ test('only a copy from the same sender makes a message a repeat', () => {
       { repeat, any, purged: false, deleted: null, full: false },
       name,
     );
-    assert.equal(store.hasMessage(ANN, 'm1', envelope.toDevice, envelope.from), repeat, name);
   }
   assert.equal(store.heldCopies(ANN, { to: ANN, from: BOB, msgId: 'gone' }).purged, true);
   assert.equal(store.hasMessageAnyDevice(ANN, 'm1'), true);
@@ -88,7 +92,7 @@ test('an edit keeps the place of its message and reaches a device that had none'
   assert.ok(added.seq > first.seq);
   assert.equal(edit({ toDevice: 'd2' }).seq, added.seq);
   edit({ toDevice: 'd1', from: EVE, body: 'forged' });
-  assert.equal(store.historySince(ANN)[0]?.envelope?.from, BOB, 'a stranger replaces nothing');
+  assert.equal(historyOf(store, ANN)[0]?.envelope?.from, BOB, 'a stranger replaces nothing');
 });
 
 test('deleting a message for everyone leaves a stranger’s message of the same id', () => {
@@ -179,7 +183,7 @@ test('a peer who purges the chat reaches nothing else', () => {
   assert.equal(removed, 3);
   assert.deepEqual(msgIds.sort(), ['from-bob', 'never-held', 'to-bob', 'untagged']);
   assert.deepEqual(held(store, ANN), ['to-eve', 'from-eve', 'group', 'keys']);
-  assert.deepEqual(store.purgedOf(ANN, ['group', 'untagged', 'from-bob']), ['untagged', 'from-bob']);
+  assert.deepEqual(purged(store, ['group', 'untagged', 'from-bob']), ['untagged', 'from-bob']);
 });
 
 test('a user’s own purge takes listed messages everywhere and their waiting events', () => {
@@ -235,7 +239,7 @@ test('expired copies of a direct chat go, and stay gone', () => {
     [held(store, ANN), held(store, BOB)],
     [['ahead', 'room', 'keys', 'other', 'young'], ['theirs']],
   );
-  assert.deepEqual(store.purgedOf(ANN, ['old0', 'sent', 'room']), ['old0', 'sent']);
+  assert.deepEqual(purged(store, ['old0', 'sent', 'room']), ['old0', 'sent']);
   clock.now += 30 * DAY + 1;
   assert.equal(total(store.prunePurged()), 1201);
 });
@@ -272,7 +276,7 @@ test('expired copies of a room go from everybody, but for those marked to be kep
       ['kept', 'elsewhere'],
     ],
   );
-  assert.deepEqual(store.purgedOf(ANN, ['old']), [], 'a room journal tells its own deletions');
+  assert.deepEqual(purged(store, ['old']), [], 'a room journal tells its own deletions');
 });
 
 test('purge marks only grow', () => {
@@ -281,7 +285,6 @@ test('purge marks only grow', () => {
   store.setPurgeMark(ANN, BOB, 5, 200);
   store.setPurgeMark(ANN, '', 5, 200);
   assert.deepEqual(store.purgeMarks(ANN), [{ peer: BOB, seq: 10, at: 200 }]);
-  assert.deepEqual(store.purgeMark(ANN, BOB), { seq: 10, at: 200 });
 });
 
 test('an unreadable envelope spoils no other read', () => {
@@ -290,7 +293,7 @@ test('an unreadable envelope spoils no other read', () => {
   add(store, 'good');
   store._p('UPDATE history SET envelope = ? WHERE seq = ?').run('{cut', bad.seq);
   assert.deepEqual(
-    store.historySince(ANN).map((entry) => entry.envelope?.msgId),
+    historyOf(store, ANN).map((entry) => entry.envelope?.msgId),
     [undefined, 'good'],
   );
   assert.equal(store.historyTextSince(ANN)[0]?.text, 'null');
@@ -305,7 +308,7 @@ test('an envelope nested too deep to be written out leaves the page readable', (
   store
     ._p('UPDATE history SET envelope = ? WHERE seq = ?')
     .run(`{"a":${'['.repeat(9000)}${']'.repeat(9000)}}`, deep.seq);
-  const page = JSON.parse(JSON.stringify(store.historySince(ANN)));
+  const page = JSON.parse(JSON.stringify(historyOf(store, ANN)));
   assert.deepEqual(
     page.map(({ envelope }: { envelope: { msgId: string } | null }) => envelope?.msgId),
     [undefined, 'behind'],

@@ -10,6 +10,7 @@ import { tokHash } from '../../src/accounts/index.ts';
 import { migrate } from '../../src/store/database/migrations.ts';
 import { Store } from '../../src/store/index.ts';
 import { total } from '../steps.ts';
+import { outboxOf } from './reading.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'store-open-'));
 after(() => rmSync(root, { recursive: true, force: true }));
@@ -87,7 +88,7 @@ test('a database of an older form opens in the present one', () => {
     { seq: 7, rseq: 1, data: '{"del":1,"rseq":1}' },
     { seq: 9, rseq: 2, data: '{"rseq":2}' },
   ]);
-  assert.deepEqual(store.outboxAll(), waiting);
+  assert.deepEqual(outboxOf(store), waiting);
   assert.equal(store._meta('rseq:r1'), '2');
   assert.deepEqual(rows(store, "SELECT token FROM tokens WHERE token NOT LIKE 'h:%'"), []);
   assert.deepEqual(store.getToken('plain-login'), {
@@ -175,7 +176,7 @@ test('what an older release wrote after an update was taken back is carried over
     const store = opened(version);
     const waiting = version === '0.1.0' ? [] : ['written by the older one'];
     assert.deepEqual(
-      store.outboxAll().map(({ id }) => id),
+      outboxOf(store).map(({ id }) => id),
       waiting,
       version,
     );
@@ -252,7 +253,7 @@ test('the state file of an older version is taken over once', () => {
   assert.deepEqual(rows(store, 'SELECT kind, dedup, at FROM queues'), [
     { kind: 'invite', dedup: 'r1', at: 7 },
   ]);
-  assert.deepEqual(store.outboxAll(), legacyState.outbox);
+  assert.deepEqual(outboxOf(store), legacyState.outbox);
   assert.equal(store.nextSeq(), 13);
   store.close();
 });

@@ -23,13 +23,11 @@ test('no read on the way of a message walks a large table', () => {
   store.getToken('t'.repeat(64));
   store.heldCopies(ANN, envelope);
   store.appendHistory(ANN, { envelope });
-  store.hasMessage(ANN, 'm', 'd', envelope.from);
   store.hasMessageAnyDevice(ANN, 'm');
   store.msgSeqByDevice(ANN, 'm');
   store.findMessage('m');
   store.editMessage(ANN, { envelope });
   for (const device of [null, 'd']) {
-    store.historySince(ANN, 0, device);
     store.historyTextSince(ANN, 0, device);
     for (const roomId of [null, 'r']) store.historyBefore(ANN, 0, 40, device, roomId);
     for (const peer of [null, 'p']) store.historyPage(ANN, { peer, around: 'm', deviceId: device });

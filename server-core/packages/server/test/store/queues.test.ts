@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { type OutboxItem, Store } from '../../src/store/index.ts';
 import { total } from '../steps.ts';
+import { outboxOf } from './reading.ts';
 
 const ANN = 'ann:x.org';
 const BOB = 'bob:x.org';
@@ -173,7 +174,7 @@ test('the outbox survives a restart in its order', (t) => {
   store.close();
 
   const again = open(path);
-  assert.deepEqual(again.outboxAll(), [{ ...item('d', 4), attempts: 2 }, item('e', 5), item('later', 9)]);
+  assert.deepEqual(outboxOf(again), [{ ...item('d', 4), attempts: 2 }, item('e', 5), item('later', 9)]);
   assert.equal(again.oldestOutbox('y.org'), 4);
   again.close();
 });

@@ -301,8 +301,6 @@ test('reactions keep their order for any text, and leave an entry when withdrawn
   store.toggleReaction(ROOM, 'm2', 'constructor', 'a:x');
   store.toggleReaction(ROOM, 'm2', 'constructor', 'a:x');
   assert.deepEqual(store.reactionsForRoom(ROOM).m2?.counts, {});
-  store.removeReactions(ROOM, 'm2');
-  assert.deepEqual(Object.keys(store.reactionsForRoom(ROOM)), ['m1']);
 });
 
 test('paid reactions add up, also on a record of an imported store file', () => {

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { Store } from '../../src/store/index.ts';
+import { timedChats } from '../../src/store/messages/timed-chats.ts';
 import { total } from '../steps.ts';
+import { scheduledOf } from './reading.ts';
 
 const ANN = 'ann:x.org';
 const BOB = 'bob:x.org';
@@ -19,9 +21,9 @@ test('a scheduled send belongs to its owner', () => {
   clock.now += 1000;
   put({ at: 9, mode: 'online', peer: BOB });
   assert.equal(put({ userId: EVE, at: 1 }), null);
-  const { createdAt, tries, at, mode } = store.getScheduled('s1') ?? {};
+  const { createdAt, tries, at, mode } = scheduledOf(store, 's1') ?? {};
   assert.deepEqual([createdAt, tries, at, mode], [clock.now - 1000, 1, 9, 'online']);
-  assert.deepEqual(store.getScheduled('s1')?.envelopes, envelopes);
+  assert.deepEqual(scheduledOf(store, 's1')?.envelopes, envelopes);
 
   put({ id: 'tl_m' });
   assert.deepEqual(
@@ -38,7 +40,7 @@ test('a scheduled send belongs to its owner', () => {
 test('nothing goes out into an erased chat, or opens a deleted message', () => {
   const store = open();
   const waiting = () => {
-    const ids = ['text', 'tl_m', 'tl_n', 'other'].filter((id) => store.getScheduled(id));
+    const ids = ['text', 'tl_m', 'tl_n', 'other'].filter((id) => scheduledOf(store, id));
     return ids.join(' ');
   };
   const put = (id: string, msgId: string, peer = BOB) =>
@@ -91,7 +93,7 @@ test('forgotten sends leave, those still ahead stay', () => {
   assert.equal(total(store.pruneScheduled(400 * DAY)), 1);
   clock.now += 500 * DAY;
   assert.equal(total(store.pruneScheduled(400 * DAY)), 0, 'its hour has only just come');
-  assert.ok(store.getScheduled('tl_far'));
+  assert.ok(scheduledOf(store, 'tl_far'));
 });
 
 test('while a chat has a period, only its owner changes it', () => {
@@ -100,10 +102,10 @@ test('while a chat has a period, only its owner changes it', () => {
     store.setDmRetention(ANN, BOB, { owner, ttl, at }).ok;
   assert.equal(store.dmRetention(ANN, BOB), null);
   assert.deepEqual([set(ANN, '1d', 1), set(ANN, '1w', 2), set(BOB, '', 3)], [true, true, false]);
-  assert.equal(store.dmRetentionMap(ANN).get(BOB)?.ttl, '1w');
+  assert.equal(timedChats(store, ANN).get(BOB)?.ttl, '1w');
   assert.equal(set(ANN, '', 4), true);
   assert.deepEqual(store.dmRetention(ANN, BOB), { ttl: '', owner: null, at: 4 });
-  assert.deepEqual([store.dmRetentionMap(ANN).size, store.dmRetentionAll(ANN).length], [0, 1]);
+  assert.deepEqual([timedChats(store, ANN).size, store.dmRetentionAll(ANN).length], [0, 1]);
   assert.equal(set(BOB, '1d', 3), true, 'the clocks of two servers are not compared');
   assert.equal(store.dmRetention(ANN, BOB)?.owner, BOB);
 });

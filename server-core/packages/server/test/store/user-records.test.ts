@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { Store } from '../../src/store/index.ts';
 import { total } from '../steps.ts';
+import { outboxOf } from './reading.ts';
 
 const ANN = 'ann:x';
 const BOB = 'bob:x';
@@ -109,7 +110,7 @@ test('the chunk list of a personal drive is cleaned, capped and keeps the last r
 
   store.reportDrivePin(drive, { have: 3, nodeSeen: 'n1' });
   store.putDrivePin(drive.toLowerCase(), ANN, [chunk(2), chunk(1)]);
-  assert.deepEqual(store.drivePinOf(ANN), {
+  assert.deepEqual(store.getDrivePin(drive), {
     driveId: drive.toLowerCase(),
     userId: ANN,
     chunks: [chunk(2), chunk(1)],
@@ -124,7 +125,7 @@ test('the chunk list of a personal drive is cleaned, capped and keeps the last r
   store.putDrivePin('cd'.repeat(32), ANN, []);
   store.clearDrivePinFor(ANN, 'CD'.repeat(32));
   assert.equal(store.getDrivePin(drive), null);
-  assert.equal(store.drivePinOf(ANN)?.driveId, 'cd'.repeat(32));
+  assert.equal(store.getDrivePin('cd'.repeat(32))?.userId, ANN);
 });
 
 test('an older backup pointer never replaces a newer one', () => {
@@ -177,7 +178,7 @@ test('an erased account leaves its tombstone and nothing that names it as a cont
   assert.deepEqual([store.isPeer(BOB, ANN), store.isPeer(BOB, 'eve:x')], [false, true]);
   assert.ok(store.getTombstone(ANN) && store.oauthGet('grant', 'g'));
   assert.deepEqual(
-    store.outboxAll().map(({ id }) => id),
+    outboxOf(store).map(({ id }) => id),
     ['o2'],
   );
   assert.deepEqual(

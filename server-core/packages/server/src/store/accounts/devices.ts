@@ -96,13 +96,6 @@ export const deviceOps = (core: StoreCore) => {
     hadDevice: (userId: string): boolean =>
       core._p('SELECT 1 FROM devices WHERE userId = ? LIMIT 1').get(userId) !== undefined,
 
-    getDevice(userId: string, deviceId: string): DeviceRecord | null {
-      const row = core
-        ._p(`SELECT ${COLUMNS} FROM devices WHERE userId = ? AND deviceId = ? AND revoked = 0`)
-        .get(userId, deviceId);
-      return row ? toRecord(row) : null;
-    },
-
     /** True when this call revoked it; the device's logins end in any case. Its row stays, without the keys. */
     revokeDevice(userId: string, deviceId: string): boolean {
       const { changes } = core
@@ -116,19 +109,6 @@ export const deviceOps = (core: StoreCore) => {
         // The device is marked, so each of its tokens is refused and deleted at its next use.
       }
       return Number(changes) > 0;
-    },
-
-    /** For which of the user's devices a copy of the message is stored. */
-    msgDeviceCoverage(userId: string, msgId: string): { accountWide: boolean; devices: string[] } {
-      // The "+" keeps the planner on the message index, away from a walk over the user's whole history.
-      const targets = core
-        ._p('SELECT DISTINCT toDevice FROM history WHERE msgId = ? AND +userId = ?')
-        .all(msgId, userId)
-        .map((row) => textOrNull(row.toDevice));
-      return {
-        accountWide: targets.includes(null),
-        devices: targets.filter((device) => device !== null),
-      };
     },
   };
 };

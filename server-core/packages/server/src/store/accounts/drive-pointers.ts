@@ -76,11 +76,6 @@ export const drivePointerOps = (core: StoreCore) => ({
     return row ? toPin(row) : null;
   },
 
-  drivePinOf(userId: string): DrivePin | null {
-    const row = core._p(`SELECT ${PIN_COLUMNS} FROM drive_pin WHERE userId = ? LIMIT 1`).get(userId);
-    return row ? toPin(row) : null;
-  },
-
   reportDrivePin(driveId: string, report: { have?: unknown; nodeSeen?: string | null }): void {
     core
       ._p('UPDATE drive_pin SET have = ?, reportAt = ?, nodeSeen = ? WHERE driveId = ?')

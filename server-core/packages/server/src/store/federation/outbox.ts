@@ -105,16 +105,6 @@ export function removeOutboxOf(core: StoreCore, userId: string): void {
 export const outboxOps = (core: StoreCore) => ({
   enqueueOutbox: (item: OutboxItem): void => insertOutboxItem(core, item),
 
-  /** Everything at once, with all bodies. */
-  outboxAll: (): OutboxItem[] =>
-    core
-      ._p(`SELECT ${ITEM} FROM outbox ORDER BY place`)
-      .all()
-      .map((row) => {
-        const { place: _, ...item } = toItem(row);
-        return item;
-      }),
-
   /** The copies of media that wait, oldest first. */
   outboxCopies: (): MediaItem[] =>
     core

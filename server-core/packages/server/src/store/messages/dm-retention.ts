@@ -1,13 +1,7 @@
 /** The auto-delete period that the two sides of a direct chat share, as this server's user has it. */
 import { num, type StoreCore, statedTime } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
-import {
-  allRetentions,
-  type DmRetention,
-  type PeerRetention,
-  timedChats,
-  toRetention,
-} from './timed-chats.ts';
+import { allRetentions, type DmRetention, type PeerRetention, toRetention } from './timed-chats.ts';
 
 interface RetentionChange {
   ttl?: string | null;
@@ -33,8 +27,6 @@ export function dmRetentionOps(core: StoreCore) {
     },
 
     dmRetentionAll: (userId: string): PeerRetention[] => allRetentions(core, userId),
-
-    dmRetentionMap: (userId: string): Map<string, PeerRetention> => timedChats(core, userId),
 
     /**
      * While a period is on, only its owner may change it. Changes by the peer may arrive out of order, after waiting

@@ -1,5 +1,5 @@
 /** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
-import type { Row, SQLInputValue } from '@tarvesk/platform';
+import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
@@ -46,13 +46,11 @@ interface MessageMeta {
 }
 
 /** Safe history without a device, and with one: its own copies and those for every device. */
-const since = (columns: string, device = ''): string =>
-  `SELECT ${columns} FROM history WHERE userId = ? AND seq > ? AND seq <= ?${device} ORDER BY seq LIMIT ${BOUND}`;
-const TEXT = `seq, at, CASE WHEN json_valid(envelope) THEN envelope ELSE 'null' END AS envelope`;
-const SINCE = {
-  entry: [since(COPY), since(COPY, FOR_DEVICE)],
-  text: [since(TEXT), since(TEXT, FOR_DEVICE)],
-} as const;
+const since = (device: string): string =>
+  `SELECT seq, at, CASE WHEN json_valid(envelope) THEN envelope ELSE 'null' END AS envelope
+    FROM history WHERE userId = ? AND seq > ? AND seq <= ?${device} ORDER BY seq LIMIT ${BOUND}`;
+const SINCE = since('');
+const SINCE_OF_DEVICE = since(FOR_DEVICE);
 
 /** Without statistics the planner may prefer to walk all of a user's rows. */
 const COPIES = 'FROM history INDEXED BY idx_hist_msg WHERE msgId = ?';
@@ -88,26 +86,6 @@ export function historyOps(core: StoreCore) {
     return entry;
   }
 
-  function entriesSince<Item>(
-    [all, ofDevice]: readonly [string, string],
-    toItem: (row: Row) => Item,
-    userId: string,
-    after: number,
-    deviceId: string | null,
-    limit: number,
-    maxBytes: number,
-  ): Item[] {
-    const device = deviceId ? [deviceId] : [];
-    const values: SQLInputValue[] = [
-      userId,
-      safePosition(after),
-      core.safeSeq,
-      ...device,
-      rowLimit(limit, 5000),
-    ];
-    return readWithin(core._p(deviceId ? ofDevice : all), values, maxBytes, textSize, toItem);
-  }
-
   /**
    * The copy by which rights are judged: the first one stored for somebody other than the sender's own devices.
    * Whoever sends picks the id, so several messages may bear it; `isMeant` tells which of them is asked for.
@@ -139,22 +117,17 @@ export function historyOps(core: StoreCore) {
       core._p(`SELECT 1 ${COPIES} LIMIT 1`).get(msgId) !== undefined,
 
     /** A limit of 0 gives everything after `after`; `maxBytes` ends a page early, after at least one row. */
-    historySince: (
+    historyTextSince(
       userId: string,
       after = 0,
       deviceId: string | null = null,
       limit = 0,
       maxBytes = Infinity,
-    ): HistoryEntry[] => entriesSince(SINCE.entry, toEntry, userId, after, deviceId, limit, maxBytes),
-
-    /** As `historySince`, for frames that pass the envelopes on unread. */
-    historyTextSince: (
-      userId: string,
-      after = 0,
-      deviceId: string | null = null,
-      limit = 0,
-      maxBytes = Infinity,
-    ): HistoryText[] => entriesSince(SINCE.text, toText, userId, after, deviceId, limit, maxBytes),
+    ): HistoryText[] {
+      const device = deviceId ? [deviceId] : [];
+      const values = [userId, safePosition(after), core.safeSeq, ...device, rowLimit(limit, 5000)];
+      return readWithin(core._p(deviceId ? SINCE_OF_DEVICE : SINCE), values, maxBytes, textSize, toText);
+    },
 
     historyHead: (userId: string): number =>
       num(core._p('SELECT max(seq) AS head FROM history WHERE userId = ?').get(userId)?.head),
@@ -195,18 +168,6 @@ export function historyOps(core: StoreCore) {
         full: rows.length >= MAX_COPIES,
       };
     },
-
-    /** Whether the user holds a copy from this sender for exactly that device; null is the copy for all devices. */
-    hasMessage: (
-      userId: string,
-      msgId: string | null | undefined,
-      toDevice: string | null | undefined,
-      from: string | null,
-    ): boolean =>
-      !!msgId &&
-      !!core
-        ._p(`SELECT 1 ${COPIES} AND userId = ? AND toDevice IS ? AND (${SENDER}) IS ?`)
-        .get(msgId, userId, toDevice || null, from),
 
     hasMessageAnyDevice,
 

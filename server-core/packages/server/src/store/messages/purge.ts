@@ -62,11 +62,6 @@ export function purgeOps(core: StoreCore) {
       !!msgId &&
       !!core._p('SELECT 1 FROM purged WHERE userId = ? AND msgId = ?').get(userId, msgId),
 
-    purgedOf(userId: string, msgIds: readonly string[]): string[] {
-      const find = core._p('SELECT 1 FROM purged WHERE userId = ? AND msgId = ?');
-      return msgIds.filter((msgId) => isText(msgId) && find.get(userId, msgId));
-    },
-
     prunePurged: (maxAgeMs = 30 * DAY_MS): Generator<number> =>
       sweep(core, 'purged', 'at < ?', core.now() - maxAgeMs),
 
@@ -90,10 +85,5 @@ export function purgeOps(core: StoreCore) {
         ._p('SELECT peer, seq, at FROM purge_marks WHERE userId = ?')
         .all(userId)
         .map((row) => ({ peer: String(row.peer), seq: num(row.seq), at: num(row.at) })),
-
-    purgeMark(userId: string, peer: string): PurgeMark | null {
-      const row = core._p('SELECT seq, at FROM purge_marks WHERE userId = ? AND peer = ?').get(userId, peer);
-      return row ? { seq: num(row.seq), at: num(row.at) } : null;
-    },
   };
 }

@@ -104,11 +104,6 @@ export function scheduledOps(core: StoreCore) {
         .all(userId, SENDING)
         .map(toItem),
 
-    getScheduled(id: string): ScheduledSend | null {
-      const row = core._p('SELECT * FROM scheduled WHERE id = ?').get(id);
-      return row ? toScheduled(row) : null;
-    },
-
     /** False when there is no such record of the user, or it is on its way already. */
     delScheduled: (id: string, userId: string): boolean =>
       core._p('DELETE FROM scheduled WHERE id = ? AND userId = ? AND mode <> ?').run(id, userId, SENDING)

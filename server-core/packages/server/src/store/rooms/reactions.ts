@@ -128,9 +128,5 @@ export const reactionOps = (core: StoreCore) => {
       );
       return Object.fromEntries(summaries);
     },
-
-    removeReactions(roomId: string, msgId: string): void {
-      core._p('DELETE FROM channel_reactions WHERE roomId = ? AND msgId = ?').run(roomId, String(msgId));
-    },
   };
 };

@@ -1,0 +1,23 @@
+/** What a store holds, whole, for tests that look at the outcome. */
+
+import type { OutboxItem, ScheduledSend, Store } from '../../src/store/index.ts';
+import { COPY, type HistoryEntry, toEntry } from '../../src/store/messages/copies.ts';
+
+export const historyOf = (store: Store, userId: string, after = 0): HistoryEntry[] =>
+  store
+    ._p(`SELECT ${COPY} FROM history WHERE userId = ? AND seq > ? ORDER BY seq`)
+    .all(userId, after)
+    .map(toEntry);
+
+export function outboxOf(store: Store): OutboxItem[] {
+  const end = store.outboxEnd();
+  const items = store.outboxCopies() as (OutboxItem & { place: number })[];
+  for (const domain of store.outboxDomains()) {
+    let next = store.nextOutbox(domain, 0, end);
+    for (; next; next = store.nextOutbox(domain, next.place, end)) items.push(next);
+  }
+  return items.sort((a, b) => a.place - b.place).map(({ place: _, ...item }) => item);
+}
+
+export const scheduledOf = (store: Store, id: string): ScheduledSend | undefined =>
+  store.dueScheduled(Number.MAX_SAFE_INTEGER).find((send) => send.id === id);
