@@ -18,10 +18,9 @@ export function createCalls({
   cfg,
   rules: { clientIp },
   store,
-  now,
   log,
-}: Pick<Services, 'cfg' | 'rules' | 'store' | 'now' | 'log'>): Calls {
-  const tickets = createRelayTickets({ store, relayAuth: cfg.relayAuth, now });
+}: Pick<Services, 'cfg' | 'rules' | 'store' | 'log'>): Calls {
+  const tickets = createRelayTickets(store);
   const web = createRelayHub({ ...tickets, clientIp });
   const own = createOwnRelays({ cfg, tickets, log });
   return {

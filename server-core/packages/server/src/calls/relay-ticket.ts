@@ -1,6 +1,6 @@
 /** Tickets by which the call relays tell legs of calls that a user of this server set up. */
-import { createHmac, timingSafeEqual } from 'node:crypto';
-import { randomHex } from '@tarvesk/crypto/bytes';
+import { createHmac } from 'node:crypto';
+import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import type { Store } from '../store/index.ts';
 
 export interface RelayTickets {
@@ -9,17 +9,9 @@ export interface RelayTickets {
   relayTicketOk(callId: string, ticket: unknown): boolean;
 }
 
-/** Until then calls of clients that know no tickets are relayed, unless the server is set to "strict". */
-const RELAY_STRICT_AT = Date.parse('2026-11-01T00:00:00Z');
 const SECRET_KEY = 'relaySecret';
 
-interface RelayTicketOptions {
-  store: Pick<Store, '_meta'>;
-  relayAuth?: string | undefined;
-  now: () => number;
-}
-
-export function createRelayTickets({ store, relayAuth, now }: RelayTicketOptions): RelayTickets {
+export function createRelayTickets(store: Pick<Store, '_meta'>): RelayTickets {
   const secret = relaySecret(store);
 
   const relayTicket = (callId: string): string =>
@@ -27,12 +19,7 @@ export function createRelayTickets({ store, relayAuth, now }: RelayTicketOptions
 
   return {
     relayTicket,
-    relayTicketOk(callId, ticket) {
-      if (typeof ticket === 'string' && /^[0-9a-f]{32}$/.test(ticket)) {
-        return timingSafeEqual(Buffer.from(ticket), Buffer.from(relayTicket(callId)));
-      }
-      return relayAuth !== 'strict' && now() < RELAY_STRICT_AT;
-    },
+    relayTicketOk: (callId, ticket) => typeof ticket === 'string' && textEqual(ticket, relayTicket(callId)),
   };
 }
 

@@ -30,7 +30,7 @@ const OTHER_KEYS = [
   ...['admins', 'admin', 'domains', 'inviteBase', 'oauthProvider', 'oauthProviderDomain'],
   ...['registryUrl', 'statsUrl', 'bankEconUrl', 'cluster'],
   // For the program that builds the server, but harmless in its file.
-  ...['startRelay', 'relayAuth', 'federationAuth', 'federationAllowPrivate', 'linkPreview', 'largeGroups'],
+  ...['startRelay', 'federationAllowPrivate', 'linkPreview', 'largeGroups'],
 ];
 const FILE_KEYS = [...Object.keys(KEYS), ...OTHER_KEYS];
 

@@ -12,10 +12,6 @@ import { type Env, readSettingsFile, type Sources } from './sources.ts';
 interface ConstructionConfig {
   /** False: no call relays in this process. */
   startRelay?: boolean;
-  /** "strict": relay connections need a ticket at once, not only from the fixed date. */
-  relayAuth?: string;
-  /** "strict": unsigned requests of older servers are refused at once, not only from the fixed date. */
-  federationAuth?: string;
   /** True: other servers may have private and local addresses. */
   federationAllowPrivate?: boolean;
   /** False: no link previews. */

@@ -4,7 +4,6 @@ import { errorMessage } from '@tarvesk/basics';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import { fedHash } from '@tarvesk/network';
 import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
-import type { Config } from '../config/index.ts';
 import { isShortName } from '../delivery/routing-fields.ts';
 import type { Rules } from '../rules.ts';
 import { type CheckResult, type ClaimedSignature, SIGNATURE_REFUSALS } from './check.ts';
@@ -17,9 +16,6 @@ const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((na
 const FED_MEDIA = under('media-recv', 'media-recv-init', 'media-recv-chunk', 'media-recv-fin');
 /** Older servers do not sign these, but confirm them when asked back. */
 export const FED_DIALBACK = under('delete', 'delete-request', 'conv-purge', 'dm-retention');
-/** Older servers sent these without any proof; that ends at a fixed date. */
-const FED_LEGACY_UNTIL = under('send', 'receipt', 'edit', 'invite', 'media-purge');
-const FED_STRICT_AT = Date.parse('2026-10-10T00:00:00Z');
 
 /** Users and rooms: whatever a route does with the request, these names may stay in records of our users. */
 const NAMES = ['from', 'to', 'by', 'me', 'owner', 'roomId', 'requester', 'userId'];
@@ -28,17 +24,13 @@ const hasShortNames = (body: Fields): boolean => NAMES.every((name) => isShortNa
 const UNSIGNED: GateResult = { ok: false, code: 403, error: SIGNATURE_REFUSALS.missing };
 
 interface GateNeeds {
-  cfg: Pick<Config, 'federationAuth'>;
   rules: Pick<Rules, 'clientIp'>;
   fedCheck: (claim: ClaimedSignature) => Promise<CheckResult>;
-  now: () => number;
 }
 
 export function createGate({
-  cfg,
   rules,
   fedCheck,
-  now,
 }: GateNeeds): Pick<Federation, 'fedGate' | 'fedSent' | 'fedSignedAt' | 'ddSecret'> {
   const ddSecret = randomHex(24);
   const sent = new WeakMap<IncomingMessage, Sent>();
@@ -64,8 +56,6 @@ export function createGate({
       return result.ok ? { ...result, body: unsigned } : result;
     }
     if (FED_DIALBACK.has(path) && body._vid) return { ok: true, origin: null, body };
-    const stillOpen = cfg.federationAuth !== 'strict' && now() < FED_STRICT_AT;
-    if (FED_LEGACY_UNTIL.has(path) && stillOpen) return { ok: true, origin: null, body, legacy: true };
     return UNSIGNED;
   }
 

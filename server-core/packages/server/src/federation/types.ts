@@ -49,7 +49,6 @@ export type GateResult =
       ok: true;
       origin: string | null;
       body?: Record<string, unknown>;
-      legacy?: true;
       /** To be called once the request is answered. */
       ended?: (isFailure: boolean) => void;
     }

@@ -60,17 +60,12 @@ test('a leg that does not join properly is closed', async (t) => {
   }
 });
 
-test('tickets outlive a restart; calls without one are relayed until the strict date', async (t) => {
-  const { store, clock } = await startLiveServer(t);
-  const now = () => clock.now;
-  const { relayTicket } = createRelayTickets({ store, now });
-  const { relayTicketOk } = createRelayTickets({ store, now });
-  const strict = createRelayTickets({ store, relayAuth: 'strict', now });
+test('a ticket is for one call, and outlives a restart', async (t) => {
+  const { store } = await startLiveServer(t);
+  const { relayTicket } = createRelayTickets(store);
+  const { relayTicketOk } = createRelayTickets(store);
   assert.match(relayTicket(CALL), /^[0-9a-f]{32}$/);
-  assert.ok(strict.relayTicketOk(CALL, relayTicket(CALL)));
+  assert.ok(relayTicketOk(CALL, relayTicket(CALL)));
   assert.equal(relayTicketOk('another', relayTicket(CALL)), false);
-  assert.ok(relayTicketOk(CALL, ''));
-  assert.equal(strict.relayTicketOk(CALL, ''), false);
-  clock.now = Date.parse('2026-11-01T00:00:00Z');
   assert.equal(relayTicketOk(CALL, ''), false);
 });

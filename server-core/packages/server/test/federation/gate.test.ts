@@ -14,7 +14,6 @@ import { createNetwork, FED, type Homeserver, START, startHomeserver } from './h
 
 const MINUTE = 60_000;
 const DAY = 86_400_000;
-const BEFORE_STRICT = Date.parse('2026-10-09T00:00:00Z');
 const UNSIGNED = [403, 'Нужна подпись сервера: обновите Tarvesk-сервер'];
 const MALFORMED = [403, 'неверная подпись сервера'];
 const EXPIRED = [403, 'подпись сервера просрочена (проверьте часы)'];
@@ -66,7 +65,6 @@ test('the gate answers each wrong signature with its own refusal', async (t) => 
       { 'x-tarvesk-dd': '0' },
     ],
     ['no signature', { to: bob, from: 'eve:peer.test' }, UNSIGNED],
-    ['no signature, before the fixed date', { to: bob, from: 'eve:peer.test' }, ACCEPTED, BEFORE_STRICT],
     ['no object', [], [400, 'нужен JSON-объект']],
     ['a name that fills records', { to: bob, from: `${'e'.repeat(600)}:x` }, [400, 'Слишком длинное имя']],
   ];
@@ -86,14 +84,6 @@ test('the gate answers each wrong signature with its own refusal', async (t) => 
     const reply = await peer.post('home.test', 'send', { ...posing, _fsig: { ...posing._fsig, ...change } });
     assert.deepEqual([reply.status, reply.body.error], MALFORMED, name);
   }
-});
-
-test('"strict" refuses unsigned requests before the date', async (t) => {
-  const network = createNetwork();
-  network.clock.now = BEFORE_STRICT;
-  const home = await startHomeserver(t, network, 'home.test', { cfg: { federationAuth: 'strict' } });
-  const reply = await home.post('home.test', 'send', { to: home.user('bob') });
-  assert.deepEqual([reply.status, reply.body.error], UNSIGNED);
 });
 
 test('of two copies of one request, sent together or later, one passes', async (t) => {

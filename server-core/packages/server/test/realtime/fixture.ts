@@ -67,7 +67,7 @@ export async function startLiveServer(t: TestContext, { joinWithinMs = 10_000 } 
     federation,
     now,
   });
-  const tickets = createRelayTickets({ store, now });
+  const tickets = createRelayTickets(store);
   const relay = createRelayHub({ relayTicketOk: tickets.relayTicketOk, joinWithinMs, now });
   const hub = createClientHub({ store, live, presence, wakePush, now });
 
