@@ -144,6 +144,7 @@ for (const [name, caps] of [
     const seed = Number(process.env.SEED) || randomInt(2 ** 31);
     const random = seededChoice(seed);
     const office = new PostOffice();
+    office.knowsSenders = false;
     let isCalm = false;
     const fails = (): boolean => !isCalm && random(15) === 0;
     t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: Date.now() });

@@ -271,6 +271,37 @@ test('a new device restores the backup and never writes over one that it has not
   assert.equal(stranger.epoch.backupBlob(), null, 'no key of the account would ever open it');
 });
 
+for (const isAskedFirst of [false, true]) {
+  test(`a new device hands no old key to who took a peer's place${isAskedFirst ? ', also when asked at once' : ''}`, async () => {
+    const { server, anna, bob, sent, write, share } = await annaAndBob();
+    const message = await write('тайна');
+    await share();
+    await anna.putSelfSettings({});
+    const mallory = await deviceRegistry().device(BOB, 'b1');
+    const { _get, _post } = bob;
+    Object.assign(mallory, { _get, _post });
+    readOnly(mallory);
+    await mallory.publishDevice();
+    await mallory.deviceList(ANNA);
+
+    const phone = await server.device(ANNA, 'a2', anna);
+    readOnly(phone);
+    await phone.publishDevice();
+    await mallory.deviceList(ANNA, { maxAgeMs: 0 });
+    if (isAskedFirst) await phone.deviceList(BOB);
+    await phone.epoch.restoreBackup();
+    const before = sent('ek-share').length;
+    await phone.epoch.answerPeer(BOB, 'b1', { owner: ANNA, ids: [message.ek?.id] });
+    const shares = sent('ek-share').slice(before);
+    assert.equal(shares.length, 1);
+    for (const envelope of shares) assert.equal(mallory.epoch.decodeShare(envelope)._ignore, true);
+    assert.equal(mallory.epoch.decodeMessage(message).error, 'нет ключа эпохи');
+    const [id] = Object.keys(mallory.ek.peers[ANNA] ?? {});
+    const current = phone.epoch.current();
+    assert.equal(id, current && ekDeriveFor(current, BOB).id, 'but the next texts');
+  });
+}
+
 test('keys that were not in the backup when the process ended are written by the next start', async (t) => {
   const { server, anna } = await annaAndBob();
   await anna.putSelfSettings({ drafts: 1 });

@@ -29,6 +29,8 @@ export class PostOffice {
   readonly events = new Map<TarveskClient, ClientEvent[]>();
   /** Refuses or replaces an answer when it returns one. */
   intercept: (path: string, body: Fields) => Fields | undefined = () => undefined;
+  /** False for devices that take their rows like the live link, and so wait for the answer by themselves. */
+  knowsSenders = true;
   readonly #read = new Map<TarveskClient, number>();
 
   /** A logged-in device; further devices of an account take over its identity. */
@@ -84,9 +86,9 @@ export class PostOffice {
     );
   }
 
-  /** A live device does it when the envelope comes, and opens that a moment later. */
+  /** `read` opens an envelope at once. */
   async #askAboutSender({ to, from, fromDevice, handshake }: ReceivedEnvelope): Promise<void> {
-    if (!handshake || from === to) return;
+    if (!this.knowsSenders || !handshake || from === to) return;
     for (const { userId, devices } of this.events.keys()) {
       if (userId !== to || devices.isSender(from, fromDevice ?? null, handshake.identityKey)) continue;
       await devices.checkHandshakeSender(from, fromDevice ?? null, handshake.identityKey);

@@ -22,7 +22,15 @@ export interface VerificationMembers {
 
 type Needs = Pick<
   Client,
-  '_devCache' | '_get' | '_keyWarnings' | 'fingerprint' | 'getSafetyNumber' | 'pins' | 'userId' | 'verified'
+  | '_devCache'
+  | '_get'
+  | 'epoch'
+  | '_keyWarnings'
+  | 'fingerprint'
+  | 'getSafetyNumber'
+  | 'pins'
+  | 'userId'
+  | 'verified'
 >;
 
 export function verification(c: Needs): VerificationMembers {
@@ -47,7 +55,10 @@ export function verification(c: Needs): VerificationMembers {
       const fingerprint = await servedFingerprint(userId);
       if ((shown.get(userId) ?? fingerprint) !== fingerprint) throw new Error(KEY_CHANGED);
       // The known devices were chosen by the key that was trusted before.
-      if (c.pins[userId] !== fingerprint) c._devCache.delete(userId);
+      if (c.pins[userId] !== fingerprint) {
+        c._devCache.delete(userId);
+        c.epoch.backupSoon();
+      }
       delete c._keyWarnings[userId];
       c.verified[userId] = fingerprint;
       c.pins[userId] = fingerprint;

@@ -76,6 +76,7 @@ export function keyPinning(c: Needs): PinningApi {
       delete c._keyWarnings[userId];
       if (isCompared || wasShown) c.newRoots.delete(userId);
       c.pins[userId] = fp;
+      c.epoch.backupSoon();
       if (userId in c.verified) c.verified[userId] = fp;
       return fp;
     },

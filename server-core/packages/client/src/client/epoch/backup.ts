@@ -1,6 +1,6 @@
 /** A sealed copy of all epoch keys among the account's settings on the homeserver, for new and reinstalled devices. */
 import { sealJSON } from '@tarvesk/crypto';
-import { type Fields, fieldsOf, listOf, textOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, listOf, numberOr, textOr } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { addKeys } from './keyring.ts';
@@ -9,7 +9,10 @@ import type { EpochKeys } from './types.ts';
 const DELAY_MS = 4000;
 const RETRY_MS = 600_000;
 
-type Needs = Pick<Client, 'ek' | 'epoch' | '_keysMissing' | '_log' | 'sync'>;
+type Needs = Pick<
+  Client,
+  'devices' | 'ek' | 'epoch' | '_keysMissing' | '_log' | 'newRoots' | 'pins' | 'sync'
+>;
 type BackupApi = Pick<EpochKeys, 'backupBlob' | 'backupSoon' | 'backupNow' | 'mergeBackup' | 'restoreBackup'>;
 
 const keyIds = ({ mine, peers }: Fields): string[] => [
@@ -31,6 +34,38 @@ export function backup(c: Needs): BackupApi {
     });
   }
 
+  /** Peer to its root, and to when that changed: who has the keys must also know to whom they may go. */
+  function rootsOfPeers(): Record<string, [string, number]> {
+    const users = [
+      ...Object.keys(c.ek.peers),
+      ...Object.keys(c.ek.sharedTo).map((device) => device.split('|')[0]),
+    ];
+    return Object.fromEntries(
+      users.flatMap((user = '') => {
+        const root = c.pins[user];
+        return root ? [[user, [root, c.newRoots.get(user) ?? 0]]] : [];
+      }),
+    );
+  }
+
+  /** Returns the peers whose root was another one before this new device was shown theirs. */
+  function takeRoots(roots: unknown, isNewDevice: boolean): string[] {
+    return Object.entries(fieldsOf(roots)).flatMap(([userId, entry]) => {
+      const [root, since] = listOf(entry);
+      const newFp = c.pins[userId];
+      if (typeof root !== 'string' || root === newFp) return [];
+      if (newFp) {
+        if (!isNewDevice) return [];
+        const change = { userId, deviceId: null, oldFp: root, newFp, verified: false, blocked: false };
+        c.devices.reportKey({ kind: 'key-changed', ...change });
+        return [userId];
+      }
+      c.pins[userId] = root;
+      if (numberOr(since, 0) > 0) c.newRoots.set(userId, numberOr(since, 0));
+      return [];
+    });
+  }
+
   return {
     backupBlob() {
       const { mine, peers } = c.ek;
@@ -38,7 +73,7 @@ export function backup(c: Needs): BackupApi {
       // stand in for the account's, nothing could ever open or replace the backup.
       if (!c.epoch.isBackupKnown || c._keysMissing || mine.length === 0) return null;
       const key = c.sync.key();
-      return key && sealJSON(key, { mine, peers, at: c.epoch.now() });
+      return key && sealJSON(key, { mine, peers, roots: rootsOfPeers(), at: c.epoch.now() });
     },
 
     backupSoon() {
@@ -62,7 +97,9 @@ export function backup(c: Needs): BackupApi {
         return false;
       }
       storedIds = new Set(keyIds(keys));
+      const replaced = takeRoots(keys.roots, c.ek.mine.length === 0);
       addKeys(c, keys);
+      for (const userId of replaced) c.epoch.startAnew(userId);
       return true;
     },
 
