@@ -9,8 +9,9 @@ import { ChunkAccess } from './chunks/chunk-access.ts';
 import { CopyKeeper } from './chunks/copy-keeper.ts';
 import { Deletions } from './chunks/deletions.ts';
 import { Holders } from './chunks/holders.ts';
-import { type CoordinateResult, coordinate } from './chunks/placement.ts';
+import { type CoordinateResult, coordinate, type PutOptions } from './chunks/placement.ts';
 import { type PullAnswer, type ReplicaAnswer, Replicas } from './chunks/replicas.ts';
+import { Shares } from './chunks/shares.ts';
 import { type DriveSettings, readSettings, TIMING, type Timing } from './constants.ts';
 import { Economy } from './economy.ts';
 import { DriveClock } from './fleet/drive-clock.ts';
@@ -98,7 +99,8 @@ export class DriveHub {
 
     const clock = new DriveClock(settings.GRACE_MS, timing);
     const attribution = new Attribution(fileIn(besideBackstop ?? stateDir, 'drive-attr.db'), log);
-    const catalog = new Catalog(fileIn(stateDir, 'drive-catalog.db'), log);
+    const shares = new Shares(backstop?.cap ?? 0);
+    const catalog = new Catalog(fileIn(stateDir, 'drive-catalog.db'), log, shares);
     restoreCatalog(catalog, attribution, backstop);
     // After a restart every absent drive is waited for anew.
     const held = new HeldForOthers(fileIn(stateDir, 'drive-held.db'), log);
@@ -156,6 +158,7 @@ export class DriveHub {
       peers,
       fleet,
       speeds: new DriveSpeeds(),
+      shares,
       catalog,
       attribution,
       held,
@@ -195,13 +198,12 @@ export class DriveHub {
   }
 
   /** Takes a chunk for an owner, and answers for its copies from then on. */
-  coordinate = (chunk: Chunk, owner?: string, pin?: string): Promise<CoordinateResult> =>
+  coordinate = (chunk: Chunk, options: PutOptions = {}): Promise<CoordinateResult> =>
     this.#counted(
       coordinate(
         { ...this.#hub, notary: this.#notary, endOfDeletion: (id) => this.#deletions.endOf(id) },
         chunk,
-        owner,
-        pin,
+        options,
       ),
     );
 

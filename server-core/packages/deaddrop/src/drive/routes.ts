@@ -3,6 +3,7 @@
 import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { type Answer, type Part, Reply, type Route, type ServiceRequest, WRITTEN } from '@tarvesk/service';
+import { senderOf } from '../http/request.ts';
 import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES } from './constants.ts';
 import type { DriveHub } from './hub.ts';
 import { underKey } from './owners/owner-proof.ts';
@@ -74,7 +75,8 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, DriveAccess> {
     if (owner && owner.length > MAX_OWNER) return badRequest();
     const chunk = chunkOf(bytes);
     const pin = given(header(request, 'x-drive-pin').trim().toLowerCase());
-    const result = await hub.coordinate(chunk, owner && underKey(owner, keyIn(request)), pin);
+    const name = owner && underKey(owner, keyIn(request));
+    const result = await hub.coordinate(chunk, { owner: name, pin, from: senderOf(request) });
     return answered({ ...result, id: chunk.id } as typeof result);
   }
 

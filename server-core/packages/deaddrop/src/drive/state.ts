@@ -2,6 +2,7 @@
 
 import type { Backstop } from './chunks/backstop.ts';
 import type { Holders } from './chunks/holders.ts';
+import type { Shares } from './chunks/shares.ts';
 import type { DriveSettings, Timing } from './constants.ts';
 import type { Economy } from './economy.ts';
 import type { DriveClock } from './fleet/drive-clock.ts';
@@ -32,6 +33,7 @@ export interface HubState {
   readonly peers: DrivePeers;
   readonly fleet: Fleet;
   readonly speeds: DriveSpeeds;
+  readonly shares: Shares;
   readonly catalog: Catalog;
   readonly attribution: Attribution;
   readonly held: HeldForOthers;

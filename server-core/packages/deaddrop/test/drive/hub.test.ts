@@ -286,6 +286,27 @@ test('a homeserver must sign what it says of its chunks, each time anew', async 
   assert.equal(await server.post(url, 'reconcile', good), 403, 'overheard and repeated');
 });
 
+test('no network fills a node alone, nobody pays for what was refused, and a restart changes nothing', async (t) => {
+  const options = { localCapBytes: 100 * 4096 };
+  const first = await startHubNode(t, options);
+  const from = async (address: string, url = first.url) => {
+    const headers = { 'x-drive-owner': ALICE, 'x-forwarded-for': address };
+    const body = new Uint8Array(randomBytes(8));
+    return (await ask(url, 'put', { method: 'PUT', body, headers })).status;
+  };
+  const statuses = [];
+  for (let n = 0; n < 30; n++) statuses.push(await from(`2001:db8::${n}`));
+  assert.equal(statuses.lastIndexOf(200), 24);
+  assert.equal(first.hub.usage(ALICE), 25 * 8);
+  assert.equal(await from('203.0.113.5'), 200);
+  await first.hub.close();
+  const dir = mkdtempSync(join(tmpdir(), 'drive-hub-'));
+  cpSync(first.dir, dir, { recursive: true });
+  const { url } = await startHubNode(t, { ...options, dir });
+  assert.deepEqual([await from('2001:db8::1', url), await from('203.0.113.5', url)], [503, 200]);
+  assert.equal(await from('127.0.0.1', url), 200);
+});
+
 test('nobody gives back chunks that came under another key, whatever he is taken for', async (t) => {
   const keys = new Map<string, string>();
   const { url } = await startHubNode(t, { serverKey: (domain) => keys.get(domain) });

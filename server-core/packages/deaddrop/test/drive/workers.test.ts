@@ -1,9 +1,13 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { bytesToHex } from '@tarvesk/crypto/bytes';
+import { ed25519Pair } from '@tarvesk/crypto/primitives';
+import { signText } from '@tarvesk/network';
 import { WebSocket } from 'ws';
 import { idOf, put, startHubNode, until } from './hub-node.ts';
 
@@ -74,6 +78,20 @@ test('a second socket of a drive takes over, and nobody answers for another', as
   for (let rid = 0; rid < 50; rid++) liar.send(JSON.stringify({ t: 'have-res', rid, has: true }));
   await assert.rejects(asked, { message: 'no-answer' });
   liar.terminate();
+});
+
+test('a socket speaks for one drive, however many it has keys for', async (t) => {
+  const node = await startHubNode(t);
+  const socket = new WebSocket(`${node.url.replace('http', 'ws')}/drive/v1`);
+  await once(socket, 'open');
+  for (let n = 0; n < 3; n++) {
+    const { privateKey, publicKey } = ed25519Pair();
+    const driveId = bytesToHex(publicKey);
+    const sig = signText(privateKey, `1|${driveId}||1`);
+    socket.send(JSON.stringify({ t: 'hello', proto: '1', driveId, tarveskId: '', capacityGB: 1, sig }));
+  }
+  await once(socket, 'close');
+  assert.equal((await node.hub.health()).drives.length, 1);
 });
 
 test('puts of one chunk at the same time are all confirmed', async (t) => {

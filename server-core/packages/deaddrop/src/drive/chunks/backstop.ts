@@ -9,6 +9,9 @@ import { type Chunk, checkedChunk, type Log } from '../types.ts';
 const FILE = /^([0-9a-f]{64})\.bin$/;
 const HALF_WRITTEN = /^[0-9a-f]{64}\.[0-9a-f]+\.tmp$/;
 
+/** What a chunk takes up, however small it is: its blocks on the disk, and its records. */
+export const roomOf = (bytes: number): number => Math.max(4096, bytes);
+
 /** Left free on the disk, or the node could no longer note whose chunks it has: 2 % of it, and never more than this. */
 const RESERVE_BYTES = 512 * 1024 * 1024;
 const ROOM_MS = 1000;
@@ -38,7 +41,7 @@ export class Backstop {
       if (HALF_WRITTEN.test(entry.name)) rmSync(join(dir, entry.name), { force: true });
       const size = FILE.test(entry.name) && statSync(join(dir, entry.name), { throwIfNoEntry: false })?.size;
       if (typeof size !== 'number') continue;
-      this.bytes += size;
+      this.bytes += roomOf(size);
       this.count++;
     }
     folder.closeSync();
@@ -117,7 +120,7 @@ export class Backstop {
     } catch {
       return false;
     }
-    this.#count(-file.size, -1);
+    this.#count(-roomOf(file.size), -1);
     return true;
   }
 
@@ -133,13 +136,14 @@ export class Backstop {
       }
       if (held) {
         await rm(path);
-        this.#count(-held.length, -1);
+        this.#count(-roomOf(held.length), -1);
       }
     }
-    if (this.cap > 0 && this.bytes + bytes.length > this.cap) return false;
-    if (!(await this.#fits(bytes.length))) return false;
+    const room = roomOf(bytes.length);
+    if (this.cap > 0 && this.bytes + room > this.cap) return false;
+    if (!(await this.#fits(room))) return false;
     // Before the write: puts at the same time must not pass the ceiling together.
-    this.#count(bytes.length, 1);
+    this.#count(room, 1);
     const temporary = join(this.dir, `${id}.${randomHex(6)}.tmp`);
     let file: FileHandle | undefined;
     try {
@@ -150,7 +154,7 @@ export class Backstop {
       file.close().catch(() => {});
       return true;
     } catch (error) {
-      this.#count(-bytes.length, -1);
+      this.#count(-room, -1);
       await file?.close().catch(() => {});
       await rm(temporary, { force: true }).catch(() => {});
       throw error;

@@ -1,6 +1,9 @@
 /** Which of this node's own drives have confirmed a copy of which chunk since they came. */
 import type { Stay, WorkerEntry } from '../workers/workers.ts';
 
+/** What is forgotten is asked for again. A drive can confirm whatever strangers send it. */
+const MAX_CHUNKS = 1_000_000;
+
 export class Holders {
   /** By stay: what a drive held counts no more once it has left, and nothing has to be searched for that. */
   readonly #stays = new Map<string, readonly Stay[]>();
@@ -11,7 +14,10 @@ export class Holders {
 
   add(chunkId: string, { stay }: WorkerEntry): void {
     const present = this.of(chunkId);
-    if (!present.includes(stay)) this.#stays.set(chunkId, [...present, stay]);
+    if (present.includes(stay)) return;
+    this.#stays.set(chunkId, [...present, stay]);
+    const [oldest = ''] = this.#stays.keys();
+    if (this.#stays.size > MAX_CHUNKS) this.#stays.delete(oldest);
   }
 
   of = (chunkId: string): readonly Stay[] => (this.#stays.get(chunkId) ?? []).filter(({ isOver }) => !isOver);

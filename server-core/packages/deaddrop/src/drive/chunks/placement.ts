@@ -73,30 +73,39 @@ export interface CoordinateResult {
   pinned: boolean;
 }
 
+export interface PutOptions {
+  /** For whom the chunk is kept, as the records name him. */
+  owner?: string | undefined;
+  /** The node that the owner wants a copy at. */
+  pin?: string | undefined;
+  /** The network that it comes from; none for the homeserver beside this node. */
+  from?: string | undefined;
+}
+
 type Needs = HubState & { notary: Notary; endOfDeletion: (chunkId: string) => Promise<void> };
 
 /** Takes a client's chunk: this node answers for its copies from now on. */
 export async function coordinate(
   hub: Needs,
   chunk: Chunk,
-  owner: string | undefined,
-  pin: string | undefined,
+  { owner, pin, from }: PutOptions,
 ): Promise<CoordinateResult> {
   const { id, bytes } = chunk;
-  const { attribution, backstop, catalog, nodeId, workers } = hub;
+  const { attribution, backstop, catalog, nodeId, shares, workers } = hub;
   const { rf } = hub.economy;
   // Before anything is stored: the last owner may be giving the same chunk back at this moment.
-  if (owner && !attribution.attribute(id, owner, bytes.length))
-    throw new AppError('too-many-owners', { status: 409 });
+  if (!catalog.get(id) && !shares.mayBringAnother(from)) throw new AppError('store-full', { status: 503 });
+  const name = owner && attribution.attribute(id, owner, bytes.length);
+  if (owner && !name) throw new AppError('too-many-owners', { status: 409 });
   await hub.endOfDeletion(id);
 
   const isPinned = pin !== undefined && pin === nodeId;
   const [local, placed] = await Promise.all([
-    backstop?.put(chunk) ?? false,
+    shares.hasRoomOnDisk(from, bytes.length) ? (backstop?.put(chunk) ?? false) : false,
     placeAcrossFleet(hub, chunk, isPinned),
     recorded(attribution.commit()),
   ]);
-  if (local || placed.length > 0 || catalog.get(id)) remember(hub, chunk, placed);
+  if (local || placed.length > 0 || catalog.get(id)) remember(hub, chunk, placed, from);
   // The owner's record and the backstop's file are enough to find the chunk again, and to heal it.
   if (local && owner) catalog.commitSoon();
   else await recorded(catalog.commit());
@@ -104,6 +113,11 @@ export async function coordinate(
 
   const own = workers.live().map(({ driveId }) => driveId);
   const stored = placed.length + (local ? 1 : 0);
+  // The owner hears that the chunk is not here, and must not pay for it.
+  if (stored === 0 && name) {
+    attribution.release(id, name);
+    attribution.commitSoon();
+  }
   return {
     ok: stored > 0,
     stored,
@@ -151,7 +165,12 @@ async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean): Pr
   return [...confirmed];
 }
 
-function remember({ catalog, fleet }: Needs, { id, bytes }: Chunk, placed: readonly string[]): void {
+function remember(
+  { catalog, fleet }: Needs,
+  { id, bytes }: Chunk,
+  placed: readonly string[],
+  from?: string,
+): void {
   const { targets: former = [], gone: replaced = [] } = catalog.get(id) ?? {};
   const live = new Set(fleet.entries().map((drive) => drive.id));
   const targets = [...new Set([...former.filter((drive) => live.has(drive)), ...placed])];
@@ -159,5 +178,5 @@ function remember({ catalog, fleet }: Needs, { id, bytes }: Chunk, placed: reado
   // Not forgotten: one that is only away may have the only copy.
   for (const drive of former) gone.set(drive, Date.now());
   for (const drive of targets) gone.delete(drive);
-  catalog.set(id, { size: bytes.length, targets, gone });
+  catalog.set(id, { size: bytes.length, targets, gone, from });
 }

@@ -144,8 +144,9 @@ export class Replicas {
   }
 
   #keepNote(chunkId: string, drive: string, note: Note | undefined): void {
-    const { held, nodeId } = this.#hub;
-    if (!note || note.node === nodeId) return;
+    const { held, fleet, nodeId } = this.#hub;
+    // Anybody can make up a key and sign notes: they stay on our disk.
+    if (!note || note.node === nodeId || !fleet.isMember(note.node)) return;
     const drives = note.drives.includes(drive) ? note.drives : [...note.drives, drive];
     held.keep(chunkId, { ...note, drives });
   }

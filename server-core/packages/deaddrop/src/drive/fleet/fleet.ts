@@ -74,12 +74,20 @@ const freeOf = (cap: number, used: number): number => Math.min(MAX_FREE_BYTES, M
 export class Fleet {
   readonly #needs: FleetNeeds;
   readonly #drives = new Map<string, FleetDrive>();
+  #members = { at: 0, ids: new Set<string>() };
   /** Nodes that have just been asked: strangers could else have us do nothing but check what one of them invents. */
   readonly #asked: BoundedMap<string, true>;
 
   constructor(needs: FleetNeeds) {
     this.#needs = needs;
     this.#asked = new BoundedMap({ max: MAX_ASKED, ttlMs: needs.timing.FLEET_GOSSIP_MS / 5 });
+  }
+
+  /** Whether the registry knows the node. Looked up at most once a second: that goes through all of them. */
+  isMember(nodeId: string, now = Date.now()): boolean {
+    if (!this.#members.ids.has(nodeId) && Math.abs(now - this.#members.at) > 1000)
+      this.#members = { at: now, ids: new Set(this.#needs.nodes().map((node) => node.nodeId)) };
+    return this.#members.ids.has(nodeId);
   }
 
   /** How long the node has told us nothing, at whatever address. */

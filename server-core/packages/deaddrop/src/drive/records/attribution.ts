@@ -87,10 +87,10 @@ export class Attribution {
     return this.isHeldBy(chunkId, keyless) ? keyless : name;
   }
 
-  /** One more reference, also for a repeated put. False when the chunk has too many owners for another one. */
-  attribute(chunkId: string, name: string, size: number): boolean {
+  /** One more reference, also for a repeated put. Gives its name; nothing when the chunk has too many owners for another one. */
+  attribute(chunkId: string, name: string, size: number): string | undefined {
     const owner = this.#nameFor(chunkId, name);
-    if (!this.#mayHold(chunkId, owner)) return false;
+    if (!this.#mayHold(chunkId, owner)) return undefined;
     const record = this.#recordOf(chunkId);
     if (record.size === 0 && size > 0) {
       record.size = size;
@@ -102,7 +102,7 @@ export class Attribution {
     if (held) this.#replace(record, { owner, count: held.count + 1 });
     else this.#add(record, owner);
     this.#table.changed(chunkId);
-    return true;
+    return owner;
   }
 
   #mayHold(chunkId: string, owner: string): boolean {

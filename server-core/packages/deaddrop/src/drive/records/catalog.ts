@@ -2,7 +2,8 @@
 
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import type { RecordTable } from '@tarvesk/platform';
-import { isChunkId, isDriveId } from '../types.ts';
+import { Shares } from '../chunks/shares.ts';
+import { isChunkId, isDriveId, textOf } from '../types.ts';
 import { openRecords } from './former-file.ts';
 
 export interface CatalogRecord {
@@ -15,6 +16,8 @@ export interface CatalogRecord {
    * stored again.
    */
   readonly gone?: ReadonlyMap<string, number>;
+  /** The network that brought the chunk first; none for the homeserver beside this node. A change keeps it. */
+  readonly from?: string | undefined;
 }
 
 const RECORDS_A_STEP = 2000;
@@ -26,19 +29,25 @@ export class Catalog {
   /** Each drive id once in memory, however many chunks name it. */
   readonly #drives = new Map<string, string>();
   readonly #table: RecordTable;
+  readonly #shares: Shares;
 
-  constructor(path: string | undefined, log: (line: string) => void) {
+  constructor(path: string | undefined, log: (line: string) => void, shares = new Shares(0)) {
+    this.#shares = shares;
     this.#table = openRecords({
       path,
       load: this.#load,
       valueOf: (chunkId) => {
         const isLeaving = this.#leaving.has(chunkId);
         const record = (isLeaving ? this.#leaving : this.#records).get(chunkId);
-        return record && [record.size, record.targets, Object.fromEntries(record.gone ?? []), isLeaving];
+        if (!record) return undefined;
+        const { size, targets, gone, from } = record;
+        return [size, targets, Object.fromEntries(gone ?? []), isLeaving, from];
       },
       log,
       failure: '[drive] каталог не записан: ',
     });
+    for (const known of [this.#records, this.#leaving])
+      for (const record of known.values()) this.#charge(record, 1);
     if (this.size > 0) log(`[drive] каталог загружен: ${this.size} чанк(ов)`);
   }
 
@@ -59,7 +68,11 @@ export class Catalog {
   hasNamed = (driveId: string): boolean => this.#drives.has(driveId);
 
   set(chunkId: string, record: CatalogRecord): void {
-    this.#keep(chunkId, record);
+    const former = this.get(chunkId) ?? this.#leaving.get(chunkId);
+    const next = { ...record, from: former ? former.from : record.from };
+    if (former) this.#charge(former, -1);
+    this.#charge(next, 1);
+    this.#keep(chunkId, next);
     this.#table.changed(chunkId);
   }
 
@@ -81,7 +94,11 @@ export class Catalog {
   }
 
   forget(chunkId: string): void {
-    if (this.#leaving.delete(chunkId)) this.#table.changed(chunkId);
+    const left = this.#leaving.get(chunkId);
+    if (!left) return;
+    this.#charge(left, -1);
+    this.#leaving.delete(chunkId);
+    this.#table.changed(chunkId);
   }
 
   /** The drive is somewhere else, and only its new node says so. */
@@ -101,11 +118,17 @@ export class Catalog {
   commitSoon = (): void => this.#table.commitSoon();
   close = (): Promise<void> => this.#table.close();
 
-  #keep(chunkId: string, { size, targets, gone }: CatalogRecord, { isLeaving = false } = {}): void {
+  #charge({ from, size }: CatalogRecord, sign: 1 | -1): void {
+    this.#shares.change(from, size, sign);
+  }
+
+  #keep(chunkId: string, { size, targets, gone, from }: CatalogRecord, { isLeaving = false } = {}): void {
     const own = targets.map(this.#driveId);
-    const record: CatalogRecord = gone?.size
-      ? { size, targets: own, gone: new Map([...gone].map(([id, at]) => [this.#driveId(id), at])) }
-      : { size, targets: own };
+    const record: CatalogRecord = {
+      ...{ size, targets: own },
+      ...(gone?.size && { gone: new Map([...gone].map(([id, at]) => [this.#driveId(id), at])) }),
+      ...(from && { from }),
+    };
     const [map, other] = isLeaving ? [this.#leaving, this.#records] : [this.#records, this.#leaving];
     other.delete(chunkId);
     map.set(chunkId, record);
@@ -122,11 +145,12 @@ export class Catalog {
     this.#records.delete(chunkId);
     this.#leaving.delete(chunkId);
     if (!isChunkId(chunkId) || !Array.isArray(value)) return;
-    const [size, targets, gone, isLeaving] = value;
+    const [size, targets, gone, isLeaving, from] = value;
     const record = {
       size: Number(size) || 0,
       targets: targets.filter(isDriveId),
       gone: new Map(Object.entries<number>(gone).filter(([id]) => isDriveId(id))),
+      from: textOf(from, 64),
     };
     this.#keep(chunkId, record, { isLeaving: isLeaving === true });
   };

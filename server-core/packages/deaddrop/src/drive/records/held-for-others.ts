@@ -1,4 +1,5 @@
 /** The chunks that other nodes keep on our drives, with their coordinators' notes: on disk, for the day one of them is gone. */
+import { OwnerBook } from '@tarvesk/basics';
 import type { RecordTable } from '@tarvesk/platform';
 import type { Note } from '../inheritance/notes.ts';
 import { isChunkId, type Log } from '../types.ts';
@@ -6,12 +7,15 @@ import { openRecords } from './former-file.ts';
 
 /** One chunk may have been put through several nodes. */
 const MAX_NOTES = 8;
+/** Of one coordinator. Copies beyond it are kept, but nobody goes on with them should it be gone for good. */
+const MAX_OF_ONE = 500_000;
 
 export class HeldForOthers {
   readonly #notes = new Map<string, readonly Note[]>();
   /** Names that many notes repeat, each once in memory. */
   readonly #texts = new Map<string, string>();
   readonly #table: RecordTable;
+  readonly #shares = new OwnerBook({ bytes: Number.POSITIVE_INFINITY, entries: MAX_OF_ONE });
 
   constructor(path: string | undefined, log: Log) {
     const notes = this.#notes;
@@ -25,6 +29,7 @@ export class HeldForOthers {
       log,
       failure: '[drive] записи о чужих чанках не сохранены: ',
     });
+    for (const held of notes.values()) this.#count(held, 1);
   }
 
   of = (chunkId: string): readonly Note[] => this.#notes.get(chunkId) ?? [];
@@ -44,7 +49,8 @@ export class HeldForOthers {
   /** A coordinator's latest note replaces its former one. */
   keep(chunkId: string, note: Note): void {
     const others = this.of(chunkId).filter(({ node }) => node !== note.node);
-    if (others.length >= MAX_NOTES) return;
+    const isNew = others.length === this.of(chunkId).length;
+    if (others.length >= MAX_NOTES || (isNew && !this.#shares.hasRoom(note.node, 0))) return;
     this.#set(chunkId, [...others, this.#compact(note)]);
     this.#table.commitSoon();
   }
@@ -60,9 +66,15 @@ export class HeldForOthers {
   close = (): Promise<void> => this.#table.close();
 
   #set(chunkId: string, notes: readonly Note[]): void {
+    this.#count(this.of(chunkId), -1);
+    this.#count(notes, 1);
     if (notes.length > 0) this.#notes.set(chunkId, notes);
     else this.#notes.delete(chunkId);
     this.#table.changed(chunkId);
+  }
+
+  #count(notes: readonly Note[], entries: 1 | -1): void {
+    for (const { node } of notes) this.#shares.change(node, { entries });
   }
 
   #once = (text: string): string => {

@@ -3,6 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
 import { every, type PeriodicJob } from '@tarvesk/basics';
 import { isSignedText, ownerHash, placeSignedAt, withoutMapping } from '@tarvesk/network';
+import { addressBlock } from '@tarvesk/platform';
 import { createClientIp } from '@tarvesk/service';
 import {
   createSocketDoor,
@@ -18,6 +19,10 @@ import { isDriveId, type Log, sizeOf, textOf } from '../types.ts';
 import { type Frame, readFrame, WorkerConnection } from './connection.ts';
 
 const GIB = 1024 ** 3;
+/** A site with more disks than this has several addresses. */
+const MOST_OF_A_NETWORK = 256;
+/** Drives that left a while ago and are still shown: anybody can make up some, and leave. */
+const MOST_ABSENT = 1000;
 const ANSWERS = new Set<unknown>([
   'put-ok',
   'put-err',
@@ -202,6 +207,11 @@ export class Workers {
       return;
     }
     const id = driveId.toLowerCase();
+    // Drives cost nothing to make up, connections do.
+    if ((connection.driveId ?? id) !== id || !this.#hasRoomFor(id, connection)) {
+      connection.socket.close();
+      return;
+    }
     const capacityBytes = sizeOf(Math.round(capacityGB * GIB));
     const register = () => this.#register(connection, frame, { driveId: id, tarveskId, capacityBytes });
     // Any node that has once heard a hello can repeat it, but not give the drive's word for today.
@@ -213,15 +223,20 @@ export class Workers {
     connection.send({ t: 'welcome', nodeId, name: 'tarvesk-node', version, epoch: 1, storage });
   }
 
+  #hasRoomFor(driveId: string, { addr }: WorkerConnection): boolean {
+    if (this.entries.has(driveId) || this.entries.size < MOST_OF_A_NETWORK) return true;
+    const network = addressBlock(addr);
+    let count = 0;
+    for (const entry of this.entries.values()) if (addressBlock(entry.addr) === network) count++;
+    return count < MOST_OF_A_NETWORK;
+  }
+
   #register(
     connection: WorkerConnection,
     frame: Frame,
     { driveId, tarveskId, capacityBytes }: Pick<WorkerEntry, 'driveId' | 'tarveskId' | 'capacityBytes'>,
   ): void {
     const { clock, log } = this.#needs;
-    // A socket speaks for one drive.
-    const former = connection.driveId === driveId ? undefined : this.#entryOf(connection);
-    if (former) this.#remove(former, 'сменил ключ');
     const entry: WorkerEntry = {
       connection,
       stay: this.entries.get(driveId)?.stay ?? { driveId, isOver: false },
@@ -291,6 +306,10 @@ export class Workers {
   #remove(entry: WorkerEntry, why: string): void {
     entry.stay.isOver = true;
     this.entries.delete(entry.driveId);
+    for (const id of this.own.keys()) {
+      if (this.own.size <= this.entries.size + MOST_ABSENT) break;
+      if (!this.entries.has(id)) this.own.delete(id);
+    }
     // The grace period runs from the last moment the drive was here.
     this.#needs.clock.see(entry.driveId, entry.lastSeen);
     this.#needs.log(`[drive] − ${entry.driveId.slice(0, 12)}… ${why} · воркеров ${this.entries.size}`);
