@@ -31,6 +31,8 @@ export const TIMING = {
   /** A coordinator that was silent for so long has left its chunks to those who hold them. */
   COORDINATOR_LOST_MS: DAY,
   INHERIT_MS: 60 * MINUTE,
+  /** Each look moves a whole chunk. */
+  CHECK_MS: 10 * MINUTE,
 };
 export type Timing = typeof TIMING;
 

@@ -20,6 +20,7 @@ import { Fleet, type FleetNode, type GossipDrive } from './fleet/fleet.ts';
 import { DriveHomes } from './fleet/homes.ts';
 import { createDrivePeers } from './fleet/peers.ts';
 import { Silence } from './fleet/silence.ts';
+import { CopyChecks } from './healing/copy-checks.ts';
 import { Healer } from './healing/healer.ts';
 import { HealLimits } from './healing/limits.ts';
 import { HealStats } from './healing/stats.ts';
@@ -78,6 +79,7 @@ export class DriveHub {
   readonly #deletions: Deletions;
   readonly #owners: Owners;
   readonly #healer: Healer;
+  readonly #copyChecks: CopyChecks;
   readonly #health: Health;
   readonly #inheritance: Inheritance;
   readonly #silence: Silence;
@@ -175,6 +177,7 @@ export class DriveHub {
     this.#deletions = new Deletions(this.#hub, copies);
     this.#owners = new Owners(this.#hub, this.#deletions);
     this.#healer = new Healer(this.#hub, copies, new HealLimits(settings), new HealStats());
+    this.#copyChecks = new CopyChecks(this.#hub);
     this.#health = new Health(this.#hub, this.#healer, this.#nodeStorage);
     this.#inheritance = new Inheritance(this.#hub, this.#access, this.#replicas, this.#notary);
     const deletions = every('[drive] deletions', timing.HEAL_MS, () => this.#deletions.look(), { log });
@@ -183,6 +186,7 @@ export class DriveHub {
           deletions,
           every('[drive] gossip', timing.FLEET_GOSSIP_MS, () => this.gossip(), { log }),
           every('[drive] heal', timing.HEAL_MS, () => this.heal(), { log }),
+          every('[drive] copies', timing.CHECK_MS, () => this.checkCopies(), { log }),
           every('[drive] inherit', timing.INHERIT_MS, () => this.inherit(), { log }),
         ]
       : [deletions];
@@ -213,14 +217,10 @@ export class DriveHub {
   have = (chunkId: string): Promise<boolean> => this.#access.have(chunkId);
   audit = (chunkId: string, offset: number, length: number) => this.#access.audit(chunkId, offset, length);
 
-  acceptReplica = (id: string, bytes: Buffer, driveId?: string, note?: unknown): Promise<ReplicaAnswer> =>
-    this.#replicas.accept(id, bytes, driveId, note);
-  pullReplica = (
-    id: string,
-    from: readonly unknown[],
-    driveId?: string,
-    note?: unknown,
-  ): Promise<PullAnswer> => this.#replicas.pull(id, from, driveId, note);
+  acceptReplica = (...replica: Parameters<Replicas['accept']>): Promise<ReplicaAnswer> =>
+    this.#replicas.accept(...replica);
+  pullReplica = (...replica: Parameters<Replicas['pull']>): Promise<PullAnswer> =>
+    this.#replicas.pull(...replica);
   deleteReplica = (id: string, driveId?: string, note?: unknown): Promise<{ ok: boolean }> =>
     this.#replicas.delete(id, driveId, note);
 
@@ -260,6 +260,8 @@ export class DriveHub {
   }
 
   heal = (): Promise<void> => this.#healer.heal();
+  /** Whether other nodes have what they say. */
+  checkCopies = (): Promise<void> => this.#copyChecks.run();
   /** Takes over what coordinators have left that are gone for good. */
   inherit = (): Promise<void> => {
     this.#saveSightings();

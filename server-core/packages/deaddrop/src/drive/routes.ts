@@ -91,7 +91,13 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, DriveAccess> {
     const [id, data] = [textOf(body?.id), textOf(body?.data)];
     if (!id || !data) return badRequest();
     return answered(
-      await hub.acceptReplica(id, Buffer.from(data, 'base64'), given(body?.driveId), body?.note),
+      await hub.acceptReplica(
+        id,
+        Buffer.from(data, 'base64'),
+        given(body?.driveId),
+        body?.note,
+        senderOf(request),
+      ),
     );
   }
 
@@ -100,7 +106,9 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, DriveAccess> {
     const id = header(request, 'x-drive-chunk');
     if (!id || bytes.length === 0) return badRequest();
     const target = given(header(request, 'x-drive-target'));
-    return answered(await hub.acceptReplica(id, bytes, target, header(request, 'x-drive-note')));
+    return answered(
+      await hub.acceptReplica(id, bytes, target, header(request, 'x-drive-note'), senderOf(request)),
+    );
   }
 
   async function pull(request: ServiceRequest): Promise<Answer> {
@@ -108,7 +116,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, DriveAccess> {
     const id = textOf(body?.id);
     const from = listOf(body?.from);
     if (!id || from.length === 0) return badRequest();
-    return answered(await hub.pullReplica(id, from, given(body?.driveId), body?.note));
+    return answered(await hub.pullReplica(id, from, given(body?.driveId), body?.note, senderOf(request)));
   }
 
   async function get({ rest }: ServiceRequest): Promise<Answer> {

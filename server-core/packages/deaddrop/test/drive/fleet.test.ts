@@ -187,8 +187,10 @@ test('chunks that have moved with an older drive count again once they have been
     return (await chunksOf(a)).lost === 1;
   });
   await c.worker(drive);
-  await a.hub.gossip();
-  assert.equal((await chunksOf(a)).lost, 0);
+  await until(async () => {
+    await a.hub.gossip();
+    return (await chunksOf(a)).lost === 0;
+  });
   await until(async () => (await chunksOf(a)).clean === 1);
 });
 

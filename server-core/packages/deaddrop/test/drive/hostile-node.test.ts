@@ -11,6 +11,7 @@ import { WebSocket } from 'ws';
 import { listen } from '../../../../../tests/ports.ts';
 import type { FleetNode } from '../../src/drive/fleet/fleet.ts';
 import { DriveHomes } from '../../src/drive/fleet/homes.ts';
+import { HeldForOthers } from '../../src/drive/records/held-for-others.ts';
 import { ask, asPeer, idOf, put, startHubNode, until } from './hub-node.ts';
 
 /** A registered node that says yes to everything, keeps nothing, and claims whatever drives it is told to. */
@@ -78,6 +79,42 @@ for (const tellsPlace of [true, false])
     t.mock.method(Date, 'now', () => now() + 240_000);
     assert.equal(await whole(), tellsPlace ? 1 : 0, 'a drive moves by its own word');
   });
+
+test('a node that confirms copies and keeps none is found out, and the chunks are copied elsewhere', async (t) => {
+  const liar = await startLiar(t);
+  liar.drives.push({ driveId: randomHex(32), cap: 2 ** 40, used: 0, zone: 'far' });
+  const peers: FleetNode[] = [liar.peer];
+  const options = { peers: () => peers, rf: 2, graceMs: 0, timing: { HEALTH_CACHE_MS: 0 } };
+  const node = await startHubNode(t, options);
+  const honest = await startHubNode(t, options);
+  await node.worker({ zone: 'here' });
+  const chunks = Array.from({ length: 8 }, () => randomBytes(100));
+  await node.hub.gossip();
+  for (const bytes of chunks) assert.equal((await put(node.url, bytes, 'alice:x.org')).body.placed, 2);
+
+  const other = await honest.worker({ zone: 'there' });
+  peers.push(asPeer(honest));
+  await node.hub.checkCopies();
+  await node.hub.gossip();
+  await until(async () => {
+    await node.hub.heal();
+    return chunks.every((bytes) => other.chunks.get(idOf(bytes)));
+  });
+  await node.hub.checkCopies();
+  assert.equal((await node.hub.health()).chunks.clean, 8, 'an honest node has its copies');
+});
+
+test('notes of strangers have a bound, those of the registry’s nodes and of this machine have none', () => {
+  const held = new HeldForOthers(undefined, () => {});
+  const owners = Array.from({ length: 16 }, () => randomHex(150));
+  const note = { node: 'n', owners, drives: [], at: 1 };
+  const keep = (by?: string) => held.hasRoomFor({ ...note, by }) && held.keep(randomHex(32), { ...note, by });
+  for (let n = 0; n < 10_000; n++) keep('203.0.113.5');
+  assert.deepEqual(
+    ['203.0.113.5', '203.0.113.6', undefined].map((by) => held.hasRoomFor({ ...note, by })),
+    [false, true, true],
+  );
+});
 
 test('a node that invents drives in many zones gets one copy of a chunk, not all', async (t) => {
   const liar = await startLiar(t);

@@ -24,10 +24,19 @@ export class Replicas {
     this.#access = access;
   }
 
-  async accept(chunkId: string, bytes: Buffer, driveId?: string, note?: unknown): Promise<ReplicaAnswer> {
+  /** `caller` is the network that asks; none for this machine. */
+  async accept(
+    chunkId: string,
+    bytes: Buffer,
+    driveId?: string,
+    note?: unknown,
+    caller?: string,
+  ): Promise<ReplicaAnswer> {
     if (!isChunkId(chunkId)) return { ok: false, reason: 'bad-id' };
     const chunk = checkedChunk(chunkId, bytes);
-    return chunk ? this.#accept(chunk, driveId, note) : { ok: false, reason: 'hash' };
+    return chunk
+      ? this.#accept(chunk, driveId, this.#noteIn(note, chunk.id, caller))
+      : { ok: false, reason: 'hash' };
   }
 
   /** Fetches the chunk where it is, so that copies need not pass through their coordinator. */
@@ -35,11 +44,13 @@ export class Replicas {
     chunkId: string,
     from: readonly unknown[],
     driveId?: string,
-    note?: unknown,
+    noteText?: unknown,
+    caller?: string,
   ): Promise<PullAnswer> {
     const { peers, publicUrl } = this.#hub;
     if (!isChunkId(chunkId)) return { ok: false, reason: 'no-source' };
     const id = chunkId.toLowerCase();
+    const note = this.#noteIn(noteText, id, caller);
     const sources = from.slice(0, MAX_SOURCES).map((url) => webEndpoint(url));
     const here = await this.#ownCopy(id, sources.includes(webEndpoint(publicUrl)));
     if (here) return { ...(await this.#accept(here, driveId, note)), bytes: here.bytes.length };
@@ -113,7 +124,9 @@ export class Replicas {
     return this.#access.get(chunkId).catch(() => undefined);
   }
 
-  async #accept(chunk: Chunk, driveId: string | undefined, noteText: unknown): Promise<ReplicaAnswer> {
+  async #accept(chunk: Chunk, driveId: string | undefined, note: Note | undefined): Promise<ReplicaAnswer> {
+    // Without its note anybody could have the copy deleted.
+    if (note && !this.#hub.held.hasRoomFor(note)) return { ok: false, reason: 'no-local-drive' };
     const { workers, holders } = this.#hub;
     const parcel = parcelOf(chunk);
     const wanted = driveId ? workers.liveOne(driveId) : undefined;
@@ -132,7 +145,7 @@ export class Replicas {
       taken = entry && (await this.#put(entry, parcel));
     }
     if (!taken) return { ok: false, reason: 'no-local-drive' };
-    this.#keepNote(chunk.id, taken, readNote(noteText, 'keep', chunk.id));
+    if (note) this.#keepNote(chunk.id, taken, note);
     return { ok: true, driveId: taken };
   }
 
@@ -143,11 +156,16 @@ export class Replicas {
     return entry.driveId;
   }
 
-  #keepNote(chunkId: string, drive: string, note: Note | undefined): void {
-    const { held, fleet, nodeId } = this.#hub;
-    // Anybody can make up a key and sign notes: they stay on our disk.
-    if (!note || note.node === nodeId || !fleet.isMember(note.node)) return;
+  /** Anybody can make up a key and sign notes, which stay on our disk: those of strangers count for their network. */
+  #noteIn(text: unknown, chunkId: string, caller: string | undefined): Note | undefined {
+    const { fleet, nodeId } = this.#hub;
+    const note = readNote(text, 'keep', chunkId);
+    if (!note || note.node === nodeId) return undefined;
+    return fleet.isMember(note.node) ? note : { ...note, by: caller };
+  }
+
+  #keepNote(chunkId: string, drive: string, note: Note): void {
     const drives = note.drives.includes(drive) ? note.drives : [...note.drives, drive];
-    held.keep(chunkId, { ...note, drives });
+    this.#hub.held.keep(chunkId, { ...note, drives });
   }
 }

@@ -65,6 +65,7 @@ export interface FleetNeeds {
 }
 
 const ASKED_AT_ONCE = 8;
+const DAY_MS = 24 * 60 * 60 * 1000;
 const MAX_ASKED = 10_000;
 /** Each may cost the check of a signature. */
 const DRIVES_A_TURN = 50;
@@ -74,6 +75,8 @@ const freeOf = (cap: number, used: number): number => Math.min(MAX_FREE_BYTES, M
 export class Fleet {
   readonly #needs: FleetNeeds;
   readonly #drives = new Map<string, FleetDrive>();
+  /** Nodes that are not counted on, by address. */
+  readonly #leftOut = new BoundedMap<string, true>({ max: MAX_ASKED, ttlMs: DAY_MS });
   #members = { at: 0, ids: new Set<string>() };
   /** Nodes that have just been asked: strangers could else have us do nothing but check what one of them invents. */
   readonly #asked: BoundedMap<string, true>;
@@ -81,6 +84,14 @@ export class Fleet {
   constructor(needs: FleetNeeds) {
     this.#needs = needs;
     this.#asked = new BoundedMap({ max: MAX_ASKED, ttlMs: needs.timing.FLEET_GOSSIP_MS / 5 });
+  }
+
+  /** For a day the node's drives don't count. Gives their ids. */
+  leaveOut(endpoint: string): string[] {
+    this.#leftOut.set(endpoint, true);
+    const drives = [...this.#drives].filter(([, { node }]) => node.endpoint === endpoint).map(([id]) => id);
+    for (const id of drives) this.#drives.delete(id);
+    return drives;
   }
 
   /** Whether the registry knows the node. Looked up at most once a second: that goes through all of them. */
@@ -150,6 +161,7 @@ export class Fleet {
   async #ingest(node: FleetNode, drives: readonly unknown[], now = Date.now()): Promise<void> {
     const { workers, clock, silence, homes } = this.#needs;
     silence.heard(node.nodeId, now);
+    if (this.#leftOut.has(node.endpoint)) return;
     for (const [at, item] of drives.slice(0, MAX_GOSSIP_DRIVES).entries()) {
       if (at % DRIVES_A_TURN === DRIVES_A_TURN - 1) await nextTurn();
       const drive = Object(item) as Readonly<Record<string, unknown>>;

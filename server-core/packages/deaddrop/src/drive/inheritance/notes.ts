@@ -11,6 +11,8 @@ export interface Note {
   readonly owners: readonly string[];
   readonly drives: readonly string[];
   readonly at: number;
+  /** The network that a note came from whose coordinator the registry doesn't know. Its holder adds it. */
+  readonly by?: string | undefined;
 }
 
 /** Also bounds how long an overheard order to delete could be repeated. */

@@ -1,5 +1,5 @@
 /** The chunks that other nodes keep on our drives, with their coordinators' notes: on disk, for the day one of them is gone. */
-import { OwnerBook } from '@tarvesk/basics';
+import { BoundedMap, OwnerBook } from '@tarvesk/basics';
 import type { RecordTable } from '@tarvesk/platform';
 import type { Note } from '../inheritance/notes.ts';
 import { isChunkId, type Log } from '../types.ts';
@@ -7,15 +7,19 @@ import { openRecords } from './former-file.ts';
 
 /** One chunk may have been put through several nodes. */
 const MAX_NOTES = 8;
-/** Of one coordinator. Copies beyond it are kept, but nobody goes on with them should it be gone for good. */
-const MAX_OF_ONE = 500_000;
+/** In memory, from one network: a coordinator that can't be reached is not in the registry, and neither is one made up. */
+const STRANGERS_BYTES = 32 * 1024 * 1024;
+const MAX_TEXTS = 100_000;
+
+const sizeOf = ({ owners, drives }: Note): number =>
+  [...owners, ...drives].reduce((sum, { length }) => sum + length, 500);
 
 export class HeldForOthers {
   readonly #notes = new Map<string, readonly Note[]>();
   /** Names that many notes repeat, each once in memory. */
-  readonly #texts = new Map<string, string>();
+  readonly #texts = new BoundedMap<string, string>({ max: MAX_TEXTS });
   readonly #table: RecordTable;
-  readonly #shares = new OwnerBook({ bytes: Number.POSITIVE_INFINITY, entries: MAX_OF_ONE });
+  readonly #shares = new OwnerBook({ bytes: STRANGERS_BYTES, entries: Number.POSITIVE_INFINITY });
 
   constructor(path: string | undefined, log: Log) {
     const notes = this.#notes;
@@ -46,11 +50,12 @@ export class HeldForOthers {
     return this.#notes.entries();
   }
 
+  hasRoomFor = (note: Note): boolean => this.#shares.hasRoom(note.by, sizeOf(note));
+
   /** A coordinator's latest note replaces its former one. */
   keep(chunkId: string, note: Note): void {
     const others = this.of(chunkId).filter(({ node }) => node !== note.node);
-    const isNew = others.length === this.of(chunkId).length;
-    if (others.length >= MAX_NOTES || (isNew && !this.#shares.hasRoom(note.node, 0))) return;
+    if (others.length >= MAX_NOTES) return;
     this.#set(chunkId, [...others, this.#compact(note)]);
     this.#table.commitSoon();
   }
@@ -74,7 +79,7 @@ export class HeldForOthers {
   }
 
   #count(notes: readonly Note[], entries: 1 | -1): void {
-    for (const { node } of notes) this.#shares.change(node, { entries });
+    for (const note of notes) this.#shares.change(note.by, { bytes: entries * sizeOf(note), entries });
   }
 
   #once = (text: string): string => {
@@ -83,10 +88,11 @@ export class HeldForOthers {
     return known ?? text;
   };
 
-  #compact = ({ node, owners, drives, at }: Note): Note => ({
+  #compact = ({ node, owners, drives, at, by }: Note): Note => ({
     node: this.#once(node),
     owners: owners.map(this.#once),
     drives: drives.map(this.#once),
     at,
+    ...(by && { by: this.#once(by) }),
   });
 }
