@@ -24,6 +24,7 @@ export interface FleetChunks {
       owner: string;
       /** The id of the node that keeps a copy on a drive of its own. */
       pin?: string | undefined;
+      caller?: string | undefined;
       timeoutMs: number;
       read: (reply: HttpReply, endpoint: string) => T;
       /** What a failure says when there was nobody to ask. */
@@ -68,7 +69,7 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
   }
 
   return {
-    async put(bytes, { nodes, owner, pin, timeoutMs, read, nobody }) {
+    async put(bytes, { nodes, owner, pin, caller, timeoutMs, read, nobody }) {
       const headers = {
         'content-type': 'application/octet-stream',
         ...(owner && { 'x-drive-owner': owner }),
@@ -77,7 +78,7 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
       let last = nobody;
       for (const endpoint of inOrder(nodes)) {
         try {
-          const request = { method: 'PUT', path: '/drive/put', headers, body: bytes, timeoutMs };
+          const request = { method: 'PUT', path: '/drive/put', headers, body: bytes, caller, timeoutMs };
           const reply = await ask(endpoint, request);
           if (isSuccess(reply.status)) return read(reply, endpoint);
           last = `${endpoint} → ${reply.status}`;

@@ -16,7 +16,14 @@ const ABSENT_MS = 60_000;
 const DAY_MS = 86_400_000;
 const JSON_BYTES = 512 * 1024;
 
-export type NodeRequest = Omit<PeerRequest, 'endpoint' | 'maxBytes'> & { maxBytes?: number };
+export type NodeRequest = Omit<PeerRequest, 'endpoint' | 'maxBytes'> & {
+  maxBytes?: number;
+  /**
+   * Whose request this server passes on. Only the node on this machine is told: it gives each network a share, and this
+   * server all it wants. To others the address is nobody's business.
+   */
+  caller?: string | undefined;
+};
 
 export interface NodeRequests {
   /** Gives the reply whatever its status. */
@@ -64,15 +71,16 @@ export function createNodeRequests(needs: NodeRequestNeeds): NodeRequests {
     return owner && speaker?.isLocal(String(owner)) ? { ...headers, 'x-drive-key': speaker.key } : headers;
   }
 
-  async function ask(endpoint: string, request: NodeRequest): Promise<HttpReply> {
+  async function ask(endpoint: string, { caller, ...request }: NodeRequest): Promise<HttpReply> {
     const client = endpoint === localNode ? here : others;
-    const headers = withKey(request.headers);
+    const isPassedOn = caller && endpoint === localNode;
+    const headers = { ...withKey(request.headers), ...(isPassedOn && { 'x-forwarded-for': caller }) };
     try {
       const reply = await client.ask({
         endpoint,
         maxBytes: JSON_BYTES,
         ...request,
-        ...(headers && { headers }),
+        headers,
       });
       heard.set(endpoint, true);
       return reply;

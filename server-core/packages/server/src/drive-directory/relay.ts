@@ -70,6 +70,7 @@ export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federa
           nodes: place ? [...new Set([place.endpoint, ...fleet.nodes()])] : fleet.nodes(),
           owner,
           pin: place?.nodeId ?? pin,
+          caller,
           timeoutMs: CHUNK_MS,
           read: ({ body }) => body.toString(),
           nobody: 'нет доступных узлов',
