@@ -4,10 +4,9 @@ import { tryEach } from '@tarvesk/basics';
 import { type HttpClient, isPublicAddress } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import type { DeaddropFed, DropNode } from '../deaddrop-fed/index.ts';
+import { postReport } from './post.ts';
 
-const REPORT_MS = 8000;
 const NODES_AT_ONCE = 32;
-const ANSWER_BYTES = 1024;
 
 interface RewardsNeeds {
   readonly cfg: Pick<Config, 'deaddropRewardsUrl' | 'deaddropRewardsToken'>;
@@ -59,17 +58,8 @@ export function createRewardsReport({ cfg, deaddrop, http }: RewardsNeeds) {
         samples[at] = await sample(node);
       });
       if (samples.length === 0) return;
-      await http.request({
-        url: cfg.deaddropRewardsUrl,
-        method: 'POST',
-        headers: { 'content-type': 'application/json', 'x-report-token': cfg.deaddropRewardsToken },
-        body: JSON.stringify({ samples }),
-        timeoutMs: REPORT_MS,
-        maxBytes: ANSWER_BYTES,
-        truncate: true,
-        // The operator has chosen the address.
-        allowPrivate: true,
-      });
+      const headers = { 'x-report-token': cfg.deaddropRewardsToken };
+      await postReport(http, cfg.deaddropRewardsUrl, { samples }, headers);
     } catch {
       // Nothing is repeated between two reports.
     }

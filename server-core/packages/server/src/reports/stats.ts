@@ -8,13 +8,11 @@ import type { HttpClient } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import { publicKeys, type ServerIdentity, signStatsReport } from '../identity.ts';
 import type { Services } from '../services.ts';
+import { postReport } from './post.ts';
 
 const FIRST_MS = 60_000;
 const FIRST_SPREAD_MS = 30_000;
 const [MIN_MS, MAX_MS] = [180_000, 300_000];
-const REPORT_MS = 8000;
-/** Nobody reads the answer. */
-const ANSWER_BYTES = 1024;
 /** Names that stand for no server of the public network. */
 const TRIAL_NAME = /(^|\.)(?:invalid|test|example|localhost|local)$/i;
 
@@ -45,17 +43,7 @@ export function createStatsReport({ cfg, store, delivered, version, identity, ht
       };
       // The receiver puts the same text together, in the same order.
       const sig = signStatsReport(identity, Object.values(report).join('|'));
-      await http.request({
-        url: cfg.statsUrl,
-        method: 'POST',
-        headers: { 'content-type': 'application/json' },
-        body: JSON.stringify({ ...report, sig }),
-        timeoutMs: REPORT_MS,
-        maxBytes: ANSWER_BYTES,
-        truncate: true,
-        // The operator has chosen the address.
-        allowPrivate: true,
-      });
+      await postReport(http, cfg.statsUrl, { ...report, sig });
     } catch {
       // The address is the operator's business, and a log full of it would hide what matters.
     }

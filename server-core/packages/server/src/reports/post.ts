@@ -1,0 +1,23 @@
+/** Sends one report to the address that the operator has chosen. */
+import type { HttpClient } from '@tarvesk/platform';
+
+const REPORT_MS = 8000;
+/** Nobody reads the answer. */
+const ANSWER_BYTES = 1024;
+
+export const postReport = (
+  http: Pick<HttpClient, 'request'>,
+  url: string,
+  report: object,
+  headers: Record<string, string> = {},
+): Promise<unknown> =>
+  http.request({
+    url,
+    method: 'POST',
+    headers: { 'content-type': 'application/json', ...headers },
+    body: JSON.stringify(report),
+    timeoutMs: REPORT_MS,
+    maxBytes: ANSWER_BYTES,
+    truncate: true,
+    allowPrivate: true,
+  });
