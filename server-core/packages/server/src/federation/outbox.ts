@@ -154,8 +154,8 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
     let dropped = 0;
     for (;;) {
       const placed = store.prunePlaced(now() - keepMs, SLICE);
-      const unconfirmed = placed.filter(({ blob }) => blob !== '');
-      const items = [...store.pruneOutbox(now() - keepMs, SLICE), ...unconfirmed];
+      const undelivered = placed.filter(({ blob }) => blob !== '');
+      const items = [...store.pruneOutbox(now() - keepMs, SLICE), ...undelivered];
       if (items.length + placed.length === 0) break;
       dropped += items.length;
       for (const item of items) {

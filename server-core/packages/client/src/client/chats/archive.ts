@@ -2,6 +2,7 @@
  * The account archive: the host's own message records, sealed, on the homeserver. A new device rebuilds its chats from it;
  * the homeserver does not learn with whom the user talks.
  */
+import { inChunks } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
@@ -139,12 +140,12 @@ export function archive(c: Needs): ArchiveMembers {
     async archivePut(items) {
       // Under keys that stand in for the account's, no other device could open it.
       const key = c._keysMissing ? null : c.sync.key();
-      if (!key) return 0;
+      if (!key || !Array.isArray(items)) return 0;
       let stored = 0;
-      for (let start = 0; start < listOf(items).length; start += BATCH) {
+      for (const part of inChunks(items, BATCH)) {
         let batch: object[] = [];
         let size = 0;
-        for (const item of items.slice(start, start + BATCH)) {
+        for (const item of part) {
           const sealed = seal(key, item);
           if (!sealed) continue;
           if (size + sealed.blob.length > MAX_REQUEST) {

@@ -38,9 +38,17 @@ function albumOf({ albumId, albumCount, albumIdx }: RecordOptions): Partial<Atta
   };
 }
 
-export function attachmentRecord(blob: UploadedBlob, size: number, options: RecordOptions): AttachmentInner {
-  const { filename, mime, voice = false, thumb, tiny, w = 0, h = 0, caption } = options;
-  const { mediaId, key, nonce, enc } = blob;
+/** What a message says of its file: where it is, and how it opens. */
+function fileOf({
+  mediaId,
+  key,
+  nonce,
+  filename,
+  mime,
+  size,
+  voice,
+  enc,
+}: AttachmentRecord): AttachmentInner {
   return {
     t: 'att',
     mediaId,
@@ -49,8 +57,15 @@ export function attachmentRecord(blob: UploadedBlob, size: number, options: Reco
     filename,
     mime,
     size,
-    voice,
+    voice: Boolean(voice),
     ...(enc === 2 && { enc }),
+  };
+}
+
+export function attachmentRecord(blob: UploadedBlob, size: number, options: RecordOptions): AttachmentInner {
+  const { filename, mime, voice = false, thumb, tiny, w = 0, h = 0, caption } = options;
+  return {
+    ...fileOf({ ...blob, filename, mime, size, voice }),
     ...(thumb?.mediaId && { thumb: previewOf(thumb) }),
     ...(typeof tiny === 'string' && tiny.length <= MAX_TINY && { tiny }),
     ...(w > 0 && h > 0 && { w: Math.round(w), h: Math.round(h) }),
@@ -64,22 +79,11 @@ export function attachmentRecord(blob: UploadedBlob, size: number, options: Reco
 export const chosenId = ({ msgId }: AttachmentOptions): { msgId?: string } =>
   msgId ? { msgId: String(msgId).slice(0, MAX_ID) } : {};
 
-/** What a message of one's own says of a received file: where it is, and how it opens. */
-function fileOf(att: AttachmentRecord, ownDomain: string): AttachmentInner {
-  const { mediaId, key, nonce, filename, mime, size, enc } = att;
-  return {
-    t: 'att',
-    mediaId,
-    key,
-    nonce,
-    filename,
-    mime,
-    size,
-    voice: Boolean(att.voice),
-    origin: att._origin || att.origin || ownDomain,
-    ...(enc === 2 && { enc }),
-  };
-}
+/** The same of a received file, which stays where it is. */
+const receivedFileOf = (att: AttachmentRecord, ownDomain: string): AttachmentInner => ({
+  ...fileOf(att),
+  origin: att._origin || att.origin || ownDomain,
+});
 
 /** A received attachment as a message of one's own, without what belonged to the old one. */
 export function forwardedRecord(
@@ -90,7 +94,7 @@ export function forwardedRecord(
   const { thumb, tiny, w, h, caption, albumId } = att;
   const fw = fwdRef(options?.fwd);
   return {
-    ...fileOf(att, ownDomain),
+    ...receivedFileOf(att, ownDomain),
     ...(fw && { fw }),
     ...(caption && { caption: String(caption).slice(0, MAX_CAPTION) }),
     ...(albumId && { albumId: String(albumId).slice(0, MAX_ID) }),
@@ -110,7 +114,7 @@ export function resentRecord(att: AttachmentRecord, ownDomain: string): Attachme
   const { dur, wave, albumId, albumCount, albumIdx, caption, w, h } = att;
   const optional = Object.entries({ albumId, albumCount, albumIdx, caption, w, h });
   return {
-    ...fileOf(att, ownDomain),
+    ...receivedFileOf(att, ownDomain),
     ...(isNumber(dur) && { dur }),
     ...(att.voice && Array.isArray(wave) && { wave }),
     ...(att.videoNote && { videoNote: true }),
