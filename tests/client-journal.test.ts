@@ -1,20 +1,10 @@
 /** Posts, comments and sections of the client library, between people of two homeservers. */
 import assert from 'node:assert/strict';
-import { describe, type TestContext, test } from 'node:test';
+import { describe, test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import type { ClientDevice } from './client-device.ts';
 import { eventually } from './homeserver-process.ts';
-import { homeservers } from './two-homeservers.ts';
-
-async function people(t: TestContext) {
-  const { one, two } = await homeservers(t);
-  const [owner, ann, bob] = await Promise.all([
-    one.device('owner:one.test', 'phone'),
-    one.device('ann:one.test', 'phone'),
-    two.device('bob:two.test', 'phone'),
-  ]);
-  return { one, two, owner, ann, bob };
-}
+import { people } from './two-homeservers.ts';
 
 /** What a page shows, in its order: texts, errors in brackets, and the kinds of everything else. */
 const shown = (events: readonly ClientEvent[]): string[] =>

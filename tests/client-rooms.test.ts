@@ -1,22 +1,12 @@
 /** Groups and channels of the client library, between people of two homeservers. */
 import assert from 'node:assert/strict';
-import { describe, type TestContext, test } from 'node:test';
+import { describe, test } from 'node:test';
 import { decryptBlob } from '@tarvesk/crypto';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import type { ClientDevice } from './client-device.ts';
 import { eventually, type Json } from './homeserver-process.ts';
 import { seededRandom } from './random.ts';
-import { homeservers } from './two-homeservers.ts';
-
-async function people(t: TestContext) {
-  const { one, two } = await homeservers(t);
-  const [owner, ann, bob] = await Promise.all([
-    one.device('owner:one.test', 'phone'),
-    one.device('ann:one.test', 'phone'),
-    two.device('bob:two.test', 'phone'),
-  ]);
-  return { one, two, owner, ann, bob };
-}
+import { people } from './two-homeservers.ts';
 
 const journal = (roomId: string) => new URLSearchParams({ roomId, r: '1', limit: '1000' });
 

@@ -21,3 +21,14 @@ export async function homeservers(t: TestContext) {
   const [one, two] = await Promise.all([start(0), start(1)]);
   return { one, two };
 }
+
+/** Three people with a phone each, of whom one lives on the other server. */
+export async function people(t: TestContext) {
+  const { one, two } = await homeservers(t);
+  const [owner, ann, bob] = await Promise.all([
+    one.device('owner:one.test', 'phone'),
+    one.device('ann:one.test', 'phone'),
+    two.device('bob:two.test', 'phone'),
+  ]);
+  return { one, two, owner, ann, bob };
+}

@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
 import { WebSocketServer } from 'ws';
+import { listen } from '../../../../tests/ports.ts';
 import { openSocket } from '../src/client/realtime/socket-web.ts';
 import { ANNA } from './support/feed.ts';
 import { refused, until } from './support/post-office.ts';
@@ -21,8 +20,7 @@ async function link(t: TestContext, replies: Record<string, Fields | Promise<Fie
   const sockets = new WebSocketServer({ server: http });
   const urls: string[] = [];
   sockets.on('connection', (_socket, { url = '' }) => urls.push(url));
-  await once(http.listen(0, '127.0.0.1'), 'listening');
-  const { port } = http.address() as AddressInfo;
+  const port = await listen(http);
   const client = new TarveskClient({
     name: 'Анна',
     userId: ANNA,

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { createServer, type RequestListener } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { after, test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
+import { listen } from '../../../../tests/ports.ts';
 import { enterSession } from '../src/client/account/login.ts';
 
 type Reply = Parameters<RequestListener>[1];
@@ -24,16 +24,14 @@ const ROUTES: Record<string, (res: Reply) => unknown> = {
 };
 
 const server = createServer((req, res) => ROUTES[req.url ?? '']?.(res));
-await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+const port = await listen(server);
 after(() => {
   server.closeAllConnections();
   server.close();
 });
 
-function newClient(): TarveskClient {
-  const { port } = server.address() as AddressInfo;
-  return new TarveskClient({ name: 'a', userId: 'a:x.org', baseUrl: `http://127.0.0.1:${port}` });
-}
+const newClient = () =>
+  new TarveskClient({ name: 'a', userId: 'a:x.org', baseUrl: `http://127.0.0.1:${port}` });
 
 test('a refusal carries the status, the code and the text of the homeserver', async () => {
   const client = newClient();

@@ -1,11 +1,11 @@
 /** A homeserver with a drive behind it, in memory: it erases at once whatever it is told to, and fails on demand. */
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { TestContext } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { blake3 } from '@tarvesk/crypto/blake3';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
+import { listen } from '../../../../../tests/ports.ts';
 
 export async function driveHome(t: TestContext) {
   const chunks = new Map<string, Buffer>();
@@ -83,12 +83,12 @@ export async function driveHome(t: TestContext) {
       res.writeHead(Number(status)).end('{"error":"нет"}');
     }
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const port = await listen(server);
   t.after(() => {
     server.closeAllConnections();
     server.close();
   });
-  home.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  home.url = `http://127.0.0.1:${port}`;
   return home;
 }
 

@@ -1,9 +1,9 @@
 /** A homeserver's media routes in memory, as far as attachments depend on them. */
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { TestContext } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { randomHex } from '@tarvesk/crypto/bytes';
+import { listen } from '../../../../../tests/ports.ts';
 
 /** What happens to a request instead of its answer. */
 type Fault = number | 'stalls' | 'breaks off';
@@ -110,12 +110,11 @@ export async function mediaServer(t: TestContext) {
       res.writeHead(Number(status)).end('{"error":"Медиа не найдено"}');
     }
   });
-  await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve));
+  const port = await listen(http);
   t.after(() => {
     http.closeAllConnections();
     http.close();
   });
-  const { port } = http.address() as AddressInfo;
   const client = new TarveskClient({
     name: 'anna',
     userId: 'anna:x.org',
