@@ -5,12 +5,14 @@ import type { HubState } from '../state.ts';
 import type { Chunk, FleetCandidate } from '../types.ts';
 import type { ChunkAccess } from './chunk-access.ts';
 
+type Needs = Pick<HubState, 'backstop' | 'speeds' | 'workers' | 'peers' | 'holders' | 'held'>;
+
 export class CopyKeeper {
   readonly notary: Notary;
-  readonly #hub: HubState;
+  readonly #hub: Needs;
   readonly #access: ChunkAccess;
 
-  constructor(hub: HubState, access: ChunkAccess, notary: Notary) {
+  constructor(hub: Needs, access: ChunkAccess, notary: Notary) {
     this.#hub = hub;
     this.#access = access;
     this.notary = notary;

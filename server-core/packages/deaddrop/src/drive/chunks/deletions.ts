@@ -4,8 +4,10 @@ import type { CopyKeeper } from './copy-keeper.ts';
 
 const PARALLEL = 16;
 
+type Needs = Pick<HubState, 'catalog' | 'backstop' | 'holders' | 'fleet'>;
+
 export class Deletions {
-  readonly #hub: HubState;
+  readonly #hub: Needs;
   readonly #copies: CopyKeeper;
   /** Oldest first. */
   readonly #waiting = new Map<string, PromiseWithResolvers<void>>();
@@ -13,7 +15,7 @@ export class Deletions {
   /** All drives that are here were told. The catalogue forgets them at the next look: by then the drives have heard it. */
   #told = new Set<string>();
 
-  constructor(hub: HubState, copies: CopyKeeper) {
+  constructor(hub: Needs, copies: CopyKeeper) {
     this.#hub = hub;
     this.#copies = copies;
   }

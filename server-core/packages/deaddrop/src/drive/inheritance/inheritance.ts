@@ -12,13 +12,18 @@ const PARALLEL = 4;
 /** Gathered before any is taken over, so that a pass over very many notes holds little. */
 const BATCH = 500;
 
+type Needs = Pick<
+  HubState,
+  'held' | 'log' | 'fleet' | 'catalog' | 'attribution' | 'workers' | 'peers' | 'holders'
+>;
+
 export class Inheritance {
-  readonly #hub: HubState;
+  readonly #hub: Needs;
   readonly #access: ChunkAccess;
   readonly #replicas: Replicas;
   readonly #notary: Notary;
 
-  constructor(hub: HubState, access: ChunkAccess, replicas: Replicas, notary: Notary) {
+  constructor(hub: Needs, access: ChunkAccess, replicas: Replicas, notary: Notary) {
     this.#notary = notary;
     this.#hub = hub;
     this.#access = access;
