@@ -10,7 +10,7 @@ const MOST_NOTES = 160;
 /** Why the last check found nothing, if it couldn't look. */
 let unfinished = false;
 
-export function briefNotes(notes: string): string {
+function briefNotes(notes: string): string {
   const text = notes.trim();
   if (text.length <= MOST_NOTES) return text;
   return `${text.slice(0, MOST_NOTES - 3).replace(/\s+\S*$/, '')}…`;

@@ -57,7 +57,7 @@ const nodeRules = {
 
 /** The second place serves when the data lies on another disk: releases are exchanged by renaming. */
 const nodeFolders = (app: string, data: string) => [join(data, '.update'), join(app, '.update')];
-export const nodeDataFolder = (): string => process.env.DD_DATA || join(homedir(), '.tarvesk-deaddrop');
+const nodeDataFolder = (): string => process.env.DD_DATA || join(homedir(), '.tarvesk-deaddrop');
 
 export const NODE_START: Profile = {
   ...nodeRules,

@@ -2,7 +2,7 @@
 import { BUILD_SETTINGS } from './build-settings.ts';
 
 /** In the order in which they are asked. */
-export const MIRROR_IDS = ['download', 'world', 'ru'] as const;
+const MIRROR_IDS = ['download', 'world', 'ru'] as const;
 
 /** The addresses of one manifest on all mirrors. */
 export const feedsOf = (manifestFile: string): string[] =>

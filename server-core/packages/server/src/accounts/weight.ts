@@ -4,7 +4,7 @@ import { AppError } from '@tarvesk/basics';
 const KB = 1024;
 
 /** In characters of JSON. */
-export const MAX_WEIGHT = {
+const MAX_WEIGHT = {
   /** The keys of one device, or of the account: others fetch them before they write. */
   bundle: 64 * KB,
   /** All texts of a profile together; the picture has its own bound. */

@@ -12,7 +12,7 @@ function headFor(databaseBytes: number): Buffer {
 }
 
 /** The database's length, from the first bytes. */
-export function databaseLength(head: Uint8Array): number {
+function databaseLength(head: Uint8Array): number {
   const bytes = Buffer.from(head.buffer, head.byteOffset, head.byteLength);
   if (bytes.length < HEAD_BYTES || !bytes.subarray(0, MAGIC.length).equals(MAGIC)) {
     throw new AppError('не копия базы Тарвеска');

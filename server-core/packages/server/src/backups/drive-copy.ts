@@ -45,7 +45,7 @@ interface CopyOptions {
 }
 
 /** Pieces of one length; the last may be shorter. */
-export async function* inSlices(source: AsyncIterable<Buffer>, length: number): AsyncGenerator<Buffer> {
+async function* inSlices(source: AsyncIterable<Buffer>, length: number): AsyncGenerator<Buffer> {
   let pieces = new Pieces();
   let held = 0;
   for await (let part of source) {

@@ -49,7 +49,7 @@ const shortOf = (id: string): string => `${id.slice(0, 10)}…: `;
 const sizeOf = (files: readonly Candidate[]): number => files.reduce((sum, { bytes }) => sum + bytes, 0);
 
 /** Neighbours in time are read together. */
-export function groupForPacks(files: readonly Candidate[]): Candidate[][] {
+function groupForPacks(files: readonly Candidate[]): Candidate[][] {
   const groups: Candidate[][] = [];
   let size = Number.POSITIVE_INFINITY;
   for (const file of files.toSorted((a, b) => a.at - b.at)) {

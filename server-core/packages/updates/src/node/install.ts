@@ -58,7 +58,7 @@ export function appWritable({ probe }: NodeProfile, app: string): boolean {
 }
 
 /** The update folder from which names can be renamed into the release: the data may lie on another disk. */
-export async function updateFolder({ folders, probe }: NodeProfile, app: string): Promise<string> {
+async function updateFolder({ folders, probe }: NodeProfile, app: string): Promise<string> {
   const [usual = '', beside = usual] = folders(app);
   const [source, target] = [join(usual, probe), join(app, probe)];
   try {
