@@ -9,6 +9,7 @@ import { createOAuth } from '../src/oauth/index.ts';
 import { loadKeys } from '../src/oauth/provider/keys.ts';
 import { redirectOk } from '../src/oauth/provider/return-address.ts';
 import { startFixture } from './http/fixture.ts';
+import { drainOne } from './store/reading.ts';
 
 const BACK = 'https://shop.example/back?a=1';
 const VERIFIER = 'v'.repeat(43);
@@ -159,7 +160,7 @@ test('a confidential site proves itself, by header or form, until it is blocked'
   );
   await post('admin/oauth-block', { client_id, blocked: false }, anna.token);
   assert.deepEqual(await reply(refresh), { error: 'invalid_grant' });
-  const events = services.store.drainLoginEv(anna.userId).filter(({ type }) => type === 'oauth-site');
+  const events = drainOne(services.store, 'login', anna.userId).filter(({ type }) => type === 'oauth-site');
   assert.deepEqual(
     events.map(({ event }) => event),
     ['blocked', 'unblocked'],
@@ -289,7 +290,7 @@ test('the home server takes requests from the provider that they name, within li
     test: false,
   });
   assert.deepEqual([options, expiresAt], [[1, 2, 3], clock.now + 120_000]);
-  assert.equal(store.drainLoginEv(anna.userId)[0]?.reqId, 'r');
+  assert.equal(drainOne(store, 'login', anna.userId)[0]?.reqId, 'r');
 
   for (let n = 2; n <= 10; n++) await login();
   assert.equal((await login()).body.error, 'Слишком много запросов входа — подождите минуту');

@@ -4,7 +4,7 @@ import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { DOMAIN, PASSWORD, startFixture } from '../http/fixture.ts';
-import { historyOf } from '../store/reading.ts';
+import { drainOne, historyOf } from '../store/reading.ts';
 
 const DAY = 86_400_000;
 const MONTH = 30 * DAY;
@@ -31,7 +31,7 @@ after(() => server.close());
 
 const post = (path: string, token: string, body: object = {}) =>
   server.request('POST', path, { token, body });
-const events = (userId: string) => server.store.drainLegacyEv(userId, 'test').map(({ ev }) => ev);
+const events = (userId: string) => drainOne(server.store, 'legacy', userId, 'test').map(({ ev }) => ev);
 const pass = async (time: number) => {
   server.clock.now += time;
   await server.legacy.runLegacy();

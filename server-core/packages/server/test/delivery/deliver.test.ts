@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Envelope } from '@tarvesk/wire';
 import { ANN, BOB, message, startLiveServer } from '../realtime/fixture.ts';
+import { drainOne } from '../store/reading.ts';
 
 const EVE = 'eve:here';
 
@@ -100,7 +101,7 @@ test('the fate of a direct message reaches the sender now and later', async (t) 
     at: home.clock.now,
   };
   assert.deepEqual(await ann.take(), [{ type: 'dlv', ...record, qid: 1 }]);
-  assert.deepEqual(home.store.drainDlv(ANN, 'd'), [{ ...record, _qid: 1 }]);
+  assert.deepEqual(drainOne(home.store, 'dlv', ANN, 'd'), [{ ...record, _qid: 1 }]);
 });
 
 test('media of some kinds may be kept from all but a few senders', async (t) => {

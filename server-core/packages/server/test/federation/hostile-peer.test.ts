@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { textsOf } from '@tarvesk/wire';
 import { listen } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
-import { historyOf } from '../store/reading.ts';
+import { drainOne, historyOf } from '../store/reading.ts';
 import { createNetwork, FED, START, startHomeserver, until } from './homeserver.ts';
 
 /** "evil.test" signs everything correctly, and lies in every field that it controls. */
@@ -87,7 +87,7 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     (await evil.postSigned('home.test', 'invite', { userId: ann, by: 'eve:evil.test', room: room50 })).status,
     200,
   );
-  const [card] = home.store.drainInvites(ann);
+  const [card] = drainOne(home.store, 'invite', ann);
   assert.deepEqual([card?.name, card?.subscribers], ['Popular', []], 'a card goes without long lists');
 
   // Sent ahead under the id of another room's post, it must not pass for that post.
@@ -160,7 +160,7 @@ test('a blocked stranger comes to nobody by an invitation in the name of a frien
   const invited = async (by: string | undefined, more: object = {}) => {
     const room = { id: '!room:evil.test', owner: eve, members: [eve, ann, dan], ...more };
     await evil.postSigned('home.test', 'invite', { userId: ann, by, room });
-    return home.store.drainInvites(ann).length;
+    return drainOne(home.store, 'invite', ann).length;
   };
   for (const groups of ['all', 'contacts'] as const) {
     home.store.putPrivacy(ann, { groups, blocked: [eve] });
@@ -173,7 +173,7 @@ test('a blocked stranger comes to nobody by an invitation in the name of a frien
   );
   evil.store.saveRoom({ ...room, members: [eve, dan] });
   await home.rooms.clientRoomOp('invite', dan, { roomId: room.id, userId: ann });
-  await until(() => home.store.drainInvites(ann).length === 1);
+  await until(() => drainOne(home.store, 'invite', ann).length === 1);
 });
 
 test('invented partners fill no lists of a user, and his own chats keep their places', async (t) => {
@@ -198,7 +198,7 @@ test('invented partners fill no lists of a user, and his own chats keep their pl
 
   const msgIds = ['m1', 'x'.repeat(300), ...Array.from({ length: 6000 }, (_, n) => `r${n}`)];
   await evil.postSigned('home.test', 'receipt', { to: ann, from, msgIds, status: 'read' });
-  const [receipt] = home.store.drainReceipts(ann);
+  const [receipt] = drainOne(home.store, 'receipt', ann);
   assert.equal(textsOf(receipt?.msgIds).length, 5000);
 });
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { makeRoom } from '../../src/rooms/index.ts';
+import { drainOne } from '../store/reading.ts';
 import { createNetwork, START, startHomeserver, until } from './homeserver.ts';
 
 const DAY = 86_400_000;
@@ -213,7 +214,7 @@ test('a long chat goes whole, and leaves others their turns meanwhile', async (t
   assert.ok(turns >= 20, `${turns} turns`);
   assert.deepEqual([removed, msgIds.length, home.heldBy(ann).length], [1500, 1500, 501]);
   assert.deepEqual(home.framesOf(ann, 'conv-purge').at(0)?.msgIds, ['m2']);
-  assert.equal(home.store.drainEdits(ann).length, 0);
+  assert.equal(drainOne(home.store, 'edit', ann).length, 0);
   assert.ok(home.store.isPurged(ann, 'm1'), 'a late retry does not bring it back');
 });
 

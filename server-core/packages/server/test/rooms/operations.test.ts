@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { addParticipant, makeRoom, type RoomRecord } from '../../src/rooms/index.ts';
 import { createNetwork, startHomeserver } from '../federation/homeserver.ts';
+import { drainOne } from '../store/reading.ts';
 
 const HOUR = 3_600_000;
 const sealed = { epoch: 1, ct: 'c0ffee', nonce: '00' };
@@ -102,7 +103,7 @@ test('an invitation waits for the invitee, and who leaves hears no more of the r
   await refused(eve, 'invite', { userId: eve }, 403);
   await does(ann, 'invite', { userId: eve });
   assert.deepEqual(told('invited'), [eve]);
-  assert.equal(server.store.drainInvites(eve, 'd1').length, 1);
+  assert.equal(drainOne(server.store, 'invite', eve, 'd1').length, 1);
   await does(eve, 'leave');
   assert.ok(!told('room-settings').includes(eve));
   await does(owner, 'leave');
@@ -246,7 +247,7 @@ test('a request for keys waits for the owner', async (t) => {
   const { server, id, owner, ann, does, told } = await start(t);
   await does(ann, 'request-keys');
   assert.deepEqual(told('channel-keyreq'), [owner]);
-  const [request] = server.store.drainKeyReqs(owner, 'd1');
+  const [request] = drainOne(server.store, 'keyReq', owner, 'd1');
   assert.deepEqual([request?.roomId, request?.from], [id, ann]);
 });
 

@@ -4,7 +4,7 @@ import type { Envelope } from '@tarvesk/wire';
 import { inboxFeed } from '../../src/messages/inbox-feed.ts';
 import { Store } from '../../src/store/index.ts';
 import { total } from '../steps.ts';
-import { historyOf } from './reading.ts';
+import { drainOne, historyOf } from './reading.ts';
 
 const ANN = 'ann:x.org';
 const BOB = 'bob:x.org';
@@ -203,10 +203,10 @@ test('a user’s own purge takes listed messages everywhere and their waiting ev
   );
   assert.deepEqual(result, { removed: 2, msgIds: ['group', 'never-held', 'random-id'] });
   assert.deepEqual(held(store, ANN), ['kept']);
-  assert.equal(store.drainEdits(ANN).length, 0);
-  assert.equal(store.drainDeletions(ANN).length, 1);
+  assert.equal(drainOne(store, 'edit', ANN).length, 0);
+  assert.equal(drainOne(store, 'deletion', ANN).length, 1);
   assert.deepEqual(
-    store.drainReceipts(ANN).map((receipt) => receipt.msgIds),
+    drainOne(store, 'receipt', ANN).map((receipt) => receipt.msgIds),
     [['kept']],
   );
 
@@ -338,5 +338,5 @@ test('the inbox feed', () => {
     [1, 0],
   );
   assert.deepEqual([reads[0]?.hasMore, reads[0] && 'ack' in reads[0]], [false, false]);
-  assert.equal(store.drainKeyReqs(ANN, 'd2').length, 1, 'key requests wait for the live connection');
+  assert.equal(drainOne(store, 'keyReq', ANN, 'd2').length, 1, 'key requests wait for the live connection');
 });

@@ -3,9 +3,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { QueueKind } from '@tarvesk/wire';
 import { type OutboxItem, Store } from '../../src/store/index.ts';
 import { total } from '../steps.ts';
-import { outboxOf } from './reading.ts';
+import { drainOne, outboxOf, queuedFor } from './reading.ts';
 
 const ANN = 'ann:x.org';
 const BOB = 'bob:x.org';
@@ -17,9 +18,9 @@ test('a full queue drops its oldest record, of that user only', () => {
   const store = open();
   store.pushLoginEv(BOB, { n: 'bob' });
   for (let n = 0; n <= 100; n++) store.pushLoginEv(ANN, { n });
-  const waiting = store.drainLoginEv(ANN);
+  const waiting = drainOne(store, 'login', ANN);
   assert.deepEqual([waiting.length, waiting[0]?.n, waiting.at(-1)?.n], [100, 1, 100]);
-  assert.equal(store.drainLoginEv(BOB).length, 1);
+  assert.equal(drainOne(store, 'login', BOB).length, 1);
 });
 
 test('a homeserver that floods a queue pushes out nothing that others have left there', () => {
@@ -32,8 +33,8 @@ test('a homeserver that floods a queue pushes out nothing that others have left 
       store.pushEdit(ANN, { msgId: `invented ${n}`, envelope: { from: `${n}:evil.org` } });
   });
   for (const [kept, cap] of [
-    [store.drainDeletions(ANN), 2000],
-    [store.drainEdits(ANN), 4000],
+    [drainOne(store, 'deletion', ANN), 2000],
+    [drainOne(store, 'edit', ANN), 4000],
   ] as const) {
     assert.deepEqual([kept.length, kept[0]?.msgId, kept[1]?.msgId], [cap, 'true', 'invented 6']);
   }
@@ -41,20 +42,20 @@ test('a homeserver that floods a queue pushes out nothing that others have left 
 
 test('a newer record takes the place of a waiting one and reaches devices again', () => {
   const store = open();
-  const drained = (name: 'drainInvites' | 'drainEdits' | 'drainKeyReqs') => store[name](ANN, 'd1');
+  const drained = (kind: QueueKind) => drainOne(store, kind, ANN, 'd1');
   store.pushInvite(ANN, { id: 'r1', title: 'old' });
-  assert.equal(drained('drainInvites').length, 1);
+  assert.equal(drained('invite').length, 1);
   store.pushInvite(ANN, { id: 'r1', title: 'new' });
   assert.deepEqual(
-    drained('drainInvites').map((room) => room.title),
+    drained('invite').map((room) => room.title),
     ['new'],
   );
-  assert.equal(store.drainInvites(ANN, 'd2').length, 1);
+  assert.equal(drainOne(store, 'invite', ANN, 'd2').length, 1);
 
   for (const toDevice of ['d1', 'd1', 'd2']) store.pushEdit(ANN, { msgId: 'm', envelope: { toDevice } });
-  assert.equal(drained('drainEdits').length, 2);
+  assert.equal(drained('edit').length, 2);
   for (const from of [BOB, BOB, 'eve:x.org']) store.pushKeyReq(ANN, { roomId: 'r1', from });
-  assert.equal(drained('drainKeyReqs').length, 2);
+  assert.equal(drained('keyReq').length, 2);
 });
 
 test('a new device starts with the last day', () => {
@@ -62,25 +63,25 @@ test('a new device starts with the last day', () => {
   store.pushReceipt(ANN, { n: 'old' });
   clock.now += DAY + 1;
   store.pushReceipt(ANN, { n: 'new' });
-  const read = () => store.drainReceipts(ANN, 'd1', { advance: false }).map((record) => record.n);
+  const read = () => drainOne(store, 'receipt', ANN, 'd1', { advance: false }).map((record) => record.n);
   assert.deepEqual(read(), ['new']);
   assert.equal(store.getCursor(ANN, 'd1', 'q:receipt'), 1);
   clock.now += 2 * DAY;
   assert.deepEqual(read(), ['new'], 'and keeps what it has not confirmed');
   assert.equal(store.ackQueue(ANN, 'd1', 'receipt', 2), 2);
   assert.deepEqual(read(), []);
-  assert.equal(store.drainReceipts(ANN, 'd1', { after: 0, advance: false }).length, 2);
+  assert.equal(queuedFor(store, 'receipt', ANN).length, 2);
 });
 
 test('drains are bounded and go on where they stopped', () => {
   const store = open();
   store._tx(() => {
-    for (let n = 0; n < 2001; n++) store._qpush('edit', ANN, { n }, 4000);
+    for (let n = 0; n < 2001; n++) store.pushEdit(ANN, { msgId: n, n });
   });
-  const count = (limit: number) => store.drainEdits(ANN, null, { limit, advance: false }).length;
+  const count = (limit: number) => drainOne(store, 'edit', ANN, null, { limit, advance: false }).length;
   assert.deepEqual([count(5000), count(0), count(3)], [2000, 2001, 3]);
-  assert.equal(store.drainEdits(ANN, null, { maxBytes: 1 }).length, 1);
-  assert.equal(store.drainEdits(ANN)[0]?.n, 1);
+  assert.equal(drainOne(store, 'edit', ANN, null, { maxBytes: 1 }).length, 1);
+  assert.equal(drainOne(store, 'edit', ANN)[0]?.n, 1);
 });
 
 test('all kinds are drained at once as one by one', () => {
@@ -133,7 +134,7 @@ test('old records leave; what changes stored messages waits half a year', () => 
   clock.now += 15 * DAY;
   assert.equal(total(store.pruneQueues()), 2);
   assert.deepEqual(
-    store.drainEdits(ANN, 'd1', { after: 0 }).map(({ msgId }) => msgId),
+    queuedFor(store, 'edit', ANN).map(({ msgId }) => msgId),
     ['held'],
   );
   clock.now += 166 * DAY;
@@ -188,11 +189,11 @@ test('a number that a device may have seen before a power cut is not given out a
   // What the disk holds when the power fails.
   before.database.db.exec(`VACUUM INTO '${saved}'`);
   before.pushLoginEv(ANN, { n: 2 });
-  const seen = before.drainLoginEv(ANN, 'phone').at(-1)?._qid ?? 0;
+  const seen = drainOne(before, 'login', ANN, 'phone').at(-1)?._qid ?? 0;
   before.close();
 
   const after = open(saved);
   after.pushLoginEv(ANN, { n: 3 });
-  assert.ok(Number(after.drainLoginEv(ANN, 'phone').at(-1)?._qid) > Number(seen));
+  assert.ok(Number(drainOne(after, 'login', ANN, 'phone').at(-1)?._qid) > Number(seen));
   after.close();
 });

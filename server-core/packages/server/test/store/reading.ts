@@ -1,5 +1,6 @@
 /** What a store holds, whole, for tests that look at the outcome. */
 
+import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { OutboxItem, ScheduledSend, Store } from '../../src/store/index.ts';
 import { COPY, type HistoryEntry, toEntry } from '../../src/store/messages/copies.ts';
 
@@ -21,3 +22,19 @@ export function outboxOf(store: Store): OutboxItem[] {
 
 export const scheduledOf = (store: Store, id: string): ScheduledSend | undefined =>
   store.dueScheduled(Number.MAX_SAFE_INTEGER).find((send) => send.id === id);
+
+/** What the device has not had of one queue. */
+export const drainOne = (
+  store: Store,
+  kind: QueueKind,
+  userId: string,
+  deviceId?: string | null,
+  options?: Parameters<Store['drainQueues']>[2],
+) => store.drainQueues(userId, deviceId, options, [kind])[kind];
+
+/** All that the queue holds, whoever has had it. */
+export const queuedFor = (store: Store, kind: QueueKind, userId: string): Fields[] =>
+  store
+    ._p('SELECT rec FROM queues WHERE kind = ? AND userId = ? ORDER BY id')
+    .all(kind, userId)
+    .map(({ rec }) => JSON.parse(String(rec)));

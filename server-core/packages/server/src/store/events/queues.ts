@@ -2,7 +2,7 @@
 
 import type { Row } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
-import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
+import { num, readJson, type StoreCore } from '../database/core.ts';
 import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
 import { sweep } from '../database/sweep.ts';
 import { member } from '../messages/envelope-fields.ts';
@@ -48,8 +48,6 @@ export type QueuedRecord = Fields & { _qid: number };
 interface DrainOptions {
   /** What is handed out counts as received; devices that confirm for themselves read without. */
   advance?: boolean;
-  /** Read from here instead of from the device's cursor. */
-  after?: number | null;
   /** 0 gives all records. */
   limit?: number;
   maxBytes?: number;
@@ -83,7 +81,7 @@ export function queueOps(core: StoreCore) {
     }
   }
 
-  function _qpush(
+  function insert(
     kind: string,
     userId: string,
     record: object,
@@ -111,17 +109,14 @@ export function queueOps(core: StoreCore) {
     return moveCursor(core, userId, deviceId, `q:${kind}`, num(row?.id));
   }
 
-  function _qdrain(
+  function drain(
     kind: string,
     userId: string,
-    deviceId: string | null = null,
-    options: DrainOptions = {},
+    deviceId: string | null,
+    options: DrainOptions,
   ): QueuedRecord[] {
-    const { advance = true, after = null, limit = 0, maxBytes = Infinity } = options;
-    const from =
-      after === null
-        ? (readCursor(core, userId, deviceId, `q:${kind}`) ?? firstContact(kind, userId, deviceId))
-        : safePosition(after);
+    const { advance = true, limit = 0, maxBytes = Infinity } = options;
+    const from = readCursor(core, userId, deviceId, `q:${kind}`) ?? firstContact(kind, userId, deviceId);
     const rows = core._p(
       `SELECT id, rec FROM queues WHERE kind = ? AND userId = ? AND id > ? ORDER BY id LIMIT ${BOUND}`,
     );
@@ -148,14 +143,14 @@ export function queueOps(core: StoreCore) {
   const drainQueues = <Kind extends QueueKind = QueueKind>(
     userId: string,
     deviceId: string | null = null,
-    options: Omit<DrainOptions, 'after'> = {},
+    options: DrainOptions = {},
     kinds: readonly Kind[] = QUEUE_KINDS as Kind[],
   ): Record<Kind, QueuedRecord[]> =>
     core._tx(() => {
       const drained = drainedKinds(userId, deviceId);
       const records = {} as Record<Kind, QueuedRecord[]>;
       for (const kind of kinds) {
-        records[kind] = drained.has(kind) ? [] : _qdrain(kind, userId, deviceId, options);
+        records[kind] = drained.has(kind) ? [] : drain(kind, userId, deviceId, options);
       }
       return records;
     });
@@ -165,16 +160,10 @@ export function queueOps(core: StoreCore) {
     (userId: string, record: object, server?: string | null): number => {
       const { cap, key, by } = RULES[kind];
       const fields = record as Fields;
-      return _qpush(kind, userId, record, cap, key?.(fields), by ? (server ?? serverOf(by(fields))) : null);
+      return insert(kind, userId, record, cap, key?.(fields), by ? (server ?? serverOf(by(fields))) : null);
     };
-  const drain =
-    (kind: QueueKind) =>
-    (userId: string, deviceId: string | null = null, options: DrainOptions = {}): QueuedRecord[] =>
-      _qdrain(kind, userId, deviceId, options);
 
   return {
-    _qpush,
-    _qdrain,
     drainQueues,
     /** Of the drained kinds those that were cut off: a device must not confirm newer records before it has the rest. */
     cutQueues: <Kind extends QueueKind>(
@@ -188,23 +177,14 @@ export function queueOps(core: StoreCore) {
         return next.get(kind, userId, last._qid) !== undefined;
       }),
     pushReceipt: push('receipt'),
-    drainReceipts: drain('receipt'),
     pushDeletion: push('deletion'),
-    drainDeletions: drain('deletion'),
     pushConvPurge: push('convpurge'),
-    drainConvPurges: drain('convpurge'),
     pushDlv: push('dlv'),
-    drainDlv: drain('dlv'),
     pushInvite: push('invite'),
-    drainInvites: drain('invite'),
     pushKeyReq: push('keyReq'),
-    drainKeyReqs: drain('keyReq'),
     pushEdit: push('edit'),
-    drainEdits: drain('edit'),
     pushLegacyEv: push('legacy'),
-    drainLegacyEv: drain('legacy'),
     pushLoginEv: push('login'),
-    drainLoginEv: drain('login'),
 
     /**
      * Deletions and purges wait longer, and so do edits while their message is stored: nothing else tells a device that
