@@ -5,6 +5,7 @@ import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { decryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
+import { fieldsOf, listOf } from '@tarvesk/wire';
 import { sealObject } from '../src/client/rooms/keys/sealed-object.ts';
 import { introduce, person } from './support/people.ts';
 
@@ -273,6 +274,31 @@ test('a manager replaces a key that whoever opened the epoch keeps to himself', 
   t.mock.timers.tick(75_000);
   for (let turns = 0; turns < 20; turns++) await setImmediate();
   assert.deepEqual(opened, [2]);
+});
+
+test('the stale key of a closed section is not handed out: a reader who was shut out has it', async () => {
+  const [client, friend] = await Promise.all([person('ann'), person('friend')]);
+  introduce(client, [friend]);
+  client.rooms.keys.put(`${ROOM}/s`, '2', KEY);
+  for (const keyStale of [false, true]) {
+    const rule = { minRole: 'member' as const, allow: [] };
+    const room = {
+      id: ROOM,
+      type: 'group',
+      gk: true,
+      owner: friend.userId,
+      members: [client.userId, friend.userId],
+      sections: [{ id: 's', rule, keyEpoch: 2, keyStale }],
+    };
+    const receivers: unknown[] = [];
+    client._post = async (_path, body) => {
+      const { op, grants } = fieldsOf(body);
+      if (op === 'sec-grant') receivers.push(...listOf(grants).map((grant) => fieldsOf(grant).userId));
+      return { missing: [friend.userId], total: 2, holders: 1 };
+    };
+    await client.secHeal(ROOM, room);
+    assert.deepEqual(receivers, keyStale ? [] : [friend.userId]);
+  }
 });
 
 test('a room changes its owner only when the new one can be given its keys', async () => {
