@@ -4,7 +4,7 @@ import type { CopyKeeper } from './copy-keeper.ts';
 
 const PARALLEL = 16;
 
-type Needs = Pick<HubState, 'catalog' | 'backstop' | 'holders' | 'fleet'>;
+type Needs = Pick<HubState, 'catalog' | 'clock' | 'backstop' | 'holders' | 'fleet'>;
 
 export class Deletions {
   readonly #hub: Needs;
