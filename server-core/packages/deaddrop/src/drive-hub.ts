@@ -1,8 +1,7 @@
 /** The node's side of the distributed drive: makes the hub, lends it a port, and asks the network how many copies count. */
 import { join } from 'node:path';
-import { BoundedMap } from '@tarvesk/basics';
 import { signText } from '@tarvesk/network';
-import { type HttpClient, isSuccess, keyShownBy, parseOutsideJson } from '@tarvesk/platform';
+import { type HttpClient, isSuccess, parseOutsideJson } from '@tarvesk/platform';
 import { createHandler, openService, type Part, Reply, type Service, ServiceRequest } from '@tarvesk/service';
 import { DRIVE_WS_PATH, DriveHub, drivePart } from './drive/index.ts';
 import type { Access } from './http/request.ts';
@@ -17,22 +16,15 @@ export interface DriveNeeds {
   version: string;
   registry: Registry;
   directory: Directory;
-  isLocalNetwork: boolean;
   http: HttpClient;
   log: (line: string) => void;
 }
 
 const ECONOMY_TIMEOUT_MS = 6000;
 const ECONOMY_BYTES = 64 * 1024;
-const MAX_DOMAINS = 10_000;
-const KEY_MS = 3_600_000;
-/** Whoever could not be asked may be back soon. */
-const SILENT_MS = 60_000;
-/** Strangers decide which domains are asked. */
-const ASKED_AT_ONCE = 50;
 
 export function openDriveHub(needs: DriveNeeds): { hub: DriveHub; parts: Part<ServiceRequest, Access>[] } {
-  const { settings, identity, version, registry, http, log } = needs;
+  const { settings, identity, version, registry, directory, http, log } = needs;
   const { dataDir, publicUrl, drive } = settings;
   const hub = new DriveHub({
     nodeId: identity.nodeId,
@@ -52,7 +44,7 @@ export function openDriveHub(needs: DriveNeeds): { hub: DriveHub; parts: Part<Se
           endpoint,
           site: registry.siteOf(nodeId) ?? endpoint,
         })),
-    serverKey: domainKeys(needs),
+    serverKey: directory.keyOf,
     sign: (text) => signText(identity.priv, text),
   });
 
@@ -86,23 +78,6 @@ export function openDriveHub(needs: DriveNeeds): { hub: DriveHub; parts: Part<Se
   }
   const { upgrades = {}, ...rest } = part;
   return { hub, parts: [rest, economy, workerPort(upgrades, settings, log)] };
-}
-
-/**
- * Asks a domain itself for its key. In a network of private addresses it has no document that this node could read: there
- * an announcement counts that nobody contradicts.
- */
-function domainKeys({ directory, isLocalNetwork, http }: DriveNeeds) {
-  const known = new BoundedMap<string, string | undefined>({ max: MAX_DOMAINS, ttlMs: KEY_MS });
-  let asking = 0;
-  return async (domain: string): Promise<string | undefined> => {
-    if (isLocalNetwork) return directory.undisputedKey(domain);
-    if (known.has(domain) || asking >= ASKED_AT_ONCE) return known.get(domain);
-    asking++;
-    const key = await keyShownBy(http, domain).finally(() => asking--);
-    known.set(domain, key, key === undefined ? SILENT_MS : KEY_MS);
-    return key;
-  };
 }
 
 /** A port on which storage workers connect, and nobody else finds anything. */

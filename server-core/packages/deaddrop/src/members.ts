@@ -15,6 +15,7 @@ import {
   fileCache,
   type HttpClient,
   jsonFetcher,
+  keyShownBy,
   nodeProofNeeds,
   type PeerClient,
   privateReach,
@@ -31,8 +32,6 @@ import type { NodeSettings } from './settings.ts';
 const ALONE_MS = 5 * 60_000;
 
 export interface Members {
-  /** All addresses are private: nobody outside can be asked. */
-  isLocalNetwork: boolean;
   registry: Registry;
   directory: Directory;
   /** For requests to other nodes. */
@@ -73,7 +72,11 @@ export function openMembers({ settings, identity, http, log }: MemberNeeds): Mem
     proofs: isLocalNetwork ? undefined : new NodeProofs(nodeProofNeeds(peers, createHostLookup())),
     log,
   });
-  const directory = new Directory({ path: join(dataDir, 'directory.json'), log });
+  const directory = new Directory({
+    path: join(dataDir, 'directory.json'),
+    keyShownBy: isLocalNetwork ? undefined : (domain) => keyShownBy(http, domain),
+    log,
+  });
 
   const ownRecord = () => makeRecord(identity, [publicUrl], Date.now(), group);
   if (!isPrivate) registry.upsert(ownRecord());
@@ -97,7 +100,6 @@ export function openMembers({ settings, identity, http, log }: MemberNeeds): Mem
     }
   }
   return {
-    isLocalNetwork,
     registry,
     directory,
     peers,

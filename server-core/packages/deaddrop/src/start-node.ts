@@ -87,7 +87,6 @@ async function assemble(settings: NodeSettings, print: Log, log: Log, getUpdate:
       (await import('./drive-hub.ts')).openDriveHub({
         ...known,
         settings: { ...settings, drive },
-        isLocalNetwork: members.isLocalNetwork,
         http,
         log: print,
       });

@@ -5,8 +5,9 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
-import { DAY_MS, makeRecord, NodeProofs, placement } from '@tarvesk/network';
+import { DAY_MS, makeRecord, makeServerRecord, NodeProofs, placement } from '@tarvesk/network';
 import type { PeerClient, PeerRequest } from '@tarvesk/platform';
+import { until } from '../../../../tests/patience.ts';
 import { createGossip } from '../src/gossip.ts';
 import { makeHealer } from '../src/healing/healer.ts';
 import { Directory } from '../src/records/directory.ts';
@@ -148,6 +149,26 @@ async function healerAmong(
     makeHealer({ store, registry: { nodes: () => nodes }, nodeId: order[place] ?? '', peers }, { rf });
   return { store, packet, order, asked, healer };
 }
+
+test('a homeserver’s name belongs to the key that its domain shows, else to nobody once two claim it', async () => {
+  const recordOf = ({ priv, nodeId }: ReturnType<typeof newKeys>) =>
+    makeServerRecord({ edPriv: priv, edPubHex: nodeId, xPubHex: '' }, 'x.org', []);
+  const [squatter, owner] = [newKeys(), newKeys()];
+  const isOwners = ({ get }: Directory) => get('x.org')?.keys.ed === owner.nodeId;
+
+  const open = new Directory({ path: newPath(), keyShownBy: async () => owner.nodeId, log });
+  for (const keys of [squatter, owner]) open.upsert(recordOf(keys));
+  await until(() => isOwners(open));
+  open.upsert(recordOf(squatter));
+  assert.equal(await open.keyOf('x.org'), owner.nodeId);
+  assert.ok(isOwners(open));
+
+  const local = new Directory({ path: newPath(), log });
+  local.upsert(recordOf(squatter));
+  assert.equal(await local.keyOf('x.org'), squatter.nodeId);
+  local.upsert(recordOf(owner));
+  assert.equal(await local.keyOf('x.org'), undefined);
+});
 
 test('the first that holds a packet copies it, also when newcomers stand before it with empty hands', async () => {
   let hasIt = -1;

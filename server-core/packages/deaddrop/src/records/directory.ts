@@ -3,31 +3,63 @@ import { BoundedMap } from '@tarvesk/basics';
 import { type ServerRecord, verifyServerRecord } from '@tarvesk/network';
 import { RecordBook, type RecordBookOptions } from './record-book.ts';
 
+export interface DirectoryOptions extends RecordBookOptions {
+  /** Asks a domain itself for its key. None in a network of private addresses, where a domain has no document to read. */
+  keyShownBy?: ((domain: string) => Promise<string | undefined>) | undefined;
+}
+
 const MAX_SERVERS = 50_000;
+const KEY_MS = 3_600_000;
+/** Whoever could not be asked may be back soon. */
+const SILENT_MS = 60_000;
+/** Strangers decide which domains are asked. */
+const ASKED_AT_ONCE = 50;
 
 export class Directory extends RecordBook<ServerRecord> {
+  /** Domains that were announced under several keys. */
   readonly #disputed: BoundedMap<string, true>;
+  readonly #shown = new BoundedMap<string, string | undefined>({ max: MAX_SERVERS, ttlMs: KEY_MS });
+  readonly #keyShownBy: DirectoryOptions['keyShownBy'];
+  #asking = 0;
 
-  constructor(options: RecordBookOptions) {
+  constructor({ keyShownBy, ...options }: DirectoryOptions) {
     const disputed = new BoundedMap<string, true>({ max: MAX_SERVERS });
     super(
       {
         idOf: ({ domain }) => domain,
         verify: verifyServerRecord,
-        // A domain keeps the key under which it first came.
-        mayFollow(held, next) {
-          const isSame = held.keys.ed === next.keys.ed;
-          if (!isSame) disputed.set(held.domain, true);
-          return isSame;
+        // A domain keeps the key under which it first came, until it shows another one itself.
+        mayFollow: (held, next) => {
+          if (held.keys.ed === next.keys.ed) return true;
+          disputed.set(held.domain, true);
+          void this.#settle(next);
+          return false;
         },
         max: MAX_SERVERS,
       },
       options,
     );
     this.#disputed = disputed;
+    this.#keyShownBy = keyShownBy;
   }
 
-  /** The key under which alone the domain was announced. It proves nothing: anybody may announce any domain. */
-  undisputedKey = (domain: string): string | undefined =>
-    this.#disputed.has(domain) ? undefined : this.get(domain)?.keys.ed;
+  /**
+   * The key that the domain itself confirms. Anybody may announce any domain: only where none can be asked does an
+   * announcement count, and only while nobody contradicts it.
+   */
+  keyOf = async (domain: string): Promise<string | undefined> => {
+    if (!this.#keyShownBy) return this.#disputed.has(domain) ? undefined : this.get(domain)?.keys.ed;
+    if (this.#shown.has(domain) || this.#asking >= ASKED_AT_ONCE) return this.#shown.get(domain);
+    this.#asking++;
+    const key = await this.#keyShownBy(domain).finally(() => this.#asking--);
+    this.#shown.set(domain, key, key === undefined ? SILENT_MS : KEY_MS);
+    return key;
+  };
+
+  /** The first to come may have been a squatter. */
+  async #settle(next: ServerRecord): Promise<void> {
+    if (!this.#keyShownBy || (await this.keyOf(next.domain)) !== next.keys.ed) return;
+    this.forget(next.domain);
+    this.upsert(next);
+  }
 }

@@ -69,6 +69,10 @@ export class RecordBook<Record extends { addedAt: number }> {
   get = (id: string): Record | undefined => this.#entries.get(id)?.record;
   close = (): Promise<void> => this.#file.close();
 
+  protected forget(id: string): void {
+    this.#entries.delete(id);
+  }
+
   /** False for what is no valid record, and for one under a key that its author never had. */
   upsert(value: unknown): boolean {
     const id = this.#acceptable(value);
