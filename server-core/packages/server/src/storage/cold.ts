@@ -6,11 +6,6 @@ import type { Reserve } from './reserve.ts';
 import { deleteFile } from './space.ts';
 import { DRIVE_DAYS_MAX } from './tags.ts';
 
-interface SaveOption {
-  /** False when the caller saves the index itself after several changes. */
-  save?: boolean;
-}
-
 interface DriveCandidates {
   daysOf?: (entry: MediaIndexEntry) => number;
   delayMsOf?: (entry: MediaIndexEntry) => number;
@@ -66,19 +61,12 @@ export const coldOps = (core: StorageCore, reserve: Reserve) => {
   }
 
   return {
-    markCold(id: string, cold: ColdDescriptor, { save = true }: SaveOption = {}): void {
-      const entry = core.index.get(id);
-      if (!entry) return;
-      core.update(id, entry, { cold });
-      if (save) core.media.commitLater();
-    },
-
     /** The index is saved first: a crash leaves a stray file, never an entry whose file is gone. */
-    dropLocal(id: string, { save = true }: SaveOption = {}): boolean {
+    dropLocal(id: string): boolean {
       const entry = core.index.get(id);
       if (!entry?.cold || !isLocalEntry(entry)) return false;
       core.update(id, entry, { local: false });
-      if (save) core.media.commitLater();
+      core.media.commitLater();
       deleteFile(blobFile(id, entry));
       return true;
     },

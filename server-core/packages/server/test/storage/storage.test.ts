@@ -42,7 +42,8 @@ function open(options: StorageOptions = {}): StorageManager {
 const bytes = (text: string) => Buffer.from(text);
 const read = (storage: StorageManager, id: string) => storage.getRaw(id)?.buffer.toString();
 const inFolder = (folder = 'a') => readdirSync(join(root, folder)).filter((name) => name.endsWith('.blob'));
-const unfinished = (folder = 'a') => readdirSync(join(root, folder, 'tmp'));
+const unfinished = (folder = 'a') =>
+  readdirSync(join(root, folder, 'tmp')).filter((name) => name !== 'reserve');
 const descriptor = (size: number): ColdDescriptor => ({
   chunks: [{ id: 'chunk', n: '00' }],
   bytes: size,
@@ -50,6 +51,11 @@ const descriptor = (size: number): ColdDescriptor => ({
   pin: null,
   ep: 'https://node.example',
 });
+/** The fleet has it too, and the local copy stays. */
+function markCold(storage: StorageManager, id: string, cold: ColdDescriptor): void {
+  const entry = storage.index.get(id);
+  if (entry) storage.settleCold([{ id, entry, cold, leaves: false }]);
+}
 
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'tarvesk-media-'));
@@ -136,7 +142,7 @@ test('a file that fits on the disk, but not its line in the index, finds a full 
 test('only cached copies make room, the longest unread first', () => {
   const storage = open({ maxBytes: 30 });
   for (const id of ['plain', 'read', 'unread']) storage.putRaw(id, bytes('x'.repeat(10)));
-  for (const id of ['read', 'unread']) storage.markCold(id, descriptor(10));
+  for (const id of ['read', 'unread']) markCold(storage, id, descriptor(10));
   clock += 5;
   storage.touch('read');
   storage.putRaw('new', bytes('y'.repeat(10)));
@@ -152,7 +158,7 @@ test('a cached copy that is read again is spared as long as there are others', (
   for (const id of ['a', 'b', 'c', 'd']) {
     clock++;
     storage.putRaw(id, bytes('x'.repeat(10)));
-    storage.markCold(id, descriptor(10));
+    markCold(storage, id, descriptor(10));
   }
   const dropped = () => ['a', 'b', 'c', 'd'].filter((id) => !storage.isLocal(id));
   storage.putRaw('first', bytes('y'.repeat(10)));
@@ -314,7 +320,7 @@ test('replacing a blob removes its file in another folder and its copy on the dr
   const released: unknown[] = [];
   storage.onColdRemove = (chunks, _descriptor, id) => released.push([id, chunks]);
   storage.putRaw('m1', bytes('old'));
-  storage.markCold('m1', descriptor(3));
+  markCold(storage, 'm1', descriptor(3));
   storage.putRaw('m1', bytes('newer'));
   assert.deepEqual([inFolder('a'), inFolder('b')], [[], ['m1.blob']]);
   assert.deepEqual(released, [['m1', ['chunk']]]);
@@ -462,7 +468,7 @@ test('a file comes back from the drive once, whole, and only while it is still w
   const storage = open();
   storage.putRaw('m1', bytes('data'));
   assert.equal(storage.dropLocal('m1'), false);
-  storage.markCold('m1', descriptor(4));
+  markCold(storage, 'm1', descriptor(4));
   assert.equal(storage.dropLocal('m1'), true);
   await assert.rejects(storage.ensureLocal('m1'), /сборка не настроена/);
 
@@ -510,7 +516,7 @@ test('files become due for the drive by their delay, cached copies after a while
   assert.deepEqual(storage.coldCandidates({ olderThanMs: day, minBytes: 2 }), [
     { id: 'group', la: 1_000_000, bytes: 5, cold: false },
   ]);
-  storage.markCold('group', descriptor(5));
+  markCold(storage, 'group', descriptor(5));
   storage.touch('group');
   clock += 3_600_000;
   assert.deepEqual(due(), []);

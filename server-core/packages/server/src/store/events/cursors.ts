@@ -29,7 +29,6 @@ export function cursorOps(core: StoreCore) {
 
   return {
     getCursor,
-    setCursor,
     getAck: (userId: string, deviceId: Device): number | null => getCursor(userId, deviceId, 'ack'),
     ackDevice: (userId: string, deviceId: Device, seq: unknown): number =>
       setCursor(userId, deviceId, 'ack', seq),
