@@ -15,7 +15,7 @@ const FORM = /^userId должен быть вида user:domain \(наприм�
 const NAME = /^Недопустимое имя: разрешены a-z, 0-9, точка, дефис, подчёркивание$/;
 
 test('a user id is read as name and domain', () => {
-  assert.deepEqual(parseUserId('a_b.c-1:x.org', 'x.org'), { localpart: 'a_b.c-1', domain: 'x.org' });
+  assert.deepEqual(parseUserId('a_b.c-1:x.org'), { localpart: 'a_b.c-1', domain: 'x.org' });
   assert.equal(parseUserId(`${'a'.repeat(64)}:${'d'.repeat(253)}`).domain.length, 253);
 });
 
@@ -31,9 +31,8 @@ test('every other id is refused with its own text', () => {
     [':x.org', NAME],
     ['Alice:x.org', NAME],
     [`${'a'.repeat(65)}:x.org`, NAME],
-    ['alice:y.org', /^Домен y\.org не обслуживается этим сервером \(x\.org\)$/],
   ] as const) {
-    assert.throws(() => parseUserId(userId, 'x.org'), { message: text }, String(userId));
+    assert.throws(() => parseUserId(userId), { message: text }, String(userId));
   }
 });
 

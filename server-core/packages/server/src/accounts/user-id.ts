@@ -17,15 +17,12 @@ interface UserId {
 export const isUserId = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= LONGEST_ID && /^[^\s:]+:[^\s:]+$/.test(value);
 
-export function parseUserId(userId: unknown, expectedDomain?: string): UserId {
+export function parseUserId(userId: unknown): UserId {
   // Exactly two pieces: a longer id must never be taken for the account that it begins with.
   const [localpart, domain, ...rest] = typeof userId === 'string' ? userId.split(':') : [];
   if (localpart === undefined || domain === undefined || rest.length > 0 || !DOMAIN.test(domain)) {
     throw new AppError(MALFORMED);
   }
   if (!LOCAL_PART.test(localpart)) throw new AppError(BAD_LOCAL_PART);
-  if (expectedDomain && domain !== expectedDomain) {
-    throw new AppError(`Домен ${domain} не обслуживается этим сервером (${expectedDomain})`);
-  }
   return { localpart, domain };
 }
