@@ -20,11 +20,11 @@ import { createMediaReceive } from './media-receive.ts';
 import { createOutbox } from './outbox.ts';
 import { createPeerAddress } from './peer-address.ts';
 import { createPeerKeys } from './peer-keys.ts';
+import { createLookAfterPlaced } from './placed.ts';
 import { createSecondRoad } from './second-road.ts';
 import { createSending } from './send.ts';
 import { createSigning } from './signing.ts';
 import type { Federation } from './types.ts';
-import { createUnconfirmed } from './unconfirmed.ts';
 import { createWaitingList } from './waiting-list.ts';
 
 export { roomDomainOf } from './binding.ts';
@@ -78,7 +78,7 @@ export function createFederation(needs: FederationNeeds): Federation {
   const { drainOutbox, lookAgain } = createOutbox({
     ...shared,
     retryPushes,
-    unconfirmed: createUnconfirmed({ ...shared, deadDrops, isVouchedFor: keys.isVouchedFor }),
+    lookAfterPlaced: createLookAfterPlaced({ ...needs, deadDrops, road, isVouchedFor: keys.isVouchedFor }),
   });
   const check = createCheck({ ...needs, fedKeyOf: keys.fedKeyOf });
   const fedCheck: typeof check = async (claim) => {

@@ -6,14 +6,13 @@ import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
-import type { FederationStore, MediaItem, PostItem, Store } from '../store/index.ts';
+import type { FederationStore, MediaItem, Store } from '../store/index.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { roomEventNow } from './room-event-now.ts';
 import type { SecondRoad } from './second-road.ts';
 import type { Federation } from './types.ts';
-import type { Unconfirmed } from './unconfirmed.ts';
-import type { WaitingList } from './waiting-list.ts';
+import type { Request, WaitingList } from './waiting-list.ts';
 
 /** A pass does not wait longer for slow servers; their items go on by themselves. */
 const PASS_MS = 20_000;
@@ -30,12 +29,13 @@ interface OutboxNeeds {
   list: Pick<WaitingList, 'walk' | 'copies' | 'tried' | 'isGrowing'>;
   peers: Pick<PeerAddress, 'isUp'>;
   road: Pick<SecondRoad, 'isBlocked' | 'blocked' | 'block' | 'unblock' | 'hold' | 'carry'>;
-  unconfirmed: Unconfirmed;
   attempt: Attempt;
   dlvNotify: Delivery['dlvNotify'];
   staleMs: number;
   /** Takes the copies of media, which may run for hours. */
   retryPushes: (items: readonly MediaItem[]) => void;
+  /** Looks for the confirmations of what lies on nodes. */
+  lookAfterPlaced: () => Promise<void>;
   log: (line: string) => void;
   now: () => number;
 }
@@ -46,8 +46,7 @@ export interface Outbox extends Pick<Federation, 'drainOutbox'> {
 }
 
 export function createOutbox(needs: OutboxNeeds): Outbox {
-  const { cfg, store, list, peers, road, unconfirmed, attempt, dlvNotify, staleMs, retryPushes, log, now } =
-    needs;
+  const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, log, now } = needs;
   const turn = createTurns();
   const walking = new Set<string>();
   const lookedAt = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: LOOK_AGAIN_MS, now });
@@ -56,7 +55,7 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
 
   /** "silent" when no answer came at all. */
   async function retryPost(
-    { domain, path, body }: PostItem,
+    { domain, path, body }: Request,
     timeoutMs: number,
   ): Promise<'done' | 'failed' | 'silent'> {
     const current = roomEventNow(store, { path, body });
@@ -68,13 +67,13 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
     return 'done';
   }
 
-  async function retry(item: PostItem, timeoutMs: number): Promise<'done' | 'failed' | 'silent'> {
-    try {
-      return await retryPost(item, timeoutMs);
-    } catch (error) {
+  async function retry(item: Request, timeoutMs = POST_TIMEOUT_MS): Promise<'done' | 'failed' | 'silent'> {
+    const result = await retryPost(item, timeoutMs).catch((error) => {
       report(error);
-      return 'failed';
-    }
+      return 'failed' as const;
+    });
+    list.tried(item, result === 'done');
+    return result;
   }
 
   /** Tells the senders of what still waits. Many servers may fall silent at once. */
@@ -87,47 +86,42 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
     }
   }
 
-  /** One server's items in their order, until it is silent. Gives what was seen of the server last. */
-  async function walkOnce(
-    domain: string,
-    end: number,
-    wasUp: boolean,
-  ): Promise<{ up: boolean; done: number }> {
-    let [up, done] = [wasUp, 0];
-    for (const item of list.walk(domain, end)) {
-      const result = await retry(item, up ? POST_TIMEOUT_MS : SILENT_TIMEOUT_MS);
-      list.tried(item, result === 'done');
-      if (result === 'done') done++;
-      up = result !== 'silent' || (up && (await isUp(domain)));
-      if (!up) break;
-    }
-    return { up, done };
+  const isUp = (domain: string): Promise<boolean> => peers.isUp(domain).catch(() => false);
+
+  /** A server that hides everything but the federation routes looks silent, so one item is tried in any case. */
+  async function takesFirst(domain: string, end: number): Promise<boolean> {
+    const [first] = list.walk(domain, end);
+    return first !== undefined && (await retry(first, SILENT_TIMEOUT_MS)) !== 'silent';
   }
 
-  const isUp = (domain: string): Promise<boolean> => peers.isUp(domain).catch(() => false);
+  /** One server's items in their order. Gives how many are done with, or null when it falls silent over them. */
+  async function walkOnce(domain: string, end: number): Promise<number | null> {
+    let done = 0;
+    for (const item of list.walk(domain, end)) {
+      const result = await retry(item);
+      if (result === 'done') done++;
+      if (result === 'silent' && !(await isUp(domain))) return null;
+    }
+    return done;
+  }
 
   /** Everything that waits for a server which has answered. False when it falls silent over it. */
   async function walkAll(domain: string, end: number): Promise<boolean> {
-    if (!(await unconfirmed.deliver(domain))) return false;
-    let { up, done } = await walkOnce(domain, end, true);
+    let done = await walkOnce(domain, end);
     // Whoever writes meanwhile still queues behind these, so that nothing passes them.
-    while (up && road.isBlocked(domain) && (done > 0 || list.isGrowing(domain))) {
+    while (done !== null && road.isBlocked(domain) && (done > 0 || list.isGrowing(domain))) {
       await nextTurn();
-      ({ up, done } = await walkOnce(domain, Number.MAX_SAFE_INTEGER, up));
+      done = await walkOnce(domain, Number.MAX_SAFE_INTEGER);
     }
-    if (up) road.unblock(domain);
-    return up;
+    if (done !== null) road.unblock(domain);
+    return done !== null;
   }
 
   async function walk(domain: string, end: number): Promise<void> {
-    let up = await isUp(domain);
+    let up = (await isUp(domain)) || (await takesFirst(domain, end));
     if (up) {
       const release = road.hold(domain);
       up = await walkAll(domain, end).finally(release);
-    } else {
-      // A server that hides everything but these routes looks silent, so one item is tried in any case.
-      ({ up } = await walkOnce(domain, end, false));
-      if (up) road.unblock(domain);
     }
     if (!up) {
       // A server that is gone for good is not looked for once nobody writes to it.
@@ -177,12 +171,12 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
     },
     async drainOutbox() {
       try {
-        retryPushes(list.copies());
+        needs.retryPushes(list.copies());
         const end = store.outboxEnd();
         const waiting = [...store.outboxDomains(), ...store.placedDomains(), ...road.blocked()];
         const idle = [...new Set(waiting)].filter((domain) => !walking.has(domain));
         const walks = Promise.all(idle.map((domain) => walkAlone(domain, end)));
-        await within(PASS_MS, Promise.all([walks, unconfirmed.lookAfter()]));
+        await within(PASS_MS, Promise.all([walks, needs.lookAfterPlaced()]));
         await dropExpired();
       } catch (error) {
         report(error);

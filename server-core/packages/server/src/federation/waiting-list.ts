@@ -8,6 +8,7 @@ import type {
   MediaItem,
   OutboxItem,
   PlacedPost,
+  PostItem,
   Store,
 } from '../store/index.ts';
 import { LATEST_COUNTS, SEND, signedAt } from './attempt.ts';
@@ -33,6 +34,8 @@ interface Underway {
 }
 
 type Waiting = ChatSetting | Pick<MediaItem, 'kind' | 'domain' | 'mediaId'>;
+
+export type Request = Pick<PostItem, 'id' | 'domain' | 'path' | 'body'>;
 
 export function createWaitingList({ store, now, log }: WaitingListNeeds) {
   /** Requests that are being written down, each with its server. */
@@ -111,7 +114,7 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
     },
 
     /** After another try, which made the item needless or did not. */
-    tried({ id, domain }: OutboxItem, isDone: boolean): void {
+    tried({ id, domain }: Pick<OutboxItem, 'id' | 'domain'>, isDone: boolean): void {
       try {
         if (isDone) {
           store.removeOutbox(id);
@@ -128,8 +131,11 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
     /**
      * One server's requests in their order, without what comes meanwhile or is being sent anyway. But a message goes out
      * once more before the next one for its user: that must not pass it, and when both attempts arrive its id tells.
+     * So do those that lie on nodes, until they are confirmed.
      */
-    *walk(domain: string, end: number): Generator<PlacedPost> {
+    *walk(domain: string, end: number): Generator<Request> {
+      let placed = store.nextPlacedMessage(domain, 0);
+      for (; placed; placed = store.nextPlacedMessage(domain, placed.place)) yield placed;
       let hanging: PlacedPost[] = [];
       let item = store.nextOutbox(domain, 0, end);
       for (; item; item = store.nextOutbox(domain, item.place, end)) {

@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import { cpSync, mkdtempSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { curEpoch, mailboxOf, msgIdOf } from '@tarvesk/network';
 import { type DropNode, dropNode, type Manners } from '../../../../../tests/drop-node.ts';
+import { listen } from '../../../../../tests/ports.ts';
 import { sealPacket } from '../../src/deaddrop-fed/seal.ts';
 import { createNetwork, FED, type Homeserver, startHomeserver, until } from '../federation/homeserver.ts';
 import { outboxOf } from '../store/reading.ts';
@@ -129,6 +132,25 @@ test('what nodes have lost is placed anew, and goes directly when the path is ba
   assert.deepEqual(home.store.placedDomains(), []);
   assert.equal((await home.deliver(letter('4'))).delivered, true);
   assert.equal(peer.received.at(-1), `POST ${FED}send`);
+});
+
+test('through a proxy that lets only federation through, messages on nodes still go before those that wait here', async (t) => {
+  const { resolver, nodes, home, peer, bob, block } = await twoServers(t);
+  const way = resolver['peer.test'];
+  const proxy = createServer(async (req, res) => {
+    if (!req.url?.startsWith(FED)) return void res.writeHead(404).end();
+    const answer = await fetch(`${way}${req.url}`, { method: 'POST', body: await buffer(req) });
+    res.writeHead(answer.status).end(await answer.text());
+  });
+  const url = `http://127.0.0.1:${await listen(proxy)}`;
+  t.after(() => proxy.close().closeAllConnections());
+  block();
+  await home.deliver(letter('1'));
+  for (const node of nodes) node.behave('full');
+  await home.deliver(letter('2'));
+  home.cfg.resolver = { ...resolver, 'peer.test': url };
+  await home.drainOutbox();
+  assert.deepEqual(idsOf(peer, bob), ['first', '1', '2']);
 });
 
 test('a server that was off for six days gets all that waited', async (t) => {

@@ -1,0 +1,67 @@
+/**
+ * Requests that lie on dead-drop nodes stay here until the other server has confirmed them: nodes lose, withhold and lie,
+ * and a copy may lie only where that server never looks.
+ */
+import { within } from '@tarvesk/basics';
+import type { DeadDrops } from '../deaddrop-fed/index.ts';
+import type { PlacedItem, Store } from '../store/index.ts';
+import { SEND } from './attempt.ts';
+import type { PeerKeys } from './peer-keys.ts';
+import type { SecondRoad } from './second-road.ts';
+
+const AT_ONCE = 500;
+/** For one pass; what is slow goes on by itself. */
+const PASS_MS = 20_000;
+const FIRST_LOOK_MS = 20_000;
+const HOUR_MS = 3_600_000;
+
+interface PlacedNeeds {
+  deadDrops: () => DeadDrops | null;
+  store: Pick<Store, 'takeDuePlaced' | 'placedAnew' | 'lookAgainAt' | 'removeOutbox' | 'settlePlaced'>;
+  isVouchedFor: PeerKeys['isVouchedFor'];
+  road: Pick<SecondRoad, 'asItStands'>;
+  now: () => number;
+}
+
+/** Looks for confirmations, and places anew what has long had none. */
+export function createLookAfterPlaced({ deadDrops, store, road, isVouchedFor, now }: PlacedNeeds) {
+  async function placeAnew(nodes: DeadDrops, item: PlacedItem): Promise<void> {
+    const body = road.asItStands(item);
+    if (!body) return store.removeOutbox(item.id);
+    const placing = await nodes.send(item.domain, item.path, body);
+    if (placing.ok) store.placedAnew(item.id, placing.msgId);
+  }
+
+  /** A stranger may have confirmed what was meant for the true server, which then gets it when it is reached. */
+  function takeConfirmation({ id, domain, path }: PlacedItem): void {
+    if (path === SEND && !isVouchedFor(domain)) store.settlePlaced(id);
+    else store.removeOutbox(id);
+  }
+
+  async function lookAfterDomain(nodes: DeadDrops, domain: string, items: PlacedItem[]): Promise<void> {
+    const blobs = items.map(({ blob }) => blob);
+    const confirmed = await nodes.confirmed(domain, blobs);
+    for (const item of items) {
+      const age = now() - item.placedAt;
+      store.lookAgainAt(item.id, now() + Math.min(HOUR_MS, Math.max(FIRST_LOOK_MS, age)));
+      // After one hour, two, four: a server that is off for days shall not find dozens of copies.
+      const isOverdue = age >= Math.max(HOUR_MS, item.placedAt - item.at);
+      if (confirmed.has(item.blob)) takeConfirmation(item);
+      else if (isOverdue) await placeAnew(nodes, item);
+    }
+  }
+
+  return async (): Promise<void> => {
+    const nodes = deadDrops();
+    if (!nodes) return;
+    const started = performance.now();
+    for (let due = AT_ONCE; due === AT_ONCE && performance.now() - started < PASS_MS; ) {
+      const items = store.takeDuePlaced(AT_ONCE);
+      due = items.length;
+      const domains = Map.groupBy(items, ({ domain }) => domain);
+      // One server whose keys can't be found holds up no other.
+      const looks = [...domains].map(([domain, own]) => lookAfterDomain(nodes, domain, own));
+      await within(PASS_MS, Promise.allSettled(looks));
+    }
+  };
+}
