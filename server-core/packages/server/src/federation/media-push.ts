@@ -183,7 +183,9 @@ export function createMediaPush(needs: PushNeeds) {
       const sending = pushes.size < MAX_PUSHES ? pushWithProgress(target, mediaId) : undefined;
       // Written before the end is known: a restart in between must not lose the copy.
       const settled = sending?.then((result) => result !== 'failed');
-      list.add({ kind: 'media', mediaId, domain: target }, settled).catch((error) => report(target, error));
+      // Films that are long on their way say nothing of how fast the server takes messages.
+      const added = list.add({ kind: 'media', mediaId, domain: target }, settled, false);
+      added.catch((error) => report(target, error));
     },
 
     /** One after the other for each homeserver, beside its messages and not before them. */

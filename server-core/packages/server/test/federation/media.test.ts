@@ -62,6 +62,18 @@ test('a file is sent ahead once, with the rules of its chat, and read there', as
   await until(() => outboxOf(one.store).length === 0);
 });
 
+test('messages go out at once while many files are on their way to the same server', async (t) => {
+  const [{ resolver }, one] = await twoServers(t);
+  const slow = createServer((req, res) => void (req.url?.includes('media-recv') || res.end('{}')));
+  resolver['two.test'] = `http://127.0.0.1:${await listen(slow)}`;
+  t.after(() => slow.close().closeAllConnections());
+  for (let n = 0; n < 20; n++) {
+    one.storage.putRaw(`film${n}`, randomBytes(10), { dm: DM });
+    one.startPush('two.test', `film${n}`);
+  }
+  assert.equal((await one.deliver({ from: DM[0], to: DM[1], msgId: '1' })).delivered, true);
+});
+
 test('a copy that breaks off starts again from the outbox, and keeps what the file gained there', async (t) => {
   const [network, one, two] = await twoServers(t);
   const copy = foreignId('film', 'one.test');
