@@ -17,11 +17,11 @@ export const DUTY_DOMAIN = "lower(substr(owner, instr(owner, ':') + 1))";
 export const MIRROR_HOME = "substr(userId, instr(userId, ':') + 1)";
 
 /**
- * Id, deletion mark, section and time of editing of a stored post as a JSON list. The index of the numbers holds it, so that
- * lists of them open no ciphertext.
+ * Id, deletion mark and section of a stored post as a JSON list. The index of the numbers holds it, so that lists of
+ * them open no ciphertext. A change here builds that index anew, and large servers start later for it.
  */
 export const POST_HEAD =
-  "CASE WHEN json_valid(data) THEN json_extract(data, '$.msgId', '$.del', '$.sec', '$.editedAt') ELSE '[]' END";
+  "CASE WHEN json_valid(data) THEN json_extract(data, '$.msgId', '$.del', '$.sec') ELSE '[]' END";
 
 /** Of the user to whom somebody has written. */
 export const PEER_DOMAIN = "lower(substr(peer, instr(peer, ':') + 1))";

@@ -49,6 +49,7 @@ CREATE TABLE IF NOT EXISTS channel_keys (
 CREATE TABLE IF NOT EXISTS channel_secrets (roomId TEXT, epoch TEXT, keyHex TEXT, PRIMARY KEY (roomId, epoch));
 CREATE TABLE IF NOT EXISTS channel_posts (seq INTEGER PRIMARY KEY, roomId TEXT, at INTEGER, data TEXT);
 CREATE TABLE IF NOT EXISTS channel_post_ids (roomId TEXT, msgId TEXT, seq INTEGER, PRIMARY KEY (roomId, msgId));
+CREATE TABLE IF NOT EXISTS post_edits (seq INTEGER PRIMARY KEY, at INTEGER);
 CREATE TABLE IF NOT EXISTS channel_reactions (roomId TEXT, msgId TEXT, data TEXT, PRIMARY KEY (roomId, msgId));
 CREATE TABLE IF NOT EXISTS last_seen (userId TEXT PRIMARY KEY, ts INTEGER);
 CREATE TABLE IF NOT EXISTS meta (k TEXT PRIMARY KEY, v TEXT);

@@ -54,8 +54,8 @@ const upperBound = (value: unknown): number => {
   return number > 0 ? number : Number.MAX_SAFE_INTEGER;
 };
 
-function readNumber({ rseq, seq, at, head }: Row): PostNumber {
-  const [msgId, del, sec, editedAt] = readList<unknown>(head);
+function readNumber({ rseq, seq, at, head, editedAt }: Row): PostNumber {
+  const [msgId, del, sec] = readList<unknown>(head);
   return {
     rseq: num(rseq),
     seq: num(seq),
@@ -63,7 +63,7 @@ function readNumber({ rseq, seq, at, head }: Row): PostNumber {
     ...(typeof msgId === 'string' && { msgId }),
     ...(del === 1 && { del }),
     ...(typeof sec === 'string' && { sec }),
-    ...(typeof editedAt === 'number' && { editedAt }),
+    ...(editedAt !== null && { editedAt: num(editedAt) }),
   };
 }
 
@@ -110,8 +110,9 @@ export const journalPageOps = (core: StoreCore) => {
       const next = Math.max(Math.floor(bound(afterR, 0)) + 1, firstRseqAbove(roomId, bound(floorSeq, 0)));
       return core
         ._p(
-          `SELECT rseq, seq, at, ${POST_HEAD} AS head FROM channel_posts
-            WHERE roomId = ? AND rseq >= ? ORDER BY rseq LIMIT ${BOUND}`,
+          `SELECT rseq, seq, at, ${POST_HEAD} AS head,
+              (SELECT edit.at FROM post_edits AS edit WHERE edit.seq = channel_posts.seq) AS editedAt
+            FROM channel_posts WHERE roomId = ? AND rseq >= ? ORDER BY rseq LIMIT ${BOUND}`,
         )
         .all(roomId, firstRseqSince(roomId, bound(sinceAt, 0), next), pageLimit(limit))
         .map(readNumber);
@@ -175,6 +176,7 @@ export const journalPageOps = (core: StoreCore) => {
         core.keepSeq();
         return due.map(({ seq, msgId, sec }) => {
           core._p('DELETE FROM channel_posts WHERE seq = ?').run(seq);
+          core._p('DELETE FROM post_edits WHERE seq = ?').run(seq);
           if (msgId) forgetId(roomId, msgId, seq);
           return { seq, msgId: msgId ?? null, sec: sec ?? null };
         });

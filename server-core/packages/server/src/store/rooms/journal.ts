@@ -51,7 +51,11 @@ export const journalOps = (core: StoreCore) => {
   /** A post keeps its place whatever the caller passes. */
   function rewrite({ seq, at, post: { rseq } }: FoundPost, fields: PostFields): FoundPost {
     const post = withoutUndefined({ ...fields, seq, at, rseq }) as ChannelPost;
-    write(seq, post);
+    core._tx(() => {
+      write(seq, post);
+      // Beside the post, so that lists of numbers open no ciphertext.
+      if (post.editedAt) core._p('REPLACE INTO post_edits (seq, at) VALUES (?, ?)').run(seq, post.editedAt);
+    });
     return { seq, at, post };
   }
 
