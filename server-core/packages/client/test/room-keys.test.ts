@@ -263,12 +263,11 @@ test('a manager replaces a key that whoever opened the epoch keeps to himself', 
   };
   const opened: unknown[] = [];
   client.getRoom = async () => room;
-  client._post = async () => ({});
-  client._get = async () => ({ missing: [client.userId], total: 2 });
-  client.rotateGk = async (_roomId, expect) => {
-    opened.push(expect);
+  client._post = async (path, body) => {
+    if (path.endsWith('/rotate')) opened.push(fieldsOf(body).expect);
     return { epoch: 3, already: true };
   };
+  client._get = async () => ({ missing: [client.userId], total: 2 });
   assert.equal((await client.gkHeal(ROOM)).noKey, true);
   assert.deepEqual(opened, []);
   t.mock.timers.tick(75_000);
@@ -276,9 +275,9 @@ test('a manager replaces a key that whoever opened the epoch keeps to himself', 
   assert.deepEqual(opened, [2]);
 });
 
-test('the stale key of a closed section is not handed out: a reader who was shut out has it', async () => {
-  const [client, friend] = await Promise.all([person('ann'), person('friend')]);
-  introduce(client, [friend]);
+test('the key of a closed section goes to its readers alone, and to nobody while one who was shut out has it', async () => {
+  const [client, friend, stranger] = await Promise.all([person('ann'), person('friend'), person('stranger')]);
+  introduce(client, [friend, stranger]);
   client.rooms.keys.put(`${ROOM}/s`, '2', KEY);
   for (const keyStale of [false, true]) {
     const rule = { minRole: 'member' as const, allow: [] };
@@ -294,7 +293,7 @@ test('the stale key of a closed section is not handed out: a reader who was shut
     client._post = async (_path, body) => {
       const { op, grants } = fieldsOf(body);
       if (op === 'sec-grant') receivers.push(...listOf(grants).map((grant) => fieldsOf(grant).userId));
-      return { missing: [friend.userId], total: 2, holders: 1 };
+      return { missing: [stranger.userId, friend.userId], total: 3, holders: 1 };
     };
     await client.secHeal(ROOM, room);
     assert.deepEqual(receivers, keyStale ? [] : [friend.userId]);

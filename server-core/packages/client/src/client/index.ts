@@ -15,7 +15,7 @@ import { attMediaKind, mediaKindWordRu } from './media/kind.ts';
 import { mediaTagBody } from './media/tag.ts';
 import { SHAPE_PART, V2_MIN } from './media/upload.ts';
 import { GONE_CODES, goneError } from './messages/peer-state.ts';
-import { secKeyRoom } from './rooms/keys/origin.ts';
+import { secKeyRoom } from './rooms/keys/circle.ts';
 import { AK_RETRY_MS } from './rooms/shared-key/author-key.ts';
 import { gkSigMsg } from './rooms/shared-key/signed-object.ts';
 import { resolveBaseUrl } from './server/resolve.ts';

@@ -10,6 +10,7 @@ import { channelPosting } from './journal/post.ts';
 import { journalReactions } from './journal/reactions.ts';
 import { channelKeys } from './keys/channel-keys.ts';
 import { channelRotation } from './keys/channel-rotation.ts';
+import { handingOut } from './keys/hand-out.ts';
 import { keyStore } from './keys/key-store.ts';
 import { keyOrigin } from './keys/origin.ts';
 import { keyWraps } from './keys/wraps.ts';
@@ -26,8 +27,7 @@ import { sectionNames } from './sections/names.ts';
 import { sectionPosting } from './sections/posting.ts';
 import { roomSending } from './send.ts';
 import { authorKeys } from './shared-key/author-key.ts';
-import { healing } from './shared-key/healing.ts';
-import { issuing } from './shared-key/issuing.ts';
+import { groupKey } from './shared-key/group-key.ts';
 import { ownDeviceKeys } from './shared-key/own-devices.ts';
 import { sharedKeySending } from './shared-key/sending.ts';
 import type { RoomMembers, Rooms } from './types.ts';
@@ -35,9 +35,8 @@ import type { RoomMembers, Rooms } from './types.ts';
 function rooms(c: Client): RoomMembers & { rooms: Rooms } {
   const keys = keyStore(c);
   const keyLoads = channelKeys(c);
-  const rotation = channelRotation(c);
+  const handOut = handingOut(c);
   const sharedKey = sharedKeySending(c);
-  const issues = issuing(c);
   const sends = roomSending(c);
   const pages = journalPages(c);
   const comments = commentReading(c);
@@ -52,10 +51,10 @@ function rooms(c: Client): RoomMembers & { rooms: Rooms } {
     ...groupLock(c),
     ...sends,
     ...keyLoads,
-    ...rotation,
+    ...handOut,
+    ...channelRotation(c),
     ...sharedKey,
-    ...issues,
-    ...healing(c),
+    ...groupKey(c),
     ...channelPosting(c),
     ...pages,
     ...journalReactions(c),
@@ -72,11 +71,10 @@ function rooms(c: Client): RoomMembers & { rooms: Rooms } {
       ...keyWraps(c),
       ...keyOrigin(c, keys),
       ...keyLoads.rooms,
-      ...rotation.rooms,
+      ...handOut.rooms,
       ...authorKeys(c),
       ...ownDeviceKeys(c),
       ...sharedKey.rooms,
-      ...issues.rooms,
       ...roomFanOut(c),
       ...owedMessages(c),
       ...sends.rooms,

@@ -60,13 +60,13 @@ export function membership(c: Needs): MembershipMembers {
       c._groups.add(room.id);
       if (!isSharedKeyGroup(room)) return room;
       c._gkRooms.add(room.id);
-      await c.rooms.createKey(room.id, epochOf(room));
+      await c.rooms.createKey(room.id, null, epochOf(room));
       return room;
     },
 
     async createChannel(name) {
       const room = await change('create', { type: 'channel', name });
-      await c.rooms.createKey(room.id, epochOf(room));
+      await c.rooms.createKey(room.id, null, epochOf(room));
       return room;
     },
 

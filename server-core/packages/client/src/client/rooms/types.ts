@@ -9,7 +9,8 @@ import type { JournalPageMembers, JournalPages } from './journal/pages.ts';
 import type { ChannelPostMembers } from './journal/post.ts';
 import type { ReactionMembers } from './journal/reactions.ts';
 import type { ChannelKeyMembers, KeyLoading } from './keys/channel-keys.ts';
-import type { ChannelRotationMembers, KeyRotation } from './keys/channel-rotation.ts';
+import type { ChannelRotationMembers } from './keys/channel-rotation.ts';
+import type { HandOut, HandOutMembers } from './keys/hand-out.ts';
 import type { KeyStore } from './keys/key-store.ts';
 import type { KeyOrigin } from './keys/origin.ts';
 import type { KeyWraps } from './keys/wraps.ts';
@@ -26,8 +27,7 @@ import type { SectionNameMembers, SectionNames } from './sections/names.ts';
 import type { SectionPosting, SectionPostingMembers } from './sections/posting.ts';
 import type { RoomSending, RoomSendMembers } from './send.ts';
 import type { AuthorKeys } from './shared-key/author-key.ts';
-import type { HealingMembers } from './shared-key/healing.ts';
-import type { IssuingMembers, KeyIssuing } from './shared-key/issuing.ts';
+import type { GroupKeyMembers } from './shared-key/group-key.ts';
 import type { OwnDeviceKeys } from './shared-key/own-devices.ts';
 import type { SharedKeySending, SharedKeySendingMembers } from './shared-key/sending.ts';
 
@@ -39,8 +39,8 @@ export interface RoomMembers
     ChannelKeyMembers,
     ChannelRotationMembers,
     SharedKeySendingMembers,
-    IssuingMembers,
-    HealingMembers,
+    GroupKeyMembers,
+    HandOutMembers,
     ChannelPostMembers,
     JournalPageMembers,
     ReactionMembers,
@@ -64,10 +64,9 @@ export interface Rooms
     SectionHealing,
     RoomSending,
     CommentReading,
-    KeyRotation,
+    HandOut,
     AuthorKeys,
     OwnDeviceKeys,
-    KeyIssuing,
     KeyWraps,
     KeyOrigin,
     KeyLoading,

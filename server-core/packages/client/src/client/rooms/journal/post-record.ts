@@ -1,6 +1,6 @@
 /** A post or comment as the room's home server keeps it, read from its replies and frames. */
 import { type Fields, fieldsOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
-import { secKeyRoom } from '../keys/origin.ts';
+import { secKeyRoom } from '../keys/circle.ts';
 
 export interface JournalPost {
   readonly from: string;

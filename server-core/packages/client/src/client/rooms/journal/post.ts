@@ -40,11 +40,12 @@ export function channelPosting(c: Needs): ChannelPostMembers {
   }
 
   /** Whoever joined since the last post can read this one at once. */
-  async function handOut(room: RoomView, { epoch, hex }: RoomKey): Promise<void> {
-    await c.rooms.publishKey(room, epoch, hex);
+  async function handOut(room: RoomView, { epoch }: RoomKey): Promise<void> {
     const granting =
       handingOut.get(room.id) ??
-      attempt(() => c.rooms.grantToNew(room, epoch, hex)).then(() => handingOut.delete(room.id));
+      attempt(() => c.rooms.giveKey({ ...room, keyEpoch: epoch }, null)).then(() =>
+        handingOut.delete(room.id),
+      );
     handingOut.set(room.id, granting);
     // Many readers, or a homeserver that does not answer, must not hold up the post.
     await Promise.race([granting, pause(HAND_OUT_MS)]);

@@ -1,10 +1,11 @@
 /** Which keys may be sent under. The homeserver can store a wrap of its own making: it opens, but is nobody's. */
 
 import { inParallel } from '@tarvesk/basics';
-import { canReadSec, isManager, secById } from '../../../room-rights/index.ts';
+import { isManager } from '../../../room-rights/index.ts';
 import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';
-import { epochOf, isClosedSection, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
+import { isClosedSection, isSharedKeyGroup, type RoomView } from '../room-view.ts';
+import { currentEpoch, keyRoomOf, managersOf, readersOf } from './circle.ts';
 import { FROM_SERVER, type KeyStore } from './key-store.ts';
 import type { RoomKey } from './sealed-object.ts';
 
@@ -34,23 +35,15 @@ export interface KeyOrigin {
    * and raises `refusal`.
    */
   contentKey(room: RoomView, sec?: string | null, refusal?: string): Promise<RoomKey & { sk: 0 | 1 }>;
-  /** Whether the current key is held and yet of no use for writing: whoever gave it has gone, or cannot be asked about. */
-  isUnproven(room: RoomView, sec?: string | null): Promise<boolean>;
   /** What may be handed on in one's own name: epochs to keys. */
   shareableKeys(room: RoomView, sec?: string | null): Promise<[epoch: string, key: string][]>;
 }
 
-/** A closed section's keys are filed under a name of their own. */
-export const secKeyRoom = (roomId: string, sec: string): string => `${roomId}/${sec}`;
-const keyRoomOf = (room: RoomView, sec: string | null): string => (sec ? secKeyRoom(room.id, sec) : room.id);
-const currentEpoch = (room: RoomView, sec: string | null): number =>
-  epochOf((sec ? secById(room, sec) : room) ?? {});
-
+/** In a channel only managers hand out the key. */
 function issuersOf(room: RoomView, sec: string | null): string[] {
-  const holders = keyHoldersOf(room);
-  if (sec) return holders.filter((user) => canReadSec(room, sec, user));
-  if (isSharedKeyGroup(room)) return holders;
-  return holders.filter((user) => user === room.owner || room.admins?.includes(user));
+  const readers = readersOf(room, sec);
+  const managers = managersOf(room);
+  return sec || isSharedKeyGroup(room) ? readers : readers.filter((user) => managers.has(user));
 }
 
 type Needs = Pick<
@@ -89,7 +82,7 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
 
   /** A homeserver that hides a change of keys would have texts sealed for those whom the change shut out. */
   async function newestKey(room: RoomView, sec: string | null, told: number): Promise<RoomKey | null> {
-    const keyRoom = keyRoomOf(room, sec);
+    const keyRoom = keyRoomOf(room.id, sec);
     const isIssued = (epoch: number): boolean =>
       !keys.lacks(keyRoom, String(epoch)) && keys.unprovenWrapper(keyRoom, epoch) !== FROM_SERVER;
     const held = Object.keys(keys.of(keyRoom)).map(Number);
@@ -111,7 +104,7 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
     },
 
     async sendingKey(room, { sec = null, epoch = currentEpoch(room, sec) } = {}) {
-      const keyRoom = keyRoomOf(room, sec);
+      const keyRoom = keyRoomOf(room.id, sec);
       if (keys.isDoubtful(keyRoom, epoch)) return null;
       const wrapper = keys.unprovenWrapper(keyRoom, epoch);
       if (wrapper !== null && !(wrapper === FROM_SERVER && c.rooms.isOpenChannel(room))) {
@@ -137,13 +130,9 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
       throw codedError('no-key', refusal);
     },
 
-    isUnproven: async (room, sec = null) =>
-      keys.get(keyRoomOf(room, sec), currentEpoch(room, sec)) !== null &&
-      (await c.rooms.writingKey(room, { sec })) === null,
-
     async shareableKeys(room, sec = null) {
       const current = currentEpoch(room, sec);
-      const keyRoom = keyRoomOf(room, sec);
+      const keyRoom = keyRoomOf(room.id, sec);
       const isUsed = (await c.rooms.sendingKey(room, { sec })) !== null;
       return Object.entries(keys.of(keyRoom)).filter(([name]) => {
         const epoch = Number(name);

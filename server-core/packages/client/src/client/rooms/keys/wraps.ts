@@ -7,11 +7,11 @@ import { isRecent } from '../../../util/throttle.ts';
 import { boundTo, misplaced, type Place } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
 import type { Identity, PublicBundle } from '../../types/keys.ts';
-import type { KeyGrant } from './grants.ts';
+import type { KeyGrant } from './circle.ts';
 
 const UNKNOWN_FORMAT = 'неизвестный формат обёртки';
 const OTHER_PLACE = 'это ключ другой комнаты или эпохи';
-const NO_IDENTITY = 'нет ключа личности';
+export const NO_IDENTITY = 'нет ключа личности';
 const RECENT_MS = 600_000;
 const MAX_BINDING = 2000;
 

@@ -1,16 +1,13 @@
 /** Brings the keys of closed sections to readers who were let in while nobody gave them any. */
-import { numberOr } from '@tarvesk/wire';
-import { canReadSec, isManager, secList, secOpen } from '../../../room-rights/index.ts';
+import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
 import { after, type Timer } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
-import { keptKeyWatch, lostKeyWatch } from '../keys/lost-key.ts';
-import { secKeyRoom } from '../keys/origin.ts';
+import type { Rotation } from '../keys/hand-out.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
-import type { SectionKeyReport } from './keys.ts';
 
 const HEAL_AFTER_MS = 4000;
 
-export type SectionHeal = { sec: string } & (SectionKeyReport | { epoch: number; already: true });
+export type SectionHeal = { sec: string } & Rotation;
 
 export interface SectionHealingMembers {
   secHeal(roomId: string, room?: RoomView): Promise<SectionHeal[]>;
@@ -24,7 +21,7 @@ export interface SectionHealing {
   healSectionsSoon(roomId: string): void;
 }
 
-type Needs = Pick<Client, 'rooms' | 'ensureSecKeys' | 'getRoom' | 'secHeal' | 'secRotate' | 'userId'>;
+type Needs = Pick<Client, 'rooms' | 'ensureSecKeys' | 'getRoom' | 'secHeal' | 'userId'>;
 
 /** Older posts of a section that was opened again stay under its own keys. */
 const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
@@ -32,27 +29,11 @@ const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
 
 export function sectionHealing(c: Needs): SectionHealingMembers & { rooms: SectionHealing } {
   const waiting = new Map<string, Timer>();
-  const isLost = lostKeyWatch();
-  const isKept = keptKeyWatch();
 
-  async function heal(room: RoomView, section: SectionView): Promise<SectionHeal | null> {
-    const sec = section.id;
-    const epoch = epochOf(section);
+  async function heal(room: RoomView, sec: string): Promise<Rotation | null> {
     await c.ensureSecKeys(room.id, sec);
-    const key = await c.rooms.sendingKey(room, { sec });
-    if (key) return { sec, ...(await c.rooms.issueSectionKey(room.id, sec, epoch)) };
-
-    if (!isManager(room, c.userId)) return null;
-    const isUseless = async () =>
-      (await c.rooms.isUnproven(room, sec)) ||
-      (await c.rooms.sectionRequest(room.id, 'sec-missing', { id: sec })).holders === 0;
-    if (!(await isLost(secKeyRoom(room.id, sec), isUseless))) {
-      const { holders, total } = await c.rooms.sectionRequest(room.id, 'sec-missing', { id: sec });
-      const tryAgain = () => c.secHeal(room.id).catch(() => []);
-      const isAlone = holders === 1 && numberOr(total, 0) > 1;
-      if (!isAlone || !isKept(`${secKeyRoom(room.id, sec)} ${epoch}`, tryAgain)) return null;
-    }
-    return { sec, ...(await c.secRotate(room.id, sec, epoch)) };
+    const isHeld = await c.rooms.sendingKey(room, { sec });
+    return isHeld ? c.rooms.giveKey(room, sec) : c.rooms.replaceLostKey(room, sec);
   }
 
   return {
@@ -63,8 +44,8 @@ export function sectionHealing(c: Needs): SectionHealingMembers & { rooms: Secti
         // A stale key is changed by whoever writes next.
         const isDue =
           hasOwnKeys(view, section) && !section.keyStale && canReadSec(view, section.id, c.userId);
-        const result = isDue && (await heal(view, section).catch(() => null));
-        if (result) healed.push(result);
+        const result = isDue && (await heal(view, section.id).catch(() => null));
+        if (result) healed.push({ sec: section.id, ...result });
       }
       return healed;
     },

@@ -1,0 +1,93 @@
+/** Who reads under one key: everybody in a channel or in a group that shares one, or the readers of a closed section. */
+import { CLIENT, type Fields, numberOr, textsOf, withQuery } from '@tarvesk/wire';
+import { secById, sectionAdmits } from '../../../room-rights/index.ts';
+import type { Client } from '../../types/client.ts';
+import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
+
+/** A closed section's keys are filed under a name of their own. */
+export const secKeyRoom = (roomId: string, sec: string): string => `${roomId}/${sec}`;
+export const keyRoomOf = (roomId: string, sec: string | null): string =>
+  sec ? secKeyRoom(roomId, sec) : roomId;
+
+export const currentEpoch = (room: RoomView, sec: string | null): number =>
+  epochOf((sec ? secById(room, sec) : room) ?? {});
+
+export const readersOf = (room: RoomView, sec: string | null): string[] =>
+  keyHoldersOf(room).filter(sectionAdmits(room, sec));
+
+export const managersOf = (room: RoomView): ReadonlySet<unknown> =>
+  new Set([room.owner, ...(room.admins ?? [])]);
+
+export interface KeyGrant {
+  readonly userId: string;
+  readonly epoch: number;
+  readonly wrapped: string;
+}
+
+interface Lacking {
+  readonly missing: readonly string[];
+  /** How many readers have the key; infinite when the homeserver does not say. */
+  readonly holders: number;
+}
+
+export interface Circle {
+  /** Where its keys are filed. */
+  readonly keyRoom: string;
+  load(): Promise<unknown>;
+  /** With `expect` only the first of several readers opens the epoch. */
+  rotate(expect?: number): Promise<Fields>;
+  /** Who lacks the key of the present epoch. */
+  missing(room: RoomView): Promise<Lacking>;
+  /** The homeserver keeps wrapped keys, and opens none. */
+  grant(grants: readonly KeyGrant[]): Promise<Fields>;
+}
+
+function lacking(reply: Fields): Lacking {
+  const missing = textsOf(reply.missing);
+  const total = numberOr(reply.total, Number.POSITIVE_INFINITY);
+  return { missing, holders: numberOr(reply.holders, total - missing.length) };
+}
+
+type Needs = Pick<Client, 'rooms' | '_get' | '_gkRooms' | '_post' | 'ensureChannelKeys' | 'ensureSecKeys'>;
+
+export function keyCircles(c: Needs): (roomId: string, sec: string | null) => Circle {
+  /** Channel and epoch to who has its key from this device: the homeserver does not say who lacks it. */
+  const given = new Map<string, Set<string>>();
+
+  function sectionReaders(roomId: string, id: string): Circle {
+    const ask = (op: string, fields?: Fields) => c.rooms.sectionRequest(roomId, op, { id, ...fields });
+    return {
+      keyRoom: secKeyRoom(roomId, id),
+      load: () => c.ensureSecKeys(roomId, id, true),
+      rotate: (expect) => ask('sec-rotate', expect ? { expect } : {}),
+      missing: async () => lacking(await ask('sec-missing')),
+      grant: (grants) => ask('sec-grant', { grants }),
+    };
+  }
+
+  const participants = (roomId: string): Circle => ({
+    keyRoom: roomId,
+    load: () => c.ensureChannelKeys(roomId),
+    rotate: (expect) => c._post(`${CLIENT}rooms/channel/rotate`, { roomId, ...(expect && { expect }) }),
+
+    async missing(room) {
+      if (isSharedKeyGroup(room)) {
+        return lacking(await c._get(withQuery(`${CLIENT}rooms/gk-missing`, { roomId })));
+      }
+      // A manager who lacks the key himself can count on nobody.
+      const known = given.get(`${roomId} ${epochOf(room)}`);
+      return { missing: readersOf(room, null).filter((user) => !known?.has(user)), holders: 0 };
+    },
+
+    async grant(grants) {
+      const reply = await c._post(`${CLIENT}rooms/channel/grant`, { roomId, grants });
+      for (const { userId, epoch } of c._gkRooms.has(roomId) ? [] : grants) {
+        const name = `${roomId} ${epoch}`;
+        given.set(name, (given.get(name) ?? new Set()).add(userId));
+      }
+      return reply;
+    },
+  });
+
+  return (roomId, sec) => (sec ? sectionReaders(roomId, sec) : participants(roomId));
+}

@@ -1,0 +1,277 @@
+/** Hands out the keys of channels, shared-key groups and closed sections: a new one to all readers, the held ones to one. */
+import { errorMessage, inChunks, inParallel } from '@tarvesk/basics';
+import { type Fields, mayPassLater, numberOr } from '@tarvesk/wire';
+import { canReadSec, isManager, secList } from '../../../room-rights/index.ts';
+import { attempt } from '../../../util/attempt.ts';
+import { pause } from '../../../util/timers.ts';
+import type { Client } from '../../types/client.ts';
+import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
+import { type Circle, currentEpoch, type KeyGrant, keyCircles, managersOf, readersOf } from './circle.ts';
+import { NO_IDENTITY, type WrapTarget } from './wraps.ts';
+
+const WORKERS = 8;
+/** The homeserver takes no more than 1000 from one request. */
+const BATCH = 500;
+
+/** Whoever opens an epoch gives its key to his own account at once, and to the first readers within seconds. */
+const HAND_OUT_MS = 2000;
+/** After this time a single holder has ended, and gives it to nobody any more. */
+const ALONE_MS = 60_000;
+/** So that not every manager opens an epoch of his own. */
+const SPREAD_MS = 15_000;
+
+export interface KeyIssueReport {
+  epoch: number;
+  total: number;
+  /** Wrapped keys that the homeserver took: a section's reader gets one for each epoch. */
+  granted: number;
+  failed: { userId: string; why: string }[];
+}
+
+export type Rotation = { epoch: number; already: true } | KeyIssueReport;
+
+export interface HandOutMembers {
+  /** Gives the held keys to one participant; resolves with their number. */
+  grantKeysTo(roomId: string, userId: string, room?: RoomView): Promise<number>;
+}
+
+/** Everywhere `sec` is a closed section; null: the whole room. */
+export interface HandOut {
+  /** With `expect` only the first of several readers opens the next epoch. */
+  rotateKey(roomId: string, sec: string | null, expect?: number): Promise<Rotation>;
+  /** Makes the key of an epoch that was just opened, and gives it to all readers. */
+  issueKey(roomId: string, sec: string | null, epoch: number): Promise<KeyIssueReport>;
+  /**
+   * Only makes it. Its maker's grant is the first: it tells other managers that the key exists and is on its way, and later
+   * devices of this account find it.
+   */
+  createKey(roomId: string, sec: string | null, epoch: number): Promise<void>;
+  /** Gives the present key to the readers who lack it; `all`: also to those who have it by the homeserver's word. */
+  giveKey(room: RoomView, sec: string | null, options?: { all?: boolean }): Promise<KeyIssueReport>;
+  /** A manager who lacks the key opens the next epoch when nobody can give him this one, or vouch for it. */
+  replaceLostKey(room: RoomView, sec: string | null): Promise<Rotation | null>;
+
+  /** Gives the user every held key of the sections that they may read. */
+  grantSectionKeys(room: RoomView, userId: string): Promise<void>;
+  /** Gives the coming owner all that this device can read. Fails when that can't be done now. */
+  handOverKeys(room: RoomView, userId: string): Promise<void>;
+}
+
+type Keys = readonly (readonly [epoch: string, key: string])[];
+
+/** The epoch that a rotation has opened. A key under a wrong number would be lost. */
+function openedEpoch({ epoch }: Fields): number {
+  const opened = numberOr(epoch, 0);
+  if (!Number.isSafeInteger(opened) || opened < 1) throw new Error('Сервер не назвал эпоху ключа');
+  return opened;
+}
+
+/** What is refused now is refused at every try. */
+function passOverRefusal(error: unknown): void {
+  if (mayPassLater(error)) throw error;
+}
+
+type Needs = Pick<
+  Client,
+  | 'rooms'
+  | 'userId'
+  | '_get'
+  | '_gkRooms'
+  | '_log'
+  | '_post'
+  | '_staleChannels'
+  | 'ensureChannelKeys'
+  | 'ensureSecKeys'
+  | 'getRoom'
+  | 'gkHeal'
+  | 'requestChannelKeys'
+>;
+
+export function handingOut(c: Needs): HandOutMembers & { rooms: HandOut } {
+  const circleOf = keyCircles(c);
+  /** Keys that may be lost, with their epochs. */
+  const watched = new Set<string>();
+
+  const wrapAll = ({ keyRoom }: Circle, userId: string, target: WrapTarget, keys: Keys) =>
+    Promise.all(keys.map(([epoch, key]) => c.rooms.grantOf(userId, target, keyRoom, Number(epoch), key)));
+
+  /** Resolves with the number of keys that the user was given. Raises what the homeserver refuses. */
+  async function giveOne(circle: Circle, userId: string, target: WrapTarget, keys: Keys): Promise<number> {
+    if (!target.identityKey && !target.pgpPublicKey) return 0;
+    const grants = await wrapAll(circle, userId, target, keys);
+    if (grants.length > 0) await circle.grant(grants);
+    return grants.length;
+  }
+
+  async function giveAll(
+    room: RoomView,
+    sec: string | null,
+    epoch: number,
+    readers: readonly string[],
+  ): Promise<KeyIssueReport> {
+    const circle = circleOf(room.id, sec);
+    const { keyRoom } = circle;
+    const isChannel = !sec && room.type === 'channel';
+    // Whoever is let into a section later reads it from its beginning. Participants of a room ask for older keys.
+    const keys = Object.entries(c.rooms.keys.of(keyRoom)).filter(([name]) =>
+      sec ? Number(name) <= epoch : Number(name) === epoch,
+    );
+    // A channel's manager counts only the others.
+    const users = readers.filter((user) => !isChannel || user !== c.userId);
+    const report: KeyIssueReport = { epoch, total: users.length, granted: 0, failed: [] };
+
+    function fail(userId: string, why: string): void {
+      report.failed.push({ userId, why });
+      c._log(`[gk] ключ ${keyRoom} эп.${epoch} → ${userId}: НЕ выдан — ${why || 'ошибка'}`);
+    }
+    async function wrap(userId: string): Promise<KeyGrant[]> {
+      try {
+        const target = await c.rooms.recentTarget(userId);
+        // Only channels have readers from before identity keys.
+        if (!target.identityKey && !isChannel) throw new Error(NO_IDENTITY);
+        return await wrapAll(circle, userId, target, keys);
+      } catch (error) {
+        fail(userId, errorMessage(error));
+        return [];
+      }
+    }
+    async function send(grants: readonly KeyGrant[]): Promise<void> {
+      try {
+        const { stored } = await circle.grant(grants);
+        const taken = Math.min(numberOr(stored, grants.length), grants.length);
+        report.granted += taken;
+        for (const { userId } of grants.slice(taken)) fail(userId, 'сервер не принял');
+      } catch (error) {
+        // Hosts show it when a channel's key can't be handed out.
+        if (isChannel) throw error;
+        for (const { userId } of grants) fail(userId, `сервер: ${errorMessage(error)}`);
+      }
+    }
+
+    const key = c.rooms.keys.get(keyRoom, epoch);
+    if (isChannel && key) await c.rooms.publishKey(room, epoch, key);
+    // Managers first: one who lacks a channel's key when others ask for it would open one more epoch.
+    const managers = isChannel ? managersOf(room) : new Set();
+    const first = users.filter((user) => managers.has(user));
+    const others = users.filter((user) => !managers.has(user));
+    for (const next of [first, ...inChunks(others, BATCH)]) {
+      const grants = (await inParallel(next, WORKERS, wrap)).flat();
+      for (const some of inChunks(grants, BATCH)) await send(some);
+    }
+    const { granted, total, failed } = report;
+    const missed = failed.length > 0 ? `, не выдан ${failed.length}` : '';
+    if (total > 0) c._log(`[gk] ключ ${keyRoom} эп.${epoch}: выдан ${granted} из ${total}${missed}`);
+    return report;
+  }
+
+  return {
+    async grantKeysTo(roomId, userId, room) {
+      const view = room ?? (await c.getRoom(roomId));
+      const isGroup = isSharedKeyGroup(view);
+      if ((!isGroup && view.type !== 'channel') || !keyHoldersOf(view).includes(userId)) return 0;
+
+      await c.ensureChannelKeys(roomId);
+      const epoch = epochOf(view);
+      const onlyCurrent = isGroup && view.historyVisible === false;
+      if (onlyCurrent) void attempt(() => c.rooms.renewSectionNames(view));
+      const held = await c.rooms.shareableKeys(view);
+      const keys = held.filter(([name]) => !onlyCurrent || Number(name) === epoch);
+      // Whoever asks wants the current key first. If nobody has it, a manager opens the next epoch.
+      if (isManager(view, c.userId) && !keys.some(([name]) => Number(name) === epoch)) {
+        void attempt(() => (isGroup ? c.gkHeal(roomId) : c.rooms.replaceLostKey(view, null)));
+      }
+      const target = await c.rooms.wrapTarget(userId).catch(() => null);
+      const granted = target ? await giveOne(circleOf(roomId, null), userId, target, keys) : 0;
+      c._log(`[gk] ключ ${roomId} → ${userId}: выдано эпох: ${granted}`);
+      return granted;
+    },
+
+    rooms: {
+      async rotateKey(roomId, sec, expect) {
+        const circle = circleOf(roomId, sec);
+        const reply = await circle.rotate(expect);
+        const epoch = openedEpoch(reply);
+        if (!reply.already) return c.rooms.issueKey(roomId, sec, epoch);
+        await circle.load();
+        if (!c.rooms.keys.get(circle.keyRoom, epoch)) void c.requestChannelKeys(roomId);
+        return { epoch, already: true };
+      },
+
+      async issueKey(roomId, sec, epoch) {
+        await c.rooms.createKey(roomId, sec, epoch);
+        // Whoever has been removed in the meantime must not get it.
+        const room = await c.getRoom(roomId);
+        return giveAll(room, sec, epoch, readersOf(room, sec));
+      },
+
+      async createKey(roomId, sec, epoch) {
+        const circle = circleOf(roomId, sec);
+        const key = c.rooms.keys.create(circle.keyRoom, epoch);
+        if (!sec) c._staleChannels.delete(roomId);
+        await attempt(async () =>
+          giveOne(circle, c.userId, await c.rooms.wrapTarget(c.userId), [[String(epoch), key]]),
+        );
+      },
+
+      async giveKey(room, sec, { all = false } = {}) {
+        const readers = readersOf(room, sec);
+        const epoch = currentEpoch(room, sec);
+        if (all) return giveAll(room, sec, epoch, readers);
+        const missing = new Set((await circleOf(room.id, sec).missing(room)).missing);
+        const lacking = readers.filter((user) => missing.has(user));
+        return giveAll(room, sec, epoch, lacking);
+      },
+
+      async replaceLostKey(room, sec) {
+        const circle = circleOf(room.id, sec);
+        const epoch = currentEpoch(room, sec);
+        const name = `${circle.keyRoom} ${epoch}`;
+        if (!isManager(room, c.userId)) return null;
+
+        async function countHolders(): Promise<number> {
+          const now = await c.getRoom(room.id);
+          const isReplaced = currentEpoch(now, sec) !== epoch;
+          if (isReplaced || (await c.rooms.writingKey(now, { sec }))) return Number.POSITIVE_INFINITY;
+          // Nobody can vouch for the one that is held.
+          if (c.rooms.keys.get(circle.keyRoom, epoch)) return 0;
+          return (await circle.missing(now)).holders;
+        }
+        async function replaceAfter(ms: number, holders: number): Promise<Rotation | null> {
+          await pause(ms);
+          return (await countHolders()) <= holders ? c.rooms.rotateKey(room.id, sec, epoch) : null;
+        }
+
+        const holders = await countHolders();
+        if (holders > 1 || watched.has(name)) return null;
+        watched.add(name);
+        const delay = holders === 0 ? HAND_OUT_MS : ALONE_MS + Math.random() * SPREAD_MS;
+        const replacing = replaceAfter(delay, holders).finally(() => watched.delete(name));
+        if (holders === 0) return replacing;
+        void attempt(() => replacing);
+        return null;
+      },
+
+      async grantSectionKeys(room, userId) {
+        const target = await c.rooms.wrapTarget(userId);
+        for (const { id } of secList(room)) {
+          if (!canReadSec(room, id, userId) || !canReadSec(room, id, c.userId)) continue;
+          await giveOne(circleOf(room.id, id), userId, target, await c.rooms.shareableKeys(room, id));
+        }
+      },
+
+      async handOverKeys(room, userId) {
+        if (room.type !== 'channel' && !isSharedKeyGroup(room)) return;
+        const target = await c.rooms.wrapTarget(userId);
+        const sections = secList(room).filter(({ id }) => canReadSec(room, id, c.userId));
+        for (const sec of [null, ...sections.map(({ id }) => id)]) {
+          const circle = circleOf(room.id, sec);
+          await circle.load();
+          // Tells which keys may be given as proven.
+          await c.rooms.sendingKey(room, { sec });
+          const keys = Object.entries(c.rooms.keys.of(circle.keyRoom));
+          await giveOne(circle, userId, target, keys).catch(passOverRefusal);
+        }
+      },
+    },
+  };
+}

@@ -1,0 +1,129 @@
+/** What hosts call for the key that a group shares: to change it, to bring it to members who lack it, to begin with one. */
+import { errorMessage, inParallel } from '@tarvesk/basics';
+import { CLIENT, type Fields, listOf } from '@tarvesk/wire';
+import { attempt } from '../../../util/attempt.ts';
+import { mayRun } from '../../../util/throttle.ts';
+import type { Client } from '../../types/client.ts';
+import type { KeyIssueReport, Rotation } from '../keys/hand-out.ts';
+import { epochOf, isSharedKeyGroup, keyHoldersOf } from '../room-view.ts';
+
+const HEAL_EVERY_MS = 600_000;
+const WORKERS = 8;
+const MAX_SURVEYED = 2000;
+const MAX_OLD_LISTED = 50;
+const DEVICES_MAX_AGE_MS = 60_000;
+
+export interface Readiness {
+  total: number;
+  /** Every device of the user can read the group. */
+  ready: number;
+  partial: number;
+  old: number;
+  unknown: number;
+  oldUsers: string[];
+}
+
+export interface HealReport extends Partial<KeyIssueReport> {
+  notGk?: true;
+  /** This device lacks the key itself and has asked for it. */
+  noKey?: true;
+  allHave?: true;
+  members?: number;
+  /** Nobody had the key: this device has opened the next epoch. */
+  already?: true;
+}
+
+export interface GroupKeyMembers {
+  /** With `expect` only the first of several participants opens the epoch. */
+  rotateGk(roomId: string, expect?: number): Promise<Rotation>;
+  /** `all`: also to those who have the key by the homeserver's word. */
+  gkHeal(roomId: string, options?: { all?: boolean }): Promise<HealReport>;
+  /** Every known group, each at most once in ten minutes. */
+  gkHealAll(): Promise<void>;
+  /** Who could read the group after its conversion. */
+  gkReadiness(roomId: string): Promise<Readiness>;
+  /** Turns the owner's group into one that shares a key. */
+  convertToGk(roomId: string): Promise<Rotation | (HealReport & { already: true })>;
+}
+
+type Needs = Pick<
+  Client,
+  | 'rooms'
+  | '_gkRooms'
+  | '_log'
+  | '_post'
+  | 'deviceList'
+  | 'ensureChannelKeys'
+  | 'getRoom'
+  | 'gkHeal'
+  | 'requestChannelKeys'
+  | 'secHeal'
+>;
+
+export function groupKey(c: Needs): GroupKeyMembers {
+  const healedAt = new Map<string, number>();
+  const isDue = (name: string): boolean => mayRun(healedAt, name, HEAL_EVERY_MS);
+
+  async function hasNewDevices(userId: string): Promise<'ready' | 'partial' | 'old' | 'unknown'> {
+    const devices = await c.deviceList(userId, { maxAgeMs: DEVICES_MAX_AGE_MS }).catch(() => []);
+    const capable = devices.filter(({ bundle }) => listOf(bundle.caps).includes('gk1')).length;
+    if (devices.length === 0) return 'unknown';
+    if (capable === devices.length) return 'ready';
+    return capable > 0 ? 'partial' : 'old';
+  }
+
+  return {
+    rotateGk: (roomId, expect) => c.rooms.rotateKey(roomId, null, expect),
+
+    async gkHeal(roomId, options) {
+      await c.ensureChannelKeys(roomId);
+      const room = await c.getRoom(roomId);
+      const nothing = { granted: 0, total: 0, failed: [] };
+      if (!isSharedKeyGroup(room)) return { notGk: true, ...nothing };
+      if (await c.rooms.sendingKey(room)) {
+        void attempt(() => c.rooms.renewSectionNames(room));
+        const report = await c.rooms.giveKey(room, null, options);
+        return report.total > 0 ? report : { ...report, allHave: true, members: keyHoldersOf(room).length };
+      }
+      void c.requestChannelKeys(roomId);
+      return (await c.rooms.replaceLostKey(room, null)) ?? { noKey: true, epoch: epochOf(room), ...nothing };
+    },
+
+    async gkHealAll() {
+      for (const roomId of [...c._gkRooms].filter(isDue)) {
+        await c.gkHeal(roomId).catch((error: unknown) => {
+          c._log(`[gk] до-раздача ${roomId}: ${errorMessage(error)}`);
+        });
+      }
+      for (const roomId of c.rooms.withSections) {
+        if (isDue(`sec:${roomId}`)) await attempt(() => c.secHeal(roomId));
+      }
+    },
+
+    async gkReadiness(roomId) {
+      const { owner, admins = [], members = [] } = await c.getRoom(roomId);
+      const users = [...new Set([owner, ...admins, ...members])]
+        .filter((user): user is string => Boolean(user))
+        .slice(0, MAX_SURVEYED);
+      const states = await inParallel(users, WORKERS, hasNewDevices);
+      const readiness: Readiness = {
+        total: users.length,
+        ready: 0,
+        partial: 0,
+        old: 0,
+        unknown: 0,
+        oldUsers: users.filter((_, n) => states[n] === 'old').slice(0, MAX_OLD_LISTED),
+      };
+      for (const state of states) readiness[state]++;
+      return readiness;
+    },
+
+    async convertToGk(roomId) {
+      const reply: Fields = await c._post(`${CLIENT}rooms/gk-convert`, { roomId });
+      c._gkRooms.add(roomId);
+      const epoch = epochOf({ keyEpoch: reply.epoch });
+      if (!reply.already) return c.rooms.issueKey(roomId, null, epoch);
+      return { epoch, already: true, ...(await c.gkHeal(roomId).catch(() => ({}))) };
+    },
+  };
+}
