@@ -6,7 +6,7 @@ import type { Envelope } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import { isServiceEnvelope } from '../delivery/service-envelope.ts';
 import type { Rules } from '../rules.ts';
-import type { Store } from '../store/index.ts';
+import type { ChatSetting, Store } from '../store/index.ts';
 import { createAskHome, forClients } from './ask-home.ts';
 import { type Attempt, EDIT, SEND } from './attempt.ts';
 import type { CallerLimit } from './caller-limit.ts';
@@ -92,14 +92,12 @@ export function createSending(needs: SendingNeeds): Sending {
 
   /** For a sender who was told that the message waits. True when it need not be tried again. */
   async function settleLate(
-    path: string,
-    signed: Record<string, unknown>,
+    { path, body }: ChatSetting,
     sending: Promise<FederationResult | null>,
   ): Promise<boolean> {
     const result = await sending;
-    if (path === SEND && result && !result.ok && result.gone) {
-      dlvNotify(signed as Envelope, 'gone', result.gone);
-    }
+    if (path === SEND && result && !result.ok && result.gone)
+      dlvNotify(body as Envelope, 'gone', result.gone);
     return result !== null;
   }
 
@@ -110,19 +108,18 @@ export function createSending(needs: SendingNeeds): Sending {
     await road.carry(domain);
   }
 
-  async function enqueue(
-    domain: string,
-    path: string,
-    signed: Record<string, unknown>,
-    settled?: Promise<boolean>,
-  ): Promise<FederationResult> {
-    const since = store.oldestOutbox(domain);
-    const id = await list.add({ domain, path, body: signed }, settled);
-    return carried(domain, id, since);
+  /** Whether the server can't be reached, or the request would pass something that has to arrive first. */
+  function mustWait({ domain, path, body: { from, to } }: ChatSetting): boolean {
+    // Ahead of the news that its chat was erased, it would be erased with the rest.
+    if (BRINGS_TEXT.has(path) && store.purgeWaits(domain, String(from), String(to))) return true;
+    if (!road.isBlocked(domain) && !(path === SEND && list.isHeldUp(domain, to))) return false;
+    void lookAgain(domain);
+    return true;
   }
 
   /** What becomes of a request that is on the list since the server has not taken it. */
-  async function carried(domain: string, id: string, since: number): Promise<FederationResult> {
+  async function carried(domain: string, id: string): Promise<FederationResult> {
+    const since = store.oldestOutbox(domain);
     const replicas = await within(patienceMs, road.carry(domain, id));
     if (replicas) return { ok: true, viaDeaddrop: true, replicas };
     return {
@@ -132,50 +129,31 @@ export function createSending(needs: SendingNeeds): Sending {
     };
   }
 
-  /** A crash during the attempt leaves the request on the list. Null when there is no room on it. */
-  async function sendNoted(
-    domain: string,
-    path: string,
-    signed: Record<string, unknown>,
-  ): Promise<FederationResult | null> {
-    const since = store.oldestOutbox(domain);
+  async function sendOrQueue(request: ChatSetting, isAfterthought: boolean): Promise<FederationResult> {
+    const { domain, path, body } = request;
+    const late = list.overdue(domain);
+    if (mustWait(request) || late >= MAX_OVERDUE) return carried(domain, await list.add(request));
+
     const settled = Promise.withResolvers<boolean>();
-    const id = await list.add({ domain, path, body: signed }, settled.promise, false).catch(() => null);
-    if (!id) return null;
-    const patience = list.overdue(domain) ? patienceMs / 10 : patienceMs;
-    const sending = sendNow(domain, path, signed, true);
-    settled.resolve(sending.then((result) => result !== null));
+    // A crash during the attempt leaves it on the list, unless there is no room on that.
+    const noted = isAfterthought ? await list.add(request, settled.promise, false).catch(() => null) : null;
+    // A server may be slow with one large message only, so the next still gets a moment.
+    const patience = late ? patienceMs / 10 : patienceMs;
+    const sending = sendNow(domain, path, body, true);
     const result = await within(patience, sending);
+    settled.resolve(result === undefined ? settleLate(request, sending) : result !== null);
     if (result) return result;
-    list.becomesOverdue(id);
     if (result === undefined && road.isThere()) void probe(domain);
-    return carried(domain, id, since);
+    if (noted) list.becomesOverdue(noted);
+    return carried(domain, noted ?? (await list.add(request, settled.promise)));
   }
 
   async function post(...[domain, path, body, options = {}]: Parameters<Federation['federationPost']>) {
     const { queue = true, verify = false, isAfterthought = false, as } = options;
     try {
       const signed = attempt.sign(domain, path, verify ? { ...body, _vid: randomHex(12) } : body, as);
-      // Ahead of the news that its chat was erased, it would be erased with the rest.
-      const { from, to } = signed;
-      if (BRINGS_TEXT.has(path) && queue && store.purgeWaits(domain, String(from), String(to))) {
-        return await enqueue(domain, path, signed);
-      }
-      if (queue && (road.isBlocked(domain) || (path === SEND && list.isHeldUp(domain, to)))) {
-        void lookAgain(domain);
-        return await enqueue(domain, path, signed);
-      }
-      const late = list.overdue(domain);
-      if (queue && late >= MAX_OVERDUE) return await enqueue(domain, path, signed);
-      const noted = queue && isAfterthought ? await sendNoted(domain, path, signed) : null;
-      if (noted) return noted;
-      const sending = sendNow(domain, path, signed, queue);
-      // A server may be slow with one large message only, so the next still gets a moment.
-      const result = await (queue ? within(late ? patienceMs / 10 : patienceMs, sending) : sending);
-      if (result) return result;
-      const settled = result === undefined ? settleLate(path, signed, sending) : undefined;
-      if (settled && road.isThere()) void probe(domain);
-      return await enqueue(domain, path, signed, settled);
+      if (queue) return await sendOrQueue({ domain, path, body: signed }, isAfterthought);
+      return (await sendNow(domain, path, signed, false)) ?? { ok: false };
     } catch (error) {
       // The body can't be signed or the outbox can't be written: neither sent nor waiting, and said so.
       log(`[federation] ⚠ ${path} → ${domain}: ${errorMessage(error)}`);
