@@ -47,7 +47,7 @@ export class RecordTable {
       for (const end of ['', '-wal', '-shm']) if (existsSync(path + end)) renameSync(path + end, aside + end);
       log(`${path} не читается и отложен как ${aside}: ${errorMessage(error)}`);
       // What could be read of it is written anew.
-      this.#db = this.#open(path);
+      this.#db = this.#open(path, new Set(this.#changed));
       this.commitSoon();
     }
     this.#disk = createLogSync(path);
@@ -99,20 +99,37 @@ export class RecordTable {
   #commitOrTell = (): Promise<void> =>
     this.commit().catch((error) => this.#options.log(this.#options.failure + errorMessage(error)));
 
-  #open(path: string): Database {
+  /** `saved` are the records that were read from a broken file before. */
+  #open(path: string, saved: ReadonlySet<string> = new Set()): Database {
     const db = new Database(path);
     try {
       db.db.exec(TABLE);
-      for (const { id, value } of db.prepare('SELECT id, value FROM records').iterate()) {
-        // What stands in the place of a lost page.
-        if (typeof id !== 'string') throw new SyntaxError('потеряна часть файла');
-        this.#take(id, JSON.parse(String(value)));
-      }
-      this.#takeFormer(db);
+      this.#readAll(db);
+      this.#takeFormer(db, saved);
       return db;
     } catch (error) {
       db.close();
       throw error;
+    }
+  }
+
+  #readAll(db: Database): void {
+    try {
+      this.#read(db, 'ASC');
+    } catch (error) {
+      try {
+        // What lies behind the broken part is reached from the other end.
+        this.#read(db, 'DESC');
+      } catch {}
+      throw error;
+    }
+  }
+
+  #read(db: Database, order: 'ASC' | 'DESC'): void {
+    for (const { id, value } of db.prepare(`SELECT id, value FROM records ORDER BY id ${order}`).iterate()) {
+      // What stands in the place of a lost page.
+      if (typeof id !== 'string') throw new SyntaxError('потеряна часть файла');
+      this.#take(id, JSON.parse(String(value)));
     }
   }
 
@@ -121,11 +138,11 @@ export class RecordTable {
     this.#changed.add(id);
   }
 
-  #takeFormer(db: Database): void {
+  #takeFormer(db: Database, saved: ReadonlySet<string>): void {
     const { former } = this.#options;
     if (!former || db.prepare('PRAGMA user_version').get()?.user_version === former.mark) return;
-    this.#changed.clear();
-    for (const [id, value] of former.records) this.#take(id, value);
+    this.#changed = new Set(saved);
+    for (const [id, value] of former.records) if (!saved.has(id)) this.#take(id, value);
     db.transaction(() => {
       this.#write(db, this.#changed);
       db.db.exec(`PRAGMA user_version = ${former.mark}`);
