@@ -8,7 +8,7 @@ interface ChangeLog<T> {
   /** Hash of the index file that the log continues. */
   base: string;
   changes: Change<T>[];
-  /** False when a crash has left half a line at its end: such a log must not be continued. */
+  /** False when a line is damaged, or cut off at the end: such a log must not be continued. */
   whole: boolean;
 }
 
@@ -52,19 +52,21 @@ export function appendChanges<T>(
   }
 }
 
-/** Everything up to the half line that a crash may have left at the end. */
+/** Each line stands for itself: one that a crash has cut off, or the disk has spoiled, takes no other with it. */
 export function readChanges<T>(file: string): ChangeLog<T> | undefined {
   const text = readIfPresent(file);
   if (text === undefined) return undefined;
   const [header = '', ...lines] = text.split('\n');
   const changes: Change<T>[] = [];
-  try {
-    const base = JSON.parse(header) as string;
-    for (const line of lines.slice(0, -1)) changes.push(JSON.parse(line) as Change<T>);
-    return { base, changes, whole: lines.at(-1) === '' };
-  } catch {
-    return { base: header.slice(1, -1), changes, whole: false };
+  let whole = /^".*"$/.test(header) && lines.pop() === '';
+  for (const line of lines) {
+    try {
+      changes.push(JSON.parse(line) as Change<T>);
+    } catch {
+      whole = false;
+    }
   }
+  return { base: header.slice(1, -1), changes, whole };
 }
 
 export function applyChanges<T>(entries: Map<string, T>, { changes }: Pick<ChangeLog<T>, 'changes'>): void {

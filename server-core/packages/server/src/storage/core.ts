@@ -96,14 +96,6 @@ export class StorageCore {
     this.#count(id, entry, 1);
     this.media.changed(id);
   }
-
-  _indexFile(): string {
-    return this.media.file;
-  }
-
-  _saveIndex(): void {
-    this.media.save();
-  }
 }
 
 /** Anything but a positive number counts as no limit given. */

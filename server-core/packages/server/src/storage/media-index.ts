@@ -189,15 +189,6 @@ export class MediaIndex {
     this.#pending ??= setTimeout(() => this.#commitPending(), SAVE_DELAY_MS).unref();
   }
 
-  /** Writes everything, also what was changed in place without a note. */
-  save(): void {
-    try {
-      this.#writeWhole();
-    } catch {
-      // The index in memory stays the truth.
-    }
-  }
-
   /** Writes what is still held back. */
   close(): void {
     clearTimeout(this.#rewrite);

@@ -327,15 +327,15 @@ test('replacing a blob removes its file in another folder and its copy on the dr
   assert.equal(storage.index.get('m1')?.cold, undefined);
 });
 
-test('a crash while a blob is replaced leaves the old one or the new one whole', () => {
+test('a crash while a blob is replaced leaves the old one or the new one whole', async () => {
   const index = join(root, 'a', 'tarvesk-media-index.json');
   const blob = join(root, 'a', 'm1.blob');
   const storage = open();
   storage.putRaw('m1', bytes('old'), { nonce: 'old' });
-  storage._saveIndex();
+  await storage.media.rewrite();
   const oldIndex = readFileSync(index);
   storage.putRaw('m1', bytes('newer'), { nonce: 'newer' });
-  storage._saveIndex();
+  await storage.media.rewrite();
   const newIndex = readFileSync(index);
   const staged = join(root, 'a', 'tmp', `m1.${storage.index.get('m1')?.at}.new`);
 
@@ -368,7 +368,7 @@ test('a folder that holds other things too loses none of them', () => {
 test('a blob that cannot be indexed is not reported as stored, and an unreadable index ends the start', () => {
   const storage = open();
   storage.putRaw('m1', bytes('old'));
-  const index = storage._indexFile();
+  const index = storage.media.file;
   rmSync(index);
   mkdirSync(index);
   mkdirSync(`${index}.log`);
@@ -378,11 +378,13 @@ test('a blob that cannot be indexed is not reported as stored, and an unreadable
   assert.throws(() => open(), { code: 'EISDIR' });
 });
 
-test('changes since the last whole index survive a crash, up to half a line at the end', () => {
+test('changes since the last whole index survive a crash, all but a spoiled line and half a line at the end', () => {
   const storage = open();
-  for (const id of ['m1', 'm2', 'm3']) storage.putRaw(id, bytes(id));
+  for (const id of ['m1', 'spoiled', 'm2', 'm3']) storage.putRaw(id, bytes(id));
   storage.remove('m2');
-  appendFileSync(`${storage._indexFile()}.log`, '["m3",nu');
+  const log = `${storage.media.file}.log`;
+  writeFileSync(log, readFileSync(log, 'utf8').replace('["spoiled"', '\0'.repeat(10)));
+  appendFileSync(log, '["m3",nu');
   const restarted = open();
   assert.deepEqual([...restarted.index.keys()], ['m1', 'm3']);
   restarted.putRaw('m4', bytes('m4'));
@@ -408,7 +410,7 @@ test('the index is written anew while files come and go, and none of them is los
     await nextTurn();
   }
   await rewritten;
-  assert.match(readFileSync(storage._indexFile(), 'utf8'), /"m249":/);
+  assert.match(readFileSync(storage.media.file, 'utf8'), /"m249":/);
   add('last');
   const restarted = open();
   assert.deepEqual(new Set(restarted.index.keys()), expected);
@@ -448,17 +450,17 @@ test('a file that is deleted while it is being stored stays away', async () => {
   }
 });
 
-test('a damaged index is put aside and the previous one used, with all changes since', () => {
+test('a damaged index is put aside and the previous one used, with all changes since', async () => {
   const storage = open();
   storage.putRaw('m1', bytes('m1'));
   storage.putRaw('m2', bytes('m2'));
-  storage._saveIndex();
+  await storage.media.rewrite();
   storage.putRaw('m3', bytes('m3'));
-  const index = storage._indexFile();
+  const index = storage.media.file;
   writeFileSync(index, '{"m1":');
   const restarted = open();
   assert.deepEqual([...restarted.index.keys()], ['m1', 'm2', 'm3']);
-  restarted._saveIndex();
+  await restarted.media.rewrite();
   assert.deepEqual([...open().index.keys()], ['m1', 'm2', 'm3']);
   const damaged = readdirSync(join(root, 'a')).find((name) => name.includes('.damaged-'));
   assert.equal(readFileSync(join(root, 'a', damaged ?? ''), 'utf8'), '{"m1":');
