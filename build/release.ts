@@ -6,7 +6,14 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync }
 import { dirname, join, relative } from 'node:path';
 import { parseArgs } from 'node:util';
 import { errorMessage } from '@tarvesk/basics';
-import { BUILD_SETTINGS, type ReleasePackage, sha256Hex, signManifest } from '@tarvesk/network/releases';
+import {
+  BUILD_SETTINGS,
+  isNewer,
+  type ReleasePackage,
+  sha256Hex,
+  signManifest,
+} from '@tarvesk/network/releases';
+import { readIfPresent } from '@tarvesk/platform';
 import { PROGRAMS, type Program } from './programs.ts';
 import { desktopPackages } from './release/desktop.ts';
 import { publicKeyOf, releaseKey } from './release/key.ts';
@@ -54,6 +61,18 @@ function archive(folder: string, top: string): Buffer {
   );
 }
 
+/** Installations take only a higher version: a lower one reaches nobody, and puts the newer one off the mirrors. */
+export function assertNoneLower({ folder, version }: Pick<ReleaseOptions, 'folder' | 'version'>): void {
+  for (const program of PROGRAMS) {
+    const own = versionOf(program);
+    const last = readIfPresent(join(folder, 'update/api', program.manifest));
+    const next = version ?? own;
+    for (const known of [own, last && JSON.parse(last).version])
+      if (isNewer(known, next))
+        throw new Error(`${program.name} has version ${known} already: who runs it would never take ${next}`);
+  }
+}
+
 /** Returns the path of the archive. */
 export async function releaseProgram(program: Program, options: ReleaseOptions): Promise<string> {
   const { folder, key, version = versionOf(program), notes = '' } = options;
@@ -91,7 +110,7 @@ function releaseDesktop(options: ReleaseOptions): void {
 }
 
 const HELP = `
-npm run release -- [--version 0.2.0] [--notes "What is new"]
+npm run release -- [--version 3.0.0] [--notes "What is new"]
 
 Makes signed releases of all programs in dist/releases. Without --version each has its own.
 TARVESK_RELEASE_KEY names the file of the key that signs them; docs/releases.md tells the rest.
@@ -112,6 +131,7 @@ async function run(): Promise<void> {
     throw new Error(`a version is numbers joined by dots, not "${version}"`);
   const log = (line: string) => console.log(line);
   const options = { version, notes, folder: join(ROOT, 'dist/releases'), key: releaseKey(log), log };
+  assertNoneLower(options);
   for (const program of PROGRAMS) await releaseProgram(program, options);
   releaseDesktop(options);
   log(`in ${relative(process.cwd(), options.folder) || '.'}, signed by ${publicKeyOf(options.key)}`);

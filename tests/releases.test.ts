@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { PROGRAMS } from '../build/programs.ts';
+import { assertNoneLower } from '../build/release.ts';
 import { clientDevice } from './client-device.ts';
 import { eventually } from './homeserver-process.ts';
 import { emptyFolder, install, mirror, releases, service } from './installed-release.ts';
@@ -28,6 +29,15 @@ for (const { name, entry } of PROGRAMS) {
     await program.says(READY[name as keyof typeof READY]);
   });
 }
+
+test('no program is released under a version that its installations would not take', async (t) => {
+  const folder = emptyFolder(t, 'none');
+  assert.throws(() => assertNoneLower({ folder, version: '0.0.1' }), /tarvesk-server has version/);
+  assertNoneLower({ folder });
+  const { served } = await releases(t).make('tarvesk-udp-relay', '99.0.0');
+  assert.throws(() => assertNoneLower({ folder: served }), /tarvesk-udp-relay has version 99\.0\.0/);
+  assertNoneLower({ folder: served, version: '99.0.0' });
+});
 
 const health = (port: number) =>
   fetch(`http://127.0.0.1:${port}/health`).then(
