@@ -72,7 +72,7 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
       .replaceAll('/opt/tarvesk', ROOT)
       .replaceAll('/var/lib/tarvesk', folder)
       .replaceAll('/etc/tarvesk.json', config)
-      .replace(/^(?:systemctl|chown) .+$/gm, '');
+      .replace(/^ *(?:systemctl|chown) .+$/gm, 'true');
     const { stdout } = await promisify(execFile)('bash', ['-ec', script], { env: { ...env, ...more } });
     return stdout;
   }

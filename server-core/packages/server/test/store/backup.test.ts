@@ -19,7 +19,7 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   mkdirSync(copy);
   const guide = readFileSync(GUIDE, 'utf8');
   const [, backup = ''] = /bin\/node <<'END'\n(.+?)\nEND\n/s.exec(guide) ?? [];
-  const [restore = ''] = /^npm .+ after-restore .+$/m.exec(guide) ?? [];
+  const [restore = ''] = /npm \S+ \S+ run after-restore \S+/.exec(guide) ?? [];
   const add = (store: Store, msgId: string) =>
     store.appendHistory('ann:x', { envelope: { msgId, from: 'bob:x', to: 'ann:x' } });
 
