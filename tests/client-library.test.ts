@@ -100,6 +100,14 @@ test('the guide’s program talks, and shows after a restart only what is new', 
   assert.equal(again.output().includes('Hello'), false);
   again.say('Yes');
   await alice.reads('bob:localhost: Yes');
+
+  await again.end();
+  const file = join(project, 'bob-localhost.json');
+  const saved = JSON.parse(readFileSync(file, 'utf8'));
+  writeFileSync(file, JSON.stringify({ ...saved, state: { ...saved.state, token: 'f'.repeat(64) } }));
+  await chat('bob', 'alice').reads('signed out');
+  alice.say('Back again?');
+  await chat('bob', 'alice').reads('alice:localhost: Back again?');
 });
 
 test('its types hold in a strict project, and a bundler finds nothing of Node in it', async () => {
