@@ -15,7 +15,7 @@ const WRITE_OUT_MS = 50;
 const USUALLY_LEFT = 512 * 1024 * 1024;
 const LEAST_LEFT = 16 * 1024 * 1024;
 const NAME = /^store-(\d+)\.db$/;
-const UNFINISHED = /^\.tmp-\d+\.db(?:-journal)?$/;
+const UNFINISHED = /^\.tmp-\d+\.db(?:-bots)?(?:-journal)?$/;
 
 export interface Snapshot {
   file: string;

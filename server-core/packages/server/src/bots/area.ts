@@ -12,6 +12,7 @@ import { startBotThread } from '@tarvesk/botapi/thread';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import type { Area, Home } from '../runtime/home.ts';
+import { BOTS_FILE } from './copy.ts';
 import { type Doorway, keepDoorway, passOn } from './doorway.ts';
 
 interface Needs extends Pick<Home, 'cfg' | 'folder' | 'log'> {
@@ -131,7 +132,7 @@ export function botsArea({ cfg, rules, folder, log, store }: Needs, pace: Partia
       const options = {
         port: cfg.botapiPort,
         host: cfg.botapiHost,
-        dbPath: join(folder, 'botapi.sqlite'),
+        dbPath: join(folder, BOTS_FILE),
         adminToken: cfg.botapiAdminToken || adminToken(tokenFile),
         domain,
         baseUrl: ownAddress(boundPorts),

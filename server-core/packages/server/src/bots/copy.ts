@@ -1,0 +1,74 @@
+/** The bots with their keys travel inside each copy of the server's database: nothing else could bring them back. */
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { DatabaseSync } from 'node:sqlite';
+
+export const BOTS_FILE = 'botapi.sqlite';
+
+const PIECE = 1024 ** 2;
+
+/** Copies a database that may be in use. */
+export function copyDatabase(from: string, to: string): void {
+  rmSync(to, { force: true });
+  const database = new DatabaseSync(from, { readOnly: true });
+  try {
+    database.exec('PRAGMA busy_timeout = 10000');
+    database.exec(`VACUUM INTO '${to.replaceAll("'", "''")}'`);
+  } finally {
+    database.close();
+  }
+}
+
+/** A snapshot is whole also when this fails. */
+export function addBots(snapshot: string, bots: string): void {
+  if (!existsSync(bots)) return;
+  const copy = `${snapshot}-bots`;
+  const database = new DatabaseSync(snapshot);
+  try {
+    copyDatabase(bots, copy);
+    database.exec('BEGIN; DROP TABLE IF EXISTS bots_copy');
+    database.exec('CREATE TABLE bots_copy (n INTEGER PRIMARY KEY, piece BLOB NOT NULL)');
+    const add = database.prepare('INSERT INTO bots_copy (piece) VALUES (?)');
+    const buffer = new Uint8Array(PIECE);
+    const file = openSync(copy, 'r');
+    try {
+      for (let n = readSync(file, buffer); n > 0; n = readSync(file, buffer)) add.run(buffer.subarray(0, n));
+    } finally {
+      closeSync(file);
+    }
+    database.exec('COMMIT');
+  } finally {
+    database.close();
+    rmSync(copy, { force: true });
+  }
+}
+
+/** Bots that are there already stay as they are. */
+export function takeBots(snapshot: string, bots: string): void {
+  const database = new DatabaseSync(snapshot);
+  try {
+    const isThere = database.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'bots_copy'").get();
+    if (isThere && !existsSync(bots)) {
+      const file = openSync(`${bots}.restored`, 'w', 0o600);
+      try {
+        const pieces = database.prepare('SELECT piece FROM bots_copy ORDER BY n').iterate();
+        for (const { piece } of pieces) writeFileSync(file, piece as Uint8Array);
+        fsyncSync(file);
+      } finally {
+        closeSync(file);
+      }
+      renameSync(`${bots}.restored`, bots);
+    }
+    database.exec('DROP TABLE IF EXISTS bots_copy');
+  } finally {
+    database.close();
+  }
+}
