@@ -254,6 +254,37 @@ test('the holders go on with a chunk when its coordinator is gone for good', asy
   assert.equal(b.hub.usage(ALICE) + c.hub.usage(ALICE), 4000);
 });
 
+test('copies of a coordinator that is gone are deleted by nobody but its heir', async (t) => {
+  const [a, b, c] = (await startFleet(t, [0, 1, 1], { rf: 2 })) as [HubNode, HubNode, HubNode];
+  const bytes = randomBytes(400);
+  const id = idOf(bytes);
+  const copies = () => [b, c].filter(({ workers: [drive] }) => drive?.chunks.get(id)).length;
+  const { privateKey, publicKey } = ed25519Pair();
+  const noteOf = (purpose: 'keep' | 'delete') =>
+    writeNote((text) => signText(privateKey, text), purpose, id, {
+      ...{ node: bytesToHex(publicKey), endpoint: '', owners: [ALICE], drives: [], at: Date.now() },
+    });
+  await put(a.url, bytes, ALICE);
+  await a.stop();
+  const now = Date.now;
+  t.mock.method(Date, 'now', () => now() + 30 * 3_600_000);
+  for (const node of [b, c]) {
+    await node.hub.gossip();
+    const [drive] = node.hub.ownDrives();
+    const post = (path: string, body: object) =>
+      ask(node.url, path, { method: 'POST', body: JSON.stringify(body) });
+    await post('delete-replica', { id });
+    await post('replicate', { id, data: bytes.toString('base64'), note: noteOf('keep'), ...drive });
+    await post('delete-replica', { id, note: noteOf('delete'), ...drive });
+    // What the drive was told before this, it has done.
+    await node.hub.audit(id, 0, 1);
+  }
+  assert.equal(copies(), 2);
+  for (const node of [b, c]) await node.hub.inherit();
+  for (const node of [b, c]) await node.hub.release(ALICE, [id]);
+  await until(() => copies() === 0);
+});
+
 test('a pinned chunk gets its first copy on the roomiest drive of that node', async (t) => {
   const [a, b] = (await startFleet(t, [0, 0], { rf: 1 })) as [HubNode, HubNode];
   for (const zone of ['p', 'q', 'r']) await b.worker({ zone, capacityGB: 1e6 });

@@ -73,20 +73,20 @@ export class Replicas {
     const id = chunkId.toLowerCase();
     const { held, holders, workers, catalog, attribution, backstop } = this.#hub;
     const note = readNote(noteText, 'delete', id);
-    const others = held.of(id).filter(({ node }) => node !== note?.node && !this.isLost(node));
+    const notes = held.of(id);
+    const others = notes.filter((one) => one.node !== note?.node && !this.isTakenOver(one, notes));
     // The chunk's coordinators sign what they say; anybody else may only have heard of the chunk.
     if (others.length > 0 && !note) return { ok: false };
 
     const own = catalog.get(id)?.targets ?? [];
-    const given = this.#givenUp(id, driveId, note !== undefined).filter(
-      (drive) => !own.includes(drive) && !others.some(({ drives }) => drives.includes(drive)),
-    );
+    const given = this.#givenUp(id, driveId, note !== undefined);
     for (const drive of given) {
+      if (own.includes(drive) || others.some(({ drives }) => drives.includes(drive))) continue;
       workers.delete(drive, id);
       holders.remove(id, drive);
     }
-    if (note) this.#shortenNote(id, note.node, given);
-    if (!catalog.get(id) && !attribution.has(id)) await backstop?.delete(id);
+    if (note) for (const one of notes) if (!others.includes(one)) this.#shortenNote(id, one.node, given);
+    if (!catalog.get(id) && !attribution.has(id) && !attribution.isDamaged) await backstop?.delete(id);
     return { ok: true };
   }
 
@@ -94,6 +94,17 @@ export class Replicas {
   isLost(nodeId: string, times = 1): boolean {
     const { fleet, timing } = this.#hub;
     return fleet.silenceOf(nodeId) > times * timing.COORDINATOR_LOST_MS;
+  }
+
+  /**
+   * Its coordinator is gone, and another one that the registry knows keeps the chunk for the same owners. Until then the
+   * copy is as good as any: nobody may have it deleted.
+   */
+  isTakenOver(note: Note, notes: readonly Note[]): boolean {
+    const { fleet } = this.#hub;
+    const isHeir = ({ node, owners }: Note) =>
+      fleet.isMember(node) && !this.isLost(node) && note.owners.every((owner) => owners.includes(owner));
+    return this.isLost(note.node) && notes.some(isHeir);
   }
 
   /** The coordinator's note stays while it counts on another drive here: after a restart only the note knows of it. */

@@ -46,11 +46,8 @@ export class Inheritance {
     if (taken > 0) this.#hub.log(`[drive] принято чанков от пропавших узлов: ${taken}`);
   }
 
-  /** Its coordinator is gone, and no other one keeps the chunk for the same owners. */
   #isOrphaned(note: Note, notes: readonly Note[]): boolean {
-    const isLost = ({ node }: Note) => this.#replicas.isLost(node);
-    const covers = ({ owners }: Note) => note.owners.every((owner) => owners.includes(owner));
-    return isLost(note) && !notes.some((other) => !isLost(other) && covers(other));
+    return this.#replicas.isLost(note.node) && !this.#replicas.isTakenOver(note, notes);
   }
 
   /**

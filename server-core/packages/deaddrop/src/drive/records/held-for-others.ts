@@ -52,10 +52,14 @@ export class HeldForOthers {
 
   hasRoomFor = (note: Note): boolean => this.#shares.hasRoom(note.by, sizeOf(note));
 
-  /** A coordinator's latest note replaces its former one. */
+  /** A coordinator's latest note replaces its former one. One that the registry knows takes the place of a stranger's. */
   keep(chunkId: string, note: Note): void {
     const others = this.of(chunkId).filter(({ node }) => node !== note.node);
-    if (others.length >= MAX_NOTES) return;
+    if (others.length >= MAX_NOTES) {
+      const stranger = note.by === undefined ? others.findIndex(({ by }) => by !== undefined) : -1;
+      if (stranger < 0) return;
+      others.splice(stranger, 1);
+    }
     this.#set(chunkId, [...others, this.#compact(note)]);
     this.#table.commitSoon();
   }
