@@ -134,6 +134,7 @@ export function createFromPeers(services: FromPeersNeeds) {
       if (!fedFromOk(origin, from)) throw refusal(403, 'Отправитель не с сервера-подписанта');
       const gone = delivery.recipientGone(to);
       if (gone) return isGone(to, gone);
+      records.take(origin ?? UNSIGNED, record, true);
       await notices.deliverReceipt(record);
       return DONE;
     },
@@ -144,7 +145,10 @@ export function createFromPeers(services: FromPeersNeeds) {
         throw refusal(403, 'Приглашение не от сервера комнаты');
       }
       // Silent, so that nobody learns of the choice.
-      if (isWelcome(userId, by, room)) notices.deliverInvite(userId, cardOf(room));
+      if (!isWelcome(userId, by, room)) return DONE;
+      const card = cardOf(room);
+      records.take(origin ?? UNSIGNED, card, true);
+      notices.deliverInvite(userId, card);
       return DONE;
     },
 

@@ -255,6 +255,26 @@ test('one homeserver, one user or one network full of new users leaves the disk 
   assert.equal(await bring(evil), 200);
 });
 
+test('long receipts, invitations and purges count towards the room on the disk', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test', { freeDisk: 4_000_000 });
+  const ann = home.user('ann');
+  const ids = Array.from({ length: 1000 }, (_, n) => `${n}`.padEnd(200, 'x'));
+  for (const [name, body] of [
+    ['receipt', { to: ann, msgIds: ids, status: 'read' }],
+    ['invite', { userId: ann, room: { members: ids } }],
+    ['conv-purge', { to: ann, msgIds: [], mediaIds: ids }],
+  ] as const) {
+    const evil = await startHomeserver(t, network, `${name}.test`);
+    const from = `eve:${evil.domain}`;
+    const room = { ...('room' in body && body.room), id: `!r:${evil.domain}` };
+    const send = () => evil.postSigned('home.test', name, { ...body, from, by: from, room });
+    const answers = [];
+    for (let n = 0; n < 8; n++) answers.push((await send()).status);
+    assert.deepEqual([answers[0], answers.at(-1)], [200, 503], name);
+  }
+});
+
 test('what a homeserver or a user writes into a room here counts towards the room on the disk', async (t) => {
   const home = await startHomeserver(t, createNetwork(), 'home.test', { freeDisk: 4_000_000 });
   const [ann, eve, twin] = [home.user('ann'), 'eve:evil.test', 'twin:evil.test'];

@@ -8,7 +8,7 @@ import { fedPost, Reply, type Route, type RouteRequest, refuse } from '../route.
 
 export type DestructiveNeeds = Pick<
   Services,
-  'store' | 'rules' | 'federation' | 'delivery' | 'notices' | 'now'
+  'store' | 'rules' | 'federation' | 'delivery' | 'notices' | 'intake' | 'now'
 >;
 
 const WRONG_SERVER = refuse(400, 'Не тот сервер');
@@ -43,9 +43,12 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
   });
 
   const convPurge = fedPost('conv-purge', async (request) => {
-    const { to, from, msgIds, mediaIds, waitedMs } = await request.body();
+    const body = await request.body();
+    const { to, from, msgIds, mediaIds, waitedMs } = body;
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
+    // The lists wait for the user's devices.
+    services.intake.records.take(services.rules.domainOf(from) ?? '', body, true);
     const signedAt = services.federation.fedSignedAt(request.req);
     const waited = Math.max(0, numberOr(waitedMs, 0));
     await services.notices.purgeLocal(

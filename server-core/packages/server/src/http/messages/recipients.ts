@@ -13,10 +13,10 @@ const MAX_DEVICE = 64;
 const ALL_ALLOWED = Object.fromEntries(MEDIA_KINDS.map((kind) => [kind, true]));
 const NO_RECIPIENT = refuse(400, 'нужны to и msgIds');
 
-type Needs = Pick<Services, 'rules' | 'federation' | 'delivery' | 'notices' | 'now' | 'log'>;
+type Needs = Pick<Services, 'rules' | 'federation' | 'delivery' | 'notices' | 'intake' | 'now' | 'log'>;
 
 export const recipientRoutes = (services: Needs): Route[] => {
-  const { rules, federation, delivery, notices, now, log } = services;
+  const { rules, federation, delivery, notices, intake, now, log } = services;
   const { isLocal } = rules;
   const { mediaPolicyFor, deliveryGapsFor } = delivery;
   const { routeReceipt } = notices;
@@ -59,6 +59,7 @@ export const recipientRoutes = (services: Needs): Route[] => {
         at: (typeof at === 'number' && at) || now(),
         ...(typeof dev === 'string' && dev.length <= MAX_DEVICE && { dev }),
       };
+      intake.records.take(userId, receipt);
       const routed = routeReceipt(receipt);
       // Another server may take long to answer, and the reader's device need not wait for it.
       if (isLocal(to)) await routed;
