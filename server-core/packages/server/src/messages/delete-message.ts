@@ -39,7 +39,9 @@ export const createDeleteMessage = ({
   function forbid(me: string, { msgId, peer }: Deletion): void {
     store.markPurged(me, [msgId]);
     notices.deliverDeletion(me, msgId, null);
-    if (peer !== me && rules.isLocal(peer)) store.markPurged(peer, [msgId]);
+    // What he holds under this id is none of this chat, and others may still edit or resend it.
+    if (peer !== me && rules.isLocal(peer) && store.copiesOf(peer, msgId).length === 0)
+      store.markPurged(peer, [msgId]);
   }
 
   /** The home of the room decides, and tells the members elsewhere; its posts lie in the journal there. */

@@ -107,6 +107,16 @@ test('what its author deleted is not brought back by a copy that one of his devi
   assert.deepEqual([home.heldBy(ann), home.heldBy(dan)], [[], []]);
 });
 
+test('nobody deletes by its id what another has from a third person', async (t) => {
+  const home = await startHomeserver(t, createNetwork(), 'home.test');
+  const [ann, eve] = [home.user('ann'), home.user('eve')];
+  const letter = { from: 'dan:far.test', to: ann, msgId: 'm', roomId: '!room:far.test' };
+  await home.deliverLocal(letter, true);
+  await home.messages.deleteMessage(eve, { msgId: 'm', peer: ann, roomId: '' });
+  home.notices.editLocal({ ...letter, text: 'edited' }, { roomBound: true });
+  assert.equal(home.heldBy(ann)[0]?.text, 'edited');
+});
+
 test('a message of a group that encrypts for each member is deleted on the servers of all', async (t) => {
   const { network, home, peer, ann, bob } = await twoServers(t);
   const far = await startHomeserver(t, network, 'far.test');
