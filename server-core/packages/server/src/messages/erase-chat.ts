@@ -2,7 +2,7 @@
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { type Fields, textsOf } from '@tarvesk/wire';
 import { isShortName } from '../delivery/routing-fields.ts';
-import { MAX_MEDIA, MAX_MESSAGES } from '../notices/index.ts';
+import { eraseAhead, MAX_MEDIA, MAX_MESSAGES } from '../notices/index.ts';
 import { isValidRetention } from '../retention.ts';
 import type { Services } from '../services.ts';
 import type { DmRetention } from '../store/index.ts';
@@ -34,7 +34,9 @@ export function createEraseChat({
   /** Tells no other device: several of them clean up, and would set each other off for ever. */
   async function eraseLeftovers(userId: string, chat: Leftovers): Promise<object> {
     const { peer, msgIds, seqs, mediaIds } = chat;
-    const { removed } = store.deleteConversation(userId, null, msgIds, seqs);
+    const { before, ...ahead } = await eraseAhead(store, userId, null, { msgIds, seqs });
+    const last = store.deleteConversation(userId, null, ahead.msgIds, ahead.seqs, { before });
+    const removed = ahead.removed + last.removed;
     const media = notices.purgeMedia(mediaIds);
     if (peer && mediaIds.length > 0) await tellPeer(notices.routeMediaPurge(peer, userId, mediaIds));
     return { removed, media };

@@ -7,6 +7,7 @@ import { createRouteAway, type RoutingNeeds } from './route.ts';
 import type { Notices } from './types.ts';
 
 export { EDIT_WINDOW_MS } from './edits.ts';
+export { eraseAhead } from './erase-ahead.ts';
 export { MAX_MEDIA, MAX_MESSAGES } from './purge.ts';
 export type * from './types.ts';
 

@@ -6,6 +6,7 @@ import type { Live } from '../realtime/index.ts';
 import type { Rules } from '../rules.ts';
 import type { StorageManager } from '../storage/index.ts';
 import type { Store } from '../store/index.ts';
+import { eraseAhead } from './erase-ahead.ts';
 import { assertNotLost, type RouteAway } from './route.ts';
 import type { Notices } from './types.ts';
 
@@ -90,11 +91,13 @@ export function createPurge({
     // Taken before the rows go, or the newest purged messages would lie above the mark.
     const seq = writtenAt === null ? store.historyHead(to) : store.historyHeadAt(to, writtenAt);
     const thinned = from ? await thin(to, from, seq) : [];
-    const before = thinned.filter((id) => id !== null);
+    const options = { strict: !self, until: seq };
+    const ahead = await eraseAhead(store, to, from, { msgIds, seqs: seqs ?? [] }, options);
+    const before = [...thinned.filter((id) => id !== null), ...ahead.before];
 
     const erase = () => {
-      const erased = store.deleteConversation(to, from, msgIds, seqs, { strict: !self, until: seq, before });
-      const removed = thinned.length + erased.removed;
+      const erased = store.deleteConversation(to, from, ahead.msgIds, ahead.seqs, { ...options, before });
+      const removed = thinned.length + ahead.removed + erased.removed;
       const mayMark = self || removed > 0 || !store.hasManyPurgeMarks(to);
       if (mayMark) store.setPurgeMark(to, from, seq, at);
       // A peer may list messages of other chats; those stay here, and so they must on the devices.

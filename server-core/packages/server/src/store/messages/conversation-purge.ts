@@ -15,8 +15,10 @@ export interface ConversationPurge {
   readonly strict: boolean;
   /** The last position of the chat that goes. */
   readonly until: number;
-  /** What `thinConversation` has erased of it. */
+  /** What earlier steps have erased of it. */
   readonly before: readonly string[];
+  /** The last step looks through what waits for the user's devices. */
+  readonly isLast: boolean;
 }
 
 /** The planner is told the way: without statistics it may walk all of a user's rows for each list. */
@@ -30,7 +32,7 @@ const isMessageId = (value: unknown): value is string => typeof value === 'strin
 export function purgeConversation(
   core: StoreCore,
   userId: string,
-  { peer, msgIds, seqs, strict, until, before }: ConversationPurge,
+  { peer, msgIds, seqs, strict, until, before, isLast }: ConversationPurge,
 ): { removed: number; msgIds: string[] } {
   // The user's own copies of every chat name the user as their sender.
   if (peer === userId) throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
@@ -81,7 +83,7 @@ export function purgeConversation(
 
     journalPurged(core, userId, purged);
     for (const id of before) purged.add(id);
-    if (purged.size) forgetEvents(core, userId, purged);
+    if (purged.size && isLast) forgetEvents(core, userId, purged);
     if (removed) core.keepSeq();
     return { removed, msgIds: [...purged] };
   });

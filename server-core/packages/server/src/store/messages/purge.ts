@@ -25,7 +25,7 @@ export function purgeOps(core: StoreCore) {
     /**
      * Purges one user's chat with a peer, and the messages listed by id or position. `strict` is for a purge that
      * the peer asked for: it reaches nothing but that very chat. Of the messages that are not listed, those above
-     * `until` stay: they were written after the purge. `before` names what `thinConversation` has erased.
+     * `until` stay: they were written after the purge. `before` names what earlier steps have erased.
      */
     deleteConversation(
       userId: string,
@@ -36,10 +36,11 @@ export function purgeOps(core: StoreCore) {
         strict = false,
         until = Number.MAX_SAFE_INTEGER,
         before = [],
-      }: { strict?: boolean; until?: number; before?: readonly string[] } = {},
+        isLast = true,
+      }: { strict?: boolean; until?: number; before?: readonly string[]; isLast?: boolean } = {},
     ): { removed: number; msgIds: string[] } {
       return core._tx(() => {
-        const purge = { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict, until, before };
+        const purge = { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict, until, before, isLast };
         const erased = purgeConversation(core, userId, purge);
         // The peer has erased what tells of it on both sides.
         if (strict) forgetLocked(core, userId, erased.msgIds);

@@ -1,0 +1,34 @@
+/** Long lists of messages are erased in steps: of the allowed length, one would hold up everybody for half a second. */
+import { nextTurn } from '@tarvesk/crypto/next-turn';
+import type { Store } from '../store/index.ts';
+
+const AT_ONCE = 500;
+
+interface Lists {
+  readonly msgIds: readonly string[];
+  readonly seqs: readonly unknown[];
+}
+
+/** Gives what is left for the last step, which also tells the devices; the other steps have erased `before`. */
+export async function eraseAhead(
+  store: Pick<Store, 'deleteConversation'>,
+  userId: string,
+  peer: string | null,
+  { msgIds, seqs }: Lists,
+  options: { strict?: boolean; until?: number } = {},
+): Promise<Lists & { removed: number; before: string[] }> {
+  const before: string[] = [];
+  let removed = 0;
+  for (let at = 0; ; at += AT_ONCE) {
+    const end = at + AT_ONCE;
+    const part = { msgIds: msgIds.slice(at, end), seqs: seqs.slice(at, end) };
+    if (end >= Math.max(msgIds.length, seqs.length)) return { ...part, removed, before };
+    const erased = store.deleteConversation(userId, peer, part.msgIds, part.seqs, {
+      ...options,
+      isLast: false,
+    });
+    removed += erased.removed;
+    before.push(...erased.msgIds);
+    await nextTurn();
+  }
+}
