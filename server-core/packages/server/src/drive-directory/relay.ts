@@ -46,9 +46,14 @@ export interface Release {
 export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federation }: RelayNeeds) {
   // Anybody may use the relay, as the nodes themselves, but each only a part of it.
   const shared = createShares({ perOwner: 12, total: 64, maxWaiting: 1000 });
+  // Nodes read the long lists of one server slowly, one after the other.
+  const inTurn = createShares({ perOwner: 1, total: 8, waitingPerOwner: 20 });
 
   /** Only the owner's homeserver may say this: the nodes check its signature. */
-  async function tellNodes(path: string, userId: string, body: object): Promise<Release> {
+  const tellNodes = (path: string, userId: string, body: object): Promise<Release> =>
+    inTurn(userId, () => tellNodesNow(path, userId, body));
+
+  async function tellNodesNow(path: string, userId: string, body: object): Promise<Release> {
     const answers = await chunks.tellAll(fleet.nodes(), {
       method: 'POST',
       path,
