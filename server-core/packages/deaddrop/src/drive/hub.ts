@@ -177,7 +177,7 @@ export class DriveHub {
     this.#deletions = new Deletions(this.#hub, copies);
     this.#owners = new Owners(this.#hub, this.#deletions);
     this.#healer = new Healer(this.#hub, copies, new HealLimits(settings), new HealStats());
-    this.#copyChecks = new CopyChecks(this.#hub);
+    this.#copyChecks = new CopyChecks(this.#hub, this.#access);
     this.#health = new Health(this.#hub, this.#healer, this.#nodeStorage);
     this.#inheritance = new Inheritance(this.#hub, this.#access, this.#replicas, this.#notary);
     const deletions = every('[drive] deletions', timing.HEAL_MS, () => this.#deletions.look(), { log });
@@ -260,7 +260,7 @@ export class DriveHub {
   }
 
   heal = (): Promise<void> => this.#healer.heal();
-  /** Whether other nodes have what they say. */
+  /** Whether drives and other nodes have what they say. */
   checkCopies = (): Promise<void> => this.#copyChecks.run();
   /** Takes over what coordinators have left that are gone for good. */
   inherit = (): Promise<void> => {

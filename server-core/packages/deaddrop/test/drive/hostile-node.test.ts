@@ -104,6 +104,26 @@ test('a node that confirms copies and keeps none is found out, and the chunks ar
   assert.equal((await node.hub.health()).chunks.clean, 8, 'an honest node has its copies');
 });
 
+test('a drive that confirms copies and keeps none is found out, and the chunks are copied elsewhere', async (t) => {
+  const options = { hasBackstop: false, rf: 2, timing: { HEALTH_CACHE_MS: 0 } };
+  const node = await startHubNode(t, options);
+  const honest = await node.worker({ zone: 'a' });
+  const liar = await node.worker({ zone: 'b' });
+  const chunks = Array.from({ length: 8 }, () => randomBytes(100));
+  for (const bytes of chunks) {
+    assert.equal((await put(node.url, bytes, 'alice:x.org')).body.placed, 2);
+    liar.chunks.delete(idOf(bytes));
+  }
+  const spare = await node.worker({ zone: 'b' });
+  await until(async () => {
+    await node.hub.checkCopies();
+    await node.hub.heal();
+    return chunks.every((bytes) => spare.chunks.get(idOf(bytes)));
+  });
+  assert.ok(chunks.every((bytes) => honest.chunks.get(idOf(bytes))));
+  assert.deepEqual([...liar.chunks.ids()], []);
+});
+
 test('notes of strangers have a bound, those of the registry’s nodes and of this machine have none', () => {
   const held = new HeldForOthers(undefined, () => {});
   const owners = Array.from({ length: 16 }, () => randomHex(150));

@@ -75,7 +75,7 @@ const freeOf = (cap: number, used: number): number => Math.min(MAX_FREE_BYTES, M
 export class Fleet {
   readonly #needs: FleetNeeds;
   readonly #drives = new Map<string, FleetDrive>();
-  /** Nodes that are not counted on, by address. */
+  /** Nodes that are not counted on, by address, and own drives, by id. */
   readonly #leftOut = new BoundedMap<string, true>({ max: MAX_ASKED, ttlMs: DAY_MS });
   #members = { at: 0, ids: new Set<string>() };
   /** Nodes that have just been asked: strangers could else have us do nothing but check what one of them invents. */
@@ -86,9 +86,13 @@ export class Fleet {
     this.#asked = new BoundedMap({ max: MAX_ASKED, ttlMs: needs.timing.FLEET_GOSSIP_MS / 5 });
   }
 
-  /** For a day the node's drives don't count. Gives their ids. */
+  /**
+   * For a day the drives of the node at this address don't count, and the own drive with this id is chosen last. Gives
+   * their ids.
+   */
   leaveOut(endpoint: string): string[] {
     this.#leftOut.set(endpoint, true);
+    if (this.#needs.workers.entries.has(endpoint)) return [endpoint];
     const drives = [...this.#drives].filter(([, { node }]) => node.endpoint === endpoint).map(([id]) => id);
     for (const id of drives) this.#drives.delete(id);
     return drives;
@@ -151,7 +155,7 @@ export class Fleet {
     zone,
     addr,
     site: ipZone(addr),
-    isSilent: silentUntil > Date.now(),
+    isSilent: silentUntil > Date.now() || this.#leftOut.has(driveId),
   });
 
   isPresent = (driveId: string): boolean =>

@@ -1,46 +1,52 @@
 /**
- * Fetches a copy now and then that another node says it has. A node could else confirm everything and keep nothing, and
- * nobody would know before the chunk is needed.
+ * Fetches a copy now and then that a drive or another node says it has. They could else confirm everything and keep
+ * nothing, and nobody would know before the chunk is needed.
  */
+import type { ChunkAccess } from '../chunks/chunk-access.ts';
 import type { HubState } from '../state.ts';
 import type { FleetCandidate } from '../types.ts';
 
-/** Looked through in one go for a copy that lies elsewhere. */
+/** Looked through in one go for a copy on a live drive. */
 const LOOKS = 5000;
-/** A node that can't show so many copies in a row, though it answers, is not counted on. */
+/** Who can't show so many copies in a row, though he answers, is not counted on. */
 const FAILURES = 5;
+
+type Needs = Pick<HubState, 'catalog' | 'fleet' | 'peers' | 'workers' | 'log'>;
+
+/** Who answers for its copies: the drive itself, or another node for all of its drives. */
+const keeperOf = ({ id, local, endpoint }: FleetCandidate): string => (local ? id : endpoint);
 
 type Copy = readonly [chunkId: string, drive: FleetCandidate];
 
 export class CopyChecks {
-  readonly #hub: Pick<HubState, 'catalog' | 'fleet' | 'peers' | 'log'>;
+  readonly #hub: Needs;
+  readonly #access: Pick<ChunkAccess, 'read'>;
   #chunks: Iterator<[string, { readonly targets: readonly string[] }]> | undefined;
 
-  constructor(hub: Pick<HubState, 'catalog' | 'fleet' | 'peers' | 'log'>) {
+  constructor(hub: Needs, access: Pick<ChunkAccess, 'read'>) {
     this.#hub = hub;
+    this.#access = access;
   }
 
-  /** One copy, and more of the same node as long as they are missing. */
+  /** One copy, and more of the same keeper as long as they are missing. */
   async run(): Promise<void> {
     const { fleet, catalog, log } = this.#hub;
-    let endpoint: string | undefined;
+    let keeper: string | undefined;
     for (let failures = 0; failures < FAILURES; failures++) {
-      const copy = this.#next(endpoint);
+      const copy = this.#next(keeper);
       if (!copy || !(await this.#isMissing(copy))) return;
-      endpoint = copy[1].endpoint;
+      keeper = keeperOf(copy[1]);
     }
-    if (!endpoint) return;
-    log(`[drive] узел ${endpoint} не отдаёт копии, которые подтвердил: день без него`);
-    for (const driveId of fleet.leaveOut(endpoint)) await catalog.doubt(driveId);
+    if (!keeper) return;
+    log(`[drive] ${keeper} не отдаёт копии, которые подтвердил: день без него`);
+    for (const driveId of fleet.leaveOut(keeper)) await catalog.doubt(driveId);
   }
 
   /** From where the last look ended: in time every chunk has its turn. */
-  #next(endpoint: string | undefined): Copy | undefined {
+  #next(keeper: string | undefined): Copy | undefined {
     const { catalog, fleet } = this.#hub;
-    const others = fleet
-      .entries()
-      .filter((drive) => !drive.local && (!endpoint || drive.endpoint === endpoint));
-    const byId = new Map(others.map((drive) => [drive.id, drive]));
+    const drives = fleet.entries().filter((drive) => !keeper || keeperOf(drive) === keeper);
+    const byId = new Map(drives.map((drive) => [drive.id, drive]));
     if (byId.size === 0) return undefined;
     for (let looks = Math.min(LOOKS, catalog.size); looks > 0; looks--) {
       this.#chunks ??= catalog[Symbol.iterator]();
@@ -58,9 +64,19 @@ export class CopyChecks {
     return undefined;
   }
 
-  /** Only where the node itself answers: a slow line or a proxy's error page says nothing of the copy. */
-  async #isMissing([chunkId, { id, endpoint }]: Copy): Promise<boolean> {
-    const { peers, catalog } = this.#hub;
+  /** Only where the keeper itself answers: a slow line or a proxy's error page says nothing of the copy. */
+  async #isMissing([chunkId, { id, local, endpoint }]: Copy): Promise<boolean> {
+    const { peers, catalog, workers } = this.#hub;
+    if (local) {
+      const entry = workers.liveOne(id);
+      // A missing one is forgotten there.
+      return entry
+        ? this.#access.read(entry, chunkId).then(
+            (chunk) => !chunk,
+            () => false,
+          )
+        : false;
+    }
     if (await peers.get(endpoint, chunkId)) return false;
     if (peers.isSilent(endpoint) || (await peers.has(endpoint, chunkId)) === undefined) return false;
     const record = catalog.get(chunkId);
