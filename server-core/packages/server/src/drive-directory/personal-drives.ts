@@ -2,14 +2,16 @@
 
 import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
-import { isSignedText } from '@tarvesk/network';
-import { asText, type Fields, listOf } from '@tarvesk/wire';
+import { isSignedText, ownerHash } from '@tarvesk/network';
+import { asText, type Fields, fieldsOf, listOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { NodeRequests } from './node-requests.ts';
 import type { PinResolver } from './pins.ts';
 
 const STAT_MS = 4000;
 const SIGNATURE_MS = 300_000;
+/** Nodes show so much of a drive's id to everybody. */
+const SHOWN_DIGITS = 16;
 
 /** What the homeserver itself wants to be kept on drives of the administrator. */
 export interface ServerPins {
@@ -41,6 +43,18 @@ export function createPersonalDrives(needs: PersonalDriveNeeds) {
     return driveId;
   }
 
+  /** Its own program told the node so when it connected: of two who claim a drive that one counts. */
+  async function isOnDrive(driveId: string, userId: string): Promise<boolean> {
+    const place = await pins.resolvePin(driveId);
+    if (place?.kind !== 'drive') return false;
+    const { drives } = await requests
+      .askJson(place.endpoint, { path: '/drive/health', timeoutMs: STAT_MS })
+      .catch((): Fields => ({}));
+    return listOf(drives)
+      .map(fieldsOf)
+      .some(({ id, oh }) => id === driveId.slice(0, SHOWN_DIGITS) && oh === ownerHash(userId));
+  }
+
   function listsOf(driveId: string) {
     const [own, ofServer] = [store.getDrivePin(driveId), serverPins.pinList(driveId)];
     if (!own && ofServer.length === 0) throw refuse(404, 'этот диск не закреплён ни за кем');
@@ -68,11 +82,12 @@ export function createPersonalDrives(needs: PersonalDriveNeeds) {
     },
 
     /** Gives how many chunks the list now has. */
-    publish(userId: string, { driveId: given, chunkIds }: Fields): number {
+    async publish(userId: string, { driveId: given, chunkIds }: Fields): Promise<number> {
       const driveId = idOf(given);
       if (!isHex64(driveId)) throw refuse(400, 'нужен driveId (64 hex)');
       const pin = store.getDrivePin(driveId);
-      if (pin && pin.userId !== userId) throw refuse(403, 'этот диск закреплён за другим аккаунтом');
+      if (pin && pin.userId !== userId && !(await isOnDrive(driveId, userId)))
+        throw refuse(403, 'этот диск закреплён за другим аккаунтом');
       const count = store.putDrivePin(driveId, userId, listOf(chunkIds));
       store.clearDrivePinFor(userId, driveId);
       return count;

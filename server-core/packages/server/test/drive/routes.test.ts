@@ -146,6 +146,20 @@ test('a personal drive learns with its own signature what it must hold', async (
   assert.equal((await publish(bob)).status, 200, 'a user keeps one drive, and gives the others up');
 });
 
+test('a drive that somebody else has claimed goes to the account it runs for', async (t) => {
+  const node = await startHubNode(t);
+  const server = await startWithDrive(t, [node.url]);
+  const [alice, bob, eve] = ['alice', 'bob', 'eve'].map((name) => server.user(name));
+  const drive = await node.worker({ tarveskId: alice?.userId ?? '' });
+  await until(() => node.hub.ownDrives()[0]?.place !== undefined);
+  const claims = [];
+  for (const user of [eve, bob, alice, eve]) {
+    const body = { driveId: drive.driveId, chunkIds: [] };
+    claims.push((await server.request('POST', 'drive/pin-list', { token: user?.token ?? '', body })).status);
+  }
+  assert.deepEqual(claims, [200, 403, 200, 403]);
+});
+
 test('backup pointers outlive their homeserver at others', async (t) => {
   const server = await startWithDrive(t, []);
   const { token, userId } = server.user('alice');

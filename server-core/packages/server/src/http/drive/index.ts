@@ -21,7 +21,7 @@ export const driveRoutes = ({ pointers, personal, relay, health }: DriveDirector
   })),
   post('drive/pin-list', 'user', async ({ userId, body }) => ({
     ok: true,
-    chunks: personal.publish(userId, await body()),
+    chunks: await personal.publish(userId, await body()),
   })),
   get('drive/pin-list', 'open', ({ query }) => ({ ok: true, ...personal.list(query) })),
   post('drive/pin-report', 'open', async ({ query, body }) => {
