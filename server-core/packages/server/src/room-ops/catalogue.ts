@@ -1,6 +1,6 @@
 /** A user's rooms: making one, listing them, and searching for the public rooms of all servers. */
 
-import { tryEach, within } from '@tarvesk/basics';
+import { createTokenBuckets, tryEach, within } from '@tarvesk/basics';
 import { type HttpClient, isSuccess } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, parseJson, textsOf } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
@@ -16,6 +16,8 @@ const HEADS_AT_ONCE = 10;
 const HEADS_MS = 5000;
 const SEARCH_TIMEOUT_MS = 8000;
 const SEARCH_BYTES = 4 * 1024 * 1024;
+/** Of one user: the registry answers this server once a second, whoever of its users asks. */
+const SEARCHES = { size: 30, fillMs: 60_000 };
 
 export interface RoomCatalogue {
   createRoom(me: string, wanted: Fields): Promise<RoomView>;
@@ -23,7 +25,7 @@ export interface RoomCatalogue {
   roomsOf(me: string): Iterable<RoomView>;
   /** The newest post number of each of these rooms that have the user in them. Rooms whose home does not answer are left out. */
   journalHeads(me: string, roomIds: unknown): Promise<Record<string, number>>;
-  searchRooms(query: string): Promise<RoomOpResult>;
+  searchRooms(me: string, query: string): Promise<RoomOpResult>;
 }
 
 type Needs = Pick<RoomOpNeeds, 'cfg' | 'federation' | 'rules' | 'store' | 'now'> & {
@@ -32,6 +34,7 @@ type Needs = Pick<RoomOpNeeds, 'cfg' | 'federation' | 'rules' | 'store' | 'now'>
 
 export function createRoomCatalogue({ cfg, federation, rules, store, http, now }: Needs): RoomCatalogue {
   const forward = createForwarding(federation);
+  const maySearch = createTokenBuckets({ ...SEARCHES, now });
   const homeOf = (roomId: string): string => roomDomainOf(roomId, rules.domain);
 
   return {
@@ -77,11 +80,12 @@ export function createRoomCatalogue({ cfg, federation, rules, store, http, now }
       return Object.fromEntries(heads);
     },
 
-    async searchRooms(query) {
+    async searchRooms(me, query) {
       const { registryUrl } = cfg;
       if (!registryUrl) return ok({ results: [], registry: null });
       const words = query.trim();
       if (words.length < 2) return refuse(400, 'Минимум 2 символа');
+      if (!maySearch(me)) return refuse(429, 'Слишком много запросов, подождите минуту');
       try {
         const { status, body } = await http.request({
           url: `${registryUrl}/api/search?q=${encodeURIComponent(words)}&limit=30`,

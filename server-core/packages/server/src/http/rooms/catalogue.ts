@@ -14,5 +14,7 @@ export const catalogueRoutes = ({ rooms, store }: Pick<Services, 'rooms' | 'stor
     ),
   ),
   get('chats', 'user', ({ userId }) => ({ chats: store.dmPeers(userId) })),
-  get('groups/search', 'user', async ({ query }) => toReply(await rooms.searchRooms(query.get('q') ?? ''))),
+  get('groups/search', 'user', async ({ userId, query }) =>
+    toReply(await rooms.searchRooms(userId, query.get('q') ?? '')),
+  ),
 ];
