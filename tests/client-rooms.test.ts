@@ -200,8 +200,8 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     await owner.restart();
     await two.restart();
     await eventually(
-      async () => bob.events,
-      (events) => events.some((event) => event.kind === 'edit' && event.text === 'добрый день'),
+      async () => bob.events.map((event) => 'text' in event && event.text),
+      (texts) => texts.includes('добрый день') && texts.includes('до встречи'),
     );
     // A device that comes back after both finds the edited text in the place of the first.
     const [first = '', ...others] = bob.texts();
