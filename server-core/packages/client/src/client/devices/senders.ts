@@ -14,7 +14,15 @@ const KNOWN_MAX = 1000;
 
 type Needs = Pick<
   Client,
-  'deviceList' | 'fetchBundle' | '_devCache' | '_devMan' | 'devices' | 'delivery' | 'epoch'
+  | 'deviceList'
+  | 'fetchBundle'
+  | '_devCache'
+  | '_devMan'
+  | 'devices'
+  | 'delivery'
+  | 'ek'
+  | 'epoch'
+  | 'verified'
 >;
 
 export function handshakeSenders(c: Needs): Pick<Devices, 'isSender' | 'checkHandshakeSender'> {
@@ -33,9 +41,11 @@ export function handshakeSenders(c: Needs): Pick<Devices, 'isSender' | 'checkHan
     if (await vouchesFor(account)) return true;
 
     const newFp = identityKeyMark(identityKey);
-    // Who has ever published a signed list signs these keys too: only a homeserver could have taken the signatures off.
+    // Who has ever signed a list or handed out epoch keys signs these keys too: only a homeserver could have taken the
+    // signatures off. From a first contact it can hide all of that, so a verified one is never believed without.
+    const isKnownToSign = from in c._devMan || from in c.ek.peers || from in c.verified;
     const isEarlier =
-      !c._devMan[from] && ![account, ...devices].some(({ identityKeySignature }) => identityKeySignature);
+      !isKnownToSign && ![account, ...devices].some(({ identityKeySignature }) => identityKeySignature);
     c.devices.reportKey({
       kind: 'key-unverified',
       userId: from,
