@@ -14,17 +14,21 @@ export function misplaced({ ctx }: Fields, place: Place): string | null {
   return Object.keys(place).find((part) => part in bound && bound[part] !== place[part]) ?? null;
 }
 
-/** Where a sealed message belongs: with one recipient, in one room or in none. */
-export const placeOf = (to: string, roomId: unknown): Place => ({ to, room: nonEmpty(roomId) ?? '' });
+/** Where a sealed message belongs: with one author and one recipient, in one room or in none. */
+export const placeOf = (from: string, to: string, roomId: unknown): Place => ({
+  from,
+  to,
+  room: nonEmpty(roomId) ?? '',
+});
 
 /** The object without its place, or null when the envelope shows it to another user, in another chat or as another message. */
 export function unbound(
   c: Pick<Client, 'userId'>,
   object: Fields,
-  { roomId, msgId }: Pick<ReceivedEnvelope, 'roomId' | 'msgId'>,
+  { from, roomId, msgId }: Pick<ReceivedEnvelope, 'from' | 'roomId' | 'msgId'>,
 ): Fields | null {
   const isOther = Boolean(object.msgId && msgId) && object.msgId !== msgId;
-  if (isOther || misplaced(object, placeOf(c.userId, roomId))) return null;
+  if (isOther || misplaced(object, placeOf(from, c.userId, roomId))) return null;
   const { ctx: _ctx, ...inner } = object;
   return inner;
 }

@@ -64,7 +64,7 @@ export function fanOut(c: Needs): FanOutApi {
       obj.msgId = msgId;
       if (!obj.sts && !options?.unstamped && !isEdit(obj) && TIMED.has(obj.t))
         obj.sts = c.messages.stamps.of(msgId);
-      const bound = boundTo(obj, placeOf(peerId, options?.roomId));
+      const bound = boundTo(obj, placeOf(c.userId, peerId, options?.roomId));
       const letter = { to: peerId, type: outerType, msgId, plaintext: JSON.stringify(bound) };
       const targets = await c.messages.targetsFor(peerId, options?.devMaxAgeMs);
 
