@@ -233,6 +233,21 @@ test('whoever takes the place of a contact learns nothing that was written befor
   const again = await alice.client.resendText(BOB, 'm1', 'old secret', null, { sts });
   assert.equal(again.reason, 'key-changed');
   assert.deepEqual(wordsOf(alice.events), ['key-changed']);
+  await assert.rejects(
+    alice.client.legacySeal(BOB, 'letter', { includeArchive: true }),
+    /Ключ собеседника сменился/,
+  );
+
+  const hour = 3_600_000;
+  for (const [name, skew, writtenAt, reason] of [
+    ['written while the homeserver’s clock was ahead', hour, sts + hour, 'key-changed'],
+    ['written while it was still ahead', 0, sts + hour, 'key-changed'],
+    ['written since, by a device whose own clock is ahead', -hour, Date.now() - hour, undefined],
+  ] as const) {
+    alice.client.clockSkewMs = () => skew;
+    const result = await alice.client.resendText(BOB, 'm1', 'words', null, { sts: writtenAt });
+    assert.equal(result.reason, reason, name);
+  }
 
   await alice.client.acceptKeyChange(BOB);
   const accepted = await alice.client.resendText(BOB, 'm1', 'old secret', null, { sts });

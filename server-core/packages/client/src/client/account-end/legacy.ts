@@ -2,6 +2,7 @@
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { type DrivePointer, restoreJSON } from '../../toveldrive/backup.ts';
+import { KEY_CHANGED } from '../devices/key-pinning.ts';
 import { askPointer, readPointer } from '../drive/pointers.ts';
 import type { Client } from '../types/client.ts';
 import { openLetter, sealLetter } from './letter.ts';
@@ -75,6 +76,8 @@ export function legacy(c: Needs): Members {
       if (!own) throw new Error(NO_KEYS);
       const heirKey = (await c.fetchBundle(heirId))?.pgpPublicKey;
       if (!heirKey) throw new Error('Не удалось получить ключ наследника');
+      // The archive's key opens all that was ever written, and somebody else may have taken the heir's place.
+      if (includeArchive && c.epoch.sharedSince(heirId) > 0) throw new Error(KEY_CHANGED);
       const driveKey = includeArchive ? bytesToHex(c.drive.key()) : null;
       const head = { from: c.userId, at: c.nowMs(), driveKey };
       const { blob, kept } = await sealLetter(letter, head, own, { userId: heirId, key: heirKey });

@@ -60,10 +60,13 @@ export interface ResendingMembers {
   ): Promise<ResentToRoom>;
 }
 
+/** How far what is known of the homeserver's clock may change between two looks. */
+const CLOCKS_MS = 60_000;
+
 const sentAt = (options: ResendOptions | null): { sts?: number } =>
   Number(options?.sts) > 0 ? { sts: Number(options?.sts) } : {};
 
-type Needs = Pick<Client, 'userId' | 'messages' | 'rooms' | 'epoch'>;
+type Needs = Pick<Client, 'userId' | 'clockSkewMs' | 'messages' | 'rooms' | 'epoch'>;
 
 export function resending(c: Needs): ResendingMembers {
   /** Null: the attachment names no file. */
@@ -79,7 +82,10 @@ export function resending(c: Needs): ResendingMembers {
   /** A homeserver can ask in the name of a peer whose keys it has replaced. */
   async function mayHave(peerId: string, { sts = 0 }: Inner): Promise<boolean> {
     await c.messages.targetsFor(peerId);
-    return sts >= c.epoch.sharedSince(peerId);
+    const since = c.epoch.sharedSince(peerId);
+    // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead.
+    const writtenAt = sts - c.clockSkewMs();
+    return since === 0 || (writtenAt >= since && writtenAt <= Date.now() + CLOCKS_MS);
   }
 
   async function sendAgain(
