@@ -86,6 +86,11 @@ test('an envelope is seen at once, but durably only after the host has stored it
   c.envelopes.markSeen({ from: 'bob:y.org' });
   assert.equal(c.envelopes.isSeen(envelope), true);
   assert.equal(
+    c.envelopes.isSeen({ ...envelope, fromDevice: 'b2', toDevice: 'a1' }),
+    true,
+    'renamed devices',
+  );
+  assert.equal(
     c.envelopes.isSeen({ ...envelope, from: 'eve:y.org' }),
     false,
     'nobody can use up the id of another',

@@ -5,13 +5,14 @@ import type { SeenEnvelopes, SeenFields } from './types.ts';
 
 export const SEEN_MAX = 3000;
 
-/** States saved before the key named the sender hold this form. */
-const oldKey = ({ msgId, fromDevice, toDevice }: SeenFields): string =>
-  `${msgId}|${fromDevice ?? ''}|${toDevice ?? ''}`;
+/** Names the sender, so that nobody can use up another's message id; devices are whatever the homeserver says. */
+const seenKey = ({ msgId, from }: SeenFields): string | null => (msgId ? `${msgId}|||${from ?? ''}` : null);
 
-/** Names the sender, so that nobody can use up another's message id. */
-const seenKey = (envelope: SeenFields): string | null =>
-  envelope.msgId ? `${oldKey(envelope)}|${envelope.from ?? ''}` : null;
+/** States of earlier versions hold these forms. */
+function oldKeys({ msgId, from, fromDevice, toDevice }: SeenFields): string[] {
+  const key = `${msgId}|${fromDevice ?? ''}|${toDevice ?? ''}`;
+  return [key, `${key}|${from ?? ''}`];
+}
 
 type Needs = Pick<Client, 'seen' | '_seenSet' | 'delivery'>;
 type SeenApi = Pick<SeenEnvelopes, 'seenKey' | 'isSeen' | 'markSeen' | 'promoteSeen'>;
@@ -21,7 +22,7 @@ export const seenEnvelopes = (c: Needs): SeenApi => ({
 
   isSeen(envelope) {
     const key = seenKey(envelope);
-    return key !== null && (c._seenSet.has(key) || c._seenSet.has(oldKey(envelope)));
+    return key !== null && [key, ...oldKeys(envelope)].some((known) => c._seenSet.has(known));
   },
 
   markSeen(envelope) {
