@@ -90,6 +90,19 @@ test('no lie about the keys of a group opens what its members write', async (t) 
   }
 });
 
+test('the picture behind a group stays closed when the homeserver denies that the group has a key', async (t) => {
+  const { one } = await homeservers(t);
+  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+  const { client } = await one.device('owner:one.test', 'phone');
+  const { id } = await client.createGroup('Трое', { gk: true });
+  client.baseUrl = liar.baseUrl;
+  client.uploadBlob = async () => ({ mediaId: 'm', key: PLANTED, nonce: 'n' });
+  liar.lie = aboutRoom({ gk: false });
+  await client.setRoomBg(id, { type: 'img' }, new Uint8Array(9));
+  const told = liar.requests.find(({ route }) => route === 'rooms/profile');
+  assert.ok(told && !told.body.includes(PLANTED));
+});
+
 test('a true key is taken for no other room, section or epoch', async (t) => {
   const { one } = await homeservers(t);
   const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);

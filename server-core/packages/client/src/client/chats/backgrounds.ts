@@ -43,9 +43,11 @@ type Needs = Pick<
 >;
 
 export function backgrounds(c: Needs): BackgroundMembers {
-  /** Null: a group without a key of its own. */
-  const roomKey = async (room: RoomView): Promise<RoomKey | null> =>
-    room.type === 'channel' || isSharedKeyGroup(room) ? c.rooms.contentKey(room) : null;
+  /** Null: a group without a key of its own, which is not the homeserver's to say once this device holds one. */
+  async function roomKey(room: RoomView): Promise<RoomKey | null> {
+    const isHeld = Object.keys(c.rooms.keys.of(room.id)).length > 0;
+    return isHeld || room.type === 'channel' || isSharedKeyGroup(room) ? c.rooms.contentKey(room) : null;
+  }
 
   async function uploadForRoom(room: RoomView, bytes: Uint8Array): Promise<Fields> {
     const wrapping = await roomKey(room);
