@@ -272,6 +272,14 @@ test('what people wrote is shown where, when and by whom it was written', async 
   const sealed = { ct: bytesToHex(forged.ciphertext), nonce: bytesToHex(forged.nonce) };
   const later = { ...real, ...sealed, msgId: 'f', seq: Number(real.seq) + 1 };
   assert.partialDeepStrictEqual(await shows(channel, real, later), [{ text: 'настоящее' }, refused]);
+  await one.device('owner:one.test', 'tablet', { isFirst: false });
+  owner.client._devCache.clear();
+  const fromOlderClient = [{ text: 'настоящее' }, { text: 'подделка' }];
+  assert.partialDeepStrictEqual(
+    await shows(channel, real, later),
+    fromOlderClient,
+    'a device that may sign nothing yet',
+  );
 
   const names = async () => (await owner.client.sectionsOf(id)).map(({ name }) => name);
   liar.lie = (_route, reply) => reply;

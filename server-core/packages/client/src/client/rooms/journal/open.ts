@@ -36,11 +36,16 @@ type Needs = Pick<
   | '_log'
   | '_signing'
   | 'delivery'
+  | 'deviceList'
   | 'inbound'
   | 'ensureChannelKeys'
   | 'ensureSecKeys'
   | 'isGkRoom'
 >;
+
+/** By then all devices sign what they post to channels. */
+const ALL_SIGN_AT = Date.UTC(2027, 6, 1);
+const DEVICES_MAX_AGE_MS = 60_000;
 
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 
@@ -54,16 +59,24 @@ export function postOpening(c: Needs): PostOpening {
     return object ?? (keys.isDoubtful(keyRoom, epoch) ? NO_KEY : NOT_OPENED);
   }
 
-  /** Channels of older clients hold posts that nobody signed: from the first signed one on, their author's are refused. */
-  function isUnsignedAllowed(roomId: string, { from, seq }: JournalPost): boolean {
-    if (c._groups.has(roomId) || c.isGkRoom(roomId)) return false;
-    return seq < (c._signing.get(`${roomId} ${from}`) ?? Number.POSITIVE_INFINITY);
+  const isGroup = (roomId: string): boolean => c._groups.has(roomId) || c.isGkRoom(roomId);
+
+  /** Older clients don't sign a channel's posts. */
+  function isBeforeSigning(roomId: string, { from, seq }: JournalPost): boolean {
+    return !isGroup(roomId) && seq < (c._signing.get(`${roomId} ${from}`) ?? Number.POSITIVE_INFINITY);
+  }
+
+  /** From an author's first signed post on, only another device of his can still have an older client. */
+  async function isUnsignedAllowed(roomId: string, post: JournalPost): Promise<boolean> {
+    if (isBeforeSigning(roomId, post)) return true;
+    if (isGroup(roomId) || (post.at ?? Date.now()) >= ALL_SIGN_AT) return false;
+    return (await c.deviceList(post.from, { maxAgeMs: DEVICES_MAX_AGE_MS })).length > 1;
   }
 
   /** An edit may have signed a post that is older than the author's signing. */
   function noteSigning(roomId: string, post: JournalPost, object: Fields): void {
     const name = `${roomId} ${post.from}`;
-    if (!post.seq || object.editedAt || !isUnsignedAllowed(roomId, post)) return;
+    if (!post.seq || object.editedAt || !isBeforeSigning(roomId, post)) return;
     c._signing.set(name, post.seq);
     c.delivery.track({});
   }
@@ -79,7 +92,7 @@ export function postOpening(c: Needs): PostOpening {
     // An old message under a new id would count as a new one of its author.
     if (object.msgId && object.msgId !== msgId) return `id внутри (${textOr(object.msgId, '')}) другой`;
     if (misplaced(object, { thread })) return 'написано в другом месте';
-    if (!object.a && isUnsignedAllowed(roomId, post)) return null;
+    if (!object.a && (await isUnsignedAllowed(roomId, post))) return null;
     const why = await c.rooms.whyForged(roomId, sigEp ?? epoch, object, from);
     if (!why) noteSigning(roomId, post, object);
     return why;
