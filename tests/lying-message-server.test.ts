@@ -111,7 +111,7 @@ for (const [seal, epochKeys] of [
 }
 
 test('nobody writes in the name of the user, or of a verified contact', async (t) => {
-  const { liar, person, shows } = await world(t);
+  const { liar, person, shows, sentBy } = await world(t);
   const [alice, bob] = await Promise.all([person(ALICE), person(BOB)]);
   await alice.client.epoch.ensure();
   const current = alice.client.epoch.current();
@@ -121,6 +121,11 @@ test('nobody writes in the name of the user, or of a verified contact', async (t
   const payload = ekEncrypt(key, 'n1', `${ALICE}|n1|${id}`, '{"t":"text","body":"my IBAN","editedAt":9}');
   const forgedNote = [{ ...own, payload }];
   assert.deepEqual(await shows(alice, { messages: forgedNote, edits: forgedNote }), []);
+
+  const [copy] = await sentBy(alice, () => alice.client.resyncSentCopy(BOB, { id: 'm1', text: 'yes' }));
+  const elsewhere = { ...copy, fromDevice: 'a2' };
+  assert.deepEqual(await shows(alice, { messages: [elsewhere] }), ['sync-sent']);
+  assert.deepEqual(await shows(alice, { messages: [{ ...elsewhere, msgId: 'm2' }] }), [], 'once more');
 
   await bob.client.markVerified(ALICE);
   for (const deviceId of ['invented', 'a1']) {

@@ -205,13 +205,11 @@ test('a restored backup gets back what its device did after it was made', async 
   const restored = TarveskClient.fromState({ ...phone.serializeState(), cursor: 2, ackSeq: 2 });
   office.connect(restored);
   restored.persistHook = () => {};
-  await phone.setContactRetention(BORIS, '1d');
+  for (const period of ['1d', '7d']) await phone.setContactRetention(BORIS, period);
   office.read(tablet);
-  const envelope = office.posted.at(-1);
-  assert.ok(envelope);
   restored.link.handleFrame(JSON.stringify({ type: 'ready', ack: 3 }));
-  for (const seq of [3, 4]) {
-    restored.delivery.takeRow({ envelope: { ...envelope, msgId: `row ${seq}` }, seq, at: 1 });
+  for (const [n, envelope] of office.posted.slice(-2).entries()) {
+    restored.delivery.takeRow({ envelope, seq: n + 3, at: 1 });
   }
   const periods = office.events.get(restored)?.filter(({ kind }) => kind === 'retention');
   assert.deepEqual(

@@ -3,6 +3,7 @@ import { openJSON, sealJSON } from '@tarvesk/crypto';
 import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { fieldsOf, isFields, mayPassLater, nonEmpty, textOr } from '@tarvesk/wire';
+import { boundTo } from '../inbound/binding.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
@@ -53,14 +54,15 @@ export const selfChannel = (c: Needs): ChannelApi => ({
     // Under keys that stand in for the account's, no other device could open it.
     const key = c.deviceId && !c._keysMissing && c.sync.key();
     if (!c.deviceId || !key) return null;
+    const msgId = extra?.msgId || obj.msgId || randomHex(8);
     return {
       type: 'message',
       kind: 'selfsync',
-      msgId: extra?.msgId || obj.msgId || randomHex(8),
+      msgId,
       to: c.userId,
       from: c.userId,
       fromDevice: c.deviceId,
-      selfsync: sealJSON(key, obj),
+      selfsync: sealJSON(key, boundTo(obj, { id: msgId })),
       ...c.sync.spOf(extra?.sp),
     };
   },

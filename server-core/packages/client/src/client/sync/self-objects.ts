@@ -2,6 +2,7 @@
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { cleanChatBg } from '../chats/background-record.ts';
 import { otherKind } from '../event-kinds.ts';
+import { misplaced } from '../inbound/binding.ts';
 import { pinOut, syncInnerFwd } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -135,7 +136,10 @@ export function selfObjects(c: Needs): Pick<OwnDeviceSync, 'decode'> {
   ]);
 
   return {
-    decode(obj, env) {
+    decode({ ctx, ...obj }, env) {
+      // Under a new id the homeserver could have it take effect once more.
+      if (misplaced({ ctx }, { id: env.msgId ?? '' }))
+        return { from: env.from, kind: 'carried-off', _ignore: true };
       const tag = textOr(obj.t, '');
       if (tag === 'sync-receipt') return readReceipt(obj);
       if (tag === 'sync-sent') noteSentRetention(c, obj);
