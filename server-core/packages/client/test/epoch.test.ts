@@ -167,6 +167,22 @@ test('a key that was made while the clock was years ahead does not end the rotat
   assert.equal(c.epoch.current()?.createdAt, c.ek.mine[1]?.createdAt);
 });
 
+test('a contact with a new root gets no key that an own device with a fast clock has used before', async () => {
+  const { anna, bob, sent } = await annaAndBob();
+  const [now, hour] = [Date.now(), 3_600_000];
+  const ofTablet = key(now + 5 * hour);
+  anna.ek.mine = [key(now - DAY), ofTablet];
+  anna.epoch.startAnew(BOB);
+  await anna.epoch.shareTo(BOB, await anna.deviceList(BOB));
+  await bob.deviceList(ANNA);
+  for (const share of sent('ek-share')) bob.epoch.decodeShare(share);
+  const current = anna.epoch.current();
+  assert.ok(current);
+  assert.deepEqual(Object.keys(bob.ek.peers[ANNA] ?? {}), [ekDeriveFor(current, BOB).id]);
+  anna.epoch.now = () => now + 6 * hour;
+  assert.equal(anna.epoch.current()?.id, current.id, 'on the tablet too');
+});
+
 test('old keys go, but not those that a held message still needs', () => {
   const c = new TarveskClient({ name: 'a', userId: ANNA, baseUrl: 'http://x' });
   readOnly(c);

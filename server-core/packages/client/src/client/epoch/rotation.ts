@@ -1,6 +1,6 @@
 /** Which own epoch key is used for sending, and when the next one is made. */
 import { ekNewKey } from '@tarvesk/crypto';
-import { isRecent } from '../../util/throttle.ts';
+import { mayRun } from '../../util/throttle.ts';
 import { DAY_MS } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
@@ -21,10 +21,18 @@ type RotationApi = Pick<
 >;
 
 export function rotation(c: Needs): RotationApi {
+  const renewedAt = new Map<string, number>();
+
   function add(createdAt: number, activeAt: number): void {
     c.epoch.addMine([{ ...ekNewKey(), createdAt, activeAt }]);
     // Peers who miss it ask for it later: after a crash nobody would have it.
     void c.delivery.commits.saved();
+  }
+
+  /** After the keys of own devices whose clocks are some hours ahead, so that all of them turn to the new one. */
+  function afterOthers(now: number): number {
+    const times = c.ek.mine.map(({ createdAt }) => createdAt).filter((at) => at < now + DAY_MS);
+    return Math.max(now, ...times.map((at) => at + 1));
   }
 
   /** One that was made while the clock was ahead will not take over for years. */
@@ -47,7 +55,7 @@ export function rotation(c: Needs): RotationApi {
       const now = c.epoch.now();
       const current: EpochKey | null = c.epoch.current();
       if (force || !current) {
-        add(now, now);
+        add(afterOthers(now), now);
       } else if (now - current.createdAt >= EK_ROTATE_MS && !hasSuccessor(current, now)) {
         add(now, Math.max(now, current.createdAt + EK_ACTIVE_MS));
       }
@@ -61,9 +69,8 @@ export function rotation(c: Needs): RotationApi {
       const now = c.epoch.now();
       for (const device of Object.keys(c.ek.sharedTo))
         if (device.startsWith(`${peer}|`)) delete c.ek.sharedTo[device];
-      if (isRecent(c.newRoots.get(peer) ?? 0, ANEW_EVERY_MS, now)) return;
-      c.newRoots.set(peer, now);
-      c.epoch.rotate(true);
+      if (!mayRun(renewedAt, peer, ANEW_EVERY_MS, now)) return;
+      c.newRoots.set(peer, c.epoch.rotate(true)?.createdAt ?? now);
     },
 
     sharedSince: (peer) => (peer in c.verified ? 0 : (c.newRoots.get(peer) ?? 0)),
