@@ -130,7 +130,6 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   assert.match(said, /аккаунтов: 2, комнат: 1\n(?:.*\n)*файлов: 7, потеряно: 0/);
   assert.ok(existsSync(join(folder, 'server-identity.json')));
   const restoredBots = new DatabaseSync(join(folder, 'botapi.sqlite'));
-  t.after(() => restoredBots.close());
   assert.deepEqual(restoredBots.prepare('SELECT * FROM bots').all(), [bot]);
 
   const restored = await start();
@@ -157,10 +156,14 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   // Without its keys the server would never open its files on the drive again.
   const identity = readFileSync(join(folder, 'server-identity.json'), 'utf8');
   rmSync(join(folder, 'server-identity.json'));
+  // Nor could anybody make bots again.
+  restoredBots.close();
+  rmSync(join(folder, 'botapi.sqlite'));
   // Another disk is lost: the list of files comes from a snapshot, the files from the drive.
   rmSync(join(folder, 'media'), { recursive: true });
   await start();
   assert.equal(readFileSync(join(folder, 'server-identity.json'), 'utf8'), identity);
+  assert.ok(existsSync(join(folder, 'botapi.sqlite')));
   const [[id = '', bytes] = []] = files;
   const reply = await call(`media/raw?id=${id}`, alice);
   assert.ok(bytes?.equals(Buffer.from(await reply.arrayBuffer())));

@@ -8,7 +8,7 @@ import { createGunzip } from 'node:zlib';
 import { AppError } from '@tarvesk/basics';
 import { createHttpClient, lockDataFolder, readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import { fieldsOf, isFields, listOf } from '@tarvesk/wire';
-import { BOTS_FILE, takeBots } from '../bots/copy.ts';
+import { BOTS_FILE, unpackBots } from '../bots/copy.ts';
 import type { Config } from '../config/index.ts';
 import { mediaFolders } from '../runtime/settings.ts';
 import { dbPathFor } from '../store/database/path.ts';
@@ -146,7 +146,7 @@ export async function restore(options: RestoreOptions): Promise<void> {
     if (isSnapshot) copySnapshot(source, files);
     const copy = isSnapshot ? null : await fetchCopy(options, folder, files);
     finish(files.database, folder, copy, log);
-    takeBots(files.database, join(folder, BOTS_FILE));
+    unpackBots(files.database, join(folder, BOTS_FILE));
     restoreList(files.index, mediaFolders(cfg, [])[0] ?? join(folder, 'media'), log);
     // A log beside it would belong to it.
     const journal = `${files.database}-wal`;

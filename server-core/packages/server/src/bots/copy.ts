@@ -4,12 +4,15 @@ import {
   existsSync,
   fsyncSync,
   openSync,
+  readdirSync,
   readSync,
   renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { errorMessage } from '@tarvesk/basics';
 
 export const BOTS_FILE = 'botapi.sqlite';
 
@@ -51,24 +54,48 @@ export function addBots(snapshot: string, bots: string): void {
   }
 }
 
-/** Bots that are there already stay as they are. */
-export function takeBots(snapshot: string, bots: string): void {
-  const database = new DatabaseSync(snapshot);
+/** Whether the copy had any. */
+function takeBots(snapshot: string, bots: string): boolean {
+  const database = new DatabaseSync(snapshot, { readOnly: true });
   try {
-    const isThere = database.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'bots_copy'").get();
-    if (isThere && !existsSync(bots)) {
-      const file = openSync(`${bots}.restored`, 'w', 0o600);
-      try {
-        const pieces = database.prepare('SELECT piece FROM bots_copy ORDER BY n').iterate();
-        for (const { piece } of pieces) writeFileSync(file, piece as Uint8Array);
-        fsyncSync(file);
-      } finally {
-        closeSync(file);
-      }
-      renameSync(`${bots}.restored`, bots);
+    if (!database.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'bots_copy'").get()) return false;
+    const file = openSync(`${bots}.restored`, 'w', 0o600);
+    try {
+      const pieces = database.prepare('SELECT piece FROM bots_copy ORDER BY n').iterate();
+      for (const { piece } of pieces) writeFileSync(file, piece as Uint8Array);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
     }
+    renameSync(`${bots}.restored`, bots);
+    return true;
+  } finally {
+    database.close();
+  }
+}
+
+/** Takes the bots out of a database that is being restored. Those that are there already stay as they are. */
+export function unpackBots(restored: string, bots: string): void {
+  if (!existsSync(bots)) takeBots(restored, bots);
+  const database = new DatabaseSync(restored);
+  try {
     database.exec('DROP TABLE IF EXISTS bots_copy');
   } finally {
     database.close();
+  }
+}
+
+/** Made anew, the father bot would find its name taken, and nobody could make bots any more. */
+export function bringBackBots(backups: string, bots: string, log: (line: string) => void): void {
+  if (existsSync(bots) || !existsSync(backups)) return;
+  const snapshots = readdirSync(backups).filter((name) => /^store-\d+\.db$/.test(name));
+  try {
+    const isBack = snapshots
+      .sort()
+      .reverse()
+      .some((name) => takeBots(join(backups, name), bots));
+    if (isBack) log(`⚠ ${bots} не было: боты взяты из снимка`);
+  } catch (error) {
+    log(`боты не взяты из снимка: ${errorMessage(error)}`);
   }
 }

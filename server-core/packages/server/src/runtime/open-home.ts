@@ -15,6 +15,7 @@ import {
   usableFolders,
 } from '../administration/index.ts';
 import { bringBackIdentity, bringBackList } from '../backups/index.ts';
+import { BOTS_FILE, bringBackBots } from '../bots/copy.ts';
 import { createUdpFleet } from '../calls/index.ts';
 import { createClusterManager } from '../cluster/index.ts';
 import type { Config } from '../config/index.ts';
@@ -83,6 +84,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   const paths = mediaFolders(cfg, usableFolders(adminCfg.storagePaths, log));
   for (const path of paths) requireFolder(path);
   bringBackList(join(folder, 'backups'), paths[0] ?? folder, log);
+  bringBackBots(join(folder, 'backups'), join(folder, BOTS_FILE), log);
   const intake = createIntake({ now, disk: () => diskOf(folder) });
   const storage = new StorageManager({
     paths,
