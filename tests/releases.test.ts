@@ -10,7 +10,7 @@ import { freePort, freePorts } from './ports.ts';
 /** What each says once it serves. */
 const READY = {
   'tarvesk-server': /слушает порты/,
-  'tarvesk-node': /слушает http/,
+  'tarvesk-node': /слушает порт/,
   'tarvesk-udp-relay': /готова, версия/,
 };
 

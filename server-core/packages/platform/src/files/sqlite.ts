@@ -2,7 +2,13 @@
 import { chmodSync, closeSync, existsSync, openSync, statfsSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname } from 'node:path';
-import type { DatabaseSync, SQLInputValue, SQLOutputValue, StatementSync } from 'node:sqlite';
+import type {
+  DatabaseSync,
+  DatabaseSyncOptions,
+  SQLInputValue,
+  SQLOutputValue,
+  StatementSync,
+} from 'node:sqlite';
 import { AppError, errorMessage } from '@tarvesk/basics';
 
 export type Row = Record<string, SQLOutputValue>;
@@ -21,8 +27,8 @@ const PRAGMAS = `
 `;
 
 /** A bare connection. The engine is loaded here, so that only programs with a database fail where it is missing. */
-export function openSqlite(path: string): DatabaseSync {
-  return new (loadEngine().DatabaseSync)(path);
+export function openSqlite(path: string, options: DatabaseSyncOptions = {}): DatabaseSync {
+  return new (loadEngine().DatabaseSync)(path, options);
 }
 
 function loadEngine(): typeof import('node:sqlite') {

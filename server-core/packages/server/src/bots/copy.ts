@@ -11,8 +11,8 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
 import { errorMessage } from '@tarvesk/basics';
+import { openSqlite } from '@tarvesk/platform';
 
 export const BOTS_FILE = 'botapi.sqlite';
 
@@ -21,7 +21,7 @@ const PIECE = 1024 ** 2;
 /** Copies a database that may be in use. */
 export function copyDatabase(from: string, to: string): void {
   rmSync(to, { force: true });
-  const database = new DatabaseSync(from, { readOnly: true });
+  const database = openSqlite(from, { readOnly: true });
   try {
     database.exec('PRAGMA busy_timeout = 10000');
     database.exec(`VACUUM INTO '${to.replaceAll("'", "''")}'`);
@@ -34,7 +34,7 @@ export function copyDatabase(from: string, to: string): void {
 export function addBots(snapshot: string, bots: string): void {
   if (!existsSync(bots)) return;
   const copy = `${snapshot}-bots`;
-  const database = new DatabaseSync(snapshot);
+  const database = openSqlite(snapshot);
   try {
     copyDatabase(bots, copy);
     database.exec('BEGIN; DROP TABLE IF EXISTS bots_copy');
@@ -56,7 +56,7 @@ export function addBots(snapshot: string, bots: string): void {
 
 /** Whether the copy had any. */
 function takeBots(snapshot: string, bots: string): boolean {
-  const database = new DatabaseSync(snapshot, { readOnly: true });
+  const database = openSqlite(snapshot, { readOnly: true });
   try {
     if (!database.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'bots_copy'").get()) return false;
     const file = openSync(`${bots}.restored`, 'w', 0o600);
@@ -77,7 +77,7 @@ function takeBots(snapshot: string, bots: string): boolean {
 /** Takes the bots out of a database that is being restored. Those that are there already stay as they are. */
 export function unpackBots(restored: string, bots: string): void {
   if (!existsSync(bots)) takeBots(restored, bots);
-  const database = new DatabaseSync(restored);
+  const database = openSqlite(restored);
   try {
     database.exec('DROP TABLE IF EXISTS bots_copy');
   } finally {
