@@ -28,12 +28,18 @@ export class CopyChecks {
     this.#access = access;
   }
 
-  /** One copy, and more of the same keeper as long as they are missing. */
+  /** One copy of another node and one on an own drive: whoever has many must not hide the others. */
   async run(): Promise<void> {
+    await this.#look((drive) => !drive.local);
+    await this.#look((drive) => drive.local);
+  }
+
+  /** One copy, and more of the same keeper as long as they are missing. */
+  async #look(isMeant: (drive: FleetCandidate) => boolean): Promise<void> {
     const { fleet, catalog, log } = this.#hub;
     let keeper: string | undefined;
     for (let failures = 0; failures < FAILURES; failures++) {
-      const copy = this.#next(keeper);
+      const copy = this.#next((drive) => isMeant(drive) && (!keeper || keeperOf(drive) === keeper));
       if (!copy || !(await this.#isMissing(copy))) return;
       keeper = keeperOf(copy[1]);
     }
@@ -43,9 +49,9 @@ export class CopyChecks {
   }
 
   /** From where the last look ended: in time every chunk has its turn. */
-  #next(keeper: string | undefined): Copy | undefined {
+  #next(isMeant: (drive: FleetCandidate) => boolean): Copy | undefined {
     const { catalog, fleet } = this.#hub;
-    const drives = fleet.entries().filter((drive) => !keeper || keeperOf(drive) === keeper);
+    const drives = fleet.entries().filter(isMeant);
     const byId = new Map(drives.map((drive) => [drive.id, drive]));
     if (byId.size === 0) return undefined;
     for (let looks = Math.min(LOOKS, catalog.size); looks > 0; looks--) {
