@@ -25,7 +25,7 @@ const ECONOMY_BYTES = 64 * 1024;
 
 export function openDriveHub(needs: DriveNeeds): { hub: DriveHub; parts: Part<ServiceRequest, Access>[] } {
   const { settings, identity, version, registry, directory, http, log } = needs;
-  const { dataDir, publicUrl, drive } = settings;
+  const { dataDir, publicUrl, hasPublicUrl, seeds, drive } = settings;
   const hub = new DriveHub({
     nodeId: identity.nodeId,
     version,
@@ -34,6 +34,7 @@ export function openDriveHub(needs: DriveNeeds): { hub: DriveHub; parts: Part<Se
     localDir: drive.localBytes > 0 ? join(dataDir, 'drive-local') : undefined,
     localCapBytes: drive.localBytes,
     publicUrl,
+    reach: { ownUrl: hasPublicUrl ? publicUrl : undefined, named: () => seeds },
     stateDir: dataDir,
     peers: () =>
       registry

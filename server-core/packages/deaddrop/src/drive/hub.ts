@@ -18,7 +18,7 @@ import { DriveClock } from './fleet/drive-clock.ts';
 import { DriveSpeeds } from './fleet/drive-speeds.ts';
 import { Fleet, type FleetNode, type GossipDrive } from './fleet/fleet.ts';
 import { DriveHomes } from './fleet/homes.ts';
-import { createDrivePeers } from './fleet/peers.ts';
+import { createDrivePeers, type Reach } from './fleet/peers.ts';
 import { Silence } from './fleet/silence.ts';
 import { CopyChecks } from './healing/copy-checks.ts';
 import { Healer } from './healing/healer.ts';
@@ -52,6 +52,8 @@ export interface DriveHubOptions {
   localDir?: string | undefined;
   localCapBytes?: number;
   publicUrl?: string;
+  /** By default the public address counts as set by the operator. */
+  reach?: Reach;
   /** The other nodes in the registry. */
   peers?: () => readonly FleetNode[];
   /** The Ed25519 key of a homeserver as hex, as its domain confirms it. */
@@ -127,7 +129,11 @@ export class DriveHub {
       log,
       nodeStorage: this.#nodeStorage,
     });
-    const peers = createDrivePeers({ publicUrl, timing, http: options.http });
+    const peers = createDrivePeers({
+      reach: options.reach ?? { ownUrl: publicUrl },
+      timing,
+      http: options.http,
+    });
     this.#silence = new Silence(fileIn(stateDir, 'drive-silence.json'), log);
     const fleet = new Fleet({
       nodeId,

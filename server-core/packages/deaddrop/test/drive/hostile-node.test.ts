@@ -124,6 +124,19 @@ test('a drive that confirms copies and keeps none is found out, and the chunks a
   assert.deepEqual([...liar.chunks.ids()], []);
 });
 
+test('strangers can’t send a node whose address nobody has set to the programs beside it', async (t) => {
+  const { peer, asked } = await startLiar(t);
+  for (const [reach, isAsked] of [
+    [{}, false],
+    [{ named: () => ['http://127.0.0.1:9'] }, true],
+  ] as const) {
+    const { url } = await startHubNode(t, { reach });
+    const command = { id: randomHex(32), from: [peer.endpoint] };
+    assert.equal((await ask(url, 'pull', { method: 'POST', body: JSON.stringify(command) })).body.ok, false);
+    assert.equal(asked.length > 0, isAsked);
+  }
+});
+
 test('notes of strangers have a bound, those of the registry’s nodes and of this machine have none', () => {
   const held = new HeldForOthers(undefined, () => {});
   const owners = Array.from({ length: 16 }, () => randomHex(150));

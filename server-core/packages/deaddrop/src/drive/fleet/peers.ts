@@ -9,6 +9,7 @@ import {
   type HttpClient,
   type HttpReply,
   isSuccess,
+  type PeerClientOptions,
   type PeerRequest,
   parseOutsideJson,
 } from '@tarvesk/platform';
@@ -80,16 +81,19 @@ function fieldsOf(reply: HttpReply | undefined): Fields {
   }
 }
 
+/** What the operator has set himself: it says where strangers may send this node. */
+export type Reach = Pick<PeerClientOptions, 'named' | 'ownUrl'>;
+
 export function createDrivePeers({
-  publicUrl,
+  reach,
   timing,
   http = withoutLinkLocal(),
 }: {
-  publicUrl: string;
+  reach: Reach;
   timing: Timing;
   http?: HttpClient | undefined;
 }): DrivePeers {
-  const client = createPeerClient({ http, ownUrl: publicUrl });
+  const client = createPeerClient({ http, ...reach });
   /** Nodes without a route that came later, until they may have been updated. */
   const jsonOnly = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });
   const noPull = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });
