@@ -171,7 +171,10 @@ function send(
       else reject(error);
     });
     // Without an error when the server changes to another protocol, which nobody has asked for.
-    request.once('close', () => reject(cutOff()));
+    request.once('close', () => {
+      // After a reply nobody would see it, and making an error costs more than all else here.
+      if (ending === request) reject(cutOff());
+    });
     if (body instanceof Readable) pipeline(body, request).catch(reject);
     else request.end(body);
   });

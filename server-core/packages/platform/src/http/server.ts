@@ -1,6 +1,5 @@
 /** Reading a request's body within a limit, and writing a JSON reply. */
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
-import { finished } from 'node:stream';
 import { AppError, Pieces } from '@tarvesk/basics';
 
 /**
@@ -35,10 +34,16 @@ export function readBody(
       }
     }
 
-    finished(req, { writable: false }, (error) => {
-      if (error) reject(new AppError('Запрос оборван', { status: 400, cause: error }));
-      else resolve(pieces.whole());
+    const end = (): void => resolve(pieces.whole());
+    const broken = (cause?: Error): void => reject(new AppError('Запрос оборван', { status: 400, cause }));
+    // `finished` of the runtime does the same at several times the price.
+    req.once('end', end);
+    req.once('error', broken);
+    req.once('close', () => {
+      if (!req.readableEnded) broken();
     });
+    if (req.readableEnded) end();
+    else if (req.destroyed) broken();
     if (announced > limit) refuse();
     else req.on('data', take);
   });

@@ -1,5 +1,5 @@
 /** The signature under every request between homeservers, and under statements meant for one of them. */
-import { randomHex } from '@tarvesk/crypto/bytes';
+import { randomUUID } from 'node:crypto';
 import { type FedSignature, fedHash, fedMsg, fedSign } from '@tarvesk/network';
 import type { ServerIdentity } from '../identity.ts';
 import type { Federation } from './types.ts';
@@ -20,7 +20,9 @@ export function createSigning({
   now,
 }: SigningNeeds): Pick<Federation, 'signFed' | 'signFedHeader'> {
   function sign(origin: string, target: string, path: string, hash: string): FedSignature {
-    const [ts, nonce] = [now(), randomHex(8)];
+    // The runtime makes these ids many at a time; all but their middle is random.
+    const [ts, id] = [now(), randomUUID()];
+    const nonce = id.slice(0, 8) + id.slice(-8);
     // People write domains in capitals too; the receiver knows its own in lower case.
     const message = fedMsg(origin, target.toLowerCase(), path, ts, nonce, hash);
     return { o: origin, ts, n: nonce, s: fedSign(identity.edPriv, message) };
