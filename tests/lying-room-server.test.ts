@@ -4,6 +4,8 @@
  */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { TarveskClient } from '@tarvesk/client/inside';
+import type { SectionRule } from '@tarvesk/client/room-rights';
 import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { eventually, type Json } from './homeserver-process.ts';
@@ -291,3 +293,87 @@ test('what people wrote is shown where, when and by whom it was written', async 
   };
   assert.deepEqual(await names(), [null, 'Болтовня']);
 });
+
+for (const [name, isOwnerAwake] of [
+  ['the owner’s device', true],
+  ['himself, while those who manage the rooms sleep', false],
+] as const) {
+  test(`a member with new keys reads and writes what comes, and nothing older, by ${name}`, async (t) => {
+    t.mock.method(Math, 'random', () => 0);
+    const { one } = await homeservers(t);
+    const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+    const [owner, ann, bob] = await Promise.all(
+      ['owner', 'ann', 'bob'].map((user) => one.device(`${user}:one.test`, 'phone')),
+    );
+    assert.ok(owner && ann && bob);
+    const { id } = await owner.client.createGroup('Трое', { gk: true });
+    const { id: channel } = await owner.client.createChannel('Новости');
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await owner.client.invite(channel, bob.userId);
+    await owner.client.setSectionsOn(id, true);
+    const rule: SectionRule = { minRole: 'owner', allow: [ann.userId, bob.userId] };
+    const sec = String((await owner.client.secCreate(id, { name: 'Совет', rule })).id);
+    await ann.client.ensureChannelKeys(id);
+    await ann.client.fetchBundle(bob.userId);
+    await owner.client.sendToRoom(id, 'раньше', null, { sec: null });
+
+    const renewed = await new TarveskClient({
+      name: 'bob',
+      userId: bob.userId,
+      baseUrl: liar.baseUrl,
+      deviceId: 'new',
+    }).init();
+    renewed.token = bob.client.token;
+    const bundle = { ...renewed.preKeys?.publicBundle };
+    liar.lie = (route, reply, about) => {
+      if (about !== bob.userId) return reply;
+      if (route === 'devices') return { devices: [] };
+      return route === 'bundle' ? bundle : reply;
+    };
+    for (const { client } of [owner, ann]) client.baseUrl = liar.baseUrl;
+    if (!isOwnerAwake) owner.kill();
+    if (isOwnerAwake) {
+      // As an impostor, or an older client, asks.
+      const post = renewed._post;
+      renewed._post = (path, { renewed: _, ...body }: Json, ...more) => post(path, body, ...more);
+    }
+
+    const rooms = isOwnerAwake ? [id, channel, `${id}/${sec}`] : [id, `${id}/${sec}`];
+    const load = () =>
+      Promise.all([
+        renewed.ensureChannelKeys(id),
+        renewed.ensureChannelKeys(channel),
+        renewed.ensureSecKeys(id, sec, true),
+      ]);
+    const held = () => rooms.map((room) => Object.keys(renewed.rooms.keys.of(room)));
+    await load();
+    for (const to of [null, sec]) {
+      await eventually(
+        () => renewed.sendToRoom(id, 'я снова здесь', null, { sec: to }).catch(() => null),
+        (sent) => sent,
+      );
+      await eventually(
+        () => ann.client.sendToRoom(id, 'привет', null, { sec: to }).catch(() => null),
+        (sent) => sent,
+      );
+    }
+    await eventually(
+      () => load().then(held),
+      (all) => all.every(({ length }) => length > 0),
+    );
+    for (const room of rooms) assert.equal(renewed.rooms.keys.get(room, 1), null, room);
+    const texts = async ({ client }: typeof ann | { client: TarveskClient }) =>
+      (await client.getJournal(id)).posts.map((post) => ('text' in post ? post.text : post.error));
+    const since = ['я снова здесь', 'привет', 'я снова здесь', 'привет'];
+    assert.deepEqual(await texts({ client: renewed }), ['нет ключа эпохи', ...since]);
+    assert.deepEqual(await texts(ann), ['раньше', ...since]);
+    const epochs = held();
+
+    const ask = () => renewed._post('/_tarvesk/client/v1/rooms/channel/request-keys', { roomId: id });
+    await ask();
+    await ann.client.acceptKeyChange(bob.userId);
+    await ask();
+    await eventually(load, ([keys]) => keys?.[1]);
+    assert.equal(held()[0]?.at(-1), epochs[0]?.at(-1), 'the key was changed once');
+  });
+}

@@ -318,3 +318,40 @@ test('a room changes its owner only when the new one can be given its keys', asy
   await owner.transferRoom(ROOM, heir.userId);
   assert.deepEqual(posted, ['grant', 'transfer']);
 });
+
+test('one change of the key does for all members who get new keys within the hour', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1e12 });
+  t.mock.method(Math, 'random', () => 0);
+  const [owner, ...members] = await Promise.all(['owner', 'ann', 'bob', 'cid'].map(person));
+  assert.ok(owner);
+  const ids = members.map(({ userId }) => userId);
+  const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 1, owner: owner.userId, members: ids };
+  const given: string[] = [];
+  owner.getRoom = async () => ({ ...room });
+  owner._get = async (path) => ({
+    ...members.find(({ userId }) => path.includes(`bundle?userId=${encodeURIComponent(userId)}`))?.preKeys
+      ?.publicBundle,
+  });
+  owner._post = async (path, body) => {
+    if (path.endsWith('/rotate')) return { epoch: ++room.keyEpoch };
+    for (const { userId, epoch } of listOf(fieldsOf(body).grants).map(fieldsOf))
+      given.push(`${userId} ${epoch}`);
+    return {};
+  };
+  owner.rooms.keys.create(ROOM, 1);
+  for (const userId of ids) await owner.rooms.wrapTarget(userId);
+
+  for (const [n, [minutes, epoch]] of [
+    [1, 2],
+    [50, 2],
+    [20, 3],
+  ].entries()) {
+    t.mock.timers.tick(Number(minutes) * 60_000);
+    given.length = 0;
+    members[n] = await person(['ann', 'bob', 'cid'][n] ?? '');
+    await owner.grantKeysTo(ROOM, ids[n] ?? '');
+    assert.equal(room.keyEpoch, epoch);
+    assert.ok(given.includes(`${ids[n]} ${epoch}`));
+    assert.ok(!given.includes(`${ids[n]} 1`));
+  }
+});

@@ -86,8 +86,10 @@ export interface RoomRecord {
   keyEpoch?: number;
   /** One ciphertext per message under a room key, in place of one envelope per member. */
   gk?: boolean;
-  /** Somebody left a shared-key group: a new key epoch is due before the next post. */
+  /** Somebody left a shared-key group, or has new account keys: a new key epoch is due before the next post. */
   keyStale?: boolean;
+  /** When the key was last declared stale for a participant with new account keys. */
+  renewedAt?: number;
   /** Where the journal starts for members who joined while history was hidden: a position of the global sequence. */
   gkJoin?: Record<string, number>;
   /** The token of links into a private room. */

@@ -20,6 +20,7 @@ export interface SectionRecord {
   keyEpoch?: number;
   /** A new key epoch is due before the next post. */
   keyStale?: boolean;
+  renewedAt?: number;
   order?: number;
   createdAt: number;
   owners?: string[];

@@ -61,3 +61,26 @@ test('no participant puts a useless key in the place of another’s, until that 
   await give(ann, 'good again');
   assert.equal(await held(), 'good again');
 });
+
+test('a participant with new account keys has the key changed, by anybody and once for several', async (t) => {
+  const place = { parentId: null, meta: { ct: 'c0', nonce: 'n', epoch: 1 }, createdAt: 1 };
+  const closed = { ...place, id: 's1', rule: { minRole: 'admin' as const, allow: [BOB] }, keyEpoch: 1 };
+  const sections = [closed, { ...closed, id: 's2', rule: { minRole: 'admin' as const, allow: [] } }];
+  const room = { type: 'group' as const, sectionsOn: true, sections };
+  const { members, clock, stored } = await startRoom(t, [BOB, CID], room);
+  const [bob, cid] = members;
+  const staleParts = () => {
+    const { keyStale, sections = [] } = stored();
+    return [keyStale, ...sections.map((section) => section.keyStale)].map(Boolean);
+  };
+  await bob.run('request-keys');
+  assert.deepEqual(staleParts(), [false, false, false]);
+  await bob.run('request-keys', { renewed: true });
+  assert.deepEqual(staleParts(), [true, true, false]);
+  assert.deepEqual(await cid.run('channel-rotate', { expect: 1 }), { ok: true, epoch: 2, renewed: true });
+  await cid.run('request-keys', { renewed: true });
+  assert.equal(staleParts()[0], false);
+  clock.now += 10 * 60_000;
+  await cid.run('request-keys', { renewed: true });
+  assert.equal(staleParts()[0], true);
+});

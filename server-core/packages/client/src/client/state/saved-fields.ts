@@ -141,6 +141,8 @@ export const savedFields = {
   }),
   /** Room or section and epoch, to the identity key that wrapped the key, until it is known to be an issuer's. */
   unprovenKeys: mapField<string>(),
+  /** Room or section and epoch, to which new roots may have the key: those from before this time. */
+  newRootKeys: mapField<number>(),
   /** Identity keys whose owners seal a room's key for its place. */
   binding: { ...setField(), adopt: eitherHas },
   /** Channel and author to the position of his first signed post. */
@@ -213,6 +215,7 @@ export const MEMBER_NAMES = {
   devices: '_devCache',
   peerIdk: '_peerIdk',
   unprovenKeys: '_unprovenKeys',
+  newRootKeys: '_newRootKeys',
   binding: '_binding',
   signing: '_signing',
   privateChannels: '_privateChannels',

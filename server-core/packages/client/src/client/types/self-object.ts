@@ -43,7 +43,12 @@ interface SelfFields {
   'ek-request': { owner: string; ids: string[] };
   'gk-keyreq': { roomId: string; dev: string | null };
   /** `by`: epoch to the identity key that wrapped its key, where that one is still to be proven. */
-  'gk-key': { roomId: string; keys: Record<string, string>; by?: Record<string, string> };
+  'gk-key': {
+    roomId: string;
+    keys: Record<string, string>;
+    by?: Record<string, string>;
+    made?: Record<string, number>;
+  };
   'gk-lock': { roomId: string; rec: unknown };
   'app-lock': {};
   'call-taken': { peer: string; callId: string; how: 'answer' | 'decline' };

@@ -66,7 +66,7 @@ const CHANGES: readonly (readonly [path: string, op: string, parameters: Paramet
   ],
   ['channel/react', 'channel-react', only('roomId', 'msgId', 'emoji')],
   ['channel/react-paid', 'channel-react-paid', only('roomId', 'msgId', 'id', 'amount')],
-  ['channel/request-keys', 'request-keys', only('roomId')],
+  ['channel/request-keys', 'request-keys', only('roomId', 'renewed')],
   ['gk-convert', 'gk-convert', only('roomId')],
   ['channel/rotate', 'channel-rotate', only('roomId', 'expect')],
 ];

@@ -1,9 +1,13 @@
 /** A participant who lacks the room's key asks those who hold it. */
+import type { RoomRecord } from '../../rooms/index.ts';
+import { canReadSec, secOpen } from '../../sections/index.ts';
 import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 
 const ONLINE_ASKED = 10;
 /** Of members elsewhere nobody here knows whether they are online. */
 const AWAY_ASKED = 5;
+/** Clients give a key that was changed for one participant to those who get new keys within the next hour, too. */
+const RENEW_EVERY_MS = 10 * 60_000;
 
 /** Others at each request: the same few could keep a member without a key. */
 function someOf<T>(list: readonly T[], count: number): T[] {
@@ -15,15 +19,32 @@ function someOf<T>(list: readonly T[], count: number): T[] {
   return chosen;
 }
 
+/** The key is changed for somebody who has new account keys, of which clients may not know yet. */
+export const isRenewal = ({ renewedAt = 0 }: Pick<RoomRecord, 'renewedAt'>, now: number): boolean =>
+  Math.abs(now - renewedAt) < RENEW_EVERY_MS;
+
+/**
+ * The participant has new account keys, for which nobody may seal what was written before: whoever writes next opens a new
+ * epoch. False when that is under way, or was done a short while ago.
+ */
+function markRenewed(room: RoomRecord, me: string, now: number): boolean {
+  const closed = (room.sections ?? []).filter(({ id }) => !secOpen(room, id) && canReadSec(room, id, me));
+  const due = [...(room.gk ? [room] : []), ...closed].filter((keyed) => !isRenewal(keyed, now));
+  for (const keyed of due) Object.assign(keyed, { keyStale: true, renewedAt: now });
+  return due.length > 0;
+}
+
 export const keyRequestOps = ({
   store,
   rules,
   live,
   events,
-}: Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'events'>): Record<string, RoomOperation> => ({
-  'request-keys': change(({ room, me, isPart, after }) => {
+  now,
+}: Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'events' | 'now'>): Record<string, RoomOperation> => ({
+  'request-keys': change(({ room, me, isPart, params, after }) => {
     if (!isPart) return refuse(403, 'Вы не участник');
     store.releaseChannelKeys(room.id, me);
+    if (params.renewed === true && markRenewed(room, me, now())) store.saveRoom(room);
     const asked = new Set([room.owner, ...room.admins]);
     if (room.gk) {
       const others = room.members.filter((member) => member !== me && !asked.has(member));

@@ -19,6 +19,7 @@ import {
   read,
   refuse,
 } from '../context.ts';
+import { isRenewal } from './key-requests.ts';
 
 const MAX_GRANTS = 1000;
 const MAX_MISSING = 5000;
@@ -85,7 +86,8 @@ const mayGrant = ({ room, me, isPart }: RoomOpContext): boolean =>
 export const roomKeys = ({
   store,
   events,
-}: Pick<RoomOpNeeds, 'store' | 'events'>): Record<string, RoomOperation> => ({
+  now,
+}: Pick<RoomOpNeeds, 'store' | 'events' | 'now'>): Record<string, RoomOperation> => ({
   'channel-keys': read(({ room, me, isPart }) =>
     isPart ? ok({ keys: store.getChannelKeys(room.id, me) }) : NOT_IN,
   ),
@@ -131,7 +133,7 @@ export const roomKeys = ({
       return refuse(403, 'Ротация ключа — владелец или админ');
     }
     store.saveRoom({ ...room, keyEpoch: epoch + 1, keyStale: false });
-    return ok({ ok: true, epoch: epoch + 1 });
+    return ok({ ok: true, epoch: epoch + 1, ...(isRenewal(room, now()) && { renewed: true }) });
   }),
 
   'gk-convert': change(({ room, me, after }) => {

@@ -11,6 +11,7 @@ import {
   read,
   refuse,
 } from '../context.ts';
+import { isRenewal } from './key-requests.ts';
 import { readGrants, storeGrants } from './room-keys.ts';
 
 const MAX_GRANTS = 2000;
@@ -36,7 +37,8 @@ function openSection({ room, me, params }: RoomOpContext): OpenedSection {
 export const sectionKeyOps = ({
   store,
   events,
-}: Pick<RoomOpNeeds, 'store' | 'events'>): Record<string, RoomOperation> => ({
+  now,
+}: Pick<RoomOpNeeds, 'store' | 'events' | 'now'>): Record<string, RoomOperation> => ({
   'sec-keys': read((context) => {
     const { epoch, keyRoom } = openSection(context);
     return ok({ epoch, keys: store.getChannelKeys(keyRoom, context.me) });
@@ -68,7 +70,7 @@ export const sectionKeyOps = ({
     section.keyStale = false;
     store.saveRoom(room);
     after(() => events.broadcastRoomSettings(room));
-    return ok({ ok: true, epoch: section.keyEpoch });
+    return ok({ ok: true, epoch: section.keyEpoch, ...(isRenewal(section, now()) && { renewed: true }) });
   }),
 
   'sec-missing': read((context) => {

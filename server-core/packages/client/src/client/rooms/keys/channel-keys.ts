@@ -34,6 +34,7 @@ type Needs = Pick<
   | '_gkRooms'
   | '_groups'
   | '_keyErr'
+  | '_keysMissing'
   | '_post'
   | '_privateChannels'
   | 'getRoom'
@@ -42,6 +43,8 @@ type Needs = Pick<
 
 export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading } {
   const publicChannels = new Map<string, boolean>();
+  /** Rooms whose newest key was sealed for account keys that this user has lost. */
+  const outdated = new Set<string>();
   const requestedAt = new Map<string, number>();
   /** Rooms to the epochs held when a missing one between them was asked for. */
   const gapsAskedFor = new Map<string, string>();
@@ -77,7 +80,11 @@ export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading }
       ]);
       for (const [epoch, key] of Object.entries(fieldsOf(secrets))) keys.put(roomId, epoch, key, FROM_SERVER);
 
-      const failure = await c.rooms.takeWraps(roomId, fieldsOf(granted.keys));
+      const wraps = fieldsOf(granted.keys);
+      const failure = await c.rooms.takeWraps(roomId, wraps);
+      const newest = Object.keys(wraps).at(-1);
+      if (newest && !keys.get(roomId, Number(newest)) && !c._keysMissing) outdated.add(roomId);
+      else outdated.delete(roomId);
       if (failure) {
         c._keyErr.set(roomId, failure);
         void c.requestChannelKeys(roomId);
@@ -89,7 +96,8 @@ export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading }
 
     async requestChannelKeys(roomId) {
       if (!mayRun(requestedAt, roomId, REQUEST_EVERY_MS)) return;
-      await attempt(() => c._post(`${CLIENT}rooms/channel/request-keys`, { roomId }));
+      const renewed = outdated.has(roomId);
+      await attempt(() => c._post(`${CLIENT}rooms/channel/request-keys`, { roomId, renewed }));
     },
 
     rooms: {

@@ -12,6 +12,10 @@ export const keyRoomOf = (roomId: string, sec: string | null): string =>
 export const currentEpoch = (room: RoomView, sec: string | null): number =>
   epochOf((sec ? secById(room, sec) : room) ?? {});
 
+/** Somebody has left who holds the key. */
+export const isStale = (room: RoomView, sec: string | null): boolean =>
+  Boolean((sec ? secById(room, sec) : room)?.keyStale);
+
 export const readersOf = (room: RoomView, sec: string | null): string[] =>
   keyHoldersOf(room).filter(sectionAdmits(room, sec));
 

@@ -4,10 +4,19 @@ import { type Fields, mayPassLater, numberOr } from '@tarvesk/wire';
 import { canReadSec, isManager, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
+import { KEY_CHANGED } from '../../devices/key-pinning.ts';
 import type { Client } from '../../types/client.ts';
-import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
-import { type Circle, currentEpoch, type KeyGrant, keyCircles, managersOf, readersOf } from './circle.ts';
-import { NO_IDENTITY, type WrapTarget } from './wraps.ts';
+import { epochOf, isClosedSection, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
+import {
+  type Circle,
+  currentEpoch,
+  isStale,
+  type KeyGrant,
+  keyCircles,
+  managersOf,
+  readersOf,
+} from './circle.ts';
+import { NO_IDENTITY, SAME_CHANGE_MS, type WrapTarget } from './wraps.ts';
 
 const WORKERS = 8;
 /** The homeserver takes no more than 1000 from one request. */
@@ -19,6 +28,9 @@ const HAND_OUT_MS = 2000;
 const ALONE_MS = 60_000;
 /** So that not every manager opens an epoch of his own. */
 const SPREAD_MS = 15_000;
+
+/** Within this time those who are asked take turns, so that the others see the key changed already. */
+const TURN_MS = 4000;
 
 export interface KeyIssueReport {
   epoch: number;
@@ -35,17 +47,17 @@ export interface HandOutMembers {
   grantKeysTo(roomId: string, userId: string, room?: RoomView): Promise<number>;
 }
 
-/** Everywhere `sec` is a closed section; null: the whole room. */
+/** Everywhere `sec` is a closed section; null: the whole room. `isRenewal`: for a member with a new root. */
 export interface HandOut {
   /** With `expect` only the first of several readers opens the next epoch. */
-  rotateKey(roomId: string, sec: string | null, expect?: number): Promise<Rotation>;
+  rotateKey(roomId: string, sec: string | null, expect?: number, isRenewal?: boolean): Promise<Rotation>;
   /** Makes the key of an epoch that was just opened, and gives it to all readers. */
-  issueKey(roomId: string, sec: string | null, epoch: number): Promise<KeyIssueReport>;
+  issueKey(roomId: string, sec: string | null, epoch: number, isRenewal?: boolean): Promise<KeyIssueReport>;
   /**
    * Only makes it. Its maker's grant is the first: it tells other managers that the key exists and is on its way, and later
    * devices of this account find it.
    */
-  createKey(roomId: string, sec: string | null, epoch: number): Promise<void>;
+  createKey(roomId: string, sec: string | null, epoch: number, isRenewal?: boolean): Promise<void>;
   /** Gives the present key to the readers who lack it; `all`: also to those who have it by the homeserver's word. */
   giveKey(room: RoomView, sec: string | null, options?: { all?: boolean }): Promise<KeyIssueReport>;
   /** A manager who lacks the key opens the next epoch when nobody can give him this one, or vouch for it. */
@@ -82,6 +94,7 @@ type Needs = Pick<
   | '_staleChannels'
   | 'ensureChannelKeys'
   | 'ensureSecKeys'
+  | 'epoch'
   | 'getRoom'
   | 'gkHeal'
   | 'requestChannelKeys'
@@ -91,9 +104,51 @@ export function handingOut(c: Needs): HandOutMembers & { rooms: HandOut } {
   const circleOf = keyCircles(c);
   /** Keys that may be lost, with their epochs. */
   const watched = new Set<string>();
+  /** Keys that are being changed for members with new roots. */
+  const changes = new Map<string, Promise<void>>();
 
-  const wrapAll = ({ keyRoom }: Circle, userId: string, target: WrapTarget, keys: Keys) =>
-    Promise.all(keys.map(([epoch, key]) => c.rooms.grantOf(userId, target, keyRoom, Number(epoch), key)));
+  /** Whoever has a new root, which the user has not accepted, may be the homeserver: he reads nothing older than that. */
+  function mayHave(userId: string, keyRoom: string, epoch: number): boolean {
+    return c.rooms.keys.newUntil(keyRoom, epoch) >= Math.min(c.epoch.sharedSince(userId), Date.now());
+  }
+
+  /** The target comes first: whoever looks it up learns of a new root. Under `unused` nobody has written yet. */
+  function wrapAll(
+    { keyRoom }: Circle,
+    userId: string,
+    target: WrapTarget,
+    keys: Keys,
+    unused?: number,
+  ): Promise<KeyGrant[]> {
+    const allowed = keys.filter(
+      ([epoch]) => Number(epoch) === unused || mayHave(userId, keyRoom, Number(epoch)),
+    );
+    return Promise.all(
+      allowed.map(([epoch, key]) => c.rooms.grantOf(userId, target, keyRoom, Number(epoch), key)),
+    );
+  }
+
+  /**
+   * The room, with a key that the user may have if this device can see to that. One that is stale is changed by whoever
+   * writes next.
+   */
+  async function withKeyFor(userId: string, room: RoomView, sec: string | null): Promise<RoomView> {
+    const { keyRoom } = circleOf(room.id, sec);
+    const epoch = currentEpoch(room, sec);
+    const name = `${keyRoom} ${epoch}`;
+    const isUsed = c.rooms.keys.get(keyRoom, epoch) !== null && (!sec || isClosedSection(room, sec));
+    if (!isManager(room, c.userId) || !isUsed || mayHave(userId, keyRoom, epoch)) return room;
+    const change = async (): Promise<void> => {
+      await pause(Math.random() * TURN_MS);
+      const now = await c.getRoom(room.id);
+      const isDue = currentEpoch(now, sec) === epoch && !isStale(now, sec);
+      if (isDue) await c.rooms.rotateKey(room.id, sec, epoch, true);
+    };
+    const changing = changes.get(name) ?? change().finally(() => changes.delete(name));
+    changes.set(name, changing);
+    await changing;
+    return c.getRoom(room.id);
+  }
 
   /** Resolves with the number of keys that the user was given. Raises what the homeserver refuses. */
   async function giveOne(circle: Circle, userId: string, target: WrapTarget, keys: Keys): Promise<number> {
@@ -108,6 +163,7 @@ export function handingOut(c: Needs): HandOutMembers & { rooms: HandOut } {
     sec: string | null,
     epoch: number,
     readers: readonly string[],
+    opened?: { readonly isRenewal: boolean },
   ): Promise<KeyIssueReport> {
     const circle = circleOf(room.id, sec);
     const { keyRoom } = circle;
@@ -126,10 +182,10 @@ export function handingOut(c: Needs): HandOutMembers & { rooms: HandOut } {
     }
     async function wrap(userId: string): Promise<KeyGrant[]> {
       try {
-        const target = await c.rooms.recentTarget(userId);
+        const target = await (opened?.isRenewal ? c.rooms.wrapTarget(userId) : c.rooms.recentTarget(userId));
         // Only channels have readers from before identity keys.
         if (!target.identityKey && !isChannel) throw new Error(NO_IDENTITY);
-        return await wrapAll(circle, userId, target, keys);
+        return await wrapAll(circle, userId, target, keys, opened && epoch);
       } catch (error) {
         fail(userId, errorMessage(error));
         return [];
@@ -166,11 +222,13 @@ export function handingOut(c: Needs): HandOutMembers & { rooms: HandOut } {
 
   return {
     async grantKeysTo(roomId, userId, room) {
-      const view = room ?? (await c.getRoom(roomId));
-      const isGroup = isSharedKeyGroup(view);
-      if ((!isGroup && view.type !== 'channel') || !keyHoldersOf(view).includes(userId)) return 0;
+      const known = room ?? (await c.getRoom(roomId));
+      const isGroup = isSharedKeyGroup(known);
+      if ((!isGroup && known.type !== 'channel') || !keyHoldersOf(known).includes(userId)) return 0;
 
       await c.ensureChannelKeys(roomId);
+      const target = await c.rooms.wrapTarget(userId).catch(() => null);
+      const view = target ? await withKeyFor(userId, known, null) : known;
       const epoch = epochOf(view);
       const onlyCurrent = isGroup && view.historyVisible === false;
       if (onlyCurrent) void attempt(() => c.rooms.renewSectionNames(view));
@@ -180,33 +238,32 @@ export function handingOut(c: Needs): HandOutMembers & { rooms: HandOut } {
       if (isManager(view, c.userId) && !keys.some(([name]) => Number(name) === epoch)) {
         void attempt(() => (isGroup ? c.gkHeal(roomId) : c.rooms.replaceLostKey(view, null)));
       }
-      const target = await c.rooms.wrapTarget(userId).catch(() => null);
       const granted = target ? await giveOne(circleOf(roomId, null), userId, target, keys) : 0;
       c._log(`[gk] ключ ${roomId} → ${userId}: выдано эпох: ${granted}`);
       return granted;
     },
 
     rooms: {
-      async rotateKey(roomId, sec, expect) {
+      async rotateKey(roomId, sec, expect, isRenewal = false) {
         const circle = circleOf(roomId, sec);
         const reply = await circle.rotate(expect);
         const epoch = openedEpoch(reply);
-        if (!reply.already) return c.rooms.issueKey(roomId, sec, epoch);
+        if (!reply.already) return c.rooms.issueKey(roomId, sec, epoch, isRenewal || reply.renewed === true);
         await circle.load();
         if (!c.rooms.keys.get(circle.keyRoom, epoch)) void c.requestChannelKeys(roomId);
         return { epoch, already: true };
       },
 
-      async issueKey(roomId, sec, epoch) {
-        await c.rooms.createKey(roomId, sec, epoch);
+      async issueKey(roomId, sec, epoch, isRenewal = false) {
+        await c.rooms.createKey(roomId, sec, epoch, isRenewal);
         // Whoever has been removed in the meantime must not get it.
         const room = await c.getRoom(roomId);
-        return giveAll(room, sec, epoch, readersOf(room, sec));
+        return giveAll(room, sec, epoch, readersOf(room, sec), { isRenewal });
       },
 
-      async createKey(roomId, sec, epoch) {
+      async createKey(roomId, sec, epoch, isRenewal = false) {
         const circle = circleOf(roomId, sec);
-        const key = c.rooms.keys.create(circle.keyRoom, epoch);
+        const key = c.rooms.keys.create(circle.keyRoom, epoch, Date.now() + (isRenewal ? SAME_CHANGE_MS : 0));
         if (!sec) c._staleChannels.delete(roomId);
         await attempt(async () =>
           giveOne(circle, c.userId, await c.rooms.wrapTarget(c.userId), [[String(epoch), key]]),
@@ -255,13 +312,15 @@ export function handingOut(c: Needs): HandOutMembers & { rooms: HandOut } {
         const target = await c.rooms.wrapTarget(userId);
         for (const { id } of secList(room)) {
           if (!canReadSec(room, id, userId) || !canReadSec(room, id, c.userId)) continue;
-          await giveOne(circleOf(room.id, id), userId, target, await c.rooms.shareableKeys(room, id));
+          const view = await withKeyFor(userId, room, id);
+          await giveOne(circleOf(room.id, id), userId, target, await c.rooms.shareableKeys(view, id));
         }
       },
 
       async handOverKeys(room, userId) {
         if (room.type !== 'channel' && !isSharedKeyGroup(room)) return;
         const target = await c.rooms.wrapTarget(userId);
+        if (c.epoch.sharedSince(userId) > 0) throw new Error(KEY_CHANGED);
         const sections = secList(room).filter(({ id }) => canReadSec(room, id, c.userId));
         for (const sec of [null, ...sections.map(({ id }) => id)]) {
           const circle = circleOf(room.id, sec);

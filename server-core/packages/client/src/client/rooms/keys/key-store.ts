@@ -19,12 +19,17 @@ export interface KeyStore {
    * Takes a key from outside; a held one stays. `wrappedBy` is the identity key that made the wrap: nothing is sent
    * under the key until that is known to be an issuer's.
    */
-  put(keyRoom: string, epoch: string, key: unknown, wrappedBy?: string): boolean;
+  put(keyRoom: string, epoch: string, key: unknown, wrappedBy?: string, newUntil?: number): boolean;
+  /**
+   * Whoever got a new root before this time may have the key: mostly when it was made. 0: nobody says, as for keys from older
+   * clients; infinite when the homeserver itself has told it.
+   */
+  newUntil(keyRoom: string, epoch: number): number;
   /**
    * Makes the key of an epoch that this device has just opened, and has the host save it at once. Raises when there is one:
    * a homeserver that names an old epoch would have its texts lost.
    */
-  create(keyRoom: string, epoch: number): string;
+  create(keyRoom: string, epoch: number, newUntil?: number): string;
   /** The identity key that wrapped it; null for keys that need no proof any more. */
   unprovenWrapper(keyRoom: string, epoch: number): string | null;
   /** `isIssuer` false: another wrap may replace the key. */
@@ -57,12 +62,16 @@ export function mergedKeys(...states: readonly (ChannelKeys | null | undefined)[
   return merged;
 }
 
-export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | 'delivery'>): KeyStore {
+export function keyStore(
+  c: Pick<Client, 'channelKeys' | '_newRootKeys' | '_unprovenKeys' | 'delivery'>,
+): KeyStore {
   /** Wraps of nobody who may issue the key. */
   const refused = new Set<string>();
   /** Keys that have opened something, or were made here. */
   const good = new Set<string>();
   const doubtful = new Set<string>();
+  /** Keys that the homeserver itself has told. */
+  const open = new Set<string>();
   /** Who wrapped it; two who give the same key are not both wrong. */
   const givenBy = new Map<string, string | undefined>();
   const nameOf = (keyRoom: string, epoch: string | number): string => `${keyRoom} ${epoch}`;
@@ -81,10 +90,11 @@ export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | 'deli
       return !c.channelKeys[keyRoom]?.[epoch] || refused.has(name) || doubtful.has(name);
     },
 
-    put(keyRoom, epoch, key, wrappedBy) {
+    put(keyRoom, epoch, key, wrappedBy, newUntil = 0) {
       const name = nameOf(keyRoom, epoch);
       const held = c.channelKeys[keyRoom]?.[epoch];
       if (!isKeyOf(epoch, key)) return false;
+      if (wrappedBy === FROM_SERVER && (held ?? key) === key) open.add(name);
       if (wrappedBy === undefined && held === key) c._unprovenKeys.delete(name);
       const isOtherWrap = refused.has(name) && wrappedBy !== c._unprovenKeys.get(name);
       const isOtherKey = doubtful.has(name) && held !== key;
@@ -95,20 +105,28 @@ export function keyStore(c: Pick<Client, 'channelKeys' | '_unprovenKeys' | 'deli
       refused.delete(name);
       doubtful.delete(name);
       givenBy.set(name, wrappedBy);
+      if (wrappedBy !== FROM_SERVER) open.delete(name);
       keysOf(keyRoom)[epoch] = key;
+      c._newRootKeys.set(name, newUntil);
       if (wrappedBy === undefined) c._unprovenKeys.delete(name);
       else c._unprovenKeys.set(name, wrappedBy);
       return true;
     },
 
-    create(keyRoom, epoch) {
+    create(keyRoom, epoch, newUntil = Date.now()) {
       if (c.channelKeys[keyRoom]?.[epoch]) throw new Error(`Ключ эпохи ${epoch} уже есть`);
       const key = randomHex(32);
       keysOf(keyRoom)[epoch] = key;
       good.add(nameOf(keyRoom, epoch));
+      c._newRootKeys.set(nameOf(keyRoom, epoch), newUntil);
       // Nobody else has the key yet: a crash now would leave an epoch that no one can read.
       void c.delivery.commits.saved();
       return key;
+    },
+
+    newUntil(keyRoom, epoch) {
+      const name = nameOf(keyRoom, epoch);
+      return open.has(name) ? Number.POSITIVE_INFINITY : (c._newRootKeys.get(name) ?? 0);
     },
 
     unprovenWrapper: (keyRoom, epoch) => c._unprovenKeys.get(nameOf(keyRoom, epoch)) ?? null,

@@ -2,7 +2,7 @@
 import { errorMessage } from '@tarvesk/basics';
 import { type EkBox, ekOpen, ekSeal, pgpDecrypt, pgpEncrypt, verifyPreKeyBundle } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
-import { type Fields, fieldsOf, isFields, nonEmpty, parseJson, textOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, parseJson, textOr } from '@tarvesk/wire';
 import { isRecent } from '../../../util/throttle.ts';
 import { boundTo, misplaced, type Place } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
@@ -14,6 +14,12 @@ const OTHER_PLACE = 'это ключ другой комнаты или эпох
 export const NO_IDENTITY = 'нет ключа личности';
 const RECENT_MS = 600_000;
 const MAX_BINDING = 2000;
+
+/**
+ * A key that was changed for a member with a new root counts as new for this long: where many members get new keys, one
+ * change does for all of them.
+ */
+export const SAME_CHANGE_MS = 3_600_000;
 
 /** What a wrap for a user may be sealed to: only keys that the user's pinned root has signed. */
 export interface WrapTarget {
@@ -27,6 +33,8 @@ export interface OpenedWrap {
   readonly key: string;
   /** The identity key of whoever wrapped it; empty when nothing proves that he gave it for this place. */
   readonly by: string;
+  /** As the key store has it. */
+  readonly newUntil?: number;
 }
 
 export interface KeyWraps {
@@ -91,13 +99,19 @@ export function keyWraps(c: Needs): KeyWraps {
     const bound = fieldsOf(object.ctx);
     if ('room' in bound) noteBinding(maker);
     const isProof = 'room' in bound ? !bound.unproven : !c._binding.has(maker);
-    return { key: String(object.k), by: isProof ? maker : '' };
+    return {
+      key: String(object.k),
+      by: isProof ? maker : '',
+      ...('at' in bound && { newUntil: Math.min(numberOr(bound.at, 0), Date.now() + SAME_CHANGE_MS) }),
+    };
   }
 
   return {
     async grantOf(userId, target, keyRoom, epoch, key) {
       const isProven = c.rooms.keys.unprovenWrapper(keyRoom, epoch) === null;
-      const place = { ...placeOf(keyRoom, epoch), ...(!isProven && UNPROVEN) };
+      const at = c.rooms.keys.newUntil(keyRoom, epoch);
+      const isDated = at > 0 && Number.isFinite(at);
+      const place = { ...placeOf(keyRoom, epoch), ...(isDated && { at }), ...(!isProven && UNPROVEN) };
       return { userId, epoch, wrapped: await c.rooms.wrapTo(target, hexToBytes(key), place) };
     },
 
@@ -106,8 +120,11 @@ export function keyWraps(c: Needs): KeyWraps {
       for (const [epoch, wrapped] of Object.entries(wraps)) {
         if (!c.rooms.keys.lacks(keyRoom, epoch)) continue;
         try {
-          const { key, by } = await c.rooms.openWrap(textOr(wrapped, ''), placeOf(keyRoom, Number(epoch)));
-          c.rooms.keys.put(keyRoom, epoch, key, by);
+          const { key, by, newUntil } = await c.rooms.openWrap(
+            textOr(wrapped, ''),
+            placeOf(keyRoom, Number(epoch)),
+          );
+          c.rooms.keys.put(keyRoom, epoch, key, by, newUntil);
         } catch (error) {
           failure = errorMessage(error);
           c._log(`[gk] ключ ${keyRoom} эп.${epoch}: не открыть обёртку — ${failure}`);

@@ -1,5 +1,5 @@
 /** Room keys between the devices of one account, which need no other participant for it. */
-import { type Fields, fieldsOf, isFields, nonEmpty, textOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
@@ -27,6 +27,10 @@ export function ownDeviceKeys(c: Needs): OwnDeviceKeys {
     return Object.fromEntries(wrappers.filter(([, wrapper]) => wrapper !== null));
   }
 
+  /** Who has a new root is given keys by their age. */
+  const timesOf = (keyRoom: string, epochs: readonly string[]): Record<string, number> =>
+    Object.fromEntries(epochs.map((epoch) => [epoch, c.rooms.keys.newUntil(keyRoom, Number(epoch))]));
+
   return {
     askOwnDevices(keyRoom) {
       if (!mayRun(askedAt, keyRoom, ASK_EVERY_MS)) return;
@@ -39,18 +43,31 @@ export function ownDeviceKeys(c: Needs): OwnDeviceKeys {
       const keys = { ...c.rooms.keys.of(keyRoom) };
       const epochs = Object.keys(keys);
       if (epochs.length === 0 || !mayRun(answeredAt, keyRoom, ANSWER_EVERY_MS)) return;
-      await c.sync.broadcast({ t: 'gk-key', roomId: keyRoom, keys, by: wrappersOf(keyRoom, epochs) });
+      await c.sync.broadcast({
+        t: 'gk-key',
+        roomId: keyRoom,
+        keys,
+        by: wrappersOf(keyRoom, epochs),
+        made: timesOf(keyRoom, epochs),
+      });
       c._log(`[gk] ключ ${keyRoom} → своему устройству ${textOr(dev, '?')} (эпох ${epochs.length})`);
       // Devices that the account will have later find it on the homeserver.
       await attempt(() => c.grantKeysTo(keyRoom, c.userId));
     },
 
-    takeOwnKey({ roomId, keys, by }) {
+    takeOwnKey({ roomId, keys, by, made }) {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || !isFields(keys)) return false;
       const wrappers = new Map(Object.entries(fieldsOf(by)));
+      const times = new Map(Object.entries(fieldsOf(made)));
       const added = Object.entries(keys).filter(([epoch, key]) =>
-        c.rooms.keys.put(keyRoom, epoch, key, textOr(wrappers.get(epoch), undefined)),
+        c.rooms.keys.put(
+          keyRoom,
+          epoch,
+          key,
+          textOr(wrappers.get(epoch), undefined),
+          numberOr(times.get(epoch), 0),
+        ),
       );
       if (added.length === 0) return false;
       c._log(`[gk] ключ ${keyRoom}: получен от своего устройства (эпох ${added.length})`);
