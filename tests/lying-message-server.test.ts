@@ -238,6 +238,19 @@ test('whoever takes the place of a contact learns nothing that was written befor
   const again = await alice.client.resendText(BOB, 'm1', 'old secret', null, { sts });
   assert.equal(again.reason, 'key-changed');
   assert.deepEqual(wordsOf(alice.events), ['key-changed']);
+  // Written to a group while nobody could tell the contact's keys.
+  const owed = {
+    roomId: GROUP,
+    inner: { t: 'text' as const, body: 'old secret', msgId: 'g1', sts },
+    at: sts,
+  };
+  alice.client.owed = [{ ...owed, to: [BOB] }];
+  const sendsOwed = async () => {
+    liar.requests.length = 0;
+    await alice.client.rooms.sendOwed();
+    return liar.requests.some(({ route }) => route === 'rooms/send');
+  };
+  assert.equal(await sendsOwed(), false);
   await assert.rejects(
     alice.client.legacySeal(BOB, 'letter', { includeArchive: true }),
     /Ключ собеседника сменился/,
@@ -255,6 +268,7 @@ test('whoever takes the place of a contact learns nothing that was written befor
   }
 
   await alice.client.acceptKeyChange(BOB);
+  assert.equal(await sendsOwed(), true);
   const accepted = await alice.client.resendText(BOB, 'm1', 'old secret', null, { sts });
   assert.ok(accepted.delivered || accepted.queued, accepted.reason);
 });

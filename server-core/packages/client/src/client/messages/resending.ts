@@ -66,6 +66,19 @@ const CLOCKS_MS = 60_000;
 const sentAt = (options: ResendOptions | null): { sts?: number } =>
   Number(options?.sts) > 0 ? { sts: Number(options?.sts) } : {};
 
+/** False for what was written before the peer's keys changed: the homeserver may have replaced them. */
+export async function mayHave(
+  c: Pick<Client, 'clockSkewMs' | 'messages' | 'epoch'>,
+  peerId: string,
+  { sts = 0 }: Inner,
+): Promise<boolean> {
+  await c.messages.targetsFor(peerId);
+  const since = c.epoch.sharedSince(peerId);
+  // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead.
+  const writtenAt = sts - c.clockSkewMs();
+  return since === 0 || (writtenAt >= since && writtenAt <= Date.now() + CLOCKS_MS);
+}
+
 type Needs = Pick<Client, 'userId' | 'clockSkewMs' | 'messages' | 'rooms' | 'epoch'>;
 
 export function resending(c: Needs): ResendingMembers {
@@ -79,26 +92,17 @@ export function resending(c: Needs): ResendingMembers {
     return { ...resentRecord(att, homeOf(c.userId)), msgId, ...sentAt(options) };
   }
 
-  /** A homeserver can ask in the name of a peer whose keys it has replaced. */
-  async function mayHave(peerId: string, { sts = 0 }: Inner): Promise<boolean> {
-    await c.messages.targetsFor(peerId);
-    const since = c.epoch.sharedSince(peerId);
-    // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead.
-    const writtenAt = sts - c.clockSkewMs();
-    return since === 0 || (writtenAt >= since && writtenAt <= Date.now() + CLOCKS_MS);
-  }
-
   async function sendAgain(
     peerId: string,
     inner: Inner & { msgId: string },
     options: DirectOptions | null,
   ): Promise<SendResult> {
-    if (await mayHave(peerId, inner)) return c.messages.sendObject(peerId, inner, 'message', options);
+    if (await mayHave(c, peerId, inner)) return c.messages.sendObject(peerId, inner, 'message', options);
     return { msgId: inner.msgId, delivered: false, queued: false, reason: 'key-changed' };
   }
 
   async function sendToOne(roomId: string, peerId: string, inner: Inner): Promise<ResentToRoom> {
-    if (!roomId || !peerId || peerId === c.userId || !(await mayHave(peerId, inner))) return { sent: 0 };
+    if (!roomId || !peerId || peerId === c.userId) return { sent: 0 };
     const sent = await c.rooms.sendToMember(roomId, peerId, inner);
     return sent > 0 ? { sent, msgId: inner.msgId } : { sent };
   }

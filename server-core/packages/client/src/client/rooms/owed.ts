@@ -5,6 +5,7 @@
 import { inParallel } from '@tarvesk/basics';
 import { CLIENT, isGoneCode, mayPassLater } from '@tarvesk/wire';
 import { after, DAY_MS, type Timer } from '../../util/timers.ts';
+import { mayHave } from '../messages/resending.ts';
 import { EDIT_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner } from '../types/inner.ts';
@@ -26,7 +27,7 @@ export interface OwedMessages {
   stillOwed(msgId: string): string[];
   /** False when nobody was owed the message. */
   forgetOwed(msgId: string): boolean;
-  /** Resolves with the number of envelopes; 0: the user cannot be reached now. */
+  /** Resolves with the number of envelopes; 0: the user cannot be reached, or may not have it, now. */
   sendToMember(roomId: string, userId: string, inner: Inner): Promise<number>;
 }
 
@@ -50,7 +51,16 @@ function withEdit(owed: OwedMessage, edit: Inner): OwedMessage {
 
 type Needs = Pick<
   Client,
-  'owed' | 'rooms' | 'messages' | 'delivery' | 'link' | 'net' | 'peerState' | '_post'
+  | 'owed'
+  | 'rooms'
+  | 'messages'
+  | 'epoch'
+  | 'clockSkewMs'
+  | 'delivery'
+  | 'link'
+  | 'net'
+  | 'peerState'
+  | '_post'
 >;
 
 export function owedMessages(c: Needs): OwedMessages {
@@ -132,6 +142,7 @@ export function owedMessages(c: Needs): OwedMessages {
     },
 
     async sendToMember(roomId, userId, inner) {
+      if (!(await mayHave(c, userId, inner))) return 0;
       const { msgId, envs } = await c.messages.envelopesFor(userId, inner, 'room-message', { roomId });
       if (envs.length === 0) return 0;
       const envelopes = envs.map((envelope) => ({ ...envelope, roomId }));
