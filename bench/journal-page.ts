@@ -83,7 +83,7 @@ export async function run(): Promise<BenchRow[]> {
     const start = performance.now();
     const page = await client.getJournal(ROOM, { limit: POSTS });
     const loaded = performance.now();
-    const opened = await client.rooms.openPage(ROOM, fetched);
+    const opened = await client.rooms.openPage(ROOM, { posts: fetched });
     const done = performance.now();
     bare();
     const end = performance.now();

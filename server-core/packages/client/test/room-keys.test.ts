@@ -100,14 +100,15 @@ test('a key is wrapped only for an identity key that the user has signed', async
   const bundle = owner.preKeys?.publicBundle;
   assert.ok(bundle);
   const planted = { ...bundle, identityKey: identityKeyOf(client) };
-  await assert.rejects(
-    client.rooms.wrapFor(owner.userId, hexToBytes(KEY), planted),
-    /Подпись identity-ключа/,
-  );
+  const wrapFor = async (served: object): Promise<string> => {
+    client._get = async () => ({ ...served });
+    return client.rooms.wrapTo(await client.rooms.wrapTarget(owner.userId), hexToBytes(KEY));
+  };
+  await assert.rejects(wrapFor(planted), /Подпись identity-ключа/);
 
   // Without any signature the key goes to the account's pinned OpenPGP key, which the homeserver cannot replace.
   const { identityKeySignature: _, ...unsigned } = planted;
-  const wrapped = await client.rooms.wrapFor(owner.userId, hexToBytes(KEY), unsigned);
+  const wrapped = await wrapFor(unsigned);
   assert.equal((await owner.rooms.openWrap(wrapped)).key, KEY);
   await assert.rejects(owner.rooms.openWrap('{"x1":2}'), /неизвестный формат обёртки/);
 });

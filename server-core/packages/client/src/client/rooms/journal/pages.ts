@@ -72,16 +72,10 @@ export interface JournalPageMembers {
 }
 
 /** What the homeserver answered, and which posts were deleted while it did. */
-type JournalReply = Fields & { readonly isGone: (msgId: unknown) => boolean };
+type JournalReply = Fields & { readonly isGone?: (msgId: unknown) => boolean };
 
 export interface JournalPages {
-  openPage(
-    roomId: string,
-    posts: unknown,
-    more?: unknown,
-    next?: unknown,
-    isGone?: JournalReply['isGone'],
-  ): Promise<PostList>;
+  openPage(roomId: string, page: JournalReply): Promise<PostList>;
 }
 
 type Needs = Pick<
@@ -107,7 +101,7 @@ export function journalPages(c: Needs): JournalPageMembers & { rooms: JournalPag
     async getChannelHistory(roomId, since = 0, { limit = 0 } = {}) {
       const count = positionOf(limit);
       const page = await ask(roomId, { since: positionOf(since), ...(count > 0 && { limit: count }) });
-      return c.rooms.openPage(roomId, page.posts, page.more, page.next, page.isGone);
+      return c.rooms.openPage(roomId, page);
     },
 
     async getChannelHistoryBefore(roomId, before = 0, limit = USUAL_PAGE) {
@@ -117,7 +111,7 @@ export function journalPages(c: Needs): JournalPageMembers & { rooms: JournalPag
         const all: PostList = from > 0 ? [] : await c.getChannelHistory(roomId, 0);
         return Object.assign(all, { more: false, prev: 0, legacy: true as const });
       }
-      const posts = await c.rooms.openPage(roomId, page.posts, page.more, page.next, page.isGone);
+      const posts = await c.rooms.openPage(roomId, page);
       return Object.assign(posts, { more: Boolean(page.more), prev: numberOr(page.prev, 0) });
     },
 
@@ -126,7 +120,7 @@ export function journalPages(c: Needs): JournalPageMembers & { rooms: JournalPag
       const page = await ask(roomId, { r: 1, ...range, limit: limitOf(limit, USUAL_PAGE, MAX_PAGE) });
       if (!page.r) return { ...LEGACY, posts: [] };
       return {
-        posts: await c.rooms.openPage(roomId, page.posts, null, null, page.isGone),
+        posts: await c.rooms.openPage(roomId, { posts: page.posts, isGone: page.isGone }),
         ...boundsOf(page),
       };
     },
@@ -158,7 +152,7 @@ export function journalPages(c: Needs): JournalPageMembers & { rooms: JournalPag
     },
 
     rooms: {
-      async openPage(roomId, posts, more, next, isGone = () => false) {
+      async openPage(roomId, { posts, more, next, isGone = () => false }) {
         const rows = listOf(posts).filter(isFields);
         await c.rooms.loadKeysFor(roomId, rows, { force: true });
         const opened: PostList = await openPage(rows, (post) => c.rooms.openPost(roomId, post));

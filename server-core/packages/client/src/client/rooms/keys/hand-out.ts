@@ -1,11 +1,12 @@
 /** Hands out the keys of channels, shared-key groups and closed sections: a new one to all readers, the held ones to one. */
 import { errorMessage, inChunks, inParallel } from '@tarvesk/basics';
 import { type Fields, mayPassLater, numberOr } from '@tarvesk/wire';
-import { canReadSec, isManager, secList } from '../../../room-rights/index.ts';
+import { canReadSec, isManager, secById, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
 import { KEY_CHANGED } from '../../devices/key-pinning.ts';
 import type { Client } from '../../types/client.ts';
+import { codedError } from '../coded-error.ts';
 import { epochOf, isClosedSection, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
 import {
   type Circle,
@@ -19,6 +20,7 @@ import {
 import { NO_IDENTITY, SAME_CHANGE_MS, type WrapTarget } from './wraps.ts';
 
 const WORKERS = 8;
+const ROTATION_TRIES = 3;
 /** The homeserver takes no more than 1000 from one request. */
 const BATCH = 500;
 
@@ -51,6 +53,8 @@ export interface HandOutMembers {
 export interface HandOut {
   /** With `expect` only the first of several readers opens the next epoch. */
   rotateKey(roomId: string, sec: string | null, expect?: number, isRenewal?: boolean): Promise<Rotation>;
+  /** The epoch to write in: whoever has left holds a stale key, so this device changes it, unless another one was faster. */
+  freshEpoch(room: RoomView, sec: string | null, tries?: number): Promise<number>;
   /** Makes the key of an epoch that was just opened, and gives it to all readers. */
   issueKey(roomId: string, sec: string | null, epoch: number, isRenewal?: boolean): Promise<KeyIssueReport>;
   /**
@@ -146,7 +150,8 @@ export function handingOut(c: Needs): HandOutMembers & { rooms: HandOut } {
     };
     const changing = changes.get(name) ?? change().finally(() => changes.delete(name));
     changes.set(name, changing);
-    await changing;
+    // Older keys that he may have are given all the same.
+    await attempt(() => changing);
     return c.getRoom(room.id);
   }
 
@@ -252,6 +257,21 @@ export function handingOut(c: Needs): HandOutMembers & { rooms: HandOut } {
         await circle.load();
         if (!c.rooms.keys.get(circle.keyRoom, epoch)) void c.requestChannelKeys(roomId);
         return { epoch, already: true };
+      },
+
+      async freshEpoch(room, sec, tries = ROTATION_TRIES) {
+        if (sec && !secById(room, sec)) throw codedError('sec-gone', 'Подпапка удалена');
+        const epoch = currentEpoch(room, sec);
+        if (!isStale(room, sec)) return epoch;
+        try {
+          return (await c.rooms.rotateKey(room.id, sec, epoch)).epoch;
+        } catch (error) {
+          const fresh = await c.getRoom(room.id);
+          // Perhaps one more has left since it was changed.
+          const isDueAgain = currentEpoch(fresh, sec) > epoch && tries > 1;
+          if (isStale(fresh, sec) && !isDueAgain) throw error;
+          return c.rooms.freshEpoch(fresh, sec, tries - 1);
+        }
       },
 
       async issueKey(roomId, sec, epoch, isRenewal = false) {

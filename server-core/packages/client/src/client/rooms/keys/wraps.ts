@@ -1,12 +1,12 @@
 /** Room keys on their way to a participant: sealed so that the homeserver which stores them opens none. */
 import { errorMessage } from '@tarvesk/basics';
-import { type EkBox, ekOpen, ekSeal, pgpDecrypt, pgpEncrypt, verifyPreKeyBundle } from '@tarvesk/crypto';
+import { type EkBox, ekOpen, ekSeal, pgpDecrypt, pgpEncrypt } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, parseJson, textOr } from '@tarvesk/wire';
 import { isRecent } from '../../../util/throttle.ts';
 import { boundTo, misplaced, type Place } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
-import type { Identity, PublicBundle } from '../../types/keys.ts';
+import type { Identity } from '../../types/keys.ts';
 import type { KeyGrant } from './circle.ts';
 
 const UNKNOWN_FORMAT = 'неизвестный формат обёртки';
@@ -44,9 +44,8 @@ export interface KeyWraps {
   takeWraps(keyRoom: string, wraps: Fields): Promise<string | null>;
 
   wrapToIdentity(identityKey: string, key: Uint8Array, place?: Place): string;
-  wrapFor(userId: string, key: Uint8Array, bundle?: PublicBundle): Promise<string>;
 
-  wrapTarget(userId: string, bundle?: PublicBundle): Promise<WrapTarget>;
+  wrapTarget(userId: string): Promise<WrapTarget>;
   /**
    * The same, up to ten minutes old: for a key that goes to a whole room. Whoever has new keys since then cannot open the
    * wrap, and gets a fresh one by asking for it.
@@ -140,18 +139,14 @@ export function keyWraps(c: Needs): KeyWraps {
       return JSON.stringify({ x1: 1, s: bytesToHex(pub), box });
     },
 
-    wrapFor: async (userId, key, bundle) => c.rooms.wrapTo(await c.rooms.wrapTarget(userId, bundle), key),
-
-    async wrapTarget(userId, bundle) {
+    async wrapTarget(userId) {
       if (userId === c.userId) {
         const { identityKey, pgp } = ownIdentity();
         return { identityKey: bytesToHex(identityKey.pub), pgpPublicKey: pgp.publicKey };
       }
-      const theirs = bundle ?? (await c.fetchBundle(userId));
+      const theirs = await c.fetchBundle(userId);
       const pgpPublicKey = nonEmpty(theirs.pgpPublicKey);
       if (!pgpPublicKey) return { identityKey: null, pgpPublicKey };
-      // `fetchBundle` has checked the identity key, and no wrap uses the others.
-      if (bundle) await verifyPreKeyBundle(bundle);
       // An unsigned identity key may be the homeserver's own.
       const identityKey = theirs.identityKeySignature ? nonEmpty(theirs.identityKey) : null;
       const target = { identityKey, pgpPublicKey };

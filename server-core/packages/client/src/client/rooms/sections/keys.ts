@@ -1,16 +1,14 @@
 /** The keys of closed sections: which one to write with, and where they come from. */
 import { CLIENT, type Fields, fieldsOf } from '@tarvesk/wire';
-import { secById } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { isRecent } from '../../../util/throttle.ts';
-import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';
 import { secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
 import type { RoomKey } from '../keys/sealed-object.ts';
-import { epochOf, type RoomView } from '../room-view.ts';
+import type { RoomView } from '../room-view.ts';
 
 const LOAD_EVERY_MS = 4000;
 
@@ -27,10 +25,7 @@ export interface SectionKeys {
   sectionKeyFor(room: RoomView, sec: string): Promise<RoomKey>;
 }
 
-type Needs = Pick<
-  Client,
-  'rooms' | '_post' | 'ensureSecKeys' | 'getRoom' | 'requestChannelKeys' | 'secHeal' | 'secRotate'
->;
+type Needs = Pick<Client, 'rooms' | '_post' | 'ensureSecKeys' | 'requestChannelKeys' | 'secHeal'>;
 
 export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys } {
   /** Key room to its last load. */
@@ -40,21 +35,6 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
     const keyRoom = secKeyRoom(roomId, sec);
     const { keys } = await c.rooms.sectionRequest(roomId, 'sec-keys', { id: sec }).catch((): Fields => ({}));
     await c.rooms.takeWraps(keyRoom, fieldsOf(keys));
-  }
-
-  /** The epoch to write in, after a lost reader was cut off: by this device or by a reader who was faster. */
-  async function sendingEpoch(room: RoomView, sec: string): Promise<number> {
-    const section = secById(room, sec);
-    if (!section) throw codedError('sec-gone', 'Подпапка удалена');
-    if (!section.keyStale) return epochOf(section);
-    try {
-      return (await c.secRotate(room.id, sec, epochOf(section))).epoch;
-    } catch (error) {
-      // The homeserver lets ordinary readers change the key only as long as it is due.
-      const fresh = statusOf(error) === 403 && secById(await c.getRoom(room.id), sec);
-      if (!fresh || fresh.keyStale) throw error;
-      return epochOf(fresh);
-    }
   }
 
   return {
@@ -75,7 +55,7 @@ export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys 
       sectionRequest: (roomId, op, fields = {}) => c._post(`${CLIENT}rooms/sec`, { op, roomId, ...fields }),
 
       async sectionKeyFor(room, sec) {
-        const epoch = await sendingEpoch(room, sec);
+        const epoch = await c.rooms.freshEpoch(room, sec);
         const key = await c.rooms.writingKey(room, { sec, epoch });
         if (key) return key;
 

@@ -7,11 +7,10 @@ import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';
 import { postSealed } from '../journal/post-sealed.ts';
 import { type RoomKey, type SealedObject, sealObject } from '../keys/sealed-object.ts';
-import { epochOf, type RoomView } from '../room-view.ts';
+import type { RoomView } from '../room-view.ts';
 import { signObject } from './signed-object.ts';
 
 const POST_PATH = `${CLIENT}rooms/channel/post`;
-const ROTATION_TRIES = 3;
 
 export interface SharedKeySending {
   /** The key of the shared group; the error tells the user what to do when there is none. */
@@ -29,41 +28,26 @@ export interface SharedKeySendingMembers {
 
 type Needs = Pick<
   Client,
-  'rooms' | '_gkRooms' | '_post' | 'getRoom' | 'gkHeal' | 'requestChannelKeys' | 'rotateGk' | 'userId'
+  'rooms' | '_gkRooms' | '_post' | 'getRoom' | 'gkHeal' | 'requestChannelKeys' | 'userId'
 >;
 
 export function sharedKeySending(c: Needs): SharedKeySendingMembers & { rooms: SharedKeySending } {
-  /** The room after its key was changed, by this device or by another participant who was faster. */
-  async function withFreshEpoch(room: RoomView, tries = ROTATION_TRIES): Promise<RoomView> {
-    if (!room.keyStale) return room;
-    try {
-      const { epoch } = await c.rotateGk(room.id, epochOf(room));
-      return { ...room, keyEpoch: epoch };
-    } catch (error) {
-      const fresh = await c.getRoom(room.id);
-      // The removed member holds the key of a stale epoch. Perhaps one more has left since it was changed.
-      const isDueAgain = fresh.keyStale && epochOf(fresh) > epochOf(room) && tries > 1;
-      if (fresh.keyStale && !isDueAgain) throw error;
-      return withFreshEpoch(fresh, tries - 1);
-    }
-  }
-
   return {
     isGkRoom: (roomId) => c._gkRooms.has(roomId),
 
     rooms: {
       async groupKeyFor(room) {
-        const current = await withFreshEpoch(room);
-        const key = await c.rooms.writingKey(current);
+        const epoch = await c.rooms.freshEpoch(room, null);
+        const key = await c.rooms.writingKey(room, { epoch });
         if (key) return key;
         // Nobody will ever give the key to who has left.
-        if (current.members?.length && !canReadSec(current, null, c.userId))
+        if (room.members?.length && !canReadSec(room, null, c.userId))
           throw codedError('not-member', 'Вы не участник');
 
         void c.requestChannelKeys(room.id);
         c.rooms.askOwnDevices(room.id);
         // Perhaps nobody holds it: then a manager opens the next epoch.
-        if (isManager(current, c.userId)) void attempt(() => c.gkHeal(room.id));
+        if (isManager(room, c.userId)) void attempt(() => c.gkHeal(room.id));
         throw codedError('gk-nokey', 'Ждём ключ группы от участников — попробуйте через минуту');
       },
 
