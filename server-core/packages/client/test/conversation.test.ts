@@ -90,7 +90,8 @@ class Device {
       },
     };
     client.link.onEvent = (event) => (client === this.client ? this.#take(event) : undefined);
-    client.delivery.isCaughtUp = true;
+    client.delivery.markConnecting();
+    client.delivery.endCatchUp();
     this.client = client;
     client.epoch.start().catch(() => {});
   }

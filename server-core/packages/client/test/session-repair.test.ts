@@ -113,9 +113,18 @@ test('what was asked for in vain is asked for again, until it has come', async (
   t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: RK_STRICT_AT });
   const asked = () =>
     office.read(high).flatMap((event) => (event.kind === 'hs' && event.want.length > 0 ? [event.want] : []));
-  low.repair.noteLost(HIGH, 'm1');
-  low.repair.noteLost(HIGH, 'm2');
+  low._lost.set(HIGH, new Set(['m1', 'm2']));
+  const { intercept } = office;
+  let refusals = 0;
+  office.intercept = () => {
+    refusals++;
+    throw refused();
+  };
   low.repair.renewDeferred();
+  await until(() => refusals > 0);
+  for (let turn = 0; turn < 20; turn++) await setImmediate();
+  office.intercept = intercept;
+  t.mock.timers.tick(30_000);
   await until(() => low.repair.takeLost(HIGH).length === 0);
   assert.deepEqual(asked(), [['m1', 'm2']]);
 

@@ -73,9 +73,14 @@ export function sessionRepair(c: Needs): SessionRepairApi {
 
   /** Only one side may start the new session, or the two would swap handshakes for ever. */
   async function ask(peer: string): Promise<void> {
-    if (c.userId < peer) return ping(c, peer);
-    const want = c.repair.takeLost(peer);
-    if (await c.repair.requestRekey(peer, want)) c.repair.forgetLost(peer, want);
+    try {
+      if (c.userId < peer) return await ping(c, peer);
+      const want = c.repair.takeLost(peer);
+      if (await c.repair.requestRekey(peer, want)) c.repair.forgetLost(peer, want);
+    } finally {
+      // The question may not have left, and the answer may be lost.
+      askAgainLater(peer);
+    }
   }
 
   async function rebuild(peer: string): Promise<void> {
@@ -84,7 +89,7 @@ export function sessionRepair(c: Needs): SessionRepairApi {
   }
 
   function askAgainLater(peer: string): void {
-    if (askingAgain.has(peer)) return;
+    if (askingAgain.has(peer) || !c._lost.has(peer)) return;
     askingAgain.add(peer);
     after(c.repair.takeLost(peer).length > 0 ? ASK_FOR_REST_MS : ASK_AGAIN_MS, () => {
       askingAgain.delete(peer);
@@ -173,7 +178,6 @@ export function sessionRepair(c: Needs): SessionRepairApi {
           if (times >= MAX_ASKS) drop(peerId, msgId);
           else asked.set(`${peerId}|${msgId}`, { at: Date.now(), times });
         }
-        if (msgIds.length > 0) askAgainLater(peerId);
       },
 
       renewSession(peer, deviceId, roomId) {
