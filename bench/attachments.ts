@@ -67,18 +67,14 @@ async function bareDownload(client: TarveskClient, mediaId: string, size: number
   return whole;
 }
 
-async function startClient() {
-  const { folder, remove } = temporaryFolder();
+async function startClient(): Promise<TarveskClient> {
+  const folder = temporaryFolder();
   const [user] = withStore(folder, (store) => addUsers(store, 1));
   const homeserver = await startHomeserver(folder);
   const baseUrl = `http://127.0.0.1:${homeserver.port}`;
   const client = new TarveskClient({ name: 'anna', userId: user?.userId ?? '', baseUrl });
   client.token = user?.token ?? null;
-  const close = async () => {
-    await homeserver.stop();
-    remove();
-  };
-  return { client, close };
+  return client;
 }
 
 /** Measured first: later the process has memory to spare. */
@@ -123,9 +119,7 @@ async function speedRows(client: TarveskClient, bytes: Uint8Array): Promise<Benc
 }
 
 export async function run(): Promise<BenchRow[]> {
-  const { client, close } = await startClient();
+  const client = await startClient();
   const bytes = randomFile(SIZE);
-  const rows = [...(await memoryRows(client, bytes)), ...(await speedRows(client, bytes))];
-  await close();
-  return rows;
+  return [...(await memoryRows(client, bytes)), ...(await speedRows(client, bytes))];
 }

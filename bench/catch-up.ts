@@ -5,7 +5,14 @@ import { setTimeout } from 'node:timers/promises';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { type EkPayload, ekDecrypt, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
 import { collectGarbage } from '@tarvesk/platform';
-import { addUsers, startHomeserver, temporaryFolder, type User, withStore } from './homeserver/process.ts';
+import {
+  addUsers,
+  endAll,
+  startHomeserver,
+  temporaryFolder,
+  type User,
+  withStore,
+} from './homeserver/process.ts';
 import { type BenchRow, beside, median } from './row.ts';
 
 const MESSAGES = 10_000;
@@ -60,7 +67,7 @@ async function bareMs(pages: readonly string[], file: string): Promise<number> {
 
 /** A homeserver with a backlog for a device that was there before: a new one would start at its end. */
 async function backlog(messages: number) {
-  const { folder, remove } = temporaryFolder();
+  const folder = temporaryFolder();
   const prepared = withStore(folder, (store) => {
     const [anna, boris] = addUsers(store, 2);
     if (!anna || !boris) throw new Error('no accounts');
@@ -77,19 +84,11 @@ async function backlog(messages: number) {
     return { anna, boris, start, end: store.seq };
   });
   const homeserver = await startHomeserver(folder);
-  return {
-    ...prepared,
-    folder,
-    baseUrl: `http://127.0.0.1:${homeserver.port}`,
-    async close() {
-      await homeserver.stop();
-      remove();
-    },
-  };
+  return { ...prepared, folder, baseUrl: `http://127.0.0.1:${homeserver.port}` };
 }
 
 async function catchUp(messages: number, onStored: () => void = () => {}) {
-  const { anna, boris, start, end, folder, baseUrl, close } = await backlog(messages);
+  const { anna, boris, start, end, folder, baseUrl } = await backlog(messages);
   const client = new TarveskClient({ name: 'Анна', userId: anna.userId, baseUrl, deviceId: DEVICE });
   await client.init();
   client.token = anna.token;
@@ -122,7 +121,7 @@ async function catchUp(messages: number, onStored: () => void = () => {}) {
   }
   const ms = performance.now() - from;
   client.disconnectRealtime();
-  await close();
+  await endAll();
   return { ms, bare };
 }
 

@@ -1,5 +1,4 @@
 /** A dead-drop node beside a bare server that writes the same files, both as programs of their own. */
-import { mkdirSync } from 'node:fs';
 import { Agent, request } from 'node:http';
 import { join } from 'node:path';
 import { randomBytes } from '@tarvesk/crypto/bytes';
@@ -7,10 +6,15 @@ import { msgIdOf } from '@tarvesk/network';
 import { PROGRAMS } from '../build/programs.ts';
 import { layProgram, versionOf } from '../build/release/lay-program.ts';
 import { freePort } from '../tests/ports.ts';
-import { type Program, residentBytes, startProgram, temporaryFolder } from './homeserver/process.ts';
-import { type BenchRow, beside, median } from './row.ts';
+import {
+  type Program,
+  residentBytes,
+  startBare,
+  startProgram,
+  temporaryFolder,
+} from './homeserver/process.ts';
+import { type BenchRow, beside, inTurn, median } from './row.ts';
 
-const BARE = new URL('./bare-packets.ts', import.meta.url).pathname;
 const SENDERS = 32;
 const ROUND_MS = 1000;
 const ROUNDS = 3;
@@ -66,11 +70,10 @@ async function compare(
   [node, bare]: readonly [Program, Program],
   job: (port: number, sender: number) => Promise<void>,
 ): Promise<BenchRow> {
-  const rates = { node: [] as number[], bare: [] as number[] };
-  for (let round = 0; round < ROUNDS; round++) {
-    rates.node.push(await rateOf((sender) => job(node.port, sender)));
-    rates.bare.push(await rateOf((sender) => job(bare.port, sender)));
-  }
+  const rates = await inTurn(ROUNDS, {
+    node: () => rateOf((sender) => job(node.port, sender)),
+    bare: () => rateOf((sender) => job(bare.port, sender)),
+  });
   return beside(name, '/s', median(rates.node), median(rates.bare));
 }
 
@@ -90,36 +93,20 @@ async function startNode(folder: string): Promise<Program> {
   });
 }
 
-async function startBare(folder: string): Promise<Program> {
-  mkdirSync(folder);
-  const port = await freePort();
-  return startProgram(BARE, port, { PORT: String(port), FOLDER: folder });
-}
-
 export async function run(): Promise<BenchRow[]> {
-  const { folder, remove } = temporaryFolder();
-  const programs: Program[] = [];
-  try {
-    const node = await startNode(folder);
-    programs.push(node);
-    const bare = await startBare(join(folder, 'bare'));
-    programs.push(bare);
-    await new Promise((next) => setTimeout(next, IDLE_MS));
-    const [value, floor] = [residentBytes(node) / 1e6, residentBytes(bare) / 1e6];
-    const memory = beside('node: idle memory', 'MB', value, floor, 'under 70 MB');
+  const node = await startNode(temporaryFolder());
+  const bare = await startBare(new URL('bare-packets.ts', import.meta.url), { FOLDER: temporaryFolder() });
+  await new Promise((next) => setTimeout(next, IDLE_MS));
+  const [value, floor] = [residentBytes(node) / 1e6, residentBytes(bare) / 1e6];
+  const memory = beside('node: idle memory', 'MB', value, floor, 'under 70 MB');
 
-    for (let i = 0; i < WAITING; i++) await put(node.port, 'read');
-    const both = [node, bare] as const;
-    return [
-      memory,
-      await compare('node: packets stored, safe on disk', both, (port, sender) => put(port, `box-${sender}`)),
-      await compare(`node: mailboxes of ${WAITING} packets read`, both, (port) =>
-        send(port, 'POST', '/dd/poll', '{"mailbox":"read"}'),
-      ),
-    ];
-  } finally {
-    for (const program of programs) await program.stop();
-    agent.destroy();
-    remove();
-  }
+  for (let i = 0; i < WAITING; i++) await put(node.port, 'read');
+  const both = [node, bare] as const;
+  return [
+    memory,
+    await compare('node: packets stored, safe on disk', both, (port, sender) => put(port, `box-${sender}`)),
+    await compare(`node: mailboxes of ${WAITING} packets read`, both, (port) =>
+      send(port, 'POST', '/dd/poll', '{"mailbox":"read"}'),
+    ),
+  ];
 }

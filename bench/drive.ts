@@ -50,51 +50,43 @@ async function rate(chunks: readonly Buffer[], work: (chunk: Buffer) => Promise<
 const fresh = (count: number, bytes: number): Buffer[] =>
   Array.from({ length: count }, () => randomBytes(bytes));
 
-async function putAndGet(targets: readonly Target[], count: number, bytes: number): Promise<number[][]> {
-  const rates: number[][] = targets.map(() => []);
-  for (const [at, { put, get }] of targets.entries()) {
-    const chunks = fresh(count, bytes);
-    const ids = new Map<Buffer, string>(chunks.map((chunk) => [chunk, bytesToHex(blake3(chunk))]));
-    rates[at]?.push(await rate(chunks, (chunk) => request(put, chunk)));
-    rates[at]?.push(await rate(chunks, (chunk) => request(get + ids.get(chunk))));
-  }
-  return rates;
+/** Chunks a second, put and then read. */
+async function putAndGet({ put, get }: Target, count: number, bytes: number): Promise<[number, number]> {
+  const chunks = fresh(count, bytes);
+  const ids = new Map<Buffer, string>(chunks.map((chunk) => [chunk, bytesToHex(blake3(chunk))]));
+  return [
+    await rate(chunks, (chunk) => request(put, chunk)),
+    await rate(chunks, (chunk) => request(get + ids.get(chunk))),
+  ];
+}
+
+async function startTarget(env: Record<string, string>): Promise<Target> {
+  const port = await freePort();
+  await startProgram(import.meta.filename, port, { DD_PORT: String(port), ...env });
+  return { put: `http://127.0.0.1:${port}/drive/put`, get: `http://127.0.0.1:${port}/drive/get/` };
 }
 
 export async function run(): Promise<BenchRow[]> {
-  const [own, bare] = [temporaryFolder(), temporaryFolder()];
-  const [port, barePort] = [await freePort(), await freePort()];
-  const env = { DD_DATA: own.folder, DD_HOST: '127.0.0.1', DD_DRIVE: '1', DD_DRIVE_RF: '2', DD_BOOT: '0' };
-  const off = { DD_DRIVE_ECON_URL: 'off', DD_AUTOUPDATE: '0', DD_PORT: String(port) };
-  const programs = [
-    await startProgram(import.meta.filename, port, { ...env, ...off }),
-    await startProgram(import.meta.filename, barePort, { BARE_PORT: String(barePort), FOLDER: bare.folder }),
-  ];
-  const [node, floor] = [port, barePort].map((at) => ({
-    put: `http://127.0.0.1:${at}/drive/put`,
-    get: `http://127.0.0.1:${at}/drive/get/`,
-  })) as [Target, Target];
-  try {
-    // First, while there is nothing else to heal.
-    const filling = await whileHealing(node);
-    const rows: BenchRow[] = [];
-    for (const [name, count, bytes] of [
-      ['64 KiB', 1000, 64 * KIB],
-      ['2 MiB', 60, 2 * MIB],
-    ] as const) {
-      const rounds: number[][][] = [];
-      for (let round = 0; round < ROUNDS; round++) rounds.push(await putAndGet([node, floor], count, bytes));
-      const [unit, factor] = bytes < MIB ? ['/s', 1] : ['MiB/s', bytes / MIB];
-      for (const [at, kind] of ['put', 'read'].entries()) {
-        const of = (target: number) => rounds.map((rates) => (rates[target]?.[at] ?? 0) * factor);
-        rows.push(besideRounds(`chunks of ${name} ${kind}`, unit, of(0), of(1), '>= 0.7'));
-      }
+  const env = { DD_DATA: temporaryFolder(), DD_HOST: '127.0.0.1', DD_DRIVE: '1', DD_DRIVE_RF: '2' };
+  const node = await startTarget({ ...env, DD_BOOT: '0', DD_DRIVE_ECON_URL: 'off', DD_AUTOUPDATE: '0' });
+  const floor = await startTarget({ BARE_FOLDER: temporaryFolder() });
+  // First, while there is nothing else to heal.
+  const filling = await whileHealing(node);
+  const rows: BenchRow[] = [];
+  for (const [name, count, bytes] of [
+    ['64 KiB', 1000, 64 * KIB],
+    ['2 MiB', 60, 2 * MIB],
+  ] as const) {
+    const rounds: [number, number][][] = [];
+    for (let round = 0; round < ROUNDS; round++)
+      rounds.push([await putAndGet(node, count, bytes), await putAndGet(floor, count, bytes)]);
+    const [unit, factor] = bytes < MIB ? ['/s', 1] : ['MiB/s', bytes / MIB];
+    for (const [at, kind] of ['put', 'read'].entries()) {
+      const of = (target: number) => rounds.map((rates) => (rates[target]?.[at] ?? 0) * factor);
+      rows.push(besideRounds(`chunks of ${name} ${kind}`, unit, of(0), of(1), '>= 0.7'));
     }
-    return [...rows, filling];
-  } finally {
-    for (const program of programs) await program.stop();
-    for (const { remove } of [own, bare]) remove();
   }
+  return [...rows, filling];
 }
 
 /** A drive of its own process, in memory. */
@@ -145,9 +137,9 @@ function serveBare(port: number, folder: string): void {
 }
 
 if (isMain(import.meta.url)) {
-  const { BARE_PORT, FOLDER = '' } = process.env;
+  const { DD_PORT, BARE_FOLDER } = process.env;
   // Healing starts soon, and the health document is never old.
   Object.assign(TIMING, { HEAL_MS: 1000, HEALTH_CACHE_MS: 0 });
-  if (BARE_PORT) serveBare(Number(BARE_PORT), FOLDER);
+  if (BARE_FOLDER) serveBare(Number(DD_PORT), BARE_FOLDER);
   else await import('../server-core/packages/deaddrop/src/console.ts').then(({ runConsole }) => runConsole());
 }

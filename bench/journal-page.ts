@@ -66,7 +66,7 @@ function prepareRoom(folder: string, posts: Posts): string {
 }
 
 export async function run(): Promise<BenchRow[]> {
-  const { folder, remove } = temporaryFolder();
+  const folder = temporaryFolder();
   const client = new TarveskClient({ name: 'user0', userId: `user0:${DOMAIN}`, baseUrl: '' });
   await client.init();
   const posts = await seal(client);
@@ -95,8 +95,6 @@ export async function run(): Promise<BenchRow[]> {
     times.opening.push(done - loaded);
     times.bare.push(end - done);
   }
-  await homeserver.stop();
-  remove();
 
   const rate = (ms: readonly number[]): number => (POSTS / median(ms)) * 1000;
   const floor = rate(times.bare);

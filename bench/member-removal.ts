@@ -37,7 +37,7 @@ function prepareGroup(folder: string, bundle: PublicBundle) {
 }
 
 export async function run(): Promise<BenchRow[]> {
-  const { folder, remove } = temporaryFolder();
+  const folder = temporaryFolder();
   const client = new TarveskClient({ name: 'owner', userId: `user0:${DOMAIN}`, baseUrl: '' });
   await client.init();
   const { identity, preKeys } = client;
@@ -69,8 +69,6 @@ export async function run(): Promise<BenchRow[]> {
     later.push(await removeNext());
     floors.push(await timed(sealAll));
   }
-  await homeserver.stop();
-  remove();
 
   const row = (name: string, value: number, floor: number): BenchRow =>
     beside(`removing one of ${MEMBERS} members, ${name}`, 'ms', value, floor);

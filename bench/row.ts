@@ -30,6 +30,20 @@ export const besideRounds = (
   ratio: median(values.map((value, round) => value / (floors[round] ?? 0))),
 });
 
+/** The figures of each work by round. They take turns, so that a busy machine slows them alike. */
+export async function inTurn<Name extends string>(
+  rounds: number,
+  works: Readonly<Record<Name, () => number | Promise<number>>>,
+): Promise<Record<Name, number[]>> {
+  const figures = {} as Record<Name, number[]>;
+  for (let round = 0; round < rounds; round++)
+    for (const name of Object.keys(works) as Name[]) {
+      figures[name] ??= [];
+      figures[name].push(await works[name]());
+    }
+  return figures;
+}
+
 export const median = (values: readonly number[]): number =>
   [...values].sort((a, b) => a - b)[values.length >> 1] ?? 0;
 

@@ -1,4 +1,5 @@
 /** `npm run bench [-- --json] [name …]`: prints each figure beside its floor; names choose groups. */
+import { endAll } from './homeserver/process.ts';
 import type { BenchRow } from './row.ts';
 
 const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
@@ -39,7 +40,10 @@ const short = (value: number): string => (value >= 100 ? value.toFixed(0) : valu
 
 for (const [name, load] of Object.entries(GROUPS)) {
   if (chosen.length > 0 && !chosen.includes(name)) continue;
-  for (const row of await (await load()).run()) {
+  const rows = await load()
+    .then(({ run }) => run())
+    .finally(endAll);
+  for (const row of rows) {
     const { unit, value, floor, ratio, aim } = row;
     if (asJson) console.log(JSON.stringify(row));
     else {

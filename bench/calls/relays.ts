@@ -48,45 +48,38 @@ async function start(script: string, folder: string): Promise<Program> {
 
 async function measure([road, script]: [Road, string], calls: number, folder: string) {
   const program = await start(script, folder);
-  try {
-    await talk(program, { road, calls, seconds: 1 });
-    const { sent, delays, cpu } = await talk(program, { road, calls, seconds: SECONDS });
-    const empty = residentBytes(program);
-    let full = empty;
-    await talk(program, { road, calls: IDLE_CALLS, seconds: 0 }, async () => {
-      full = residentBytes(program);
-    });
-    return {
-      perCpuSecond: delays.length / cpu,
-      cores: cpu / SECONDS,
-      late: percentile(delays, 0.99),
-      arrived: (10_000 * delays.length) / sent,
-      bytesPerCall: (full - empty) / IDLE_CALLS,
-    };
-  } finally {
-    await program.stop();
-  }
+  await talk(program, { road, calls, seconds: 1 });
+  const { sent, delays, cpu } = await talk(program, { road, calls, seconds: SECONDS });
+  const empty = residentBytes(program);
+  let full = empty;
+  await talk(program, { road, calls: IDLE_CALLS, seconds: 0 }, async () => {
+    full = residentBytes(program);
+  });
+  await program.stop();
+  return {
+    perCpuSecond: delays.length / cpu,
+    cores: cpu / SECONDS,
+    late: percentile(delays, 0.99),
+    arrived: (10_000 * delays.length) / sent,
+    bytesPerCall: (full - empty) / IDLE_CALLS,
+  };
 }
 
 export async function run(): Promise<BenchRow[]> {
-  const { folder, remove } = temporaryFolder();
+  const folder = temporaryFolder();
   ensureOwnCert(folder);
   const rows: BenchRow[] = [];
-  try {
-    for (const { name, calls, ours, floor } of ROADS) {
-      const [is, least] = [await measure(ours, calls, folder), await measure(floor, calls, folder)];
-      const row = (what: string, unit: string, of: keyof typeof is, aim?: string): BenchRow =>
-        beside(`${name}, ${what}`, unit, is[of], least[of], aim);
-      rows.push(
-        row('frames for each second of a core', '/s', 'perCpuSecond', '>= 0.8'),
-        row(`${calls} calls`, 'cores', 'cores', 'value <= 1'),
-        row(`${calls} calls, p99 delay`, 'ms', 'late', 'value <= 20'),
-        row(`${calls} calls, frames that arrived`, 'of 10,000', 'arrived', 'value >= 9990'),
-        row('memory of a silent call', 'bytes', 'bytesPerCall'),
-      );
-    }
-    return rows;
-  } finally {
-    remove();
+  for (const { name, calls, ours, floor } of ROADS) {
+    const [is, least] = [await measure(ours, calls, folder), await measure(floor, calls, folder)];
+    const row = (what: string, unit: string, of: keyof typeof is, aim?: string): BenchRow =>
+      beside(`${name}, ${what}`, unit, is[of], least[of], aim);
+    rows.push(
+      row('frames for each second of a core', '/s', 'perCpuSecond', '>= 0.8'),
+      row(`${calls} calls`, 'cores', 'cores', 'value <= 1'),
+      row(`${calls} calls, p99 delay`, 'ms', 'late', 'value <= 20'),
+      row(`${calls} calls, frames that arrived`, 'of 10,000', 'arrived', 'value >= 9990'),
+      row('memory of a silent call', 'bytes', 'bytesPerCall'),
+    );
   }
+  return rows;
 }

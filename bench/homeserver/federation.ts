@@ -2,14 +2,14 @@
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Sign, ed25519Verify } from '@tarvesk/crypto/primitives';
 import { freePort } from '../../tests/ports.ts';
-import { type BenchRow, beside, median } from '../row.ts';
+import { type BenchRow, beside, inTurn, median } from '../row.ts';
 import { pairUp, putLoad } from './load.ts';
-import { addUsers, type Program, startHomeserver, temporaryFolder, withStore } from './process.ts';
+import { addUsers, startHomeserver, temporaryFolder, type User, withStore } from './process.ts';
 
 const SENDERS = 200;
 const ROUNDS = 3;
 const ROUND = { seconds: 2, warmUpSeconds: 1, text: 'c'.repeat(700) };
-const DOMAINS = ['one.test', 'two.test'] as const;
+const DOMAINS = ['one.test', 'two.test'];
 
 /** Each message is signed by one process and checked by the other, so the slower of the two is the bound. */
 function signatureRate(): number {
@@ -28,29 +28,20 @@ function signatureRate(): number {
 }
 
 export async function run(): Promise<BenchRow[]> {
-  const folders = [temporaryFolder(), temporaryFolder()] as const;
-  const programs: Program[] = [];
-  try {
-    const ports = [await freePort(), await freePort()] as const;
-    const resolver = JSON.stringify(
-      Object.fromEntries(DOMAINS.map((domain, index) => [domain, `http://127.0.0.1:${ports[index]}`])),
-    );
-    const users = DOMAINS.map((domain, index) =>
-      withStore(folders[index === 0 ? 0 : 1].folder, (store) => addUsers(store, SENDERS, domain)),
-    );
-    for (const index of [0, 1] as const) {
-      const env = { TARVESK_DOMAIN: DOMAINS[index], TARVESK_RESOLVER: resolver };
-      programs.push(await startHomeserver(folders[index].folder, env, ports[index]));
-    }
-    const pairs = pairUp(users[0] ?? [], users[1] ?? []);
-    const rates: number[] = [];
-    for (let round = 0; round < ROUNDS; round++) {
-      const { received } = await putLoad({ ...ROUND, port: ports[0], recipientPort: ports[1], pairs });
-      rates.push(received / ROUND.seconds);
-    }
-    return [beside('messages between two homeservers', '/s', median(rates), signatureRate())];
-  } finally {
-    for (const program of programs) await program.stop();
-    for (const { remove } of folders) remove();
+  const servers = await Promise.all(
+    DOMAINS.map(async (domain) => ({ domain, port: await freePort(), folder: temporaryFolder() })),
+  );
+  const addresses = servers.map(({ domain, port }) => [domain, `http://127.0.0.1:${port}`]);
+  const TARVESK_RESOLVER = JSON.stringify(Object.fromEntries(addresses));
+  const users: User[][] = [];
+  for (const { domain, port, folder } of servers) {
+    users.push(withStore(folder, (store) => addUsers(store, SENDERS, domain)));
+    await startHomeserver(folder, { TARVESK_DOMAIN: domain, TARVESK_RESOLVER }, port);
   }
+  const pairs = pairUp(users[0] ?? [], users[1] ?? []);
+  const [port = 0, recipientPort = 0] = servers.map((server) => server.port);
+  const { rates } = await inTurn(ROUNDS, {
+    rates: async () => (await putLoad({ ...ROUND, port, recipientPort, pairs })).received / ROUND.seconds,
+  });
+  return [beside('messages between two homeservers', '/s', median(rates), signatureRate())];
 }

@@ -2,15 +2,15 @@
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import type { Store } from '@tarvesk/server';
-import { freePort, listen } from '../../tests/ports.ts';
-import { type BenchRow, beside, besideRounds, median, percentile } from '../row.ts';
+import { listen } from '../../tests/ports.ts';
+import { type BenchRow, beside, besideRounds, inTurn, median, percentile } from '../row.ts';
 import { type Pair, pairUp, putLoad } from './load.ts';
 import {
   addUsers,
   bytesWritten,
   type Program,
+  startBare,
   startHomeserver,
-  startProgram,
   temporaryFolder,
   withStore,
 } from './process.ts';
@@ -22,7 +22,6 @@ const MANY_ROWS = 1_000_000;
 /** The ciphertext of a short text, as the client library pads and encodes it. */
 const TEXT = 'c'.repeat(700);
 const ROUND = { seconds: 2, warmUpSeconds: 1, text: TEXT };
-const FLOOR = new URL('floor.ts', import.meta.url).pathname;
 
 /** History as it grows over the years, spread over the recipients. */
 export function addHistory(store: Store, userIds: readonly string[], rows: number): void {
@@ -81,41 +80,28 @@ async function loopbackRoundTrip(): Promise<number> {
 
 export async function run(): Promise<BenchRow[]> {
   const [few, many, bare] = [temporaryFolder(), temporaryFolder(), temporaryFolder()];
-  const programs: Program[] = [];
-  try {
-    const [fewPairs, manyPairs] = [prepare(few.folder, FEW_ROWS), prepare(many.folder, MANY_ROWS)];
-    const small = await startHomeserver(few.folder);
-    const large = await startHomeserver(many.folder);
-    const port = await freePort();
-    const floor = await startProgram(FLOOR, port, {
-      PORT: String(port),
-      DATABASE: join(bare.folder, 'floor.sqlite'),
-    });
-    programs.push(small, large, floor);
+  const [fewPairs, manyPairs] = [prepare(few, FEW_ROWS), prepare(many, MANY_ROWS)];
+  const small = await startHomeserver(few);
+  const large = await startHomeserver(many);
+  const DATABASE = join(bare, 'floor.sqlite');
+  const floor = await startBare(new URL('floor.ts', import.meta.url), { DATABASE });
+  const rates = await inTurn(ROUNDS, {
+    floor: () => rateOf(floor, fewPairs),
+    small: () => rateOf(small, fewPairs),
+    large: () => rateOf(large, manyPairs),
+  });
 
-    // In turn, so that a busy machine slows them alike.
-    const rates = { small: [] as number[], large: [] as number[], floor: [] as number[] };
-    for (let round = 0; round < ROUNDS; round++) {
-      rates.floor.push(await rateOf(floor, fewPairs));
-      rates.small.push(await rateOf(small, fewPairs));
-      rates.large.push(await rateOf(large, manyPairs));
-    }
-
-    const before = bytesWritten(small);
-    const half = { ...ROUND, port: small.port, pairs: fewPairs, rate: median(rates.small) / 2 / SENDERS };
-    const calm = await putLoad(half);
-    const written = (bytesWritten(small) ?? 0) - (before ?? 0);
-    const stored = (calm.answered / ROUND.seconds) * (ROUND.seconds + ROUND.warmUpSeconds);
-    const delay = percentile(calm.delays, 0.99);
-    return [
-      besideRounds('direct messages', '/s', rates.small, rates.floor, '>= 0.6'),
-      besideRounds('the same with 1,000,000 stored rows', '/s', rates.large, rates.small, '>= 0.9'),
-      beside('delay at half that rate, p99', 'ms', delay, await loopbackRoundTrip(), 'value < 25 ms'),
-      // Each message changes a whole page of the index over message ids, since those are random.
-      beside('written to disk for each message', 'bytes', written / stored, TEXT.length + 150, '<= 20'),
-    ];
-  } finally {
-    for (const program of programs) await program.stop();
-    for (const { remove } of [few, many, bare]) remove();
-  }
+  const before = bytesWritten(small);
+  const half = { ...ROUND, port: small.port, pairs: fewPairs, rate: median(rates.small) / 2 / SENDERS };
+  const calm = await putLoad(half);
+  const written = (bytesWritten(small) ?? 0) - (before ?? 0);
+  const stored = (calm.answered / ROUND.seconds) * (ROUND.seconds + ROUND.warmUpSeconds);
+  const delay = percentile(calm.delays, 0.99);
+  return [
+    besideRounds('direct messages', '/s', rates.small, rates.floor, '>= 0.6'),
+    besideRounds('the same with 1,000,000 stored rows', '/s', rates.large, rates.small, '>= 0.9'),
+    beside('delay at half that rate, p99', 'ms', delay, await loopbackRoundTrip(), 'value < 25 ms'),
+    // Each message changes a whole page of the index over message ids, since those are random.
+    beside('written to disk for each message', 'bytes', written / stored, TEXT.length + 150, '<= 20'),
+  ];
 }

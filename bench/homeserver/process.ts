@@ -22,16 +22,26 @@ export interface User {
   readonly token: string;
 }
 
-export function temporaryFolder(): { folder: string; remove(): void } {
-  const folder = mkdtempSync(join(tmpdir(), 'bench-'));
-  return { folder, remove: () => rmSync(folder, { recursive: true, force: true }) };
+const programs: Program[] = [];
+const folders: string[] = [];
+
+/** Ends all programs and removes all folders. The runner calls it after each group, also after one that failed. */
+export async function endAll(): Promise<void> {
+  for (const program of programs.splice(0)) await program.stop();
+  for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true });
 }
 
-export const running = (child: ChildProcess, port: number): Program => ({
-  port,
-  child,
-  stop: () => kill(child),
-});
+export function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'));
+  folders.push(folder);
+  return folder;
+}
+
+export function running(child: ChildProcess, port: number): Program {
+  const program = { port, child, stop: () => kill(child) };
+  programs.push(program);
+  return program;
+}
 
 /** Ready once a request is answered. */
 export async function startProgram(
@@ -40,16 +50,22 @@ export async function startProgram(
   env: Record<string, string>,
 ): Promise<Program> {
   const child = spawn(process.execPath, [script], { env, stdio: ['ignore', 'ignore', 'inherit'] });
+  const program = running(child, port);
   for (;;) {
     if (child.exitCode !== null) throw new Error(`${script} ended with ${child.exitCode}`);
     const answer = await fetch(`http://127.0.0.1:${port}/health`).catch(() => null);
     if (answer) {
       await answer.arrayBuffer();
-      break;
+      return program;
     }
     await new Promise((next) => setTimeout(next, 5));
   }
-  return running(child, port);
+}
+
+/** A floor: a script beside the measurement, which listens on `PORT`. */
+export async function startBare(script: URL, env: Record<string, string> = {}): Promise<Program> {
+  const port = await freePort();
+  return startProgram(script.pathname, port, { PORT: String(port), ...env });
 }
 
 export async function startHomeserver(

@@ -1,6 +1,6 @@
 /** Rooms: posts to many members, whatever the length of the journal, and its newest page. */
 import type { Store } from '@tarvesk/server';
-import { type BenchRow, beside, besideRounds, median } from '../row.ts';
+import { type BenchRow, beside, besideRounds, inTurn, median } from '../row.ts';
 import { HttpLine } from './http-line.ts';
 import { pairUp, putLoad } from './load.ts';
 import { openSockets } from './open-sockets.ts';
@@ -47,7 +47,8 @@ function addPosts(store: Store, from: string, count: number): void {
   });
 }
 
-async function startRoom(folder: string, posts: number): Promise<Room> {
+async function startRoom(posts: number): Promise<Room> {
+  const folder = temporaryFolder();
   const users = withStore(folder, (store) => {
     const added = addUsers(store, MEMBERS);
     addGroup(store, added);
@@ -109,31 +110,19 @@ async function pageTime({ program: { port }, users }: Room): Promise<number> {
 }
 
 export async function run(): Promise<BenchRow[]> {
-  const folders = [temporaryFolder(), temporaryFolder()] as const;
-  const rooms: Room[] = [];
-  try {
-    const small = await startRoom(folders[0].folder, FEW_POSTS);
-    rooms.push(small);
-    const large = await startRoom(folders[1].folder, MANY_POSTS);
-    rooms.push(large);
-    const [smallPage, largePage] = [await pageTime(small), await pageTime(large)];
-
-    // In turn, so that a busy machine slows them alike.
-    const rates = { direct: [] as number[], small: [] as number[], large: [] as number[] };
-    for (let round = 0; round < ROUNDS; round++) {
-      rates.direct.push(await directRate(small));
-      rates.small.push(await postRate(small));
-      rates.large.push(await postRate(large));
-    }
-    const direct = 'posts to 1,000 members, 100 connected, beside direct messages';
-    const page = 'newest page of 1,000,000 posts, beside that of 1,000';
-    return [
-      besideRounds(direct, '/s', rates.small, rates.direct),
-      besideRounds('the same with 1,000,000 posts in the journal', '/s', rates.large, rates.small, '>= 0.9'),
-      beside(page, 'ms', largePage, smallPage, '<= 1.2'),
-    ];
-  } finally {
-    for (const { program } of rooms) await program.stop();
-    for (const { remove } of folders) remove();
-  }
+  const small = await startRoom(FEW_POSTS);
+  const large = await startRoom(MANY_POSTS);
+  const [smallPage, largePage] = [await pageTime(small), await pageTime(large)];
+  const rates = await inTurn(ROUNDS, {
+    direct: () => directRate(small),
+    small: () => postRate(small),
+    large: () => postRate(large),
+  });
+  const direct = 'posts to 1,000 members, 100 connected, beside direct messages';
+  const page = 'newest page of 1,000,000 posts, beside that of 1,000';
+  return [
+    besideRounds(direct, '/s', rates.small, rates.direct),
+    besideRounds('the same with 1,000,000 posts in the journal', '/s', rates.large, rates.small, '>= 0.9'),
+    beside(page, 'ms', largePage, smallPage, '<= 1.2'),
+  ];
 }

@@ -1,13 +1,12 @@
 /** The memory of many open, idle client connections, beside bare WebSockets. */
-import { freePort } from '../../tests/ports.ts';
 import { type BenchRow, beside, median } from '../row.ts';
 import { openSockets } from './open-sockets.ts';
 import {
   addUsers,
   type Program,
   residentBytes,
+  startBare,
   startHomeserver,
-  startProgram,
   temporaryFolder,
   withStore,
 } from './process.ts';
@@ -15,7 +14,6 @@ import {
 const SOCKETS = 10_000;
 /** Garbage of the connecting, not yet collected, would hide what the sockets hold. */
 const SMALL_NURSERY = { NODE_OPTIONS: '--max-semi-space-size=1' };
-const BARE = new URL('bare-sockets.ts', import.meta.url).pathname;
 
 /** Resident bytes for each socket, once the connections have settled. */
 async function bytesEach(program: Program, paths: readonly string[]): Promise<number> {
@@ -33,22 +31,12 @@ async function bytesEach(program: Program, paths: readonly string[]): Promise<nu
 }
 
 export async function run(): Promise<BenchRow[]> {
-  const { folder, remove } = temporaryFolder();
-  const programs: Program[] = [];
-  try {
-    const users = withStore(folder, (store) => addUsers(store, SOCKETS));
-    const port = await freePort();
-    const [homeserver, bare] = [
-      await startHomeserver(folder, SMALL_NURSERY),
-      await startProgram(BARE, port, { PORT: String(port), ...SMALL_NURSERY }),
-    ];
-    programs.push(homeserver, bare);
-    const paths = users.map(({ token }) => `/_tarvesk/ws?token=${token}&device=idle&ack=1&since=0`);
-    const floor = await bytesEach(bare, paths);
-    const value = await bytesEach(homeserver, paths);
-    return [beside('memory of an idle client socket', 'bytes', value, floor, '<= 1.5')];
-  } finally {
-    for (const program of programs) await program.stop();
-    remove();
-  }
+  const folder = temporaryFolder();
+  const users = withStore(folder, (store) => addUsers(store, SOCKETS));
+  const homeserver = await startHomeserver(folder, SMALL_NURSERY);
+  const bare = await startBare(new URL('bare-sockets.ts', import.meta.url), SMALL_NURSERY);
+  const paths = users.map(({ token }) => `/_tarvesk/ws?token=${token}&device=idle&ack=1&since=0`);
+  const floor = await bytesEach(bare, paths);
+  const value = await bytesEach(homeserver, paths);
+  return [beside('memory of an idle client socket', 'bytes', value, floor, '<= 1.5')];
 }

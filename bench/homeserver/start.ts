@@ -1,5 +1,5 @@
 /** From the start of the process to its first answer, with a long history and with an empty store. */
-import { type BenchRow, beside, median } from '../row.ts';
+import { type BenchRow, beside, inTurn, median } from '../row.ts';
 import { addHistory } from './messages.ts';
 import { startHomeserver, temporaryFolder, withStore } from './process.ts';
 
@@ -16,18 +16,12 @@ async function millisecondsToStart(folder: string): Promise<number> {
 
 export async function run(): Promise<BenchRow[]> {
   const [empty, full] = [temporaryFolder(), temporaryFolder()];
-  try {
-    const users = Array.from({ length: 200 }, (_, index) => `user${index}:bench.test`);
-    withStore(full.folder, (store) => addHistory(store, users, ROWS));
-    const times = { empty: [] as number[], full: [] as number[] };
-    for (let round = 0; round < ROUNDS; round++) {
-      times.empty.push(await millisecondsToStart(empty.folder));
-      times.full.push(await millisecondsToStart(full.folder));
-    }
-    const [value, floor] = [median(times.full), median(times.empty)];
-    return [beside('start with 1,000,000 stored rows', 'ms', value, floor, 'under 1000 ms more')];
-  } finally {
-    empty.remove();
-    full.remove();
-  }
+  const users = Array.from({ length: 200 }, (_, index) => `user${index}:bench.test`);
+  withStore(full, (store) => addHistory(store, users, ROWS));
+  const times = await inTurn(ROUNDS, {
+    empty: () => millisecondsToStart(empty),
+    full: () => millisecondsToStart(full),
+  });
+  const [value, floor] = [median(times.full), median(times.empty)];
+  return [beside('start with 1,000,000 stored rows', 'ms', value, floor, 'under 1000 ms more')];
 }
