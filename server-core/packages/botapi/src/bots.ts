@@ -42,26 +42,10 @@ export interface Wish {
   readonly creator: string;
 }
 
-export interface Bots {
-  readonly running: ReadonlyMap<number, RunningBot>;
-  /** Registers the account and starts the bot. Errors carry the status for an HTTP answer. */
-  create(wish: Wish): Promise<Bot>;
-  /** The former token stops working at once. */
-  renewToken(bot: Bot): string;
-  /** The account stays registered on the homeserver. */
-  remove(bot: Bot): void;
-  /** Puts every stored bot to work. They connect on their own, also when the homeserver comes later. */
-  restart(hear: FatherEar): void;
-  /** Makes the father bot when there is none. */
-  openFather(father: Pick<NewBot, 'login' | 'name'>): Promise<void>;
-  /** Takes nothing new. What programs are sending still ends well. */
-  disconnect(): void;
-  end(): void;
-}
-
+export type Bots = ReturnType<typeof createBots>;
 export type FatherEar = (event: ClientEvent, father: RunningBot) => void;
 
-export function createBots(needs: BotsNeeds): Bots {
+export function createBots(needs: BotsNeeds) {
   const { store, polls, domain, inviteCode, now, log } = needs;
   const running = new Map<number, RunningBot>();
   /** Accounts that are being made now. */
@@ -176,9 +160,10 @@ export function createBots(needs: BotsNeeds): Bots {
   }
 
   return {
-    running,
+    running: running as ReadonlyMap<number, RunningBot>,
 
-    async create(wish) {
+    /** Registers the account and starts the bot. Errors carry the status for an HTTP answer. */
+    async create(wish: Wish): Promise<Bot> {
       const login = wish.login.trim().toLowerCase();
       if (!LOGIN.test(login)) throw new AppError('login: 3–32 символа [a-z0-9_]', { status: 400 });
       if (needs.reserved.has(userIdOf(login))) throw new AppError('это имя занять нельзя', { status: 409 });
@@ -186,20 +171,23 @@ export function createBots(needs: BotsNeeds): Bots {
       return make(login, (wish.name || login).trim(), 'bot', wish);
     },
 
-    renewToken({ id }) {
+    /** The former token stops working at once. */
+    renewToken({ id }: Bot) {
       const token = store.renewToken(id);
       polls.wake(id);
       return token;
     },
 
-    remove({ id }) {
+    /** The account stays registered on the homeserver. */
+    remove({ id }: Bot) {
       disconnect(id);
       end(id);
       store.deleteBot(id);
       polls.wake(id);
     },
 
-    restart(hear) {
+    /** Puts every stored bot to work. They connect on their own, also when the homeserver comes later. */
+    restart(hear: FatherEar) {
       hearFather = hear;
       const restored = [...store.bots('father'), ...store.bots('bot')].flatMap((bot) => restore(bot) ?? []);
       void inParallel(restored, CONNECTING, async (bot) => {
@@ -209,7 +197,8 @@ export function createBots(needs: BotsNeeds): Bots {
       }).catch((error) => log(`⚠ ${errorMessage(error)}`));
     },
 
-    async openFather({ login, name }) {
+    /** Makes the father bot when there is none. */
+    async openFather({ login, name }: Pick<NewBot, 'login' | 'name'>) {
       if (store.bots('father').length > 0) return;
       try {
         const father = await make(login, name, 'father', {});
@@ -219,6 +208,7 @@ export function createBots(needs: BotsNeeds): Bots {
       }
     },
 
+    /** Takes nothing new. What programs are sending still ends well. */
     disconnect() {
       for (const id of running.keys()) disconnect(id);
     },

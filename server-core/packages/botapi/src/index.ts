@@ -1,13 +1,11 @@
 /** The bot API: outside programs talk as bots of one homeserver, over plain HTTP with JSON. */
-import type { Server } from 'node:http';
-import { createHandler, openServiceAt, type Service, ServiceRequest } from '@tarvesk/service';
+import { createHandler, openServiceAt, ServiceRequest } from '@tarvesk/service';
 import { createBots } from './bots.ts';
 import { createDialogue } from './father/dialogue.ts';
 import { createFather, FATHER_LOGIN, FATHER_NAME } from './father/index.ts';
 import { createPolls } from './polls.ts';
 import { botRoutes, failure } from './routes.ts';
-import type { RunningBot } from './running-bot.ts';
-import { type BotStore, openBotStore } from './store.ts';
+import { openBotStore } from './store.ts';
 
 const LOOK_MS = 60_000;
 const FATHER = { login: FATHER_LOGIN, name: FATHER_NAME };
@@ -39,19 +37,12 @@ export interface BotApiOptions {
   readonly log?: (line: string) => void;
 }
 
-export interface BotApi extends Pick<Service, 'ports' | 'boundPorts' | 'closeAll' | 'closed'> {
-  readonly port: number;
-  readonly server: Server;
-  readonly db: BotStore['database'];
-  readonly clients: ReadonlyMap<number, RunningBot>;
-}
-
 /** What the thread of the bot API tells its homeserver. It is told to end by any message. */
 export type BotApiNotice =
   { readonly port: number } | { readonly failed: string } | { readonly isUnneeded: true };
 
 /** Completes once every bot is at work. Fails, with nothing left open, when the port can't be had. */
-export async function startBotApi(options: BotApiOptions): Promise<BotApi> {
+export async function startBotApi(options: BotApiOptions) {
   const {
     port = 8840,
     dbPath,

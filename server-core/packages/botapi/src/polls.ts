@@ -1,14 +1,8 @@
 /** Bot programs that wait for their next update. */
 
-export interface Polls {
-  /** Resolves when something comes for the bot, the time is up, or the caller has gone. */
-  wait(botId: number, ms: number, gone: AbortSignal): Promise<void>;
-  wake(botId: number): void;
-  /** Answers all of them now, and whoever comes later at once. */
-  end(): void;
-}
+export type Polls = ReturnType<typeof createPolls>;
 
-export function createPolls(): Polls {
+export function createPolls() {
   const waiting = new Map<number, Set<() => void>>();
   let ended = false;
 
@@ -20,8 +14,9 @@ export function createPolls(): Polls {
 
   return {
     wake,
-    wait: (botId, ms, gone) =>
-      new Promise((resolve) => {
+    /** Resolves when something comes for the bot, the time is up, or the caller has gone. */
+    wait: (botId: number, ms: number, gone: AbortSignal) =>
+      new Promise<void>((resolve) => {
         if (ended || gone.aborted) return resolve();
         const all = waiting.get(botId) ?? new Set();
         waiting.set(botId, all);
@@ -36,6 +31,7 @@ export function createPolls(): Polls {
         gone.addEventListener('abort', done);
         all.add(done);
       }),
+    /** Answers all of them now, and whoever comes later at once. */
     end() {
       ended = true;
       for (const botId of [...waiting.keys()]) wake(botId);

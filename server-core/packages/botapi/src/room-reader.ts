@@ -20,18 +20,7 @@ interface ReaderNeeds {
   readonly log: (line: string) => void;
 }
 
-export interface RoomReader {
-  /** After each connect, and when a key has come. */
-  catchUp(): void;
-  /** `headR`: the room's last post before the bot came; older homeservers don't tell. */
-  joined(roomId: string, headR?: number): void;
-  left(roomId: string): void;
-  /** A post came live. One that doesn't follow the last known number leaves a gap to read. */
-  noted(event: ClientEvent): void;
-  stop(): void;
-}
-
-export function createRoomReader({ botId, client, store, onEvent, log }: ReaderNeeds): RoomReader {
+export function createRoomReader({ botId, client, store, onEvent, log }: ReaderNeeds) {
   let timer: NodeJS.Timeout | undefined;
   let retry: NodeJS.Timeout | undefined;
   let stopped = false;
@@ -106,14 +95,17 @@ export function createRoomReader({ botId, client, store, onEvent, log }: ReaderN
   }
 
   return {
+    /** After each connect, and when a key has come. */
     catchUp,
-    joined(roomId, headR) {
+    /** `headR`: the room's last post before the bot came; older homeservers don't tell. */
+    joined(roomId: string, headR?: number) {
       // The homeserver's own list lacks rooms that live elsewhere.
       store.addRoom(botId, roomId, headR);
       catchUp();
     },
-    left: (roomId) => store.dropRoom(botId, roomId),
-    noted(event) {
+    left: (roomId: string) => store.dropRoom(botId, roomId),
+    /** A post came live. One that doesn't follow the last known number leaves a gap to read. */
+    noted(event: ClientEvent) {
       const { roomId, rseq } = event;
       if (!roomId || !rseq || stopped) return;
       const known = store.head(botId, roomId);

@@ -10,17 +10,7 @@ import type { Bot, BotStore, SentText } from './store.ts';
 /** Without a list of what is missing, a peer gets what was written to him lately. */
 const RESENT_AT_ONCE = 100;
 
-export interface RunningBot {
-  readonly client: TarveskClient;
-  /** Resolves once the message is on its way and the keys that it used are on disk. Fails when it did not go out. */
-  send(chatId: string, text: string): Promise<SentText>;
-  /** The homeserver is asked until it answers. */
-  connect(): Promise<void>;
-  /** Takes nothing new; what is being sent still ends well. */
-  disconnect(): void;
-  /** Writes the keys a last time. */
-  end(): void;
-}
+export type RunningBot = ReturnType<typeof runBot>;
 
 interface BotNeeds {
   readonly bot: Bot;
@@ -35,7 +25,7 @@ interface BotNeeds {
 
 export const isRoom = (chatId: string): boolean => chatId.startsWith('!');
 
-export function runBot({ bot, client, store, onEvent, onOnline, now, log }: BotNeeds): RunningBot {
+export function runBot({ bot, client, store, onEvent, onOnline, now, log }: BotNeeds) {
   const warn = (line: string) => log(`бот @${bot.login}: ${line}`);
   const writer = createStateWriter({
     write: () => store.saveState(bot.id, JSON.stringify(client.serializeState())),
@@ -110,11 +100,13 @@ export function runBot({ bot, client, store, onEvent, onOnline, now, log }: BotN
 
   return {
     client,
+    /** The homeserver is asked until it answers. */
     async connect() {
       await client.connectRealtime(hear);
     },
-    async send(chatId, text) {
-      const sent = { msgId: newMessageId(), chatId, text, at: now() };
+    /** Resolves once the message is on its way and the keys that it used are on disk. Fails when it did not go out. */
+    async send(chatId: string, text: string) {
+      const sent: SentText = { msgId: newMessageId(), chatId, text, at: now() };
       // First of all: a full disk must refuse what has not gone out yet, and no text may go out that can't be repeated.
       store.keepSent(bot.id, sent);
       try {
@@ -128,10 +120,12 @@ export function runBot({ bot, client, store, onEvent, onOnline, now, log }: BotN
       await writer.written().catch((error) => warn(`состояние не сохранено: ${errorMessage(error)}`));
       return sent;
     },
+    /** Takes nothing new; what is being sent still ends well. */
     disconnect() {
       client.disconnectRealtime();
       rooms.stop();
     },
+    /** Writes the keys a last time. */
     end: writer.end,
   };
 }

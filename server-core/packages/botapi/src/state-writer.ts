@@ -6,21 +6,12 @@ const REST = 10;
 const PAUSE_MS = 300;
 const LATEST_MS = 2000;
 
-export interface StateWriter {
-  /** Resolves when everything that the state holds now is on disk; fails when it can't be. Calls share one write. */
-  written(): Promise<void>;
-  /** Soon, when nobody waits for it. */
-  soon(): void;
-  /** Writes a last time. */
-  end(): void;
-}
-
 interface WriterNeeds {
   readonly write: () => void;
   readonly log: (line: string) => void;
 }
 
-export function createStateWriter({ write, log }: WriterNeeds): StateWriter {
+export function createStateWriter({ write, log }: WriterNeeds) {
   let next: Promise<void> | undefined;
   let restUntil = 0;
   let timer: NodeJS.Timeout | undefined;
@@ -35,6 +26,7 @@ export function createStateWriter({ write, log }: WriterNeeds): StateWriter {
     restUntil = performance.now() + REST * (performance.now() - from);
   }
 
+  /** Resolves when everything that the state holds now is on disk; fails when it can't be. Calls share one write. */
   function written(): Promise<void> {
     if (ended) return Promise.reject(new Error('бот остановлен'));
     next ??= new Promise<void>((done) => {
@@ -48,6 +40,7 @@ export function createStateWriter({ write, log }: WriterNeeds): StateWriter {
 
   return {
     written,
+    /** Soon, when nobody waits for it. */
     soon() {
       if (ended) return;
       const now = performance.now();
@@ -56,6 +49,7 @@ export function createStateWriter({ write, log }: WriterNeeds): StateWriter {
       const ms = Math.max(0, Math.min(PAUSE_MS, asked + LATEST_MS - now));
       timer = setTimeout(() => written().catch((error) => log(errorMessage(error))), ms);
     },
+    /** Writes a last time. */
     end() {
       ended = true;
       writeNow();

@@ -19,12 +19,8 @@ interface DomainKeysNeeds {
   readonly now: () => number;
 }
 
-export interface DomainKeys {
-  /** Fails unless this key speaks for the domain. `caller` is the address block that the request came from. */
-  assertKey(domain: string, ed: string, caller: string): Promise<void>;
-}
-
-export function createDomainKeys({ database, http, wellKnownCheck, now }: DomainKeysNeeds): DomainKeys {
+/** Gives what fails unless a key speaks for a domain. `caller` is the address block that the request came from. */
+export function createKeyCheck({ database, http, wellKnownCheck, now }: DomainKeysNeeds) {
   const mayInvent = createTokenBuckets({ size: UNCONFIRMED_A_DAY, fillMs: DAY_MS, now });
 
   async function ask(domain: string, ed: string): Promise<Word> {
@@ -51,21 +47,19 @@ export function createDomainKeys({ database, http, wellKnownCheck, now }: Domain
     });
   }
 
-  return {
-    async assertKey(domain, ed, caller) {
-      if (held(domain) === ed) return;
-      const word = await ask(domain, ed);
-      // Somebody else may have published for the domain meanwhile.
-      const known = held(domain);
-      if (known === ed) return;
-      if (known !== undefined) {
-        if (word !== 'confirmed') throw wrongKey();
-        replace(domain, ed);
-        return;
-      }
-      if (word === 'denied') throw wrongKey();
-      if (word === 'unknown' && !mayInvent(caller)) throw tooMany();
-      insert(domain, ed, word === 'confirmed');
-    },
+  return async (domain: string, ed: string, caller: string): Promise<void> => {
+    if (held(domain) === ed) return;
+    const word = await ask(domain, ed);
+    // Somebody else may have published for the domain meanwhile.
+    const known = held(domain);
+    if (known === ed) return;
+    if (known !== undefined) {
+      if (word !== 'confirmed') throw wrongKey();
+      replace(domain, ed);
+      return;
+    }
+    if (word === 'denied') throw wrongKey();
+    if (word === 'unknown' && !mayInvent(caller)) throw tooMany();
+    insert(domain, ed, word === 'confirmed');
   };
 }

@@ -1,5 +1,4 @@
 /** The group registry: homeservers list their public groups here, and their users find them by name. */
-import type { Server } from 'node:http';
 import { AppError, createTokenBuckets } from '@tarvesk/basics';
 import { addressBlock, createHttpClient, type Database, type HttpClient } from '@tarvesk/platform';
 import {
@@ -9,11 +8,10 @@ import {
   type Part,
   Reply,
   refuse,
-  type Service,
   ServiceRequest,
 } from '@tarvesk/service';
 import { openRegistryDatabase } from './database.ts';
-import { createDomainKeys } from './domain-keys.ts';
+import { createKeyCheck } from './domain-keys.ts';
 import { createPublisher } from './publish.ts';
 import { createSearch } from './search.ts';
 
@@ -40,18 +38,11 @@ export interface RegistryOptions {
   readonly log?: (line: string) => void;
 }
 
-export interface Registry extends Pick<Service, 'ports' | 'boundPorts' | 'closeAll' | 'closed'> {
-  readonly server: Server;
-  readonly db: Database;
-  readonly port: number;
-  close(): Promise<void>;
-}
-
 function registryPart(database: Database, http: Pick<HttpClient, 'request'>, options: RegistryOptions) {
   const { now = Date.now, wellKnownCheck = true } = options;
   const search = createSearch(database);
-  const keys = createDomainKeys({ database, http, wellKnownCheck, now });
-  const publish = createPublisher({ database, keys, now });
+  const assertKey = createKeyCheck({ database, http, wellKnownCheck, now });
+  const publish = createPublisher({ database, assertKey, now });
 
   const rows = (table: 'groups' | 'domains') =>
     Number(database.prepare(`SELECT count(*) AS n FROM ${table}`).get()?.n);
@@ -120,7 +111,7 @@ function registryPart(database: Database, http: Pick<HttpClient, 'request'>, opt
 type Answer = object | Reply;
 
 /** Fails when the port can't be opened. */
-export async function startRegistry(options: RegistryOptions = {}): Promise<Registry> {
+export async function startRegistry(options: RegistryOptions = {}) {
   const { port = 8830, dbPath = './registry.sqlite', now = Date.now, log = console.log } = options;
   const database = openRegistryDatabase(dbPath);
   const client = createHttpClient();

@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { groupRecordFields, type VerifiedGroupRecord, verifyGroupRecord } from '@tarvesk/network';
 import type { Database } from '@tarvesk/platform';
 import { MAX_MEMBERS } from './database.ts';
-import type { DomainKeys } from './domain-keys.ts';
+import type { createKeyCheck } from './domain-keys.ts';
 
 const DAY_MS = 86_400_000;
 const TTL_MS = 7 * DAY_MS;
@@ -18,11 +18,11 @@ const refused = (status: number, message: string) => new AppError(message, { sta
 
 interface PublishNeeds {
   readonly database: Database;
-  readonly keys: DomainKeys;
+  readonly assertKey: ReturnType<typeof createKeyCheck>;
   readonly now: () => number;
 }
 
-export function createPublisher({ database, keys, now }: PublishNeeds) {
+export function createPublisher({ database, assertKey, now }: PublishNeeds) {
   /** A clock that is ahead must not make its server's next records look old. */
   const seenTime = ({ updatedAt }: Dated): number => Math.min(updatedAt, now());
 
@@ -81,7 +81,7 @@ export function createPublisher({ database, keys, now }: PublishNeeds) {
     if (!verifyGroupRecord(record, sig)) throw refused(403, 'Подпись не прошла проверку');
     const { domain, ed, roomId, updatedAt } = record;
     if (roomId.length > MAX_ROOM_ID) throw refused(400, 'roomId не принадлежит домену');
-    await keys.assertKey(domain, ed, caller);
+    await assertKey(domain, ed, caller);
     if (record.del !== del) throw refused(400, 'Флаг del не соответствует эндпоинту');
     if (!roomId.endsWith(`:${domain}`)) throw refused(400, 'roomId не принадлежит домену');
     if (typeof updatedAt !== 'number' || !(Math.abs(updatedAt - now()) <= DAY_MS))

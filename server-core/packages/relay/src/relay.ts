@@ -1,7 +1,7 @@
 /** Joins the legs of calls that arrive through the stealth tunnel; to everybody else it is a small web site. */
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
-import type { Server, TLSSocket } from 'node:tls';
+import type { TLSSocket } from 'node:tls';
 import { every } from '@tarvesk/basics';
 import { bytesEqual, concatBytes } from '@tarvesk/crypto/bytes';
 import { isMain } from '@tarvesk/platform';
@@ -33,14 +33,7 @@ export interface RelayOptions {
   readonly stuckMs?: number;
 }
 
-export interface Relay {
-  readonly server: Server;
-  readonly port: number;
-  /** Calls under way, by id. */
-  readonly calls: ReadonlyMap<string, ReadonlySet<unknown>>;
-  /** Ends the calls as well. */
-  close(): void;
-}
+export type Relay = Awaited<ReturnType<typeof createRelay>>;
 
 const MAX_LEGS = 16;
 const STUCK_MS = 30_000;
@@ -77,7 +70,7 @@ class StealthLeg implements CallLeg<Uint8Array> {
   }
 }
 
-export async function createRelay(options: RelayOptions): Promise<Relay> {
+export async function createRelay(options: RelayOptions) {
   const { psk, port = 0, host = '0.0.0.0', verify, log = console.log } = options;
   const { joinWithinMs: admitWithinMs, stuckMs = STUCK_MS } = options;
   const [key, token] = [frameKey(psk), authToken(psk)];
@@ -141,7 +134,9 @@ export async function createRelay(options: RelayOptions): Promise<Relay> {
   return {
     server,
     port: bound,
+    /** Calls under way, by id. */
     calls: table.calls,
+    /** Ends the calls as well. */
     close() {
       sweep.stop();
       server.close();

@@ -8,20 +8,14 @@ import {
   REFLECTOR_PORT,
   wrapQuic,
 } from '@tarvesk/transport';
-import { addressText, openUdpSocket, type UdpSocket } from '@tarvesk/transport/server';
+import { addressText, openUdpSocket } from '@tarvesk/transport/server';
 import { runUdpService, type UdpServiceOptions } from './programs.ts';
-
-export interface Rendezvous {
-  readonly socket: UdpSocket;
-  readonly port: number;
-  close(): void;
-}
 
 export async function createRendezvous({
   port = REFLECTOR_PORT,
   host = '0.0.0.0',
   log = console.log,
-}: UdpServiceOptions = {}): Promise<Rendezvous> {
+}: UdpServiceOptions = {}) {
   const socket = await openUdpSocket(
     (datagram, from) => {
       if (!isQuicLike(datagram) || quicInnerType(datagram) !== INNER_PROBE) return;

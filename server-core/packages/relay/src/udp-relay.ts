@@ -3,7 +3,7 @@ import { every } from '@tarvesk/basics';
 import { addressBlock } from '@tarvesk/basics/address-block';
 import { isMain } from '@tarvesk/platform';
 import { isQuicLike, UDP_RELAY_PORT } from '@tarvesk/transport';
-import { openUdpSocket, sameAddress, type UdpAddress, type UdpSocket } from '@tarvesk/transport/server';
+import { openUdpSocket, sameAddress, type UdpAddress } from '@tarvesk/transport/server';
 import { runUdpService, type UdpServiceOptions } from './programs.ts';
 
 export const PAIR_TTL_MS = 60_000;
@@ -29,13 +29,6 @@ export interface Pair {
   at: number;
 }
 
-export interface UdpRelay {
-  readonly socket: UdpSocket;
-  readonly port: number;
-  readonly pairs: ReadonlyMap<string, Pair>;
-  close(): void;
-}
-
 interface UdpRelayOptions extends UdpServiceOptions {
   readonly now?: () => number;
   readonly maxPairs?: number;
@@ -49,7 +42,7 @@ export async function createUdpRelay({
   now = () => performance.now(),
   maxPairs = MAX_PAIRS,
   maxFromNetwork = MAX_FROM_NETWORK,
-}: UdpRelayOptions = {}): Promise<UdpRelay> {
+}: UdpRelayOptions = {}) {
   const pairs = new Map<string, Pair>();
   /** The ids that each network named, the oldest first. */
   const named = new Map<string, Set<string>>();
@@ -127,7 +120,7 @@ export async function createUdpRelay({
   return {
     socket,
     port: socket.port,
-    pairs,
+    pairs: pairs as ReadonlyMap<string, Pair>,
     close() {
       sweep.stop();
       socket.close();
