@@ -6,20 +6,9 @@ import { readIfPresent, writeFileAtomic } from '@tarvesk/platform/atomic-file';
 import { type Fields, isFields } from '@tarvesk/wire';
 import { DEFAULTS, readSettings, type Settings } from './settings.ts';
 
-export interface SettingsStore {
-  /** Of the homeserver. */
-  readonly dataDir: string;
-  /**
-   * `lost`: there is data of a homeserver, but nobody knows its settings any more. Started as "localhost", it would refuse
-   * what other servers send for good.
-   */
-  load(): { settings: Settings; lost: boolean };
-  save(settings: Settings): void;
-}
-
 const textOf = (settings: Settings): string => `${JSON.stringify(settings, null, 2)}\n`;
 
-export function createSettingsStore(userDataDir: string, log: (line: string) => void): SettingsStore {
+export function createSettingsStore(userDataDir: string, log: (line: string) => void) {
   const file = join(userDataDir, 'config.json');
   const former = `${file}.last`;
   const dataDir = join(userDataDir, 'server-data');
@@ -67,10 +56,15 @@ export function createSettingsStore(userDataDir: string, log: (line: string) => 
   }
 
   return {
+    /** Of the homeserver. */
     dataDir,
     save,
 
-    load() {
+    /**
+     * `lost`: there is data of a homeserver, but nobody knows its settings any more. Started as "localhost", it would refuse
+     * what other servers send for good.
+     */
+    load(): { settings: Settings; lost: boolean } {
       const present = read(file);
       if (present) return { settings: readSettings(present), lost: false };
       const last = read(former);

@@ -1,20 +1,15 @@
 /** The last lines of the homeserver and the application, for the page. */
 const MOST_LINES = 500;
 
-export interface LogRing {
-  log(line: string): void;
-  lines(): readonly string[];
-}
-
-export function createLogRing(told: (line: string) => void, now: () => number = Date.now): LogRing {
+export function createLogRing(told: (line: string) => void, now: () => number = Date.now) {
   const ring: string[] = [];
   return {
-    log(line) {
+    log(line: string) {
       const timed = `${new Date(now()).toISOString().slice(11, 19)} ${line}`;
       ring.push(timed);
       if (ring.length > MOST_LINES) ring.shift();
       told(timed);
     },
-    lines: () => [...ring],
+    lines: (): readonly string[] => [...ring],
   };
 }

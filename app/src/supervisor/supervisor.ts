@@ -21,17 +21,7 @@ export interface SupervisorNeeds {
   readonly changed: () => void;
 }
 
-export interface Supervisor {
-  readonly state: ServerState;
-  startServer(): void;
-  restartServer(): void;
-  /** Resolves when the process is gone. */
-  stopServer(): Promise<void>;
-  /** Doesn't start it: the reason is shown instead. */
-  refuse(reason: string): void;
-  /** From now on nothing starts any more. */
-  quit(): Promise<void>;
-}
+export type Supervisor = ReturnType<typeof createSupervisor>;
 
 interface Runner {
   readonly process: ChildProcess;
@@ -49,7 +39,7 @@ function reportOf(message: Exclude<RunnerMessage, { type: 'fatal' }>) {
   return report;
 }
 
-export function createSupervisor({ fork, log, changed }: SupervisorNeeds): Supervisor {
+export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
   /** Also one that is still ending. */
   let runner: Runner | null = null;
   let error: string | null = null;
@@ -165,6 +155,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds): Super
     if (process.connected) process.send(request, () => {});
   }
 
+  /** Resolves when the process is gone. */
   async function stopServer(): Promise<void> {
     restartWanted = false;
     clearTimeout(pause);
@@ -175,7 +166,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds): Super
   }
 
   return {
-    get state() {
+    get state(): ServerState {
       return { alive: runner !== null && !runner.released, error, snapshot };
     },
     startServer,
@@ -184,10 +175,12 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds): Super
       startServer();
     },
     stopServer,
-    refuse(reason) {
+    /** Doesn't start it: the reason is shown instead. */
+    refuse(reason: string) {
       fail(reason, `✗ ${reason}`);
       changed();
     },
+    /** From now on nothing starts any more. */
     quit() {
       quitting = true;
       return stopServer();

@@ -5,11 +5,7 @@ import type { Notices } from '../bridge/types.ts';
 
 const BACKGROUND = '#0f1115';
 
-export interface DashboardWindow {
-  show(): void;
-  /** Nobody hears it while there is no window: the page asks when it loads. */
-  tell<N extends keyof Notices>(channel: (typeof NOTICES)[N], notice: Notices[N]): void;
-}
+export type DashboardWindow = ReturnType<typeof createDashboardWindow>;
 
 export interface WindowNeeds extends Pick<WindowOptions, 'page' | 'preload' | 'icon'> {
   readonly shell: DesktopShell;
@@ -18,7 +14,7 @@ export interface WindowNeeds extends Pick<WindowOptions, 'page' | 'preload' | 'i
   readonly onClose: () => 'close' | 'hide' | 'minimize';
 }
 
-export function createDashboardWindow(needs: WindowNeeds): DashboardWindow {
+export function createDashboardWindow(needs: WindowNeeds) {
   const { shell, hidden, onLoaded, onClose, ...files } = needs;
 
   function create(show: boolean): ShellWindow {
@@ -44,7 +40,8 @@ export function createDashboardWindow(needs: WindowNeeds): DashboardWindow {
       if (window.isDestroyed()) window = create(true);
       else window.show();
     },
-    tell(channel, notice) {
+    /** Nobody hears it while there is no window: the page asks when it loads. */
+    tell<N extends keyof Notices>(channel: (typeof NOTICES)[N], notice: Notices[N]) {
       if (!window.isDestroyed()) window.send(channel, notice);
     },
   };

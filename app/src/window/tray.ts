@@ -2,18 +2,9 @@
 import type { DesktopShell, MenuItem, ShellTray } from '@tarvesk/desktop-shell';
 import { trayImage } from './images.ts';
 
-export interface Tray {
-  /** False where the system has none: then the window is the only way in. */
-  readonly exists: boolean;
-  refresh(): void;
-}
+export type Tray = ReturnType<typeof buildTray>;
 
-export function buildTray(
-  shell: DesktopShell,
-  images: string,
-  menu: () => MenuItem[],
-  open: () => void,
-): Tray {
+export function buildTray(shell: DesktopShell, images: string, menu: () => MenuItem[], open: () => void) {
   const tray = createTray(shell, images);
   let shown = '';
   function refresh(): void {
@@ -26,6 +17,7 @@ export function buildTray(
   }
   refresh();
   tray?.onClick(open);
+  /** Where the system has no tray, the window is the only way in. */
   return { exists: tray !== null, refresh };
 }
 

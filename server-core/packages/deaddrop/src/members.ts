@@ -1,14 +1,7 @@
 /** Whom the node knows: other nodes and homeservers, and how it finds them. */
 import { join } from 'node:path';
 import { joined } from '@tarvesk/basics';
-import {
-  Bootstrap,
-  dohChannel,
-  httpsChannel,
-  makeRecord,
-  NodeProofs,
-  type NodeRecord,
-} from '@tarvesk/network';
+import { Bootstrap, dohChannel, httpsChannel, makeRecord, NodeProofs } from '@tarvesk/network';
 import {
   createHostLookup,
   createPeerClient,
@@ -17,7 +10,6 @@ import {
   jsonFetcher,
   keyShownBy,
   nodeProofNeeds,
-  type PeerClient,
   privateReach,
 } from '@tarvesk/platform';
 import type { Job, Part, ServiceRequest } from '@tarvesk/service';
@@ -31,16 +23,6 @@ import type { NodeSettings } from './settings.ts';
 /** A machine that starts before its line is up, and knows nobody yet, would otherwise stay alone for hours. */
 const ALONE_MS = 5 * 60_000;
 
-export interface Members {
-  registry: Registry;
-  directory: Directory;
-  /** For requests to other nodes. */
-  peers: PeerClient;
-  ownRecord(): NodeRecord;
-  gossipOnce(): Promise<void>;
-  part: Part<ServiceRequest, Access>;
-}
-
 export interface MemberNeeds {
   settings: NodeSettings;
   identity: NodeIdentity;
@@ -48,7 +30,7 @@ export interface MemberNeeds {
   log: (line: string) => void;
 }
 
-export function openMembers({ settings, identity, http, log }: MemberNeeds): Members {
+export function openMembers({ settings, identity, http, log }: MemberNeeds) {
   const { dataDir, publicUrl, hasPublicUrl, group, seeds, boot, isPrivate, gossipMs } = settings;
   const ownUrl = hasPublicUrl ? publicUrl : undefined;
   const fetchJson = jsonFetcher(http);
@@ -105,6 +87,9 @@ export function openMembers({ settings, identity, http, log }: MemberNeeds): Mem
     peers,
     ownRecord,
     gossipOnce,
-    part: { jobs, close: () => Promise.all([registry.close(), directory.close()]) },
+    part: {
+      jobs,
+      close: () => Promise.all([registry.close(), directory.close()]),
+    } satisfies Part<ServiceRequest, Access>,
   };
 }

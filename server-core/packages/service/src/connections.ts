@@ -26,14 +26,6 @@ export interface ConnectionsOptions {
   readonly proxies?: readonly string[] | undefined;
 }
 
-export interface Connections {
-  add(socket: Socket): void;
-  /** `inner` is what the program sees of the connection, as TLS has it. */
-  alias(inner: Socket): void;
-  /** Ends them all. */
-  cut(): void;
-}
-
 /** How a connection is told that somebody known uses it. */
 const strangers = new WeakMap<object, () => void>();
 
@@ -46,7 +38,7 @@ export function createConnections({
   maxStrangers = MAX_STRANGERS,
   maxInAll = maxDescriptors() * SHARE_OF_DESCRIPTORS,
   proxies = [],
-}: ConnectionsOptions = {}): Connections {
+}: ConnectionsOptions = {}) {
   const open = new Set<Socket>();
   /** What TLS hides: the two sides of it share nothing but their addresses. */
   const byName = new Map<string, Socket>();
@@ -70,7 +62,7 @@ export function createConnections({
   }
 
   return {
-    add(socket) {
+    add(socket: Socket): void {
       const name = nameOf(socket);
       const network = addressBlock(socket.remoteAddress ?? '');
       const own = unknown.get(network) ?? new Set();
@@ -91,7 +83,8 @@ export function createConnections({
       if (isOneCaller && own.size > maxStrangers) dropOldest(own);
       if (open.size > maxInAll) dropOldest(largest());
     },
-    alias(inner) {
+    /** `inner` is what the program sees of the connection, as TLS has it. */
+    alias(inner: Socket): void {
       const outer = byName.get(nameOf(inner));
       if (!outer) return;
       strangers.set(inner, () => {
@@ -99,7 +92,8 @@ export function createConnections({
         vouchFor(outer);
       });
     },
-    cut() {
+    /** Ends them all. */
+    cut(): void {
       for (const socket of open) socket.destroy();
     },
   };

@@ -13,21 +13,19 @@ const PAUSE_IN_VAIN = 10 * REST;
 const MAX_NETWORKS = 100_000;
 const MAX_PAUSE_MS = 60_000;
 
-export interface HeavyBodies {
-  /**
-   * Reads a body when its network's pause is over. After `proved` only a short rest is left of the pause that this one
-   * has caused.
-   */
-  read<T>(network: string, parse: () => T): Promise<{ value: T; proved(): void }>;
-}
+export type HeavyBodies = ReturnType<typeof createHeavyBodies>;
 
-export function createHeavyBodies(now = () => performance.now()): HeavyBodies {
+export function createHeavyBodies(now = () => performance.now()) {
   /** Until when. */
   const pauses = new BoundedMap<string, number>({ max: MAX_NETWORKS, ttlMs: MAX_PAUSE_MS, now });
   const left = (network: string): number => (pauses.get(network) ?? 0) - now();
 
   return {
-    async read(network, parse) {
+    /**
+     * Reads a body when its network's pause is over. After `proved` only a short rest is left of the pause that this one
+     * has caused.
+     */
+    async read<T>(network: string, parse: () => T) {
       // Each that was let in has set a new pause before the next one looks.
       for (let ms = left(network); ms > 0; ms = left(network)) await sleep(ms);
       const startedAt = now();

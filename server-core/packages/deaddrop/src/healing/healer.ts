@@ -26,12 +26,7 @@ export interface HealResult {
   droppedSurplus: number;
 }
 
-export interface Healer {
-  /** Looks at every packet. */
-  healOnce(): Promise<HealResult>;
-  /** For regular rounds: packets that were on all their nodes have their turn once in a while only. */
-  healNext(): Promise<HealResult>;
-}
+export type Healer = ReturnType<typeof makeHealer>;
 
 const TIMEOUT_MS = 6000;
 /** With 20 seconds between rounds: ten minutes. */
@@ -44,7 +39,7 @@ const DROPPING_MS = 30_000;
 export function makeHealer(
   { store, registry, nodeId, peers }: HealerNeeds,
   { rf = DEFAULT_COPIES, timeoutMs = TIMEOUT_MS } = {},
-): Healer {
+) {
   /** Packets that all their nodes hold, as long as the members stay the same. */
   const settled = new Set<string>();
   let settledAmong = '';
@@ -160,10 +155,12 @@ export function makeHealer(
   });
 
   return {
+    /** Looks at every packet. */
     healOnce() {
       isThorough = true;
       return join();
     },
+    /** For regular rounds: packets that were on all their nodes have their turn once in a while only. */
     healNext: join,
   };
 }

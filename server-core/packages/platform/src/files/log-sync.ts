@@ -5,21 +5,18 @@ import { joinedAfresh } from '@tarvesk/basics';
 
 const sync = promisify(fdatasync);
 
-export interface LogSync {
-  /** Resolves once every commit made before the call is on the disk. Many callers share one wait. */
-  reached(): Promise<void>;
-  close(): void;
-}
+export type LogSync = ReturnType<typeof createLogSync>;
 
 /** Another descriptor of the log is harmless: SQLite holds its locks on the files beside it. */
-export function createLogSync(dbPath: string): LogSync {
+export function createLogSync(dbPath: string) {
   let file: number | undefined;
   return {
+    /** Resolves once every commit made before the call is on the disk. Many callers share one wait. */
     reached: joinedAfresh(async () => {
       file ??= openSync(`${dbPath}-wal`, 'r+');
       await sync(file);
     }),
-    close() {
+    close(): void {
       if (file !== undefined) closeSync(file);
       file = undefined;
     },

@@ -24,12 +24,7 @@ export interface PeerRequest
   path: string;
 }
 
-export interface PeerClient {
-  /** Gives the reply whatever its status. */
-  ask(request: PeerRequest): Promise<HttpReply>;
-  /** Reads the reply as JSON, whatever its status; fails when it is none. */
-  askJson(request: PeerRequest): Promise<unknown>;
-}
+export type PeerClient = ReturnType<typeof createPeerClient>;
 
 export interface PeerClientOptions {
   http: Pick<HttpClient, 'request'>;
@@ -60,19 +55,21 @@ export function privateReach(
   return known.length > 0 && (!ownUrl || isOwnUrl(ownUrl)) ? 'machine' : 'none';
 }
 
-export function createPeerClient({ http, named = () => [], ownUrl }: PeerClientOptions): PeerClient {
+export function createPeerClient({ http, named = () => [], ownUrl }: PeerClientOptions) {
   function mayBePrivate(endpoint: string): boolean {
     const set = [...named()];
     const reach = privateReach(ownUrl, set);
     return set.includes(endpoint) || reach === 'all' || (reach === 'machine' && isOwnUrl(endpoint));
   }
 
-  const ask: PeerClient['ask'] = ({ endpoint, path, ...request }) =>
+  /** Gives the reply whatever its status. */
+  const ask = ({ endpoint, path, ...request }: PeerRequest): Promise<HttpReply> =>
     http.request({ ...request, url: endpoint + path, allowPrivate: mayBePrivate(endpoint) });
 
   return {
     ask,
-    async askJson(request) {
+    /** Reads the reply as JSON, whatever its status; fails when it is none. */
+    async askJson(request: PeerRequest): Promise<unknown> {
       const { body } = await ask(request);
       try {
         return parseOutsideJson(body, 'Слишком сложный ответ сервера');

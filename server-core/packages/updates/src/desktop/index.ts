@@ -49,12 +49,7 @@ export interface DesktopUpdaterOptions {
   readonly keys?: string | readonly string[];
 }
 
-export interface DesktopUpdater {
-  readonly update: Readonly<DesktopUpdate>;
-  /** `auto`: the periodic check, which goes on when a release is ready and says only when a newer one has taken its place. */
-  runUpdateCheck(options?: { auto?: boolean }): Promise<Readonly<DesktopUpdate>>;
-  installUpdate(): Promise<{ ok: true } | { ok: false; error: string }>;
-}
+export type DesktopUpdater = ReturnType<typeof createDesktopUpdater>;
 
 /** A name that stays in its folder on every system. */
 export const safeName = (name: string): string =>
@@ -71,7 +66,7 @@ export function createDesktopUpdater({
   notify,
   fetch = globalThis.fetch,
   keys = UPDATE_PUBKEYS,
-}: DesktopUpdaterOptions): DesktopUpdater {
+}: DesktopUpdaterOptions) {
   const folder = join(host.userDataDir, 'updates');
   const update: DesktopUpdate = { state: 'idle', info: null, file: null, path: null, percent: 0 };
   const packageOf = (manifest: ReleaseManifest) => pickFile(manifest, host.platform);
@@ -168,7 +163,8 @@ export function createDesktopUpdater({
     tell('ready', info);
   }
 
-  async function runUpdateCheck({ auto = false } = {}) {
+  /** `auto`: the periodic check, which goes on when a release is ready and says only when a newer one has taken its place. */
+  async function runUpdateCheck({ auto = false } = {}): Promise<Readonly<DesktopUpdate>> {
     const isReady = update.state === 'ready';
     if (update.state === 'downloading' || (isReady && !auto)) return update;
     running ??= (isReady ? replaceReady().catch(() => {}) : check())
@@ -193,10 +189,10 @@ export function createDesktopUpdater({
   }
 
   return {
-    update,
+    update: update as Readonly<DesktopUpdate>,
     runUpdateCheck,
 
-    async installUpdate() {
+    async installUpdate(): Promise<{ ok: true } | { ok: false; error: string }> {
       const { path, file } = update;
       try {
         // It may have lain there for weeks.

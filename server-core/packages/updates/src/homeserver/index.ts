@@ -12,7 +12,7 @@ import { HOMESERVER } from '../profiles.ts';
 import { undoHalfInstalled } from '../start/guard.ts';
 import { confirmWhenWorking, isOnTrial } from '../trial.ts';
 import { checkMirrors, type UpdateCandidate } from './check.ts';
-import { activeFeeds, configuredFeeds, type MirrorId, mirrorOf, UPDATE_MIRRORS } from './feeds.ts';
+import { activeFeeds, configuredFeeds, mirrorOf, UPDATE_MIRRORS } from './feeds.ts';
 import { releaseEntries, type StagedRelease, stage } from './stage.ts';
 
 export { answersOn } from '../answers.ts';
@@ -24,7 +24,7 @@ const SOON_MS = 5000;
 const CALL_POLL_MS = 30_000;
 const EXIT_AFTER_MS = 500;
 
-export interface UpdateState {
+interface UpdateState {
   lastCheck: number;
   lastResult: string | null;
   busy: boolean;
@@ -34,23 +34,7 @@ export interface UpdateState {
   pendingVersion: string | null;
 }
 
-export interface CheckAnswer {
-  readonly busy: boolean;
-  readonly found: string | null;
-  readonly result: string | null;
-  readonly feed?: string;
-  readonly notes?: string;
-}
-
-export interface AutoUpdateHandle {
-  readonly state: UpdateState;
-  /** The administrator's check: answers once the manifests are judged, and installs what it found in the background. */
-  checkNow(): Promise<CheckAnswer>;
-  stop(): void;
-  getMirror(): MirrorId;
-  mirrors(): { id: MirrorId; label: string }[];
-  feeds(): readonly string[];
-}
+export type AutoUpdateHandle = NonNullable<ReturnType<typeof startAutoUpdate>>;
 
 export interface HomeserverUpdateOptions {
   readonly cfg: {
@@ -97,7 +81,7 @@ export function startAutoUpdate({
   log = (line) => console.log(`[autoupdate] ${line}`),
   fetch = globalThis.fetch,
   exit = process.exit,
-}: HomeserverUpdateOptions): AutoUpdateHandle | null {
+}: HomeserverUpdateOptions) {
   if (cfg.autoupdate !== true) return null;
   if (!isRelease(app)) {
     log(`каталог приложения не похож на релиз (${app}) — автообновление выключено`);
@@ -212,6 +196,7 @@ export function startAutoUpdate({
 
   return {
     state,
+    /** The administrator's check: answers once the manifests are judged, and installs what it found in the background. */
     async checkNow() {
       if (state.busy) return { busy: true, found: state.pendingVersion, result: state.lastResult };
       state.busy = true;

@@ -31,21 +31,6 @@ export interface NodeUpdateOptions {
   readonly exit?: (code: number) => void;
 }
 
-export interface UpdateStatus {
-  readonly enabled: true;
-  readonly writable: boolean;
-  readonly lastCheck: number;
-  readonly lastResult: string;
-  readonly nextAt: number;
-}
-
-export interface AutoUpdateHandle {
-  status(): UpdateStatus;
-  /** Runs a cycle now, or joins the one that is running. */
-  checkNow(): Promise<void>;
-  stop(): void;
-}
-
 /** The folder of the release that a script belongs to; null for a checkout, which is never updated. */
 export function appDirOf({ bundle }: Pick<NodeProfile, 'bundle'>, entryPath: string): string | null {
   const app = dirname(dirname(dirname(dirname(entryPath))));
@@ -58,7 +43,7 @@ export function appDirOf({ bundle }: Pick<NodeProfile, 'bundle'>, entryPath: str
 }
 
 /** Null outside a release. */
-export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions): AutoUpdateHandle | null {
+export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions) {
   const { version, log = () => {}, fetch = globalThis.fetch } = options;
   const release = appDirOf(profile, fileURLToPath(options.entry));
   if (!release) return null;
@@ -108,7 +93,7 @@ export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions
     return false;
   }
 
-  /** Two cycles must not use the update folder at once. */
+  /** Runs a cycle now, or joins the one that is running: two must not use the update folder at once. */
   function checkNow(): Promise<void> {
     running ??= cycle().then((ending) => {
       running = undefined;

@@ -27,26 +27,7 @@ type Fields = Readonly<Record<string, unknown>>;
 /** `no-route`: an older node, which must be sent the bytes. */
 export type PullOutcome = { ok: boolean; bytes: number; driveId: string } | 'no-route';
 
-export interface DrivePeers {
-  /** The peer's drive list; `message` tells it ours. Nothing when it didn't answer. */
-  gossip(endpoint: string, message: Fields): Promise<unknown[] | undefined>;
-  /** The drive that took the copy. */
-  replicate(endpoint: string, chunk: Chunk, driveId: string, note: string): Promise<string | undefined>;
-  pull(
-    endpoint: string,
-    chunkId: string,
-    from: string[],
-    driveId: string,
-    note: string,
-  ): Promise<PullOutcome>;
-  get(endpoint: string, chunkId: string): Promise<Chunk | undefined>;
-  /** Undefined when the node doesn't know or didn't answer. */
-  has(endpoint: string, chunkId: string): Promise<boolean | undefined>;
-  deleteReplica(endpoint: string, chunkId: string, driveId: string, note: string): Promise<void>;
-  /** Whether the last request to the node went unanswered. */
-  isSilent(endpoint: string): boolean;
-  close(): void;
-}
+export type DrivePeers = ReturnType<typeof createDrivePeers>;
 
 const linkLocal = new BlockList();
 linkLocal.addSubnet('169.254.0.0', 16, 'ipv4');
@@ -92,7 +73,7 @@ export function createDrivePeers({
   reach: Reach;
   timing: Timing;
   http?: HttpClient | undefined;
-}): DrivePeers {
+}) {
   const client = createPeerClient({ http, ...reach });
   /** Nodes without a route that came later, until they may have been updated. */
   const jsonOnly = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });
@@ -133,6 +114,7 @@ export function createDrivePeers({
       ...options,
     });
 
+  /** The drive that took the copy. */
   async function replicate(endpoint: string, chunk: Chunk, driveId: string, note: string) {
     const { id, bytes } = chunk;
     let reply: HttpReply | undefined;
@@ -157,13 +139,20 @@ export function createDrivePeers({
   return {
     replicate,
 
-    async gossip(endpoint, message) {
+    /** The peer's drive list; `message` tells it ours. Nothing when it didn't answer. */
+    async gossip(endpoint: string, message: Fields): Promise<unknown[] | undefined> {
       const options = { timeoutMs: timing.GOSSIP_TIMEOUT, maxBytes: MAX_GOSSIP_ANSWER };
       const { drives } = fieldsOf(await post(endpoint, GOSSIP, message, options));
       return Array.isArray(drives) ? drives : undefined;
     },
 
-    async pull(endpoint, chunkId, from, driveId, note) {
+    async pull(
+      endpoint: string,
+      chunkId: string,
+      from: string[],
+      driveId: string,
+      note: string,
+    ): Promise<PullOutcome> {
       if (noPull.has(endpoint)) return 'no-route';
       const command = { id: chunkId, from, driveId, ...(note && { note }) };
       const reply = await post(endpoint, '/drive/pull', command, { timeoutMs: timing.PULL_TIMEOUT });
@@ -175,21 +164,23 @@ export function createDrivePeers({
       return { ok: ok === true, bytes: Number(bytes) || 0, driveId: takerOf(taken, driveId) };
     },
 
-    async get(endpoint, chunkId) {
+    async get(endpoint: string, chunkId: string): Promise<Chunk | undefined> {
       const reply = await ask(endpoint, `/drive/get/${chunkId}`, { maxBytes: MAX_CHUNK_BYTES });
       return reply && isSuccess(reply.status) ? checkedChunk(chunkId, reply.body) : undefined;
     },
 
-    async has(endpoint, chunkId) {
+    /** Undefined when the node doesn't know or didn't answer. */
+    async has(endpoint: string, chunkId: string): Promise<boolean | undefined> {
       const { has } = fieldsOf(await ask(endpoint, `/drive/have/${chunkId}`));
       return typeof has === 'boolean' ? has : undefined;
     },
 
-    async deleteReplica(endpoint, chunkId, driveId, note) {
+    async deleteReplica(endpoint: string, chunkId: string, driveId: string, note: string): Promise<void> {
       await post(endpoint, '/drive/delete-replica', { id: chunkId, driveId, ...(note && { note }) });
     },
 
-    isSilent: (endpoint) => silent.has(endpoint),
+    /** Whether the last request to the node went unanswered. */
+    isSilent: (endpoint: string): boolean => silent.has(endpoint),
     close: () => http.close(),
   };
 }

@@ -2,12 +2,7 @@
 import type { Attribution } from '../records/attribution.ts';
 import { type Purpose, writeNote } from './notes.ts';
 
-export interface Notary {
-  /** For the holders of a copy; `drives` are all that have one or get one. */
-  keep(chunkId: string, drives: readonly string[]): string;
-  /** Proves that the coordinator itself gives a copy up. */
-  drop(chunkId: string): string;
-}
+export type Notary = ReturnType<typeof createNotary>;
 
 export function createNotary({
   nodeId,
@@ -20,7 +15,7 @@ export function createNotary({
   /** Without a key of its own a node writes none, as older ones do. */
   sign: ((text: string) => string) | undefined;
   attribution: Pick<Attribution, 'ownersOf'>;
-}): Notary {
+}) {
   const write = (purpose: Purpose, chunkId: string, drives: readonly string[]): string => {
     if (!sign) return '';
     const owners = purpose === 'keep' ? attribution.ownersOf(chunkId) : [];
@@ -33,7 +28,9 @@ export function createNotary({
     });
   };
   return {
-    keep: (chunkId, drives) => write('keep', chunkId, drives),
-    drop: (chunkId) => write('delete', chunkId, []),
+    /** For the holders of a copy; `drives` are all that have one or get one. */
+    keep: (chunkId: string, drives: readonly string[]) => write('keep', chunkId, drives),
+    /** Proves that the coordinator itself gives a copy up. */
+    drop: (chunkId: string) => write('delete', chunkId, []),
   };
 }

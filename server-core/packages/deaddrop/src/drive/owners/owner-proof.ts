@@ -18,10 +18,7 @@ const domainOf = (owner: string): string => owner.slice(owner.lastIndexOf(':') +
 export const underKey = (owner: string, key: string | undefined): string =>
   key === undefined ? owner : `${owner}\n${key}`;
 
-export interface OwnerProof {
-  /** The names whose chunks the request may give back; none without a valid signature. `key` is what it claims to be signed with. */
-  provenNames(owner: string, path: string, body: Fields, key: string | undefined): Promise<string[]>;
-}
+export type OwnerProof = ReturnType<typeof createOwnerProof>;
 
 export interface OwnerProofNeeds {
   /** The Ed25519 key of a homeserver, as its domain confirms it. */
@@ -31,10 +28,16 @@ export interface OwnerProofNeeds {
   now?: (() => number) | undefined;
 }
 
-export function createOwnerProof({ serverKey, hasKeyless, now = Date.now }: OwnerProofNeeds): OwnerProof {
+export function createOwnerProof({ serverKey, hasKeyless, now = Date.now }: OwnerProofNeeds) {
   const used = new BoundedMap<string, true>({ max: MAX_NONCES, ttlMs: 2 * VALID_MS });
   return {
-    async provenNames(owner, path, { _fsig: claim, ...unsigned }, named) {
+    /** The names whose chunks the request may give back; none without a valid signature. `named` is the key that it claims to be signed with. */
+    async provenNames(
+      owner: string,
+      path: string,
+      { _fsig: claim, ...unsigned }: Fields,
+      named: string | undefined,
+    ): Promise<string[]> {
       const domain = domainOf(owner);
       const { o, ts, n, s } = Object(claim) as Fields;
       if (o !== domain || typeof n !== 'string' || typeof ts !== 'number') return [];
