@@ -36,41 +36,32 @@ export interface DriveHealthDocument {
   geo: { zones: number; singleZone: number };
 }
 
-type NodeStorage = () => { capBytes: number; usedBytes: number };
-
 interface Look {
   live: ReadonlyMap<string, string>;
   rf: number;
   now: number;
 }
 
-export class Health {
-  readonly #hub: HubState;
-  readonly #healer: Healer;
-  readonly #nodeStorage: NodeStorage;
-  #last: DriveHealthDocument | undefined;
-  readonly #count = joined(() => this.#make());
+export type Health = ReturnType<typeof createHealth>;
 
-  constructor(hub: HubState, healer: Healer, nodeStorage: NodeStorage) {
-    this.#hub = hub;
-    this.#healer = healer;
-    this.#nodeStorage = nodeStorage;
-  }
+export function createHealth(hub: HubState, healer: Healer) {
+  let last: DriveHealthDocument | undefined;
+  const count = joined(() => make());
 
   /** The settings that it shows have changed. */
-  forget(): void {
-    this.#last = undefined;
+  function forget(): void {
+    last = undefined;
   }
 
-  async document(): Promise<DriveHealthDocument> {
-    const last = this.#last;
-    if (last && Date.now() - last.at < this.#hub.timing.HEALTH_CACHE_MS) return last;
-    const counting = this.#count();
-    return (last && (await within(PATIENCE_MS, counting))) ?? last ?? counting;
+  async function document(): Promise<DriveHealthDocument> {
+    const known = last;
+    if (known && Date.now() - known.at < hub.timing.HEALTH_CACHE_MS) return known;
+    const counting = count();
+    return (known && (await within(PATIENCE_MS, counting))) ?? known ?? counting;
   }
 
-  async #make(): Promise<DriveHealthDocument> {
-    const { catalog, clock, economy, fleet, log: _, settings, ...hub } = this.#hub;
+  async function make(): Promise<DriveHealthDocument> {
+    const { catalog, economy, fleet, settings } = hub;
     const now = Date.now();
     const live = new Map(fleet.entries(now).map((drive) => [drive.id, driveZone(drive)]));
     const zones = new Set(live.values()).size;
@@ -78,11 +69,11 @@ export class Health {
     const chunks = { total: 0, clean: 0, waiting: 0, degraded: 0, recovering: 0, lost: 0 };
     let singleZone = 0;
     for (const [chunkId, record] of catalog) {
-      chunks[this.#stateOf(chunkId, record, look)]++;
+      chunks[stateOf(chunkId, record, look)]++;
       if (zones > 1 && isInOneZone(record, look)) singleZone++;
       if (++chunks.total % LOOKS_A_TURN === 0) await nextTurn();
     }
-    const document: DriveHealthDocument = {
+    last = {
       ok: true,
       v: 1,
       at: Date.now(),
@@ -94,21 +85,20 @@ export class Health {
       node: {
         addr: maskAddr(hub.publicUrl),
         uptimeSec: Math.round((now - hub.startedAt) / 1000),
-        storage: this.#nodeStorage(),
+        storage: hub.nodeStorage(),
       },
       chunks,
-      recovery: this.#recovery(chunks.degraded, now),
-      drives: this.#drives(now),
+      recovery: recovery(chunks.degraded, now),
+      drives: drives(now),
       fleetDrives: live.size,
       geo: { zones, singleZone },
     };
-    this.#last = document;
-    return document;
+    return last;
   }
 
-  #stateOf(chunkId: string, { targets, gone }: CatalogRecord, { live, rf, now }: Look): ChunkState {
-    if (this.#healer.now.has(chunkId)) return 'recovering';
-    const { clock, backstop } = this.#hub;
+  function stateOf(chunkId: string, { targets, gone }: CatalogRecord, { live, rf, now }: Look): ChunkState {
+    if (healer.copying.has(chunkId)) return 'recovering';
+    const { clock, backstop } = hub;
     let [copies, awaited] = [0, 0];
     for (const id of targets) {
       if (live.has(id)) copies++;
@@ -121,17 +111,17 @@ export class Health {
     return isWaitedFor ? 'waiting' : 'degraded';
   }
 
-  #recovery(queue: number, now: number): object {
-    const { settings } = this.#hub;
-    const { stats, now: healing } = this.#healer;
+  function recovery(queue: number, now: number): object {
+    const { settings } = hub;
+    const { stats, copying } = healer;
     const timing = Object.entries(stats.timing).map(([step, { n, ms }]) => [
       step,
       { n, avgMs: n > 0 ? Math.round(ms / n) : 0 },
     ]);
     return {
-      active: healing.size > 0,
+      active: copying.size > 0,
       queue,
-      inFlight: healing.size,
+      inFlight: copying.size,
       parallel: settings.HEAL_PAR,
       perDrive: settings.HEAL_PER_DRIVE,
       limitBps: settings.HEAL_BPS,
@@ -144,8 +134,8 @@ export class Health {
   }
 
   /** This node's own drives, also those that left a while ago. */
-  #drives(now: number): object[] {
-    const { workers, clock, speeds, economy } = this.#hub;
+  function drives(now: number): object[] {
+    const { workers, clock, speeds, economy } = hub;
     workers.forgetOwn(economy.offlineMs, now);
     return [...workers.own].map(([id, own]) => {
       const maintUntil = clock.maintenanceEnd(id, now);
@@ -168,6 +158,8 @@ export class Health {
       };
     });
   }
+
+  return { forget, document };
 }
 
 function isInOneZone({ targets }: CatalogRecord, { live }: Look): boolean {

@@ -12,53 +12,48 @@ type Needs = Pick<
 /** Not the same as "not found": the caller must not take the chunk for lost. */
 const noAnswer = () => new AppError('no-answer', { status: 503 });
 
-export class ChunkAccess {
-  readonly #hub: Needs;
+export type ChunkAccess = ReturnType<typeof createChunkAccess>;
 
-  constructor(hub: Needs) {
-    this.#hub = hub;
-  }
-
+export function createChunkAccess(hub: Needs) {
   /** Nothing when nobody here has it; throws when somebody who may have it did not answer. */
-  async get(chunkId: string): Promise<Chunk | undefined> {
+  async function get(chunkId: string): Promise<Chunk | undefined> {
     if (!isChunkId(chunkId)) return undefined;
     const id = chunkId.toLowerCase();
-    const stored = await this.#hub.backstop?.get(id);
+    const stored = await hub.backstop?.get(id);
     if (stored) return stored;
-    const holders = this.#holdersOf(id);
+    const holders = holdersOf(id);
     let isUnsure = false;
     const readFrom = (entry: WorkerEntry) =>
-      this.read(entry, id).catch(() => {
+      read(entry, id).catch(() => {
         isUnsure = true;
         return undefined;
       });
     const found =
-      (await firstOf(holders, this.#hub.timing.NEXT_HOLDER_MS, readFrom)) ??
-      (await this.#search(id, holders, readFrom));
-    if (!found && (isUnsure || this.#isAwaited(id))) throw noAnswer();
+      (await firstOf(holders, hub.timing.NEXT_HOLDER_MS, readFrom)) ?? (await search(id, holders, readFrom));
+    if (!found && (isUnsure || isAwaited(id))) throw noAnswer();
     return found;
   }
 
   /** As `get`, but without moving the chunk. A drive that confirmed it and is still here is believed. */
-  async have(chunkId: string): Promise<boolean> {
+  async function have(chunkId: string): Promise<boolean> {
     if (!isChunkId(chunkId)) return false;
     const id = chunkId.toLowerCase();
-    const { backstop, holders, workers } = this.#hub;
+    const { backstop, holders, workers } = hub;
     if (backstop?.has(id) || holders.of(id).length > 0) return true;
-    const asked = workers.live().map((entry) => this.#ifHeld(entry, id));
+    const asked = workers.live().map((entry) => ifHeld(entry, id));
     if (await firstTrue(asked)) return true;
-    if ((await Promise.all(asked)).includes(undefined) || this.#isAwaited(id)) throw noAnswer();
+    if ((await Promise.all(asked)).includes(undefined) || isAwaited(id)) throw noAnswer();
     return false;
   }
 
   /** The first holder's own hash of a part of the chunk, as it sent it. */
-  async audit(
+  async function audit(
     chunkId: string,
     offset: number,
     len: number,
   ): Promise<{ driveId: string; hash: unknown } | undefined> {
-    const { workers, timing } = this.#hub;
-    const known = this.#holdersOf(chunkId);
+    const { workers, timing } = hub;
+    const known = holdersOf(chunkId);
     const holders = known.length > 0 ? known : workers.live();
     return firstOf(holders, timing.NEXT_HOLDER_MS, async (entry) => {
       const frame = { t: 'audit', id: chunkId, offset, len };
@@ -68,26 +63,26 @@ export class ChunkAccess {
   }
 
   /** One drive's copy; throws without an answer. One that is not whole counts no longer, so that healing makes another. */
-  async read(entry: WorkerEntry, chunkId: string): Promise<Chunk | undefined> {
-    const { workers, timing } = this.#hub;
+  async function read(entry: WorkerEntry, chunkId: string): Promise<Chunk | undefined> {
+    const { workers, timing } = hub;
     const answer = await workers.request(entry, { t: 'get', id: chunkId }, timing.REQ_TIMEOUT);
     if (!answer) throw noAnswer();
     const data = typeof answer.data === 'string' ? answer.data : '';
     const chunk = checkedChunk(chunkId, Buffer.from(data, 'base64'));
-    if (!chunk) this.#lost(entry.driveId, chunkId, data ? 'испорчена' : 'пропала');
+    if (!chunk) lost(entry.driveId, chunkId, data ? 'испорчена' : 'пропала');
     return chunk;
   }
 
   /** Undefined when the drive did not answer. */
-  async #ifHeld(entry: WorkerEntry, chunkId: string): Promise<boolean | undefined> {
-    const { workers, timing } = this.#hub;
+  async function ifHeld(entry: WorkerEntry, chunkId: string): Promise<boolean | undefined> {
+    const { workers, timing } = hub;
     const answer = await workers.request(entry, { t: 'have', id: chunkId }, timing.HAVE_TIMEOUT);
     return answer && answer.has === true;
   }
 
   /** A drive that should have the chunk is away and may come back, as all are for a moment when the node has restarted. */
-  #isAwaited(chunkId: string): boolean {
-    const { catalog, held, fleet, clock } = this.#hub;
+  function isAwaited(chunkId: string): boolean {
+    const { catalog, held, fleet, clock } = hub;
     const noted = held.of(chunkId).flatMap(({ drives }) => drives);
     const now = Date.now();
     return [...(catalog.get(chunkId)?.targets ?? []), ...noted].some(
@@ -95,8 +90,8 @@ export class ChunkAccess {
     );
   }
 
-  #holdersOf(chunkId: string): WorkerEntry[] {
-    const { holders, catalog, workers } = this.#hub;
+  function holdersOf(chunkId: string): WorkerEntry[] {
+    const { holders, catalog, workers } = hub;
     const ids = new Set(holders.of(chunkId).map(({ driveId }) => driveId));
     // After a restart only the catalogue remembers.
     for (const id of catalog.get(chunkId)?.targets ?? []) ids.add(id);
@@ -104,15 +99,15 @@ export class ChunkAccess {
   }
 
   /** All other drives are asked at once; then one that has the chunk is read. */
-  async #search(
+  async function search(
     chunkId: string,
     known: readonly WorkerEntry[],
     readFrom: (entry: WorkerEntry) => Promise<Chunk | undefined>,
   ): Promise<Chunk | undefined> {
-    let asked = this.#hub.workers
+    let asked = hub.workers
       .live()
       .filter((entry) => !known.includes(entry))
-      .map((entry) => ({ entry, held: this.#ifHeld(entry, chunkId) }));
+      .map((entry) => ({ entry, held: ifHeld(entry, chunkId) }));
     for (;;) {
       const holder = await firstTrue(asked.map(async (one) => ((await one.held) ? one : undefined)));
       if (!holder) break;
@@ -124,8 +119,8 @@ export class ChunkAccess {
     return undefined;
   }
 
-  #lost(driveId: string, chunkId: string, what: string): void {
-    const { holders, catalog, log } = this.#hub;
+  function lost(driveId: string, chunkId: string, what: string): void {
+    const { holders, catalog, log } = hub;
     log(`[drive] копия ${chunkId.slice(0, 12)}… на ${driveId.slice(0, 12)}… ${what}`);
     holders.remove(chunkId, driveId);
     const record = catalog.get(chunkId);
@@ -133,6 +128,8 @@ export class ChunkAccess {
     catalog.set(chunkId, { ...record, targets: record.targets.filter((id) => id !== driveId) });
     catalog.commitSoon();
   }
+
+  return { get, have, audit, read };
 }
 
 /** The first answer that is not false or undefined; nothing when there is none. */

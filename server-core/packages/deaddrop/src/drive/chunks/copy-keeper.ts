@@ -7,27 +7,19 @@ import type { ChunkAccess } from './chunk-access.ts';
 
 type Needs = Pick<HubState, 'backstop' | 'speeds' | 'workers' | 'peers' | 'holders' | 'held'>;
 
-export class CopyKeeper {
-  readonly notary: Notary;
-  readonly #hub: Needs;
-  readonly #access: ChunkAccess;
+export type CopyKeeper = ReturnType<typeof createCopyKeeper>;
 
-  constructor(hub: Needs, access: ChunkAccess, notary: Notary) {
-    this.#hub = hub;
-    this.#access = access;
-    this.notary = notary;
-  }
-
+export function createCopyKeeper(hub: Needs, access: ChunkAccess, notary: Notary) {
   /** A whole copy: the backstop's, else that of the holder with the fewest failures. */
-  async read(chunkId: string, holders: readonly FleetCandidate[]): Promise<Chunk | undefined> {
-    const { backstop, speeds, workers, peers } = this.#hub;
+  async function read(chunkId: string, holders: readonly FleetCandidate[]): Promise<Chunk | undefined> {
+    const { backstop, speeds, workers, peers } = hub;
     const stored = await backstop?.get(chunkId);
     if (stored) return stored;
     for (const { id, local, endpoint } of holders.toSorted(
       (a, b) => speeds.of(a.id).fail - speeds.of(b.id).fail,
     )) {
       const entry = local ? workers.liveOne(id) : undefined;
-      const copy = entry ? this.#access.read(entry, chunkId) : peers.get(endpoint, chunkId);
+      const copy = entry ? access.read(entry, chunkId) : peers.get(endpoint, chunkId);
       const chunk = await copy.catch(() => undefined);
       if (chunk) return chunk;
     }
@@ -35,7 +27,7 @@ export class CopyKeeper {
   }
 
   /** Nodes that a copy can be fetched from, in random order, so that not all read from the same one. */
-  sourceUrls(holders: readonly FleetCandidate[]): string[] {
+  function sourceUrls(holders: readonly FleetCandidate[]): string[] {
     const urls = [...new Set(holders.map(({ endpoint }) => endpoint))].filter(Boolean);
     for (let at = urls.length - 1; at > 0; at--) {
       const other = Math.floor(Math.random() * (at + 1));
@@ -45,11 +37,11 @@ export class CopyKeeper {
   }
 
   /** Reaches only drives that are live now. */
-  async drop(drive: FleetCandidate | undefined, chunkId: string): Promise<void> {
+  async function drop(drive: FleetCandidate | undefined, chunkId: string): Promise<void> {
     if (!drive) return;
-    const { workers, holders, peers, held } = this.#hub;
+    const { workers, holders, peers, held } = hub;
     if (!drive.local) {
-      await peers.deleteReplica(drive.endpoint, chunkId, drive.id, this.notary.drop(chunkId));
+      await peers.deleteReplica(drive.endpoint, chunkId, drive.id, notary.drop(chunkId));
       return;
     }
     holders.remove(chunkId, drive.id);
@@ -59,8 +51,8 @@ export class CopyKeeper {
   }
 
   /** Holders that say for certain that they have no copy. */
-  async emptyHolders(chunkId: string, holders: readonly FleetCandidate[]): Promise<string[]> {
-    const { peers } = this.#hub;
+  async function emptyHolders(chunkId: string, holders: readonly FleetCandidate[]): Promise<string[]> {
+    const { peers } = hub;
     const answers = await Promise.all(
       holders.map(async ({ id, local, endpoint }) =>
         !local && (await peers.has(endpoint, chunkId)) === false ? id : undefined,
@@ -68,4 +60,6 @@ export class CopyKeeper {
     );
     return answers.filter((id) => id !== undefined);
   }
+
+  return { notary, read, sourceUrls, drop, emptyHolders };
 }

@@ -5,6 +5,7 @@ import type { Notary } from '../inheritance/notary.ts';
 import type { HubState } from '../state.ts';
 import type { Chunk, FleetCandidate } from '../types.ts';
 import { putFrame } from '../workers/connection.ts';
+import type { Deletions } from './deletions.ts';
 
 /**
  * Spread over failure zones. A drive that is full or does not answer is taken only where nothing else is left: alone in
@@ -82,7 +83,7 @@ export interface PutOptions {
   from?: string | undefined;
 }
 
-type Needs = HubState & { notary: Notary; endOfDeletion: (chunkId: string) => Promise<void> };
+type Needs = HubState & { notary: Notary; deletions: Pick<Deletions, 'endOf'> };
 
 /** Takes a client's chunk: this node answers for its copies from now on. */
 export async function coordinate(
@@ -97,7 +98,7 @@ export async function coordinate(
   if (!catalog.get(id) && !shares.mayBringAnother(from)) throw new AppError('store-full', { status: 503 });
   const name = owner && attribution.attribute(id, owner, bytes.length);
   if (owner && !name) throw new AppError('too-many-owners', { status: 409 });
-  await hub.endOfDeletion(id);
+  await hub.deletions.endOf(id);
 
   const isPinned = pin !== undefined && pin === nodeId;
   const [local, placed] = await Promise.all([

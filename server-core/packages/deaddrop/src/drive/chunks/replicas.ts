@@ -15,17 +15,11 @@ export type ReplicaAnswer =
 export type PullAnswer =
   { ok: true; driveId: string; bytes: number } | { ok: false; reason: string; bytes?: number };
 
-export class Replicas {
-  readonly #hub: HubState;
-  readonly #access: ChunkAccess;
+export type Replicas = ReturnType<typeof createReplicas>;
 
-  constructor(hub: HubState, access: ChunkAccess) {
-    this.#hub = hub;
-    this.#access = access;
-  }
-
+export function createReplicas(hub: HubState, access: ChunkAccess) {
   /** `caller` is the network that asks; none for this machine. */
-  async accept(
+  async function accept(
     chunkId: string,
     bytes: Buffer,
     driveId?: string,
@@ -34,31 +28,29 @@ export class Replicas {
   ): Promise<ReplicaAnswer> {
     if (!isChunkId(chunkId)) return { ok: false, reason: 'bad-id' };
     const chunk = checkedChunk(chunkId, bytes);
-    return chunk
-      ? this.#accept(chunk, driveId, this.#noteIn(note, chunk.id, caller))
-      : { ok: false, reason: 'hash' };
+    return chunk ? store(chunk, driveId, noteIn(note, chunk.id, caller)) : { ok: false, reason: 'hash' };
   }
 
   /** Fetches the chunk where it is, so that copies need not pass through their coordinator. */
-  async pull(
+  async function pull(
     chunkId: string,
     from: readonly unknown[],
     driveId?: string,
     noteText?: unknown,
     caller?: string,
   ): Promise<PullAnswer> {
-    const { peers, publicUrl } = this.#hub;
+    const { peers, publicUrl } = hub;
     if (!isChunkId(chunkId)) return { ok: false, reason: 'no-source' };
     const id = chunkId.toLowerCase();
-    const note = this.#noteIn(noteText, id, caller);
+    const note = noteIn(noteText, id, caller);
     const sources = from.slice(0, MAX_SOURCES).map((url) => webEndpoint(url));
-    const here = await this.#ownCopy(id, sources.includes(webEndpoint(publicUrl)));
-    if (here) return { ...(await this.#accept(here, driveId, note)), bytes: here.bytes.length };
+    const here = await ownCopy(id, sources.includes(webEndpoint(publicUrl)));
+    if (here) return { ...(await store(here, driveId, note)), bytes: here.bytes.length };
     for (const source of sources) {
       if (!source || source === webEndpoint(publicUrl)) continue;
       const chunk = await peers.get(source, id);
       if (!chunk) continue;
-      const answer = await this.#accept(chunk, driveId, note);
+      const answer = await store(chunk, driveId, note);
       if (answer.ok) return { ...answer, bytes: chunk.bytes.length };
     }
     return { ok: false, reason: 'no-source' };
@@ -68,31 +60,31 @@ export class Replicas {
    * Gives up the copy on one drive, or all of this node's. What another coordinator counts on stays, and so does what
    * this node itself answers for.
    */
-  async delete(chunkId: string, driveId?: string, noteText?: unknown): Promise<{ ok: boolean }> {
+  async function remove(chunkId: string, driveId?: string, noteText?: unknown): Promise<{ ok: boolean }> {
     if (!isChunkId(chunkId)) return { ok: false };
     const id = chunkId.toLowerCase();
-    const { held, holders, workers, catalog, attribution, backstop } = this.#hub;
+    const { held, holders, workers, catalog, attribution, backstop } = hub;
     const note = readNote(noteText, 'delete', id);
     const notes = held.of(id);
-    const others = notes.filter((one) => one.node !== note?.node && !this.isTakenOver(one, notes));
+    const others = notes.filter((one) => one.node !== note?.node && !isTakenOver(one, notes));
     // The chunk's coordinators sign what they say; anybody else may only have heard of the chunk.
     if (others.length > 0 && !note) return { ok: false };
 
     const own = catalog.get(id)?.targets ?? [];
-    const given = this.#givenUp(id, driveId, note !== undefined);
+    const given = givenUp(id, driveId, note !== undefined);
     for (const drive of given) {
       if (own.includes(drive) || others.some(({ drives }) => drives.includes(drive))) continue;
       workers.delete(drive, id);
       holders.remove(id, drive);
     }
-    if (note) for (const one of notes) if (!others.includes(one)) this.#shortenNote(id, one.node, given);
+    if (note) for (const one of notes) if (!others.includes(one)) shortenNote(id, one.node, given);
     if (!catalog.get(id) && !attribution.has(id) && !attribution.isDamaged) await backstop?.delete(id);
     return { ok: true };
   }
 
   /** A node that has told nothing for so long (some days, when `times` is more) will not come back for its chunks. */
-  isLost(nodeId: string, times = 1): boolean {
-    const { fleet, timing } = this.#hub;
+  function isLost(nodeId: string, times = 1): boolean {
+    const { fleet, timing } = hub;
     return fleet.silenceOf(nodeId) > times * timing.COORDINATOR_LOST_MS;
   }
 
@@ -100,16 +92,16 @@ export class Replicas {
    * Its coordinator is gone, and another one that the registry knows keeps the chunk for the same owners. Until then the
    * copy is as good as any: nobody may have it deleted.
    */
-  isTakenOver(note: Note, notes: readonly Note[]): boolean {
-    const { fleet } = this.#hub;
+  function isTakenOver(note: Note, notes: readonly Note[]): boolean {
+    const { fleet } = hub;
     const isHeir = ({ node, owners }: Note) =>
-      fleet.isMember(node) && !this.isLost(node) && note.owners.every((owner) => owners.includes(owner));
-    return this.isLost(note.node) && notes.some(isHeir);
+      fleet.isMember(node) && !isLost(node) && note.owners.every((owner) => owners.includes(owner));
+    return isLost(note.node) && notes.some(isHeir);
   }
 
   /** The coordinator's note stays while it counts on another drive here: after a restart only the note knows of it. */
-  #shortenNote(chunkId: string, node: string, given: readonly string[]): void {
-    const { held, workers } = this.#hub;
+  function shortenNote(chunkId: string, node: string, given: readonly string[]): void {
+    const { held, workers } = hub;
     const note = held.of(chunkId).find((one) => one.node === node);
     const drives = note?.drives.filter((drive) => !given.includes(drive)) ?? [];
     if (note && drives.some((drive) => workers.entries.has(drive))) held.keep(chunkId, { ...note, drives });
@@ -120,8 +112,8 @@ export class Replicas {
    * An older coordinator may name a drive that has never had the copy, because another one here took it. Those who sign know
    * who took it: a drive that isn't here has moved, and the other copies still count.
    */
-  #givenUp(chunkId: string, driveId: string | undefined, isSigned: boolean): string[] {
-    const { holders, workers } = this.#hub;
+  function givenUp(chunkId: string, driveId: string | undefined, isSigned: boolean): string[] {
+    const { holders, workers } = hub;
     const confirmed = holders.of(chunkId).map((stay) => stay.driveId);
     const drive = driveId?.toLowerCase();
     if (!drive) return confirmed;
@@ -130,18 +122,22 @@ export class Replicas {
   }
 
   /** Our own drives are asked only when the coordinator says that one of them has it. */
-  #ownCopy(chunkId: string, isNamed: boolean): Promise<Chunk | undefined> {
-    if (!isNamed) return Promise.resolve(this.#hub.backstop?.get(chunkId));
-    return this.#access.get(chunkId).catch(() => undefined);
+  function ownCopy(chunkId: string, isNamed: boolean): Promise<Chunk | undefined> {
+    if (!isNamed) return Promise.resolve(hub.backstop?.get(chunkId));
+    return access.get(chunkId).catch(() => undefined);
   }
 
-  async #accept(chunk: Chunk, driveId: string | undefined, note: Note | undefined): Promise<ReplicaAnswer> {
+  async function store(
+    chunk: Chunk,
+    driveId: string | undefined,
+    note: Note | undefined,
+  ): Promise<ReplicaAnswer> {
     // Without its note anybody could have the copy deleted.
-    if (note && !this.#hub.held.hasRoomFor(note)) return { ok: false, reason: 'no-local-drive' };
-    const { workers, holders } = this.#hub;
+    if (note && !hub.held.hasRoomFor(note)) return { ok: false, reason: 'no-local-drive' };
+    const { workers, holders } = hub;
     const parcel = parcelOf(chunk);
     const wanted = driveId ? workers.liveOne(driveId) : undefined;
-    let taken = wanted && (await this.#put(wanted, parcel));
+    let taken = wanted && (await put(wanted, parcel));
     if (!taken) {
       // A drive that has a copy would take it again, and the coordinator count two.
       const free = workers
@@ -153,30 +149,32 @@ export class Replicas {
       }));
       const [other = ''] = weightedPick(chunk.id, candidates, 1);
       const entry = workers.liveOne(other);
-      taken = entry && (await this.#put(entry, parcel));
+      taken = entry && (await put(entry, parcel));
     }
     if (!taken) return { ok: false, reason: 'no-local-drive' };
-    if (note) this.#keepNote(chunk.id, taken, note);
+    if (note) keepNote(chunk.id, taken, note);
     return { ok: true, driveId: taken };
   }
 
-  async #put(entry: WorkerEntry, { chunk, frame }: Parcel): Promise<string | undefined> {
-    const { workers, holders } = this.#hub;
+  async function put(entry: WorkerEntry, { chunk, frame }: Parcel): Promise<string | undefined> {
+    const { workers, holders } = hub;
     if (!(await workers.put(entry, chunk.id, frame()))) return undefined;
     holders.add(chunk.id, entry);
     return entry.driveId;
   }
 
   /** Anybody can make up a key and sign notes, which stay on our disk: those of strangers count for their network. */
-  #noteIn(text: unknown, chunkId: string, caller: string | undefined): Note | undefined {
-    const { fleet, nodeId } = this.#hub;
+  function noteIn(text: unknown, chunkId: string, caller: string | undefined): Note | undefined {
+    const { fleet, nodeId } = hub;
     const note = readNote(text, 'keep', chunkId);
     if (!note || note.node === nodeId) return undefined;
     return fleet.isMember(note.node) ? note : { ...note, by: caller };
   }
 
-  #keepNote(chunkId: string, drive: string, note: Note): void {
+  function keepNote(chunkId: string, drive: string, note: Note): void {
     const drives = note.drives.includes(drive) ? note.drives : [...note.drives, drive];
-    this.#hub.held.keep(chunkId, { ...note, drives });
+    hub.held.keep(chunkId, { ...note, drives });
   }
+
+  return { accept, pull, delete: remove, isLost, isTakenOver };
 }

@@ -18,29 +18,16 @@ const keeperOf = ({ id, local, endpoint }: FleetCandidate): string => (local ? i
 
 type Copy = readonly [chunkId: string, drive: FleetCandidate];
 
-export class CopyChecks {
-  readonly #hub: Needs;
-  readonly #access: Pick<ChunkAccess, 'read'>;
-  #chunks: Iterator<[string, { readonly targets: readonly string[] }]> | undefined;
-
-  constructor(hub: Needs, access: Pick<ChunkAccess, 'read'>) {
-    this.#hub = hub;
-    this.#access = access;
-  }
-
-  /** One copy of another node and one on an own drive: whoever has many must not hide the others. */
-  async run(): Promise<void> {
-    await this.#look((drive) => !drive.local);
-    await this.#look((drive) => drive.local);
-  }
+export function createCopyChecks(hub: Needs, access: Pick<ChunkAccess, 'read'>) {
+  let chunks: Iterator<[string, { readonly targets: readonly string[] }]> | undefined;
 
   /** One copy, and more of the same keeper as long as they are missing. */
-  async #look(isMeant: (drive: FleetCandidate) => boolean): Promise<void> {
-    const { fleet, catalog, log } = this.#hub;
+  async function look(isMeant: (drive: FleetCandidate) => boolean): Promise<void> {
+    const { fleet, catalog, log } = hub;
     let keeper: string | undefined;
     for (let failures = 0; failures < FAILURES; failures++) {
-      const copy = this.#next((drive) => isMeant(drive) && (!keeper || keeperOf(drive) === keeper));
-      if (!copy || !(await this.#isMissing(copy))) return;
+      const copy = next((drive) => isMeant(drive) && (!keeper || keeperOf(drive) === keeper));
+      if (!copy || !(await isMissing(copy))) return;
       keeper = keeperOf(copy[1]);
     }
     if (!keeper) return;
@@ -49,16 +36,16 @@ export class CopyChecks {
   }
 
   /** From where the last look ended: in time every chunk has its turn. */
-  #next(isMeant: (drive: FleetCandidate) => boolean): Copy | undefined {
-    const { catalog, fleet } = this.#hub;
+  function next(isMeant: (drive: FleetCandidate) => boolean): Copy | undefined {
+    const { catalog, fleet } = hub;
     const drives = fleet.entries().filter(isMeant);
     const byId = new Map(drives.map((drive) => [drive.id, drive]));
     if (byId.size === 0) return undefined;
     for (let looks = Math.min(LOOKS, catalog.size); looks > 0; looks--) {
-      this.#chunks ??= catalog[Symbol.iterator]();
-      const { value, done } = this.#chunks.next();
+      chunks ??= catalog[Symbol.iterator]();
+      const { value, done } = chunks.next();
       if (done) {
-        this.#chunks = undefined;
+        chunks = undefined;
         looks++;
         continue;
       }
@@ -71,13 +58,13 @@ export class CopyChecks {
   }
 
   /** Only where the keeper itself answers: a slow line or a proxy's error page says nothing of the copy. */
-  async #isMissing([chunkId, { id, local, endpoint }]: Copy): Promise<boolean> {
-    const { peers, catalog, workers } = this.#hub;
+  async function isMissing([chunkId, { id, local, endpoint }]: Copy): Promise<boolean> {
+    const { peers, catalog, workers } = hub;
     if (local) {
       const entry = workers.liveOne(id);
       // A missing one is forgotten there.
       return entry
-        ? this.#access.read(entry, chunkId).then(
+        ? access.read(entry, chunkId).then(
             (chunk) => !chunk,
             () => false,
           )
@@ -92,4 +79,10 @@ export class CopyChecks {
     catalog.commitSoon();
     return true;
   }
+
+  /** One copy of another node and one on an own drive: whoever has many must not hide the others. */
+  return async (): Promise<void> => {
+    await look((drive) => !drive.local);
+    await look((drive) => drive.local);
+  };
 }

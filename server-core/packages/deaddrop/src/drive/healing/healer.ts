@@ -6,10 +6,10 @@ import { HEAL_BATCH } from '../constants.ts';
 import type { CatalogRecord } from '../records/catalog.ts';
 import type { HubState } from '../state.ts';
 import { type HealJob, healChunk } from './job.ts';
-import type { HealLimits } from './limits.ts';
+import { HealLimits } from './limits.ts';
 import { type FleetView, isSettled, liveCopies, planChunk } from './plan.ts';
 import { runPool } from './pool.ts';
-import type { HealStats } from './stats.ts';
+import { HealStats } from './stats.ts';
 
 /** Chunks looked at, and plans made, before others may have a turn. A plan hashes once for each drive. */
 const LOOKS_A_STEP = 500;
@@ -17,77 +17,70 @@ const PLANS_A_STEP = 5;
 /** Jobs at a time while clients put or read chunks here. */
 const BESIDE_TRAFFIC = 3;
 
-export class Healer {
-  readonly stats: HealStats;
-  /** Chunks that are being copied. */
-  readonly now = new Set<string>();
-  /** No copy could be made, or nowhere: they must not stand in the way of those where it can. */
-  readonly #failed = new Set<string>();
-  readonly #hub: HubState;
-  readonly #copies: CopyKeeper;
-  readonly #limits: HealLimits;
-  #running: Promise<void> | undefined;
-  #isAskedAgain = false;
-  #next: NodeJS.Timeout | undefined;
-  #isStopped = false;
+export type Healer = ReturnType<typeof createHealer>;
 
-  constructor(hub: HubState, copies: CopyKeeper, limits: HealLimits, stats: HealStats) {
-    this.#hub = hub;
-    this.#copies = copies;
-    this.#limits = limits;
-    this.stats = stats;
-  }
+export function createHealer(hub: HubState, copies: CopyKeeper) {
+  const stats = new HealStats();
+  const limits = new HealLimits(hub.settings);
+  /** Chunks that are being copied. */
+  const copying = new Set<string>();
+  /** No copy could be made, or nowhere: they must not stand in the way of those where it can. */
+  const hopeless = new Set<string>();
+  let running: Promise<void> | undefined;
+  let isAskedAgain = false;
+  let next: NodeJS.Timeout | undefined;
+  let isStopped = false;
 
   /** One pass. A call during a pass makes another one follow it at once. */
-  heal(): Promise<void> {
-    clearTimeout(this.#next);
-    if (this.#running) this.#isAskedAgain = true;
-    this.#running ??= this.#pass()
+  function heal(): Promise<void> {
+    clearTimeout(next);
+    if (running) isAskedAgain = true;
+    running ??= pass()
       .then((isMoreLeft) => {
-        if ((isMoreLeft || this.#isAskedAgain) && !this.#isStopped) this.#soon();
+        if ((isMoreLeft || isAskedAgain) && !isStopped) soon();
       })
-      .catch((error) => this.#hub.log(`[drive] heal: ${errorMessage(error)}`))
+      .catch((error) => hub.log(`[drive] heal: ${errorMessage(error)}`))
       .finally(() => {
-        this.#running = undefined;
-        this.#isAskedAgain = false;
+        running = undefined;
+        isAskedAgain = false;
       });
-    return this.#running;
+    return running;
   }
 
   /** Resolves when the copies on their way have arrived or failed. */
-  async stop(): Promise<void> {
-    this.#isStopped = true;
-    clearTimeout(this.#next);
-    await this.#running;
+  async function stop(): Promise<void> {
+    isStopped = true;
+    clearTimeout(next);
+    await running;
   }
 
-  #soon(): void {
-    this.#next = setTimeout(() => void this.heal(), this.#hub.timing.HEAL_FAST_MS).unref();
+  function soon(): void {
+    next = setTimeout(() => void heal(), hub.timing.HEAL_FAST_MS).unref();
   }
 
   /** Whether another pass should follow: something is left over, or copies were made and more may be possible now. */
-  async #pass(): Promise<boolean> {
-    const { catalog } = this.#hub;
+  async function pass(): Promise<boolean> {
+    const { catalog } = hub;
     if (catalog.size === 0) return false;
     const began = performance.now();
-    const found = await this.#endangered();
+    const found = await endangered();
     const looked = performance.now();
-    const before = this.stats.done;
+    const before = stats.done;
     let at = 0;
     // With very many chunks most of the time would go into looking at them: then a pass does more than one batch.
-    while (at < found.length && !this.#isStopped) {
-      await this.#healBatch(found.slice(at, at + HEAL_BATCH));
+    while (at < found.length && !isStopped) {
+      await healBatch(found.slice(at, at + HEAL_BATCH));
       at += HEAL_BATCH;
       if (performance.now() - looked >= looked - began) break;
     }
-    this.stats.trim();
-    const isFreshLeft = found.slice(at).some((chunkId) => !this.#failed.has(chunkId));
-    if (!isFreshLeft) this.#failed.clear();
-    return isFreshLeft || this.stats.done > before;
+    stats.trim();
+    const isFreshLeft = found.slice(at).some((chunkId) => !hopeless.has(chunkId));
+    if (!isFreshLeft) hopeless.clear();
+    return isFreshLeft || stats.done > before;
   }
 
-  #view(): FleetView {
-    const { fleet, economy, clock, timing } = this.#hub;
+  function lookAround(): FleetView {
+    const { fleet, economy, clock, timing } = hub;
     const now = Date.now();
     const drives = fleet.entries(now);
     for (const { id } of drives) clock.see(id, now);
@@ -96,39 +89,38 @@ export class Healer {
   }
 
   /** Those with the fewest live copies first. */
-  async #endangered(): Promise<string[]> {
-    const { catalog, backstop } = this.#hub;
-    const view = this.#view();
+  async function endangered(): Promise<string[]> {
+    const { catalog, backstop } = hub;
+    const view = lookAround();
     const byCopies: string[][] = [];
     const failed: string[] = [];
-    const isFailed = (chunkId: string) => this.#failed.has(chunkId);
     function* looks(): Generator<number> {
       let count = 0;
       for (const [chunkId, record] of catalog) {
         if (++count % LOOKS_A_STEP === 0) yield LOOKS_A_STEP;
         if (isSettled(record, view) || isWaitedFor(record, view)) continue;
-        const copies = liveCopies(record, view);
+        const live = liveCopies(record, view);
         // Every drive there is has one; it waits for others.
-        if (copies < view.rf && copies === view.byId.size) continue;
+        if (live < view.rf && live === view.byId.size) continue;
         // Nothing to copy from, until a drive comes back.
-        if (copies === 0 && !backstop?.has(chunkId) && !isBack(record, view)) continue;
-        if (isFailed(chunkId)) {
+        if (live === 0 && !backstop?.has(chunkId) && !isBack(record, view)) continue;
+        if (hopeless.has(chunkId)) {
           failed.push(chunkId);
           continue;
         }
-        const group = byCopies[copies] ?? [];
-        byCopies[copies] = group;
+        const group = byCopies[live] ?? [];
+        byCopies[live] = group;
         group.push(chunkId);
       }
     }
-    await runPaced(looks(), undefined, () => this.#isStopped);
+    await runPaced(looks(), undefined, () => isStopped);
     return [...byCopies.flat(), ...failed];
   }
 
   /** Planned only now: much may have changed since the chunk was found. */
-  async #healBatch(chunkIds: readonly string[]): Promise<void> {
-    const { catalog, settings, traffic } = this.#hub;
-    const view = this.#view();
+  async function healBatch(chunkIds: readonly string[]): Promise<void> {
+    const { catalog, settings, traffic } = hub;
+    const view = lookAround();
     const jobs: HealJob[] = [];
     function* plans(): Generator<number> {
       for (const [at, chunkId] of chunkIds.entries()) {
@@ -137,30 +129,32 @@ export class Healer {
         if (at % PLANS_A_STEP === 0) yield PLANS_A_STEP;
       }
     }
-    await runPaced(plans(), undefined, () => this.#isStopped);
+    await runPaced(plans(), undefined, () => isStopped);
     await runPool(jobs, {
       // Those who wait for an answer go first.
       parallel: () => (traffic.waiting > 0 ? Math.min(BESIDE_TRAFFIC, settings.HEAL_PAR) : settings.HEAL_PAR),
       perTarget: settings.HEAL_PER_DRIVE,
       targetsOf: ({ plan }) => plan.picks,
-      run: (job) => this.#run(job, view),
+      run: (job) => run(job, view),
     });
     catalog.commitSoon();
   }
 
-  async #run(job: HealJob, view: FleetView): Promise<void> {
-    if (this.#isStopped) return;
+  async function run(job: HealJob, view: FleetView): Promise<void> {
+    if (isStopped) return;
     const isCopied = job.plan.picks.length > 0;
-    if (isCopied) this.now.add(job.chunkId);
+    if (isCopied) copying.add(job.chunkId);
     try {
-      const needs = { ...this.#hub, copies: this.#copies, limits: this.#limits, stats: this.stats };
-      if (!(await healChunk(needs, job, view))) this.#failed.add(job.chunkId);
+      const needs = { ...hub, copies: copies, limits: limits, stats: stats };
+      if (!(await healChunk(needs, job, view))) hopeless.add(job.chunkId);
     } catch (error) {
-      this.#hub.log(`[drive] heal ${job.chunkId.slice(0, 12)}…: ${errorMessage(error)}`);
+      hub.log(`[drive] heal ${job.chunkId.slice(0, 12)}…: ${errorMessage(error)}`);
     } finally {
-      this.now.delete(job.chunkId);
+      copying.delete(job.chunkId);
     }
   }
+
+  return { stats, copying, heal, stop };
 }
 
 const isBack = ({ gone }: CatalogRecord, { byId }: FleetView): boolean =>

@@ -17,59 +17,31 @@ type Needs = Pick<
   'held' | 'log' | 'fleet' | 'catalog' | 'attribution' | 'workers' | 'peers' | 'holders'
 >;
 
-export class Inheritance {
-  readonly #hub: Needs;
-  readonly #access: ChunkAccess;
-  readonly #replicas: Replicas;
-  readonly #notary: Notary;
-
-  constructor(hub: Needs, access: ChunkAccess, replicas: Replicas, notary: Notary) {
-    this.#notary = notary;
-    this.#hub = hub;
-    this.#access = access;
-    this.#replicas = replicas;
-  }
-
-  async run(): Promise<void> {
-    let taken = 0;
-    let batch: [string, Note][] = [];
-    const takeBatch = async () => {
-      const results = await inParallel(batch, PARALLEL, ([chunkId, note]) => this.#take(chunkId, note));
-      taken += results.filter(Boolean).length;
-      batch = [];
-    };
-    for (const [chunkId, notes] of this.#hub.held) {
-      for (const note of notes) if (this.#isOrphaned(note, notes)) batch.push([chunkId, note]);
-      if (batch.length >= BATCH) await takeBatch();
-    }
-    await takeBatch();
-    if (taken > 0) this.#hub.log(`[drive] принято чанков от пропавших узлов: ${taken}`);
-  }
-
-  #isOrphaned(note: Note, notes: readonly Note[]): boolean {
-    return this.#replicas.isLost(note.node) && !this.#replicas.isTakenOver(note, notes);
+export function createInheritance(hub: Needs, access: ChunkAccess, replicas: Replicas, notary: Notary) {
+  function isOrphaned(note: Note, notes: readonly Note[]): boolean {
+    return replicas.isLost(note.node) && !replicas.isTakenOver(note, notes);
   }
 
   /**
    * All holders that know the same drives put them into the same order. The first takes the chunk over after a day, and
    * the next one after another, should the first have lost its copy.
    */
-  async #take(chunkId: string, note: Note): Promise<boolean> {
-    const { fleet, catalog, attribution, held, workers } = this.#hub;
+  async function take(chunkId: string, note: Note): Promise<boolean> {
+    const { fleet, catalog, attribution, held, workers } = hub;
     const drives = fleet.entries().filter(({ id }) => note.drives.includes(id));
     const ids = drives.map(({ id }) => id);
     const order = hrwPick(chunkId, ids, ids.length);
     const place = order.findIndex(workers.liveOne);
     const own = workers.liveOne(order[place] ?? '');
-    if (!own || !this.#replicas.isLost(note.node, place + 1)) return false;
+    if (!own || !replicas.isLost(note.node, place + 1)) return false;
 
     const known = catalog.get(chunkId);
-    const size = known?.size ?? (await this.#access.read(own, chunkId).catch(() => undefined))?.bytes.length;
+    const size = known?.size ?? (await access.read(own, chunkId).catch(() => undefined))?.bytes.length;
     if (size === undefined) return false;
     for (const owner of note.owners) {
       if (!attribution.isHeldBy(chunkId, owner)) attribution.attribute(chunkId, owner, size);
     }
-    if (!known) catalog.set(chunkId, { size, targets: await this.#holders(chunkId, drives, own.driveId) });
+    if (!known) catalog.set(chunkId, { size, targets: await holdersAmong(chunkId, drives, own.driveId) });
     await Promise.all([catalog.commit(), attribution.commit()]);
     held.remove(chunkId, note.node);
     return true;
@@ -79,9 +51,13 @@ export class Inheritance {
    * The other holders are asked to store their copy once more, from where it is: that checks it, and they learn who
    * counts on it now. Else another node could have it deleted.
    */
-  async #holders(chunkId: string, drives: readonly FleetCandidate[], own: string): Promise<string[]> {
-    const { peers, holders } = this.#hub;
-    const note = this.#notary.keep(
+  async function holdersAmong(
+    chunkId: string,
+    drives: readonly FleetCandidate[],
+    own: string,
+  ): Promise<string[]> {
+    const { peers, holders } = hub;
+    const note = notary.keep(
       chunkId,
       drives.map(({ id }) => id),
     );
@@ -94,4 +70,20 @@ export class Inheritance {
     );
     return [...new Set(answers.filter((id) => id !== undefined))];
   }
+
+  return async (): Promise<void> => {
+    let taken = 0;
+    let batch: [string, Note][] = [];
+    const takeBatch = async () => {
+      const results = await inParallel(batch, PARALLEL, ([chunkId, note]) => take(chunkId, note));
+      taken += results.filter(Boolean).length;
+      batch = [];
+    };
+    for (const [chunkId, notes] of hub.held) {
+      for (const note of notes) if (isOrphaned(note, notes)) batch.push([chunkId, note]);
+      if (batch.length >= BATCH) await takeBatch();
+    }
+    await takeBatch();
+    if (taken > 0) hub.log(`[drive] принято чанков от пропавших узлов: ${taken}`);
+  };
 }

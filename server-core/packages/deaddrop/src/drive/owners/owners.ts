@@ -33,34 +33,31 @@ export type ClearResult =
   | { ok: true; scanned: number; removed: number; freed: number }
   | { ok: false; reason: 'no-backstop' | 'attribution-damaged' };
 
-export class Owners {
-  readonly #hub: HubState;
-  readonly #deletions: Deletions;
+export type Owners = ReturnType<typeof createOwners>;
 
-  constructor(hub: HubState, deletions: Deletions) {
-    this.#hub = hub;
-    this.#deletions = deletions;
-  }
-
+export function createOwners(hub: HubState, deletions: Deletions) {
   /** Of several names each chunk is given back for the first one that holds it. */
-  async release(owner: string | readonly string[], chunkIds: readonly string[]): Promise<ReleaseResult> {
+  async function release(
+    owner: string | readonly string[],
+    chunkIds: readonly string[],
+  ): Promise<ReleaseResult> {
     const result = { released: 0, deleted: 0, freed: 0 };
     const names = [owner].flat();
     for (const [at, chunkId] of chunkIds.entries()) {
       if (at % CHUNKS_A_TURN === CHUNKS_A_TURN - 1) await nextTurn();
-      if (names.some((name) => this.#release(name, chunkId, result, false))) result.released++;
+      if (names.some((name) => releaseOne(name, chunkId, result, false))) result.released++;
     }
-    if (result.released > 0) await this.#commit();
+    if (result.released > 0) await commit();
     return result;
   }
 
   /** `keep` is everything that the owner still needs; what it didn't hold yet it holds under the first name. */
-  async reconcile(
+  async function reconcile(
     owner: string | readonly string[],
     keep: ReadonlySet<string>,
     { askedAt, graceSec = 0 }: ReconcileOptions,
   ): Promise<ReconcileResult> {
-    const { attribution, backstop, catalog } = this.#hub;
+    const { attribution, backstop, catalog } = hub;
     const isHere = (chunkId: string) => catalog.get(chunkId) !== undefined || backstop?.has(chunkId) === true;
     const result = { deleted: 0, freed: 0 };
     const names = [owner].flat();
@@ -75,16 +72,16 @@ export class Owners {
     for (const chunkId of attribution.heldBy(names)) {
       if (++seen % RECORDS_A_TURN === 0) await nextTurn();
       if (chunkId === undefined || keep.has(chunkId)) continue;
-      if ((await this.#putAt(chunkId, graceSec)) >= sparedFrom) continue;
-      for (const name of names) this.#release(name, chunkId, result, true);
+      if ((await putAt(chunkId, graceSec)) >= sparedFrom) continue;
+      for (const name of names) releaseOne(name, chunkId, result, true);
     }
-    await this.#commit();
+    await commit();
     return { ok: true, kept: keep.size, bootstrapped, ...result };
   }
 
   /** Removes old files of the backstop that no owner refers to. */
-  async clearUnclaimed(graceSec: number = UNCLAIMED_GRACE_SEC): Promise<ClearResult> {
-    const { backstop, attribution, log } = this.#hub;
+  async function clearUnclaimed(graceSec: number = UNCLAIMED_GRACE_SEC): Promise<ClearResult> {
+    const { backstop, attribution, log } = hub;
     if (!backstop) return { ok: false, reason: 'no-backstop' };
     if (attribution.isDamaged) {
       log('[drive] уборка отклонена: файл владельцев чанков не читается и отложен рядом');
@@ -105,31 +102,38 @@ export class Owners {
   }
 
   /** False when the owner doesn't hold the chunk. */
-  #release(owner: string, chunkId: string, result: Omit<ReleaseResult, 'released'>, all: boolean): boolean {
-    const { attribution } = this.#hub;
+  function releaseOne(
+    owner: string,
+    chunkId: string,
+    result: Omit<ReleaseResult, 'released'>,
+    all: boolean,
+  ): boolean {
+    const { attribution } = hub;
     const size = attribution.sizeOf(chunkId);
     const released = attribution.release(chunkId, owner, { all });
     if (released === 'not-held') return false;
     if (released === 'last') result.freed += size;
     if (!attribution.has(chunkId)) {
-      this.#deletions.delete(chunkId);
+      deletions.delete(chunkId);
       result.deleted++;
     }
     return true;
   }
 
   /** Only this node's memory, and after a restart the backstop's file, know the time. */
-  async #putAt(chunkId: string, graceSec: number): Promise<number> {
-    const { attribution, backstop } = this.#hub;
+  async function putAt(chunkId: string, graceSec: number): Promise<number> {
+    const { attribution, backstop } = hub;
     const known = attribution.putAt(chunkId);
     if (known !== undefined || !(graceSec > 0)) return known ?? 0;
     return (await backstop?.fileOf(chunkId))?.storedAt ?? 0;
   }
 
-  async #commit(): Promise<void> {
-    const { attribution, catalog } = this.#hub;
+  async function commit(): Promise<void> {
+    const { attribution, catalog } = hub;
     // In this order: a chunk without an owner is deleted only where the catalogue says so.
     await catalog.commit();
     await attribution.commit();
   }
+
+  return { release, reconcile, clearUnclaimed };
 }
