@@ -7,13 +7,7 @@ export interface AdminNeeds {
   rules: Pick<Services['rules'], 'adminSet' | 'isAdminUser'>;
 }
 
-export interface Admins {
-  /** The other administrators with a living account. */
-  otherAdmins(userId: string): string[];
-  isLastAdmin(userId: string): boolean;
-}
-
-export function createAdmins({ store, rules }: AdminNeeds): Admins {
+export function createAdmins({ store, rules }: AdminNeeds) {
   /** Who has asked for the end of the account will soon be none. */
   const stays = (admin: string): boolean => !store.getAccount(admin)?.deletion;
   const otherAdmins = (userId: string): string[] =>
@@ -21,7 +15,10 @@ export function createAdmins({ store, rules }: AdminNeeds): Admins {
       (admin) => admin !== userId && store.hasAccount(admin) && !store.getTombstone(admin),
     );
   return {
+    /** The other administrators with a living account. */
     otherAdmins,
-    isLastAdmin: (userId) => rules.isAdminUser(userId) && !otherAdmins(userId).some(stays),
+    isLastAdmin: (userId: string): boolean => rules.isAdminUser(userId) && !otherAdmins(userId).some(stays),
   };
 }
+
+export type Admins = ReturnType<typeof createAdmins>;

@@ -32,16 +32,7 @@ export type EndedAs = Partial<Tombstone> & {
   state: 'deleted' | 'memorial';
 };
 
-export interface AccountCloser {
-  /** Puts `ended` in the account's place and gives its time. What must not be lost meanwhile is written by `inherit`. */
-  close(userId: string, ended: EndedAs, inherit?: () => void): number;
-  /** Goes on with what is left of ended accounts; joins a run. Never fails. */
-  eraseRests(): Promise<void>;
-  /** Ends the erasing at its next step; the next start goes on. */
-  stop(): void;
-}
-
-export function createCloser(needs: CloseNeeds): AccountCloser {
+export function createCloser(needs: CloseNeeds) {
   const { store, storage, live, pushWake, rules, now, log } = needs;
   let stopped = false;
   let erasing: Promise<void> | undefined;
@@ -56,6 +47,7 @@ export function createCloser(needs: CloseNeeds): AccountCloser {
     }
   }
 
+  /** Goes on with what is left of ended accounts; joins a run. Never fails. */
   function eraseRests(): Promise<void> {
     erasing ??= eraseAll().finally(() => {
       erasing = undefined;
@@ -65,11 +57,13 @@ export function createCloser(needs: CloseNeeds): AccountCloser {
 
   return {
     eraseRests,
+    /** Ends the erasing at its next step; the next start goes on. */
     stop() {
       stopped = true;
     },
 
-    close(userId, ended, inherit) {
+    /** Puts `ended` in the account's place and gives its time. What must not be lost meanwhile is written by `inherit`. */
+    close(userId: string, ended: EndedAs, inherit?: () => void): number {
       const at = now();
       const { reason, state, diedOn } = ended;
       const memorial = state === 'memorial';
@@ -103,3 +97,5 @@ export function createCloser(needs: CloseNeeds): AccountCloser {
     },
   };
 }
+
+export type AccountCloser = ReturnType<typeof createCloser>;

@@ -2,11 +2,10 @@
 import type { Config } from '../config/index.ts';
 import { numberFromEnv } from '../config/sources.ts';
 import type { Services } from '../services.ts';
-import { type Admins, createAdmins } from './admins.ts';
-import { type AccountCloser, createCloser } from './close.ts';
+import { createAdmins } from './admins.ts';
+import { createCloser } from './close.ts';
 import { createDeletion } from './deletion.ts';
 import { createRoomHandover, type RoomHandoverNeeds } from './rooms.ts';
-import type { AccountDeletion, RoomHandover } from './types.ts';
 
 export type { EndedAs } from './close.ts';
 export { readRemoteRooms } from './rooms.ts';
@@ -19,15 +18,11 @@ type Needs = Pick<
   'cfg' | 'store' | 'storage' | 'rules' | 'live' | 'pushWake' | 'delivery' | 'now' | 'log'
 > & { readonly rooms: RoomHandoverNeeds['rooms'] };
 
-export interface AccountEnd extends AccountDeletion, Admins, AccountCloser {
-  readonly handover: RoomHandover;
-}
-
 function graceMsOf({ accountDeleteGraceDays: days }: Pick<Config, 'accountDeleteGraceDays'>): number {
   return numberFromEnv('TARVESK_DELETE_GRACE_MS', (days > 0 ? days : 7) * DAY_MS, 1000);
 }
 
-export function createAccountEnd(needs: Needs): AccountEnd {
+export function createAccountEnd(needs: Needs) {
   const isGone = (userId: string) => needs.delivery.recipientGone(userId) !== null;
   const closer = createCloser(needs);
   const admins = createAdmins(needs);
@@ -35,3 +30,5 @@ export function createAccountEnd(needs: Needs): AccountEnd {
   const deletion = createDeletion({ ...needs, closer, admins, handover, graceMs: graceMsOf(needs.cfg) });
   return { ...closer, ...admins, ...deletion, handover };
 }
+
+export type AccountEnd = ReturnType<typeof createAccountEnd>;

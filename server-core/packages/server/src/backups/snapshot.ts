@@ -75,15 +75,6 @@ function copyDatabase(src: string, dst: string): Promise<number> {
   });
 }
 
-export interface Snapshots {
-  readonly dir: string;
-  /** Newest first. */
-  list(): Snapshot[];
-  /** The copy of the media index that belongs to a snapshot. */
-  indexOf(snapshot: Pick<Snapshot, 'at'>): string | null;
-  make(): Promise<Snapshot>;
-}
-
 interface SnapshotNeeds {
   store: Pick<Store, 'dbPath'>;
   storage: Pick<StorageManager, 'copyIndex'>;
@@ -97,7 +88,7 @@ function freeOnDisk(dir: string): number {
   return bavail * bsize;
 }
 
-export function createSnapshots(needs: SnapshotNeeds): Snapshots {
+export function createSnapshots(needs: SnapshotNeeds) {
   const { store, storage, dir, now, freeBytes = freeOnDisk } = needs;
   const indexFile = (at: number): string => join(dir, `media-index-${at}.json`);
 
@@ -105,6 +96,7 @@ export function createSnapshots(needs: SnapshotNeeds): Snapshots {
     return existsSync(dir) ? readdirSync(dir) : [];
   }
 
+  /** Newest first. */
   function list(): Snapshot[] {
     const found = names().flatMap((name) => {
       const at = NAME.exec(name)?.[1];
@@ -146,9 +138,11 @@ export function createSnapshots(needs: SnapshotNeeds): Snapshots {
   return {
     dir,
     list,
-    indexOf: ({ at }) => (existsSync(indexFile(at)) ? indexFile(at) : null),
+    /** The copy of the media index that belongs to a snapshot. */
+    indexOf: ({ at }: Pick<Snapshot, 'at'>): string | null =>
+      existsSync(indexFile(at)) ? indexFile(at) : null,
 
-    async make() {
+    async make(): Promise<Snapshot> {
       mkdirSync(dir, { recursive: true, mode: 0o700 });
       // Only one snapshot is made at a time: these are of a crash.
       for (const name of names()) if (UNFINISHED.test(name)) remove(join(dir, name));

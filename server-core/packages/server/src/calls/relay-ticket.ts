@@ -3,15 +3,9 @@ import { createHmac } from 'node:crypto';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import type { Store } from '../store/index.ts';
 
-export interface RelayTickets {
-  relayTicket(callId: string): string;
-  /** Judges the ticket as it came. */
-  relayTicketOk(callId: string, ticket: unknown): boolean;
-}
-
 const SECRET_KEY = 'relaySecret';
 
-export function createRelayTickets(store: Pick<Store, '_meta'>): RelayTickets {
+export function createRelayTickets(store: Pick<Store, '_meta'>) {
   const secret = relaySecret(store);
 
   const relayTicket = (callId: string): string =>
@@ -19,9 +13,13 @@ export function createRelayTickets(store: Pick<Store, '_meta'>): RelayTickets {
 
   return {
     relayTicket,
-    relayTicketOk: (callId, ticket) => typeof ticket === 'string' && textEqual(ticket, relayTicket(callId)),
+    /** Judges the ticket as it came. */
+    relayTicketOk: (callId: string, ticket: unknown): boolean =>
+      typeof ticket === 'string' && textEqual(ticket, relayTicket(callId)),
   };
 }
+
+export type RelayTickets = ReturnType<typeof createRelayTickets>;
 
 /** Kept, so that tickets stay valid over a restart. */
 function relaySecret(store: Pick<Store, '_meta'>): string {

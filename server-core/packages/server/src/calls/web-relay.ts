@@ -1,7 +1,7 @@
 /** Forwards the encrypted media of calls between the WebSockets that joined under the same call id. */
 import type { EventEmitter } from 'node:events';
 import { type CallLeg, createCallTable, readJoinFrame } from '@tarvesk/relay';
-import { createSocketDoor, type GuardedUpgrade, type Guest } from '@tarvesk/service/socket-door';
+import { createSocketDoor, type Guest } from '@tarvesk/service/socket-door';
 import { WebSocket } from 'ws';
 import type { Rules } from '../rules.ts';
 import type { RelayTickets } from './relay-ticket.ts';
@@ -22,15 +22,6 @@ class RelayLeg extends WebSocket implements CallLeg<Buffer> {
   }
 }
 
-export interface RelayHub {
-  readonly handleUpgrade: GuardedUpgrade;
-  /** Drops the legs that have been silent since the last call. */
-  heartbeat(): void;
-  /** Whether a call is being relayed. */
-  busy(): boolean;
-  close(): void;
-}
-
 interface RelayHubOptions {
   relayTicketOk: RelayTickets['relayTicketOk'];
   clientIp?: Rules['clientIp'];
@@ -38,7 +29,7 @@ interface RelayHubOptions {
   now?: () => number;
 }
 
-export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: RelayHubOptions): RelayHub {
+export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: RelayHubOptions) {
   const table = createCallTable<RelayLeg, Buffer>({ maxLegs: MAX_LEGS, now });
   const door = createSocketDoor({
     WebSocket: RelayLeg,
@@ -73,6 +64,7 @@ export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: R
 
   return {
     handleUpgrade: door.handleUpgrade,
+    /** Drops the legs that have been silent since the last call. */
     heartbeat() {
       for (const leg of door.wss.clients) {
         if (!leg.isAlive) {
@@ -83,7 +75,8 @@ export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: R
         if (leg.readyState === WebSocket.OPEN) leg.ping();
       }
     },
-    busy: () => table.calls.size > 0,
+    /** Whether a call is being relayed. */
+    busy: (): boolean => table.calls.size > 0,
     close: door.close,
   };
 }

@@ -28,15 +28,6 @@ interface Written {
   acked: true;
 }
 
-export interface ReplicationNode {
-  readonly wal: Wal;
-  write(entry: NewEntry): Promise<Written>;
-  /** Tells a node what is held here, so that it sends what is missing. */
-  antiEntropy(peer: string): void;
-  peers(): string[];
-  owner(user: string): string | null;
-}
-
 function readEntry(value: unknown): JournalEntry | null {
   const { lid, origin, user, kind, seq, msgId, data = null, ts } = fieldsOf(value);
   if (typeof lid !== 'string' || typeof user !== 'string' || !Number.isSafeInteger(seq)) return null;
@@ -60,7 +51,7 @@ export function createReplicationNode({
   nearest = (self, all) => all.find((node) => node !== self),
   onEntry = () => {},
   now = Date.now,
-}: ReplicationOptions): ReplicationNode {
+}: ReplicationOptions) {
   const wal = new Wal(id, now);
   const peers = nodes.filter((node) => node !== id);
   const waiting = new Map<string, (answer: Fields | null) => void>();
@@ -179,7 +170,7 @@ export function createReplicationNode({
 
   return {
     wal,
-    async write(entry) {
+    async write(entry: NewEntry): Promise<Written> {
       const owner = ownerOf(entry.user, nodes) ?? id;
       if (owner === id) {
         const { seq, lid } = append(entry);
@@ -191,8 +182,11 @@ export function createReplicationNode({
       if (!answer) throw new Error('timeout forward');
       return { seq: Number(answer.seq), lid: asText(answer.lid), acked: true };
     },
-    antiEntropy: (peer) => transport.send(peer, { t: 'ae-digest', from: id, lids: wal.digest() }),
-    peers: () => [...peers],
-    owner: (user) => ownerOf(user, nodes),
+    /** Tells a node what is held here, so that it sends what is missing. */
+    antiEntropy: (peer: string) => transport.send(peer, { t: 'ae-digest', from: id, lids: wal.digest() }),
+    peers: (): string[] => [...peers],
+    owner: (user: string): string | null => ownerOf(user, nodes),
   };
 }
+
+export type ReplicationNode = ReturnType<typeof createReplicationNode>;

@@ -54,13 +54,6 @@ function verifyEnvelope(envelope: unknown, pubHex: string, nowSec = nowInSeconds
 
 type MessageHandler = (from: string, message: unknown) => void;
 
-export interface NodeChannel {
-  onMessage(handler: MessageHandler): void;
-  /** Returns at once; what is lost is made good by the next exchange of journals. */
-  send(peer: string, message: unknown): void;
-  handleIncoming(rawBody: string): NodeVerdict;
-}
-
 interface TransportOptions {
   readonly selfId: string;
   readonly privHex: string;
@@ -70,26 +63,21 @@ interface TransportOptions {
   readonly now?: () => number;
 }
 
-export function makeHttpTransport({
-  selfId,
-  privHex,
-  peers,
-  dial,
-  now = Date.now,
-}: TransportOptions): NodeChannel {
+export function makeHttpTransport({ selfId, privHex, peers, dial, now = Date.now }: TransportOptions) {
   const seconds = () => Math.floor(now() / 1000);
   let handler: MessageHandler = () => {};
   return {
-    onMessage(next) {
+    onMessage(next: MessageHandler) {
       handler = next;
     },
-    send(id, message) {
+    /** Returns at once; what is lost is made good by the next exchange of journals. */
+    send(id: string, message: unknown) {
       const peer = peers.get(id);
       if (!peer) return;
       const body = JSON.stringify(signEnvelope(selfId, privHex, message, seconds()));
       dial(peer, CLUSTER_PATH, { body, timeoutMs: SEND_MS }).catch(() => {});
     },
-    handleIncoming(rawBody) {
+    handleIncoming(rawBody: string): NodeVerdict {
       // An envelope is one flat object. Anybody can post here, and much nesting takes many times the room of its text.
       const envelope = isNestedDeeper(rawBody, 1) ? undefined : parseJson(rawBody);
       if (envelope === undefined) return { ok: false, error: 'bad json' };
@@ -104,3 +92,5 @@ export function makeHttpTransport({
     },
   };
 }
+
+export type NodeChannel = ReturnType<typeof makeHttpTransport>;

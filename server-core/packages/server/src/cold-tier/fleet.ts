@@ -32,20 +32,12 @@ export interface StoredChunk {
   stored: number | undefined;
 }
 
-export interface OwnChunks {
-  /** Fails when no node stored it. */
-  putChunk(ct: Uint8Array, pin?: Pick<Pin, 'endpoint' | 'pin'> | null): Promise<StoredChunk>;
-  /** Null when no node has it, or only damaged copies; fails while a node that may have it is silent. */
-  getChunk(id: string, preferEp?: string): Promise<Buffer | null>;
-  haveChunk(id: string, preferEp?: string): Promise<boolean>;
-}
-
 /** `onTry` hears of each chunk before any node does. */
 export function createOwnChunks(
   { fleet, chunks }: DriveNodes,
   owner: string,
   onTry: (id: string) => void = () => {},
-): OwnChunks {
+) {
   const nodesFrom = (first: string | undefined): string[] => [
     ...new Set(first ? [first, ...fleet.all()] : fleet.all()),
   ];
@@ -61,7 +53,8 @@ export function createOwnChunks(
   }
 
   return {
-    putChunk(ct, pin) {
+    /** Fails when no node stored it. */
+    putChunk(ct: Uint8Array, pin?: Pick<Pin, 'endpoint' | 'pin'> | null): Promise<StoredChunk> {
       const id = idOf(ct);
       onTry(id);
       return chunks.put(ct, {
@@ -79,8 +72,11 @@ export function createOwnChunks(
         },
       });
     },
-    getChunk: (id, preferEp) => tryGet(id, preferEp, TRIES - 1),
-    haveChunk: (id, preferEp) =>
+    /** Null when no node has it, or only damaged copies; fails while a node that may have it is silent. */
+    getChunk: (id: string, preferEp?: string): Promise<Buffer | null> => tryGet(id, preferEp, TRIES - 1),
+    haveChunk: (id: string, preferEp?: string): Promise<boolean> =>
       chunks.have(id, { nodes: nodesFrom(preferEp), holder: preferEp, timeoutMs: HAVE_MS }),
   };
 }
+
+export type OwnChunks = ReturnType<typeof createOwnChunks>;

@@ -8,11 +8,11 @@ import type { DriveNodes } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import type { ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
 import { Failures } from './failures.ts';
-import { createOwnChunks, type OwnChunks } from './fleet.ts';
-import { createMoves, type Moves } from './move.ts';
-import { createOwnDisks, type OwnDisks } from './own-disks.ts';
-import { createPacks, type Packs } from './packs.ts';
-import { createReleases, type Releases } from './releases.ts';
+import { createOwnChunks } from './fleet.ts';
+import { createMoves } from './move.ts';
+import { createOwnDisks } from './own-disks.ts';
+import { createPacks } from './packs.ts';
+import { createReleases } from './releases.ts';
 import { CHUNK, coldKeyFrom } from './seal.ts';
 import { delayMsOf, readChoices } from './settings.ts';
 import { newStats, newTally, stateOf } from './state.ts';
@@ -44,43 +44,6 @@ export type RunResult =
   | { running: true }
   | { moved: number; movedBytes: number; failed: number; pending: number; groupPending: number };
 
-export interface ColdTier
-  extends OwnChunks,
-    Pick<
-      OwnDisks,
-      | 'pickPin'
-      | 'pinList'
-      | 'pinAdd'
-      | 'pinRemove'
-      | 'pinClear'
-      | 'pinReport'
-      | 'drivesStatus'
-      | 'checkDrive'
-      | 'forget'
-    >,
-    Pick<Releases, 'enqueueDelete' | 'flushDeletes' | 'settled'>,
-    Pick<Moves, 'moveToCold' | 'fetchCold'>,
-    Pick<Packs, 'packFiles' | 'packRelease' | 'repack'> {
-  readonly owner: string;
-  readonly CHUNK: number;
-  /** Answers at once while another run is under way. */
-  run(options?: { force?: boolean }): Promise<RunResult>;
-  /** One more run soon: the disk is filling up. */
-  runSoon(): void;
-  /** False while there is no node that could store anything. */
-  isThere(): Promise<boolean>;
-  /** Copies to the fleet what is on this disk only. Gives how many files are still without a copy. */
-  cover(): Promise<number>;
-  /** When a file is removed that the fleet has. */
-  removed(cold: ColdDescriptor, fileId: string): void;
-  state(): ReturnType<ReturnType<typeof stateOf>>;
-  start(): void;
-  /** Begins nothing more, and ends a run at its next file. */
-  stop(): void;
-  /** Writes what is still held back. */
-  close(): Promise<void>;
-}
-
 const mib = (bytes: number): string => (bytes / 1024 ** 2).toFixed(1);
 
 /** Which of these chunks a file or a backup needs. */
@@ -96,7 +59,7 @@ function namedIn(
   return named;
 }
 
-export function createColdTier(needs: TierNeeds): ColdTier {
+export function createColdTier(needs: TierNeeds) {
   const { storage, store, federation, domain, edPriv, getCfg, nodes, groupDays, backupTimes, now, log } =
     needs;
   const owner = `srv:${domain}`;
@@ -202,6 +165,7 @@ export function createColdTier(needs: TierNeeds): ColdTier {
     }
   }
 
+  /** Answers at once while another run is under way. */
   async function run({ force = false } = {}): Promise<RunResult> {
     if (running) return { running: true };
     const { moved, movedBytes } = await counted((tally) => runSteps(tally, force));
@@ -232,6 +196,7 @@ export function createColdTier(needs: TierNeeds): ColdTier {
     owner,
     CHUNK,
     run,
+    /** One more run soon: the disk is filling up. */
     runSoon() {
       if (!next || extra) return;
       extra = setTimeout(() => {
@@ -241,15 +206,18 @@ export function createColdTier(needs: TierNeeds): ColdTier {
         });
       }, EXTRA_RUN_MS).unref();
     },
+    /** False while there is no node that could store anything. */
     isThere: nodes.isThere,
-    async cover() {
+    /** Copies to the fleet what is on this disk only. Gives how many files are still without a copy. */
+    async cover(): Promise<number> {
       while (running) await running.catch(() => {});
       await counted(steps.cover);
       let alone = 0;
       for (const { cold } of storage.index.values()) if (!cold) alone++;
       return alone;
     },
-    removed(cold, fileId) {
+    /** When a file is removed that the fleet has. */
+    removed(cold: ColdDescriptor, fileId: string) {
       if (cold.pack !== undefined) packs.packRelease(cold.pack, fileId);
       else releases.enqueueDelete(cold.chunks.map(({ id }) => id));
     },
@@ -270,6 +238,7 @@ export function createColdTier(needs: TierNeeds): ColdTier {
       storage.keepReserve();
       schedule();
     },
+    /** Begins nothing more, and ends a run at its next file. */
     stop() {
       isStopped = true;
       clearTimeout(next);
@@ -277,6 +246,7 @@ export function createColdTier(needs: TierNeeds): ColdTier {
       next = undefined;
       extra = undefined;
     },
+    /** Writes what is still held back. */
     async close() {
       await within(LAST_STEP_MS, running ?? Promise.resolve()).catch(() => {
         // Its requests have been cut off.
@@ -284,3 +254,5 @@ export function createColdTier(needs: TierNeeds): ColdTier {
     },
   };
 }
+
+export type ColdTier = ReturnType<typeof createColdTier>;

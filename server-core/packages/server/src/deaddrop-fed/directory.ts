@@ -25,20 +25,6 @@ export interface PublicKeys {
   x: string;
 }
 
-export interface ServerDirectory {
-  /** With `known`, the record of that key. Without, the one key that all records of the domain name, or null. */
-  keysOf(domain: string, known?: string | null): PublicKeys | null;
-  /** This server has had to do with the domain: its key is known again after a restart, whatever the nodes say then. */
-  keep(domain: string): void;
-  learn(record: unknown): boolean;
-  /** Resolves once there has been a look at the nodes' records. False while no node has shown any. */
-  looked(): Promise<boolean>;
-  /** Tells the nodes of this server and learns of others. Joins a round that runs; never fails. */
-  sync(): Promise<void>;
-  /** The same with those nodes only that are new. */
-  greet(): Promise<void>;
-}
-
 const HOUR_MS = 3_600_000;
 /** Readers look into the mailboxes of two days. */
 const OVERLAY_MS = 2 * DAY_MS + HOUR_MS;
@@ -73,7 +59,7 @@ export interface DirectoryNeeds {
   log: (line: string) => void;
 }
 
-export function createDirectory(needs: DirectoryNeeds): ServerDirectory {
+export function createDirectory(needs: DirectoryNeeds) {
   const { api, set, spreading, identity, domain: ownDomain, ownEndpoints, knownKey, kept, now, log } = needs;
   const claims = new BoundedMap<string, readonly Claim[]>({ max: MAX_DOMAINS, now });
   const told = new BoundedMap<string, true>({ max: MAX_DOMAINS, ttlMs: HOUR_MS, now });
@@ -91,6 +77,7 @@ export function createDirectory(needs: DirectoryNeeds): ServerDirectory {
     return ed && Math.abs(now() - addedAt) < KEPT_MS ? [{ ed, x, addedAt }] : [];
   }
 
+  /** This server has had to do with the domain: its key is known again after a restart, whatever the nodes say then. */
   function keep(domain: string): void {
     const [claim, ...others] = claimsOf(domain);
     if (!claim || others.length > 0) return;
@@ -169,20 +156,24 @@ export function createDirectory(needs: DirectoryNeeds): ServerDirectory {
   return {
     learn,
     keep,
-    async looked() {
+    /** Resolves once there has been a look at the nodes' records. False while no node has shown any. */
+    async looked(): Promise<boolean> {
       if (!hasLooked) await within(FIRST_LOOK_MS, readAll());
       return hasLooked || performance.now() - started > NO_LOOK_MS;
     },
-    keysOf(domain, known) {
+    /** With `known`, the record of that key. Without, the one key that all records of the domain name, or null. */
+    keysOf(domain: string, known?: string | null): PublicKeys | null {
       const held = claimsOf(domain);
       const claim = known ? held.find(({ ed }) => ed === known) : held.length === 1 ? held[0] : undefined;
       return claim ? { ed: claim.ed, x: claim.x } : null;
     },
+    /** Tells the nodes of this server and learns of others. Joins a round that runs; never fails. */
     sync: joined(async () => {
       const nodes = await set.current();
       if (nodes.length > 0) await tell(nodes);
       await readAll();
     }),
+    /** The same with those nodes only that are new. */
     async greet() {
       const nodes = set.nodes.filter(isNew);
       if (nodes.length === 0) return;
@@ -191,3 +182,5 @@ export function createDirectory(needs: DirectoryNeeds): ServerDirectory {
     },
   };
 }
+
+export type ServerDirectory = ReturnType<typeof createDirectory>;

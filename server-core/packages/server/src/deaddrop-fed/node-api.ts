@@ -38,25 +38,6 @@ export interface NodeHealth {
   bytes: number;
 }
 
-/** Every operation but `ack` and `announce` fails when no usable answer came: that says nothing about what is there. */
-export interface NodeApi {
-  health(endpoint: string): Promise<NodeHealth>;
-  /** The records that the node lists, unchecked. */
-  listed(endpoint: string, list: 'registry' | 'directory'): Promise<unknown[]>;
-  announce(endpoint: string, record: ServerRecord): Promise<void>;
-  put(endpoint: string, drop: Drop): Promise<PutAnswer>;
-  /** Oldest first, and only what came after `since`. */
-  poll(endpoint: string, mailbox: string, since?: number): Promise<ListedBlob[]>;
-  get(endpoint: string, msgId: string): Promise<Uint8Array>;
-  ack(endpoint: string, ack: { msgId: string; pub: string; sig: string }): Promise<void>;
-  /** The confirmations that the node has seen of these blobs, unchecked. */
-  acked(endpoint: string, msgIds: readonly string[]): Promise<Map<string, { pub: string; sig: string }>>;
-  /** When the node last answered anything; 0 when it never did. */
-  heardAt(endpoint: string): number;
-  /** False while a node that did not answer is left alone. */
-  isAwake(endpoint: string): boolean;
-}
-
 const finite = (value: unknown): number => (Number.isFinite(value) ? Number(value) : 0);
 
 interface NodeApiNeeds {
@@ -64,7 +45,7 @@ interface NodeApiNeeds {
   now: () => number;
 }
 
-export function createNodeApi({ peers, now }: NodeApiNeeds): NodeApi {
+export function createNodeApi({ peers, now }: NodeApiNeeds) {
   const heard = new BoundedMap<string, number>({ max: MAX_ENDPOINTS, now });
   const resting = new BoundedMap<string, true>({ max: MAX_ENDPOINTS, ttlMs: REST_MS, now });
 
@@ -99,7 +80,7 @@ export function createNodeApi({ peers, now }: NodeApiNeeds): NodeApi {
     });
 
   return {
-    async health(endpoint) {
+    async health(endpoint: string): Promise<NodeHealth> {
       const health = await ask({ endpoint, path: '/dd/health', maxBytes: PEER_ANSWER.health });
       return {
         nodeId: asText(health.nodeId),
@@ -108,15 +89,16 @@ export function createNodeApi({ peers, now }: NodeApiNeeds): NodeApi {
         bytes: finite(health.bytes),
       };
     },
-    async listed(endpoint, list) {
+    /** The records that the node lists, unchecked. */
+    async listed(endpoint: string, list: 'registry' | 'directory'): Promise<unknown[]> {
       return listOf((await ask({ endpoint, path: `/${list}/list`, maxBytes: PEER_ANSWER.list })).records);
     },
-    async announce(endpoint, record) {
+    async announce(endpoint: string, record: ServerRecord) {
       await post(endpoint, '/directory/announce', { records: [record] }).catch(() => {
         // The next announcement reaches it, or another node tells it.
       });
     },
-    async put(endpoint, { msgId, mailbox, epoch, expiry, pow, blob }) {
+    async put(endpoint: string, { msgId, mailbox, epoch, expiry, pow, blob }: Drop): Promise<PutAnswer> {
       const { ok, dup, stale } = await ask({
         endpoint,
         path: '/dd/put',
@@ -137,7 +119,8 @@ export function createNodeApi({ peers, now }: NodeApiNeeds): NodeApi {
       if (stale) return 'stale';
       return dup ? 'dup' : 'stored';
     },
-    async poll(endpoint, mailbox, since = 0) {
+    /** Oldest first, and only what came after `since`. */
+    async poll(endpoint: string, mailbox: string, since = 0): Promise<ListedBlob[]> {
       const body = since > 0 ? { mailbox, since } : { mailbox };
       const { items } = await post(endpoint, '/dd/poll', body, PEER_ANSWER.list);
       if (!Array.isArray(items)) throw new Error('no list');
@@ -146,18 +129,22 @@ export function createNodeApi({ peers, now }: NodeApiNeeds): NodeApi {
         .filter(({ msgId }) => isMsgId(msgId))
         .map(({ msgId, size, at }) => ({ msgId: asText(msgId), size: finite(size), at: finite(at) }));
     },
-    async get(endpoint, msgId) {
+    async get(endpoint: string, msgId: string): Promise<Uint8Array> {
       const request = { endpoint, path: `/dd/get/${msgId}`, timeoutMs: BLOB_MS, maxBytes: PEER_ANSWER.blob };
       const { status, body } = await watched(endpoint, peers.ask(request));
       if (!isSuccess(status)) throw new Error(`status ${status}`);
       return body;
     },
-    async ack(endpoint, ack) {
+    async ack(endpoint: string, ack: { msgId: string; pub: string; sig: string }) {
       await post(endpoint, '/dd/ack', ack).catch(() => {
         // The node lists the blob again at the next poll, and is told again.
       });
     },
-    async acked(endpoint, msgIds) {
+    /** The confirmations that the node has seen of these blobs, unchecked. */
+    async acked(
+      endpoint: string,
+      msgIds: readonly string[],
+    ): Promise<Map<string, { pub: string; sig: string }>> {
       const { ackRecs } = await post(endpoint, '/dd/have', { msgIds }, PEER_ANSWER.list);
       const claims = Object.entries(fieldsOf(ackRecs)).map(([msgId, claim]) => {
         const { pub, sig } = fieldsOf(claim);
@@ -165,7 +152,12 @@ export function createNodeApi({ peers, now }: NodeApiNeeds): NodeApi {
       });
       return new Map(claims);
     },
-    heardAt: (endpoint) => heard.get(endpoint) ?? 0,
-    isAwake: (endpoint) => !resting.has(endpoint),
+    /** When the node last answered anything; 0 when it never did. */
+    heardAt: (endpoint: string): number => heard.get(endpoint) ?? 0,
+    /** False while a node that did not answer is left alone. */
+    isAwake: (endpoint: string): boolean => !resting.has(endpoint),
   };
 }
+
+/** Every operation but `ack` and `announce` fails when no usable answer came: that says nothing about what is there. */
+export type NodeApi = ReturnType<typeof createNodeApi>;

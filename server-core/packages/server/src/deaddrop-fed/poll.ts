@@ -19,11 +19,6 @@ export interface HandledPackets {
   remember(...ids: string[]): void;
 }
 
-export interface Polling {
-  /** One look at all nodes; gives the number of requests that were carried out by then. Never fails. */
-  pollOnce(): Promise<{ got: number }>;
-}
-
 /** A blob, and where it was found. Other nodes with a copy are told when they list it. */
 interface FoundBlob {
   msgId: string;
@@ -78,7 +73,7 @@ interface PollingNeeds {
 /** The same request may come in another blob. */
 const requestId = ({ body }: DeaddropPacket): string => `sig:${asText(fieldsOf(body._fsig).s).slice(0, 64)}`;
 
-export function createPolling(needs: PollingNeeds): Polling {
+export function createPolling(needs: PollingNeeds) {
   const { api, set, handOver, handled, isKnown, looked, learnOfServers, identity, domain, now, log } = needs;
   const visits = new Map<string, Promise<void>>();
   /** The first day of which a node may still hold something new. */
@@ -237,7 +232,8 @@ export function createPolling(needs: PollingNeeds): Polling {
   }
 
   return {
-    async pollOnce() {
+    /** One look at all nodes; gives the number of requests that were carried out by then. Never fails. */
+    async pollOnce(): Promise<{ got: number }> {
       let got = 0;
       try {
         round++;
@@ -257,3 +253,5 @@ export function createPolling(needs: PollingNeeds): Polling {
     },
   };
 }
+
+export type Polling = ReturnType<typeof createPolling>;

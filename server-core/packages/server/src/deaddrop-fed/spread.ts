@@ -14,13 +14,6 @@ export interface Spread {
   settled: Promise<void>;
 }
 
-export interface Spreading {
-  /** `reader` is the public key of whoever confirms the blob; nobody confirms what all may read. */
-  spread(letter: Pick<Drop, 'blob' | 'mailbox' | 'epoch' | 'expiry'>, reader?: string): Promise<Spread>;
-  /** Which of these blobs their reader has confirmed. Nodes may hide it, but cannot invent it. */
-  confirmed(msgIds: readonly string[], reader: string): Promise<Set<string>>;
-}
-
 /** Once one node holds the blob, the others are not waited for longer. Their copies come all the same. */
 const OTHERS_MS = 1000;
 /** For all nodes together, when one after the other refuses. */
@@ -53,7 +46,7 @@ function countSoon(works: readonly Promise<boolean>[]): Promise<number> {
   return promise;
 }
 
-export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds): Spreading {
+export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds) {
   /** The order that all who know the same nodes agree on, but whoever was silent just now comes last. */
   function ranked(msgId: string, nodes: readonly DropNode[]): DropNode[] {
     const byId = new Map(nodes.map((node) => [node.relayId, node]));
@@ -77,7 +70,11 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds): 
   }
 
   return {
-    async spread(letter, reader) {
+    /** `reader` is the public key of whoever confirms the blob; nobody confirms what all may read. */
+    async spread(
+      letter: Pick<Drop, 'blob' | 'mailbox' | 'epoch' | 'expiry'>,
+      reader?: string,
+    ): Promise<Spread> {
       const msgId = msgIdOf(letter.blob);
       const order = ranked(msgId, await set.current());
       const pow =
@@ -104,7 +101,8 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds): 
       return { replicas, targets: targets.length, msgId, settled };
     },
 
-    async confirmed(msgIds, reader) {
+    /** Which of these blobs their reader has confirmed. Nodes may hide it, but cannot invent it. */
+    async confirmed(msgIds: readonly string[], reader: string): Promise<Set<string>> {
       const nodes = await set.current();
       const questions = new Map<DropNode, string[]>();
       for (const msgId of msgIds) {
@@ -130,3 +128,5 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds): 
     },
   };
 }
+
+export type Spreading = ReturnType<typeof createSpreading>;

@@ -9,39 +9,32 @@ const listed = (urls: readonly string[]): string[] => [
   ...new Set(urls.map(withoutSlashes).filter((url) => url !== '')),
 ];
 
-export interface Fleet {
-  /** The node on this machine. */
-  readonly localNode: string;
-  /** Nobody has named the local node. */
-  readonly isLocalNodeGuessed: boolean;
-  /** The operator's public entry points straight to nodes. */
-  edges(): string[];
-  /** What the operator has set, without the local node. */
-  named(): string[];
-  /** The local node first, then what the operator has set, then the live nodes of the network. */
-  all(): string[];
-  /** Without the entry points. */
-  nodes(): string[];
-}
-
 export type KnownNodes = Pick<DeaddropFed, 'nodes' | 'seeds'>;
 
 export function createFleet(
   cfg: Pick<Config, 'driveEdges'>,
   known: KnownNodes | null,
   env: Readonly<Record<string, string | undefined>> = process.env,
-): Fleet {
+) {
   const seeds = () => known?.seeds ?? [];
   const set = env.DD_DRIVE_LOCAL_URL || seeds().find((seed) => /127\.0\.0\.1|localhost/.test(seed));
   const localNode = withoutSlashes(set || GUESS);
   const live = () => (known?.nodes ?? []).map(({ endpoint }) => endpoint);
   const edges = () => listed(String(cfg.driveEdges ?? '').split(','));
   return {
+    /** The node on this machine. */
     localNode,
+    /** Nobody has named the local node. */
     isLocalNodeGuessed: !set,
+    /** The operator's public entry points straight to nodes. */
     edges,
-    named: () => listed([...edges(), ...seeds()]),
-    all: () => listed([localNode, ...edges(), ...seeds(), ...live()]),
-    nodes: () => listed([localNode, ...seeds(), ...live()]),
+    /** What the operator has set, without the local node. */
+    named: (): string[] => listed([...edges(), ...seeds()]),
+    /** The local node first, then what the operator has set, then the live nodes of the network. */
+    all: (): string[] => listed([localNode, ...edges(), ...seeds(), ...live()]),
+    /** Without the entry points. */
+    nodes: (): string[] => listed([localNode, ...seeds(), ...live()]),
   };
 }
+
+export type Fleet = ReturnType<typeof createFleet>;

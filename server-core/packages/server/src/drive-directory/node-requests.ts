@@ -25,17 +25,6 @@ export type NodeRequest = Omit<PeerRequest, 'endpoint' | 'maxBytes'> & {
   caller?: string | undefined;
 };
 
-export interface NodeRequests {
-  /** Gives the reply whatever its status. */
-  ask(endpoint: string, request: NodeRequest): Promise<HttpReply>;
-  /** Fails for anything but a success with a JSON object. */
-  askJson(endpoint: string, request: NodeRequest): Promise<Fields>;
-  /** The same nodes: those that let a request time out stand last, and the built-in one only while there is such a node. */
-  inOrder(endpoints: readonly string[]): string[];
-  /** Whether the node has answered anything within a day: what it stores is not lost because it is silent now. */
-  wasHeard(endpoint: string): boolean;
-}
-
 export interface Speaker {
   readonly key: string;
   readonly isLocal: (owner: string) => boolean;
@@ -55,7 +44,7 @@ interface NodeRequestNeeds {
   now: () => number;
 }
 
-export function createNodeRequests(needs: NodeRequestNeeds): NodeRequests {
+export function createNodeRequests(needs: NodeRequestNeeds) {
   const { http, localNode, isLocalNodeGuessed, named, ownUrl, speaker, now } = needs;
   /** An answer doesn't end it: a node that hangs now and then would hold up every other chunk. */
   const silent = new BoundedMap<string, true>({ max: MAX_NODES, ttlMs: SILENT_MS, now });
@@ -71,6 +60,7 @@ export function createNodeRequests(needs: NodeRequestNeeds): NodeRequests {
     return owner && speaker?.isLocal(String(owner)) ? { ...headers, 'x-drive-key': speaker.key } : headers;
   }
 
+  /** Gives the reply whatever its status. */
   async function ask(endpoint: string, { caller, ...request }: NodeRequest): Promise<HttpReply> {
     const client = endpoint === localNode ? here : others;
     const isPassedOn = caller && endpoint === localNode;
@@ -94,17 +84,22 @@ export function createNodeRequests(needs: NodeRequestNeeds): NodeRequests {
 
   return {
     ask,
-    async askJson(endpoint, request) {
+    /** Fails for anything but a success with a JSON object. */
+    async askJson(endpoint: string, request: NodeRequest): Promise<Fields> {
       const { status, body } = await ask(endpoint, request);
       if (!isSuccess(status)) throw new AppError(String(status));
       const answer = parseOutsideJson(body, 'Слишком сложный ответ узла');
       if (!isFields(answer)) throw new AppError('ответ не JSON');
       return answer;
     },
-    inOrder: (endpoints) =>
+    /** The same nodes: those that let a request time out stand last, and the built-in one only while there is such a node. */
+    inOrder: (endpoints: readonly string[]): string[] =>
       endpoints
         .filter((endpoint) => !absent.has(endpoint))
         .sort((a, b) => Number(silent.has(a)) - Number(silent.has(b))),
-    wasHeard: (endpoint) => heard.has(endpoint),
+    /** Whether the node has answered anything within a day: what it stores is not lost because it is silent now. */
+    wasHeard: (endpoint: string): boolean => heard.has(endpoint),
   };
 }
+
+export type NodeRequests = ReturnType<typeof createNodeRequests>;

@@ -35,11 +35,6 @@ interface DrivePlace {
   home: DriveHome;
 }
 
-export interface PinResolver {
-  /** Undefined when nobody has ever told of it. `pin` is in lower case. */
-  resolvePin(pin: string): Promise<ResolvedPin | undefined>;
-}
-
 interface PinNeeds {
   fleet: Fleet;
   known: Pick<KnownNodes, 'nodes'> | null;
@@ -47,7 +42,7 @@ interface PinNeeds {
   now: () => number;
 }
 
-export function createPins({ fleet, known, requests, now }: PinNeeds): PinResolver {
+export function createPins({ fleet, known, requests, now }: PinNeeds) {
   const nodes = new BoundedMap<string, { endpoint: string; at: number }>({ max: MAX_KEPT, now });
   const drives = new BoundedMap<string, DrivePlace>({ max: MAX_KEPT, now });
 
@@ -118,7 +113,8 @@ export function createPins({ fleet, known, requests, now }: PinNeeds): PinResolv
   }
 
   return {
-    async resolvePin(pin) {
+    /** Undefined when nobody has ever told of it. `pin` is in lower case. */
+    async resolvePin(pin: string): Promise<ResolvedPin | undefined> {
       if (!pin) return undefined;
       // A drive whose place is known is no node: that saves asking all of them.
       if (!isFresh(drives.get(pin)?.pin)) {
@@ -131,3 +127,5 @@ export function createPins({ fleet, known, requests, now }: PinNeeds): PinResolv
     },
   };
 }
+
+export type PinResolver = ReturnType<typeof createPins>;

@@ -40,14 +40,7 @@ type TariffConfig = Pick<
   'driveFreeQuotaGb' | 'driveGraceDays' | 'driveMediaHoldDays' | 'bankEconUrl' | 'bankEconMs'
 >;
 
-export interface TariffCache {
-  readonly current: Readonly<Tariff>;
-  readonly periodMs: number;
-  /** Never fails: without an answer the last values stay. */
-  refresh(): Promise<void>;
-}
-
-export function createTariff(cfg: TariffConfig, http: Pick<HttpClient, 'request'>): TariffCache {
+export function createTariff(cfg: TariffConfig, http: Pick<HttpClient, 'request'>) {
   const current: Tariff = {
     freeQuotaGb: Number(cfg.driveFreeQuotaGb) || 3,
     graceDays: Number(cfg.driveGraceDays) || 14,
@@ -60,6 +53,7 @@ export function createTariff(cfg: TariffConfig, http: Pick<HttpClient, 'request'
   return {
     current,
     periodMs: Math.max(LEAST_PERIOD_MS, Number(cfg.bankEconMs) || PERIOD_MS),
+    /** Never fails: without an answer the last values stay. */
     async refresh() {
       if (!url || url.toLowerCase() === 'off') return;
       try {
@@ -76,3 +70,5 @@ export function createTariff(cfg: TariffConfig, http: Pick<HttpClient, 'request'
     },
   };
 }
+
+export type TariffCache = ReturnType<typeof createTariff>;

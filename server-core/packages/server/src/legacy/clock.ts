@@ -23,23 +23,7 @@ export interface ClockNeeds {
   log: (line: string) => void;
 }
 
-export interface LegacyClock {
-  runLegacy(): Promise<void>;
-  legacyCancel(owner: string, record: LegacyRecord, why: string): void;
-  /** Cancels a running procedure whose owner has shown a sign of life since; true when it did. */
-  cancelIfActive(owner: string, record: LegacyRecord): boolean;
-}
-
-export function createClock({
-  store,
-  presence,
-  duties,
-  save,
-  resume,
-  monthMs,
-  now,
-  log,
-}: ClockNeeds): LegacyClock {
+export function createClock({ store, presence, duties, save, resume, monthMs, now, log }: ClockNeeds) {
   const dayMs = monthMs / 30;
 
   function legacyCancel(owner: string, record: LegacyRecord, why: string): void {
@@ -50,6 +34,7 @@ export function createClock({
     duties.note(owner, `процедура отменена: ${why}`);
   }
 
+  /** Cancels a running procedure whose owner has shown a sign of life since; true when it did. */
   function cancelIfActive(owner: string, record: LegacyRecord): boolean {
     const { stage, askedAt = 0 } = procedureOf(record);
     if (stage === 'idle' || stage === 'done') return false;
@@ -116,3 +101,5 @@ export function createClock({
     },
   };
 }
+
+export type LegacyClock = ReturnType<typeof createClock>;

@@ -26,13 +26,6 @@ export interface ConfigureNeeds {
   now: () => number;
 }
 
-export interface LegacySettings {
-  view(owner: string): object;
-  configure(owner: string, sent: Fields): object;
-  setAway(owner: string, until: unknown): object;
-  setLetter(owner: string, sent: Fields): object;
-}
-
 const refuse = (text: string, status = 400) => new AppError(text, { status });
 
 /** The letter's text never goes back to its writer. */
@@ -46,7 +39,7 @@ const withoutLetter = ({ sealed, ...record }: LegacyRecord, withSize = false) =>
   armed: legacyArmed({ ...record, sealed }),
 });
 
-export function createLegacySettings(needs: ConfigureNeeds): LegacySettings {
+export function createLegacySettings(needs: ConfigureNeeds) {
   const { store, rules, presence, delivery, duties, save, monthMs, now } = needs;
 
   function recordOf(owner: string): LegacyRecord {
@@ -126,7 +119,7 @@ export function createLegacySettings(needs: ConfigureNeeds): LegacySettings {
   }
 
   return {
-    view(owner) {
+    view(owner: string): object {
       const record = legacyOf(store.getAccount(owner));
       const shared = { monthMs, isAdmin: rules.isAdminUser(owner) };
       if (!record) return { legacy: null, ...shared };
@@ -139,7 +132,7 @@ export function createLegacySettings(needs: ConfigureNeeds): LegacySettings {
       };
     },
 
-    configure(owner, sent) {
+    configure(owner: string, sent: Fields): object {
       if (sent.off) {
         switchOff(owner);
         return { legacy: null };
@@ -161,7 +154,7 @@ export function createLegacySettings(needs: ConfigureNeeds): LegacySettings {
       return { legacy: withoutLetter(record) };
     },
 
-    setAway(owner, sent) {
+    setAway(owner: string, sent: unknown): object {
       const record = recordOf(owner);
       const until = Number(sent) || 0;
       if (until !== 0 && !(until >= now() && until <= now() + MAX_AWAY_MS)) {
@@ -172,7 +165,7 @@ export function createLegacySettings(needs: ConfigureNeeds): LegacySettings {
       return { awayUntil };
     },
 
-    setLetter(owner, { clear, blob, forUser }) {
+    setLetter(owner: string, { clear, blob, forUser }: Fields): object {
       const record = recordOf(owner);
       if (clear === true) {
         save(owner, { ...record, sealed: null });
@@ -190,3 +183,5 @@ export function createLegacySettings(needs: ConfigureNeeds): LegacySettings {
     },
   };
 }
+
+export type LegacySettings = ReturnType<typeof createLegacySettings>;

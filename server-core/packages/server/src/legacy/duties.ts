@@ -25,20 +25,10 @@ export interface DutyNeeds {
   log: (line: string) => void;
 }
 
-export interface Duties {
-  /** Waits for the user's devices, and reaches those that are connected at once. */
-  legacyEvLocal(userId: string, event: { ev: string } & Fields): void;
-  pushDuty(owner: string, record: LegacyRecord, trustee: Trustee, ev: string, extra?: Fields): void;
-  /** To the trustees who have accepted. */
-  pushAccepted(owner: string, record: LegacyRecord, ev: string, extra?: Fields): void;
-  /** Whether one more owner may entrust something to the user. */
-  hasRoomFor(userId: string): boolean;
-  note(owner: string, what: string): void;
-}
-
-export function createDuties(needs: DutyNeeds): Duties {
+export function createDuties(needs: DutyNeeds) {
   const { store, live, rules, federation, delivery, now, log } = needs;
 
+  /** Waits for the user's devices, and reaches those that are connected at once. */
   function legacyEvLocal(userId: string, event: { ev: string } & Fields): void {
     if (delivery.recipientGone(userId)) return;
     let qid: number | null = null;
@@ -80,11 +70,13 @@ export function createDuties(needs: DutyNeeds): Duties {
   return {
     legacyEvLocal,
     pushDuty,
+    /** Whether one more owner may entrust something to the user. */
     hasRoomFor,
-    pushAccepted(owner, record, ev, extra) {
+    /** To the trustees who have accepted. */
+    pushAccepted(owner: string, record: LegacyRecord, ev: string, extra?: Fields) {
       for (const trustee of record.trustees.filter(isAccepted)) pushDuty(owner, record, trustee, ev, extra);
     },
-    note(owner, what) {
+    note(owner: string, what: string) {
       log(`наследство ${owner}: ${what}`);
       try {
         const kept: unknown = JSON.parse(store._meta(LOG_KEY) ?? '[]');
@@ -96,3 +88,5 @@ export function createDuties(needs: DutyNeeds): Duties {
     },
   };
 }
+
+export type Duties = ReturnType<typeof createDuties>;

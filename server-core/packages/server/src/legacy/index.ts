@@ -3,12 +3,12 @@ import type { AccountEnd } from '../account-end/index.ts';
 import { numberFromEnv } from '../config/sources.ts';
 import type { Services } from '../services.ts';
 import { createClock } from './clock.ts';
-import { createLegacySettings, type LegacySettings } from './configure.ts';
+import { createLegacySettings } from './configure.ts';
 import { createDuties } from './duties.ts';
 import { createExecutor } from './execute.ts';
 import { legacyOf, procedureOf } from './record.ts';
 import { createResponder } from './respond.ts';
-import { createTrusteeSide, type TrusteeSide } from './trustee.ts';
+import { createTrusteeSide } from './trustee.ts';
 import type { LegacyAnswer, LegacyRecord } from './types.ts';
 
 export type { LegacyAnswer } from './types.ts';
@@ -22,14 +22,7 @@ type Needs = Pick<
   readonly accountEnd: AccountEnd;
 };
 
-export interface Legacy extends LegacySettings, TrusteeSide {
-  /** Counts every owner's silence, and goes on where a crash interrupted a hand-over. */
-  runLegacy(): Promise<void>;
-  /** An administrator stops the hand-over of a colleague's rights, not the procedure. */
-  veto(owner: unknown, admin: string): LegacyAnswer;
-}
-
-export function createLegacy(needs: Needs): Legacy {
+export function createLegacy(needs: Needs) {
   const { store, accountEnd, now } = needs;
   const monthMs = numberFromEnv('TARVESK_LEGACY_MONTH_MS', MONTH_MS, 50);
   const waitMs = numberFromEnv('TARVESK_LEGACY_WAIT_MS', MONTH_MS, 50);
@@ -52,9 +45,11 @@ export function createLegacy(needs: Needs): Legacy {
   return {
     ...createLegacySettings({ ...shared, monthMs }),
     ...createTrusteeSide({ ...shared, responder }),
+    /** Counts every owner's silence, and goes on where a crash interrupted a hand-over. */
     runLegacy: clock.runLegacy,
 
-    veto(target, admin) {
+    /** An administrator stops the hand-over of a colleague's rights, not the procedure. */
+    veto(target: unknown, admin: string): LegacyAnswer {
       const refuse = (status: number, error: string) => ({ status, data: { error } });
       const owner = typeof target === 'string' && needs.rules.isLocal(target) ? target : '';
       const record = owner === admin ? null : legacyOf(store.getAccount(owner));
@@ -69,3 +64,5 @@ export function createLegacy(needs: Needs): Legacy {
     },
   };
 }
+
+export type Legacy = ReturnType<typeof createLegacy>;

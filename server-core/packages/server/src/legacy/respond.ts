@@ -32,18 +32,12 @@ interface Answer {
 
 type Action = (answer: Answer) => LegacyAnswer | Promise<LegacyAnswer>;
 
-export interface LegacyResponder {
-  legacyRespond(owner: string, from: string, action: string, diedOn?: unknown): Promise<LegacyAnswer>;
-  /** After a deletion the letter lies in the tombstone; null when there is none for this reader. */
-  legacySealedFromTomb(owner: string, from: string): LegacyAnswer | null;
-}
-
 const ok = (data: object = {}): LegacyAnswer => ({ status: 200, data: { ok: true, ...data } });
 const refuse = (status: number, error: string): LegacyAnswer => ({ status, data: { error } });
 
 const dateOf = (at: number): string => new Date(at).toISOString().slice(0, 10);
 
-export function createResponder(needs: RespondNeeds): LegacyResponder {
+export function createResponder(needs: RespondNeeds) {
   const { store, rules, otherAdmins, duties, clock, save, execute, waitMs, now } = needs;
 
   const withTrustee = (record: LegacyRecord, changed: Trustee): LegacyRecord => ({
@@ -163,7 +157,12 @@ export function createResponder(needs: RespondNeeds): LegacyResponder {
   }
 
   return {
-    async legacyRespond(owner, from, action, diedOn) {
+    async legacyRespond(
+      owner: string,
+      from: string,
+      action: string,
+      diedOn?: unknown,
+    ): Promise<LegacyAnswer> {
       if (!rules.isLocal(owner)) return refuse(400, 'Владелец не на этом сервере');
       const record = legacyOf(store.getAccount(owner));
       if (!record && !store.getTombstone(owner)) return refuse(404, 'Наследство не настроено');
@@ -183,7 +182,8 @@ export function createResponder(needs: RespondNeeds): LegacyResponder {
       return answer({ owner, record: current ?? record, trustee, diedOn });
     },
 
-    legacySealedFromTomb(owner, from) {
+    /** After a deletion the letter lies in the tombstone; null when there is none for this reader. */
+    legacySealedFromTomb(owner: string, from: string): LegacyAnswer | null {
       const { reason, heir, legacySealed } = store.getTombstone(owner) ?? {};
       if (reason !== 'legacy' || heir !== from || !legacySealed) return null;
       const { sealed = null, driveManifest = null } = legacySealed as Record<string, unknown>;
@@ -191,3 +191,5 @@ export function createResponder(needs: RespondNeeds): LegacyResponder {
     },
   };
 }
+
+export type LegacyResponder = ReturnType<typeof createResponder>;

@@ -26,22 +26,12 @@ export interface TrusteeNeeds {
   now: () => number;
 }
 
-export interface TrusteeSide {
-  listDuties(userId: string): object[];
-  /** A local trustee answers an owner, wherever that one lives. */
-  answer(from: string, sent: Fields): Promise<LegacyAnswer>;
-  /** What another server, proven as `origin`, tells a trustee who lives here. */
-  receiveEvent(origin: string | null, body: Fields, sent: Sent | null): LegacyAnswer;
-  /** What a trustee of another server answers an owner who lives here. */
-  receiveAnswer(origin: string | null, body: Fields): Promise<LegacyAnswer>;
-}
-
 const refuse = (status: number, error: string, code?: string): LegacyAnswer => ({
   status,
   data: code ? { error, code } : { error },
 });
 
-export function createTrusteeSide(needs: TrusteeNeeds): TrusteeSide {
+export function createTrusteeSide(needs: TrusteeNeeds) {
   const { store, rules, federation, delivery, duties, responder, now } = needs;
   const isOvertaken = createOvertaken(now);
 
@@ -58,7 +48,8 @@ export function createTrusteeSide(needs: TrusteeNeeds): TrusteeSide {
   return {
     listDuties: store.listDuties,
 
-    async answer(from, { owner, action: sent, diedOn = null }) {
+    /** A local trustee answers an owner, wherever that one lives. */
+    async answer(from: string, { owner, action: sent, diedOn = null }: Fields): Promise<LegacyAnswer> {
       if (typeof owner !== 'string' || !uidRe.test(owner))
         throw new AppError('Неверный владелец', { status: 400 });
       const action = asText(sent);
@@ -76,7 +67,12 @@ export function createTrusteeSide(needs: TrusteeNeeds): TrusteeSide {
         : refuse(502, 'Сервер владельца недоступен — попробуйте позже');
     },
 
-    receiveEvent(origin, { to, owner, ev: sentEv, duty: sentDuty, adminNote, why }, sent) {
+    /** What another server, proven as `origin`, tells a trustee who lives here. */
+    receiveEvent(
+      origin: string | null,
+      { to, owner, ev: sentEv, duty: sentDuty, adminNote, why }: Fields,
+      sent: Sent | null,
+    ): LegacyAnswer {
       if (typeof to !== 'string' || !rules.isLocal(to) || typeof owner !== 'string') {
         return refuse(400, 'Не тот сервер');
       }
@@ -107,10 +103,16 @@ export function createTrusteeSide(needs: TrusteeNeeds): TrusteeSide {
       return { status: 200, data: { ok: true } };
     },
 
-    async receiveAnswer(origin, { owner, from, action, diedOn }) {
+    /** What a trustee of another server answers an owner who lives here. */
+    async receiveAnswer(
+      origin: string | null,
+      { owner, from, action, diedOn }: Fields,
+    ): Promise<LegacyAnswer> {
       if (typeof from !== 'string' || typeof owner !== 'string') return refuse(400, 'Неверный запрос');
       if (!federation.fedFromOk(origin, from)) return refuse(403, 'Отправитель не с сервера-подписанта');
       return answerHere(owner, from, asText(action), diedOn ?? null);
     },
   };
 }
+
+export type TrusteeSide = ReturnType<typeof createTrusteeSide>;

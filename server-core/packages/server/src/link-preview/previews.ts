@@ -25,12 +25,6 @@ export interface LinkPreviewNeeds {
   readonly env?: NodeJS.ProcessEnv;
 }
 
-export interface LinkPreviews {
-  /** Never fails; a link without a card gives null. */
-  buildPreview(link: string, userId: string): Promise<LinkPreviewCard | null>;
-  rateOk(userId: string, limit?: number): boolean;
-}
-
 /** One card on its way. */
 interface CardRequest {
   readonly deadline: number;
@@ -48,13 +42,7 @@ function hasCodecs(log: LinkPreviewNeeds['log']): boolean {
   }
 }
 
-export function createLinkPreviews({
-  http,
-  now,
-  log,
-  productUrl = '',
-  env = process.env,
-}: LinkPreviewNeeds): LinkPreviews {
+export function createLinkPreviews({ http, now, log, productUrl = '', env = process.env }: LinkPreviewNeeds) {
   const allowLocal = env.TARVESK_PREVIEW_ALLOW_LOCAL === '1';
   const codecsOk = hasCodecs(log);
   const fetchLimited = createFetchLimited({ http, now, allowLocal, productUrl });
@@ -97,7 +85,8 @@ export function createLinkPreviews({
   }
 
   return {
-    async buildPreview(address, userId) {
+    /** Never fails; a link without a card gives null. */
+    async buildPreview(address: string, userId: string): Promise<LinkPreviewCard | null> {
       const link = URL.parse(address)?.href;
       if (!link) return null;
       const known = cache.get(link);
@@ -126,7 +115,7 @@ export function createLinkPreviews({
       return card;
     },
 
-    rateOk(userId, limit = 30) {
+    rateOk(userId: string, limit = 30): boolean {
       const recent = (asked.get(userId) ?? []).filter((at) => now() - at <= RATE_MS);
       if (recent.length >= limit) return false;
       asked.set(userId, [...recent, now()]);
@@ -134,3 +123,5 @@ export function createLinkPreviews({
     },
   };
 }
+
+export type LinkPreviews = ReturnType<typeof createLinkPreviews>;

@@ -1,6 +1,5 @@
 /** Signing in to websites: the network's provider, and the home server that asks its own users. */
 import type { Fields } from '@tarvesk/wire';
-import type { Route } from '../http/route.ts';
 import { askProvider } from './home/ask-provider.ts';
 import { createHome } from './home/home.ts';
 import { homeRoutes } from './home/routes.ts';
@@ -18,13 +17,7 @@ import { createTables } from './records.ts';
 const HOUR_MS = 3_600_000;
 const PROVIDER_MS = 15_000;
 
-interface OAuthService {
-  readonly routes: readonly Route[];
-  /** Removes what has had its time. */
-  prune(): void;
-}
-
-export function createOAuth(needs: OAuthNeeds): OAuthService {
+export function createOAuth(needs: OAuthNeeds) {
   const names = providerNames(needs);
   const { isProvider, providerDomain } = names;
   const { store } = needs;
@@ -69,6 +62,7 @@ export function createOAuth(needs: OAuthNeeds): OAuthService {
         grants: isProvider ? grantsOp : passOn('oauth-grants'),
       }),
     ],
+    /** Removes what has had its time. */
     prune() {
       for (const kind of ['req', 'code', 'pend']) store.oauthPrune(kind, HOUR_MS);
       // An access token is written once, so its age tells its end.

@@ -2,7 +2,7 @@
 import { BoundedMap } from '@tarvesk/basics';
 import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
-import type { Presence, PresenceView } from './types.ts';
+import type { PresenceView } from './types.ts';
 
 /** Devices in use report every 40 seconds. */
 const ACTIVE_TTL = 75_000;
@@ -15,22 +15,13 @@ const MAX_REMEMBERED_USERS = 100_000;
 
 const HIDDEN: PresenceView = { online: false, lastSeen: 0, hidden: true };
 
-export interface LocalPresence
-  extends Pick<
-    Presence,
-    'isPresenceClient' | 'markPresenceClient' | 'markActive' | 'presenceOf' | 'presenceView'
-  > {
-  /** What `presenceView` says of `online` alone: of the many in a large room most are away, and nothing is read of them. */
-  isSeenOnline(userId: string): boolean;
-}
-
 export interface LocalPresenceOptions {
   store: Pick<Store, '_meta' | 'getPrivacy' | 'getLastSeen' | 'setLastSeen'>;
   live: Pick<Live, 'isOpen'>;
   now: () => number;
 }
 
-export function createLocalPresence({ store, live, now }: LocalPresenceOptions): LocalPresence {
+export function createLocalPresence({ store, live, now }: LocalPresenceOptions) {
   /** User to device to the time of its last report; 0 once the device has gone to the background. */
   const lastActive = new Map<string, Map<string, number>>();
   const _presClient = new BoundedMap<string, boolean>({ max: MAX_REMEMBERED_USERS });
@@ -100,7 +91,10 @@ export function createLocalPresence({ store, live, now }: LocalPresenceOptions):
     markPresenceClient,
     markActive,
     presenceOf,
-    presenceView: (userId) => (hides(userId) ? HIDDEN : presenceOf(userId)),
-    isSeenOnline: (userId) => isOnline(userId) && !hides(userId),
+    presenceView: (userId: string): PresenceView => (hides(userId) ? HIDDEN : presenceOf(userId)),
+    /** What `presenceView` says of `online` alone: of the many in a large room most are away, and nothing is read of them. */
+    isSeenOnline: (userId: string): boolean => isOnline(userId) && !hides(userId),
   };
 }
+
+export type LocalPresence = ReturnType<typeof createLocalPresence>;

@@ -4,7 +4,6 @@ import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 import type { Rules } from '../rules.ts';
-import type { Presence } from './types.ts';
 
 const REMOTE_PRES_TTL = 60_000;
 const SCHED_ONLINE_POLL_MS = 60_000;
@@ -22,19 +21,13 @@ interface KnownPresence {
   at: number;
 }
 
-export interface RemotePresence extends Pick<Presence, 'refreshRemotePresence'> {
-  /** As last heard, however long ago. */
-  wasOnline(userId: string): boolean;
-  isOnlineNow(userId: string): Promise<boolean>;
-}
-
 export interface RemotePresenceOptions {
   rules: Pick<Rules, 'domainOf'>;
   federation: Pick<Federation, 'federationAsk' | 'askHome'>;
   now: () => number;
 }
 
-export function createRemotePresence({ rules, federation, now }: RemotePresenceOptions): RemotePresence {
+export function createRemotePresence({ rules, federation, now }: RemotePresenceOptions) {
   const _remotePres = new BoundedMap<string, KnownPresence>({ max: MAX_REMEMBERED_USERS });
   const schedPresenceCache = new BoundedMap<string, boolean>({
     max: MAX_REMEMBERED_USERS,
@@ -100,10 +93,13 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
 
   return {
     refreshRemotePresence,
-    wasOnline: (userId) => _remotePres.get(userId)?.online ?? false,
+    /** As last heard, however long ago. */
+    wasOnline: (userId: string): boolean => _remotePres.get(userId)?.online ?? false,
     isOnlineNow,
   };
 }
+
+export type RemotePresence = ReturnType<typeof createRemotePresence>;
 
 /** An own member of a peer's answer, whatever that is. */
 const member = (value: unknown, name: string): unknown =>

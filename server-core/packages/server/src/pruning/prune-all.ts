@@ -46,16 +46,7 @@ export interface PruneNeeds {
   log: (line: string) => void;
 }
 
-export interface PruneAll {
-  /** A whole pass, after the running one, whose periods may be out of date. */
-  pruneAll(): Promise<PruneCounts>;
-  /** The same, and gives what has been removed by then; the pass goes on by itself. */
-  pruneSome(patienceMs: number): Promise<PruneCounts>;
-  /** Ends a running pass at its next step, and begins no other. */
-  stop(): void;
-}
-
-export function createPruneAll(needs: PruneNeeds): PruneAll {
+export function createPruneAll(needs: PruneNeeds) {
   const { store, storage, periods, journals, rules, now, log } = needs;
   let stopped = false;
   let counts = { ...NOTHING };
@@ -141,12 +132,17 @@ export function createPruneAll(needs: PruneNeeds): PruneAll {
   const pruneAll = joinedAfresh(pass);
 
   return {
+    /** A whole pass, after the running one, whose periods may be out of date. */
     pruneAll,
-    async pruneSome(patienceMs) {
+    /** The same, and gives what has been removed by then; the pass goes on by itself. */
+    async pruneSome(patienceMs: number): Promise<PruneCounts> {
       return { ...((await within(patienceMs, pruneAll())) ?? counts) };
     },
+    /** Ends a running pass at its next step, and begins no other. */
     stop() {
       stopped = true;
     },
   };
 }
+
+export type PruneAll = ReturnType<typeof createPruneAll>;

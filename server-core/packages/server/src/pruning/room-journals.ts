@@ -21,12 +21,7 @@ export interface RoomJournalNeeds {
   log: (line: string) => void;
 }
 
-export interface RoomJournals {
-  /** Each step gives the number of posts that it deleted. */
-  pruneRoomJournals(roomIds: Iterable<string>): Generator<number>;
-}
-
-export function createRoomJournals(needs: RoomJournalNeeds): RoomJournals {
+export function createRoomJournals(needs: RoomJournalNeeds) {
   const { store, rooms, periods, now, log } = needs;
 
   function* pruneComments(roomId: string, cutoff: number, ttl: string): Generator<number> {
@@ -83,7 +78,8 @@ export function createRoomJournals(needs: RoomJournalNeeds): RoomJournals {
   }
 
   return {
-    *pruneRoomJournals(roomIds) {
+    /** Each step gives the number of posts that it deleted. */
+    *pruneRoomJournals(roomIds: Iterable<string>): Generator<number> {
       for (const roomId of roomIds) {
         try {
           yield* pruneRoom(roomId);
@@ -94,3 +90,5 @@ export function createRoomJournals(needs: RoomJournalNeeds): RoomJournals {
     },
   };
 }
+
+export type RoomJournals = ReturnType<typeof createRoomJournals>;

@@ -10,16 +10,11 @@ const MAX = 10_000;
 
 const PARTICIPANTS = ['admins', 'members', 'subscribers'];
 
-export interface AwayMembers {
-  /** `asker` is a user of this server, in whose name the room's home is asked. Without an answer everybody may. */
-  mayPostAway(roomId: string, userId: string, asker: string): Promise<boolean>;
-}
-
 export function createAwayMembers(
   forward: ReturnType<typeof createForwarding>,
   homeOf: (roomId: string) => string,
   now: () => number,
-): AwayMembers {
+) {
   const verdicts = new BoundedMap<string, Promise<boolean>>({ max: MAX, ttlMs: REMEMBERED_MS, now });
 
   async function judge(roomId: string, userId: string, asker: string): Promise<boolean> {
@@ -33,7 +28,8 @@ export function createAwayMembers(
   }
 
   return {
-    mayPostAway(roomId, userId, asker) {
+    /** `asker` is a user of this server, in whose name the room's home is asked. Without an answer everybody may. */
+    mayPostAway(roomId: string, userId: string, asker: string): Promise<boolean> {
       const name = `${roomId} ${userId}`;
       const verdict = verdicts.get(name) ?? judge(roomId, userId, asker);
       if (!verdicts.has(name)) verdicts.set(name, verdict);
@@ -41,3 +37,5 @@ export function createAwayMembers(
     },
   };
 }
+
+export type AwayMembers = ReturnType<typeof createAwayMembers>;

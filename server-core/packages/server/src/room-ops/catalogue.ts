@@ -19,26 +19,17 @@ const SEARCH_BYTES = 4 * 1024 * 1024;
 /** Of one user: the registry answers this server once a second, whoever of its users asks. */
 const SEARCHES = { size: 30, fillMs: 60_000 };
 
-export interface RoomCatalogue {
-  createRoom(me: string, wanted: Fields): Promise<RoomView>;
-  /** One by one: their pictures together may be larger than the memory. */
-  roomsOf(me: string): Iterable<RoomView>;
-  /** The newest post number of each of these rooms that have the user in them. Rooms whose home does not answer are left out. */
-  journalHeads(me: string, roomIds: unknown): Promise<Record<string, number>>;
-  searchRooms(me: string, query: string): Promise<RoomOpResult>;
-}
-
 type Needs = Pick<RoomOpNeeds, 'cfg' | 'federation' | 'rules' | 'store' | 'now'> & {
   http: Pick<HttpClient, 'request'>;
 };
 
-export function createRoomCatalogue({ cfg, federation, rules, store, http, now }: Needs): RoomCatalogue {
+export function createRoomCatalogue({ cfg, federation, rules, store, http, now }: Needs) {
   const forward = createForwarding(federation);
   const maySearch = createTokenBuckets({ ...SEARCHES, now });
   const homeOf = (roomId: string): string => roomDomainOf(roomId, rules.domain);
 
   return {
-    async createRoom(me, { type, name, gk }) {
+    async createRoom(me: string, { type, name, gk }: Fields): Promise<RoomView> {
       const room = makeRoom({
         type,
         name: asText(name).slice(0, MAX_NAME),
@@ -51,14 +42,16 @@ export function createRoomCatalogue({ cfg, federation, rules, store, http, now }
       return publicView(room);
     },
 
-    *roomsOf(me) {
+    /** One by one: their pictures together may be larger than the memory. */
+    *roomsOf(me: string): Iterable<RoomView> {
       for (const id of store.roomIdsOf(me)) {
         const room = store.getRoom(id);
         if (room) yield publicView(room);
       }
     },
 
-    async journalHeads(me, roomIds) {
+    /** The newest post number of each of these rooms that have the user in them. Rooms whose home does not answer are left out. */
+    async journalHeads(me: string, roomIds: unknown): Promise<Record<string, number>> {
       // Devices ask often, and of many rooms at once: their records stay unread. An owner may have left the member list.
       const ours = new Set([...store.roomIdsOf(me), ...store.roomsOwnedBy(me)]);
       const asked = [...new Set(textsOf(roomIds, MAX_HEADS))];
@@ -80,7 +73,7 @@ export function createRoomCatalogue({ cfg, federation, rules, store, http, now }
       return Object.fromEntries(heads);
     },
 
-    async searchRooms(me, query) {
+    async searchRooms(me: string, query: string): Promise<RoomOpResult> {
       const { registryUrl } = cfg;
       if (!registryUrl) return ok({ results: [], registry: null });
       const words = query.trim();
@@ -103,3 +96,5 @@ export function createRoomCatalogue({ cfg, federation, rules, store, http, now }
     },
   };
 }
+
+export type RoomCatalogue = ReturnType<typeof createRoomCatalogue>;

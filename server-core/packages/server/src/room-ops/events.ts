@@ -8,19 +8,6 @@ import type { Rules } from '../rules.ts';
 import { type Audience, createAudiences, splitByHome } from './audience.ts';
 import { createAwayEvents } from './away-events.ts';
 
-export interface RoomEvents {
-  /** `durable` asks the user's server to keep the event until the user's devices have it. */
-  notifyUser(userId: string, event: RealtimeFrame, options?: { durable?: boolean }): void;
-  /** Gives how many of them live here. */
-  notifyUsers(userIds: Iterable<string>, event: RealtimeFrame): number;
-  /** The same for all participants but one. */
-  notifyRoom(room: RoomRecord, event: RealtimeFrame, except?: string): number;
-  /** The room's current view to every participant. */
-  broadcastRoomSettings(room: RoomRecord): void;
-  /** Resolves when all events for users elsewhere are sent, or wait in the outbox. */
-  eventsSettled(): Promise<void>;
-}
-
 interface EventNeeds {
   rules: Pick<Rules, 'isOurDomain' | 'domainOf'>;
   live: Pick<Live, 'notifyEvent'>;
@@ -32,7 +19,7 @@ function stateOf(event: RealtimeFrame): string | undefined {
   return event.type === 'channel-reaction' ? JSON.stringify([event.roomId, event.msgId]) : undefined;
 }
 
-export function createRoomEvents({ rules, live, federation }: EventNeeds): RoomEvents {
+export function createRoomEvents({ rules, live, federation }: EventNeeds) {
   const { sendAway, settled } = createAwayEvents(federation);
 
   const audienceOf = createAudiences(rules);
@@ -63,19 +50,27 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds): RoomE
 
   const notifyUsers = (userIds: Iterable<string>, event: RealtimeFrame, durable = false): number =>
     notifyAudience(splitByHome(rules, userIds), event, '', durable);
-  const notifyRoom: RoomEvents['notifyRoom'] = (room, event, except) =>
+  const notifyRoom = (room: RoomRecord, event: RealtimeFrame, except?: string): number =>
     notifyAudience(audienceOf(room), event, except);
 
   return {
-    notifyUser: (userId, event, { durable } = {}) => void notifyUsers([userId], event, durable),
-    notifyUsers: (userIds, event) => notifyUsers(userIds, event),
+    /** `durable` asks the user's server to keep the event until the user's devices have it. */
+    notifyUser: (userId: string, event: RealtimeFrame, { durable }: { durable?: boolean } = {}) =>
+      void notifyUsers([userId], event, durable),
+    /** Gives how many of them live here. */
+    notifyUsers: (userIds: Iterable<string>, event: RealtimeFrame): number => notifyUsers(userIds, event),
+    /** The same for all participants but one. */
     notifyRoom,
-    broadcastRoomSettings: (room) =>
+    /** The room's current view to every participant. */
+    broadcastRoomSettings: (room: RoomRecord) =>
       void notifyRoom(room, {
         type: 'room-settings',
         roomId: room.id,
         room: publicView(room),
       }),
+    /** Resolves when all events for users elsewhere are sent, or wait in the outbox. */
     eventsSettled: settled,
   };
 }
+
+export type RoomEvents = ReturnType<typeof createRoomEvents>;

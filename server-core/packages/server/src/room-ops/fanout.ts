@@ -9,19 +9,6 @@ import type { RoomEvents } from './events.ts';
 
 type Section = string | null | undefined;
 
-export interface RoomFanout {
-  fanoutChannelPost(room: RoomRecord, from: string, post: ChannelPost): void;
-  /** Lays the fields over the stored post and tells its readers after the change; null when no live post has that id. */
-  editChannelPost(
-    context: Pick<RoomOpContext, 'room' | 'me' | 'after'>,
-    msgId: string,
-    fields: PostFields,
-  ): ChannelPost | null;
-  /** `sec` is the section of the commented post; none for the main chat. */
-  fanoutComment(room: RoomRecord, from: string, sec: Section, event: RealtimeFrame): void;
-  notifyReaction(room: RoomRecord, msgId: string): void;
-}
-
 interface FanoutNeeds {
   store: Pick<Store, 'editChannelPost' | 'reactionSummary'>;
   delivered: Pick<DeliveredCounter, 'bumpDelivered'>;
@@ -37,8 +24,8 @@ const readersAmong = (room: RoomRecord, users: readonly string[], sec: Section):
 const listenersAmong = (room: RoomRecord, users: readonly string[], sec: Section): readonly string[] =>
   sec ? readersAmong(room, users, sec).filter((user) => !isSecOff(room, sec, user)) : users;
 
-export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds): RoomFanout => ({
-  fanoutChannelPost(room, from, post) {
+export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds) => ({
+  fanoutChannelPost(room: RoomRecord, from: string, post: ChannelPost) {
     const event = { type: 'channel-post', roomId: room.id, post } as const;
     const inSection = () =>
       listenersAmong(room, participantsOf(room), post.sec).filter((user) => user !== from);
@@ -46,7 +33,12 @@ export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds): Roo
     if (here) delivered.bumpDelivered(here);
   },
 
-  editChannelPost({ room, me, after }, msgId, fields) {
+  /** Lays the fields over the stored post and tells its readers after the change; null when no live post has that id. */
+  editChannelPost(
+    { room, me, after }: Pick<RoomOpContext, 'room' | 'me' | 'after'>,
+    msgId: string,
+    fields: PostFields,
+  ): ChannelPost | null {
     const edited = store.editChannelPost(room.id, msgId, { ...fields, msgId, from: me });
     if (!edited) return null;
     const { post } = edited;
@@ -61,14 +53,15 @@ export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds): Roo
     return post;
   },
 
-  fanoutComment(room, from, sec, event) {
+  /** `sec` is the section of the commented post; none for the main chat. */
+  fanoutComment(room: RoomRecord, from: string, sec: Section, event: RealtimeFrame) {
     const everybody = [...new Set([...participantsOf(room), ...(room.moderators ?? [])])];
     const listeners = listenersAmong(room, everybody, sec);
     const isNew = event.type === 'channel-comment';
     events.notifyUsers(isNew ? listeners.filter((user) => user !== from) : listeners, event);
   },
 
-  notifyReaction(room, msgId) {
+  notifyReaction(room: RoomRecord, msgId: string) {
     const { counts, paid } = store.reactionSummary(room.id, msgId);
     events.notifyRoom(room, {
       type: 'channel-reaction',
@@ -79,3 +72,5 @@ export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds): Roo
     });
   },
 });
+
+export type RoomFanout = ReturnType<typeof createRoomFanout>;

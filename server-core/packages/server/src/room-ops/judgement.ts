@@ -8,45 +8,40 @@ import {
   takesPart,
   unpinGone,
 } from '../rooms/index.ts';
-import type { RoomsOfMedia } from '../storage/index.ts';
 import type { RoomOpNeeds } from './context.ts';
-
-export interface RoomJudgement extends RoomsOfMedia {
-  /** Whether `userId` may post: false also for a room that does not exist, null for one whose home is elsewhere. */
-  mayPost(roomId: string, userId: string): boolean | null;
-  /** False also for a room that is not held here. */
-  mayModerate(roomId: string, userId: string): boolean;
-  /** Takes a deleted message off the pinned and kept lists, and tells the participants when it stood there. */
-  unpinDeleted(roomId: string, msgId: string): void;
-}
 
 export const createJudgement = (
   { store, events }: Pick<RoomOpNeeds, 'store' | 'events'>,
   isRoomLocal: (roomId: unknown) => boolean,
-): RoomJudgement => ({
-  mayPost(roomId, userId) {
+) => ({
+  /** Whether `userId` may post: false also for a room that does not exist, null for one whose home is elsewhere. */
+  mayPost(roomId: string, userId: string): boolean | null {
     if (!isRoomLocal(roomId)) return null;
     const room = store.getRoom(roomId);
     return room !== null && takesPart(room, userId) && !isBanned(room, userId);
   },
-  mayModerate(roomId, userId) {
+  /** False also for a room that is not held here. */
+  mayModerate(roomId: string, userId: string): boolean {
     const room = store.getRoom(roomId);
     return room !== null && canModerate(room, userId);
   },
-  unpinDeleted(roomId, msgId) {
+  /** Takes a deleted message off the pinned and kept lists, and tells the participants when it stood there. */
+  unpinDeleted(roomId: string, msgId: string) {
     const room = store.getRoom(roomId);
     if (!room || !unpinGone(room, [msgId])) return;
     store.saveRoom(room);
     events.broadcastRoomSettings(room);
   },
-  mediaRefusal(roomId, userId) {
+  mediaRefusal(roomId: string, userId: string): string | null {
     const room = store.getRoom(roomId);
     if (room?.type !== 'group') return null;
     if (!room.members.includes(userId) && !canManage(room, userId)) return 'Вы не участник этой группы';
     return memberCan(room, userId, 'sendMedia') ? null : 'В этой группе вам нельзя отправлять медиа';
   },
-  mediaDriveDays(roomId) {
+  mediaDriveDays(roomId: string) {
     const room = store.getRoom(roomId);
     return room && mediaDriveDaysOf(room.mediaDriveDays);
   },
 });
+
+export type RoomJudgement = ReturnType<typeof createJudgement>;

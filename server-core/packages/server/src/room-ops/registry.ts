@@ -9,15 +9,6 @@ import { participantsOf, type RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 
-export interface RoomRegistry {
-  /**
-   * For a room that is public or was until now: publishes it, or withdraws it. Never fails, and nobody has to wait.
-   */
-  registryPublishRoom(room: Pick<RoomRecord, 'id'>): Promise<void>;
-  /** The registry forgets what is not confirmed: confirms every public room, and withdraws those that were. */
-  registrySyncAll(): Promise<void>;
-}
-
 interface RegistryNeeds {
   cfg: Pick<Config, 'registryUrl'>;
   rules: Pick<Rules, 'domain'>;
@@ -38,7 +29,7 @@ const TRIES = 4;
 
 const passes = (status: number): boolean => status === 429 || status >= 500;
 
-export function createRoomRegistry(needs: RegistryNeeds): RoomRegistry {
+export function createRoomRegistry(needs: RegistryNeeds) {
   const { cfg, rules, store, identity, http, now, log } = needs;
   /** The last request about each room: a publication must not overtake the withdrawal after it. */
   const underway = new Map<string, Promise<void>>();
@@ -93,7 +84,11 @@ export function createRoomRegistry(needs: RegistryNeeds): RoomRegistry {
   }
 
   return {
-    registryPublishRoom: ({ id }) => publish(id, TRIES),
+    /**
+     * For a room that is public or was until now: publishes it, or withdraws it. Never fails, and nobody has to wait.
+     */
+    registryPublishRoom: ({ id }: Pick<RoomRecord, 'id'>) => publish(id, TRIES),
+    /** The registry forgets what is not confirmed: confirms every public room, and withdraws those that were. */
     async registrySyncAll() {
       if (!cfg.registryUrl) return;
       const rooms = new Set([...store.publicRoomIds(), ...store.listedRoomIds()]);
@@ -106,3 +101,5 @@ export function createRoomRegistry(needs: RegistryNeeds): RoomRegistry {
     },
   };
 }
+
+export type RoomRegistry = ReturnType<typeof createRoomRegistry>;

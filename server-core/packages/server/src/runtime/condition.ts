@@ -11,12 +11,6 @@ const LEAST_FREE_BYTES = 100 * 1024 * 1024;
 const DAY_MS = 86_400_000;
 const RENEW_DAYS = 14;
 
-export interface Condition {
-  check(): Promise<void>;
-  /** Why the server can't do its work at the moment; null when it can. */
-  problem(): string | null;
-}
-
 interface ConditionNeeds {
   /** The folder that holds the data. */
   readonly folder: string;
@@ -35,7 +29,7 @@ function certificateIn(file: string | undefined): X509Certificate | null {
   }
 }
 
-export function createCondition({ folder, store, tlsCert, now, log }: ConditionNeeds): Condition {
+export function createCondition({ folder, store, tlsCert, now, log }: ConditionNeeds) {
   let problem: string | null = null;
   // The ports go on with the one that was there at the start, whatever lies in the file since.
   const served = certificateIn(tlsCert);
@@ -61,7 +55,8 @@ export function createCondition({ folder, store, tlsCert, now, log }: ConditionN
   }
 
   return {
-    problem: () => problem,
+    /** Why the server can't do its work at the moment; null when it can. */
+    problem: (): string | null => problem,
     async check() {
       const found = await storageProblem();
       if (found !== null && problem === null) log(`⚠ ${found}`);
@@ -71,6 +66,8 @@ export function createCondition({ folder, store, tlsCert, now, log }: ConditionN
     },
   };
 }
+
+export type Condition = ReturnType<typeof createCondition>;
 
 /** Monitors and cluster peers hear of it as well. */
 export function conditionArea(home: Home): Area {

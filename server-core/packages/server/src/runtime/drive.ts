@@ -1,10 +1,10 @@
 /** Joins the distributed drive to the homeserver: its nodes, the cold files there, and the backups. */
 import { createHttpClient } from '@tarvesk/platform';
 import type { AdminSettings } from '../administration/index.ts';
-import { type Backups, createBackups } from '../backups/index.ts';
-import { type ColdTier, createColdTier } from '../cold-tier/index.ts';
+import { createBackups } from '../backups/index.ts';
+import { createColdTier } from '../cold-tier/index.ts';
 import type { DeaddropFed } from '../deaddrop-fed/index.ts';
-import { createDriveDirectory, type DriveDirectory, openDriveNodes } from '../drive-directory/index.ts';
+import { createDriveDirectory, openDriveNodes } from '../drive-directory/index.ts';
 import { identityText, type ServerIdentity } from '../identity.ts';
 import type { Services } from '../services.ts';
 import type { Area, Home } from './home.ts';
@@ -12,12 +12,6 @@ import type { Area, Home } from './home.ts';
 const MIB = 1024 ** 2;
 /** All chunks of a server may come from one node. */
 const HELD = { perOwner: 192 * MIB, total: 256 * MIB };
-
-export interface Drive {
-  readonly drive: DriveDirectory;
-  readonly coldTier: ColdTier;
-  readonly backups: Backups;
-}
 
 interface DriveNeeds {
   readonly services: Services;
@@ -30,7 +24,7 @@ interface DriveNeeds {
 export function openDrive(
   { services, identity, settings, ddfed, folder }: DriveNeeds,
   closing: (end: () => void) => void,
-): Drive {
+) {
   const { cfg, rules, storage, rooms, now, log } = services;
   const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true, held: HELD });
   closing(() => http.close());
@@ -65,6 +59,8 @@ export function openDrive(
   });
   return { drive, coldTier, backups };
 }
+
+export type Drive = ReturnType<typeof openDrive>;
 
 /** A server without a data folder keeps nothing: it has nothing to move or to save. */
 export function keepingArea({ cfg, coldTier, backups }: Pick<Home, 'cfg' | 'coldTier' | 'backups'>): Area {

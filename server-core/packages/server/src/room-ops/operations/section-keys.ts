@@ -1,6 +1,6 @@
 /** The keys of closed sections: wrapped by clients for each reader, in epochs that only grow. */
 import { canManage, takesPart } from '../../rooms/index.ts';
-import { canReadSec, readersOf, type SectionRecord, secById, secKeyRoom } from '../../sections/index.ts';
+import { canReadSec, readersOf, secById, secKeyRoom } from '../../sections/index.ts';
 import {
   change,
   ok,
@@ -17,21 +17,19 @@ import { readGrants, storeGrants } from './room-keys.ts';
 const MAX_GRANTS = 2000;
 const MAX_MISSING = 5000;
 
-interface OpenedSection {
-  readonly section: SectionRecord;
-  readonly epoch: number;
-  /** Under which the store holds the section's wrapped keys. */
-  readonly keyRoom: string;
-}
-
 /** The section that the caller names and may read. */
-function openSection({ room, me, params }: RoomOpContext): OpenedSection {
+function openSection({ room, me, params }: RoomOpContext) {
   const section = typeof params.id === 'string' ? secById(room, params.id) : null;
   if (!section) throw new Refusal(refuse(404, 'Подпапка не найдена', 'sec-gone'));
   if (!canReadSec(room, section.id, me)) {
     throw new Refusal(refuse(403, 'Нет доступа к подпапке', 'sec-denied'));
   }
-  return { section, epoch: section.keyEpoch ?? 1, keyRoom: secKeyRoom(room.id, section.id) };
+  return {
+    section,
+    epoch: section.keyEpoch ?? 1,
+    /** Under which the store holds the section's wrapped keys. */
+    keyRoom: secKeyRoom(room.id, section.id),
+  };
 }
 
 export const sectionKeyOps = ({
