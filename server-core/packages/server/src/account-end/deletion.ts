@@ -5,8 +5,8 @@ import type { Services } from '../services.ts';
 import type { PendingDeletion, Store } from '../store/index.ts';
 import type { Admins } from './admins.ts';
 import type { AccountCloser } from './close.ts';
-import { readRemoteRooms } from './rooms.ts';
-import type { AccountDeletion, EndResult, RoomHandover, RoomOutcome } from './types.ts';
+import { type RoomHandover, readRemoteRooms } from './rooms.ts';
+import type { EndResult, RoomOutcome } from './types.ts';
 
 const MAX_ROOMS = 500;
 const MAX_ID = 200;
@@ -48,7 +48,7 @@ function readPlan(sent: { rooms?: unknown; remoteRooms?: unknown }): RoomPlan {
   };
 }
 
-export function createDeletion(needs: DeletionNeeds): AccountDeletion {
+export function createDeletion(needs: DeletionNeeds) {
   const { store, live, rules, closer, handover, admins, graceMs, now, log } = needs;
   const running = new Map<string, Promise<EndResult>>();
 
@@ -89,12 +89,13 @@ export function createDeletion(needs: DeletionNeeds): AccountDeletion {
   }
 
   return {
-    status(userId) {
+    status(userId: string) {
       const pending = pendingOf(userId);
       return { deleteAt: pending?.at ?? null, requestedAt: pending?.requestedAt ?? null, graceMs };
     },
 
-    request(userId, sent) {
+    /** Callers have checked the user's credential. A new request replaces an earlier one. */
+    request(userId: string, sent: { rooms?: unknown; remoteRooms?: unknown }) {
       if (admins.isLastAdmin(userId)) {
         throw new AppError(
           'Вы единственный администратор сервера. Сначала назначьте другого администратора (Админка → Администраторы), потом удаляйте аккаунт.',
@@ -117,6 +118,7 @@ export function createDeletion(needs: DeletionNeeds): AccountDeletion {
       return {
         deleteAt: deletion.at,
         graceMs,
+        /** What is lost with the account, or stays behind. */
         warnings: [
           ...(balance > 0 ? [{ code: 'wallet', balance } as const] : []),
           ...(rules.adminSet.has(userId) ? [{ code: 'cfg-admin' } as const] : []),
@@ -124,7 +126,8 @@ export function createDeletion(needs: DeletionNeeds): AccountDeletion {
       };
     },
 
-    cancel(userId) {
+    /** Whether a request was pending. */
+    cancel(userId: string): boolean {
       if (!store.getAccount(userId)) throw new AppError('Нет аккаунта', { status: 404 });
       const pending = pendingOf(userId);
       if (!pending || pending.byAdmin) return false;
@@ -133,7 +136,8 @@ export function createDeletion(needs: DeletionNeeds): AccountDeletion {
       return true;
     },
 
-    async deleteNow(target, admin) {
+    /** An administrator removes a user at once. */
+    async deleteNow(target: unknown, admin: string): Promise<EndResult & { readonly cfgAdmin?: true }> {
       const userId = asText(target);
       const refuse = (text: string, status = 400, code?: string) => new AppError(text, { status, code });
       if (!rules.isLocal(userId)) throw refuse('Нужен адрес пользователя этого сервера');
@@ -165,6 +169,7 @@ export function createDeletion(needs: DeletionNeeds): AccountDeletion {
       return rules.adminSet.has(userId) ? { ...result, cfgAdmin: true } : result;
     },
 
+    /** Deletes the accounts whose time has come, and ends what a crash interrupted. */
     async runAccountDeletions() {
       for (const userId of store.dueDeletions(now())) {
         // The request stays, and the next run tries again.

@@ -5,7 +5,7 @@ import { asText, fieldsOf, textsOf } from '@tarvesk/wire';
 import type { RoomOpResult } from '../room-ops/index.ts';
 import { addParticipant, isBanned, isParticipant } from '../rooms/index.ts';
 import type { Store } from '../store/index.ts';
-import type { LeavePlan, RoomHandover, RoomOutcome } from './types.ts';
+import type { LeavePlan, RoomOutcome } from './types.ts';
 
 /** Each costs up to three requests to another server. */
 const MAX_REMOTE_ROOMS = 500;
@@ -54,7 +54,7 @@ function heirOfRoom(
   return pool.find((userId) => !isGone(userId)) ?? null;
 }
 
-export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds): RoomHandover {
+export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds) {
   /** Gives the answer's data; a refusal is thrown with its text. */
   async function operate(op: string, me: string, params: { roomId: string; newOwner?: string }) {
     const { status, data } = await rooms.clientRoomOp(op, me, params);
@@ -114,13 +114,15 @@ export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds):
   }
 
   return {
-    leaveLocal(userId, plan) {
+    /** Hands on and leaves the rooms of this server; one that nobody can inherit is deleted. */
+    leaveLocal(userId: string, plan: LeavePlan): Promise<RoomOutcome[]> {
       return each(new Set([...store.roomIdsOf(userId), ...store.roomsOwnedBy(userId)]), (roomId) =>
         leaveLocalRoom(userId, roomId, plan),
       );
     },
 
-    async leaveRemote(userId, roomIds, plan) {
+    /** The same for rooms of other servers, which are never deleted. */
+    async leaveRemote(userId: string, roomIds: readonly string[], plan: LeavePlan): Promise<RoomOutcome[]> {
       const remote = readRemoteRooms(roomIds).filter((id) => !rooms.isRoomLocal(id));
       const byServer = Map.groupBy(remote, (id) => id.slice(id.indexOf(':') + 1));
       const outcomes: RoomOutcome[] = [];
@@ -135,3 +137,5 @@ export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds):
     },
   };
 }
+
+export type RoomHandover = ReturnType<typeof createRoomHandover>;

@@ -1,4 +1,3 @@
 /** Several nodes that serve one domain side by side. */
-export { createClusterManager } from './manager.ts';
+export { type ClusterManager, createClusterManager } from './manager.ts';
 export { clusterRoutes } from './route.ts';
-export type * from './types.ts';

@@ -11,7 +11,6 @@ import { createFailover } from './failover.ts';
 import { clusterTopology, nodeLabel, type Topology } from './nodes.ts';
 import { createReplicationNode } from './replicator.ts';
 import { makeHttpTransport } from './transport.ts';
-import type { ClientNode, ClusterManager } from './types.ts';
 import { createWatch } from './watch.ts';
 
 const TICK_MS = 15_000;
@@ -36,21 +35,24 @@ function machineAddresses(): string[] {
   }
 }
 
-export function createClusterManager(needs: ClusterNeeds): ClusterManager {
+export function createClusterManager(needs: ClusterNeeds) {
   const topology = clusterTopology(needs.cfg.cluster, needs.domain, machineAddresses);
   return needs.cfg.cluster.enabled ? runningCluster(needs, topology) : noCluster(needs, topology);
 }
 
-function noCluster({ cfg, serverIdentity }: ClusterNeeds, { domain }: Topology): ClusterManager {
+export type ClusterManager = ReturnType<typeof createClusterManager>;
+
+function noCluster({ cfg, serverIdentity }: ClusterNeeds, { domain }: Topology) {
   return {
-    enabled: false,
+    enabled: false as const,
+    replicator: undefined,
     status: () => ({
-      enabled: false,
+      enabled: false as const,
       domain,
       self: { ip: cfg.cluster.selfIp || '', pub: serverIdentity.edPubHex },
     }),
     clientNodes: () => [],
-    handleNodeMessage: () => ({ ok: false, error: 'cluster off' }),
+    handleNodeMessage: () => ({ ok: false as const, error: 'cluster off' }),
     tick: async () => {},
     stop() {},
   };
@@ -59,7 +61,7 @@ function noCluster({ cfg, serverIdentity }: ClusterNeeds, { domain }: Topology):
 function runningCluster(
   { cfg, serverIdentity, http, now = Date.now, log }: ClusterNeeds,
   topology: Topology,
-): ClusterManager {
+) {
   const { domain, ids, selfIp, nodeOf } = topology;
   const { region = '', dns = {} } = cfg.cluster;
   const rf = Number(cfg.cluster.rf) || 2;
@@ -112,14 +114,16 @@ function runningCluster(
   );
 
   return {
-    enabled: true,
+    enabled: true as const,
     replicator,
+    /** Looks at the other nodes now, as every 15 seconds. */
     tick: job.run,
     stop: job.stop,
     handleNodeMessage: transport.handleIncoming,
 
+    /** Those that clients may choose by hand. */
     clientNodes: () => {
-      const named = new Map<string, ClientNode>();
+      const named = new Map<string, { host: string; cc: string; label: string }>();
       for (const { fqdn, cc } of topology.nodes) {
         if (fqdn && !named.has(fqdn)) named.set(fqdn, { host: fqdn, cc, label: nodeLabel(fqdn) || fqdn });
       }
@@ -127,7 +131,7 @@ function runningCluster(
     },
 
     status: () => ({
-      enabled: true,
+      enabled: true as const,
       domain,
       selfIp,
       region,

@@ -1,7 +1,7 @@
 /** Where the nodes of this server's cluster leave their signed messages. */
 import { CLUSTER_PATH } from '@tarvesk/wire';
 import { post, Reply, type Route, refuse } from '../http/route.ts';
-import type { ClusterManager } from './types.ts';
+import type { ClusterManager } from './manager.ts';
 
 export const clusterRoutes = (cluster: Pick<ClusterManager, 'enabled' | 'handleNodeMessage'>): Route[] => [
   post(CLUSTER_PATH, 'open', async ({ rawBody }) => {

@@ -4,7 +4,6 @@ import { ed25519Sign, ed25519Verify } from '@tarvesk/crypto/primitives';
 import { isNestedDeeper } from '@tarvesk/platform';
 import { CLUSTER_PATH, fieldsOf, parseJson } from '@tarvesk/wire';
 import type { NodeDialer } from './dialer.ts';
-import type { NodeVerdict } from './types.ts';
 
 export interface ClusterEnvelope {
   from: string;
@@ -52,6 +51,7 @@ function verifyEnvelope(envelope: unknown, pubHex: string, nowSec = nowInSeconds
   }
 }
 
+type NodeVerdict = { ok: true; from: string } | { ok: false; error: string };
 type MessageHandler = (from: string, message: unknown) => void;
 
 interface TransportOptions {

@@ -15,13 +15,6 @@ export interface Reduced {
   small: Pixels;
 }
 
-interface Reducer {
-  /** Adds the first `count` pixels of `rgba`, which stand in row `y` from column `x` on, so many columns apart. */
-  addRow(rgba: Uint8Array, count: number, y: number, x?: number, step?: number): void;
-  /** Once every row has been added. */
-  result(): Reduced;
-}
-
 /** `k` is the length of a new pixel's side in old ones. */
 function reducedSize({ width, height }: Size, maxSide: number): Size & { k: number } {
   const k = Math.max(1, Math.max(width, height) / maxSide);
@@ -32,14 +25,15 @@ function reducedSize({ width, height }: Size, maxSide: number): Size & { k: numb
  * A box filter: each pixel of the result is the plain mean of the area that it stands for. It keeps sums alone, so that a
  * picture never stands in memory as a whole, and its rows may come in any order.
  */
-export function createReducer(source: Pick<Pixels, 'width' | 'height'>, maxSide: number): Reducer {
+export function createReducer(source: Pick<Pixels, 'width' | 'height'>, maxSide: number) {
   const { k, width, height } = reducedSize(source, maxSide);
   const columns = areas(width, source.width, k);
   const rows = areas(height, source.height, k);
   const sums = new Float64Array(width * height * 4);
 
   return {
-    addRow(rgba, count, y, x = 0, step = 1) {
+    /** Adds the first `count` pixels of `rgba`, which stand in row `y` from column `x` on, so many columns apart. */
+    addRow(rgba: Uint8Array, count: number, y: number, x = 0, step = 1) {
       const row = rows.of[y] ?? -1;
       if (row < 0) return;
       const start = row * width;
@@ -54,7 +48,8 @@ export function createReducer(source: Pick<Pixels, 'width' | 'height'>, maxSide:
       }
     },
 
-    result() {
+    /** Once every row has been added. */
+    result(): Reduced {
       const data = new Uint8Array(sums.length);
       for (let at = 0; at < sums.length; at++) {
         const cell = at >> 2;

@@ -4,22 +4,20 @@ import { roomDomainOf } from '../federation/index.ts';
 import { splitJoin } from '../rooms/index.ts';
 import { createAwayMembers } from './away-members.ts';
 import { createRoomCatalogue } from './catalogue.ts';
-import { type RoomOpNeeds, refuse } from './context.ts';
+import { type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 import { createDiagnostics } from './diagnostics.ts';
 import { createDispatch } from './dispatch.ts';
 import { createRoomEvents } from './events.ts';
 import { createRoomFanout } from './fanout.ts';
-import { createForwarding } from './forward.ts';
+import { createForwarding, type RoomOpRequest } from './forward.ts';
 import { createInviteGate } from './invite-gate.ts';
 import { createJoinPace } from './join-pace.ts';
 import { createJudgement } from './judgement.ts';
 import { roomProfile } from './operations/index.ts';
 import { createRoomRegistry } from './registry.ts';
 import { createSlowMode } from './slow-mode.ts';
-import type { RoomDispatcher } from './types.ts';
 
 export type { RoomOpResult } from './context.ts';
-export type { RoomDispatcher } from './types.ts';
 
 type Needs = Omit<RoomOpNeeds, 'events' | 'fanout' | 'slowMode' | 'registry'> &
   Parameters<typeof createRoomRegistry>[0];
@@ -37,7 +35,7 @@ const NOT_PLAIN = refuse(400, 'Неверный запрос: вместо те�
 const NOT_INVITABLE = refuse(403, 'Пользователь ограничил приглашения в группы');
 const TOO_MANY_JOINS = refuse(429, 'Слишком много новых участников — попробуйте через несколько минут');
 
-export function createRoomOps(outside: Needs): RoomDispatcher {
+export function createRoomOps(outside: Needs) {
   const { rules } = outside;
   const events = createRoomEvents(outside);
   const needs: RoomOpNeeds = {
@@ -59,13 +57,15 @@ export function createRoomOps(outside: Needs): RoomDispatcher {
   const isUnwanted = (op: string, me: string, { userId }: Fields): boolean =>
     op === 'invite' && !gate.mayInvite(me, asText(userId));
 
-  const roomOp: RoomDispatcher['roomOp'] = async (op, me, params) => {
+  /** For anybody, on a room that lives here. */
+  async function roomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
     if (hasObject(params)) return NOT_PLAIN;
     if (isUnwanted(op, me, params)) return NOT_INVITABLE;
     return isTooFast(op, me) ? TOO_MANY_JOINS : dispatch.roomOp(op, me, params);
-  };
+  }
 
-  const federateRoomOp: RoomDispatcher['federateRoomOp'] = (roomId, request) =>
+  /** One attempt; 502 when the room's home server gives no answer. */
+  const federateRoomOp = (roomId: string, request: RoomOpRequest): Promise<RoomOpResult> =>
     forward(roomDomainOf(roomId, rules.domain), request);
 
   return {
@@ -80,7 +80,8 @@ export function createRoomOps(outside: Needs): RoomDispatcher {
     isRoomLocal,
     roomOp,
     federateRoomOp,
-    async clientRoomOp(op, me, params) {
+    /** For a user of this server: runs the operation here, or on the room's home server. */
+    async clientRoomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
       if (hasObject(params)) return NOT_PLAIN;
       if (isRoomLocal(params.roomId)) return roomOp(op, me, params);
       if (isUnwanted(op, me, params)) return NOT_INVITABLE;
@@ -88,7 +89,13 @@ export function createRoomOps(outside: Needs): RoomDispatcher {
       if (op === 'invite') gate.noteInvitation(me, asText(params.userId), splitJoin(roomId).roomId);
       return federateRoomOp(roomId, { ...params, op, me });
     },
-    changeProfile: (me, params) => dispatch.perform(profile, 'profile', me, params),
+    /** Changes name, description, picture or background of a room that lives here. */
+    changeProfile: (me: string, params: Fields): Promise<RoomOpResult> =>
+      dispatch.perform(profile, 'profile', me, params),
+    /** The delivery diagnostics of a room that lives here, for its owner and admins. */
     diagnose: createDiagnostics(needs),
   };
 }
+
+/** What the other components see of rooms. */
+export type RoomDispatcher = ReturnType<typeof createRoomOps>;

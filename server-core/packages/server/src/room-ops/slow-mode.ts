@@ -6,15 +6,6 @@ import { type RoomOpContext, type RoomOpResult, refuse } from './context.ts';
 /** Each has a window of its own. */
 type SlowKind = 'send' | 'post' | 'comment';
 
-export interface SlowMode {
-  /**
-   * The refusal when the caller must still wait; otherwise null, and the caller's next window starts. So ask after all
-   * other checks, right before the message is stored. A repeat of the last message never waits: its first attempt may
-   * have failed, or its answer was lost.
-   */
-  refusal(context: Pick<RoomOpContext, 'room' | 'me'>, kind: SlowKind, msgId: string): RoomOpResult | null;
-}
-
 interface Accepted {
   at: number;
   msgId: string;
@@ -23,10 +14,19 @@ interface Accepted {
 const LONGEST_MS = 3_600_000;
 const MAX_REMEMBERED = 100_000;
 
-export function createSlowMode({ now }: { now: () => number }): SlowMode {
+export function createSlowMode({ now }: { now: () => number }) {
   const _slowLast = new BoundedMap<string, Accepted>({ max: MAX_REMEMBERED, ttlMs: LONGEST_MS, now });
   return {
-    refusal({ room, me }, kind, msgId) {
+    /**
+     * The refusal when the caller must still wait; otherwise null, and the caller's next window starts. So ask after all
+     * other checks, right before the message is stored. A repeat of the last message never waits: its first attempt may
+     * have failed, or its answer was lost.
+     */
+    refusal(
+      { room, me }: Pick<RoomOpContext, 'room' | 'me'>,
+      kind: SlowKind,
+      msgId: string,
+    ): RoomOpResult | null {
       const { slowModeSec = 0 } = room;
       const isSlow = slowModeSec > 0 && (kind === 'comment' || room.type === 'group');
       if (!isSlow || canManage(room, me)) return null;
@@ -45,3 +45,5 @@ export function createSlowMode({ now }: { now: () => number }): SlowMode {
     },
   };
 }
+
+export type SlowMode = ReturnType<typeof createSlowMode>;

@@ -18,25 +18,14 @@ interface UploadTarget {
   peer?: unknown;
 }
 
-export interface MediaAccess {
-  /** The retention tags of an upload. Refuses one that the room does not take. */
-  groupMediaTag(me: string, target: UploadTarget): { room?: string; rdd?: number; dm?: [string, string] };
-  /** A room's later change of its drive days holds for files that are stored already. 0 for files without any. */
-  groupDaysFor(meta: { room: string | null; rdd: number }): number;
-  /**
-   * Before a file is read: begins to bring it back from the drive fleet when it is only there. Fails when that can't be done
-   * now. `reader` names who pays for it.
-   */
-  hotMedia(id: string, reader?: string): Promise<void>;
-}
-
 interface AccessNeeds {
   storage: Pick<StorageManager, 'has' | 'ensureReadable' | 'touch'>;
   rooms: RoomsOfMedia;
 }
 
-export const createMediaAccess = ({ storage, rooms }: AccessNeeds): MediaAccess => ({
-  groupMediaTag(me, { roomId, dd, peer }): MediaTags {
+export const createMediaAccess = ({ storage, rooms }: AccessNeeds) => ({
+  /** The retention tags of an upload. Refuses one that the room does not take. */
+  groupMediaTag(me: string, { roomId, dd, peer }: UploadTarget): MediaTags {
     if (typeof roomId !== 'string' || roomId === '') {
       const isPeer = typeof peer === 'string' && peer !== '' && peer !== me && !peer.startsWith('!');
       return isPeer ? { dm: [me, peer] } : {};
@@ -47,12 +36,17 @@ export const createMediaAccess = ({ storage, rooms }: AccessNeeds): MediaAccess 
     return { room: roomId, rdd: rooms.mediaDriveDays(roomId) ?? driveDaysOf(dd) ?? DRIVE_DAYS_MAX };
   },
 
-  groupDaysFor({ room, rdd }) {
+  /** A room's later change of its drive days holds for files that are stored already. 0 for files without any. */
+  groupDaysFor({ room, rdd }: { room: string | null; rdd: number }): number {
     if (!rdd) return 0;
     return (room && rooms.mediaDriveDays(room)) || rdd;
   },
 
-  async hotMedia(id, reader) {
+  /**
+   * Before a file is read: begins to bring it back from the drive fleet when it is only there. Fails when that can't be done
+   * now. `reader` names who pays for it.
+   */
+  async hotMedia(id: string, reader?: string) {
     if (!storage.has(id)) return;
     try {
       await storage.ensureReadable(id, reader);
@@ -63,3 +57,5 @@ export const createMediaAccess = ({ storage, rooms }: AccessNeeds): MediaAccess 
     storage.touch(id);
   },
 });
+
+export type MediaAccess = ReturnType<typeof createMediaAccess>;
