@@ -28,9 +28,9 @@ function readInfo(sent: unknown): DeviceInfo | undefined {
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-export type DeviceRegistryNeeds = Pick<Services, 'store' | 'delivery' | 'live' | 'pushWake' | 'now'>;
-
-export function createDeviceRegistry(needs: DeviceRegistryNeeds) {
+export function createDeviceRegistry(
+  needs: Pick<Services, 'store' | 'delivery' | 'live' | 'pushWake' | 'now'>,
+) {
   const {
     store,
     now,

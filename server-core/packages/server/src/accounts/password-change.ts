@@ -19,9 +19,9 @@ const TEXTS = {
   wrong: 'Неверный текущий пароль',
 };
 
-export type PasswordChangeNeeds = Pick<Services, 'store' | 'lockout' | 'live' | 'pushWake' | 'now'>;
-
-export function createPasswordChange(needs: PasswordChangeNeeds) {
+export function createPasswordChange(
+  needs: Pick<Services, 'store' | 'lockout' | 'live' | 'pushWake' | 'now'>,
+) {
   const { store, live, lockout, pushWake, now } = needs;
   const credentials = createCredentials(needs);
 

@@ -34,12 +34,9 @@ interface PhraseRecovery {
 const wrongPassword = () => new AppError('Неверный пароль', { status: 401 });
 const passwordRequired = (text: string) => new AppError(text, { status: 403, code: 'password-required' });
 
-export type RecoveryNeeds = Pick<
-  Services,
-  'store' | 'lockout' | 'presence' | 'rules' | 'live' | 'pushWake' | 'now'
->;
-
-export function createRecovery(needs: RecoveryNeeds) {
+export function createRecovery(
+  needs: Pick<Services, 'store' | 'lockout' | 'presence' | 'rules' | 'live' | 'pushWake' | 'now'>,
+) {
   const {
     store,
     now,

@@ -47,8 +47,6 @@ export function storeKeys(
 /** Of one network: a whole company may sign up at once, but nobody may fill the database. */
 const SIGN_UPS = { size: 100, fillMs: 6 * 3_600_000 };
 
-export type RegistrationNeeds = Pick<Services, 'cfg' | 'store' | 'rules' | 'lockout' | 'intake' | 'now'>;
-
 export function createRegistration({
   cfg,
   store,
@@ -56,7 +54,7 @@ export function createRegistration({
   lockout: { inTurn },
   intake,
   now,
-}: RegistrationNeeds) {
+}: Pick<Services, 'cfg' | 'store' | 'rules' | 'lockout' | 'intake' | 'now'>) {
   const maySignUp = createTokenBuckets({ ...SIGN_UPS, now });
 
   function assertOpen(domain: string, inviteCode: unknown): void {

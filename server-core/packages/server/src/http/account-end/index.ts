@@ -1,9 +1,58 @@
 /** The end of an account, and what its owner settles for the time after. */
-import type { Route } from '../route.ts';
-import { type DeletionRouteNeeds, deletionRoutes } from './deletion.ts';
-import { type LegacyRouteNeeds, legacyRoutes } from './legacy.ts';
+import { createCredentials } from '../../accounts/credentials.ts';
+import type { LegacyAnswer } from '../../legacy/index.ts';
+import type { Services } from '../../services.ts';
+import { fedPost, get, post, Reply, type Route } from '../route.ts';
 
-export const accountEndRoutes = (services: DeletionRouteNeeds & LegacyRouteNeeds): Route[] => [
-  ...legacyRoutes(services),
-  ...deletionRoutes(services),
-];
+const TEXTS = { passwordNeeded: 'Нужен пароль', wrong: 'Неверный пароль' };
+
+const reply = ({ status, data }: LegacyAnswer): Reply => new Reply(status, data);
+
+export function accountEndRoutes(
+  services: Pick<Services, 'store' | 'lockout' | 'accountEnd' | 'legacy' | 'federation'>,
+): Route[] {
+  const { accountEnd, legacy, federation } = services;
+  const credentials = createCredentials(services);
+  return [
+    get('account/delete-status', 'user', ({ userId }) => accountEnd.status(userId)),
+    post('account/delete', 'user', async ({ userId, token, body }) => {
+      const sent = await body();
+      await credentials.proveOwner(userId, token, sent, TEXTS);
+      return { ok: true, ...accountEnd.request(userId, sent) };
+    }),
+    post('account/delete-cancel', 'user', ({ userId }) => ({
+      ok: true,
+      cancelled: accountEnd.cancel(userId),
+    })),
+    post('admin/delete-user', 'admin', async ({ userId: admin, body }) =>
+      accountEnd.deleteNow((await body()).userId, admin),
+    ),
+
+    get('legacy', 'user', ({ userId }) => legacy.view(userId)),
+    post('legacy', 'user', async ({ userId, body }) => ({
+      ok: true,
+      ...legacy.configure(userId, await body()),
+    })),
+    post('legacy/away', 'user', async ({ userId, body }) => ({
+      ok: true,
+      ...legacy.setAway(userId, (await body()).until),
+    })),
+    post('legacy/sealed', 'user', async ({ userId, body }) => ({
+      ok: true,
+      ...legacy.setLetter(userId, await body()),
+    })),
+    get('legacy/duties', 'user', ({ userId }) => ({ duties: legacy.listDuties(userId) })),
+    post('legacy/respond', 'user', async ({ userId, body }) =>
+      reply(await legacy.answer(userId, await body())),
+    ),
+    post('admin/legacy-veto', 'admin', async ({ userId: admin, body }) =>
+      reply(legacy.veto((await body()).owner, admin)),
+    ),
+    fedPost('legacy-evt', async ({ req, fedOrigin, body }) =>
+      reply(legacy.receiveEvent(fedOrigin, await body(), federation.fedSent(req))),
+    ),
+    fedPost('legacy-respond', async ({ fedOrigin, body }) =>
+      reply(await legacy.receiveAnswer(fedOrigin, await body())),
+    ),
+  ];
+}

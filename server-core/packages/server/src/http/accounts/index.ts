@@ -1,27 +1,97 @@
 /** The way in: registration, login, recovery, and what an account keeps about itself. */
+import { asText } from '@tarvesk/wire';
+import { createPasswordChange } from '../../accounts/password-change.ts';
+import { cleanPrivacy, NEVER_SAVED } from '../../accounts/privacy.ts';
+import { createRecovery } from '../../accounts/recovery.ts';
+import { createRegistration } from '../../accounts/registration.ts';
+import { createSignIn } from '../../accounts/sign-in.ts';
+import { createVpnLogin } from '../../accounts/vpn-login.ts';
+import { createWalletKeys } from '../../accounts/wallet-key.ts';
 import type { Services } from '../../services.ts';
-import type { Route } from '../route.ts';
-import { loginRoutes } from './login.ts';
-import { passwordRoutes } from './password.ts';
-import { privacyRoutes } from './privacy.ts';
-import { pushRegisterRoutes } from './push-register.ts';
-import { recoveryRoutes } from './recovery.ts';
-import { registerRoutes } from './register.ts';
-import { vpnLoginRoutes } from './vpn-login.ts';
-import { tovelKeyRoutes } from './wallet-key.ts';
+import { fedGet, get, post, Reply, type Route, refuse } from '../route.ts';
 
 type Needs = Pick<
   Services,
   'cfg' | 'store' | 'intake' | 'rules' | 'lockout' | 'presence' | 'live' | 'pushWake' | 'now'
 >;
 
-export const accountRoutes = (services: Needs): Route[] => [
-  ...registerRoutes(services),
-  ...privacyRoutes(services),
-  ...pushRegisterRoutes(services),
-  ...recoveryRoutes(services),
-  ...passwordRoutes(services),
-  ...vpnLoginRoutes(services),
-  ...loginRoutes(services),
-  ...tovelKeyRoutes(services),
-];
+export function accountRoutes(services: Needs): Route[] {
+  const { store, pushWake } = services;
+  const register = createRegistration(services);
+  const signIn = createSignIn(services);
+  const recovery = createRecovery(services);
+  const passwords = createPasswordChange(services);
+  const vpnLogin = createVpnLogin(services);
+  const walletKeys = createWalletKeys(services);
+
+  return [
+    post('register', 'open', async ({ address, body }) => ({
+      ok: true,
+      ...(await register(await body(), address)),
+    })),
+
+    post('login', 'open', async ({ address, body }) => ({
+      ok: true,
+      ...(await signIn.login(await body(), address)),
+    })),
+    get('auth-status', 'user', ({ userId }) => ({ authV: signIn.schemeOf(userId) })),
+    post('auth-upgrade', 'user', async ({ userId, token, body }) => {
+      const changed = await signIn.upgrade(userId, token, await body());
+      return { ok: true, authV: 2, ...(changed ? undefined : { already: true }) };
+    }),
+
+    post('seed-backup', 'user', async ({ userId, token, body }) => {
+      await recovery.enablePhrase(userId, token, await body());
+      return { ok: true };
+    }),
+    post('recover-seed', 'open', async ({ address, body }) => ({
+      ok: true,
+      ...(await recovery.recover(await body(), address)),
+    })),
+    post('key-backup', 'user', async ({ userId, body }) => {
+      await recovery.replaceKeyBackup(userId, await body());
+      return { ok: true };
+    }),
+    post('change-password', 'user', async ({ userId, token, body }) => {
+      const availableAt = await passwords.change(userId, token, await body());
+      if (availableAt === null) return { ok: true };
+      const error = 'Смена пароля доступна с устройства, подключённого к аккаунту больше суток назад';
+      return new Reply(403, { error, code: 'device-too-new', availableAt });
+    }),
+
+    get('privacy', 'user', ({ userId }) => ({ privacy: store.getPrivacy(userId) ?? NEVER_SAVED })),
+    post('privacy', 'user', async ({ userId, body }) => {
+      const privacy = cleanPrivacy((await body()).privacy);
+      store.putPrivacy(userId, privacy);
+      return { ok: true, privacy };
+    }),
+    post('push/register', 'user', async ({ userId, body }) => {
+      const fields = await body();
+      const endpoint = typeof fields.endpoint === 'string' ? fields.endpoint.trim() : '';
+      pushWake.registerPush(userId, asText(fields.deviceId), endpoint);
+      return { ok: true, registered: endpoint !== '' };
+    }),
+
+    /** The VPN app signs in, and the wallet service redeems its token. */
+    post('vpn-login', 'open', async ({ address, body }) => ({
+      ok: true,
+      ...(await vpnLogin.signIn(await body(), address)),
+    })),
+    // Unsigned: to know both the token and the key it was made for is the proof.
+    fedGet('vpn-login/verify', ({ query }) => {
+      const userId = vpnLogin.redeem(query.get('token') ?? '', query.get('vpnPub') ?? '');
+      return userId ? { ok: true, userId } : new Reply(404, { ok: false, error: 'нет такого входа' });
+    }),
+
+    /** A user has its wallet key attested, and others ask for it. */
+    post('tovel-key', 'user', async ({ userId, body }) => {
+      await walletKeys.attest(userId, await body());
+      return { ok: true };
+    }),
+    fedGet('tovel-key', ({ query }) => {
+      const userId = query.get('userId') ?? '';
+      const tovelPub = walletKeys.attestedKey(userId);
+      return tovelPub ? { userId, tovelPub } : refuse(404, 'нет ключа');
+    }),
+  ];
+}

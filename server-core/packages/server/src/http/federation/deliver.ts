@@ -2,11 +2,9 @@
 import { createFromPeers, type FromPeersNeeds } from '../../delivery/from-peers.ts';
 import { fedPost, Reply, type Route } from '../route.ts';
 
-export type DeliverNeeds = FromPeersNeeds;
-
 const reply = ({ status, data }: { status: number; data: object }): Reply => new Reply(status, data);
 
-export function deliverRoutes(services: DeliverNeeds): Route[] {
+export function deliverRoutes(services: FromPeersNeeds): Route[] {
   const fromPeers = createFromPeers(services);
   return [
     fedPost('send', async ({ body, fedOrigin }) => reply(await fromPeers.message(await body(), fedOrigin))),

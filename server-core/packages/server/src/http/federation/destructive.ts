@@ -6,7 +6,7 @@ import { isValidRetention } from '../../retention.ts';
 import type { Services } from '../../services.ts';
 import { fedPost, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
 
-export type DestructiveNeeds = Pick<
+type DestructiveNeeds = Pick<
   Services,
   'store' | 'rules' | 'federation' | 'delivery' | 'notices' | 'intake' | 'now'
 >;

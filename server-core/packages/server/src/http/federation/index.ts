@@ -1,19 +1,16 @@
 /** The routes between homeservers. */
+import type { Services } from '../../services.ts';
 import type { Route } from '../route.ts';
-import { type DeliverNeeds, deliverRoutes } from './deliver.ts';
-import { type DestructiveNeeds, destructiveRoutes } from './destructive.ts';
-import { presenceRoutes, type ReadNeeds, verifyRoute } from './reads.ts';
-import { type RecipientNeeds, recipientRoutes } from './recipients.ts';
-import { previewRoute, type RoomNeeds, roomOpRoute } from './rooms.ts';
+import { deliverRoutes } from './deliver.ts';
+import { destructiveRoutes } from './destructive.ts';
+import { readRoutes } from './reads.ts';
+import { recipientRoutes } from './recipients.ts';
+import { roomRoutes } from './rooms.ts';
 
-type FederationRouteNeeds = DeliverNeeds & DestructiveNeeds & RecipientNeeds & ReadNeeds & RoomNeeds;
-
-export const federationRoutes = (services: FederationRouteNeeds): Route[] => [
+export const federationRoutes = (services: Services): Route[] => [
   ...deliverRoutes(services),
   ...destructiveRoutes(services),
   ...recipientRoutes(services),
-  ...presenceRoutes(services),
-  verifyRoute(services),
-  previewRoute(services),
-  roomOpRoute(services),
+  ...readRoutes(services),
+  ...roomRoutes(services),
 ];

@@ -2,11 +2,14 @@
 import type { Services } from '../../services.ts';
 import { fedGet, fedPost, type Route } from '../route.ts';
 
-export type ReadNeeds = Pick<Services, 'store' | 'rules' | 'presence' | 'federation'>;
-
 const MAX_USERS = 500;
 
-export const presenceRoutes = ({ rules: { isLocal }, presence: { presenceView } }: ReadNeeds): Route[] => [
+export const readRoutes = ({
+  store,
+  federation,
+  rules: { isLocal },
+  presence: { presenceView },
+}: Pick<Services, 'store' | 'rules' | 'presence' | 'federation'>): Route[] => [
   fedPost('presence-batch', async ({ body }) => {
     const { userIds } = await body();
     const asked: unknown[] = Array.isArray(userIds) ? userIds.slice(0, MAX_USERS) : [];
@@ -21,13 +24,11 @@ export const presenceRoutes = ({ rules: { isLocal }, presence: { presenceView } 
       ? { userId, ...presenceView(userId) }
       : { userId, online: false, lastSeen: 0, unknown: true };
   }),
-];
-
-export const verifyRoute = ({ store, federation }: ReadNeeds): Route =>
   fedGet('verify', ({ query }) => {
     const id = query.get('id') ?? '';
     const pending = store.fedPendingGet(id);
     if (pending) return { ok: true, path: pending.path, hash: pending.hash };
     const proof = federation.proofFor(id);
     return { ok: false, ...(proof && { proof }) };
-  });
+  }),
+];

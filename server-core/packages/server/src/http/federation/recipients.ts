@@ -3,15 +3,13 @@ import { isUserId } from '../../accounts/user-id.ts';
 import type { Services } from '../../services.ts';
 import { fedGet, type Route, refuse } from '../route.ts';
 
-export type RecipientNeeds = Pick<Services, 'rules' | 'delivery'>;
-
 const MAX_MESSAGES = 500;
 const NOT_OURS = refuse(404, 'не наш пользователь');
 
 export const recipientRoutes = ({
   rules: { isLocal },
   delivery: { mediaPolicyFor, localGaps },
-}: RecipientNeeds): Route[] => [
+}: Pick<Services, 'rules' | 'delivery'>): Route[] => [
   fedGet('media-policy', ({ query }) => {
     const [to, from] = [query.get('to') ?? '', query.get('from')];
     return isLocal(to) ? { allow: mediaPolicyFor(to, isUserId(from) ? from : null) } : NOT_OURS;

@@ -7,11 +7,14 @@ import type { Services } from '../../services.ts';
 import { deleteMessage } from '../rooms/delete-message.ts';
 import { fedGet, fedPost, Reply, type Route, refuse } from '../route.ts';
 
-export type RoomNeeds = Pick<Services, 'rooms' | 'messages' | 'store' | 'rules'>;
-
 const FOR_ANY_PAGE = { 'access-control-allow-origin': '*', 'cache-control': 'no-store' };
 
-export const previewRoute = ({ store }: RoomNeeds): Route =>
+export const roomRoutes = ({
+  rooms,
+  messages,
+  store,
+  rules,
+}: Pick<Services, 'rooms' | 'messages' | 'store' | 'rules'>): Route[] => [
   fedGet('rooms/preview', ({ query }) => {
     const { roomId, joinToken } = splitJoin(query.get('roomId'));
     const room = store.getRoom(roomId);
@@ -30,9 +33,8 @@ export const previewRoute = ({ store }: RoomNeeds): Route =>
       privacy,
     };
     return new Reply(200, preview, FOR_ANY_PAGE);
-  });
+  }),
 
-export const roomOpRoute = ({ rooms, messages, rules }: RoomNeeds): Route =>
   fedPost('room-op', async ({ body, fedOrigin }) => {
     const { op, me, ...params } = await body();
     if (!fedOrigin || !isUserId(me) || rules.domainOf(me) !== fedOrigin) {
@@ -45,4 +47,5 @@ export const roomOpRoute = ({ rooms, messages, rules }: RoomNeeds): Route =>
       ? rooms.diagnose(me, asText(params.roomId))
       : rooms.roomOp(asText(op), me, params));
     return new Reply(status, data);
-  });
+  }),
+];

@@ -1,9 +1,12 @@
-/** Where a device without an open socket fetches what has arrived. */
+/** Where a device without an open socket fetches what has arrived, and every device confirms what it has stored. */
+import { asText, isFields, QUEUE_KINDS } from '@tarvesk/wire';
 import { inboxFeed } from '../../messages/inbox-feed.ts';
 import type { Services } from '../../services.ts';
-import { get, type Route } from '../route.ts';
+import { get, post, type Route, refuse } from '../route.ts';
 import { lazily, writeList } from '../streamed-list.ts';
 import { rowText } from './history.ts';
+
+const isPosition = (value: unknown): value is number => typeof value === 'number' && value > 0;
 
 export const inboxRoutes = ({ store }: Pick<Services, 'store'>): Route[] => [
   get('inbox', 'user', (request) => {
@@ -15,5 +18,22 @@ export const inboxRoutes = ({ store }: Pick<Services, 'store'>): Route[] => [
       ack: query.get('ack') === '1',
     });
     return writeList(request, 'messages', lazily(messages, rowText), fields);
+  }),
+
+  /** Nothing of what is confirmed is sent again. */
+  post('ack', 'user', async ({ userId, body }) => {
+    const { device, seq, q } = await body();
+    const deviceId = asText(device);
+    if (!deviceId) return refuse(400, 'нужен device');
+    const queues = isFields(q) ? q : {};
+    // All positions cost one write to the disk, often one shared with other devices.
+    const ack = await store._together(() => {
+      store.setAckMode(userId, deviceId);
+      for (const kind of QUEUE_KINDS) {
+        if (isPosition(queues[kind])) store.ackQueue(userId, deviceId, kind, queues[kind]);
+      }
+      return isPosition(seq) ? store.ackDevice(userId, deviceId, seq) : store.getAck(userId, deviceId);
+    });
+    return { ok: true, ack: ack ?? 0 };
   }),
 ];

@@ -1,33 +1,74 @@
 /** The routes of messages between users, and of what belongs to them. */
+import { asText } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
-import type { Route } from '../route.ts';
-import { ackRoutes } from './ack.ts';
+import { get, post, Reply, type Route, refuse } from '../route.ts';
 import { archiveRoutes } from './archive.ts';
-import { conversationRoutes } from './conversation.ts';
-import { editRoutes } from './edit.ts';
 import { historyRoutes } from './history.ts';
 import { inboxRoutes } from './inbox.ts';
 import { presenceRoutes } from './presence.ts';
 import { recipientRoutes } from './recipients.ts';
-import { relayTicketRoutes } from './relay-ticket.ts';
-import { scheduleRoutes } from './schedule.ts';
-import { selfSettingsRoutes, selfSignalRoutes } from './self.ts';
-import { sendRoutes } from './send.ts';
+import { selfRoutes } from './self.ts';
 import { shareLinkRoutes } from './share-links.ts';
 
+const PEERS_PERIOD = 'Срок автоудаления установил собеседник — изменить может только он';
+const CALL_ID = /^[0-9a-f]{8,64}$/;
+
+/** What users do with their messages. */
+const deedRoutes = ({ messages, delivery, store, tickets }: Services): Route[] => [
+  /** One envelope for each device of the recipient. */
+  post('send', 'user', async ({ userId, body }) => {
+    const { envelope, result } = await messages.send(userId, await body());
+    const { delivered, queued = false, gone, deletedAt, diedOn, stale, since } = result;
+    const msgId = envelope.msgId ?? null;
+    if (gone && !envelope.roomId) {
+      const { error, code } = delivery.goneBody(envelope.to, gone);
+      return new Reply(delivery.goneStatus(gone), { error, code, msgId, deletedAt, diedOn });
+    }
+    return { ok: true, msgId, delivered, queued, ...(stale && { stale, since }), gone };
+  }),
+  post('edit', 'user', async ({ userId, body }) => {
+    const fields = await body();
+    const msgId = asText(fields.msgId);
+    await messages.edit(userId, msgId, fields.envelopes);
+    return { ok: true, msgId };
+  }),
+
+  post('schedule', 'user', async ({ userId, body }) => ({
+    ok: true,
+    ...messages.schedule(userId, await body()),
+  })),
+  get('scheduled', 'user', ({ userId }) => ({ items: store.listScheduled(userId) })),
+  post('schedule/cancel', 'user', async ({ userId, body }) => {
+    const { id } = await body();
+    return store.delScheduled(asText(id), userId) ? { ok: true } : refuse(404, 'не найдено');
+  }),
+
+  /** A direct chat goes on both sides, and both share its auto-delete period. */
+  post('conversation/delete', 'user', async ({ userId, body }) => ({
+    ok: true,
+    ...(await messages.eraseChat(userId, await body())),
+  })),
+  post('conversation/retention', 'user', async ({ userId, body }) => {
+    const { ok, peer, current } = await messages.setChatRetention(userId, await body());
+    return ok ? { ok, peer, ...current } : new Reply(403, { error: PEERS_PERIOD, current });
+  }),
+  get('dm-retention', 'user', ({ userId }) => ({ retention: store.dmRetentionAll(userId) })),
+  get('purges', 'user', ({ userId }) => ({ purges: store.purgeMarks(userId) })),
+
+  /** For the call relays. */
+  post('relay-ticket', 'user', async ({ body }) => {
+    const callId = asText((await body()).callId);
+    return CALL_ID.test(callId) ? { ticket: tickets.relayTicket(callId) } : refuse(400, 'callId');
+  }),
+];
+
 export const messageRoutes = (services: Services): Route[] => [
+  ...deedRoutes(services),
   ...shareLinkRoutes(services),
-  ...sendRoutes(services),
   ...recipientRoutes(services),
   ...inboxRoutes(services),
-  ...selfSettingsRoutes(services),
+  ...selfRoutes(services),
   ...archiveRoutes(services),
-  ...conversationRoutes(services),
   ...historyRoutes(services),
   ...presenceRoutes(services),
-  ...scheduleRoutes(services),
-  ...ackRoutes(services),
-  ...selfSignalRoutes(services),
-  ...relayTicketRoutes(services),
-  ...editRoutes(services),
 ];

@@ -5,7 +5,7 @@ import { assertWeight } from '../../accounts/weight.ts';
 import type { Services } from '../../services.ts';
 import { get, post, type Route, refuse } from '../route.ts';
 
-export const selfSettingsRoutes = ({ store }: Pick<Services, 'store'>): Route[] => [
+export const selfRoutes = ({ store, messages }: Pick<Services, 'store' | 'messages'>): Route[] => [
   get('self/settings', 'user', ({ userId }) => ({ settings: store.getSelfSettings(userId) })),
   post('self/settings', 'user', async ({ userId, body }) => {
     const { settings, replaces } = await body();
@@ -17,9 +17,6 @@ export const selfSettingsRoutes = ({ store }: Pick<Services, 'store'>): Route[] 
       ? { ok: true }
       : refuse(500, 'Не удалось сохранить настройки');
   }),
-];
-
-export const selfSignalRoutes = ({ messages }: Pick<Services, 'messages'>): Route[] => [
   post('self/signal', 'user', async ({ userId, body }) => ({
     ok: true,
     sent: messages.signalOwnDevices(userId, await body()),

@@ -3,9 +3,9 @@ import type { Services } from '../../services.ts';
 import { fedGet, get, Reply, type Route, refuse } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
-export type BundleNeeds = Pick<Services, 'store' | 'rules' | 'delivery' | 'federation'>;
-
-export function bundleRoutes(services: BundleNeeds): Route[] {
+export function bundleRoutes(
+  services: Pick<Services, 'store' | 'rules' | 'delivery' | 'federation'>,
+): Route[] {
   const {
     store,
     rules: { isLocal },

@@ -1,12 +1,13 @@
-/** A user's devices: published and revoked by the user, read by everybody who writes to it. */
-import { createDeviceRegistry, type DeviceRegistryNeeds } from '../../accounts/device-registry.ts';
+/** A user's devices and their signed list: published and revoked by the user, read by everybody who writes to it. */
+import { createDeviceManifests } from '../../accounts/device-manifest.ts';
+import { createDeviceRegistry } from '../../accounts/device-registry.ts';
 import type { Services } from '../../services.ts';
 import { fedGet, get, post, Reply, type Route, refuse } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
-export type DevicesNeeds = DeviceRegistryNeeds & Pick<Services, 'rules' | 'federation'>;
-
-export function devicesRoutes(services: DevicesNeeds): Route[] {
+export function devicesRoutes(
+  services: Pick<Services, 'store' | 'rules' | 'delivery' | 'federation' | 'live' | 'pushWake' | 'now'>,
+): Route[] {
   const {
     store,
     delivery: { devManifestOf },
@@ -14,6 +15,7 @@ export function devicesRoutes(services: DevicesNeeds): Route[] {
     federation: { resolveBaseUrl, askHome },
   } = services;
   const registry = createDeviceRegistry(services);
+  const manifests = createDeviceManifests(services);
 
   const ownDevices = (userId: string, withInfo: boolean) => ({
     devices: store.getDevices(userId, withInfo),
@@ -40,6 +42,10 @@ export function devicesRoutes(services: DevicesNeeds): Route[] {
       return isLocal(userId) ? ownDevices(userId, userId === caller) : peerDevices(userId);
     }),
     fedGet('devices', ({ query }) => ownDevices(query.get('userId') ?? '', false)),
+    post('devices/manifest', 'user', async ({ userId, body }) => {
+      manifests.save(userId, await body());
+      return { ok: true };
+    }),
     post('devices/revoke', 'user', async ({ userId, body }) => ({
       ok: registry.revoke(userId, (await body()).deviceId),
     })),
