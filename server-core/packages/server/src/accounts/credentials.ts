@@ -3,8 +3,8 @@ import { AppError } from '@tarvesk/basics';
 import { addressBlock } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
+import type { Lock } from './lockout.ts';
 import { type CredentialRecord, isLongEnough, verifyPasswordAsync } from './password.ts';
-import type { Lock } from './types.ts';
 import { LONGEST_ID } from './user-id.ts';
 
 /** Either the password or the key that newer apps derive from it; both as they were sent. */

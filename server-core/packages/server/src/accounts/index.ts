@@ -1,7 +1,6 @@
 /** Who has an account here, and how they prove it. */
 export { assertLoginAlive } from './credentials.ts';
-export { createLockout } from './lockout.ts';
+export * from './lockout.ts';
 export * from './password.ts';
 export * from './tokens.ts';
-export type * from './types.ts';
 export * from './user-id.ts';

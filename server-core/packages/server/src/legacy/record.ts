@@ -1,7 +1,7 @@
 /** Reading and judging what an owner has settled, without changing it. */
 import { asText } from '@tarvesk/wire';
 import type { AccountRecord } from '../store/index.ts';
-import type { DutySnapshot, LegacyRecord, Procedure, Trustee } from './types.ts';
+import type { LegacyRecord, Procedure, Trustee } from './types.ts';
 
 export const CONFIRMATIONS_NEEDED = 2;
 const USUAL_SILENCE_MONTHS = 3;
@@ -34,12 +34,13 @@ export const silenceLimit = ({ silenceMonths }: LegacyRecord, monthMs: number): 
 
 const localPart = (userId: string): string => userId.split(':')[0] ?? '';
 
+/** What one trustee is shown, without the others. */
 export function dutySnap(
   owner: string,
   record: LegacyRecord,
   { userId, role, status }: Trustee,
   displayName?: unknown,
-): DutySnapshot {
+) {
   const proc = procedureOf(record);
   return {
     owner,

@@ -64,28 +64,6 @@ export interface LegacyRecord {
   readonly proc?: Procedure;
 }
 
-/** What one trustee is shown, without the others. */
-export interface DutySnapshot {
-  readonly owner: string;
-  readonly name: string;
-  readonly role: Trustee['role'];
-  readonly status: TrusteeStatus;
-  readonly stage: Stage;
-  readonly askedAt: number | null;
-  readonly waitUntil: number | null;
-  readonly confirms: number;
-  readonly needed: number;
-  readonly myAnswer: 'confirm' | 'unknown' | null;
-  readonly silenceMonths: number;
-  readonly mode: LegacyRecord['mode'];
-  readonly diedOn: string | null;
-  readonly doneAt: number | null;
-  readonly adminVetoed: boolean;
-  /** These two only for the heir. */
-  readonly give?: Give;
-  readonly sealed?: boolean;
-}
-
 /** An answer that goes back unchanged, to the trustee's client or to the server that asked for it. */
 export interface LegacyAnswer {
   readonly status: number;

@@ -1,6 +1,6 @@
 /** A group or channel: the record that its home server keeps, and the view of it that clients receive. */
 import type { PermKey, Perms } from '@tarvesk/client/room-rights';
-import type { LockRequest, SectionRecord, SectionsView } from '../sections/index.ts';
+import type { LockRequest, SectionRecord } from '../sections/index.ts';
 
 export type RoomType = 'group' | 'channel';
 
@@ -116,48 +116,4 @@ export interface RoomRecord {
 
   transferredAt?: number;
   prevOwner?: string;
-}
-
-/** The room as clients receive it, the same for every viewer. */
-export interface RoomView extends SectionsView {
-  id: string;
-  type: RoomType;
-  name: string;
-  description: string;
-  avatar: RoomAvatar | null;
-  bg: RoomBackground | null;
-  creator: string;
-  owner: string;
-  admins: readonly string[];
-  moderators: string[];
-  editors: string[];
-  members: readonly string[];
-  subscribers: readonly string[];
-  banned: string[];
-  readOnly: boolean;
-  keyEpoch: number;
-  gk: boolean;
-  keyStale: boolean;
-  privacy: 'public' | 'private';
-  slowModeSec: number;
-  mediaDriveDays: number;
-  historyVisible: boolean;
-  /** Only of groups that encrypt for each member. */
-  maxMembers?: number;
-  membersHidden: boolean;
-  perms: Perms;
-  permExceptions: Record<string, Partial<Perms>>;
-  tags: Record<string, string>;
-  reactionsEnabled: boolean;
-  gifsEnabled: boolean;
-  paidReactionsEnabled: boolean;
-  reactionEmojis: string[];
-  maxReactions: number;
-  retention: string | null;
-  createdAt: number;
-  prevOwner: string | null;
-  transferredAt: number;
-  pinned: PinEntry[];
-  keep: KeepEntry[];
-  comments: boolean;
 }

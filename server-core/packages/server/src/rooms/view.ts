@@ -5,14 +5,14 @@ import { DEFAULT_REACTIONS, defaultName, MAX_REACTIONS, mediaDriveDaysOf } from 
 import { oldGroupMax } from './membership.ts';
 import { looksLikeRoomId } from './room-id.ts';
 import { commentsOn } from './settings.ts';
-import type { RoomRecord, RoomView } from './types.ts';
+import type { RoomRecord } from './types.ts';
 
 export function displayRoomName({ name, type }: Pick<RoomRecord, 'name' | 'type'>): string {
   const shown = String(name ?? '').trim();
   return shown && !looksLikeRoomId(shown) ? shown : defaultName(type);
 }
 
-export const publicView = (room: RoomRecord): RoomView => ({
+export const publicView = (room: RoomRecord) => ({
   id: room.id,
   type: room.type,
   name: displayRoomName(room),
@@ -31,7 +31,7 @@ export const publicView = (room: RoomRecord): RoomView => ({
   keyEpoch: room.keyEpoch ?? 0,
   gk: Boolean(room.gk),
   keyStale: Boolean(room.keyStale),
-  privacy: room.privacy === 'public' ? 'public' : 'private',
+  privacy: room.privacy === 'public' ? ('public' as const) : ('private' as const),
   slowModeSec: room.slowModeSec ?? 0,
   mediaDriveDays: mediaDriveDaysOf(room.mediaDriveDays),
   historyVisible: room.historyVisible !== false,
@@ -54,3 +54,5 @@ export const publicView = (room: RoomRecord): RoomView => ({
   comments: commentsOn(room),
   ...sectionsView(room),
 });
+
+export type RoomView = ReturnType<typeof publicView>;

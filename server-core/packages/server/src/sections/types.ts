@@ -28,36 +28,9 @@ export interface SectionRecord {
   write?: 'owners' | 'all';
 }
 
-export interface SectionView {
-  id: string;
-  parentId: string | null;
-  meta: SectionMeta;
-  rule: SectionRule;
-  /** The section's own owners. */
-  own?: string[];
-  /** The only writers; absent where everybody writes. */
-  owners?: string[];
-  write: 'owners' | 'all';
-  comments?: true;
-  open: boolean;
-  keyEpoch: number;
-  keyStale: boolean;
-  order: number;
-}
-
 /** Somebody forgot the password that closes the group on its members' devices. */
 export interface LockRequest {
   userId: string;
   at: number;
   appPw: boolean;
-}
-
-/** The part of the room's view that tells of its sections and its password lock. */
-export interface SectionsView {
-  sectionsOn: boolean;
-  sections: SectionView[];
-  pwLock: boolean;
-  /** How often each user's password was reset. */
-  lockReset: Record<string, number>;
-  lockReqs: LockRequest[];
 }

@@ -1,7 +1,7 @@
 /** What clients see of a room's sections and of its password lock. */
 import { secOpen, secOwnList, sectionsOn, secWriteOwners } from '@tarvesk/client/room-rights';
 import type { RoomRecord } from '../rooms/index.ts';
-import type { SectionRecord, SectionsView, SectionView } from './types.ts';
+import type { SectionRecord } from './types.ts';
 
 /** The password is known to the clients alone; a public group can't be closed with one. */
 export const lockSupported = (room: RoomRecord): boolean =>
@@ -9,18 +9,20 @@ export const lockSupported = (room: RoomRecord): boolean =>
 
 export const lockOn = (room: RoomRecord): boolean => lockSupported(room) && Boolean(room.pwLock);
 
-function sectionView(room: RoomRecord, section: SectionRecord): SectionView {
+function sectionView(room: RoomRecord, section: SectionRecord) {
   const own = [...secOwnList(section)];
   const ownersOnly = secWriteOwners(section);
+  const write: 'owners' | 'all' = ownersOnly ? 'owners' : 'all';
   return {
     id: section.id,
     parentId: section.parentId ?? null,
     meta: section.meta,
     rule: section.rule ?? { minRole: 'member', allow: [] },
+    /** The section's own owners. */
     ...(own.length > 0 && { own }),
     // Older clients take this list for the only writers.
     ...(ownersOnly && { owners: own.length > 0 ? own : [room.owner] }),
-    write: ownersOnly ? 'owners' : 'all',
+    write,
     ...(section.comments && { comments: true }),
     open: secOpen(room, section.id),
     keyEpoch: section.keyEpoch ?? 1,
@@ -29,10 +31,11 @@ function sectionView(room: RoomRecord, section: SectionRecord): SectionView {
   };
 }
 
-export const sectionsView = (room: RoomRecord): SectionsView => ({
+export const sectionsView = (room: RoomRecord) => ({
   sectionsOn: sectionsOn(room),
   sections: (room.sections ?? []).map((section) => sectionView(room, section)),
   pwLock: lockOn(room),
+  /** How often each user's password was reset. */
   lockReset: room.lockReset ?? {},
   lockReqs: Array.isArray(room.lockReqs) ? room.lockReqs : [],
 });
