@@ -6,7 +6,6 @@ import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { AccountEndMembers } from './types.ts';
 
-type Needs = Pick<Client, 'userId' | 'authV' | '_get' | '_post' | 'account'>;
 type Members = Pick<
   AccountEndMembers,
   'requestAccountDeletion' | 'cancelAccountDeletion' | 'accountDeletionStatus' | 'adminDeleteUser'
@@ -14,7 +13,7 @@ type Members = Pick<
 
 const ACCOUNT = `${CLIENT}account/`;
 
-export const deletion = (c: Needs): Members => ({
+export const deletion = (c: Client): Members => ({
   async requestAccountDeletion(password, { rooms = [], remoteRooms = [], ...options } = {}) {
     const request = (secret: Fields) => c._post(`${ACCOUNT}delete`, { rooms, remoteRooms, ...secret });
     const knownV2 = c.authV === 2;

@@ -8,19 +8,6 @@ import type { Client } from '../types/client.ts';
 import { openLetter, sealLetter } from './letter.ts';
 import type { AccountEndMembers, TrusteeAction } from './types.ts';
 
-type Needs = Pick<
-  Client,
-  | 'drive'
-  | 'epoch'
-  | 'fetchBundle'
-  | 'identity'
-  | 'pins'
-  | 'legacyOpenSealed'
-  | 'nowMs'
-  | 'userId'
-  | '_get'
-  | '_post'
->;
 type Members = Pick<
   AccountEndMembers,
   | 'legacyGet'
@@ -44,7 +31,7 @@ interface Archive {
   readonly pointer: DrivePointer;
 }
 
-export function legacy(c: Needs): Members {
+export function legacy(c: Client): Members {
   /** By owner, from the letters that were opened. */
   const archives = new Map<string, Archive>();
 

@@ -12,9 +12,7 @@ export function openBackupBlob(
   return openSecret(deriveKeyFromPassword(filePassword, file.userId), file.blob);
 }
 
-type Needs = Pick<Client, 'userId' | 'baseUrl' | '_keysMissing' | 'account' | 'login'>;
-
-export const backupFile = (c: Needs): Pick<AccountMembers, 'exportBackupBlob' | 'loginWithSecret'> => ({
+export const backupFile = (c: Client): Pick<AccountMembers, 'exportBackupBlob' | 'loginWithSecret'> => ({
   exportBackupBlob(filePassword) {
     assertOwnKeys(c);
     const secret = c.account.exportSecret();

@@ -21,16 +21,12 @@ export function assertOwnKeys(c: Pick<Client, '_keysMissing'>): void {
   if (c._keysMissing) throw new Error('Сначала восстановите ключи аккаунта фразой или файлом копии');
 }
 
-type Needs = Pick<
-  Client,
-  'ek' | 'name' | 'userId' | 'identity' | 'preKeys' | '_keysMissing' | 'sync' | 'account'
->;
 type BackupApi = Pick<
   Account,
   'exportSecret' | 'importSecret' | 'makeBackup' | 'makeBackupV2' | 'openBackup' | 'openAnyBackup'
 >;
 
-export const keyBackup = (c: Needs): BackupApi => ({
+export const keyBackup = (c: Client): BackupApi => ({
   exportSecret() {
     const { identity, preKeys } = c;
     if (!identity || !preKeys) throw new Error('Нет ключей аккаунта');

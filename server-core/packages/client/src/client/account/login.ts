@@ -9,21 +9,6 @@ import type { Account, AccountMembers, AccountSecret, LoginReply, PasswordOption
 const REGISTER = `${CLIENT}register`;
 const LOGIN = `${CLIENT}login`;
 
-type Needs = Pick<
-  Client,
-  | 'delivery'
-  | 'net'
-  | 'userId'
-  | 'token'
-  | 'isAdmin'
-  | 'authV'
-  | 'preKeys'
-  | 'account'
-  | '_keysMissing'
-  | '_get'
-  | '_post'
->;
-
 /** A homeserver that only claims the old scheme would get the password, and with it every key. */
 export function assertPasswordMayTravel(options: PasswordOptions | undefined): void {
   if (!options?.neverSendPassword) return;
@@ -46,7 +31,7 @@ export function enterSession(
 }
 
 export function login(
-  c: Needs,
+  c: Client,
 ): Pick<AccountMembers, 'register' | 'login'> & { account: Pick<Account, 'offersAuthV2'> } {
   /** Says whether the account's own keys are in place, when the homeserver holds a backup of them. */
   function restoreKeys(reply: LoginReply, open: (blob: string) => AccountSecret): void {

@@ -16,13 +16,8 @@ export async function askAuthV(c: Pick<Client, '_get' | 'authV'>): Promise<1 | 2
   return c.authV;
 }
 
-type Needs = Pick<
-  Client,
-  'userId' | 'deviceId' | 'token' | 'authV' | '_keysMissing' | '_get' | '_post' | 'account'
->;
-
 export function password(
-  c: Needs,
+  c: Client,
 ): Pick<AccountMembers, 'needsAuthUpgrade' | 'upgradeAuth' | 'changePassword'> {
   async function changeV2(oldPassword: string, newPassword: string, revokeOthers: boolean) {
     const { authKey: oldAuthKey } = derivePasswordKeys(oldPassword, c.userId);

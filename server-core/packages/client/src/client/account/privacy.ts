@@ -13,9 +13,7 @@ export interface PrivacyMembers {
 const PATH = `${CLIENT}privacy`;
 const OPEN = () => ({ blocked: [], groups: 'all', groupsAllow: [], calls: 'all', callsAllow: [] });
 
-type Needs = Pick<Client, '_get' | '_post' | 'account' | 'media'>;
-
-export function privacy(c: Needs): PrivacyMembers & { account: Pick<Account, 'readPrivacy'> } {
+export function privacy(c: Client): PrivacyMembers & { account: Pick<Account, 'readPrivacy'> } {
   /** As the host knows it: what it gives back says by its difference what the user has changed. */
   let known: Fields | null = null;
 

@@ -20,9 +20,7 @@ export interface ProfileMembers {
   unregisterPush(): Promise<Fields>;
 }
 
-type Needs = Pick<Client, 'userId' | 'deviceId' | 'token' | '_get' | '_post' | 'registerPush'>;
-
-export function profile(c: Needs): ProfileMembers {
+export function profile(c: Client): ProfileMembers {
   const get = (path: string, userId: string): Promise<Fields> => c._get(withQuery(CLIENT + path, { userId }));
 
   return {

@@ -20,20 +20,7 @@ export interface VerificationMembers {
   ): Promise<{ status: 'unverified' | 'verified' | 'changed'; fingerprint: string }>;
 }
 
-type Needs = Pick<
-  Client,
-  | '_devCache'
-  | '_get'
-  | 'epoch'
-  | '_keyWarnings'
-  | 'fingerprint'
-  | 'getSafetyNumber'
-  | 'pins'
-  | 'userId'
-  | 'verified'
->;
-
-export function verification(c: Needs): VerificationMembers {
+export function verification(c: Client): VerificationMembers {
   /** What the user has seen: the homeserver chooses the key that it serves next. */
   const shown = new Map<string, string>();
 

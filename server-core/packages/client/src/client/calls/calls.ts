@@ -13,23 +13,7 @@ import { callRelays } from './relays.ts';
 import { isOut, sendSurely } from './sure-sending.ts';
 import type { CallMembers, CallSetup, Calls } from './types.ts';
 
-type Needs = Parameters<typeof callRelays>[0] &
-  Pick<
-    Client,
-    | 'userId'
-    | 'deviceId'
-    | 'nowMs'
-    | 'coverName'
-    | 'relayPsk'
-    | 'net'
-    | 'messages'
-    | 'sync'
-    | 'calls'
-    | 'relayTicket'
-    | 'hangupCall'
-  >;
-
-export function calls(c: Needs): CallMembers & { calls: Calls } {
+export function calls(c: Client): CallMembers & { calls: Calls } {
   const meeting = callRelays(c);
   const book = callBook({
     me: () => c,

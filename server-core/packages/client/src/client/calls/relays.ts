@@ -30,10 +30,9 @@ function hostOf(url: string): string {
   }
 }
 
-type Needs = Pick<Client, 'baseUrl' | 'relayUrl' | 'relayUrls' | 'server' | '_post' | 'serverConfig'>;
 type RelayMembers = Pick<CallMembers, 'ensureRelay' | 'relayTicket'> & { calls: Omit<Calls, 'judge'> };
 
-export function callRelays(c: Needs): RelayMembers {
+export function callRelays(c: Client): RelayMembers {
   async function askTicket(callId: string): Promise<string | null> {
     try {
       const { ticket } = await c._post(`${CLIENT}relay-ticket`, { callId });

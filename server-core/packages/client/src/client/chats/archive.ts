@@ -88,9 +88,7 @@ const whole = (value: unknown, least: number): number => Math.max(least, Math.fl
 const pageSize = (limit: unknown, most: number, usual: number): number =>
   Math.min(most, Math.max(1, Math.floor(numberOr(limit, usual))));
 
-type Needs = Pick<Client, 'archiveTag' | '_get' | '_keysMissing' | '_post' | 'sync'>;
-
-export function archive(c: Needs): ArchiveMembers {
+export function archive(c: Client): ArchiveMembers {
   const ask = (path: string, query: Fields): Promise<Fields> => c._get(withQuery(ARCHIVE + path, query));
 
   function open(row: unknown): ArchivedMessage | ArchivedDeletion | null {

@@ -34,12 +34,7 @@ export interface Chats {
   noteRetention(peer: string | null, notice: RetentionNotice): void;
 }
 
-type Needs = Pick<
-  Client,
-  'userId' | 'dmRetention' | 'nowMs' | 'driveForget' | 'delivery' | '_get' | '_post' | 'sync' | 'messages'
->;
-
-export function autoDelete(c: Needs): AutoDeleteMembers & { chats: Chats } {
+export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
   let loading: Promise<boolean> | undefined;
 
   const held = (peer: string): DmRetention | null =>

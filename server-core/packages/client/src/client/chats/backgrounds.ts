@@ -29,20 +29,7 @@ export interface BackgroundMembers {
 
 const MIME = 'image/jpeg';
 
-type Needs = Pick<
-  Client,
-  | 'ensureChannelKeys'
-  | 'fetchAttachment'
-  | 'getRoom'
-  | 'roomBgKey'
-  | 'rooms'
-  | 'setRoomProfile'
-  | 'uploadBlob'
-  | 'userId'
-  | 'sync'
->;
-
-export function backgrounds(c: Needs): BackgroundMembers {
+export function backgrounds(c: Client): BackgroundMembers {
   /** Null: a group without a key of its own, which is not the homeserver's to say once this device holds one. */
   async function roomKey(room: RoomView): Promise<RoomKey | null> {
     const isHeld = Object.keys(c.rooms.keys.of(room.id)).length > 0;

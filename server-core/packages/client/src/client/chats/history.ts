@@ -23,10 +23,9 @@ function pageParameters(query: HistoryPageQuery, deviceId: string | null): Field
   return { ...chat, before: below(before), limit, device: deviceId, ...(!('peer' in chat) && { page: 1 }) };
 }
 
-type Needs = Pick<Client, 'deviceId' | '_get' | 'inbound' | 'isPurgedEvent'>;
 type HistoryApi = Pick<ChatsMembers, 'getHistory' | 'getHistoryBefore' | 'getHistoryPage'>;
 
-export function history(c: Needs): HistoryApi {
+export function history(c: Client): HistoryApi {
   function open({ envelope, seq }: FeedRow, quiet: boolean): HistoryRow {
     const event = c.inbound.decode(envelope, quiet, { history: true, quiet });
     // A share that does not open is no message that the user could miss.

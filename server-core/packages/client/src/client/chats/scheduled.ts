@@ -47,11 +47,9 @@ export interface ScheduledMembers {
   cancelScheduled(id: string): Promise<boolean>;
 }
 
-type SealNeeds = Pick<Client, 'messages' | 'sync'>;
-
 /** What the homeserver holds for one message: the peer's envelopes, and the copy for the own devices. */
 export async function heldEnvelopes(
-  c: SealNeeds,
+  c: Client,
   peerId: string,
   inner: Inner,
   unstamped = false,
@@ -85,11 +83,7 @@ export async function withdrawHeld(c: Pick<Client, 'cancelScheduled' | 'net'>, i
   }
 }
 
-type Needs = SealNeeds &
-  Parameters<typeof withdrawHeld>[0] &
-  Pick<Client, 'nowMs' | 'userId' | 'epoch' | '_get' | '_post' | 'sync' | 'delivery'>;
-
-export function scheduledTexts(c: Needs): ScheduledMembers {
+export function scheduledTexts(c: Client): ScheduledMembers {
   return {
     async scheduleText(peerId, text, options = {}) {
       const { at, mode = 'time', silent = false, preview, msgId: chosen, id, reply } = options;

@@ -25,12 +25,7 @@ const LATEST_MS = 15 * 365 * DAY_MS;
 
 const scheduleId = (msgId: string): string => `tl_${msgId}`;
 
-type Needs = Pick<
-  Client,
-  'cancelScheduled' | 'net' | 'nowMs' | 'userId' | 'epoch' | 'messages' | '_post' | 'sync' | 'delivery'
->;
-
-export function timeLocks(c: Needs): TimeLockMembers {
+export function timeLocks(c: Client): TimeLockMembers {
   async function sendStub(peerId: string, stub: TextInner): Promise<void> {
     const result = await c.messages.sendObject(peerId, stub);
     if (result.gone) throw goneError(result);

@@ -11,12 +11,7 @@ const BUMP_MS = 100;
 const LONGEST_MS = 15_000;
 const SIGNALS_MS = 2000;
 
-type Needs = Pick<
-  Client,
-  'delivery' | 'link' | '_cursorFrozen' | 'messages' | 'repair' | '_log' | 'ackSeq' | 'cursor'
->;
-
-export function catchUp(c: Needs): Pick<Delivery, 'markConnecting' | 'prolongCatchUp' | 'endCatchUp'> {
+export function catchUp(c: Client): Pick<Delivery, 'markConnecting' | 'prolongCatchUp' | 'endCatchUp'> {
   let startedAt = 0;
   let ending: Timer | null = null;
   let bumpedAt = 0;

@@ -35,9 +35,7 @@ const SHOWING: ReadonlySet<unknown> = new Set([
 const shownId = (event: ClientEvent): unknown =>
   ('inner' in event && fieldsOf(event.inner).msgId) || event.msgId;
 
-type Needs = Pick<Client, 'delivery' | 'epoch' | '_lost' | 'ek' | 'net' | 'rooms'>;
-
-export const deletedMessages = (c: Needs): Pick<Delivery, 'deleted'> => {
+export const deletedMessages = (c: Client): Pick<Delivery, 'deleted'> => {
   /** In the order of their deletion. */
   const ids = new BoundedMap<unknown, number>({ max: REMEMBERED });
   let count = 0;

@@ -16,11 +16,6 @@ const MESSAGE_KINDS = new Set<string | undefined>([
   'tovels',
 ]);
 
-type Needs = Pick<
-  Client,
-  'delivery' | '_log' | 'envelopes' | 'link' | 'repair' | 'calls' | 'isPurgedEvent' | 'nowMs' | 'userId'
->;
-
 /** Calls are none: whether one still rings is said by its `late`. */
 export const isMessageLike = (event: ClientEvent): boolean =>
   MESSAGE_KINDS.has(event.kind) || (Boolean(event.error) && !event.roomId);
@@ -32,7 +27,7 @@ const isSpentRoomRow = ({ roomId, error, _ek, _ekBad }: ClientEvent): boolean =>
 /** Own devices also name the message that they change: only the copy of a sent one stands for it. */
 const isMessageItself = ({ _self, kind }: ClientEvent): boolean => !_self || kind === 'sync-sent';
 
-export function emitting(c: Needs): Pick<Delivery, 'emit' | 'ingest'> {
+export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest'> {
   let purgedEvents = 0;
 
   function logPurged(event: ClientEvent): void {

@@ -8,8 +8,6 @@ import { PARKED } from './parked.ts';
 import { spendsKey } from './storing/spent-keys.ts';
 import type { Delivery } from './types.ts';
 
-type Needs = Pick<Client, 'inbound' | 'delivery' | 'envelopes' | 'messages'>;
-
 /**
  * What came as an edit. A homeserver can send anything so, also the first text once more: only a text that says itself
  * when it was changed takes the place of another, and only of an older one.
@@ -62,7 +60,7 @@ export function decodeRow(
   return item;
 }
 
-export function feedItems(c: Needs): Pick<Delivery, 'takeRow' | 'takeEdit'> {
+export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
   /** Highest queue id among the edits taken so far: spent keys would not open a repeat of one. */
   let editTaken = 0;
 

@@ -10,18 +10,17 @@ const STALE_MS = 120_000;
 const WANT_MAX = 100;
 
 type Signal = EventOf<'hs'> | EventOf<'rekey'>;
-type Needs = Pick<Client, 'delivery' | 'nowMs' | 'userId'>;
 type SignalApi = Pick<Delivery, 'deferredSignals' | 'deferSignal' | 'flushSignalsLater' | 'flushSignals'>;
 
 const isSignal = (event: ClientEvent): event is Signal => event.kind === 'hs' || event.kind === 'rekey';
 
-export function isDeferred(c: Needs, event: ClientEvent): boolean {
+export function isDeferred(c: Client, event: ClientEvent): boolean {
   if (!isSignal(event) || event._coalesced || event.from === c.userId) return false;
   const isStale = Boolean(event.at) && c.nowMs() - Number(event.at) > STALE_MS;
   return !c.delivery.isCaughtUp || isStale || c.delivery.deferredSignals.size > 0;
 }
 
-export function serviceSignals(c: Needs): SignalApi {
+export function serviceSignals(c: Client): SignalApi {
   let timer: Timer | null = null;
 
   return {

@@ -16,10 +16,6 @@ const GRACE_TICKS = 5;
 /** The homeserver sends a row again until everything before it is acknowledged. */
 const GIVEN_UP_MAX = 1000;
 
-type Needs = Pick<
-  Client,
-  'messages' | 'delivery' | 'inbound' | 'epoch' | 'envelopes' | 'repair' | 'sessions' | 'userId'
->;
 type UndecryptedApi = Pick<
   Delivery,
   'undecrypted' | 'givenUp' | 'keepUndecrypted' | 'retryUndecrypted' | 'clearUndecrypted' | 'sessionMark'
@@ -29,7 +25,7 @@ type UndecryptedApi = Pick<
 const keyOf = (msgId: string, from: string | null | undefined): string => `${msgId}|${from ?? ''}`;
 const usesEpochKeys = ({ ek, kind }: ReceivedEnvelope): boolean => Boolean(ek) || kind === 'ek-share';
 
-export function undecrypted(c: Needs): UndecryptedApi {
+export function undecrypted(c: Client): UndecryptedApi {
   let ticks = 0;
   let isRetrying = false;
   /** A share opened on the way: what stands before it may open now too, and comes first. */

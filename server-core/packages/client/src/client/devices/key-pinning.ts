@@ -15,26 +15,11 @@ function mostCommon(fingerprints: readonly string[]): string {
   return [...counts].reduce((best, entry) => (entry[1] > best[1] ? entry : best), ['', 0])[0];
 }
 
-type Needs = Pick<
-  Client,
-  | '_keyWarnings'
-  | 'devices'
-  | 'epoch'
-  | 'newRoots'
-  | 'userId'
-  | 'identity'
-  | 'fingerprint'
-  | 'pins'
-  | 'verified'
-  | '_devCache'
-  | '_get'
-  | 'link'
->;
 type PinningApi = Pick<DevicesMembers, 'acceptKeyChange'> & {
   devices: Pick<Devices, 'reportedKeys' | 'reportKey' | 'flushKeyEvents' | 'isPinned' | 'filterByRoot'>;
 };
 
-export function keyPinning(c: Needs): PinningApi {
+export function keyPinning(c: Client): PinningApi {
   /** Key events from before the host set its event sink. */
   const waiting: Parameters<Client['devices']['reportKey']>[0][] = [];
 

@@ -11,24 +11,11 @@ import { noteRevoked } from './manifest.ts';
 import { listedDevices, signedDevices } from './registry.ts';
 import type { Devices, DevicesMembers } from './types.ts';
 
-type Needs = Pick<
-  Client,
-  | 'userId'
-  | 'deviceId'
-  | 'identity'
-  | 'nowMs'
-  | 'publishDeviceManifest'
-  | '_devCache'
-  | '_devMan'
-  | 'devices'
-  | '_get'
-  | '_post'
->;
 type ListApi = Pick<DevicesMembers, 'deviceList' | 'myDevices' | 'revokeDevice' | 'fetchBundle'> & {
   devices: Pick<Devices, 'refreshSoon'>;
 };
 
-export function deviceLists(c: Needs): ListApi {
+export function deviceLists(c: Client): ListApi {
   /** Null: no answer. Older homeservers say so by an empty list without the signed one when another is down. */
   async function ask(userId: string): Promise<Fields | null> {
     try {

@@ -33,25 +33,11 @@ export function noteRevoked(c: Pick<Client, '_devMan'>, gone: readonly string[],
   if (gone.length > 0) c._devMan[REVOKED] = { ts: notAhead(Math.max(at, known?.ts ?? 0)), ids, sig: '' };
 }
 
-type Needs = Pick<
-  Client,
-  | 'userId'
-  | 'deviceId'
-  | 'identity'
-  | 'nowMs'
-  | '_devCache'
-  | '_devMan'
-  | 'devices'
-  | '_get'
-  | '_keysMissing'
-  | '_log'
-  | '_post'
->;
 type ManifestApi = Pick<DevicesMembers, 'publishDeviceManifest'> & {
   devices: Pick<Devices, 'isManifestStale' | 'allowedIds'>;
 };
 
-export function deviceManifest(c: Needs): ManifestApi {
+export function deviceManifest(c: Client): ManifestApi {
   function accept(userId: string, manifest: DeviceManifest): string[] {
     const previous = c._devMan[userId];
     c._devMan[userId] = { ...manifest, ts: Math.max(notAhead(manifest.ts), previous?.ts ?? 0) };

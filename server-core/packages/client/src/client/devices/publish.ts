@@ -11,31 +11,11 @@ import type { Devices, DevicesMembers } from './types.ts';
 const CLIENT_CAPS = ['ek1', 'rk1', 'dm1', 'gk1'];
 const PREKEYS = 20;
 
-type Needs = Pick<
-  Client,
-  | 'name'
-  | 'userId'
-  | 'token'
-  | 'deviceId'
-  | 'identity'
-  | 'deviceIdentity'
-  | 'devicePreKeys'
-  | 'publishDevice'
-  | 'publishDeviceManifest'
-  | 'delivery'
-  | 'tovelPubHex'
-  | '_deviceInfo'
-  | 'devices'
-  | '_get'
-  | '_keysMissing'
-  | '_log'
-  | '_post'
->;
 type PublishApi = Pick<DevicesMembers, 'publishDevice' | 'ensureDeviceListed'> & {
   devices: Pick<Devices, 'reannounce'>;
 };
 
-export function publishing(c: Needs): PublishApi {
+export function publishing(c: Client): PublishApi {
   /** The keys that the host has saved for certain. */
   let stored: Client['deviceIdentity'] = null;
 

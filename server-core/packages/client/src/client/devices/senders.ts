@@ -12,20 +12,7 @@ import type { Devices } from './types.ts';
 const ASK_EVERY_MS = 5000;
 const KNOWN_MAX = 1000;
 
-type Needs = Pick<
-  Client,
-  | 'deviceList'
-  | 'fetchBundle'
-  | '_devCache'
-  | '_devMan'
-  | 'devices'
-  | 'delivery'
-  | 'ek'
-  | 'epoch'
-  | 'verified'
->;
-
-export function handshakeSenders(c: Needs): Pick<Devices, 'isSender' | 'checkHandshakeSender'> {
+export function handshakeSenders(c: Client): Pick<Devices, 'isSender' | 'checkHandshakeSender'> {
   /** "user|key" to what the user's homeserver could prove. */
   const verdicts = new BoundedMap<string, boolean>({ max: KNOWN_MAX });
   const askedAt = new Map<string, number>();

@@ -8,9 +8,7 @@ import { chunkIds, chunkIdsOfDrive, isChunkId } from './chunk-ids.ts';
 import { DRIVE } from './paths.ts';
 import type { CheckMembers, ReachDrive } from './types.ts';
 
-type Needs = Pick<Client, 'driveHave' | 'myDriveNodeId' | 'userId' | '_get'>;
-
-export const driveChecks = (c: Needs, reach: ReachDrive): CheckMembers => ({
+export const driveChecks = (c: Client, reach: ReachDrive): CheckMembers => ({
   async driveHave(ids, bases) {
     const missing: string[] = [];
     let checked = 0;

@@ -4,13 +4,8 @@ import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
 import type { CleanupMembers } from './types.ts';
 
-type Needs = Pick<
-  Client,
-  'driveKeepSet' | 'driveQuota' | 'driveReconcileFav' | 'favSync' | 'flushDriveForget' | 'myDriveNodeId'
->;
-
 export const driveCleanup = (
-  c: Needs,
+  c: Client,
   sendPinList: (keep: readonly string[]) => Promise<unknown>,
 ): Pick<CleanupMembers, 'driveCleanup'> => ({
   async driveCleanup(local, { dryRun = false } = {}) {

@@ -12,14 +12,10 @@ const PROBE_BYTES = 192;
 const UNSEEN =
   'диск с таким ID сейчас не виден во флоте — проверьте, что приложение Tarvesk-Drive запущено и делится местом (ID берётся из строки «ID этого диска»)';
 
-type Needs = Pick<
-  Client,
-  'driveForgetQueued' | 'driveKeepSet' | 'favSync' | 'myDriveNodeId' | '_get' | '_post'
->;
 type Members = Pick<CleanupMembers, 'publishDrivePinList' | 'drivePinCheck'>;
 
 export function personalDrive(
-  c: Needs,
+  c: Client,
   reach: ReachDrive,
 ): { members: Members; sendPinList(keep: readonly string[]): Promise<Fields> } {
   const hasDrive = (): boolean => isChunkId(c.myDriveNodeId);

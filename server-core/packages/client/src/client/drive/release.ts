@@ -17,9 +17,7 @@ function unheard(reply: Fields): string | undefined {
   return numberOr(reply.nodes, 0) > 0 ? undefined : 'нет ответа узлов';
 }
 
-type Needs = Pick<Client, 'driveForget' | 'forgetQ' | '_get' | '_post' | 'delivery'>;
-
-export function chunkRelease(c: Needs, fresh: FreshChunks): ReleaseMembers {
+export function chunkRelease(c: Client, fresh: FreshChunks): ReleaseMembers {
   const post = (route: string, body: object): Promise<Fields> =>
     c._post(DRIVE + route, body).catch((error: unknown) => ({ error: errorMessage(error) }));
 

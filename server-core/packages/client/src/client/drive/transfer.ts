@@ -19,21 +19,7 @@ import type { Drive, ReachDrive, TransferMembers } from './types.ts';
 /** A moment without a network must not end an upload of an hour. */
 const RETRIES_MS = [500, 1000, 2000];
 
-type Needs = Pick<
-  Client,
-  | 'baseUrl'
-  | 'userId'
-  | 'identity'
-  | 'myDriveNodeId'
-  | 'driveNodes'
-  | '_keysMissing'
-  | 'net'
-  | 'nowMs'
-  | '_get'
-  | '_log'
->;
-
-export function driveTransfer(c: Needs, fresh: FreshChunks): { members: TransferMembers; drive: Drive } {
+export function driveTransfer(c: Client, fresh: FreshChunks): { members: TransferMembers; drive: Drive } {
   const silent = new SilentBases();
 
   const reach: ReachDrive = async (bases = [], options = {}) => {

@@ -9,10 +9,6 @@ import type { EpochKeys } from './types.ts';
 const DELAY_MS = 4000;
 const RETRY_MS = 600_000;
 
-type Needs = Pick<
-  Client,
-  'devices' | 'ek' | 'epoch' | '_keysMissing' | '_log' | 'newRoots' | 'pins' | 'sync'
->;
 type BackupApi = Pick<EpochKeys, 'backupBlob' | 'backupSoon' | 'backupNow' | 'mergeBackup' | 'restoreBackup'>;
 
 const keyIds = ({ mine, peers }: Fields): string[] => [
@@ -22,7 +18,7 @@ const keyIds = ({ mine, peers }: Fields): string[] => [
   ),
 ];
 
-export function backup(c: Needs): BackupApi {
+export function backup(c: Client): BackupApi {
   let timer: Timer | null = null;
   /** What the stored backup held when it was read last. */
   let storedIds = new Set<string>();

@@ -76,10 +76,9 @@ export function addKeys(
   }
 }
 
-type Needs = Pick<Client, 'userId' | 'ek' | 'epoch' | 'sync'>;
 type KeyringApi = Pick<EpochKeys, 'load' | 'serialize' | 'addMine' | 'addPeer' | 'peerKey' | 'hold'>;
 
-export function keyring(c: Needs): KeyringApi {
+export function keyring(c: Client): KeyringApi {
   const ownKey = (id: string, to: string | null): EpochKey | undefined =>
     c.ek.mine.find((key) => key.id === id) ??
     (to ? c.ek.mine.find((key) => ekDeriveFor(key, to).id === id) : undefined);

@@ -7,9 +7,7 @@ import { tlMeta } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKeys } from './types.ts';
 
-type Needs = Pick<Client, 'userId' | 'epoch' | 'inbound'>;
-
-export const receiving = (c: Needs): Pick<EpochKeys, 'decodeMessage'> => ({
+export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
   decodeMessage(env, quiet = false) {
     const { from, to, roomId = null, msgId = '', payload } = env;
     const id = env.ek?.id ?? '';

@@ -20,10 +20,9 @@ interface Asked {
   ids: Set<string>;
 }
 
-type Needs = Pick<Client, 'userId' | 'deviceId' | 'ek' | 'deviceList' | 'epoch' | '_post' | 'sync'>;
 type RequestsApi = Pick<EpochKeys, 'request' | 'answerPeer' | 'answerOwn'>;
 
-export function keyRequests(c: Needs): RequestsApi {
+export function keyRequests(c: Client): RequestsApi {
   const askedAt = new Map<string, number>();
   const waiting = new Map<string, Asked>();
 

@@ -14,13 +14,12 @@ export const EK_ACTIVE_MS = 5 * DAY_MS;
 /** A homeserver that changes a peer's root all the time must not fill the store with keys. */
 const ANEW_EVERY_MS = 60_000;
 
-type Needs = Pick<Client, 'ek' | 'epoch' | 'delivery' | 'newRoots' | 'verified'>;
 type RotationApi = Pick<
   EpochKeys,
   'now' | 'ensure' | 'rotate' | 'current' | 'startAnew' | 'sharedSince' | 'keysToShare'
 >;
 
-export function rotation(c: Needs): RotationApi {
+export function rotation(c: Client): RotationApi {
   const renewedAt = new Map<string, number>();
 
   function add(createdAt: number, activeAt: number): void {

@@ -32,23 +32,9 @@ export async function fetchSenderKey(
   else c.epoch.bundles.set(from, await c.fetchBundle(from));
 }
 
-type Needs = Pick<
-  Client,
-  | 'userId'
-  | 'deviceId'
-  | 'identity'
-  | 'deviceIdentity'
-  | 'ek'
-  | 'deviceList'
-  | 'fetchBundle'
-  | '_devCache'
-  | 'epoch'
-  | '_post'
-  | 'delivery'
->;
 type ShareApi = Pick<EpochKeys, 'bundles' | 'canRead' | 'shareTo' | 'senderKey' | 'decodeShare'>;
 
-export function sharing(c: Needs): ShareApi {
+export function sharing(c: Client): ShareApi {
   const fetchedAt = new Map<string, number>();
 
   async function shareWith(

@@ -5,9 +5,7 @@ import type { EpochKeys } from './types.ts';
 
 const PASS_MS = 600_000;
 
-type Needs = Pick<Client, 'epoch'>;
-
-export function start(c: Needs): Pick<EpochKeys, 'start' | 'stop'> {
+export function start(c: Client): Pick<EpochKeys, 'start' | 'stop'> {
   let passes: Timer | null = null;
   let isStarted = false;
   let restored: Promise<unknown> = Promise.resolve();

@@ -20,13 +20,9 @@ const PAUSE_MS = 60_000;
 /** Rows that are read between two questions. */
 const MARGIN = 50;
 
-type Needs = Pick<
-  Client,
-  'ek' | 'epoch' | 'inbound' | 'delivery' | 'envelopes' | 'messages' | 'repair' | 'link'
->;
 type WaitingApi = Pick<EpochKeys, 'mustPause' | 'opened' | 'park' | 'retryParked' | 'requestMissing'>;
 
-export function waitingEnvelopes(c: Needs): WaitingApi {
+export function waitingEnvelopes(c: Client): WaitingApi {
   let timer: Timer | null = null;
   let delay = FIRST_RETRY_MS;
   let fullSince = 0;

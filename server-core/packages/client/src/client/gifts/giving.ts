@@ -22,9 +22,7 @@ const giftInner = (gift: Fields, msg: string, anon: boolean): GiftInner => ({
   ...(giftAnimOk(gift.anim) && { anim: { h: gift.anim.h, t: gift.anim.t } }),
 });
 
-type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'bank' | 'sync' | 'messages'>;
-
-export function giving(c: Needs): Pick<GiftMembers, 'sendGift'> {
+export function giving(c: Client): Pick<GiftMembers, 'sendGift'> {
   const { pay } = bankOperations(c);
 
   async function tell(to: string, inner: GiftInner): Promise<string | null> {

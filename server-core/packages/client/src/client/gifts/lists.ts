@@ -1,12 +1,14 @@
 /** The gift shop, and the gifts that users have. */
+
 import { errorMessage } from '@tarvesk/basics';
 import { listOf, withQuery } from '@tarvesk/wire';
+import type { Client } from '../types/client.ts';
 import { bankOperations } from '../wallet/operations.ts';
 import type { GiftMembers } from './types.ts';
 
 type Lists = Omit<GiftMembers, 'sendGift' | 'giftMedia'>;
 
-export function giftLists(c: Parameters<typeof bankOperations>[0]): Lists {
+export function giftLists(c: Client): Lists {
   const { order, pay } = bankOperations(c);
 
   return {

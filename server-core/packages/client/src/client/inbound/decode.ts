@@ -4,12 +4,10 @@ import { type Fields, fieldsOf, isFields, textOr, textsOf } from '@tarvesk/wire'
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
-import { decodeRatchet, type RatchetNeeds, unreadable } from './ratchet.ts';
+import { decodeRatchet, unreadable } from './ratchet.ts';
 import type { DecodeOptions, Inbound } from './types.ts';
 
 const WANT_MAX = 200;
-
-type Needs = RatchetNeeds & Pick<Client, 'deviceId' | 'sync' | 'repair' | 'epoch'>;
 
 type InternalKind = 'selfsync-fail' | 'self-echo' | 'history-skip' | 'ek-request';
 
@@ -20,7 +18,7 @@ const ignored = (from: string, kind: InternalKind): ClientEvent => ({ _ignore: t
 const isSpent = (obj: Fields): boolean =>
   obj.t === 'ek-request' || (obj.t === 'sync-sent' && fieldsOf(obj.inner).t === 'sys');
 
-export function decoder(c: Needs): Pick<Inbound, 'decode'> {
+export function decoder(c: Client): Pick<Inbound, 'decode'> {
   /** This device has shown what it sent and edited: only history and held messages bring it something new. */
   const isEcho = (obj: Fields, env: ReceivedEnvelope, { history, restored }: DecodeOptions): boolean =>
     Boolean(env.fromDevice) &&

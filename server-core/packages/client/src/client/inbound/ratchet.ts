@@ -13,23 +13,6 @@ import { unbound } from './binding.ts';
 /** Of one user. Its device ids are the sender's word, and every session is part of the saved state. */
 const MAX_DEVICES = 64;
 
-export type RatchetNeeds = Pick<
-  Client,
-  | 'userId'
-  | 'identity'
-  | 'preKeys'
-  | 'deviceIdentity'
-  | 'devicePreKeys'
-  | 'sessions'
-  | 'pendingHandshake'
-  | '_peerIdk'
-  | 'messages'
-  | 'devices'
-  | 'epoch'
-  | 'repair'
-  | 'inbound'
->;
-
 export const unreadable = ({ from, roomId, msgId }: ReceivedEnvelope, error: string): ErrorEvent => ({
   from,
   roomId: textOr(roomId, null),
@@ -50,7 +33,7 @@ const open = (session: RatchetSession, env: ReceivedEnvelope): unknown =>
   parsePrintable(session.decrypt(packetOf(env)));
 
 /** Of the own account nobody has to be believed: its homeserver could else write what the user seems to have sent. */
-function isOwnDevice(c: RatchetNeeds, { handshake, fromDevice }: ReceivedEnvelope): boolean {
+function isOwnDevice(c: Client, { handshake, fromDevice }: ReceivedEnvelope): boolean {
   const account = c.identity && bytesToHex(c.identity.identityKey.pub);
   return [account, c.epoch.senderKey(c.userId, fromDevice)].includes(handshake?.identityKey ?? '');
 }
@@ -59,7 +42,7 @@ const UNKNOWN_SENDER = 'ключ отправителя ещё не подтве
 const isUnproven = (error: unknown): boolean => errorMessage(error) === UNKNOWN_SENDER;
 
 /** The peer's side of a new session; throws when its handshake is no handshake. */
-function accept(c: RatchetNeeds, env: ReceivedEnvelope): RatchetSession {
+function accept(c: Client, env: ReceivedEnvelope): RatchetSession {
   const { from, fromDevice, handshake, toDevice } = env;
   const forDevice = toDevice && c.deviceIdentity && c.devicePreKeys;
   const identity = forDevice ? c.deviceIdentity : c.identity;
@@ -73,7 +56,7 @@ function accept(c: RatchetNeeds, env: ReceivedEnvelope): RatchetSession {
   return acceptSession(identity, preKeys.privateState, handshake);
 }
 
-export function decodeRatchet(c: RatchetNeeds, env: ReceivedEnvelope, noReestablish: boolean): ClientEvent {
+export function decodeRatchet(c: Client, env: ReceivedEnvelope, noReestablish: boolean): ClientEvent {
   const { from, handshake } = env;
   const fromDevice = textOr(env.fromDevice, null);
   if (fromDevice && from !== c.userId) c.devices.refreshSoon(from, fromDevice);

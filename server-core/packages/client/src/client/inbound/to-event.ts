@@ -119,9 +119,7 @@ const readOther: Reader = (obj) => ({
   data: obj,
 });
 
-type Needs = Pick<Client, 'userId' | 'mediaRefused' | 'chats'>;
-
-export function toEvent(c: Needs): Pick<Inbound, 'toEvent'> {
+export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
   /** The object's room counts here: own copies of room messages travel in direct envelopes. */
   function ownChange(obj: Fields, read: Reader): ClientEvent {
     if (obj.t === 'sync-sent') noteSentRetention(c, obj);

@@ -46,20 +46,9 @@ function progressOf(total: number, { onProgress }: TransferOptions): (received: 
 const clip = (bytes: Uint8Array, start: number, end: number): Uint8Array =>
   bytes.subarray(Math.max(0, start), Math.max(0, Math.min(bytes.length, end)));
 
-type Needs = Pick<
-  Client,
-  | 'media'
-  | 'mediaRawUrl'
-  | 'driveFetchFile'
-  | 'fetchAttachment'
-  | 'blobDecrypt'
-  | 'blobDecryptV2'
-  | '_get'
-  | 'net'
->;
 type Members = Pick<MediaMembers, 'fetchAttachment' | 'fetchAttachmentProgress' | 'fetchRange'>;
 
-export function downloads(c: Needs): Members {
+export function downloads(c: Client): Members {
   interface RawOptions {
     readonly range?: readonly [first: number, last: number];
     readonly cat?: TrafficCat | null;

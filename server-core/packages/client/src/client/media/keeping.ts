@@ -11,13 +11,12 @@ const MEDIA = `${CLIENT}media`;
 export const readingPath = (route: string, { mediaId, _origin }: AttachmentRecord): string =>
   withQuery(`${MEDIA}/${route}`, { id: mediaId, origin: _origin || null });
 
-type Needs = Pick<Client, 'userId' | 'baseUrl' | 'driveVerifyManifests' | 'mediaExists' | '_get' | '_post'>;
 type Members = Pick<
   MediaMembers,
   'mediaRawUrl' | 'mediaExists' | 'attachmentAvailable' | 'mediaKeep' | 'copyMedia'
 >;
 
-export function mediaKeeping(c: Needs): Members {
+export function mediaKeeping(c: Client): Members {
   async function isOnDrive({ mediaId, drive }: AttachmentRecord): Promise<boolean | null> {
     if (listOf(fieldsOf(drive).chunks).length === 0) return false;
     const { ok, unavailable } = await c.driveVerifyManifests([{ id: mediaId, drive }]);

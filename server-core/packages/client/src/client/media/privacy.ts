@@ -9,13 +9,12 @@ import type { Media, MediaMembers, MediaPolicy } from './types.ts';
 const POLICY_LIFETIME_MS = 30_000;
 const MAX_ALLOWED = 500;
 
-type Needs = Pick<Client, 'userId' | 'mediaPriv' | 'mediaPolicy' | '_get'>;
 type Members = Pick<
   MediaMembers,
   'attMediaKind' | 'mediaKindWordRu' | 'mediaPolicy' | 'assertMediaAllowed' | 'mediaRefused'
 >;
 
-export function mediaPrivacy(c: Needs): { members: Members; media: Pick<Media, 'notePrivacy'> } {
+export function mediaPrivacy(c: Client): { members: Members; media: Pick<Media, 'notePrivacy'> } {
   const policies = new Map<string, { readonly policy: MediaPolicy | null; readonly at: number }>();
 
   /** Null also when the homeserver does not know: an unknown policy stops no send. */

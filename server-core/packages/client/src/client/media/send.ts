@@ -14,27 +14,12 @@ import { attachmentRecord, blobIds, chosenId, forwardedRecord } from './record.t
 import { dmTag, roomTag } from './tag.ts';
 import type { AttachmentOptions, MediaGroup, MediaMembers, Preview, UploadedBlob } from './types.ts';
 
-type Needs = Pick<
-  Client,
-  | 'userId'
-  | 'media'
-  | 'peerState'
-  | 'assertMediaAllowed'
-  | 'mediaKeep'
-  | 'sendUploadedAttachment'
-  | 'sendRoomAttachment'
-  | 'getRoom'
-  | 'rooms'
-  | 'messages'
-  | 'sync'
-  | '_post'
->;
 type Members = Pick<
   MediaMembers,
   'sendAttachment' | 'sendUploadedAttachment' | 'sendRoomAttachment' | 'forwardAttachment' | 'mediaGroupFor'
 >;
 
-export function attachmentSending(c: Needs): Members {
+export function attachmentSending(c: Client): Members {
   /** Nothing is uploaded or copied for somebody who no longer exists or does not want it. */
   async function assertWelcome(
     peerId: string,

@@ -61,10 +61,9 @@ const cutSmall = (parts: readonly Part[]): Part[] =>
     splitParts(len, SHAPE_PART).map((piece) => ({ ...piece, off: off + piece.off })),
   );
 
-type Needs = Pick<Client, 'baseUrl' | 'media' | 'uploadBlobChunked' | '_post' | 'net'>;
 type UploadMembers = Pick<MediaMembers, 'uploadBlob' | 'uploadBlobChunked'>;
 
-export function uploads(c: Needs): UploadMembers {
+export function uploads(c: Client): UploadMembers {
   /** Whether the homeserver takes parts in any order; unknown before the first one. */
   let takesOffsets: boolean | undefined;
 
@@ -216,10 +215,8 @@ export function uploads(c: Needs): UploadMembers {
   };
 }
 
-type ChoiceNeeds = Pick<Client, 'media' | 'uploadBlob' | 'uploadBlobChunked'>;
-
 /** The one place that decides how a file goes up. */
-export const uploadChoice = (c: ChoiceNeeds): Pick<Media, 'uploadFile' | 'uploadPreview'> => ({
+export const uploadChoice = (c: Client): Pick<Media, 'uploadFile' | 'uploadPreview'> => ({
   uploadFile(bytes, { mime = '', onProgress, isCancelled }, group) {
     const large = bytes.length >= V2_MIN;
     if (!large && !(c.media.isCallRunning() && bytes.length >= CALL_MIN))

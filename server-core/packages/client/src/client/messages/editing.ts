@@ -57,23 +57,7 @@ const objectOf = ({ msgId, body, editedAt, preview }: Edit): TextInner => ({
 const directObject = (edit: Edit): TextInner => ({ ...objectOf(edit), edit: true });
 const ownCopy = ({ sec, ...edit }: Edit) => ({ ...edit, ...(sec && { sec }) });
 
-type Needs = Pick<
-  Client,
-  | 'deviceId'
-  | 'editChannel'
-  | 'editRoom'
-  | 'editText'
-  | 'getRoom'
-  | 'net'
-  | 'peerState'
-  | 'rooms'
-  | 'userId'
-  | 'messages'
-  | '_post'
-  | 'sync'
->;
-
-export function editing(c: Needs): EditingMembers {
+export function editing(c: Client): EditingMembers {
   function newEdit(msgId: string, text: unknown, preview: unknown, options?: EditOptions | null): Edit {
     const sec = options?.sec ? String(options.sec) : null;
     const card = (preview || null) as LinkPreviewCard | null;

@@ -13,10 +13,6 @@ const TIMED: ReadonlySet<string> = new Set(['text', 'att', 'gift', 'sys']);
 
 const isEdit = (obj: Inner): boolean => 'edit' in obj && Boolean(obj.edit);
 
-type Needs = Pick<
-  Client,
-  'userId' | 'deviceId' | 'messages' | 'deviceList' | '_devCache' | '_keysMissing' | 'epoch'
->;
 type FanOutApi = Pick<Messages, 'targetsFor' | 'envelopesFor'>;
 
 interface Letter {
@@ -26,7 +22,7 @@ interface Letter {
   plaintext: string;
 }
 
-export function fanOut(c: Needs): FanOutApi {
+export function fanOut(c: Client): FanOutApi {
   const fromDevice = () => (c.deviceId ? { fromDevice: c.deviceId } : {});
 
   const readsEpochKeys = (target: SendTarget): target is Device => c.epoch.canRead([target]);

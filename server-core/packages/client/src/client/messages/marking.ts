@@ -21,9 +21,7 @@ export interface MarkingMembers {
   deleteMedia(mediaId: string): Promise<Fields>;
 }
 
-type Needs = Pick<Client, 'delivery' | 'net' | 'nowMs' | 'sendTovels' | '_post' | 'sync' | 'messages'>;
-
-export const marking = (c: Needs): MarkingMembers => ({
+export const marking = (c: Client): MarkingMembers => ({
   async pinDirect(peerId, targetMsgId, { unpin = false, from = null } = {}) {
     const pin = { target: targetMsgId, on: !unpin, from, at: c.nowMs() };
     const result = await c.messages.sendObject(peerId, { t: 'pin', ...pin });

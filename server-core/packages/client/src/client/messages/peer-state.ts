@@ -60,12 +60,11 @@ function stateOfRefusal(error: unknown): PeerState | null {
   return null;
 }
 
-type Needs = Pick<Client, 'userId' | 'messages' | '_get' | '_post'>;
 type PeerStateApi = Pick<MessagesMembers, 'peerState' | 'peerStates'> & {
   messages: Pick<Messages, 'peerCache' | 'setPeerState'>;
 };
 
-export function peerStates(c: Needs): PeerStateApi {
+export function peerStates(c: Client): PeerStateApi {
   function cached(peerId: string, anyAge = false): PeerState | null {
     const entry = c.messages.peerCache.get(peerId);
     if (!entry) return null;

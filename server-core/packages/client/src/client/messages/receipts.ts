@@ -18,7 +18,6 @@ interface ReadQueue {
   readonly settle: (reply: Fields | null) => void;
 }
 
-type Needs = Pick<Client, 'userId' | 'deviceId' | '_post' | 'delivery' | 'sendReceipt'>;
 type ReceiptsApi = Pick<MessagesMembers, 'sendReceipt' | 'markRead' | 'flushReads'> & {
   messages: Pick<Messages, 'confirm' | 'flushConfirmations'>;
 };
@@ -41,7 +40,7 @@ function newQueue(): ReadQueue {
   return { ids: [], timer: null, sent, settle };
 }
 
-export function receipts(c: Needs): ReceiptsApi {
+export function receipts(c: Client): ReceiptsApi {
   /** Peer to the message ids that it was told are read. */
   const reported = new Map<string, Set<string>>();
   const reads = new Map<string, ReadQueue>();

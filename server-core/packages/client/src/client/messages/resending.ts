@@ -79,9 +79,7 @@ export async function mayHave(
   return since === 0 || (writtenAt >= since && writtenAt <= Date.now() + CLOCKS_MS);
 }
 
-type Needs = Pick<Client, 'userId' | 'clockSkewMs' | 'messages' | 'rooms' | 'epoch'>;
-
-export function resending(c: Needs): ResendingMembers {
+export function resending(c: Client): ResendingMembers {
   /** Null: the attachment names no file. */
   function recordOf(
     msgId: string,

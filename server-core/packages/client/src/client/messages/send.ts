@@ -25,10 +25,9 @@ export const notSent = ({ unreachable }: Pick<SendResult, 'unreachable'>): Error
     ? Object.assign(new Error('Сервер получателя недоступен'), { code: 'server-unreachable' })
     : new Error('offline');
 
-type Needs = Pick<Client, 'userId' | '_post' | 'messages' | 'sync' | 'net' | 'peerState'>;
 type SendApi = Pick<MessagesMembers, 'send' | 'sendTextWithId'> & { messages: Pick<Messages, 'sendObject'> };
 
-export function sending(c: Needs): SendApi {
+export function sending(c: Client): SendApi {
   /** Returns the copies that may pass later. */
   async function postEach(envs: readonly Envelope[], result: SendResult): Promise<Envelope[]> {
     const failed: Envelope[] = [];

@@ -9,21 +9,9 @@ const CLAIM = 'claimed:';
 export const claimOf = (identityKey: string): string => CLAIM + identityKey;
 const isClaim = (known: string | undefined): boolean => known?.startsWith(CLAIM) ?? false;
 
-type Needs = Pick<
-  Client,
-  | 'userId'
-  | 'deviceId'
-  | 'identity'
-  | 'deviceIdentity'
-  | 'sessions'
-  | 'pendingHandshake'
-  | '_peerIdk'
-  | 'messages'
-  | 'fetchBundle'
->;
 type SessionsApi = Pick<Messages, 'addressOf' | 'ensureSession' | 'encrypt'>;
 
-export function sessions(c: Needs): SessionsApi {
+export function sessions(c: Client): SessionsApi {
   const bundleOf = (userId: string): Promise<PublicBundle | null> => c.fetchBundle(userId).catch(() => null);
 
   /** A session of this client with itself cannot read what it wrote, so each own copy starts a new one. */

@@ -57,12 +57,7 @@ function chatOf({ path, body }: UnsentRequest): string | null {
   return nonEmpty(sp) ?? (selfsync ? null : nonEmpty(to));
 }
 
-type Needs = Pick<
-  Client,
-  'loadPurges' | 'nowMs' | 'purged' | 'net' | '_log' | '_post' | 'link' | 'delivery' | 'unsent'
->;
-
-export function outbox(c: Needs): Pick<Net, 'outbox'> {
+export function outbox(c: Client): Pick<Net, 'outbox'> {
   let timer: Timer | null = null;
   let delay = FIRST_RETRY_MS;
   let running: Promise<void> | null = null;

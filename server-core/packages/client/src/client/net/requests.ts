@@ -10,7 +10,6 @@ import type { Net, NetMembers } from './types.ts';
 
 const JSON_TYPE = { 'content-type': 'application/json' };
 
-type Needs = Pick<Client, 'baseUrl' | 'token' | 'traffic' | 'net' | 'onAuthLost' | 'link'>;
 type RequestApi = Pick<NetMembers, '_post' | '_get'> & {
   net: Pick<Net, 'headers' | 'countedFetch' | 'checkAuthLost'>;
 };
@@ -23,7 +22,7 @@ interface Request {
   bytes?: number;
 }
 
-export function requests(c: Needs): RequestApi {
+export function requests(c: Client): RequestApi {
   const fetches = new Map<TrafficCat, CountingFetch>();
 
   async function send({ path, options, auth, cat, bytes = 0 }: Request): Promise<Fields> {

@@ -9,10 +9,8 @@ const MATTERS_MS = 60_000;
 /** Two replies in a row that agree so far: the clock was set, and what was learnt before is void. */
 const AGREE_MS = 5000;
 
-type Needs = Pick<Client, 'net' | 'clockSkewMs'>;
-
 export function serverClock(
-  c: Needs,
+  c: Client,
 ): Pick<NetMembers, 'nowMs' | 'clockSkewMs'> & { net: Pick<Net, 'noteDate'> } {
   let last = Number.NaN;
 

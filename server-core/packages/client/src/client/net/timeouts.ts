@@ -32,9 +32,7 @@ export async function fetchWithin(
   }
 }
 
-type Needs = Pick<Client, 'net'>;
-
-export const timeouts = (c: Needs): Pick<Net, 'timedFetch' | 'timeoutMs' | 'noteRtt'> => ({
+export const timeouts = (c: Client): Pick<Net, 'timedFetch' | 'timeoutMs' | 'noteRtt'> => ({
   timeoutMs: (bytes = 0) => clamp(c.net.timeoutBaseMs ?? MIN_MS) + 1000 * Math.ceil(bytes / BYTES_PER_SECOND),
 
   noteRtt(ms) {

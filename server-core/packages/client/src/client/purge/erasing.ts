@@ -33,21 +33,7 @@ export interface Forgetting {
 /** Messages of groups, and the keys that open those too. */
 const isKept = ({ roomId, kind }: ReceivedEnvelope): boolean => Boolean(roomId) || kind === 'ek-share';
 
-type Needs = Pick<
-  Client,
-  | 'driveForget'
-  | 'ek'
-  | 'net'
-  | 'nowMs'
-  | 'scanPurgeLeftovers'
-  | 'userId'
-  | 'delivery'
-  | '_lost'
-  | '_post'
-  | 'purge'
->;
-
-export function erasing(c: Needs): ErasingMembers & { purge: Forgetting } {
+export function erasing(c: Client): ErasingMembers & { purge: Forgetting } {
   let scans = Promise.resolve();
 
   /** One chat after another: a new login may bring the marks of many. */

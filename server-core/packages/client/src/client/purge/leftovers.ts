@@ -43,9 +43,7 @@ function filesOf(inner: AttachmentRecord): Pick<Leftovers, 'mediaIds' | 'chunks'
   return { mediaIds: ids(blobIds(inner)), chunks: ids(listOf(chunks).map((chunk) => fieldsOf(chunk).id)) };
 }
 
-type Needs = Pick<Client, 'deviceId' | 'driveForget' | 'purged' | 'userId' | '_get' | '_post' | 'sync'>;
-
-export function leftovers(c: Needs): LeftoverMembers {
+export function leftovers(c: Client): LeftoverMembers {
   const running = new Set<string>();
 
   /** Undecoded, newest first; 0: from the newest. */

@@ -40,9 +40,7 @@ const OWN_COPIES: ReadonlySet<unknown> = new Set(['sync-sent', 'draft', 'sync-re
 const chatOf = (event: ClientEvent): string | null =>
   OWN_COPIES.has(event.kind) ? nonEmpty('peer' in event && event.peer) : nonEmpty(event.from);
 
-type Needs = Pick<Client, 'userId' | 'purged' | 'dmRetention' | 'nowMs' | 'delivery' | '_get' | 'purge'>;
-
-export const purgeMarks = (c: Needs): PurgeMarkMembers & { purge: PurgeMarks } => {
+export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } => {
   /** Set while the homeserver's clock was ahead, its time would hide what is written from now on: the position holds. */
   function markOf(peer: string): PurgeMark | undefined {
     const mark = c.purged.get(peer);

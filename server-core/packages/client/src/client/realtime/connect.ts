@@ -9,35 +9,13 @@ import type { LiveLink, RealtimeMembers, SocketHandlers } from './types.ts';
 const DEVICE_CHECK_MS = 3000;
 const GROUP_KEYS_MS = 8000;
 
-type Needs = Pick<
-  Client,
-  | 'account'
-  | 'delivery'
-  | 'link'
-  | '_cursorFrozen'
-  | '_devCache'
-  | 'epoch'
-  | '_log'
-  | 'devices'
-  | 'ackSeq'
-  | 'baseUrl'
-  | 'cursor'
-  | 'deviceId'
-  | 'ensureDeviceListed'
-  | 'gkHealAll'
-  | 'net'
-  | 'rooms'
-  | 'token'
-  | 'userId'
-  | 'ws'
->;
 type ConnectApi = Pick<RealtimeMembers, 'ws' | 'connectRealtime' | 'disconnectRealtime'> & {
   link: Pick<LiveLink, 'generation' | 'burst' | 'drop'>;
 };
 
 const ignore = (): void => {};
 
-export function connecting(c: Needs): ConnectApi {
+export function connecting(c: Client): ConnectApi {
   let groupKeys: Timer | null = null;
 
   /** Holds the token: never log it. */

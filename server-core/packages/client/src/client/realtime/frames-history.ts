@@ -7,12 +7,7 @@ import { feedRows } from '../feed-rows.ts';
 import type { Client } from '../types/client.ts';
 import type { FrameTable } from './frames.ts';
 
-type Needs = Pick<
-  Client,
-  'delivery' | 'link' | '_cursorFrozen' | 'envelopes' | 'cursor' | 'epoch' | 'nowMs' | 'userId'
->;
-
-export function historyFrames(c: Needs) {
+export function historyFrames(c: Client) {
   function mustWait(): boolean {
     if (!c.delivery.isCaughtUp) c.link.burst++;
     const burst = c.delivery.isCaughtUp ? 0 : c.link.burst;

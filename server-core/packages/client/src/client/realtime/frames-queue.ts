@@ -5,9 +5,7 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
 
-type Needs = Pick<Client, 'delivery' | 'sync' | 'link'>;
-
-export function queueFrames(c: Needs) {
+export function queueFrames(c: Client) {
   /** Behind a queue that was cut off, a newer id would acknowledge what never came. */
   function register(kind: QueueKind, frame: Fields, p: unknown): void {
     c.delivery.trackQueued(kind, c.delivery.position.takeQueued(kind) ? frame : {}, p);

@@ -7,20 +7,6 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
 
-type Needs = Pick<
-  Client,
-  | 'delivery'
-  | 'rooms'
-  | '_log'
-  | 'ensureChannelKeys'
-  | 'ensureSecKeys'
-  | 'getRoom'
-  | 'gkHeal'
-  | 'grantKeysTo'
-  | 'isGkRoom'
-  | 'resyncChannelKeys'
->;
-
 const idOf = (value: unknown): string => textOr(value, '');
 const countOf = (frame: Fields): { count?: number } =>
   frame.count === undefined ? {} : { count: numberOr(frame.count, 0) };
@@ -28,7 +14,7 @@ const countOf = (frame: Fields): { count?: number } =>
 /** The room's own features repeat what failed when the room is opened. */
 const inBackground = (work: Promise<unknown>): void => void work.catch(() => {});
 
-export function roomFrames(c: Needs) {
+export function roomFrames(c: Client) {
   const emits =
     (toEvent: (frame: Fields, roomId: string) => ClientEvent) =>
     (frame: Fields): void =>

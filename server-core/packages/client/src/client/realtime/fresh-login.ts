@@ -8,12 +8,7 @@ import type { LiveLink } from './types.ts';
 
 const NEWEST_ROWS = 60;
 
-type Needs = Pick<
-  Client,
-  'delivery' | 'epoch' | '_get' | '_log' | 'link' | 'cursor' | 'deviceId' | 'loadDmRetention' | 'loadPurges'
->;
-
-export function freshLogin(c: Needs): Pick<LiveLink, 'prepareLogin'> {
+export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
   let areErasuresKnown = false;
   let running: Promise<void> | null = null;
 

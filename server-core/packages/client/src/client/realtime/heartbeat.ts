@@ -5,12 +5,11 @@ import type { LiveLink, RealtimeMembers } from './types.ts';
 
 const BEAT_MS = 30_000;
 
-type Needs = Pick<Client, 'link' | 'delivery' | 'ws'>;
 type HeartbeatApi = Pick<RealtimeMembers, 'connState'> & {
   link: Pick<LiveLink, 'startHeartbeat' | 'stopHeartbeat' | 'dropDead' | 'setOnline'>;
 };
 
-export function heartbeat(c: Needs): HeartbeatApi {
+export function heartbeat(c: Client): HeartbeatApi {
   function beat(): void {
     const { ws } = c;
     if (!ws?.open) return;

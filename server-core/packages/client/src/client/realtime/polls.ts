@@ -6,13 +6,12 @@ import type { LiveLink } from './types.ts';
 const SAFETY_MS = 15_000;
 const FAST_MS = 1500;
 
-type Needs = Pick<Client, 'delivery' | 'link'>;
 type PollsApi = Pick<
   LiveLink,
   'startSafetyPoll' | 'startFastPoll' | 'stopFastPoll' | 'readInbox' | 'leaveToInbox'
 >;
 
-export const polls = (c: Needs): PollsApi => ({
+export const polls = (c: Client): PollsApi => ({
   startSafetyPoll() {
     if (!c.link.isStopped) {
       c.link.safetyPoll ??= repeat(SAFETY_MS, () => c.delivery.drain(), { keepAlive: true });

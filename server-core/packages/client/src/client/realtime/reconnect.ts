@@ -5,13 +5,8 @@ import type { LiveLink, RealtimeMembers } from './types.ts';
 
 const DELAY_MS = 5000;
 
-type Needs = Pick<
-  Client,
-  'link' | 'delivery' | 'server' | 'connectRealtime' | 'forceReconnect' | 'serverChoice' | 'ws'
->;
-
 export function reconnecting(
-  c: Needs,
+  c: Client,
 ): Pick<RealtimeMembers, 'forceReconnect' | 'pokeConnection'> & { link: Pick<LiveLink, 'reconnectLater'> } {
   async function connectAgain(): Promise<void> {
     c.link.drop();

@@ -18,11 +18,6 @@ const MAX_ASKS = 5;
 /** A peer answers a hundred in 15 seconds. */
 const ASK_FOR_REST_MS = 30_000;
 
-type SessionFields = Pick<
-  Client,
-  'sessions' | 'pendingHandshake' | '_peerIdk' | 'repair' | 'messages' | 'deviceList'
->;
-
 export function dropSession(
   c: Pick<Client, 'sessions' | 'pendingHandshake' | '_peerIdk'>,
   addr: string,
@@ -33,7 +28,7 @@ export function dropSession(
 }
 
 /** The next message to the peer then starts a new session with each of its devices. */
-export function dropPeerSessions(c: SessionFields, peer: string, devices: readonly Device[]): void {
+export function dropPeerSessions(c: Client, peer: string, devices: readonly Device[]): void {
   const addrs =
     devices.length > 0 ? devices.map(({ deviceId }) => c.messages.addressOf(peer, deviceId)) : [peer];
   for (const addr of addrs) {
@@ -42,10 +37,8 @@ export function dropPeerSessions(c: SessionFields, peer: string, devices: readon
   }
 }
 
-type PingNeeds = Pick<Client, 'messages' | 'repair'>;
-
 /** Carries the new handshakes, and the ids that the peer shall send again. */
-export async function ping(c: PingNeeds, peer: string): Promise<void> {
+export async function ping(c: Client, peer: string): Promise<void> {
   const want = c.repair.takeLost(peer);
   const { delivered, queued } = await c.messages.sendObject(peer, {
     t: 'hs',
@@ -54,9 +47,6 @@ export async function ping(c: PingNeeds, peer: string): Promise<void> {
   if (delivered || queued) c.repair.forgetLost(peer, want);
 }
 
-type Needs = SessionFields &
-  PingNeeds &
-  Pick<Client, 'userId' | 'delivery' | '_lost' | 'link' | '_seenSet' | 'repair' | 'epoch'>;
 type SessionRepairApi = Pick<RepairMembers, 'resetPeerSessions'> & {
   repair: Pick<
     SessionRepair,
@@ -64,7 +54,7 @@ type SessionRepairApi = Pick<RepairMembers, 'resetPeerSessions'> & {
   >;
 };
 
-export function sessionRepair(c: Needs): SessionRepairApi {
+export function sessionRepair(c: Client): SessionRepairApi {
   const deferred = new Map<string, { peer: string; deviceId: string | null }>();
   /** Sender and message to the last time that it was asked for. */
   const asked = new Map<string, { at: number; times: number }>();

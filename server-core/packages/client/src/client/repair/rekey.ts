@@ -20,15 +20,9 @@ const WAITING_MAX = 500;
 const signedText = (from: string, to: string, ts: number): Uint8Array =>
   utf8(`tarvesk/rekey|${from}|${to}|${ts}`);
 
-type Needs = Parameters<typeof dropPeerSessions>[0] &
-  Parameters<typeof ping>[0] &
-  Pick<
-    Client,
-    'userId' | 'deviceId' | 'identity' | '_devMan' | 'repair' | 'fetchBundle' | '_post' | 'delivery'
-  >;
 type RekeyApi = Pick<SessionRepair, 'requestRekey' | 'noteSignal' | 'isSignalGenuine' | 'answerRekey'>;
 
-export function rekeySignals(c: Needs): RekeyApi {
+export function rekeySignals(c: Client): RekeyApi {
   /** The last signal of each peer, to be checked. */
   const noted = new Map<string, { ts: number; sig: string | null }>();
   const acceptedTs = new Map<string, number>();

@@ -26,27 +26,12 @@ function hostOf(url: string): string {
   }
 }
 
-type Needs = Pick<
-  Client,
-  | 'baseUrl'
-  | 'homeBase'
-  | 'serverChoice'
-  | 'clusterNodes'
-  | 'relayUrl'
-  | 'relayUrls'
-  | 'server'
-  | '_get'
-  | 'pingOne'
-  | 'selectServer'
-  | 'serverConfig'
->;
-
 type ClusterApi = Pick<
   ServerMembers,
   'serverConfig' | 'pingOne' | 'pingClusterNodes' | 'selectServer' | 'serverChoiceHost'
 > & { server: Pick<ServerChoice, 'baseFor' | 'failOver'> };
 
-export function cluster(c: Needs): ClusterApi {
+export function cluster(c: Client): ClusterApi {
   /** Consecutive failed pings of the chosen node. */
   let fails = 0;
 

@@ -14,10 +14,9 @@ function oldKeys({ msgId, from, fromDevice, toDevice }: SeenFields): string[] {
   return [key, `${key}|${from ?? ''}`];
 }
 
-type Needs = Pick<Client, 'seen' | '_seenSet' | 'delivery'>;
 type SeenApi = Pick<SeenEnvelopes, 'seenKey' | 'isSeen' | 'markSeen' | 'promoteSeen'>;
 
-export const seenEnvelopes = (c: Needs): SeenApi => ({
+export const seenEnvelopes = (c: Client): SeenApi => ({
   seenKey: seenKey,
 
   isSeen(envelope) {

@@ -61,9 +61,7 @@ export interface SharedChanges {
   movedAt(msgId: string): number;
 }
 
-type Needs = Pick<Client, 'latestChanges' | 'deviceId' | 'delivery' | 'link' | 'nowMs' | '_post'>;
-
-export function sharedChanges(c: Needs): { changes: SharedChanges } {
+export function sharedChanges(c: Client): { changes: SharedChanges } {
   /** The last change of each thing that was made here, until another device changes it. */
   const own = new BoundedMap<string, Fields>({ max: REMEMBERED });
 

@@ -6,9 +6,7 @@ import type { OwnDeviceSync } from './types.ts';
 const MAX_REMEMBERED = 500;
 const FORGET_AT_ONCE = 200;
 
-type Needs = Pick<Client, 'nowMs' | 'userId' | 'sync'>;
-
-export function receiptCopies(c: Needs): Pick<OwnDeviceSync, 'copyReceipt'> {
+export function receiptCopies(c: Client): Pick<OwnDeviceSync, 'copyReceipt'> {
   const copied = new Set<string>();
 
   return {

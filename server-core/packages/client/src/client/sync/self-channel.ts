@@ -25,10 +25,9 @@ function messageOf(obj: SelfObject): string | null {
   return REPEATED.has(obj.t) ? (nonEmpty(msgId) ?? nonEmpty(target)) : null;
 }
 
-type Needs = Pick<Client, 'userId' | 'deviceId' | 'identity' | 'sync' | '_keysMissing' | '_post' | 'net'>;
 type ChannelApi = Pick<OwnDeviceSync, 'key' | 'open' | 'spOf' | 'envelope' | 'broadcast' | 'copySent'>;
 
-export const selfChannel = (c: Needs): ChannelApi => ({
+export const selfChannel = (c: Client): ChannelApi => ({
   key() {
     if (c.sync.keyCache) return c.sync.keyCache;
     const secret = c.identity?.identityKey.priv;

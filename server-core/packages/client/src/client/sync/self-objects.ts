@@ -99,9 +99,7 @@ export function noteSentRetention(c: Pick<Client, 'userId' | 'chats'>, obj: Fiel
   c.chats.noteRetention(to, { ttl: inner.ttl, by, at: numberOr(inner.at, null), isOwn: true });
 }
 
-type Needs = Pick<Client, 'userId' | 'chats' | 'epoch' | 'messages' | 'rooms' | 'sync'>;
-
-export function selfObjects(c: Needs): Pick<OwnDeviceSync, 'decode'> {
+export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
   /** What the library keeps to itself. Answers that fail are asked for again by the other device. */
   const keyMaterial: ReadonlyMap<string, Reader> = new Map<string, Reader>([
     [

@@ -6,7 +6,6 @@ import type { AttachmentInner, Inner, ReplyRef } from '../types/inner.ts';
 import { cleanArchive } from './archive-map.ts';
 import type { SyncMembers } from './types.ts';
 
-type Needs = Pick<Client, 'sync' | 'nowMs'>;
 type SettingsApi = Pick<
   SyncMembers,
   | 'markReadSync'
@@ -35,7 +34,7 @@ function innerOf(msg: Fields, msgId: string): Inner {
   };
 }
 
-export const ownSettings = (c: Needs): SettingsApi => ({
+export const ownSettings = (c: Client): SettingsApi => ({
   markReadSync: (convId) => c.sync.broadcast({ t: 'sync-read', peer: convId }, c.sync.spOf(convId)),
   syncCmSeen: (seen) => c.sync.broadcast({ t: 'cmseen', seen: seen ?? {} }),
   syncDraft: (peer, text, roomId = null) =>

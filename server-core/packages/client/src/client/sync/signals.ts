@@ -6,12 +6,11 @@ import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { OwnDeviceSync, SyncMembers } from './types.ts';
 
-type Needs = Pick<Client, 'deviceId' | 'nowMs' | 'sync' | 'selfSignal' | 'delivery' | '_post'>;
 type SignalsApi = Pick<SyncMembers, 'selfSignal' | 'chatFocus' | 'chatOpenElsewhere'> & {
   sync: Pick<OwnDeviceSync, 'takeSignal'>;
 };
 
-export function selfSignals(c: Needs): SignalsApi {
+export function selfSignals(c: Client): SignalsApi {
   /** Chat to the own device that shows it. */
   const focus = new Map<string, { dev: string; until: number }>();
   let isUnknown = false;

@@ -17,15 +17,11 @@ const PATH = `${CLIENT}self/settings`;
 const PAGE_ROWS = 500;
 const ROWS_PER_TURN = 25;
 
-type Needs = Pick<
-  Client,
-  'userId' | 'deviceId' | 'sync' | 'epoch' | 'delivery' | 'inbound' | 'link' | '_get' | '_post'
->;
 type StoredApi = Pick<SyncMembers, 'getSelfSettings' | 'putSelfSettings' | 'resyncSelfSettings'> & {
   sync: Pick<OwnDeviceSync, 'readSettings' | 'writeSettings'>;
 };
 
-export function storedSettings(c: Needs): StoredApi {
+export function storedSettings(c: Client): StoredApi {
   let isReplayed = false;
   /** The settings as the host knows them: what it gives back says by its difference what the host has changed. */
   let known: Fields = {};

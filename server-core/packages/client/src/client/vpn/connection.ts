@@ -9,11 +9,9 @@ type Connection = Pick<
   VpnMembers,
   'vpnCountries' | 'vpnRelayCountries' | 'vpnConnect' | 'vpnRate' | 'vpnResMode' | 'vpnCreds'
 >;
-type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'bankBase' | 'userId' | 'bank'>;
-
 const upper = (country: unknown): string => asSent(country).toUpperCase();
 
-export function vpnConnection(c: Needs): Connection {
+export function vpnConnection(c: Client): Connection {
   const { order, read } = bankOperations(c);
   const countries = (reply: Promise<Fields>, isGood: (reply: Fields) => boolean): Promise<unknown[]> =>
     reply.then(

@@ -18,7 +18,7 @@ function megabits(bytes: number, since: number): number {
   return Math.round((bytes * 8) / 10_000 / seconds) / 100;
 }
 
-export function vpnExit(c: Parameters<typeof bankOperations>[0] & Pick<Client, 'bank'>): Exit {
+export function vpnExit(c: Client): Exit {
   const { order } = bankOperations(c);
 
   async function transfer(name: string, path: string, options: RequestInit = {}): Promise<Response> {

@@ -1,4 +1,5 @@
 /** The account's computers with the separate VPN client, and the VPN nodes that it operates. */
+import type { Client } from '../types/client.ts';
 import { asSent, bankOperations } from '../wallet/operations.ts';
 import type { VpnMembers } from './types.ts';
 
@@ -15,7 +16,7 @@ type Machines = Pick<
   | 'vpnNodeCmd'
 >;
 
-export function vpnMachines(c: Parameters<typeof bankOperations>[0]): Machines {
+export function vpnMachines(c: Client): Machines {
   const { order } = bankOperations(c);
 
   return {

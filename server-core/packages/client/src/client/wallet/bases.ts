@@ -19,10 +19,8 @@ export const isUnreached = ({ status }: Response): boolean => UNREACHED.has(stat
 
 const withoutSlash = (base: string): string => base.replace(/\/$/, '');
 
-type Needs = Pick<Client, 'bankBase' | 'bankBases' | 'bank' | 'net'>;
-
 /** Raises when nobody answered. */
-export async function askBank(c: Needs, path: string, options: RequestInit = {}): Promise<BankAnswer> {
+export async function askBank(c: Client, path: string, options: RequestInit = {}): Promise<BankAnswer> {
   const bases = [...new Set([c.bankBase, ...c.bankBases])].filter(Boolean);
   let failure: unknown = new Error('Банк недоступен');
   for (const [index, base] of bases.entries()) {

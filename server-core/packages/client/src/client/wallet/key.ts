@@ -5,9 +5,7 @@ import { assertOwnKeys } from '../account/key-backup.ts';
 import type { Client } from '../types/client.ts';
 import type { Bank, BankKey } from './types.ts';
 
-type Needs = Pick<Client, 'identity' | '_keysMissing' | 'bank'>;
-
-export function bankKey(c: Needs): BankKey & { bank: Pick<Bank, 'key' | 'sign'> } {
+export function bankKey(c: Client): BankKey & { bank: Pick<Bank, 'key' | 'sign'> } {
   let known: { identity: unknown; pair: ReturnType<Bank['key']> } | null = null;
 
   return {

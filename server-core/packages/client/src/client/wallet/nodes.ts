@@ -21,9 +21,7 @@ function readClaimCode(code: unknown): Fields {
   throw new Error('Некорректный код привязки');
 }
 
-type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'userId' | 'bank'>;
-
-export function nodeBinding(c: Needs): NodeMembers {
+export function nodeBinding(c: Client): NodeMembers {
   const { order, read } = bankOperations(c);
 
   return {

@@ -3,8 +3,6 @@ import { type Fields, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { readReply } from './transport.ts';
 
-type Needs = Pick<Client, 'bank'>;
-
 export const asSent = (value: unknown): string => String(value ?? '');
 
 export function wholeAmount(amount: unknown): number {
@@ -13,7 +11,7 @@ export function wholeAmount(amount: unknown): number {
   throw new Error('Некорректная сумма');
 }
 
-export function bankOperations(c: Needs) {
+export function bankOperations(c: Client) {
   async function order(path: string, fields: Fields = {}): Promise<Fields> {
     await c.bank.ensureRegistered();
     return c.bank.signed(path, fields);

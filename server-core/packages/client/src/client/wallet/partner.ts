@@ -5,9 +5,7 @@ import type { PartnerMembers } from './types.ts';
 
 const MAX_DETAILS = 500;
 
-type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'userId'>;
-
-export function partner(c: Needs): PartnerMembers {
+export function partner(c: Client): PartnerMembers {
   const { order, pay, read } = bankOperations(c);
 
   return {

@@ -6,21 +6,7 @@ import { type BankCheckRecord, bankCheckDue, bankCheckMark, recordOf } from './r
 import { readReply } from './transport.ts';
 import type { Bank, BankRegistration } from './types.ts';
 
-type Needs = Pick<
-  Client,
-  | 'identity'
-  | 'name'
-  | 'token'
-  | 'tovelPubHex'
-  | 'userId'
-  | 'bank'
-  | '_keysMissing'
-  | 'link'
-  | '_post'
-  | 'bankRegister'
->;
-
-export function bankRegistration(c: Needs): BankRegistration & { bank: Pick<Bank, 'ensureRegistered'> } {
+export function bankRegistration(c: Client): BankRegistration & { bank: Pick<Bank, 'ensureRegistered'> } {
   /** The identity whose key is on record: another one has another key. */
   let registered: unknown = null;
   const isRegistered = (): boolean => registered !== null && registered === c.identity;

@@ -9,15 +9,13 @@ const PAGE = 100;
 /** The old route has no pages. */
 const OLD_PAGE = 200;
 
-type Needs = Parameters<typeof bankOperations>[0] & Pick<Client, 'userId' | 'bankBalance' | 'bank'>;
-
 /** An answer without a balance is no empty wallet. */
 export function noteBalance(c: Pick<Client, 'bank'>, reply: Fields): number {
   c.bank.lastBalance = numberOr(reply.balance, c.bank.lastBalance);
   return c.bank.lastBalance;
 }
 
-export function tovels(c: Needs): TovelMembers & { bank: Pick<Bank, 'lastBalance'> } {
+export function tovels(c: Client): TovelMembers & { bank: Pick<Bank, 'lastBalance'> } {
   const { order, pay, read } = bankOperations(c);
 
   async function unsignedHistory(): Promise<BankHistory> {

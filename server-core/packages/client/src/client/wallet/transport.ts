@@ -26,9 +26,7 @@ export async function readReply(response: Response): Promise<Fields | null> {
   }
 }
 
-type Needs = Parameters<typeof askBank>[0] & Pick<Client, 'userId' | 'bank'>;
-
-export function bankTransport(c: Needs): BankTransport & {
+export function bankTransport(c: Client): BankTransport & {
   bank: Pick<Bank, 'tryMs' | 'lastTryMs' | 'fetch' | 'now' | 'noteClock' | 'signed'>;
 } {
   /** What the service's clock is ahead, ms. */

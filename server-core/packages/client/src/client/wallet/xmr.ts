@@ -1,8 +1,9 @@
 /** Monero wallets that the wallet service keeps for the account. */
+import type { Client } from '../types/client.ts';
 import { asSent, bankOperations, wholeAmount } from './operations.ts';
 import type { XmrMembers } from './types.ts';
 
-export function xmrWallets(c: Parameters<typeof bankOperations>[0]): XmrMembers {
+export function xmrWallets(c: Client): XmrMembers {
   const { order, pay } = bankOperations(c);
   const ofWallet = (what: string) => (walletId: unknown) =>
     order(`/api/xmr/wallet/${what}`, { walletId: asSent(walletId) });

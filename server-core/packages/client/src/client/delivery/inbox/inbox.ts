@@ -14,15 +14,7 @@ import { type Queued, queueLists } from './queues.ts';
 const LOGGED_ROWS = 100;
 const RETRY_MS = 200;
 
-type Needs = Parameters<typeof inboxPages>[0] &
-  Parameters<typeof backlogPace>[0] &
-  Parameters<typeof queueLists>[0] &
-  Pick<
-    Client,
-    '_cursorFrozen' | 'inbound' | 'delivery' | 'sync' | 'envelopes' | '_log' | 'messages' | 'calls'
-  >;
-
-export function inbox(c: Needs): Pick<DeliveryMembers, 'receive'> & { delivery: Pick<Delivery, 'drain'> } {
+export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery: Pick<Delivery, 'drain'> } {
   let hasMore = false;
   let isDraining = false;
   const pages = inboxPages(c);

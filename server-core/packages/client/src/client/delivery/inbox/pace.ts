@@ -13,10 +13,8 @@ const BATCHES_PER_RECEIPTS = 10;
 const STORAGE_RETRY_MS = 2000;
 const WAITING_MS = 250;
 
-type Needs = Pick<Client, 'delivery' | 'messages' | 'link' | 'ackSeq' | 'commit' | 'cursor' | 'epoch'>;
-
 /** To be waited for after every `ROWS_PER_TURN` rows. */
-export function backlogPace(c: Needs): () => Promise<void> {
+export function backlogPace(c: Client): () => Promise<void> {
   let batchEnd = 0;
   let batches = 0;
   let storing: Promise<boolean> = Promise.resolve(true);

@@ -36,12 +36,7 @@ function readPage(reply: Fields, mark: number): InboxPage {
   };
 }
 
-type Needs = Pick<
-  Client,
-  'delivery' | 'devices' | 'epoch' | '_get' | 'deviceId' | 'deviceList' | 'fetchBundle' | 'userId'
->;
-
-export function inboxPages(c: Needs): { page(since: number): Promise<InboxPage> } {
+export function inboxPages(c: Client): { page(since: number): Promise<InboxPage> } {
   let next: { since: number; page: Promise<InboxPage> } | null = null;
 
   async function fetchPage(since: number): Promise<InboxPage> {

@@ -7,9 +7,7 @@ import type { Delivery } from '../types.ts';
 
 const PATH = `${CLIENT}ack`;
 
-type Needs = Pick<Client, 'delivery' | '_post' | 'ackSeq' | 'cursor' | 'deviceId' | 'persistHook' | 'qack'>;
-
-export function acknowledging(c: Needs): Pick<Delivery, 'sendAck' | 'acknowledges' | 'firstWanted'> {
+export function acknowledging(c: Client): Pick<Delivery, 'sendAck' | 'acknowledges' | 'firstWanted'> {
   let sentSignature = '';
   /** An old homeserver without the route. */
   let isUnknown = false;

@@ -22,8 +22,6 @@ export interface Commits {
   batch(): PendingBatch;
 }
 
-type Needs = Parameters<typeof hostStorage>[0] &
-  Pick<Client, 'delivery' | '_cursorFrozen' | 'commit' | 'commitDelayMs' | 'commitMinIntervalMs' | 'cursor'>;
 type CommitApi = Pick<DeliveryMembers, 'commit'> & {
   delivery: Pick<Delivery, 'commits' | 'track' | 'trackQueued' | 'commitSoon'>;
 };
@@ -33,7 +31,7 @@ const isPromise = (value: unknown): value is PromiseLike<unknown> =>
 const settled = (result: PromiseLike<unknown>): Promise<unknown> =>
   Promise.resolve(result).catch(() => undefined);
 
-export function committing(c: Needs): CommitApi {
+export function committing(c: Client): CommitApi {
   const store = hostStorage(c);
   let pending: PendingBatch | null = null;
   let timer: Timer | null = null;

@@ -10,10 +10,8 @@ function callAll(waiting: (() => unknown)[]): void {
   for (const done of waiting.splice(0)) done();
 }
 
-type Needs = Pick<Client, '_log' | 'envelopes' | '_seenSet' | 'delivery' | 'persistHook' | 'seen'>;
-
 /** Fails when the host's storage does: nothing of the batch counts as stored then. */
-export function hostStorage(c: Needs): (batch: PendingBatch) => Promise<void> {
+export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
   let lateBatches = 0;
 
   async function hostResults({ ps, seq }: PendingBatch): Promise<void> {

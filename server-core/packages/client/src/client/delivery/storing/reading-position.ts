@@ -69,14 +69,13 @@ export interface ReadingPosition {
 }
 
 type Own = { -readonly [K in keyof PositionFields]: PositionFields[K] };
-type Needs = Pick<Client, 'delivery' | 'deviceId'>;
-
 /** The homeserver sends no more of one queue at once, and an older one does not say when there is more. */
+
 const PUSH_MAX = 300;
 const NO_CEILING: Positions = { seq: Number.POSITIVE_INFINITY, q: {} };
 
 export function readingPosition(client: Client): PositionFields & { delivery: Pick<Delivery, 'position'> } {
-  const c: Needs & Own = client;
+  const c: Client & Own = client;
   /** What the host has stored, also above an item that still waits: positions catch up once it is through. */
   let stored: Positions = { seq: 0, q: {} };
   let missed = 0;

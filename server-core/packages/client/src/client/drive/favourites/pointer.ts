@@ -28,9 +28,7 @@ interface MirrorAnswer {
   readonly at: number;
 }
 
-type Needs = Pick<Client, 'baseUrl' | 'mirrors' | 'userId' | 'drive' | 'net' | '_get' | '_post'>;
-
-export function favouritesPointer(c: Needs): Pick<FavouritesMembers, 'driveFavPointer'> & {
+export function favouritesPointer(c: Client): Pick<FavouritesMembers, 'driveFavPointer'> & {
   /** Passes over the own homeserver's answer when it is one of the `unreadable` ids and a mirror knows a newer one. */
   find(unreadable?: ReadonlySet<string>): Promise<FoundPointer>;
   ownToken(): string | null;

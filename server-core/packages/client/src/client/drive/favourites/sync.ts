@@ -11,12 +11,6 @@ import { type FavBackupV2, type FavDocument, favNorm } from './document.ts';
 import { favMerge } from './merge.ts';
 import { type FoundPointer, favouritesPointer } from './pointer.ts';
 
-type Needs = Parameters<typeof favouritesPointer>[0] &
-  Pick<
-    Client,
-    'driveBackup' | 'driveForgetQueued' | 'favChunks' | 'forgetQ' | 'drive' | 'delivery' | 'nowMs' | 'sync'
-  >;
-
 type Remote = FavBackupV2 & { readonly _chunkIds: string[] };
 
 interface Found {
@@ -26,7 +20,7 @@ interface Found {
   readonly id: string;
 }
 
-export function favourites(c: Needs, reach: ReachDrive): FavouritesMembers {
+export function favourites(c: Client, reach: ReachDrive): FavouritesMembers {
   const { find, ownToken, ...members } = favouritesPointer(c);
   let isRunning = false;
 
