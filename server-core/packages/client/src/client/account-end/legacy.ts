@@ -8,21 +8,6 @@ import type { Client } from '../types/client.ts';
 import { openLetter, sealLetter } from './letter.ts';
 import type { AccountEndMembers, TrusteeAction } from './types.ts';
 
-type Members = Pick<
-  AccountEndMembers,
-  | 'legacyGet'
-  | 'legacySet'
-  | 'legacyOff'
-  | 'legacyAway'
-  | 'legacySeal'
-  | 'legacyClearSeal'
-  | 'legacyDuties'
-  | 'legacyRespond'
-  | 'legacyOpenSealed'
-  | 'legacyRestoreArchive'
-  | 'adminLegacyVeto'
->;
-
 const LEGACY = `${CLIENT}legacy`;
 const NO_KEYS = 'Ключи аккаунта не загружены';
 
@@ -31,7 +16,7 @@ interface Archive {
   readonly pointer: DrivePointer;
 }
 
-export function legacy(c: Client): Members {
+export function legacy(c: Client) {
   /** By owner, from the letters that were opened. */
   const archives = new Map<string, Archive>();
 
@@ -98,5 +83,5 @@ export function legacy(c: Client): Members {
       const { getChunk } = await c.drive.reach();
       return restoreJSON(archive.pointer, archive.key, getChunk);
     },
-  };
+  } satisfies Partial<AccountEndMembers>;
 }

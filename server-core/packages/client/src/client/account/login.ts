@@ -30,9 +30,7 @@ export function enterSession(
   c.delivery.position.signIn(account);
 }
 
-export function login(
-  c: Client,
-): Pick<AccountMembers, 'register' | 'login'> & { account: Pick<Account, 'offersAuthV2'> } {
+export function login(c: Client) {
   /** Says whether the account's own keys are in place, when the homeserver holds a backup of them. */
   function restoreKeys(reply: LoginReply, open: (blob: string) => AccountSecret): void {
     const blob = textOr(reply.keyBackup, '');
@@ -132,5 +130,5 @@ export function login(
         return c.account.hasAuthV2;
       },
     },
-  };
+  } satisfies Partial<AccountMembers> & { account: Partial<Account> };
 }

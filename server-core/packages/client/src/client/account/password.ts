@@ -16,9 +16,7 @@ export async function askAuthV(c: Pick<Client, '_get' | 'authV'>): Promise<1 | 2
   return c.authV;
 }
 
-export function password(
-  c: Client,
-): Pick<AccountMembers, 'needsAuthUpgrade' | 'upgradeAuth' | 'changePassword'> {
+export function password(c: Client) {
   async function changeV2(oldPassword: string, newPassword: string, revokeOthers: boolean) {
     const { authKey: oldAuthKey } = derivePasswordKeys(oldPassword, c.userId);
     const { authKey: newAuthKey, wrapKey } = derivePasswordKeys(newPassword, c.userId);
@@ -80,5 +78,5 @@ export function password(
         throw error;
       }
     },
-  };
+  } satisfies Partial<AccountMembers>;
 }

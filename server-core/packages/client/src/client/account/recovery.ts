@@ -23,11 +23,7 @@ const KEY_BACKUP = `${CLIENT}key-backup`;
 const BACKUP_TRIES = 3;
 const RETRY_MS = 500;
 
-type RecoveryApi = Pick<AccountMembers, 'enableSeedRecovery' | 'recoverBySeed'> & {
-  account: Pick<Account, 'seedAuth'>;
-};
-
-export function recovery(c: Client): RecoveryApi {
+export function recovery(c: Client) {
   /** Replaces the backup under the forgotten password, which would not open at the next login. */
   async function storeKeyBackup(credentials: object): Promise<boolean> {
     for (let attempt = 1; attempt <= BACKUP_TRIES; attempt++) {
@@ -105,5 +101,5 @@ export function recovery(c: Client): RecoveryApi {
       seedAuth: (phrase) =>
         bytesToHex(sha256(utf8(`tarvesk-seedauth|${c.userId}|${normalizeMnemonic(phrase)}`))),
     },
-  };
+  } satisfies Partial<AccountMembers> & { account: Partial<Account> };
 }

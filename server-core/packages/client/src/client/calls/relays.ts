@@ -30,9 +30,7 @@ function hostOf(url: string): string {
   }
 }
 
-type RelayMembers = Pick<CallMembers, 'ensureRelay' | 'relayTicket'> & { calls: Omit<Calls, 'judge'> };
-
-export function callRelays(c: Client): RelayMembers {
+export function callRelays(c: Client) {
   async function askTicket(callId: string): Promise<string | null> {
     try {
       const { ticket } = await c._post(`${CLIENT}relay-ticket`, { callId });
@@ -97,5 +95,5 @@ export function callRelays(c: Client): RelayMembers {
         }
       },
     },
-  };
+  } satisfies Partial<CallMembers> & { calls: Partial<Calls> };
 }

@@ -23,9 +23,7 @@ function pageParameters(query: HistoryPageQuery, deviceId: string | null): Field
   return { ...chat, before: below(before), limit, device: deviceId, ...(!('peer' in chat) && { page: 1 }) };
 }
 
-type HistoryApi = Pick<ChatsMembers, 'getHistory' | 'getHistoryBefore' | 'getHistoryPage'>;
-
-export function history(c: Client): HistoryApi {
+export function history(c: Client) {
   function open({ envelope, seq }: FeedRow, quiet: boolean): HistoryRow {
     const event = c.inbound.decode(envelope, quiet, { history: true, quiet });
     // A share that does not open is no message that the user could miss.
@@ -66,5 +64,5 @@ export function history(c: Client): HistoryApi {
         legacy,
       };
     },
-  };
+  } satisfies Partial<ChatsMembers>;
 }

@@ -10,7 +10,6 @@ const STALE_MS = 120_000;
 const WANT_MAX = 100;
 
 type Signal = EventOf<'hs'> | EventOf<'rekey'>;
-type SignalApi = Pick<Delivery, 'deferredSignals' | 'deferSignal' | 'flushSignalsLater' | 'flushSignals'>;
 
 const isSignal = (event: ClientEvent): event is Signal => event.kind === 'hs' || event.kind === 'rekey';
 
@@ -20,7 +19,7 @@ export function isDeferred(c: Client, event: ClientEvent): boolean {
   return !c.delivery.isCaughtUp || isStale || c.delivery.deferredSignals.size > 0;
 }
 
-export function serviceSignals(c: Client): SignalApi {
+export function serviceSignals(c: Client) {
   let timer: Timer | null = null;
 
   return {
@@ -61,5 +60,5 @@ export function serviceSignals(c: Client): SignalApi {
       c.delivery.emit({ from, fromDevice, kind, want: asked, _coalesced: true });
       if (c.delivery.deferredSignals.size > 0) c.delivery.flushSignalsLater(NEXT_PEER_MS);
     },
-  };
+  } satisfies Partial<Delivery>;
 }

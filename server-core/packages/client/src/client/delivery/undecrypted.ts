@@ -16,16 +16,11 @@ const GRACE_TICKS = 5;
 /** The homeserver sends a row again until everything before it is acknowledged. */
 const GIVEN_UP_MAX = 1000;
 
-type UndecryptedApi = Pick<
-  Delivery,
-  'undecrypted' | 'givenUp' | 'keepUndecrypted' | 'retryUndecrypted' | 'clearUndecrypted' | 'sessionMark'
->;
-
 /** Message ids are the sender's choice: without its name one sender could clear another's message. */
 const keyOf = (msgId: string, from: string | null | undefined): string => `${msgId}|${from ?? ''}`;
 const usesEpochKeys = ({ ek, kind }: ReceivedEnvelope): boolean => Boolean(ek) || kind === 'ek-share';
 
-export function undecrypted(c: Client): UndecryptedApi {
+export function undecrypted(c: Client) {
   let ticks = 0;
   let isRetrying = false;
   /** A share opened on the way: what stands before it may open now too, and comes first. */
@@ -200,5 +195,5 @@ export function undecrypted(c: Client): UndecryptedApi {
       const [high = 0, low = 0] = DHr ?? [];
       return [Nr, Ns, DHr ? high * 256 + low : -1, skipped.size].join(':');
     },
-  };
+  } satisfies Partial<Delivery>;
 }

@@ -15,11 +15,7 @@ function mostCommon(fingerprints: readonly string[]): string {
   return [...counts].reduce((best, entry) => (entry[1] > best[1] ? entry : best), ['', 0])[0];
 }
 
-type PinningApi = Pick<DevicesMembers, 'acceptKeyChange'> & {
-  devices: Pick<Devices, 'reportedKeys' | 'reportKey' | 'flushKeyEvents' | 'isPinned' | 'filterByRoot'>;
-};
-
-export function keyPinning(c: Client): PinningApi {
+export function keyPinning(c: Client) {
   /** Key events from before the host set its event sink. */
   const waiting: Parameters<Client['devices']['reportKey']>[0][] = [];
 
@@ -121,5 +117,5 @@ export function keyPinning(c: Client): PinningApi {
         });
       },
     },
-  };
+  } satisfies Partial<DevicesMembers> & { devices: Partial<Devices> };
 }

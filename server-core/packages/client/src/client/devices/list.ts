@@ -11,11 +11,7 @@ import { noteRevoked } from './manifest.ts';
 import { listedDevices, signedDevices } from './registry.ts';
 import type { Devices, DevicesMembers } from './types.ts';
 
-type ListApi = Pick<DevicesMembers, 'deviceList' | 'myDevices' | 'revokeDevice' | 'fetchBundle'> & {
-  devices: Pick<Devices, 'refreshSoon'>;
-};
-
-export function deviceLists(c: Client): ListApi {
+export function deviceLists(c: Client) {
   /** Null: no answer. Older homeservers say so by an empty list without the signed one when another is down. */
   async function ask(userId: string): Promise<Fields | null> {
     try {
@@ -100,5 +96,5 @@ export function deviceLists(c: Client): ListApi {
         }
       },
     },
-  };
+  } satisfies Partial<DevicesMembers> & { devices: Partial<Devices> };
 }

@@ -33,11 +33,7 @@ export function noteRevoked(c: Pick<Client, '_devMan'>, gone: readonly string[],
   if (gone.length > 0) c._devMan[REVOKED] = { ts: notAhead(Math.max(at, known?.ts ?? 0)), ids, sig: '' };
 }
 
-type ManifestApi = Pick<DevicesMembers, 'publishDeviceManifest'> & {
-  devices: Pick<Devices, 'isManifestStale' | 'allowedIds'>;
-};
-
-export function deviceManifest(c: Client): ManifestApi {
+export function deviceManifest(c: Client) {
   function accept(userId: string, manifest: DeviceManifest): string[] {
     const previous = c._devMan[userId];
     c._devMan[userId] = { ...manifest, ts: Math.max(notAhead(manifest.ts), previous?.ts ?? 0) };
@@ -113,5 +109,5 @@ export function deviceManifest(c: Client): ManifestApi {
         return accept(userId, manifest);
       },
     },
-  };
+  } satisfies Partial<DevicesMembers> & { devices: Partial<Devices> };
 }

@@ -11,11 +11,7 @@ import type { Devices, DevicesMembers } from './types.ts';
 const CLIENT_CAPS = ['ek1', 'rk1', 'dm1', 'gk1'];
 const PREKEYS = 20;
 
-type PublishApi = Pick<DevicesMembers, 'publishDevice' | 'ensureDeviceListed'> & {
-  devices: Pick<Devices, 'reannounce'>;
-};
-
-export function publishing(c: Client): PublishApi {
+export function publishing(c: Client) {
   /** The keys that the host has saved for certain. */
   let stored: Client['deviceIdentity'] = null;
 
@@ -101,5 +97,5 @@ export function publishing(c: Client): PublishApi {
         reannounce().catch(() => {});
       },
     },
-  };
+  } satisfies Partial<DevicesMembers> & { devices: Partial<Devices> };
 }

@@ -9,8 +9,6 @@ import type { EpochKeys } from './types.ts';
 const DELAY_MS = 4000;
 const RETRY_MS = 600_000;
 
-type BackupApi = Pick<EpochKeys, 'backupBlob' | 'backupSoon' | 'backupNow' | 'mergeBackup' | 'restoreBackup'>;
-
 const keyIds = ({ mine, peers }: Fields): string[] => [
   ...listOf(mine).map((key) => `${fieldsOf(key).id}`),
   ...Object.entries(fieldsOf(peers)).flatMap(([owner, keys]) =>
@@ -18,7 +16,7 @@ const keyIds = ({ mine, peers }: Fields): string[] => [
   ),
 ];
 
-export function backup(c: Client): BackupApi {
+export function backup(c: Client) {
   let timer: Timer | null = null;
   /** What the stored backup held when it was read last. */
   let storedIds = new Set<string>();
@@ -111,5 +109,5 @@ export function backup(c: Client): BackupApi {
         return false;
       }
     },
-  };
+  } satisfies Partial<EpochKeys>;
 }

@@ -76,9 +76,7 @@ export function addKeys(
   }
 }
 
-type KeyringApi = Pick<EpochKeys, 'load' | 'serialize' | 'addMine' | 'addPeer' | 'peerKey' | 'hold'>;
-
-export function keyring(c: Client): KeyringApi {
+export function keyring(c: Client) {
   const ownKey = (id: string, to: string | null): EpochKey | undefined =>
     c.ek.mine.find((key) => key.id === id) ??
     (to ? c.ek.mine.find((key) => ekDeriveFor(key, to).id === id) : undefined);
@@ -182,5 +180,5 @@ export function keyring(c: Client): KeyringApi {
       key.heldUntil = until;
       c.epoch.backupSoon();
     },
-  };
+  } satisfies Partial<EpochKeys>;
 }

@@ -20,9 +20,7 @@ interface Asked {
   ids: Set<string>;
 }
 
-type RequestsApi = Pick<EpochKeys, 'request' | 'answerPeer' | 'answerOwn'>;
-
-export function keyRequests(c: Client): RequestsApi {
+export function keyRequests(c: Client) {
   const askedAt = new Map<string, number>();
   const waiting = new Map<string, Asked>();
 
@@ -118,5 +116,5 @@ export function keyRequests(c: Client): RequestsApi {
         .map(([id, { key, createdAt }]) => ({ id, key, createdAt }));
       if (keys.length > 0) await c.sync.broadcast({ t: 'ek-peer', owner, keys });
     },
-  };
+  } satisfies Partial<EpochKeys>;
 }

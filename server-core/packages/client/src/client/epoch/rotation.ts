@@ -14,12 +14,7 @@ export const EK_ACTIVE_MS = 5 * DAY_MS;
 /** A homeserver that changes a peer's root all the time must not fill the store with keys. */
 const ANEW_EVERY_MS = 60_000;
 
-type RotationApi = Pick<
-  EpochKeys,
-  'now' | 'ensure' | 'rotate' | 'current' | 'startAnew' | 'sharedSince' | 'keysToShare'
->;
-
-export function rotation(c: Client): RotationApi {
+export function rotation(c: Client) {
   const renewedAt = new Map<string, number>();
 
   function add(createdAt: number, activeAt: number): void {
@@ -78,5 +73,5 @@ export function rotation(c: Client): RotationApi {
       const current = c.epoch.current();
       return current ? c.ek.mine.slice(c.ek.mine.indexOf(current)) : [];
     },
-  };
+  } satisfies Partial<EpochKeys>;
 }

@@ -32,9 +32,7 @@ export async function fetchSenderKey(
   else c.epoch.bundles.set(from, await c.fetchBundle(from));
 }
 
-type ShareApi = Pick<EpochKeys, 'bundles' | 'canRead' | 'shareTo' | 'senderKey' | 'decodeShare'>;
-
-export function sharing(c: Client): ShareApi {
+export function sharing(c: Client) {
   const fetchedAt = new Map<string, number>();
 
   async function shareWith(
@@ -151,5 +149,5 @@ export function sharing(c: Client): ShareApi {
       if (added > 0) c.delivery.retryUndecrypted();
       return { kind: 'ek-share', from, msgId, _ignore: true };
     },
-  };
+  } satisfies Partial<EpochKeys>;
 }

@@ -20,9 +20,7 @@ const PAUSE_MS = 60_000;
 /** Rows that are read between two questions. */
 const MARGIN = 50;
 
-type WaitingApi = Pick<EpochKeys, 'mustPause' | 'opened' | 'park' | 'retryParked' | 'requestMissing'>;
-
-export function waitingEnvelopes(c: Client): WaitingApi {
+export function waitingEnvelopes(c: Client) {
   let timer: Timer | null = null;
   let delay = FIRST_RETRY_MS;
   let fullSince = 0;
@@ -120,5 +118,5 @@ export function waitingEnvelopes(c: Client): WaitingApi {
       );
       for (const { from, ek } of missing.values()) if (ek) void c.epoch.request(from, ek.id);
     },
-  };
+  } satisfies Partial<EpochKeys>;
 }

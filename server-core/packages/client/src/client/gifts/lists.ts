@@ -6,9 +6,7 @@ import type { Client } from '../types/client.ts';
 import { bankOperations } from '../wallet/operations.ts';
 import type { GiftMembers } from './types.ts';
 
-type Lists = Omit<GiftMembers, 'sendGift' | 'giftMedia'>;
-
-export function giftLists(c: Client): Lists {
+export function giftLists(c: Client) {
   const { order, pay } = bankOperations(c);
 
   return {
@@ -29,5 +27,5 @@ export function giftLists(c: Client): Lists {
 
     convertGift: (id) => pay('/api/gifts/convert', { id: Number(id) }),
     hideGift: (id, hidden) => order('/api/gifts/hide', { id: Number(id), hidden: Boolean(hidden) }),
-  };
+  } satisfies Partial<GiftMembers>;
 }

@@ -46,9 +46,7 @@ function progressOf(total: number, { onProgress }: TransferOptions): (received: 
 const clip = (bytes: Uint8Array, start: number, end: number): Uint8Array =>
   bytes.subarray(Math.max(0, start), Math.max(0, Math.min(bytes.length, end)));
 
-type Members = Pick<MediaMembers, 'fetchAttachment' | 'fetchAttachmentProgress' | 'fetchRange'>;
-
-export function downloads(c: Client): Members {
+export function downloads(c: Client) {
   interface RawOptions {
     readonly range?: readonly [first: number, last: number];
     readonly cat?: TrafficCat | null;
@@ -239,5 +237,5 @@ export function downloads(c: Client): Members {
         throw error;
       }
     },
-  };
+  } satisfies Partial<MediaMembers>;
 }

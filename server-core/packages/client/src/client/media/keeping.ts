@@ -11,12 +11,7 @@ const MEDIA = `${CLIENT}media`;
 export const readingPath = (route: string, { mediaId, _origin }: AttachmentRecord): string =>
   withQuery(`${MEDIA}/${route}`, { id: mediaId, origin: _origin || null });
 
-type Members = Pick<
-  MediaMembers,
-  'mediaRawUrl' | 'mediaExists' | 'attachmentAvailable' | 'mediaKeep' | 'copyMedia'
->;
-
-export function mediaKeeping(c: Client): Members {
+export function mediaKeeping(c: Client) {
   async function isOnDrive({ mediaId, drive }: AttachmentRecord): Promise<boolean | null> {
     if (listOf(fieldsOf(drive).chunks).length === 0) return false;
     const { ok, unavailable } = await c.driveVerifyManifests([{ id: mediaId, drive }]);
@@ -62,5 +57,5 @@ export function mediaKeeping(c: Client): Members {
         return isMissing(error) ? { missing: true } : null;
       }
     },
-  };
+  } satisfies Partial<MediaMembers>;
 }

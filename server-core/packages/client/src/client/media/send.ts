@@ -14,12 +14,7 @@ import { attachmentRecord, blobIds, chosenId, forwardedRecord } from './record.t
 import { dmTag, roomTag } from './tag.ts';
 import type { AttachmentOptions, MediaGroup, MediaMembers, Preview, UploadedBlob } from './types.ts';
 
-type Members = Pick<
-  MediaMembers,
-  'sendAttachment' | 'sendUploadedAttachment' | 'sendRoomAttachment' | 'forwardAttachment' | 'mediaGroupFor'
->;
-
-export function attachmentSending(c: Client): Members {
+export function attachmentSending(c: Client) {
   /** Nothing is uploaded or copied for somebody who no longer exists or does not want it. */
   async function assertWelcome(
     peerId: string,
@@ -141,5 +136,5 @@ export function attachmentSending(c: Client): Members {
       const { msgId, delivered, queued, stale } = await sendDirect(peerId, inner);
       return { msgId, delivered, queued, ...(stale && { stale }) };
     },
-  };
+  } satisfies Partial<MediaMembers>;
 }

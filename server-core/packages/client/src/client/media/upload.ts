@@ -61,9 +61,7 @@ const cutSmall = (parts: readonly Part[]): Part[] =>
     splitParts(len, SHAPE_PART).map((piece) => ({ ...piece, off: off + piece.off })),
   );
 
-type UploadMembers = Pick<MediaMembers, 'uploadBlob' | 'uploadBlobChunked'>;
-
-export function uploads(c: Client): UploadMembers {
+export function uploads(c: Client) {
   /** Whether the homeserver takes parts in any order; unknown before the first one. */
   let takesOffsets: boolean | undefined;
 
@@ -212,7 +210,7 @@ export function uploads(c: Client): UploadMembers {
       await abort(upload);
       return c.uploadBlobChunked(bytes, mime, options);
     },
-  };
+  } satisfies Partial<MediaMembers>;
 }
 
 /** The one place that decides how a file goes up. */

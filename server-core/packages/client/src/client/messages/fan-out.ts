@@ -13,8 +13,6 @@ const TIMED: ReadonlySet<string> = new Set(['text', 'att', 'gift', 'sys']);
 
 const isEdit = (obj: Inner): boolean => 'edit' in obj && Boolean(obj.edit);
 
-type FanOutApi = Pick<Messages, 'targetsFor' | 'envelopesFor'>;
-
 interface Letter {
   to: string;
   type: OuterType;
@@ -22,7 +20,7 @@ interface Letter {
   plaintext: string;
 }
 
-export function fanOut(c: Client): FanOutApi {
+export function fanOut(c: Client) {
   const fromDevice = () => (c.deviceId ? { fromDevice: c.deviceId } : {});
 
   const readsEpochKeys = (target: SendTarget): target is Device => c.epoch.canRead([target]);
@@ -81,5 +79,5 @@ export function fanOut(c: Client): FanOutApi {
       }
       return { msgId, envs };
     },
-  };
+  } satisfies Partial<Messages>;
 }

@@ -60,11 +60,7 @@ function stateOfRefusal(error: unknown): PeerState | null {
   return null;
 }
 
-type PeerStateApi = Pick<MessagesMembers, 'peerState' | 'peerStates'> & {
-  messages: Pick<Messages, 'peerCache' | 'setPeerState'>;
-};
-
-export function peerStates(c: Client): PeerStateApi {
+export function peerStates(c: Client) {
   function cached(peerId: string, anyAge = false): PeerState | null {
     const entry = c.messages.peerCache.get(peerId);
     if (!entry) return null;
@@ -138,5 +134,5 @@ export function peerStates(c: Client): PeerStateApi {
         c.messages.peerCache.set(peerId, { ...state, _at: Date.now() });
       },
     },
-  };
+  } satisfies Partial<MessagesMembers> & { messages: Partial<Messages> };
 }

@@ -18,10 +18,6 @@ interface ReadQueue {
   readonly settle: (reply: Fields | null) => void;
 }
 
-type ReceiptsApi = Pick<MessagesMembers, 'sendReceipt' | 'markRead' | 'flushReads'> & {
-  messages: Pick<Messages, 'confirm' | 'flushConfirmations'>;
-};
-
 /** The entry of a map of collections, made when it is asked for first. */
 function entryOf<T>(map: Map<string, T>, key: string, make: () => T): T {
   const entry = map.get(key) ?? make();
@@ -40,7 +36,7 @@ function newQueue(): ReadQueue {
   return { ids: [], timer: null, sent, settle };
 }
 
-export function receipts(c: Client): ReceiptsApi {
+export function receipts(c: Client) {
   /** Peer to the message ids that it was told are read. */
   const reported = new Map<string, Set<string>>();
   const reads = new Map<string, ReadQueue>();
@@ -111,5 +107,5 @@ export function receipts(c: Client): ReceiptsApi {
         }
       },
     },
-  };
+  } satisfies Partial<MessagesMembers> & { messages: Partial<Messages> };
 }

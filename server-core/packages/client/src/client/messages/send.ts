@@ -25,9 +25,7 @@ export const notSent = ({ unreachable }: Pick<SendResult, 'unreachable'>): Error
     ? Object.assign(new Error('Сервер получателя недоступен'), { code: 'server-unreachable' })
     : new Error('offline');
 
-type SendApi = Pick<MessagesMembers, 'send' | 'sendTextWithId'> & { messages: Pick<Messages, 'sendObject'> };
-
-export function sending(c: Client): SendApi {
+export function sending(c: Client) {
   /** Returns the copies that may pass later. */
   async function postEach(envs: readonly Envelope[], result: SendResult): Promise<Envelope[]> {
     const failed: Envelope[] = [];
@@ -100,5 +98,5 @@ export function sending(c: Client): SendApi {
         return result;
       },
     },
-  };
+  } satisfies Partial<MessagesMembers> & { messages: Partial<Messages> };
 }

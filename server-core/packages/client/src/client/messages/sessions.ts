@@ -9,9 +9,7 @@ const CLAIM = 'claimed:';
 export const claimOf = (identityKey: string): string => CLAIM + identityKey;
 const isClaim = (known: string | undefined): boolean => known?.startsWith(CLAIM) ?? false;
 
-type SessionsApi = Pick<Messages, 'addressOf' | 'ensureSession' | 'encrypt'>;
-
-export function sessions(c: Client): SessionsApi {
+export function sessions(c: Client) {
   const bundleOf = (userId: string): Promise<PublicBundle | null> => c.fetchBundle(userId).catch(() => null);
 
   /** A session of this client with itself cannot read what it wrote, so each own copy starts a new one. */
@@ -72,5 +70,5 @@ export function sessions(c: Client): SessionsApi {
         ...(handshake && { handshake }),
       };
     },
-  };
+  } satisfies Partial<Messages>;
 }

@@ -10,10 +10,6 @@ import type { Net, NetMembers } from './types.ts';
 
 const JSON_TYPE = { 'content-type': 'application/json' };
 
-type RequestApi = Pick<NetMembers, '_post' | '_get'> & {
-  net: Pick<Net, 'headers' | 'countedFetch' | 'checkAuthLost'>;
-};
-
 interface Request {
   path: string;
   options: RequestInit;
@@ -22,7 +18,7 @@ interface Request {
   bytes?: number;
 }
 
-export function requests(c: Client): RequestApi {
+export function requests(c: Client) {
   const fetches = new Map<TrafficCat, CountingFetch>();
 
   async function send({ path, options, auth, cat, bytes = 0 }: Request): Promise<Fields> {
@@ -65,5 +61,5 @@ export function requests(c: Client): RequestApi {
         void attempt(() => (c.onAuthLost ? c.onAuthLost(event) : c.link.onEvent?.(event)));
       },
     },
-  };
+  } satisfies Partial<NetMembers> & { net: Partial<Net> };
 }

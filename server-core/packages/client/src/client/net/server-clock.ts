@@ -9,9 +9,7 @@ const MATTERS_MS = 60_000;
 /** Two replies in a row that agree so far: the clock was set, and what was learnt before is void. */
 const AGREE_MS = 5000;
 
-export function serverClock(
-  c: Client,
-): Pick<NetMembers, 'nowMs' | 'clockSkewMs'> & { net: Pick<Net, 'noteDate'> } {
+export function serverClock(c: Client) {
   let last = Number.NaN;
 
   return {
@@ -32,5 +30,5 @@ export function serverClock(
         last = sample;
       },
     },
-  };
+  } satisfies Partial<NetMembers> & { net: Partial<Net> };
 }

@@ -9,13 +9,9 @@ import type { LiveLink, RealtimeMembers, SocketHandlers } from './types.ts';
 const DEVICE_CHECK_MS = 3000;
 const GROUP_KEYS_MS = 8000;
 
-type ConnectApi = Pick<RealtimeMembers, 'ws' | 'connectRealtime' | 'disconnectRealtime'> & {
-  link: Pick<LiveLink, 'generation' | 'burst' | 'drop'>;
-};
-
 const ignore = (): void => {};
 
-export function connecting(c: Client): ConnectApi {
+export function connecting(c: Client) {
   let groupKeys: Timer | null = null;
 
   /** Holds the token: never log it. */
@@ -131,5 +127,5 @@ export function connecting(c: Client): ConnectApi {
         }
       },
     },
-  };
+  } satisfies Partial<RealtimeMembers> & { link: Partial<LiveLink> };
 }

@@ -5,11 +5,7 @@ import type { LiveLink, RealtimeMembers } from './types.ts';
 
 const BEAT_MS = 30_000;
 
-type HeartbeatApi = Pick<RealtimeMembers, 'connState'> & {
-  link: Pick<LiveLink, 'startHeartbeat' | 'stopHeartbeat' | 'dropDead' | 'setOnline'>;
-};
-
-export function heartbeat(c: Client): HeartbeatApi {
+export function heartbeat(c: Client) {
   function beat(): void {
     const { ws } = c;
     if (!ws?.open) return;
@@ -58,5 +54,5 @@ export function heartbeat(c: Client): HeartbeatApi {
         c.delivery.emit({ kind: 'conn', online, since });
       },
     },
-  };
+  } satisfies Partial<RealtimeMembers> & { link: Partial<LiveLink> };
 }

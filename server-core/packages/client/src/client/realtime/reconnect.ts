@@ -5,9 +5,7 @@ import type { LiveLink, RealtimeMembers } from './types.ts';
 
 const DELAY_MS = 5000;
 
-export function reconnecting(
-  c: Client,
-): Pick<RealtimeMembers, 'forceReconnect' | 'pokeConnection'> & { link: Pick<LiveLink, 'reconnectLater'> } {
+export function reconnecting(c: Client) {
   async function connectAgain(): Promise<void> {
     c.link.drop();
     if (c.link.onEvent) await c.connectRealtime(c.link.onEvent);
@@ -48,5 +46,5 @@ export function reconnecting(
         c.link.reconnectTimer = after(DELAY_MS, reconnect, { keepAlive: true });
       },
     },
-  };
+  } satisfies Partial<RealtimeMembers> & { link: Partial<LiveLink> };
 }

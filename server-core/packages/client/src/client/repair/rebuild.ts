@@ -47,14 +47,7 @@ export async function ping(c: Client, peer: string): Promise<void> {
   if (delivered || queued) c.repair.forgetLost(peer, want);
 }
 
-type SessionRepairApi = Pick<RepairMembers, 'resetPeerSessions'> & {
-  repair: Pick<
-    SessionRepair,
-    'renewedAt' | 'noteLost' | 'takeLost' | 'forgetLost' | 'renewSession' | 'renewNow' | 'renewDeferred'
-  >;
-};
-
-export function sessionRepair(c: Client): SessionRepairApi {
+export function sessionRepair(c: Client) {
   const deferred = new Map<string, { peer: string; deviceId: string | null }>();
   /** Sender and message to the last time that it was asked for. */
   const asked = new Map<string, { at: number; times: number }>();
@@ -202,5 +195,5 @@ export function sessionRepair(c: Client): SessionRepairApi {
         }
       },
     },
-  };
+  } satisfies Partial<RepairMembers> & { repair: Partial<SessionRepair> };
 }

@@ -20,9 +20,7 @@ const WAITING_MAX = 500;
 const signedText = (from: string, to: string, ts: number): Uint8Array =>
   utf8(`tarvesk/rekey|${from}|${to}|${ts}`);
 
-type RekeyApi = Pick<SessionRepair, 'requestRekey' | 'noteSignal' | 'isSignalGenuine' | 'answerRekey'>;
-
-export function rekeySignals(c: Client): RekeyApi {
+export function rekeySignals(c: Client) {
   /** The last signal of each peer, to be checked. */
   const noted = new Map<string, { ts: number; sig: string | null }>();
   const acceptedTs = new Map<string, number>();
@@ -124,5 +122,5 @@ export function rekeySignals(c: Client): RekeyApi {
       await ping(c, peer).catch(() => {});
       resendWanted(peer);
     },
-  };
+  } satisfies Partial<SessionRepair>;
 }

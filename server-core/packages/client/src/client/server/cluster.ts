@@ -26,12 +26,7 @@ function hostOf(url: string): string {
   }
 }
 
-type ClusterApi = Pick<
-  ServerMembers,
-  'serverConfig' | 'pingOne' | 'pingClusterNodes' | 'selectServer' | 'serverChoiceHost'
-> & { server: Pick<ServerChoice, 'baseFor' | 'failOver'> };
-
-export function cluster(c: Client): ClusterApi {
+export function cluster(c: Client) {
   /** Consecutive failed pings of the chosen node. */
   let fails = 0;
 
@@ -113,5 +108,5 @@ export function cluster(c: Client): ClusterApi {
         return true;
       },
     },
-  };
+  } satisfies Partial<ServerMembers> & { server: Partial<ServerChoice> };
 }

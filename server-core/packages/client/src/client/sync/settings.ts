@@ -6,21 +6,6 @@ import type { AttachmentInner, Inner, ReplyRef } from '../types/inner.ts';
 import { cleanArchive } from './archive-map.ts';
 import type { SyncMembers } from './types.ts';
 
-type SettingsApi = Pick<
-  SyncMembers,
-  | 'markReadSync'
-  | 'syncCmSeen'
-  | 'syncDraft'
-  | 'setContactAlias'
-  | 'setContactAvatar'
-  | 'setContactRetention'
-  | 'setFavFolders'
-  | 'moveFav'
-  | 'syncArchive'
-  | 'requestArchive'
-  | 'resyncSentCopy'
->;
-
 /** The message object that the host's own record of a sent message stands for. */
 function innerOf(msg: Fields, msgId: string): Inner {
   if (msg.kind === 'att' && isFields(msg.att)) return { ...msg.att, t: 'att', msgId } as AttachmentInner;
@@ -34,34 +19,36 @@ function innerOf(msg: Fields, msgId: string): Inner {
   };
 }
 
-export const ownSettings = (c: Client): SettingsApi => ({
-  markReadSync: (convId) => c.sync.broadcast({ t: 'sync-read', peer: convId }, c.sync.spOf(convId)),
-  syncCmSeen: (seen) => c.sync.broadcast({ t: 'cmseen', seen: seen ?? {} }),
-  syncDraft: (peer, text, roomId = null) =>
-    c.sync.broadcast(
-      { t: 'draft', peer, roomId: roomId || null, text: text ? String(text) : '' },
-      roomId ? null : c.sync.spOf(peer),
-    ),
-  setContactAlias: (peer, name) =>
-    c.sync.broadcast({ t: 'alias', peer, name: name || '' }, c.sync.spOf(peer)),
-  setContactAvatar: (peer, uri) =>
-    c.sync.broadcast({ t: 'avatar', peer, uri: uri || null }, c.sync.spOf(peer)),
-  setContactRetention: (peer, ttl) =>
-    c.sync.broadcast({ t: 'retention', peer, ttl: ttl || '' }, c.sync.spOf(peer)),
-  setFavFolders: (folders) => c.sync.broadcast({ t: 'fav-folders', folders: listOf(folders) }),
-  // An id of its own for the envelope: the homeserver drops a second row with the id of the moved message.
-  moveFav: (msgId, folderId) =>
-    c.sync.broadcast({ t: 'fav-move', msgId, folderId: folderId || null }, { msgId: randomHex(8) }),
-  syncArchive: (map, at) =>
-    c.sync.broadcast({ t: 'archive', map: cleanArchive(map), at: numberOr(at, c.nowMs()) }),
-  requestArchive: () => c.sync.broadcast({ t: 'archive-req' }),
+export function ownSettings(c: Client) {
+  return {
+    markReadSync: (convId) => c.sync.broadcast({ t: 'sync-read', peer: convId }, c.sync.spOf(convId)),
+    syncCmSeen: (seen) => c.sync.broadcast({ t: 'cmseen', seen: seen ?? {} }),
+    syncDraft: (peer, text, roomId = null) =>
+      c.sync.broadcast(
+        { t: 'draft', peer, roomId: roomId || null, text: text ? String(text) : '' },
+        roomId ? null : c.sync.spOf(peer),
+      ),
+    setContactAlias: (peer, name) =>
+      c.sync.broadcast({ t: 'alias', peer, name: name || '' }, c.sync.spOf(peer)),
+    setContactAvatar: (peer, uri) =>
+      c.sync.broadcast({ t: 'avatar', peer, uri: uri || null }, c.sync.spOf(peer)),
+    setContactRetention: (peer, ttl) =>
+      c.sync.broadcast({ t: 'retention', peer, ttl: ttl || '' }, c.sync.spOf(peer)),
+    setFavFolders: (folders) => c.sync.broadcast({ t: 'fav-folders', folders: listOf(folders) }),
+    // An id of its own for the envelope: the homeserver drops a second row with the id of the moved message.
+    moveFav: (msgId, folderId) =>
+      c.sync.broadcast({ t: 'fav-move', msgId, folderId: folderId || null }, { msgId: randomHex(8) }),
+    syncArchive: (map, at) =>
+      c.sync.broadcast({ t: 'archive', map: cleanArchive(map), at: numberOr(at, c.nowMs()) }),
+    requestArchive: () => c.sync.broadcast({ t: 'archive-req' }),
 
-  async resyncSentCopy(threadId, msg, isRoom = false) {
-    const msgId = msg?.id ? String(msg.id) : '';
-    if (!msg || !msgId) return false;
-    const inner = innerOf(msg, msgId);
-    if (isRoom) await c.sync.broadcast({ t: 'sync-sent', roomId: threadId, inner }, { msgId });
-    else await c.sync.copySent(threadId, inner);
-    return true;
-  },
-});
+    async resyncSentCopy(threadId, msg, isRoom = false) {
+      const msgId = msg?.id ? String(msg.id) : '';
+      if (!msg || !msgId) return false;
+      const inner = innerOf(msg, msgId);
+      if (isRoom) await c.sync.broadcast({ t: 'sync-sent', roomId: threadId, inner }, { msgId });
+      else await c.sync.copySent(threadId, inner);
+      return true;
+    },
+  } satisfies Partial<SyncMembers>;
+}

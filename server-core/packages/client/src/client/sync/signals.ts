@@ -6,11 +6,7 @@ import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { OwnDeviceSync, SyncMembers } from './types.ts';
 
-type SignalsApi = Pick<SyncMembers, 'selfSignal' | 'chatFocus' | 'chatOpenElsewhere'> & {
-  sync: Pick<OwnDeviceSync, 'takeSignal'>;
-};
-
-export function selfSignals(c: Client): SignalsApi {
+export function selfSignals(c: Client) {
   /** Chat to the own device that shows it. */
   const focus = new Map<string, { dev: string; until: number }>();
   let isUnknown = false;
@@ -49,5 +45,5 @@ export function selfSignals(c: Client): SignalsApi {
         void attempt(() => c.delivery.emit({ kind: 'chat-focus', peer, until, device: dev || null }));
       },
     },
-  };
+  } satisfies Partial<SyncMembers> & { sync: Partial<OwnDeviceSync> };
 }

@@ -17,11 +17,7 @@ const PATH = `${CLIENT}self/settings`;
 const PAGE_ROWS = 500;
 const ROWS_PER_TURN = 25;
 
-type StoredApi = Pick<SyncMembers, 'getSelfSettings' | 'putSelfSettings' | 'resyncSelfSettings'> & {
-  sync: Pick<OwnDeviceSync, 'readSettings' | 'writeSettings'>;
-};
-
-export function storedSettings(c: Client): StoredApi {
+export function storedSettings(c: Client) {
   let isReplayed = false;
   /** The settings as the host knows them: what it gives back says by its difference what the host has changed. */
   let known: Fields = {};
@@ -112,5 +108,5 @@ export function storedSettings(c: Client): StoredApi {
           });
         }),
     },
-  };
+  } satisfies Partial<SyncMembers> & { sync: Partial<OwnDeviceSync> };
 }

@@ -5,13 +5,9 @@ import type { Client } from '../types/client.ts';
 import { asSent, bankOperations } from '../wallet/operations.ts';
 import type { VpnMembers } from './types.ts';
 
-type Connection = Pick<
-  VpnMembers,
-  'vpnCountries' | 'vpnRelayCountries' | 'vpnConnect' | 'vpnRate' | 'vpnResMode' | 'vpnCreds'
->;
 const upper = (country: unknown): string => asSent(country).toUpperCase();
 
-export function vpnConnection(c: Client): Connection {
+export function vpnConnection(c: Client) {
   const { order, read } = bankOperations(c);
   const countries = (reply: Promise<Fields>, isGood: (reply: Fields) => boolean): Promise<unknown[]> =>
     reply.then(
@@ -42,5 +38,5 @@ export function vpnConnection(c: Client): Connection {
       userId: c.userId,
       tovelSeed: bytesToHex(c.bank.key().priv),
     }),
-  };
+  } satisfies Partial<VpnMembers>;
 }

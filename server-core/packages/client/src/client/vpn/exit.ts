@@ -11,14 +11,12 @@ const SPEED_MB = 8;
 const SPEED_MS = 60_000;
 const MAX_UPLOAD = 4 * 1024 * 1024;
 
-type Exit = Pick<VpnMembers, 'vpnExitAnnounce' | 'vpnExitUsage' | 'vpnExitSpeedTest'>;
-
 function megabits(bytes: number, since: number): number {
   const seconds = Math.max(1, performance.now() - since) / 1000;
   return Math.round((bytes * 8) / 10_000 / seconds) / 100;
 }
 
-export function vpnExit(c: Client): Exit {
+export function vpnExit(c: Client) {
   const { order } = bankOperations(c);
 
   async function transfer(name: string, path: string, options: RequestInit = {}): Promise<Response> {
@@ -51,5 +49,5 @@ export function vpnExit(c: Client): Exit {
       await transfer('speedtest up', SPEED_PATH, { method: 'POST', headers, body });
       return { down, up: megabits(body.length, upStart) };
     },
-  };
+  } satisfies Partial<VpnMembers>;
 }

@@ -5,18 +5,7 @@ import type { VpnMembers } from './types.ts';
 
 const DAYS = 30;
 
-type Machines = Pick<
-  VpnMembers,
-  | 'vpncPairInfo'
-  | 'vpncPairApprove'
-  | 'vpncDevices'
-  | 'vpncDeviceStats'
-  | 'vpncRevoke'
-  | 'vpnMyNodes'
-  | 'vpnNodeCmd'
->;
-
-export function vpnMachines(c: Client): Machines {
+export function vpnMachines(c: Client) {
   const { order } = bankOperations(c);
 
   return {
@@ -34,5 +23,5 @@ export function vpnMachines(c: Client): Machines {
 
     vpnMyNodes: () => order('/api/vpn/my/nodes'),
     vpnNodeCmd: (nodeId, cmd) => order('/api/vpn/my/nodes/cmd', { nodeId: asSent(nodeId), cmd: asSent(cmd) }),
-  };
+  } satisfies Partial<VpnMembers>;
 }

@@ -22,16 +22,12 @@ export interface Commits {
   batch(): PendingBatch;
 }
 
-type CommitApi = Pick<DeliveryMembers, 'commit'> & {
-  delivery: Pick<Delivery, 'commits' | 'track' | 'trackQueued' | 'commitSoon'>;
-};
-
 const isPromise = (value: unknown): value is PromiseLike<unknown> =>
   typeof value === 'object' && value !== null && 'then' in value && typeof value.then === 'function';
 const settled = (result: PromiseLike<unknown>): Promise<unknown> =>
   Promise.resolve(result).catch(() => undefined);
 
-export function committing(c: Client): CommitApi {
+export function committing(c: Client) {
   const store = hostStorage(c);
   let pending: PendingBatch | null = null;
   let timer: Timer | null = null;
@@ -126,5 +122,5 @@ export function committing(c: Client): CommitApi {
         });
       },
     },
-  };
+  } satisfies Partial<DeliveryMembers> & { delivery: Partial<Delivery> };
 }
