@@ -8,12 +8,7 @@ export const nodeTransport = (
   owner?: string,
   pin?: string,
   onStat?: (stat: PutStat) => unknown,
-): ChunkTransport =>
-  chunkTransport(bases, fetchImpl, {
-    ...(owner && { owner }),
-    ...(pin && { pin }),
-    ...(onStat && { onStat }),
-  });
+): ChunkTransport => chunkTransport(bases, fetchImpl, { owner, pin, onStat });
 
 export const backupJSONToNodes = (
   value: unknown,

@@ -3,6 +3,7 @@ import { pingNodes, REFLECTOR_PORT, UDP_RELAY_PORT, type UdpNode } from '@tarves
 import { CLIENT, type Fields, isFields, listOf, nonEmpty, textOr, textsOf } from '@tarvesk/wire';
 import { pause } from '../../util/timers.ts';
 import { statusOf } from '../net/request-error.ts';
+import { hostOf } from '../server/address.ts';
 import type { Client } from '../types/client.ts';
 import type { CallMembers, Calls } from './types.ts';
 
@@ -21,14 +22,6 @@ const atNode = (host: string, rzPort: unknown, relayPort: unknown) => ({
   reflectPort: Number(rzPort) || REFLECTOR_PORT,
   relay: { host, port: Number(relayPort) || UDP_RELAY_PORT },
 });
-
-function hostOf(url: string): string {
-  try {
-    return new URL(url).hostname;
-  } catch {
-    return '';
-  }
-}
 
 export function callRelays(c: Client) {
   async function askTicket(callId: string): Promise<string | null> {

@@ -1,5 +1,5 @@
 /** The auto-delete period that both sides of a direct chat share. The homeservers hold it, and delete by it themselves. */
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, joined } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { DELETE_PATH, type KnownChat, listable } from '../purge/known-chat.ts';
@@ -35,8 +35,6 @@ export interface Chats {
 }
 
 export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
-  let loading: Promise<boolean> | undefined;
-
   const held = (peer: string): DmRetention | null =>
     (Object.hasOwn(c.dmRetention, peer) && c.dmRetention[peer]) || null;
   const hold = (peer: string, record: DmRetention): void => {
@@ -53,7 +51,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
     return sent?.msgId;
   }
 
-  async function load(): Promise<boolean> {
+  const loadDmRetention = joined(async () => {
     try {
       const { retention } = await c._get(`${CLIENT}dm-retention`);
       for (const entry of listOf(retention).filter(isFields)) {
@@ -77,14 +75,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
     } catch {
       return false;
     }
-  }
-
-  function loadDmRetention(): Promise<boolean> {
-    loading ??= load().finally(() => {
-      loading = undefined;
-    });
-    return loading;
-  }
+  });
 
   /** A peer speaks for itself only, never over a period that this user owns, and not from the future. */
   const isCredible = (peer: string, { by, at, isOwn }: RetentionNotice): boolean =>

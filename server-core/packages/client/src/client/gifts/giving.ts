@@ -1,6 +1,6 @@
 /** Buys a gift for somebody and tells them. */
-import { cutOr, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
-import { giftAnimOk } from '../messages/references.ts';
+import { fieldsOf } from '@tarvesk/wire';
+import { giftOf } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
 import type { GiftInner } from '../types/inner.ts';
 import { bankOperations } from '../wallet/operations.ts';
@@ -8,19 +8,6 @@ import { noteBalance } from '../wallet/tovels.ts';
 import type { GiftMembers } from './types.ts';
 
 const MAX_NOTE = 200;
-const MAX_NAME = 64;
-
-/** Peers read the fields in this order. */
-const giftInner = (gift: Fields, msg: string, anon: boolean): GiftInner => ({
-  t: 'gift',
-  emoji: gift.emoji,
-  name: gift.name,
-  price: gift.price,
-  msg,
-  anon,
-  ...(gift.nameEn ? { nameEn: cutOr(gift.nameEn, MAX_NAME, '') } : {}),
-  ...(giftAnimOk(gift.anim) && { anim: { h: gift.anim.h, t: gift.anim.t } }),
-});
 
 export function giving(c: Client): Pick<GiftMembers, 'sendGift'> {
   const { pay } = bankOperations(c);
@@ -39,11 +26,10 @@ export function giving(c: Client): Pick<GiftMembers, 'sendGift'> {
   return {
     async sendGift(to, { giftId, msg, anon = false }) {
       const note = String(msg ?? '').slice(0, MAX_NOTE);
-      const isAnonymous = Boolean(anon);
-      const order = { to, giftId: Number(giftId), msg: note, anon: isAnonymous };
+      const order = { to, giftId: Number(giftId), msg: note, anon: Boolean(anon) };
       const reply = await pay('/api/gifts/send', order);
-      const gift = isFields(reply.gift) ? reply.gift : fieldsOf(null);
-      const msgId = await tell(to, giftInner(gift, note, isAnonymous));
+      const gift = fieldsOf(reply.gift);
+      const msgId = await tell(to, { t: 'gift', ...giftOf({ ...gift, msg: note, anon }) });
       return { ok: true, balance: noteBalance(c, reply), gift, msgId };
     },
   };

@@ -4,7 +4,7 @@ import { mentionsRef } from '../../mentions.ts';
 import { otherKind } from '../event-kinds.ts';
 import { homeOf } from '../links.ts';
 import { attMediaKind } from '../media/kind.ts';
-import { fwdOut, giftAnimOk, pinOut, tlMeta } from '../messages/references.ts';
+import { fwdOut, giftOf, pinOut, tlMeta } from '../messages/references.ts';
 import { noteSentRetention, SELF_ONLY_T } from '../sync/self-objects.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
@@ -54,20 +54,6 @@ const readRefused: Reader = (obj) => ({
   filename: cutOr(obj.filename, 120, null),
 });
 
-const readGift: Reader = (obj) => ({
-  kind: 'gift',
-  gift: {
-    emoji: obj.emoji,
-    name: obj.name,
-    price: obj.price,
-    msg: textOr(obj.msg, ''),
-    anon: Boolean(obj.anon),
-    ...(obj.nameEn ? { nameEn: cutOr(obj.nameEn, 64, '') } : {}),
-    ...(giftAnimOk(obj.anim) && { anim: { h: obj.anim.h, t: obj.anim.t } }),
-  },
-  sts: timeOf(obj.sts),
-});
-
 const readSystemLine = (obj: Fields, from: string): EventOf<'sys'> => ({
   kind: 'sys',
   sys: textOr(obj.sys, ''),
@@ -97,7 +83,7 @@ const READERS: ReadonlyMap<unknown, Reader> = new Map<unknown, Reader>([
     }),
   ],
   ['att', readAttachment],
-  ['gift', readGift],
+  ['gift', (obj) => ({ kind: 'gift', gift: giftOf(obj), sts: timeOf(obj.sts) })],
   ['sys', readSystemLine],
   ['call', (obj) => ({ kind: 'call', call: obj })],
   [

@@ -1,5 +1,5 @@
 /** Tells senders how far their direct messages got: "received" by itself, "read" on the host's word, in batches. */
-import { inChunks } from '@tarvesk/basics';
+import { BoundedMap, inChunks } from '@tarvesk/basics';
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
@@ -25,12 +25,6 @@ function entryOf<T>(map: Map<string, T>, key: string, make: () => T): T {
   return entry;
 }
 
-function remember(sent: Set<string>, msgId: string): void {
-  sent.add(msgId);
-  const [oldest] = sent;
-  if (sent.size > MAX_REMEMBERED && oldest !== undefined) sent.delete(oldest);
-}
-
 function newQueue(): ReadQueue {
   const { promise: sent, resolve: settle } = Promise.withResolvers<Fields | null>();
   return { ids: [], timer: null, sent, settle };
@@ -38,7 +32,7 @@ function newQueue(): ReadQueue {
 
 export function receipts(c: Client) {
   /** Peer to the message ids that it was told are read. */
-  const reported = new Map<string, Set<string>>();
+  const reported = new Map<string, BoundedMap<string, true>>();
   const reads = new Map<string, ReadQueue>();
   /** "Received" receipts of a backlog, by sender. */
   let held = new Map<string, Set<string>>();
@@ -69,10 +63,10 @@ export function receipts(c: Client) {
 
     async markRead(peerId, msgIds, { now = false } = {}) {
       if (!peerId || !msgIds?.length) return null;
-      const sent = entryOf(reported, peerId, () => new Set<string>());
+      const sent = entryOf(reported, peerId, () => new BoundedMap({ max: MAX_REMEMBERED }));
       const fresh = [...new Set(msgIds)].filter((msgId) => msgId && !sent.has(msgId));
       if (fresh.length === 0) return null;
-      for (const msgId of fresh) remember(sent, msgId);
+      for (const msgId of fresh) sent.set(msgId, true);
 
       const queue = entryOf(reads, peerId, newQueue);
       queue.ids.push(...fresh);

@@ -1,8 +1,9 @@
-/** Shapes what one message says about another: replies, forwards, time locks and gift animations. */
-import { cutOr, type Fields, isFields, numberOr } from '@tarvesk/wire';
-import type { ForwardRef, GiftAnimation, ReplyRef, TimeLock } from '../types/inner.ts';
+/** Shapes what one message says about another: replies, forwards, time locks and gifts. */
+import { cutOr, type Fields, isFields, numberOr, textOr } from '@tarvesk/wire';
+import type { ForwardRef, Gift, GiftAnimation, ReplyRef, TimeLock } from '../types/inner.ts';
 
 const REPLY_SNIPPET = 160;
+const MAX_GIFT_NAME = 64;
 const ANIMATIONS = ['lottie', 'gif', 'webp'];
 
 const cut = (value: unknown, max: number): string =>
@@ -71,9 +72,20 @@ export function tlMeta(tl: unknown): TimeLock | null {
   return u > 0 ? { u, c: Number(tl.c) || 0 } : null;
 }
 
-export const giftAnimOk = (anim: unknown): anim is GiftAnimation =>
+const giftAnimOk = (anim: unknown): anim is GiftAnimation =>
   isFields(anim) &&
   typeof anim.h === 'string' &&
   /^[0-9a-f]{40}$/.test(anim.h) &&
   typeof anim.t === 'string' &&
   ANIMATIONS.includes(anim.t);
+
+/** What a message tells of its gift. Peers read the fields in this order. */
+export const giftOf = ({ emoji, name, price, msg, anon, nameEn, anim }: Fields): Gift => ({
+  emoji,
+  name,
+  price,
+  msg: textOr(msg, ''),
+  anon: Boolean(anon),
+  ...(nameEn ? { nameEn: cutOr(nameEn, MAX_GIFT_NAME, '') } : {}),
+  ...(giftAnimOk(anim) && { anim: { h: anim.h, t: anim.t } }),
+});

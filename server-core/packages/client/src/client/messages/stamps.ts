@@ -1,4 +1,5 @@
 /** When a message was written first: a repeated try must not move it in the chats of those who get only that one. */
+import { setNewest } from '../../util/newest.ts';
 import type { Client } from '../types/client.ts';
 import type { Messages } from './types.ts';
 
@@ -17,13 +18,6 @@ export interface Stamps {
 const MAX = 1000;
 /** Who keeps more has long shown the others: hosts compare the times of edits too. */
 const MAX_EDITS = 1000;
-
-function setNewest(times: Map<string, number>, key: string, at: number, max: number): void {
-  times.delete(key);
-  times.set(key, at);
-  const [oldest] = times.keys();
-  if (times.size > max && oldest !== undefined) times.delete(oldest);
-}
 
 export const stamps = (
   c: Pick<Client, 'delivery' | 'editedAt' | 'nowMs' | 'userId' | 'writtenAt'>,

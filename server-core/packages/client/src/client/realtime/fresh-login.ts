@@ -1,4 +1,5 @@
 /** A fresh login shows the newest rows and goes on from the head of the feed, instead of replaying all of it. */
+import { joined } from '@tarvesk/basics';
 import { mayPassLater, numberOr, withQuery } from '@tarvesk/wire';
 import { feedRows } from '../feed-rows.ts';
 import { HISTORY_PATH, INBOX_PATH } from '../net/paths.ts';
@@ -10,7 +11,6 @@ const NEWEST_ROWS = 60;
 
 export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
   let areErasuresKnown = false;
-  let running: Promise<void> | null = null;
 
   /** `ack=1` leaves the device's queues alone: what waits there is for the live link. */
   async function feedHead(): Promise<number> {
@@ -49,7 +49,7 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
     c._log(`[sync] свежий вход: голова ленты ${head}, cursor/ack = ${head}`);
   }
 
-  async function init(): Promise<void> {
+  const prepareLogin = joined(async () => {
     if (!areErasuresKnown) {
       // Before any catch-up, so that erased chats are not brought back. Without an answer the next connect asks again.
       const marks = await c.loadPurges();
@@ -58,14 +58,7 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
     if (c.link.isStopped || !c.delivery.position.isFreshLogin) return;
     // Without an answer the next connect or inbox reading asks again.
     await startAtHead().catch(() => {});
-  }
+  });
 
-  return {
-    prepareLogin() {
-      running ??= init().finally(() => {
-        running = null;
-      });
-      return running;
-    },
-  };
+  return { prepareLogin };
 }

@@ -42,3 +42,12 @@ export function candidateUrls({ scheme, host, port }: ServerInput, domains = HTT
   const plainPorts = CLIENT_PORTS.filter((candidate) => !HTTPS_PORTS.includes(candidate));
   return [...tls, ...plainPorts.map((plainPort) => `http://${host}:${plainPort}`)];
 }
+
+/** Empty: no address. */
+export function hostOf(url: string): string {
+  try {
+    return new URL(url).hostname;
+  } catch {
+    return '';
+  }
+}

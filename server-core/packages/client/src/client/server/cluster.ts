@@ -3,6 +3,7 @@ import { isFields, nonEmpty } from '@tarvesk/wire';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { ClusterNode } from '../types/fields.ts';
+import { hostOf } from './address.ts';
 import { probeConfig } from './resolve.ts';
 import type { NodePing, ServerChoice, ServerMembers } from './types.ts';
 
@@ -17,14 +18,6 @@ const clusterNodes = (nodes: unknown): ClusterNode[] =>
   Array.isArray(nodes)
     ? nodes.filter((node): node is ClusterNode => isFields(node) && typeof node.host === 'string')
     : [];
-
-function hostOf(url: string): string {
-  try {
-    return new URL(url).hostname;
-  } catch {
-    return url;
-  }
-}
 
 export function cluster(c: Client) {
   /** Consecutive failed pings of the chosen node. */
@@ -63,12 +56,13 @@ export function cluster(c: Client) {
         label: label || (host.split('.')[0] ?? '').toUpperCase(),
         ms: await c.pingOne(host, timeoutMs),
       });
+      const address = c.homeBase || c.baseUrl;
       const [home, nodes] = await Promise.all([
         c.pingOne('', timeoutMs),
         Promise.all(c.clusterNodes.map(pingNode)),
       ]);
       return {
-        home: { host: hostOf(c.homeBase || c.baseUrl), ms: home },
+        home: { host: hostOf(address) || address, ms: home },
         nodes: nodes.sort(byTime),
         choice: c.serverChoice,
       };

@@ -14,10 +14,8 @@ function oldKeys({ msgId, from, fromDevice, toDevice }: SeenFields): string[] {
   return [key, `${key}|${from ?? ''}`];
 }
 
-type SeenApi = Pick<SeenEnvelopes, 'seenKey' | 'isSeen' | 'markSeen' | 'promoteSeen'>;
-
-export const seenEnvelopes = (c: Client): SeenApi => ({
-  seenKey: seenKey,
+export const seenEnvelopes = (c: Client): SeenEnvelopes => ({
+  seenKey,
 
   isSeen(envelope) {
     const key = seenKey(envelope);

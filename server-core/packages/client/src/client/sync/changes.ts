@@ -1,6 +1,7 @@
 /** Which change of each shared setting is the latest: no older one may undo it, and it is repeated until it has arrived. */
 import { BoundedMap } from '@tarvesk/basics';
 import { type Fields, mayPassLater, nonEmpty, numberOr } from '@tarvesk/wire';
+import { setNewest } from '../../util/newest.ts';
 import { DAY_MS, pause } from '../../util/timers.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
@@ -71,14 +72,8 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
     return latest && latest.at <= c.nowMs() + CLOCKS_MS ? latest : NEVER;
   }
 
-  function note(name: string, latest: LatestChange): void {
-    c.latestChanges.delete(name);
-    c.latestChanges.set(name, latest);
-    for (const oldest of c.latestChanges.keys()) {
-      if (c.latestChanges.size <= REMEMBERED) break;
-      c.latestChanges.delete(oldest);
-    }
-  }
+  const note = (name: string, latest: LatestChange): void =>
+    setNewest(c.latestChanges, name, latest, REMEMBERED);
 
   async function repeat(change: Fields, envelope: Envelope, forMs: number): Promise<void> {
     const name = nameOf(change);

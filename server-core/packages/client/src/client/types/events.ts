@@ -2,7 +2,7 @@
 import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { MediaKind } from '../media/kind.ts';
 import type { ReceivedEnvelope } from './envelope.ts';
-import type { AttachmentRecord, GiftAnimation, TimeLock } from './inner.ts';
+import type { AttachmentRecord, Gift, TimeLock } from './inner.ts';
 import type { ArchiveMap } from './self-object.ts';
 
 /** Members that any event may carry. */
@@ -63,16 +63,6 @@ interface CommentFields extends Partial<TextFields> {
   count?: number;
 }
 
-interface GiftView {
-  emoji: unknown;
-  name: unknown;
-  price: unknown;
-  msg: string;
-  anon: boolean;
-  nameEn?: string;
-  anim?: GiftAnimation;
-}
-
 interface KeyChange {
   userId: string;
   deviceId?: string | null;
@@ -92,7 +82,7 @@ interface EventFields {
   'tl-open': { ref: string | null; text: string; preview?: unknown };
   attachment: { attachment: AttachmentRecord; silent?: boolean; reply?: unknown } & Forwarded;
   'media-refused': { mk: MediaKind; filename: string | null };
-  gift: { gift: GiftView };
+  gift: { gift: Gift };
   sys: { sys: string; ttl: string; by: string | null };
   call: {
     call: Fields;

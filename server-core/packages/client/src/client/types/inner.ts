@@ -102,8 +102,7 @@ export interface AttachmentInner extends InnerBase, AttachmentRecord {
 }
 
 /** What the gift is, in the wallet service's words. */
-export interface GiftInner extends InnerBase {
-  t: 'gift';
+export interface Gift {
   emoji: unknown;
   name: unknown;
   price: unknown;
@@ -111,6 +110,10 @@ export interface GiftInner extends InnerBase {
   anon: boolean;
   nameEn?: string;
   anim?: GiftAnimation;
+}
+
+export interface GiftInner extends InnerBase, Gift {
+  t: 'gift';
 }
 
 interface SysInner extends InnerBase {
@@ -136,7 +139,7 @@ interface ReactionInner extends InnerBase {
   paid?: number;
 }
 
-interface PinInner extends InnerBase {
+export interface PinInner extends InnerBase {
   t: 'pin';
   target: string;
   on: boolean;

@@ -1,5 +1,5 @@
 /** What own devices tell each other under the self key, a union by `t`. */
-import type { Inner, LinkPreviewCard } from './inner.ts';
+import type { Inner, LinkPreviewCard, PinInner } from './inner.ts';
 import type { EpochKey } from './keys.ts';
 
 interface EditCopy {
@@ -10,13 +10,7 @@ interface EditCopy {
   sec?: string;
 }
 
-interface PinCopy {
-  target: string;
-  on: boolean;
-  from: string | null;
-  at: number;
-}
-
+type PinCopy = Pick<PinInner, 'target' | 'on' | 'from' | 'at'>;
 type PeerKey = Pick<EpochKey, 'id' | 'key' | 'createdAt'> & Partial<EpochKey>;
 
 /** Archived chats: chat id to the time and whether the chat stays archived. */

@@ -3,9 +3,9 @@ import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Public, ed25519Sign, sha256 } from '@tarvesk/crypto/primitives';
 import { assertOwnKeys } from '../account/key-backup.ts';
 import type { Client } from '../types/client.ts';
-import type { Bank, BankKey } from './types.ts';
+import type { Bank, WalletMembers } from './types.ts';
 
-export function bankKey(c: Client): BankKey & { bank: Pick<Bank, 'key' | 'sign'> } {
+export function bankKey(c: Client) {
   let known: { identity: unknown; pair: ReturnType<Bank['key']> } | null = null;
 
   return {
@@ -25,5 +25,5 @@ export function bankKey(c: Client): BankKey & { bank: Pick<Bank, 'key' | 'sign'>
 
       sign: (text) => bytesToHex(ed25519Sign(c.bank.key().priv, utf8(text))),
     },
-  };
+  } satisfies Partial<WalletMembers> & { bank: Partial<Bank> };
 }

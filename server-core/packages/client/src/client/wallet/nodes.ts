@@ -3,7 +3,7 @@ import { type Fields, isFields, listOf, parseJson } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { bankOperations } from './operations.ts';
 import { noteBalance } from './tovels.ts';
-import type { NodeMembers } from './types.ts';
+import type { WalletMembers } from './types.ts';
 
 /** The service checks the node's signature; this only keeps obvious mistakes from it. */
 function readClaimCode(code: unknown): Fields {
@@ -21,7 +21,7 @@ function readClaimCode(code: unknown): Fields {
   throw new Error('Некорректный код привязки');
 }
 
-export function nodeBinding(c: Client): NodeMembers {
+export function nodeBinding(c: Client) {
   const { order, read } = bankOperations(c);
 
   return {
@@ -40,5 +40,5 @@ export function nodeBinding(c: Client): NodeMembers {
         return { balance: c.bank.lastBalance, nodes: [] };
       }
     },
-  };
+  } satisfies Partial<WalletMembers>;
 }

@@ -1,11 +1,11 @@
 /** What the account earns as an operator of exits and drive nodes, and by referrals. */
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations } from './operations.ts';
-import type { PartnerMembers } from './types.ts';
+import type { WalletMembers } from './types.ts';
 
 const MAX_DETAILS = 500;
 
-export function partner(c: Client): PartnerMembers {
+export function partner(c: Client) {
   const { order, pay, read } = bankOperations(c);
 
   return {
@@ -18,5 +18,5 @@ export function partner(c: Client): PartnerMembers {
     partnerDeposit: (action) =>
       pay('/api/partner/deposit', { action: action === 'return' ? 'return' : 'lock' }),
     partnerDriveSettle: () => order('/api/partner/drive/settle'),
-  };
+  } satisfies Partial<WalletMembers>;
 }

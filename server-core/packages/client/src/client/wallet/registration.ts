@@ -4,9 +4,9 @@ import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
 import { type BankCheckRecord, bankCheckDue, bankCheckMark, recordOf } from './roll-call.ts';
 import { readReply } from './transport.ts';
-import type { Bank, BankRegistration } from './types.ts';
+import type { Bank, WalletMembers } from './types.ts';
 
-export function bankRegistration(c: Client): BankRegistration & { bank: Pick<Bank, 'ensureRegistered'> } {
+export function bankRegistration(c: Client) {
   /** The identity whose key is on record: another one has another key. */
   let registered: unknown = null;
   const isRegistered = (): boolean => registered !== null && registered === c.identity;
@@ -57,5 +57,5 @@ export function bankRegistration(c: Client): BankRegistration & { bank: Pick<Ban
         if (!isRegistered()) await c.bankRegister();
       },
     },
-  };
+  } satisfies Partial<WalletMembers> & { bank: Partial<Bank> };
 }

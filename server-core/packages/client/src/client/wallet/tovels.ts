@@ -3,7 +3,7 @@ import { errorMessage } from '@tarvesk/basics';
 import { type Fields, isFields, listOf, numberOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations, wholeAmount } from './operations.ts';
-import type { Bank, BankHistory, TovelMembers } from './types.ts';
+import type { Bank, BankHistory, WalletMembers } from './types.ts';
 
 const PAGE = 100;
 /** The old route has no pages. */
@@ -15,7 +15,7 @@ export function noteBalance(c: Pick<Client, 'bank'>, reply: Fields): number {
   return c.bank.lastBalance;
 }
 
-export function tovels(c: Client): TovelMembers & { bank: Pick<Bank, 'lastBalance'> } {
+export function tovels(c: Client) {
   const { order, pay, read } = bankOperations(c);
 
   async function unsignedHistory(): Promise<BankHistory> {
@@ -63,5 +63,5 @@ export function tovels(c: Client): TovelMembers & { bank: Pick<Bank, 'lastBalanc
     bank: {
       lastBalance: 0,
     },
-  };
+  } satisfies Partial<WalletMembers> & { bank: Partial<Bank> };
 }

@@ -4,7 +4,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { askBank, type BankAnswer, isUnreached } from './bases.ts';
-import type { Bank, BankTransport } from './types.ts';
+import type { Bank, WalletMembers } from './types.ts';
 
 /** Smaller numbers are no present time in seconds. */
 const TIMES_FROM = 1_000_000_000;
@@ -26,9 +26,7 @@ export async function readReply(response: Response): Promise<Fields | null> {
   }
 }
 
-export function bankTransport(c: Client): BankTransport & {
-  bank: Pick<Bank, 'tryMs' | 'lastTryMs' | 'fetch' | 'now' | 'noteClock' | 'signed'>;
-} {
+export function bankTransport(c: Client) {
   /** What the service's clock is ahead, ms. */
   let skew: number | null = null;
 
@@ -88,5 +86,5 @@ export function bankTransport(c: Client): BankTransport & {
 
       signed: (path, fields, { isPayment = false } = {}) => signed(path, fields, isPayment),
     },
-  };
+  } satisfies Partial<WalletMembers> & { bank: Partial<Bank> };
 }

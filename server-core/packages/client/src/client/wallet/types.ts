@@ -11,26 +11,6 @@ export interface SignedOptions {
   readonly isPayment?: boolean;
 }
 
-export interface BankTransport {
-  /** In the order in which they are tried; the host sets them after each start. */
-  bankBases: string[];
-  setBankBases(list: readonly unknown[]): void;
-}
-
-export interface BankKey {
-  tovelPubHex(): string;
-}
-
-export interface BankRegistration {
-  /** Never raises. False: the account is not on record. */
-  bankRegister(): Promise<boolean>;
-  /** Registers every account once and confirms it now and then. The host stores `rec`. */
-  bankCheckIn(
-    rec: unknown,
-    now?: number,
-  ): Promise<{ rec: BankCheckRecord | null; ran: boolean; ok: boolean }>;
-}
-
 export interface BankHistory {
   readonly balance: number;
   readonly ops: unknown[];
@@ -38,7 +18,22 @@ export interface BankHistory {
   readonly error?: string;
 }
 
-export interface TovelMembers {
+/** What hosts call. */
+export interface WalletMembers {
+  /** In the order in which they are tried; the host sets them after each start. */
+  bankBases: string[];
+  setBankBases(list: readonly unknown[]): void;
+
+  tovelPubHex(): string;
+
+  /** Never raises. False: the account is not on record. */
+  bankRegister(): Promise<boolean>;
+  /** Registers every account once and confirms it now and then. The host stores `rec`. */
+  bankCheckIn(
+    rec: unknown,
+    now?: number,
+  ): Promise<{ rec: BankCheckRecord | null; ran: boolean; ok: boolean }>;
+
   /** A failed question gives the last known balance. */
   bankBalance(): Promise<number>;
   wallet(): Promise<{ balance: number; tx: never[] }>;
@@ -49,9 +44,7 @@ export interface TovelMembers {
   buyTovels(amount: number, method?: string, extra?: unknown): Promise<Fields>;
   tovelsPayUrl(ref: unknown): Promise<Fields>;
   cryptoStatus(ref: unknown): Promise<Fields>;
-}
 
-export interface XmrMembers {
   xmrWalletCreate(label?: unknown): Promise<Fields>;
   xmrWalletList(): Promise<Fields>;
   xmrWalletRename(walletId: unknown, label: unknown): Promise<Fields>;
@@ -66,31 +59,17 @@ export interface XmrMembers {
   }): Promise<Fields>;
   xmrSendExternal(payment: { fromWalletId: unknown; address: unknown; amount: number }): Promise<Fields>;
   xmrResolve(username: unknown): Promise<Fields>;
-}
 
-/** What operators of exits and drive nodes earn. */
-export interface PartnerMembers {
+  // What operators of exits and drive nodes earn
   partnerInfo(): Promise<Fields>;
   partnerWithdraw(tovels: number, details?: unknown): Promise<Fields>;
   partnerDeposit(action?: 'lock' | 'return'): Promise<Fields>;
   partnerDriveSettle(): Promise<Fields>;
-}
 
-export interface NodeMembers {
   /** Credits the account with what the dead-drop node earns that has made the code. */
   bindNode(code: unknown): Promise<{ ok: true; relayId: unknown }>;
   bankMyNodes(): Promise<{ balance: number; nodes: unknown[] }>;
 }
-
-/** What hosts call. */
-export interface WalletMembers
-  extends BankTransport,
-    BankKey,
-    BankRegistration,
-    TovelMembers,
-    XmrMembers,
-    PartnerMembers,
-    NodeMembers {}
 
 /** What only areas use: hosts don't see it. */
 export interface Bank {

@@ -1,9 +1,9 @@
 /** Monero wallets that the wallet service keeps for the account. */
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations, wholeAmount } from './operations.ts';
-import type { XmrMembers } from './types.ts';
+import type { WalletMembers } from './types.ts';
 
-export function xmrWallets(c: Client): XmrMembers {
+export function xmrWallets(c: Client) {
   const { order, pay } = bankOperations(c);
   const ofWallet = (what: string) => (walletId: unknown) =>
     order(`/api/xmr/wallet/${what}`, { walletId: asSent(walletId) });
@@ -31,5 +31,5 @@ export function xmrWallets(c: Client): XmrMembers {
       }),
 
     xmrResolve: (username) => order('/api/xmr/resolve', { username: asSent(username) }),
-  };
+  } satisfies Partial<WalletMembers>;
 }
