@@ -30,7 +30,7 @@ export interface DeferredSignal {
   want: Set<string>;
 }
 
-interface Tracked {
+export interface Tracked {
   seq?: number;
   qkind?: QueueKind | null;
   qid?: number;
