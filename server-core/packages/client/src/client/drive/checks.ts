@@ -6,9 +6,12 @@ import { ownerHash, summarizeDriveHealth } from '../../drive-health/index.ts';
 import type { Client } from '../types/client.ts';
 import { chunkIds, chunkIdsOfDrive, isChunkId } from './chunk-ids.ts';
 import { DRIVE } from './paths.ts';
-import type { CheckMembers, ReachDrive } from './types.ts';
+import type { DriveMembers, ReachDrive } from './types.ts';
 
-export const driveChecks = (c: Client, reach: ReachDrive): CheckMembers => ({
+export const driveChecks = (
+  c: Client,
+  reach: ReachDrive,
+): Pick<DriveMembers, 'driveHave' | 'driveVerifyManifests' | 'driveHealth'> => ({
   async driveHave(ids, bases) {
     const missing: string[] = [];
     let checked = 0;
@@ -25,7 +28,7 @@ export const driveChecks = (c: Client, reach: ReachDrive): CheckMembers => ({
   },
 
   async driveVerifyManifests(items, { max = 40 } = {}) {
-    const result: Awaited<ReturnType<CheckMembers['driveVerifyManifests']>> = {
+    const result: Awaited<ReturnType<DriveMembers['driveVerifyManifests']>> = {
       ...{ ok: [], broken: [], checked: 0 },
       unavailable: false,
     };

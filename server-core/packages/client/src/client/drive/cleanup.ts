@@ -2,12 +2,12 @@
 import { numberOr, textOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
-import type { CleanupMembers } from './types.ts';
+import type { DriveMembers } from './types.ts';
 
 export const driveCleanup = (
   c: Client,
   sendPinList: (keep: readonly string[]) => Promise<unknown>,
-): Pick<CleanupMembers, 'driveCleanup'> => ({
+): Pick<DriveMembers, 'driveCleanup'> => ({
   async driveCleanup(local, { dryRun = false } = {}) {
     const before = await c.driveQuota();
     await attempt(() => c.flushDriveForget());

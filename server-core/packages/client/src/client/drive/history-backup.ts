@@ -2,12 +2,9 @@
 import type { Client } from '../types/client.ts';
 import type { FreshChunks } from './fresh-chunks.ts';
 import { askPointer, savePointer } from './pointers.ts';
-import type { HistoryMembers } from './types.ts';
+import type { DriveMembers } from './types.ts';
 
-export function historyBackup(
-  c: Pick<Client, 'driveBackup' | 'driveRestore' | '_get' | '_post'>,
-  fresh: FreshChunks,
-): HistoryMembers {
+export function historyBackup(c: Client, fresh: FreshChunks) {
   let replaced: readonly string[] = [];
   return {
     async driveBackupHistory(history) {
@@ -23,5 +20,5 @@ export function historyBackup(
       const pointer = await askPointer(c);
       return pointer && c.driveRestore(pointer);
     },
-  };
+  } satisfies Partial<DriveMembers>;
 }

@@ -3,9 +3,9 @@ import { errorMessage } from '@tarvesk/basics';
 import type { Client } from '../types/client.ts';
 import { chunkIdsOfDrive } from './chunk-ids.ts';
 import { askPointer } from './pointers.ts';
-import type { CleanupMembers } from './types.ts';
+import type { DriveMembers } from './types.ts';
 
-export const keepSet = (c: Pick<Client, 'favChunks' | '_get'>): Pick<CleanupMembers, 'driveKeepSet'> => ({
+export const keepSet = (c: Pick<Client, 'favChunks' | '_get'>): Pick<DriveMembers, 'driveKeepSet'> => ({
   async driveKeepSet({ msgs, pointer }) {
     try {
       const history = await askPointer(c);

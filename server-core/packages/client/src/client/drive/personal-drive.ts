@@ -6,13 +6,13 @@ import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
 import { isChunkId } from './chunk-ids.ts';
 import { DRIVE } from './paths.ts';
-import type { CleanupMembers, ReachDrive } from './types.ts';
+import type { DriveMembers, ReachDrive } from './types.ts';
 
 const PROBE_BYTES = 192;
 const UNSEEN =
   'диск с таким ID сейчас не виден во флоте — проверьте, что приложение Tarvesk-Drive запущено и делится местом (ID берётся из строки «ID этого диска»)';
 
-type Members = Pick<CleanupMembers, 'publishDrivePinList' | 'drivePinCheck'>;
+type Members = Pick<DriveMembers, 'publishDrivePinList' | 'drivePinCheck'>;
 
 export function personalDrive(
   c: Client,

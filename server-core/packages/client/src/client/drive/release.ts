@@ -5,7 +5,7 @@ import type { Client } from '../types/client.ts';
 import { chunkIds } from './chunk-ids.ts';
 import type { FreshChunks } from './fresh-chunks.ts';
 import { DRIVE } from './paths.ts';
-import type { ReleaseMembers } from './types.ts';
+import type { DriveMembers } from './types.ts';
 
 const MAX_QUEUED = 20_000;
 /** Homeservers cut longer lists, and what is cut off would be erased. */
@@ -17,7 +17,7 @@ function unheard(reply: Fields): string | undefined {
   return numberOr(reply.nodes, 0) > 0 ? undefined : 'нет ответа узлов';
 }
 
-export function chunkRelease(c: Client, fresh: FreshChunks): ReleaseMembers {
+export function chunkRelease(c: Client, fresh: FreshChunks) {
   const post = (route: string, body: object): Promise<Fields> =>
     c._post(DRIVE + route, body).catch((error: unknown) => ({ error: errorMessage(error) }));
 
@@ -65,5 +65,5 @@ export function chunkRelease(c: Client, fresh: FreshChunks): ReleaseMembers {
       }),
 
     driveQuota: () => c._get(`${DRIVE}quota`).catch(() => null),
-  };
+  } satisfies Partial<DriveMembers>;
 }

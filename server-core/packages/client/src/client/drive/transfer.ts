@@ -14,12 +14,12 @@ import { assertOwnKeys } from '../account/key-backup.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { FreshChunks } from './fresh-chunks.ts';
-import type { Drive, ReachDrive, TransferMembers } from './types.ts';
+import type { DriveMembers, ReachDrive } from './types.ts';
 
 /** A moment without a network must not end an upload of an hour. */
 const RETRIES_MS = [500, 1000, 2000];
 
-export function driveTransfer(c: Client, fresh: FreshChunks): { members: TransferMembers; drive: Drive } {
+export function driveTransfer(c: Client, fresh: FreshChunks) {
   const silent = new SilentBases();
 
   const reach: ReachDrive = async (bases = [], options = {}) => {
@@ -49,7 +49,7 @@ export function driveTransfer(c: Client, fresh: FreshChunks): { members: Transfe
     return deriveBackupKey(c.identity.identityKey.priv);
   }
 
-  const members: TransferMembers = {
+  const members = {
     myDriveNodeId: '',
 
     setMyDriveNodeId(id) {
@@ -93,6 +93,6 @@ export function driveTransfer(c: Client, fresh: FreshChunks): { members: Transfe
       const { getChunk } = await reach(bases);
       return restoreBytes(manifest, key(), getChunk);
     },
-  };
+  } satisfies Partial<DriveMembers>;
   return { members, drive: { reach, key } };
 }

@@ -24,31 +24,6 @@ export interface Failed {
   readonly error: string;
 }
 
-export interface TransferMembers {
-  /** The user's personal drive, or the node it is connected to; empty for none. The host sets it after each start. */
-  myDriveNodeId: string;
-  setMyDriveNodeId(id: unknown): string;
-  /** Where chunks can be put and read; empty also when the homeserver does not say. */
-  driveNodes(): Promise<string[]>;
-  driveBackup(value: unknown, bases?: Bases): Promise<DrivePointer>;
-  driveRestore(pointer: DrivePointer, bases?: Bases): Promise<unknown>;
-  /** The result belongs into the `drive` field of the Favourites entry whose file it is. */
-  driveOffloadFile(bytes: Uint8Array, bases?: Bases): Promise<DriveFileManifest>;
-  /** For files too large for memory: windows of up to 8 MiB. */
-  driveOffloadChunks(
-    windows: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
-    bases?: Bases,
-  ): Promise<DriveFileManifest>;
-  driveFetchFile(manifest: DriveFileManifest, bases?: Bases): Promise<Uint8Array>;
-}
-
-export interface HistoryMembers {
-  /** Replaces the backup that was there. */
-  driveBackupHistory(history: unknown): Promise<DrivePointer>;
-  /** Null only when the account has no such backup; a failure raises. */
-  driveRestoreHistory(): Promise<unknown>;
-}
-
 export interface SyncedFavourites
   extends Pick<FavBackupV2, 'msgs' | 'favFolders' | 'deleted' | 'deletedFolders'> {
   readonly skipped?: undefined;
@@ -64,7 +39,33 @@ export interface Skipped {
   readonly skipped: true;
 }
 
-export interface FavouritesMembers {
+export interface ManifestItem {
+  readonly id: string;
+  readonly drive: unknown;
+}
+
+export interface DriveMembers {
+  /** The user's personal drive, or the node it is connected to; empty for none. The host sets it after each start. */
+  myDriveNodeId: string;
+  setMyDriveNodeId(id: unknown): string;
+  /** Where chunks can be put and read; empty also when the homeserver does not say. */
+  driveNodes(): Promise<string[]>;
+  driveBackup(value: unknown, bases?: Bases): Promise<DrivePointer>;
+  driveRestore(pointer: DrivePointer, bases?: Bases): Promise<unknown>;
+  /** The result belongs into the `drive` field of the Favourites entry whose file it is. */
+  driveOffloadFile(bytes: Uint8Array, bases?: Bases): Promise<DriveFileManifest>;
+  /** For files too large for memory: windows of up to 8 MiB. */
+  driveOffloadChunks(
+    windows: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
+    bases?: Bases,
+  ): Promise<DriveFileManifest>;
+  driveFetchFile(manifest: DriveFileManifest, bases?: Bases): Promise<Uint8Array>;
+
+  /** Replaces the backup that was there. */
+  driveBackupHistory(history: unknown): Promise<DrivePointer>;
+  /** Null only when the account has no such backup; a failure raises. */
+  driveRestoreHistory(): Promise<unknown>;
+
   /** More homeservers that may know where the Favourites are. */
   mirrors?: readonly string[];
   driveBackupFav(document: FavBackupV2): Promise<DrivePointer>;
@@ -72,9 +73,7 @@ export interface FavouritesMembers {
   driveRestoreFav(): Promise<(FavBackupV2 & { _chunkIds: string[] }) | null>;
   /** Joins this device's Favourites with those of the others. Raises, and changes nothing, when theirs can't be read. */
   favSync(local: FavDocument, options?: { force?: boolean }): Promise<SyncedFavourites | Skipped>;
-}
 
-export interface ReleaseMembers {
   /** Releases chunks for ever. Failures resolve with `error`. */
   driveForget(ids: string | readonly string[]): Promise<Fields>;
   /** The same, repeated by `flushDriveForget` until a node has heard it. */
@@ -86,14 +85,7 @@ export interface ReleaseMembers {
   driveReconcileFav(keep: readonly string[]): Promise<Fields>;
   /** What the account uses and may use; null: no answer. */
   driveQuota(): Promise<Fields | null>;
-}
 
-export interface ManifestItem {
-  readonly id: string;
-  readonly drive: unknown;
-}
-
-export interface CheckMembers {
   driveHave(
     ids: readonly string[],
     bases?: Bases,
@@ -109,9 +101,7 @@ export interface CheckMembers {
     unavailable: boolean;
   }>;
   driveHealth(): Promise<DriveHealthSummary | Failed>;
-}
 
-export interface CleanupMembers {
   /** Every chunk that must live. */
   driveKeepSet(
     synced: SyncedFavourites,
@@ -127,11 +117,3 @@ export interface CleanupMembers {
   /** Whether the personal drive is there and takes chunks. */
   drivePinCheck(): Promise<Fields>;
 }
-
-export interface DriveMembers
-  extends TransferMembers,
-    HistoryMembers,
-    FavouritesMembers,
-    ReleaseMembers,
-    CheckMembers,
-    CleanupMembers {}

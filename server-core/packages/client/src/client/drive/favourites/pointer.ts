@@ -8,7 +8,7 @@ import { timeoutSignal } from '../../../util/timeout-signal.ts';
 import { readJson } from '../../net/body.ts';
 import type { Client } from '../../types/client.ts';
 import { askPointer, readPointer } from '../pointers.ts';
-import type { FavouritesMembers } from '../types.ts';
+import type { DriveMembers } from '../types.ts';
 import { mirrorsInUse } from './mirrors.ts';
 
 const MIRROR_MS = 8000;
@@ -28,7 +28,7 @@ interface MirrorAnswer {
   readonly at: number;
 }
 
-export function favouritesPointer(c: Client): Pick<FavouritesMembers, 'driveFavPointer'> & {
+export function favouritesPointer(c: Client): Pick<DriveMembers, 'driveFavPointer'> & {
   /** Passes over the own homeserver's answer when it is one of the `unreadable` ids and a mirror knows a newer one. */
   find(unreadable?: ReadonlySet<string>): Promise<FoundPointer>;
   ownToken(): string | null;

@@ -6,7 +6,7 @@ import { untilUnchanged } from '../../net/until-unchanged.ts';
 import type { Client } from '../../types/client.ts';
 import { chunkIdsOfDrive } from '../chunk-ids.ts';
 import { savePointer } from '../pointers.ts';
-import type { FavouritesMembers, ReachDrive, SyncedFavourites } from '../types.ts';
+import type { DriveMembers, ReachDrive, SyncedFavourites } from '../types.ts';
 import { type FavBackupV2, type FavDocument, favNorm } from './document.ts';
 import { favMerge } from './merge.ts';
 import { type FoundPointer, favouritesPointer } from './pointer.ts';
@@ -20,7 +20,7 @@ interface Found {
   readonly id: string;
 }
 
-export function favourites(c: Client, reach: ReachDrive): FavouritesMembers {
+export function favourites(c: Client, reach: ReachDrive) {
   const { find, ownToken, ...members } = favouritesPointer(c);
   let isRunning = false;
 
@@ -115,5 +115,5 @@ export function favourites(c: Client, reach: ReachDrive): FavouritesMembers {
         isRunning = false;
       }
     },
-  };
+  } satisfies Partial<DriveMembers>;
 }
