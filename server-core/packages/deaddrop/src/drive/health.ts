@@ -15,27 +15,6 @@ const MINUTE = 60_000;
 
 type ChunkState = 'clean' | 'waiting' | 'degraded' | 'recovering' | 'lost';
 
-export interface ChunkCounts extends Record<ChunkState, number> {
-  total: number;
-}
-
-export interface DriveHealthDocument {
-  ok: true;
-  v: 1;
-  at: number;
-  nodeId: string;
-  version: string;
-  rf: number;
-  graceMin: number;
-  offlineMin: number;
-  node: { addr: string; uptimeSec: number; storage: { capBytes: number; usedBytes: number } };
-  chunks: ChunkCounts;
-  recovery: object;
-  drives: object[];
-  fleetDrives: number;
-  geo: { zones: number; singleZone: number };
-}
-
 interface Look {
   live: ReadonlyMap<string, string>;
   rf: number;
@@ -45,7 +24,7 @@ interface Look {
 export type Health = ReturnType<typeof createHealth>;
 
 export function createHealth(hub: HubState, healer: Healer) {
-  let last: DriveHealthDocument | undefined;
+  let last: Awaited<ReturnType<typeof make>> | undefined;
   const count = joined(() => make());
 
   /** The settings that it shows have changed. */
@@ -53,14 +32,14 @@ export function createHealth(hub: HubState, healer: Healer) {
     last = undefined;
   }
 
-  async function document(): Promise<DriveHealthDocument> {
+  async function document() {
     const known = last;
     if (known && Date.now() - known.at < hub.timing.HEALTH_CACHE_MS) return known;
     const counting = count();
     return (known && (await within(PATIENCE_MS, counting))) ?? known ?? counting;
   }
 
-  async function make(): Promise<DriveHealthDocument> {
+  async function make() {
     const { catalog, economy, fleet, settings } = hub;
     const now = Date.now();
     const live = new Map(fleet.entries(now).map((drive) => [drive.id, driveZone(drive)]));
@@ -73,7 +52,7 @@ export function createHealth(hub: HubState, healer: Healer) {
       if (zones > 1 && isInOneZone(record, look)) singleZone++;
       if (++chunks.total % LOOKS_A_TURN === 0) await nextTurn();
     }
-    last = {
+    const made = {
       ok: true,
       v: 1,
       at: Date.now(),
@@ -93,7 +72,8 @@ export function createHealth(hub: HubState, healer: Healer) {
       fleetDrives: live.size,
       geo: { zones, singleZone },
     };
-    return last;
+    last = made;
+    return made;
   }
 
   function stateOf(chunkId: string, { targets, gone }: CatalogRecord, { live, rf, now }: Look): ChunkState {

@@ -3,12 +3,12 @@ import type { GuardedUpgrade } from '@tarvesk/service/socket-door';
 import { type ChunkAccess, createChunkAccess } from './chunks/chunk-access.ts';
 import { createCopyKeeper } from './chunks/copy-keeper.ts';
 import { createDeletions } from './chunks/deletions.ts';
-import { type CoordinateResult, coordinate, type PutOptions } from './chunks/placement.ts';
+import { coordinate, type PutOptions } from './chunks/placement.ts';
 import { createReplicas, type Replicas } from './chunks/replicas.ts';
 import type { GossipDrive } from './fleet/fleet.ts';
 import { createCopyChecks } from './healing/copy-checks.ts';
 import { createHealer } from './healing/healer.ts';
-import { createHealth, type DriveHealthDocument } from './health.ts';
+import { createHealth } from './health.ts';
 import { createInheritance } from './inheritance/inheritance.ts';
 import { createNotary } from './inheritance/notary.ts';
 import { createOwnerProof, type OwnerProof } from './owners/owner-proof.ts';
@@ -75,7 +75,7 @@ export class DriveHub {
   }
 
   /** Takes a chunk for an owner, and answers for its copies from then on. */
-  coordinate = (chunk: Chunk, options: PutOptions = {}): Promise<CoordinateResult> =>
+  coordinate = (chunk: Chunk, options: PutOptions = {}) =>
     this.#counted(coordinate(this.#hub, chunk, options));
 
   /** The chunk from this node and its own drives. Throws when one that may have it did not answer. */
@@ -99,7 +99,7 @@ export class DriveHub {
   ) => this.#hub.owners.reconcile(owner, keep, options);
   gcUnclaimed = (graceSec?: number) => this.#hub.owners.clearUnclaimed(graceSec);
 
-  health = (): Promise<DriveHealthDocument> => this.#hub.health.document();
+  health = () => this.#hub.health.document();
 
   stats(): object {
     const { workers, holders, backstop, fleet, catalog, attribution } = this.#hub;

@@ -2,8 +2,8 @@
 
 import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
-import { type Answer, type Part, Reply, type Route, type ServiceRequest, WRITTEN } from '@tarvesk/service';
-import { senderOf } from '../http/request.ts';
+import { type Answer, type Part, Reply, type ServiceRequest } from '@tarvesk/service';
+import { type Access, senderOf } from '../http/request.ts';
 import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES } from './constants.ts';
 import type { DriveHub } from './hub.ts';
 import { underKey } from './owners/owner-proof.ts';
@@ -17,8 +17,6 @@ const MIB = 1024 * KIB;
 const MAX_PARTS = 300_000;
 
 type Fields = Readonly<Record<string, unknown>>;
-/** `operator`: whom the node also shows its status page. */
-export type DriveAccess = 'open' | 'operator';
 
 /** Users' names are shorter. */
 const MAX_OWNER = 320;
@@ -53,21 +51,7 @@ async function fieldsIn(request: ServiceRequest, limit: number): Promise<Fields 
   }
 }
 
-/** A body beyond its limit ends the connection: there is no honest sender to tell. */
-const cutWhenTooLong =
-  (handle: (request: ServiceRequest) => Promise<Answer>) =>
-  async (request: ServiceRequest): Promise<Answer> => {
-    try {
-      return await handle(request);
-    } catch (error) {
-      if (!(error instanceof AppError)) throw error;
-      if (error.status !== 413) return refusal(error.status ?? 400, error.message);
-      request.res.destroy();
-      return WRITTEN;
-    }
-  };
-
-export function drivePart(hub: DriveHub): Part<ServiceRequest, DriveAccess> {
+export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
   async function put(request: ServiceRequest): Promise<Answer> {
     const bytes = await request.rawBody(MAX_CHUNK_BYTES);
     if (bytes.length === 0) return refusal(400, 'empty');
@@ -189,14 +173,12 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, DriveAccess> {
   ];
 
   return {
-    routes: routes.map(
-      ([method, path, handle]): Route<ServiceRequest, DriveAccess> => ({
-        method,
-        path,
-        access: path === '/drive/gc' ? 'operator' : 'open',
-        handle: cutWhenTooLong(async (request) => handle(request)),
-      }),
-    ),
+    routes: routes.map(([method, path, handle]) => ({
+      method,
+      path,
+      access: path === '/drive/gc' ? 'operator' : 'open',
+      handle,
+    })),
     upgrades: { [DRIVE_WS_PATH]: hub.upgrade },
     stop: () => hub.stop(),
     close: () => hub.close(),

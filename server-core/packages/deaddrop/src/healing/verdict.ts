@@ -2,21 +2,12 @@
 import type { LiveNode } from '../records/registry.ts';
 import type { Answers } from './holders.ts';
 
-export interface Verdict {
-  /** All of them hold the packet. */
-  isSettled: boolean;
-  /** They do, and this node is none of them. */
-  isSurplus: boolean;
-  /** Who gets a copy from this node. */
-  lacking: readonly LiveNode[];
-}
-
 export function verdictOn(
   msgId: string,
   target: readonly LiveNode[],
   nodeId: string,
   answers: ReadonlyMap<string, Answers>,
-): Verdict {
+) {
   const holds = ({ relayId }: LiveNode): boolean =>
     relayId === nodeId || answers.get(relayId)?.present.has(msgId) === true;
   const holders = target.filter(holds);
@@ -28,8 +19,11 @@ export function verdictOn(
   // Silence is no answer, and whoever has seen the packet confirmed needs none.
   const lacks = (node: LiveNode) => !holds(node) && answers.get(node.relayId)?.acks.has(msgId) === false;
   return {
+    /** All of them hold the packet. */
     isSettled,
+    /** They do, and this node is none of them. */
     isSurplus: isSettled && !isListed,
+    /** Who gets a copy from this node. */
     lacking: isCopier ? target.filter(lacks) : [],
   };
 }

@@ -53,7 +53,7 @@ export function answered(route: NodeRoute, log: (line: string) => void): NodeRou
         request.req.destroy();
         return WRITTEN;
       }
-      if (error instanceof AppError) return resultReply(refused(error.message));
+      if (error instanceof AppError) return new Reply(error.status ?? 400, refused(error.message));
       // The texts of other failures name files of this machine.
       log(`⚠ ${route.method} ${route.path}: ${errorMessage(error)}`);
       return resultReply(refused('failed'));

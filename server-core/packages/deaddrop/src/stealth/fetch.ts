@@ -9,14 +9,6 @@ export interface StealthRequest {
   body?: Uint8Array | string;
 }
 
-export interface StealthAnswer {
-  ok: boolean;
-  status: number;
-  json(): Promise<unknown>;
-  text(): Promise<string>;
-  arrayBuffer(): Promise<ArrayBuffer>;
-}
-
 const TIMEOUT_MS = 8000;
 const LINE_END = '\r\n';
 
@@ -24,9 +16,9 @@ const LINE_END = '\r\n';
 export function stealthFetch(
   base: string,
   { psk, servername = 'cdn' }: { psk: string; servername?: string },
-): (address: string, request?: StealthRequest) => Promise<StealthAnswer> {
+) {
   const { hostname, port } = new URL(base);
-  return async (address, request = {}) => {
+  return async (address: string, request: StealthRequest = {}) => {
     const path = URL.canParse(address) ? new URL(address).pathname + new URL(address).search : address;
     const { promise, resolve, reject } = Promise.withResolvers<Uint8Array>();
     const link = await connectStealth({
@@ -65,7 +57,7 @@ function requestBytes(path: string, { method = 'GET', headers = {}, body = '' }:
   return concatBytes(utf8(lines.join(LINE_END) + LINE_END + LINE_END), bytes);
 }
 
-function readAnswer(bytes: Uint8Array): StealthAnswer {
+function readAnswer(bytes: Uint8Array) {
   const whole = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
   const end = whole.indexOf(LINE_END + LINE_END);
   const status =
@@ -75,7 +67,7 @@ function readAnswer(bytes: Uint8Array): StealthAnswer {
   return {
     ok: status >= 200 && status < 300,
     status,
-    json: async () => JSON.parse(text() || '{}'),
+    json: async (): Promise<unknown> => JSON.parse(text() || '{}'),
     text: async () => text(),
     arrayBuffer: async () => body.buffer,
   };

@@ -10,22 +10,14 @@ export interface NodeWindowFiles {
   readonly icon: string;
 }
 
-export interface NodeWindowStatus extends ReturnType<NodeHandle['store']['stats']> {
-  readonly nodeId: string;
-  readonly address: string;
-  /** Why nobody else finds the node. */
-  readonly fault: string | null;
-  readonly dataDir: string;
-  readonly uptimeMs: number;
-}
-
 /** Null for a node that nobody can reach. */
-function statusOf(node: NodeHandle | null): NodeWindowStatus | null {
+function statusOf(node: NodeHandle | null) {
   if (!node?.server.listening) return null;
   const { identity, port, host, dataDir, startedAt, store } = node;
   return {
     nodeId: identity.nodeId,
     address: host ? `${host}:${port}` : `порт ${port}, все адреса`,
+    /** Why nobody else finds the node. */
     fault: node.addressFault,
     dataDir,
     uptimeMs: Date.now() - startedAt,

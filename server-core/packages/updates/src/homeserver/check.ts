@@ -12,22 +12,15 @@ import { reasonToWait } from '../history.ts';
 
 const FEED_MS = 15_000;
 
-export interface UpdateCandidate {
-  readonly version: string;
-  readonly file: ReleasePackage;
-  readonly notes: string;
-  readonly feed: string;
-  /** All mirrors that have it, the chosen one first. */
-  readonly offers: readonly Offer[];
-}
-
 /** The one package that a homeserver ever uses. */
 export function packageOf({ files }: ReleaseManifest): ReleasePackage | undefined {
   const entry = files?.server2;
   return entry?.url && entry.sha256 ? entry : undefined;
 }
 
-function candidateOf(offers: readonly Offer[]): UpdateCandidate | undefined {
+export type UpdateCandidate = NonNullable<ReturnType<typeof candidateOf>>;
+
+function candidateOf(offers: readonly Offer[]) {
   const [best] = offers;
   const file = best && packageOf(best.manifest);
   if (!file) return undefined;
@@ -37,6 +30,7 @@ function candidateOf(offers: readonly Offer[]): UpdateCandidate | undefined {
     file: { ...file, url: mirrorUrl(feed, String(file.url)) },
     notes: manifest.notes ?? '',
     feed,
+    /** All mirrors that have it, the chosen one first. */
     offers,
   };
 }

@@ -13,13 +13,7 @@ import { mergeConfigDefaults } from './config-defaults.ts';
 const DOWNLOAD_MS = 10 * 60_000;
 const ENTRY = 'packages/server/src/server.js';
 
-export interface StagedRelease {
-  readonly root: string;
-  /** Under which the mirrors offer it. */
-  readonly version: string;
-  /** By which it will know itself. */
-  readonly ownVersion: string;
-}
+export type StagedRelease = Awaited<ReturnType<typeof stage>>;
 
 export interface Workshop {
   readonly app: string;
@@ -45,7 +39,7 @@ async function proveWritable(app: string, folder: string): Promise<void> {
 export async function stage(
   { version, file, offers }: UpdateCandidate,
   { app, folder, fetch, log }: Workshop,
-): Promise<StagedRelease> {
+) {
   await proveWritable(app, folder);
   log(`найдена версия ${version} — скачиваем ${file.url}`);
   const archive = join(folder, `tarvesk-server-${version.replace(/[^\w.-]/g, '_')}.zip`);
@@ -68,6 +62,7 @@ export async function stage(
     const ownVersion = versionIn(root) || version;
     if (ownVersion !== version) log(`внимание: VERSION в архиве ${ownVersion} ≠ ${version} в манифесте`);
     mergeConfigDefaults(process.env.TARVESK_CONFIG, join(root, 'packages/server/config.defaults.json'), log);
+    // Under the first version the mirrors offer it; by its own it will know itself.
     return { root, version, ownVersion };
   } finally {
     await rm(archive, { force: true });

@@ -1,31 +1,10 @@
 /** Whether the mirrors have a newer release of a node. */
 import { isNewer, mirrorUrl, type ReleaseManifest, type ReleasePackage } from '@tarvesk/network/releases';
-import { chooseRelease, type Offer } from '../choose-release.ts';
+import { chooseRelease } from '../choose-release.ts';
 import type { Fetch } from '../fetch-limited.ts';
 import { feedsFor, keysFor, type NodeProfile } from './profile.ts';
 
 const FEED_MS = 12_000;
-
-export type UpdateCheckResult =
-  | {
-      readonly status: 'update';
-      readonly version: string;
-      readonly notes: string;
-      readonly url: string;
-      readonly size: number;
-      readonly sha256: string | null;
-      readonly feed: string;
-      /** All mirrors that have it. */
-      readonly offers: readonly Offer[];
-    }
-  | {
-      readonly status: 'latest';
-      readonly currentVersion: string;
-      readonly manifestVersion: string;
-      readonly feed: string;
-    }
-  | { readonly status: 'nofile'; readonly manifestVersion: string; readonly feed: string }
-  | { readonly status: 'unreachable'; readonly reason: string };
 
 export function packageOf({ files }: ReleaseManifest): ReleasePackage | undefined {
   const entry = files?.console ?? files?.linux;
@@ -36,7 +15,7 @@ export async function checkUpdate(
   profile: NodeProfile,
   currentVersion: string,
   fetch: Fetch = globalThis.fetch,
-): Promise<UpdateCheckResult> {
+) {
   const { offers, reasons } = await chooseRelease({
     feeds: feedsFor(profile),
     keys: keysFor(profile),
@@ -47,21 +26,22 @@ export async function checkUpdate(
     texts: { notJson: 'не JSON' },
   });
   const [best] = offers;
-  if (!best) return { status: 'unreachable', reason: reasons.join('; ') };
+  if (!best) return { status: 'unreachable', reason: reasons.join('; ') } as const;
   const { feed, manifest } = best;
   const version = String(manifest.version);
   const file = packageOf(manifest);
-  if (!file?.url) return { status: 'nofile', manifestVersion: version, feed };
+  if (!file?.url) return { status: 'nofile', manifestVersion: version, feed } as const;
   if (!isNewer(version, currentVersion))
-    return { status: 'latest', currentVersion, manifestVersion: version, feed };
+    return { status: 'latest', currentVersion, manifestVersion: version, feed } as const;
   return {
-    status: 'update',
+    status: 'update' as const,
     version,
     notes: manifest.notes ?? '',
     url: mirrorUrl(feed, file.url),
     size: Number(file.size) || 0,
     sha256: file.sha256 ?? null,
     feed,
+    /** All mirrors that have it. */
     offers,
   };
 }

@@ -61,19 +61,6 @@ export async function sendCopy(
   return id;
 }
 
-export interface CoordinateResult {
-  ok: boolean;
-  /** Durable copies, the backstop's among them. */
-  stored: number;
-  rf: number;
-  local: boolean;
-  /** Drives that confirmed. */
-  placed: number;
-  workers: string[];
-  /** One copy is on a drive of the node that the owner asked for. */
-  pinned: boolean;
-}
-
 export interface PutOptions {
   /** For whom the chunk is kept, as the records name him. */
   owner?: string | undefined;
@@ -86,11 +73,7 @@ export interface PutOptions {
 type Needs = HubState & { notary: Notary; deletions: Pick<Deletions, 'endOf'> };
 
 /** Takes a client's chunk: this node answers for its copies from now on. */
-export async function coordinate(
-  hub: Needs,
-  chunk: Chunk,
-  { owner, pin, from }: PutOptions,
-): Promise<CoordinateResult> {
+export async function coordinate(hub: Needs, chunk: Chunk, { owner, pin, from }: PutOptions) {
   const { id, bytes } = chunk;
   const { attribution, backstop, catalog, nodeId, shares, workers } = hub;
   const { rf } = hub.economy;
@@ -121,11 +104,14 @@ export async function coordinate(
   }
   return {
     ok: stored > 0,
+    /** Durable copies, the backstop's among them. */
     stored,
     rf,
     local,
     placed: placed.length,
+    /** Drives that confirmed. */
     workers: placed,
+    /** One copy is on a drive of the node that the owner asked for. */
     pinned: isPinned && (own.length > 0 ? own.some((drive) => placed.includes(drive)) : local),
   };
 }

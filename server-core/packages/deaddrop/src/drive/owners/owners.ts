@@ -8,20 +8,6 @@ const RECORDS_A_TURN = 5000;
 /** 30 days. */
 const UNCLAIMED_GRACE_SEC = 2_592_000;
 
-export interface ReleaseResult {
-  released: number;
-  deleted: number;
-  freed: number;
-}
-
-export interface ReconcileResult {
-  ok: true;
-  kept: number;
-  bootstrapped: number;
-  deleted: number;
-  freed: number;
-}
-
 export interface ReconcileOptions {
   /** When the owner said what it keeps: what it has put since can't be in the list. */
   askedAt: number;
@@ -29,18 +15,11 @@ export interface ReconcileOptions {
   graceSec?: number;
 }
 
-export type ClearResult =
-  | { ok: true; scanned: number; removed: number; freed: number }
-  | { ok: false; reason: 'no-backstop' | 'attribution-damaged' };
-
 export type Owners = ReturnType<typeof createOwners>;
 
 export function createOwners(hub: HubState, deletions: Deletions) {
   /** Of several names each chunk is given back for the first one that holds it. */
-  async function release(
-    owner: string | readonly string[],
-    chunkIds: readonly string[],
-  ): Promise<ReleaseResult> {
+  async function release(owner: string | readonly string[], chunkIds: readonly string[]) {
     const result = { released: 0, deleted: 0, freed: 0 };
     const names = [owner].flat();
     for (const [at, chunkId] of chunkIds.entries()) {
@@ -56,7 +35,7 @@ export function createOwners(hub: HubState, deletions: Deletions) {
     owner: string | readonly string[],
     keep: ReadonlySet<string>,
     { askedAt, graceSec = 0 }: ReconcileOptions,
-  ): Promise<ReconcileResult> {
+  ) {
     const { attribution, backstop, catalog } = hub;
     const isHere = (chunkId: string) => catalog.get(chunkId) !== undefined || backstop?.has(chunkId) === true;
     const result = { deleted: 0, freed: 0 };
@@ -76,16 +55,16 @@ export function createOwners(hub: HubState, deletions: Deletions) {
       for (const name of names) releaseOne(name, chunkId, result, true);
     }
     await commit();
-    return { ok: true, kept: keep.size, bootstrapped, ...result };
+    return { ok: true as const, kept: keep.size, bootstrapped, ...result };
   }
 
   /** Removes old files of the backstop that no owner refers to. */
-  async function clearUnclaimed(graceSec: number = UNCLAIMED_GRACE_SEC): Promise<ClearResult> {
+  async function clearUnclaimed(graceSec: number = UNCLAIMED_GRACE_SEC) {
     const { backstop, attribution, log } = hub;
-    if (!backstop) return { ok: false, reason: 'no-backstop' };
+    if (!backstop) return { ok: false, reason: 'no-backstop' } as const;
     if (attribution.isDamaged) {
       log('[drive] уборка отклонена: файл владельцев чанков не читается и отложен рядом');
-      return { ok: false, reason: 'attribution-damaged' };
+      return { ok: false, reason: 'attribution-damaged' } as const;
     }
     const result = { scanned: 0, removed: 0, freed: 0 };
     const before = Date.now() - Math.max(0, graceSec || 0) * 1000;
@@ -98,14 +77,14 @@ export function createOwners(hub: HubState, deletions: Deletions) {
       result.removed++;
       result.freed += file.size;
     }
-    return { ok: true, ...result };
+    return { ok: true as const, ...result };
   }
 
   /** False when the owner doesn't hold the chunk. */
   function releaseOne(
     owner: string,
     chunkId: string,
-    result: Omit<ReleaseResult, 'released'>,
+    result: { deleted: number; freed: number },
     all: boolean,
   ): boolean {
     const { attribution } = hub;
