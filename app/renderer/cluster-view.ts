@@ -1,5 +1,5 @@
 /** Shows the nodes that serve the domain together. */
-import type { StatusSnapshot } from '../src/runner/messages.ts';
+import type { StatusSnapshot } from '../src/runner/snapshot.ts';
 import { I18N } from './i18n/index.ts';
 import { write } from './page.ts';
 

@@ -1,6 +1,9 @@
 /** The homeserver's state at one moment. It is looked at while the server works, so no part of it may fail the whole. */
 import type { HomeserverHandle } from '@tarvesk/server';
-import type { StatusSnapshot } from './messages.ts';
+
+export type StatusSnapshot = Readonly<ReturnType<typeof snapshot>>;
+
+type ClusterStatus = ReturnType<HomeserverHandle['cluster']['status']> | { readonly enabled: false };
 
 function readOr<T>(otherwise: T, read: () => T | undefined | null): T {
   try {
@@ -10,10 +13,10 @@ function readOr<T>(otherwise: T, read: () => T | undefined | null): T {
   }
 }
 
-export function snapshot(server: HomeserverHandle): StatusSnapshot {
+export function snapshot(server: HomeserverHandle) {
   const { version, domain, port, cfg } = server;
   return {
-    running: true,
+    running: true as const,
     version,
     domain,
     port,
@@ -28,7 +31,8 @@ export function snapshot(server: HomeserverHandle): StatusSnapshot {
     storageBytes: readOr(0, () => server.storage.totalBytes()),
     storageMaxBytes: cfg.storageMaxBytes ?? 0,
     users: readOr(0, () => server.store.countAccounts()),
+    /** Since the process started. */
     uptimeMs: Math.round(process.uptime() * 1000),
-    cluster: readOr<StatusSnapshot['cluster']>({ enabled: false }, () => server.cluster.status()),
+    cluster: readOr<ClusterStatus>({ enabled: false }, () => server.cluster.status()),
   };
 }

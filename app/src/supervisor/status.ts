@@ -1,5 +1,5 @@
 /** What the page is shown: the operator's settings, over what the homeserver last said. */
-import type { StatusSnapshot } from '../runner/messages.ts';
+import type { StatusSnapshot } from '../runner/snapshot.ts';
 import type { PageSettings } from '../settings/settings.ts';
 
 export type StatusBase = PageSettings & { readonly dataDir: string; readonly version: string };

@@ -1,7 +1,8 @@
 /** Runs the homeserver in a process of its own. There is never a second one: both would write to the same data. */
 import type { ChildProcess } from 'node:child_process';
 import { errorMessage } from '@tarvesk/basics';
-import type { RunnerMessage, RunnerRequest, StatusSnapshot } from '../runner/messages.ts';
+import type { RunnerMessage, RunnerRequest } from '../runner/messages.ts';
+import type { StatusSnapshot } from '../runner/snapshot.ts';
 import { eachLine } from './output-lines.ts';
 import type { ServerState } from './status.ts';
 

@@ -10,12 +10,6 @@ export interface CallLeg<Frame> {
   drop(): void;
 }
 
-export interface JoinFrame {
-  readonly callId: string;
-  /** As it came; the relay's owner judges it. */
-  readonly ticket: unknown;
-}
-
 const MAX_JOIN_BYTES = 4096;
 const MAX_CALL_ID = 64;
 /** Late media is worthless: a leg that lags this far behind loses frames instead of filling the memory. */
@@ -28,8 +22,8 @@ const NOTABLE_BYTES = 64 * 1024;
 /** Whoever changes networks comes again, while his old leg still seems to be there. */
 const SILENT_MS = 10_000;
 
-/** The first frame of a leg; null when it is not one. */
-export function readJoinFrame(bytes: Uint8Array): JoinFrame | null {
+/** The first frame of a leg; null when it is not one. The ticket is as it came: the relay's owner judges it. */
+export function readJoinFrame(bytes: Uint8Array) {
   if (bytes.length > MAX_JOIN_BYTES) return null;
   const { callId, ticket } = fieldsOf(parseJson(new TextDecoder().decode(bytes)));
   const id = callId ? asText(callId) : '';

@@ -27,13 +27,6 @@ export interface Asking {
   readonly texts?: { readonly unsigned?: string; readonly notJson?: string };
 }
 
-export interface Choice {
-  /** The newest release as each mirror offers it, in the order in which they are to be used. Empty when none counts. */
-  readonly offers: readonly Offer[];
-  /** What kept the others from counting. */
-  readonly reasons: readonly string[];
-}
-
 /** The mirrors that `listed` names, separated by commas; without it, the network's own. */
 export const namedFeeds = (listed: string | undefined, manifestFile: string): string[] =>
   (listed ? listed.split(',') : feedsOf(manifestFile)).map((feed) => feed.trim()).filter(Boolean);
@@ -52,7 +45,7 @@ async function judge(feed: string, asking: Asking): Promise<Offer | string> {
   }
 }
 
-export async function chooseRelease(asking: Asking): Promise<Choice> {
+export async function chooseRelease(asking: Asking) {
   const answers = await Promise.all(
     asking.feeds.map(async (feed) => ({ feed, answer: await judge(feed, asking) })),
   );
@@ -63,7 +56,9 @@ export async function chooseRelease(asking: Asking): Promise<Choice> {
   );
   const [best] = ranked;
   return {
+    /** The newest release as each mirror offers it, in the order in which they are to be used. Empty when none counts. */
     offers: ranked.filter(({ manifest }) => !isNewer(best?.manifest.version, manifest.version)),
+    /** What kept the others from counting. */
     reasons: answers.flatMap(({ feed, answer }) => (typeof answer === 'string' ? `${feed}: ${answer}` : [])),
   };
 }

@@ -46,16 +46,10 @@ const countryCode = (text = ''): string =>
 
 type Ends = (() => void)[];
 
-interface Services {
-  readonly ends: Ends;
-  /** Whether the node works: what an update has to show. */
-  readonly answers: () => Promise<boolean>;
-}
-
 const PORT_SETTINGS = 'TARVESK_RENDEZVOUS_PORT и TARVESK_UDP_RELAY_PORT';
 
 /** The node goes on without a service whose port is taken, and starts it when the port is free. */
-async function startServices(rzPort: number, relayPort: number): Promise<Services> {
+async function startServices(rzPort: number, relayPort: number) {
   const reflector = await startWhenFree(() => createRendezvous({ port: rzPort }), {
     up: ({ port }) => log(`rendezvous (наш STUN) слушает UDP :${port}`),
     down: (error) => warn(`rendezvous НЕ запущен: ${errorMessage(error)}`),
@@ -69,7 +63,7 @@ async function startServices(rzPort: number, relayPort: number): Promise<Service
     for (const end of ends) end();
     throw new Error(`ни одна служба не запущена; другие порты задают ${PORT_SETTINGS}`);
   }
-  // The UDP relay alone answers no stranger; its port was open.
+  /** Whether the node works: what an update has to show. The UDP relay alone answers no stranger; its port was open. */
   const answers = async () => !reflector.service || reflectorAnswers(reflector.service.port);
   return { ends, answers };
 }
@@ -93,7 +87,7 @@ async function register(rzPort: number, relayPort: number, version: string): Pro
   return [job.stop, announcer.close];
 }
 
-function startUpdates(entry: string, version: string, answers: Services['answers']): Ends {
+function startUpdates(entry: string, version: string, answers: () => Promise<boolean>): Ends {
   if (process.env.URT_AUTOUPDATE === '0') {
     log('автообновление выключено (URT_AUTOUPDATE=0)');
     return [];
