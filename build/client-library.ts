@@ -7,17 +7,7 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } f
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { buildPageScripts } from '../server-core/packages/client/build/page-scripts.ts';
-
-interface Manifest {
-  name: string;
-  version: string;
-  description?: string;
-  engines?: Record<string, string>;
-  type: string;
-  exports: Record<string, string>;
-  imports?: Record<string, Record<string, string>>;
-  dependencies?: Record<string, string>;
-}
+import { type Manifest, manifestOf } from './release/own-code.ts';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const INSIDE = ['wire', 'basics', 'crypto', 'network', 'transport'];
@@ -28,9 +18,6 @@ const withTypes = (source: string) => ({
   types: source.replace(/\.ts$/, '.d.ts'),
   default: compiled(source),
 });
-
-const manifestOf = (name: string): Manifest =>
-  JSON.parse(readFileSync(join(root, 'server-core/packages', name, 'package.json'), 'utf8'));
 
 /** As in the repository, but naming the compiled files; without what only its own tests import. */
 function published(manifest: Manifest): object {

@@ -12,6 +12,8 @@ export const sourcesOf = (name: string): string => join(name === 'app' ? ROOT : 
 export interface Manifest {
   name: string;
   version: string;
+  exports: Record<string, string>;
+  imports?: Record<string, Record<string, string>>;
   dependencies?: Record<string, string>;
   [field: string]: unknown;
 }

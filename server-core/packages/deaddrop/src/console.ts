@@ -2,10 +2,10 @@
 import { every } from '@tarvesk/basics';
 import { createSpareMemory } from '@tarvesk/platform';
 import { runProgram } from '@tarvesk/service';
-import { NODE, startAutoUpdate } from '@tarvesk/updates/node';
+import { answersOn, NODE, startAutoUpdate } from '@tarvesk/updates/node';
 import { keepDiagnostics } from './diagnostics.ts';
 import { unreadSettings } from './settings.ts';
-import { type NodeHandle, startNode, VERSION } from './start-node.ts';
+import { startNode, VERSION } from './start-node.ts';
 
 const HELP = `
 Узел-тайник: хранит запечатанные пакеты для серверов, которые не могут связаться друг с другом напрямую.
@@ -28,16 +28,7 @@ const HELP = `
 Все настройки: docs/dead-drop-node.md
 `;
 
-const ANSWER_MS = 10_000;
 const MEMORY_MS = 30_000;
-
-/** Over this machine's own address, as a homeserver beside it would ask. */
-async function answers({ port, host }: NodeHandle): Promise<boolean> {
-  const isEvery = ['', '0.0.0.0', '::'].includes(host);
-  const address = isEvery ? '127.0.0.1' : host.includes(':') ? `[${host}]` : host;
-  await fetch(`http://${address}:${port}/dd/health`, { signal: AbortSignal.timeout(ANSWER_MS) });
-  return true;
-}
 
 export async function runConsole(): Promise<void> {
   await runProgram({
@@ -57,7 +48,7 @@ export async function runConsole(): Promise<void> {
           version: VERSION,
           dataDir: node.dataDir,
           log: console.log,
-          answers: () => answers(node).catch(() => false),
+          answers: () => answersOn(node.port, node.host),
         });
       }
       const closed = Promise.withResolvers<void>();

@@ -5,22 +5,26 @@ import { nodeHttp } from '@tarvesk/platform';
 const PATIENCE_MS = 10_000;
 const { request: plain } = nodeHttp;
 
-function asks(request: typeof plain, port: number, options: object): Promise<boolean> {
+function asks(request: typeof plain, options: object): Promise<boolean> {
   return new Promise((resolve) => {
-    const asked = request(
-      { host: '127.0.0.1', port, path: '/health', timeout: PATIENCE_MS, agent: false, ...options },
-      (response) => {
-        response.resume();
-        resolve(true);
-      },
-    );
+    const asked = request({ path: '/health', timeout: PATIENCE_MS, agent: false, ...options }, (response) => {
+      response.resume();
+      resolve(true);
+    });
     asked.on('timeout', () => asked.destroy());
     asked.on('error', () => resolve(false));
     asked.end();
   });
 }
 
-/** Any status will do, with TLS or without. Its certificate names a domain, not this address. */
-export const answersOn = async (port: number | undefined): Promise<boolean> =>
-  port !== undefined &&
-  ((await asks(plain, port, {})) || (await asks(secured, port, { rejectUnauthorized: false })));
+const EVERY_ADDRESS = ['', '0.0.0.0', '::'];
+
+/**
+ * Any status will do, with TLS or without. Its certificate names a domain, not this address. `listening` is the address
+ * that the program listens on.
+ */
+export async function answersOn(port: number | undefined, listening = ''): Promise<boolean> {
+  if (port === undefined) return false;
+  const place = { port, host: EVERY_ADDRESS.includes(listening) ? '127.0.0.1' : listening };
+  return (await asks(plain, place)) || asks(secured, { ...place, rejectUnauthorized: false });
+}
