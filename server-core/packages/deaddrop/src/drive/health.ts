@@ -21,8 +21,6 @@ interface Look {
   now: number;
 }
 
-export type Health = ReturnType<typeof createHealth>;
-
 export function createHealth(hub: HubState, healer: Healer) {
   let last: Awaited<ReturnType<typeof make>> | undefined;
   const count = joined(() => make());

@@ -11,7 +11,7 @@ import { createHealer } from './healing/healer.ts';
 import { createHealth } from './health.ts';
 import { createInheritance } from './inheritance/inheritance.ts';
 import { createNotary } from './inheritance/notary.ts';
-import { createOwnerProof, type OwnerProof } from './owners/owner-proof.ts';
+import { createOwnerProof } from './owners/owner-proof.ts';
 import { createOwners, type ReconcileOptions } from './owners/owners.ts';
 import { type DriveHubOptions, openState } from './state.ts';
 import type { Chunk } from './types.ts';
@@ -61,7 +61,7 @@ export class DriveHub {
       : [looks];
   }
 
-  get ownerProof(): OwnerProof {
+  get ownerProof() {
     return this.#hub.ownerProof;
   }
 

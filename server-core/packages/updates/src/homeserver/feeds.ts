@@ -25,8 +25,6 @@ export const UPDATE_MIRRORS = [
   labelled('world', 'EU'),
 ] as const;
 
-export type MirrorId = (typeof UPDATE_MIRRORS)[number]['id'];
-
 const isSameList = (a: readonly string[], b: readonly string[]): boolean =>
   a.length === b.length && a.every((entry, place) => entry === b[place]);
 

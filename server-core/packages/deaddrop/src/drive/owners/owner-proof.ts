@@ -18,8 +18,6 @@ const domainOf = (owner: string): string => owner.slice(owner.lastIndexOf(':') +
 export const underKey = (owner: string, key: string | undefined): string =>
   key === undefined ? owner : `${owner}\n${key}`;
 
-export type OwnerProof = ReturnType<typeof createOwnerProof>;
-
 export interface OwnerProofNeeds {
   /** The Ed25519 key of a homeserver, as its domain confirms it. */
   serverKey: (domain: string) => string | undefined | Promise<string | undefined>;

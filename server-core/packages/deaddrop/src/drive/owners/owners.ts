@@ -15,8 +15,6 @@ export interface ReconcileOptions {
   graceSec?: number;
 }
 
-export type Owners = ReturnType<typeof createOwners>;
-
 export function createOwners(hub: HubState, deletions: Deletions) {
   /** Of several names each chunk is given back for the first one that holds it. */
   async function release(owner: string | readonly string[], chunkIds: readonly string[]) {
