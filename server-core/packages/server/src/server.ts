@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isMain } from '@tarvesk/platform';
 import { endParts, openService, quietLog, readTls, readVersion, type Service } from '@tarvesk/service';
 import type { AdminCfg } from './administration/index.ts';
-import type { OwnRelays } from './calls/index.ts';
+import type { Calls } from './calls/index.ts';
 import type { ClusterManager } from './cluster/index.ts';
 import { type Config, USUAL_PORTS } from './config/index.ts';
 import type { DeaddropFed } from './deaddrop-fed/index.ts';
@@ -37,8 +37,8 @@ export interface HomeserverHandle {
   /** The second road to other homeservers; null while it is switched off. */
   readonly ddfed: DeaddropFed | null;
   /** The call relays of this process; null where they don't run. */
-  readonly relay: OwnRelays['relay'];
-  readonly rendezvous: OwnRelays['rendezvous'];
+  readonly relay: Calls['own']['relay'];
+  readonly rendezvous: Calls['own']['rendezvous'];
   readonly wss: ClientHub['wss'];
   readonly coldTier: Home['coldTier'];
   readonly backups: Home['backups'];

@@ -18,18 +18,6 @@ interface Service {
   close(): void;
 }
 
-export interface OwnRelays {
-  /** Completes when all have been tried: one that can't start is logged, and holds up neither the others nor the server. */
-  start(): Promise<void>;
-  /** Whether a call runs over the stealth relay: an update would cut it. */
-  busy(): boolean;
-  /** Null while they don't run. */
-  readonly relay: Service | null;
-  readonly rendezvous: Service | null;
-  /** Ends the calls as well, and gives the ports back. */
-  stop(): void;
-}
-
 interface OwnRelayNeeds {
   readonly cfg: Pick<Config, 'relayUrl' | 'startRelay'>;
   readonly tickets: Pick<RelayTickets, 'relayTicketOk'>;
@@ -43,7 +31,7 @@ const relayPort = (relayUrl = ''): number => Number(/:(\d+)\s*$/.exec(relayUrl)?
 /** The relays say the same as this server does. */
 const silent = { log: () => {} };
 
-export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRelayNeeds): OwnRelays {
+export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRelayNeeds) {
   const running: { close(): void }[] = [];
   let relay: Started<Relay> | null = null;
   let rendezvous: Started<Service> | null = null;
@@ -70,12 +58,14 @@ export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRel
     return createRelay({ psk, port, verify: tickets.relayTicketOk, ...silent });
   }
 
+  /** Ends the calls as well, and gives the ports back. */
   function stop(): void {
     stopped = true;
     for (const { close } of running.splice(0)) close();
   }
 
   return {
+    /** Completes when all have been tried: one that can't start is logged, and holds up neither the others nor the server. */
     async start() {
       if (cfg.startRelay === false || env.TARVESK_NO_INPROC_RELAY === '1') return;
       const port = relayPort(cfg.relayUrl);
@@ -90,11 +80,13 @@ export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRel
         createUdpRelay({ port: portSetting('TARVESK_UDP_RELAY_PORT', UDP_RELAY_PORT, env), ...silent }),
       );
     },
-    busy: () => (relay?.service?.calls.size ?? 0) > 0,
-    get relay() {
+    /** Whether a call runs over the stealth relay: an update would cut it. */
+    busy: (): boolean => (relay?.service?.calls.size ?? 0) > 0,
+    /** Null while they don't run. */
+    get relay(): Service | null {
       return relay?.service ?? null;
     },
-    get rendezvous() {
+    get rendezvous(): Service | null {
       return rendezvous?.service ?? null;
     },
     stop,

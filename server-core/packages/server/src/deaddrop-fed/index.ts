@@ -11,11 +11,11 @@ import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { addBridges } from './bridges.ts';
 import { nodeCache } from './cache-file.ts';
-import { createDirectory, type DirectoryNeeds, type PublicKeys, type ServerDirectory } from './directory.ts';
+import { createDirectory, type DirectoryNeeds, type PublicKeys } from './directory.ts';
 import { createHandOver, type HandOverNeeds } from './hand-over.ts';
-import { createNodeApi, type NodeApi } from './node-api.ts';
-import { createNodeSet, type DropNode, type NodeSet } from './nodes.ts';
-import { createPolling, type HandledPackets, type Polling } from './poll.ts';
+import { createNodeApi } from './node-api.ts';
+import { createNodeSet, type DropNode } from './nodes.ts';
+import { createPolling, type HandledPackets } from './poll.ts';
 import { sealPacket } from './seal.ts';
 import { bootstrapOf, seedsOf } from './settings.ts';
 import { createSpreading } from './spread.ts';
@@ -27,26 +27,6 @@ export type { DropNode } from './nodes.ts';
 export type Placing =
   | { ok: boolean; replicas: number; msgId: string; settled: Promise<void> }
   | { ok: false; reason: 'no-pubkey' | 'no-nodes' };
-
-/** What sending to other homeservers uses of it. */
-export interface DeadDrops extends Pick<ServerDirectory, 'keysOf' | 'keep'> {
-  /** Puts a signed request where the homeserver of `domain` looks for it. */
-  send(domain: string, path: string, body: Fields): Promise<Placing>;
-  /** Which of these packets that homeserver has confirmed. */
-  confirmed(domain: string, msgIds: readonly string[]): Promise<ReadonlySet<string>>;
-}
-
-export interface DeaddropFed
-  extends DeadDrops,
-    Polling,
-    Pick<NodeSet, 'nodes' | 'seeds'>,
-    Pick<NodeApi, 'health'> {
-  refreshNodes(): Promise<number>;
-  /** Tells the nodes of this server, and learns of others. */
-  syncDirectory(): Promise<void>;
-  start(): void;
-  stop(): void;
-}
 
 const PACKET_LIFE_MS = 7 * DAY_MS;
 const DIRECTORY_MS = 600_000;
@@ -76,7 +56,7 @@ export interface DeaddropNeeds extends HandOverNeeds {
 }
 
 /** Null for a homeserver without nodes: it asks nothing of the network. */
-export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
+export function createDeaddropFed(needs: DeaddropNeeds) {
   const {
     cfg,
     folder,
@@ -143,15 +123,17 @@ export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
     get nodes(): readonly DropNode[] {
       return set.nodes;
     },
-    seeds,
+    seeds: set.seeds,
     health: api.health,
     refreshNodes: set.refresh,
     keysOf: directory.keysOf,
     keep: directory.keep,
+    /** Tells the nodes of this server, and learns of others. */
     syncDirectory: directory.sync,
     pollOnce: polling.pollOnce,
 
-    async send(domain, path, body) {
+    /** Puts a signed request where the homeserver of `domain` looks for it. */
+    async send(domain: string, path: string, body: Fields): Promise<Placing> {
       const keys = await keysFor(domain);
       if (!keys) return { ok: false, reason: (await directory.looked()) ? 'no-pubkey' : 'no-nodes' };
       if ((await set.current()).length === 0) return { ok: false, reason: 'no-nodes' };
@@ -170,7 +152,8 @@ export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
       return { ok: replicas > 0, replicas, msgId, settled };
     },
 
-    async confirmed(domain, msgIds) {
+    /** Which of these packets that homeserver has confirmed. */
+    async confirmed(domain: string, msgIds: readonly string[]): Promise<ReadonlySet<string>> {
       const keys = await resolvePubkeys(domain);
       return keys ? spreading.confirmed(msgIds, keys.ed) : new Set();
     },
@@ -198,3 +181,7 @@ export function createDeaddropFed(needs: DeaddropNeeds): DeaddropFed | null {
     },
   };
 }
+
+export type DeaddropFed = NonNullable<ReturnType<typeof createDeaddropFed>>;
+/** What sending to other homeservers uses of it. */
+export type DeadDrops = Pick<DeaddropFed, 'keysOf' | 'keep' | 'send' | 'confirmed'>;

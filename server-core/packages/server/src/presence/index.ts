@@ -4,16 +4,15 @@ import { createLocalPresence, type LocalPresenceOptions } from './local.ts';
 import { createRemotePresence, type RemotePresenceOptions } from './remote.ts';
 import { createRoomPresence } from './rooms.ts';
 import { createSignsOfLife, type SignsOfLifeOptions } from './signs-of-life.ts';
-import type { Presence } from './types.ts';
 
-export { createPushWake } from './push-wake.ts';
+export { createPushWake, type PushWake } from './push-wake.ts';
 export type * from './types.ts';
 
 type PresenceOptions = LocalPresenceOptions &
   RemotePresenceOptions &
   SignsOfLifeOptions & { rules: Pick<Rules, 'isLocal'> };
 
-export function createPresence({ store, live, rules, federation, now }: PresenceOptions): Presence {
+export function createPresence({ store, live, rules, federation, now }: PresenceOptions) {
   const local = createLocalPresence({ store, live, now });
   const { refreshRemotePresence, wasOnline, isOnlineNow } = createRemotePresence({ rules, federation, now });
   return {
@@ -21,7 +20,8 @@ export function createPresence({ store, live, rules, federation, now }: Presence
     ...createSignsOfLife({ store, live, now }),
     ...createRoomPresence({ rules, local, remote: { refreshRemotePresence, wasOnline }, now }),
     refreshRemotePresence,
-    async peerOnline(peer) {
+    /** Whether a message that waits for the user may go out: always, for one who hides when he is here. */
+    async peerOnline(peer: string): Promise<boolean> {
       if (!peer) return false;
       if (!rules.isLocal(peer)) return isOnlineNow(peer);
       const { online, hidden } = local.presenceView(peer);
@@ -29,3 +29,5 @@ export function createPresence({ store, live, rules, federation, now }: Presence
     },
   };
 }
+
+export type Presence = ReturnType<typeof createPresence>;

@@ -27,6 +27,7 @@ export function createLocalPresence({ store, live, now }: LocalPresenceOptions) 
   const _presClient = new BoundedMap<string, boolean>({ max: MAX_REMEMBERED_USERS });
   const flagKey = (userId: string) => `presc:${userId}` as const;
 
+  /** Whether the user's clients report their activity; older ones are judged by their open sockets. */
   function isPresenceClient(userId: string): boolean {
     if (lastActive.has(userId)) return true;
     const known = _presClient.get(userId);
@@ -53,6 +54,7 @@ export function createLocalPresence({ store, live, now }: LocalPresenceOptions) 
 
   const isActive = (at: number): boolean => at > 0 && now() - at < ACTIVE_TTL;
 
+  /** The device's last "active" signal; false marks it away. */
   function markActive(userId: string, deviceKey: string, active: boolean): void {
     markPresenceClient(userId);
     const devices = lastActive.get(userId) ?? new Map<string, number>();

@@ -4,7 +4,6 @@ import { AppError, BoundedMap } from '@tarvesk/basics';
 import { type HttpClient, isPublicAddress } from '@tarvesk/platform';
 import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
-import type { PushWake } from './types.ts';
 
 const MAX_ENDPOINT = 2048;
 const MAX_DEVICE_ID = 128;
@@ -32,7 +31,7 @@ interface PushWakeOptions {
 
 const pushKey = (userId: string, deviceId: string): string => `${userId}\u0000${deviceId}`;
 
-export function createPushWake({ store, live, http, allowPrivate = false, now }: PushWakeOptions): PushWake {
+export function createPushWake({ store, live, http, allowPrivate = false, now }: PushWakeOptions) {
   const pushEndpoints = loadEndpoints(store);
   const _pushLast = new BoundedMap<string, true>({ max: MAX_RECENT_WAKES, ttlMs: WAKE_SPACING_MS, now });
 
@@ -48,6 +47,7 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
     isSaved = true;
   }
 
+  /** After a device was revoked, or for the whole account when no device is named. */
   function forgetPush(userId: string, deviceId?: string): void {
     const devices = pushEndpoints.get(userId);
     if (!devices) return;
@@ -57,12 +57,14 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
     savePushEndpoints();
   }
 
+  /** After the logins of all devices but one have ended. */
   function forgetOtherPush(userId: string, keepDevice: string | null): void {
     for (const deviceId of [...(pushEndpoints.get(userId)?.keys() ?? [])]) {
       if (deviceId !== keepDevice) forgetPush(userId, deviceId);
     }
   }
 
+  /** Throws an `AppError` for an endpoint that can't be used; an empty one only removes the device's. */
   function registerPush(userId: string, device: string, endpoint: string | null): void {
     const deviceId = device.trim().slice(0, MAX_DEVICE_ID);
     if (!deviceId) throw new AppError('Нужен deviceId', { status: 400 });
@@ -99,6 +101,7 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
     }
   }
 
+  /** Wakes the devices without an open socket, or only the named one of them. */
   function wakePush(userId: string, onlyDevice?: string): void {
     const devices = pushEndpoints.get(userId);
     if (!devices) return;
@@ -113,6 +116,8 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
 
   return { registerPush, forgetPush, forgetOtherPush, wakePush };
 }
+
+export type PushWake = ReturnType<typeof createPushWake>;
 
 function checkEndpoint(endpoint: string, allowPrivate: boolean): void {
   const refuse = (text: string) => new AppError(text, { status: 400 });

@@ -68,6 +68,7 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
     for (const userId of asked) remember(userId, member(member(presence, userId), 'online') === true);
   }
 
+  /** Fills the cache for users of other servers; never throws. */
   async function refreshRemotePresence(userIds: readonly string[]): Promise<void> {
     const staleSince = now() - REMOTE_PRES_TTL;
     const byDomain = new Map<string, string[]>();

@@ -3,15 +3,13 @@ import { BoundedMap, within } from '@tarvesk/basics';
 import type { Rules } from '../rules.ts';
 import type { LocalPresence } from './local.ts';
 import type { RemotePresence } from './remote.ts';
-import type { Presence, RoomParticipants } from './types.ts';
+import type { RoomParticipants } from './types.ts';
 
 const ROOM_ONLINE_TTL = 30_000;
 const WAIT_FOR_SERVERS_MS = 2500;
 /** Larger rooms are counted from what is known. */
 const MAX_ASKED_USERS = 2000;
 const MAX_REMEMBERED_ROOMS = 10_000;
-
-type RoomPresence = Pick<Presence, 'roomUsers' | 'roomOnlineCount' | 'roomOnlineCountFresh'>;
 
 interface RoomPresenceOptions {
   rules: Pick<Rules, 'isLocal'>;
@@ -20,7 +18,7 @@ interface RoomPresenceOptions {
   now: () => number;
 }
 
-export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOptions): RoomPresence {
+export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOptions) {
   const _roomOnline = new BoundedMap<string, Promise<number>>({
     max: MAX_REMEMBERED_ROOMS,
     ttlMs: ROOM_ONLINE_TTL,
@@ -30,6 +28,7 @@ export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOp
   const isOnline = (userId: string): boolean =>
     rules.isLocal(userId) ? local.isSeenOnline(userId) : remote.wasOnline(userId);
 
+  /** From what is known now, without asking anybody. */
   const roomOnlineCount = (room: RoomParticipants | null): number =>
     room ? roomUsers(room).filter(isOnline).length : 0;
 

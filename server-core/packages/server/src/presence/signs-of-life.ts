@@ -5,7 +5,6 @@
 import { BoundedMap } from '@tarvesk/basics';
 import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
-import type { Presence } from './types.ts';
 
 /** The exact time is kept in memory; a restart may lose this much of it. */
 const SAVE_EVERY_MS = 3_600_000;
@@ -17,13 +16,10 @@ export interface SignsOfLifeOptions {
   now: () => number;
 }
 
-export function createSignsOfLife({
-  store,
-  live,
-  now,
-}: SignsOfLifeOptions): Pick<Presence, 'noteAlive' | 'lastAliveOf'> {
+export function createSignsOfLife({ store, live, now }: SignsOfLifeOptions) {
   const known = new BoundedMap<string, { at: number; savedAt: number }>({ max: MAX_REMEMBERED_USERS });
 
+  /** Somebody signed in to the account, connected to it or did something in it. */
   function noteAlive(userId: string): void {
     const at = now();
     const last = known.get(userId);
@@ -41,7 +37,8 @@ export function createSignsOfLife({
 
   return {
     noteAlive,
-    lastAliveOf(userId) {
+    /** When that was, or when presence last saw the user; 0 for never. */
+    lastAliveOf(userId: string): number {
       if (live.isOpen(userId)) noteAlive(userId);
       return Math.max(known.get(userId)?.at ?? 0, store.getLastAlive(userId), store.getLastSeen(userId));
     },
