@@ -6,14 +6,14 @@ import { createGaps, type GapsOptions } from './gaps.ts';
 import { createGone, type GoneOptions } from './gone.ts';
 import { createLocalDelivery, type LocalDeliveryOptions, payerOf } from './local.ts';
 import { createMediaPolicy } from './media-policy.ts';
-import type { Delivery, DeliveryResult } from './types.ts';
+import type { DeliveryResult } from './types.ts';
 
 type DeliveryOptions = GoneOptions &
   LocalDeliveryOptions &
   FateOptions &
   GapsOptions & { federation: Pick<Federation, 'federateSend'> };
 
-export function createDelivery(options: DeliveryOptions): Delivery {
+export function createDelivery(options: DeliveryOptions) {
   const { store, rules, federation } = options;
   const gone = createGone(options);
   const local = createLocalDelivery(options, gone);
@@ -47,10 +47,14 @@ export function createDelivery(options: DeliveryOptions): Delivery {
     isUnwelcome: local.isUnwelcome,
     isOutsider: local.isOutsider,
     deliverLocal: local.deliverLocal,
+    /** Tells the sender's devices what became of a message that could not be delivered at once. */
     ...createFate(options),
     ...createGaps(options, gone),
     mediaPolicyFor: createMediaPolicy(store),
-    deliver: async (envelope, isPaid = false) =>
+    /** `isPaid`: its room was counted when the sender left it here. */
+    deliver: async (envelope: Envelope, isPaid = false): Promise<DeliveryResult> =>
       rules.isLocal(envelope.to) ? deliverHere(envelope, isPaid) : deliverElsewhere(envelope),
   };
 }
+
+export type Delivery = ReturnType<typeof createDelivery>;

@@ -1,10 +1,9 @@
 /** Counts the messages delivered here, for the network's statistics: a number, no senders, no recipients. */
 import type { Store } from '../store/index.ts';
-import type { DeliveredCounter } from './types.ts';
 
 const KEY = 'stats_delivered_total';
 
-export function createDeliveredCounter(store: Pick<Store, '_meta'>): DeliveredCounter {
+export function createDeliveredCounter(store: Pick<Store, '_meta'>) {
   let total = Number(store._meta(KEY)) || 0;
   let dirty = false;
   return {
@@ -12,7 +11,7 @@ export function createDeliveredCounter(store: Pick<Store, '_meta'>): DeliveredCo
       total += count;
       dirty = true;
     },
-    total: () => total,
+    total: (): number => total,
     persistDelivered() {
       if (!dirty) return;
       try {
@@ -24,3 +23,5 @@ export function createDeliveredCounter(store: Pick<Store, '_meta'>): DeliveredCo
     },
   };
 }
+
+export type DeliveredCounter = ReturnType<typeof createDeliveredCounter>;

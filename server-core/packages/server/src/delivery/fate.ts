@@ -1,9 +1,10 @@
 /** Tells a sender's devices what became of a direct message that could not reach another server. */
+import type { Envelope, GoneCode } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import { isServiceEnvelope } from './service-envelope.ts';
-import type { Delivery } from './types.ts';
+import type { DeliveryFate } from './types.ts';
 
 export interface FateOptions {
   store: Pick<Store, 'pushDlv'>;
@@ -12,9 +13,9 @@ export interface FateOptions {
   now: () => number;
 }
 
-export function createFate({ store, live, rules, now }: FateOptions): Pick<Delivery, 'dlvNotify'> {
+export function createFate({ store, live, rules, now }: FateOptions) {
   return {
-    dlvNotify(envelope, state, code) {
+    dlvNotify(envelope: Envelope, state: DeliveryFate, code?: GoneCode) {
       const { from, to, msgId, roomId, selfsync } = envelope;
       if (!from || !msgId || roomId || from === to || selfsync) return;
       if (isServiceEnvelope(envelope) || !rules.isLocal(from)) return;

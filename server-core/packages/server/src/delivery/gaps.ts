@@ -5,7 +5,6 @@ import type { Rules } from '../rules.ts';
 import type { DeviceRecord, Store } from '../store/index.ts';
 import type { Gone } from './gone.ts';
 import { includes } from './local.ts';
-import type { Delivery } from './types.ts';
 
 const REQUEST_MS = 6000;
 const MAX_LABEL = 60;
@@ -27,12 +26,10 @@ export interface GapsOptions {
   federation: Pick<Federation, 'askHome'>;
 }
 
-type Gaps = Pick<Delivery, 'localGaps' | 'deliveryGapsFor' | 'devManifestOf'>;
-
 export function createGaps(
   { store, rules, federation }: GapsOptions,
   { recipientGone }: Pick<Gone, 'recipientGone'>,
-): Gaps {
+) {
   /** Null unless the recipient shows devices to senders and this one has written to them. */
   function devListFor(
     to: string,
@@ -100,13 +97,18 @@ export function createGaps(
 
   return {
     localGaps,
-    async deliveryGapsFor(to, msgIds, requester) {
+    async deliveryGapsFor(
+      to: string,
+      msgIds: readonly string[],
+      requester: string | null,
+    ): Promise<Record<string, unknown>> {
       if (rules.isLocal(to)) return localGaps(to, msgIds, requester);
       const report = await askServer(to, msgIds, requester).catch(() => null);
       // Without an answer there are no gaps: a sender would otherwise send everything again.
       return report ?? { devices: [], gaps: {} };
     },
-    devManifestOf(userId) {
+    /** The user's signed device list; null when there is none. */
+    devManifestOf(userId: string): Record<string, unknown> | null {
       try {
         const manifest: unknown = JSON.parse(store._meta(`devman:${userId}`) ?? 'null');
         return isFields(manifest) ? manifest : null;

@@ -2,16 +2,13 @@
 import { GONE_TEXT, type GoneCode } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
-import type { Delivery } from './types.ts';
-
-export type Gone = Pick<Delivery, 'recipientGone' | 'goneStatus' | 'goneBody' | 'goneInfo'>;
 
 export interface GoneOptions {
   store: Pick<Store, 'getTombstone' | 'hasAccount' | 'getUser'>;
   rules: Pick<Rules, 'isLocal'>;
 }
 
-export function createGone({ store, rules }: GoneOptions): Gone {
+export function createGone({ store, rules }: GoneOptions) {
   function tombstoneOf(userId: string) {
     try {
       return store.getTombstone(userId);
@@ -38,12 +35,17 @@ export function createGone({ store, rules }: GoneOptions): Gone {
 
   return {
     recipientGone,
-    goneStatus: (code) => (code === 'no-such-user' ? 404 : 410),
-    goneBody: (userId, code) => ({
+    goneStatus: (code: GoneCode): 404 | 410 => (code === 'no-such-user' ? 404 : 410),
+    goneBody: (userId: string, code: GoneCode): Record<string, unknown> => ({
       error: GONE_TEXT[code] ?? 'Получатель недоступен',
       code,
       ...dates(userId, code),
     }),
-    goneInfo: (userId, code) => ({ state: code, ...dates(userId, code) }),
+    goneInfo: (userId: string, code: GoneCode): Record<string, unknown> => ({
+      state: code,
+      ...dates(userId, code),
+    }),
   };
 }
+
+export type Gone = ReturnType<typeof createGone>;

@@ -1,6 +1,6 @@
 /** Hands an envelope to a user of this server: into the history, onto the open sockets, to the sleeping phones. */
 
-import type { Envelope } from '@tarvesk/wire';
+import type { Envelope, GoneCode } from '@tarvesk/wire';
 import type { Intake } from '../accounts/intake.ts';
 import { roomDomainOf } from '../federation/index.ts';
 import type { PushWake } from '../presence/index.ts';
@@ -8,9 +8,9 @@ import type { Live } from '../realtime/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
 import type { Rules } from '../rules.ts';
 import type { HistoryEntry, Store } from '../store/index.ts';
+import type { DeliveredCounter } from './delivered-counter.ts';
 import type { Gone } from './gone.ts';
 import { isServiceEnvelope } from './service-envelope.ts';
-import type { DeliveredCounter, Delivery } from './types.ts';
 
 export interface LocalDeliveryOptions {
   intake: Intake;
@@ -23,22 +23,28 @@ export interface LocalDeliveryOptions {
   bumpDelivered: DeliveredCounter['bumpDelivered'];
 }
 
-type LocalDelivery = Pick<Delivery, 'isBlockedBy' | 'isUnwelcome' | 'isOutsider' | 'deliverLocal'>;
-
 /** A "dropped" envelope counts as delivered, so that its sender learns nothing. */
 type Kept = 'repeat' | 'dropped' | { entry: HistoryEntry; text: string; isFirst: boolean };
 
 export function createLocalDelivery(
   { store, rules, intake, live, wakePush, bumpDelivered, mayPost, mayPostAway }: LocalDeliveryOptions,
   { recipientGone }: Pick<Gone, 'recipientGone'>,
-): LocalDelivery {
+) {
   const isBlockedBy = (target: string, sender: string | null): boolean =>
     Boolean(sender) && sender !== target && includes(store.getPrivacy(target)?.blocked, sender);
 
-  const isUnwelcome: Delivery['isUnwelcome'] = ({ to, from, roomId }, byRoom = false) =>
+  /**
+   * True when `to` has blocked the sender. In a room that both share the block does not count, and only the room itself
+   * can say so: `byRoom` is set when its home server brings the envelope.
+   */
+  const isUnwelcome = ({ to, from, roomId }: Envelope, byRoom = false): boolean =>
     isBlockedBy(to, from) && !(roomId && (byRoom || mayPost(roomId, from) === true));
 
-  const isOutsider: Delivery['isOutsider'] = async ({ to, from, roomId }, byRoom = false) =>
+  /**
+   * True when the envelope names a room of another server, and that says that the sender is not in it. What the room itself
+   * brings is late at most.
+   */
+  const isOutsider = async ({ to, from, roomId }: Envelope, byRoom = false): Promise<boolean> =>
     Boolean(roomId) &&
     !byRoom &&
     from !== to &&
@@ -82,7 +88,15 @@ export function createLocalDelivery(
     isBlockedBy,
     isUnwelcome,
     isOutsider,
-    async deliverLocal(envelope, byRoom = false, payer = payerOf(rules, envelope.from)) {
+    /**
+     * A repeat is not new, nor is what was written to somebody gone. `payer` is the homeserver that brings it; without one
+     * the sender pays for its room.
+     */
+    async deliverLocal(
+      envelope: Envelope,
+      byRoom = false,
+      payer = payerOf(rules, envelope.from),
+    ): Promise<{ isNew: boolean; gone?: GoneCode }> {
       if (envelope.roomId && (await isOutsider(envelope, byRoom))) return { isNew: false };
       const outcome = await store._together(() => {
         const gone = recipientGone(envelope.to);

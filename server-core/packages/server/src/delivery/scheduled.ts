@@ -4,7 +4,7 @@ import type { Envelope } from '@tarvesk/wire';
 import type { Presence } from '../presence/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
 import type { PeerWait, ScheduledSend, Store } from '../store/index.ts';
-import type { Delivery, ScheduledSends } from './types.ts';
+import type { Delivery } from './deliver.ts';
 
 /** Each record may hold 64 envelopes. */
 const PAGE = 10;
@@ -30,7 +30,7 @@ export function createScheduledSends({
   rooms,
   log,
   now,
-}: ScheduledSendsOptions): ScheduledSends {
+}: ScheduledSendsOptions) {
   const underway = new Set<string>();
 
   /** Gives those that are neither stored nor wait for another server. */
@@ -113,3 +113,5 @@ export function createScheduledSends({
     },
   };
 }
+
+export type ScheduledSends = ReturnType<typeof createScheduledSends>;

@@ -9,7 +9,7 @@ import { participantsOf } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
 import type { HistoryEntry, Store } from '../store/index.ts';
 import type { RouteAway } from './route.ts';
-import type { Notices } from './types.ts';
+import type { DeleteOutcome } from './types.ts';
 
 export interface DeletionNeeds {
   store: Pick<
@@ -23,11 +23,6 @@ export interface DeletionNeeds {
   rooms: Pick<RoomDispatcher, 'mayModerate' | 'unpinDeleted'>;
 }
 
-type Operations = Pick<
-  Notices,
-  'performDelete' | 'deliverDeletion' | 'routeDeletion' | 'askToDelete' | 'acceptDeletion'
->;
-
 const partiesOf = (envelope: Envelope | null): string[] =>
   [envelope?.from, envelope?.to].filter((user): user is string => typeof user === 'string' && user !== '');
 
@@ -35,14 +30,7 @@ const partiesOf = (envelope: Envelope | null): string[] =>
 const mayStandIn = ({ roomId, envelope }: HistoryEntry, chat: string | null): boolean =>
   roomId === chat || (roomId === null && envelope?.kind === 'selfsync' && !envelope.sp);
 
-export function createDeletion({
-  store,
-  live,
-  delivery,
-  rules,
-  routeAway,
-  rooms,
-}: DeletionNeeds): Operations {
+export function createDeletion({ store, live, delivery, rules, routeAway, rooms }: DeletionNeeds) {
   const isElsewhere = (userId: string): boolean => !rules.isLocal(userId);
 
   function mayDelete({ roomId, envelope }: HistoryEntry, requester: string): boolean {
@@ -68,16 +56,26 @@ export function createDeletion({
     return () => live.notifyEvent(userId, { type: 'delete', msgId, roomId, qid });
   }
 
-  const deliverDeletion: Notices['deliverDeletion'] = (userId, msgId, roomId) =>
+  const deliverDeletion = (userId: string, msgId: string, roomId: string | null): void =>
     keepDeletion(userId, msgId, roomId)();
 
-  const routeDeletion: Notices['routeDeletion'] = async (userId, msgId, roomId, as, author) => {
+  /**
+   * `as` is the user for whom a direct message is deleted: the notice is signed as this user's domain. With `author` only
+   * his message goes.
+   */
+  async function routeDeletion(
+    userId: string,
+    msgId: string,
+    roomId: string | null,
+    as?: string,
+    author?: string,
+  ): Promise<void> {
     const options = { verify: true, isAfterthought: true, ...(as !== undefined && { as }) };
     const body = { to: userId, msgId, roomId, ...(author && { author }) };
     if (!(await routeAway(userId, 'delete', body, options))) {
       deliverDeletion(userId, msgId, roomId);
     }
-  };
+  }
 
   /** The homes of the author, of the chat partner and of the room have a say over a copy. */
   function hasSay(server: string, held: HistoryEntry, namedRoom: string | null): boolean {
@@ -141,7 +139,14 @@ export function createDeletion({
 
   return {
     deliverDeletion,
-    acceptDeletion(userId, msgId, roomId, server, author) {
+    /** A deletion notice from another server; false when that server has no say over the user's copy. */
+    acceptDeletion(
+      userId: string,
+      msgId: string,
+      roomId: string | null,
+      server: string,
+      author?: unknown,
+    ): boolean {
       if (delivery.recipientGone(userId)) return true;
       // The first copy is the message itself; a later one may bear its id to gain a say.
       const [held] = store.copiesOf(userId, msgId);
@@ -154,11 +159,16 @@ export function createDeletion({
       return true;
     },
     routeDeletion,
-    async askToDelete(peer, msgId, requester) {
+    /** Asks the peer's server to delete a direct message, of which it may hold the only copy. */
+    async askToDelete(peer: string, msgId: string, requester: string) {
       const body = { msgId, from: requester, to: peer };
       await routeAway(peer, 'delete-request', body, { verify: true, isAfterthought: true });
     },
-    performDelete(msgId, requester, chat) {
+    /**
+     * Several messages may bear the id: `chat` is the room whose message is meant, or null for a direct one. Without it
+     * all go that the requester may delete.
+     */
+    performDelete(msgId: string, requester: string, chat?: string | null): DeleteOutcome {
       const isMeant = (copy: HistoryEntry) => chat === undefined || mayStandIn(copy, chat);
       // Each is judged for itself, so a stranger's copy shields no other.
       const next = () => store.findMessage(msgId, (copy) => isMeant(copy) && mayDelete(copy, requester));

@@ -1,12 +1,11 @@
 /** Edits of sent messages, with the tests that the recipient's server makes for itself. */
 import { type Envelope, FEDERATION, numberOr } from '@tarvesk/wire';
-import type { Delivery } from '../delivery/index.ts';
+import type { Delivery, DeliveryResult } from '../delivery/index.ts';
 import type { Federation } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import { assertNotLost } from './route.ts';
-import type { Notices } from './types.ts';
 
 /** How long after it was sent a message may still be edited. */
 export const EDIT_WINDOW_MS = 48 * 3_600_000;
@@ -31,7 +30,7 @@ export interface EditsNeeds {
   now: () => number;
 }
 
-export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'isFromOutside' | 'deliverEdit'> {
+export function createEdits(needs: EditsNeeds) {
   const { store, live, rules, delivery, federationPost, now } = needs;
 
   /** An edit may arrive as a new copy, so whoever may not write may not edit either. */
@@ -53,11 +52,15 @@ export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'isF
     return edit.to === edit.from || writtenAt - sentAt <= EDIT_WINDOW_MS;
   }
 
-  /** What a participant wrote he may edit when he has left; an edit of nothing that is known here is a new message. */
-  const isFromOutside: Notices['isFromOutside'] = async (edit, byRoom) =>
+  /**
+   * Whether an edit would bring a message into a room from somebody who is not in it.
+   * What a participant wrote he may edit when he has left; an edit of nothing that is known here is a new message.
+   */
+  const isFromOutside = async (edit: Envelope, byRoom?: boolean): Promise<boolean> =>
     !store.isMessageKnown(edit.msgId ?? '') && (await delivery.isOutsider(edit, byRoom));
 
-  const editLocal: Notices['editLocal'] = (edit, { roomBound = false } = {}) => {
+  /** `roomBound` is set when only the room's home server vouches for the author. */
+  function editLocal(edit: Envelope, { roomBound = false } = {}): boolean {
     const { to, msgId, toDevice } = edit;
     const editedAt = Math.min(now(), numberOr(edit.editedAt, now()));
     if (!msgId || isUnwelcome(edit, roomBound) || !mayEdit(edit, msgId, roomBound, editedAt)) return false;
@@ -69,12 +72,13 @@ export function createEdits(needs: EditsNeeds): Pick<Notices, 'editLocal' | 'isF
     const qid = store.pushEdit(to, record);
     live.notifyEvent(to, { type: 'edit', ...record, qid }, toDevice);
     return true;
-  };
+  }
 
   return {
     editLocal,
     isFromOutside,
-    async deliverEdit(envelope) {
+    /** Fails when the edit is neither stored nor waits for another server. */
+    async deliverEdit(envelope: Envelope): Promise<DeliveryResult> {
       if (rules.isLocal(envelope.to)) {
         if (await isFromOutside(envelope)) return { delivered: true };
         // A refused edit looks like an accepted one: the editor learns nothing about the recipient.

@@ -4,7 +4,6 @@ import { createEdits, type EditsNeeds } from './edits.ts';
 import { createPurge, type PurgeNeeds } from './purge.ts';
 import { createReceiptsInvites, type ReceiptsInvitesNeeds } from './receipts-invites.ts';
 import { createRouteAway, type RoutingNeeds } from './route.ts';
-import type { Notices } from './types.ts';
 
 export { EDIT_WINDOW_MS } from './edits.ts';
 export { eraseAhead } from './erase-ahead.ts';
@@ -15,7 +14,7 @@ type NoticesNeeds = RoutingNeeds &
   EditsNeeds &
   Omit<DeletionNeeds & PurgeNeeds & ReceiptsInvitesNeeds, 'routeAway' | 'askToDelete'>;
 
-export function createNotices(options: NoticesNeeds): Notices {
+export function createNotices(options: NoticesNeeds) {
   const needs = { ...options, routeAway: createRouteAway(options) };
   const deletion = createDeletion(needs);
   return {
@@ -25,3 +24,10 @@ export function createNotices(options: NoticesNeeds): Notices {
     ...createPurge({ ...needs, askToDelete: deletion.askToDelete }),
   };
 }
+
+/**
+ * Receipts, invitations, edits, deletions and purges between users, here or on another homeserver.
+ * The `route…` operations resolve once the notice is delivered, handed over or queued. What erases, or sets a period for
+ * erasing, fails when it could be none of these.
+ */
+export type Notices = ReturnType<typeof createNotices>;

@@ -8,7 +8,7 @@ import type { StorageManager } from '../storage/index.ts';
 import type { Store } from '../store/index.ts';
 import { eraseAhead } from './erase-ahead.ts';
 import { assertNotLost, type RouteAway } from './route.ts';
-import type { Notices } from './types.ts';
+import type { PurgeOutcome } from './types.ts';
 
 /** How much one purge may name. */
 export const MAX_MEDIA = 5000;
@@ -34,14 +34,9 @@ export interface PurgeNeeds {
   rules: Pick<Rules, 'domainOf'>;
   delivery: Pick<Delivery, 'recipientGone'>;
   routeAway: RouteAway;
-  askToDelete: Notices['askToDelete'];
+  askToDelete: (peer: string, msgId: string, requester: string) => Promise<void>;
   now: () => number;
 }
-
-type Operations = Pick<
-  Notices,
-  'purgeLocal' | 'purgeMedia' | 'routeConvPurge' | 'routeMediaPurge' | 'routeDmRetention'
->;
 
 export function createPurge({
   store,
@@ -52,7 +47,7 @@ export function createPurge({
   routeAway,
   askToDelete,
   now,
-}: PurgeNeeds): Operations {
+}: PurgeNeeds) {
   const waitingFor = (peer: string, author: string, until: number): string[] =>
     store.waitingMessages(String(rules.domainOf(peer)), author, peer, until);
 
@@ -61,7 +56,7 @@ export function createPurge({
     for (const msgId of msgIds) await askToDelete(peer, msgId, author);
   }
 
-  const purgeMedia: Notices['purgeMedia'] = (mediaIds) =>
+  const purgeMedia = (mediaIds: readonly unknown[]): number =>
     storage.removeAll(textsOf(mediaIds.slice(0, MAX_MEDIA)));
 
   /** Others get their turn between the steps. Gives the id of each copy that is gone. */
@@ -74,13 +69,21 @@ export function createPurge({
     return gone;
   }
 
-  const purgeLocal: Notices['purgeLocal'] = async (
-    to,
-    from,
-    msgIds,
-    mediaIds,
-    { self = false, seqs, writtenAt = null } = {},
-  ) => {
+  /**
+   * Without `from` no chat is purged, only what is listed. What came after `writtenAt` stays: the purge may have been
+   * on its way for days.
+   */
+  async function purgeLocal(
+    to: string,
+    from: string | null,
+    msgIds: readonly string[],
+    mediaIds: readonly string[],
+    {
+      self = false,
+      seqs,
+      writtenAt = null,
+    }: { self?: boolean; seqs?: readonly number[]; writtenAt?: number | null } = {},
+  ): Promise<PurgeOutcome> {
     // A stamp from the future counts as now.
     const at = Math.min(now(), writtenAt ?? now());
     // Own copies of all chats name the user as sender, and would all go.
@@ -120,12 +123,12 @@ export function createPurge({
     live.notifyEvent(to, { type: 'conv-purge', ...record, qid });
     if (from) void callBack(waiting, to, from);
     return { ...erased, media, seq, at };
-  };
+  }
 
   return {
     purgeMedia,
     purgeLocal,
-    async routeConvPurge(to, from, msgIds, mediaIds) {
+    async routeConvPurge(to: string, from: string, msgIds: readonly string[], mediaIds: readonly string[]) {
       // What is still on its way may arrive after this news was written, and would count as newer.
       const body = {
         to,
@@ -137,12 +140,12 @@ export function createPurge({
       if (sent) assertNotLost(sent);
       else await purgeLocal(to, from, msgIds, mediaIds);
     },
-    async routeMediaPurge(to, from, mediaIds) {
+    async routeMediaPurge(to: string, from: string, mediaIds: readonly string[]) {
       if (!Array.isArray(mediaIds) || mediaIds.length === 0) return;
       const body = { to, from, mediaIds: mediaIds.slice(0, MAX_MEDIA) };
       if (!(await routeAway(to, 'media-purge', body))) purgeMedia(mediaIds);
     },
-    async routeDmRetention(to, from, record) {
+    async routeDmRetention(to: string, from: string, record: Record<string, unknown>) {
       const ttl = String(record.ttl ?? '');
       const owner = typeof record.owner === 'string' ? record.owner : null;
       const at = Number(record.at) || now();

@@ -1,13 +1,12 @@
 /** Receipts for senders, and invitations into rooms. */
-import { asText, textsOf } from '@tarvesk/wire';
+import { asText, type Fields, textsOf } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import { isShortId } from '../delivery/routing-fields.ts';
 import type { Live } from '../realtime/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
-import { createJoinedReceipts } from './joined-receipts.ts';
+import { createJoinedReceipts, type Receipt } from './joined-receipts.ts';
 import type { RouteAway } from './route.ts';
-import type { Notices } from './types.ts';
 
 /** A thousand receipts wait for each user. */
 const MAX_IDS = 5000;
@@ -22,11 +21,6 @@ export interface ReceiptsInvitesNeeds {
   now: () => number;
 }
 
-type Operations = Pick<
-  Notices,
-  'deliverReceipt' | 'routeReceipt' | 'receiptsSettled' | 'deliverInvite' | 'routeInvite'
->;
-
 export function createReceiptsInvites({
   store,
   live,
@@ -34,13 +28,13 @@ export function createReceiptsInvites({
   rules,
   routeAway,
   now,
-}: ReceiptsInvitesNeeds): Operations {
+}: ReceiptsInvitesNeeds) {
   // That this server has a message is also told by what its devices say of it later.
   const joined = createJoinedReceipts((receipt) =>
     routeAway(receipt.to, 'receipt', receipt, { isAfterthought: receipt.status !== 'server' }),
   );
 
-  const deliverReceipt: Notices['deliverReceipt'] = async ({ to, from, msgIds, status, at, dev }) => {
+  async function deliverReceipt({ to, from, msgIds, status, at, dev }: Fields): Promise<void> {
     if (delivery.recipientGone(String(to))) return;
     const record = {
       from: String(from),
@@ -51,24 +45,26 @@ export function createReceiptsInvites({
     };
     const qid = await store._together(() => store.pushReceipt(String(to), record));
     live.notifyEvent(String(to), { type: 'receipt', ...record, qid });
-  };
+  }
 
-  const deliverInvite: Notices['deliverInvite'] = (userId, room) => {
+  function deliverInvite(userId: string, room: object): void {
     if (delivery.recipientGone(userId)) return;
     const qid = store.pushInvite(userId, room);
     live.notifyEvent(userId, { type: 'invited', room, qid });
-  };
+  }
 
   return {
     deliverReceipt,
-    async routeReceipt(receipt) {
+    async routeReceipt(receipt: Receipt) {
       const to = String(receipt.to);
       if (rules.isLocal(to)) await deliverReceipt({ ...receipt });
       else await joined.send(String(rules.domainOf(to)), receipt);
     },
+    /** Before the server closes: what still waits to go out must reach the outbox. */
     receiptsSettled: joined.settled,
     deliverInvite,
-    async routeInvite(userId, room, by) {
+    /** `by` is who invites: the user's own server asks whether the user lets him. */
+    async routeInvite(userId: string, room: object, by?: string) {
       if (!(await routeAway(userId, 'invite', { userId, room, by }, { isAfterthought: true })))
         deliverInvite(userId, room);
     },
