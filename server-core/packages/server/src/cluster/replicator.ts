@@ -188,5 +188,3 @@ export function createReplicationNode({
     owner: (user: string): string | null => ownerOf(user, nodes),
   };
 }
-
-export type ReplicationNode = ReturnType<typeof createReplicationNode>;

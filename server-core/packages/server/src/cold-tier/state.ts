@@ -5,26 +5,18 @@ import { CACHE_HOURS, GROUP_HOURS, readChoices } from './settings.ts';
 import type { Tally } from './steps.ts';
 
 export const newStats = () => ({
-  running: false,
   lastRun: 0,
   lastMoved: 0,
   lastMovedBytes: 0,
-  lastError: null as string | null,
   lastDurationMs: 0,
   movedTotal: 0,
   movedBytesTotal: 0,
-  errors: 0,
-  deleteQueue: 0,
-  pending: 0,
   groupMoved: 0,
   groupPending: 0,
-  packs: 0,
   packedFiles: 0,
   repacked: 0,
   cacheDropped: 0,
 });
-
-export type Stats = ReturnType<typeof newStats>;
 
 export const newTally = (): Tally => ({
   moved: 0,
@@ -34,7 +26,7 @@ export const newTally = (): Tally => ({
   cacheDropped: 0,
 });
 
-export function stateOf(
+export function stateOf<Stats extends object>(
   { storage, getCfg }: { storage: StorageManager; getCfg: () => Partial<TierSettings> | undefined },
   stats: () => Stats,
   nextRun: () => number,

@@ -182,5 +182,3 @@ export function createDirectory(needs: DirectoryNeeds) {
     },
   };
 }
-
-export type ServerDirectory = ReturnType<typeof createDirectory>;

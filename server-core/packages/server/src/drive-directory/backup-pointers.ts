@@ -99,5 +99,3 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
     },
   };
 }
-
-export type BackupPointers = ReturnType<typeof createBackupPointers>;

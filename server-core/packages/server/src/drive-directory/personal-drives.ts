@@ -108,5 +108,3 @@ export function createPersonalDrives(needs: PersonalDriveNeeds) {
     },
   };
 }
-
-export type PersonalDrives = ReturnType<typeof createPersonalDrives>;

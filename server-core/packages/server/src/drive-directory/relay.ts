@@ -113,5 +113,3 @@ export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federa
     },
   };
 }
-
-export type ChunkRelay = ReturnType<typeof createChunkRelay>;

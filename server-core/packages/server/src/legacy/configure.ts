@@ -183,5 +183,3 @@ export function createLegacySettings(needs: ConfigureNeeds) {
     },
   };
 }
-
-export type LegacySettings = ReturnType<typeof createLegacySettings>;

@@ -114,5 +114,3 @@ export function createTrusteeSide(needs: TrusteeNeeds) {
     },
   };
 }
-
-export type TrusteeSide = ReturnType<typeof createTrusteeSide>;

@@ -37,5 +37,3 @@ export function createAwayMembers(
     },
   };
 }
-
-export type AwayMembers = ReturnType<typeof createAwayMembers>;

@@ -96,5 +96,3 @@ export function createRoomCatalogue({ cfg, federation, rules, store, http, now }
     },
   };
 }
-
-export type RoomCatalogue = ReturnType<typeof createRoomCatalogue>;

@@ -6,24 +6,18 @@ import type { Store } from '../store/index.ts';
 const HANDED_ON_MS = 24 * 3_600_000;
 const MAX_HANDED_ON = 100_000;
 
-export interface InviteGate {
-  /** Only users of this server have choices here; anybody else may be invited. Null: nobody knows who invites. */
-  mayInvite(inviter: string | null, invitee: string): boolean;
-  /** A user of this server invites somebody into a room of another one. */
-  noteInvitation(inviter: string, invitee: string, roomId: string): void;
-  /** Whether that happened: another server may claim anything. */
-  hasInvited(inviter: string, invitee: string, roomId: string): boolean;
-}
+type Invitation = [inviter: string, invitee: string, roomId: string];
 
 interface GateNeeds {
   store: Pick<Store, 'getPrivacy' | 'isPeer'>;
   now: () => number;
 }
 
-export function createInviteGate({ store, now }: GateNeeds): InviteGate {
+export function createInviteGate({ store, now }: GateNeeds) {
   const handedOn = new BoundedMap<string, true>({ max: MAX_HANDED_ON, ttlMs: HANDED_ON_MS, now });
   return {
-    mayInvite(inviter, invitee) {
+    /** Only users of this server have choices here; anybody else may be invited. Null: nobody knows who invites. */
+    mayInvite(inviter: string | null, invitee: string): boolean {
       const choices = inviter === invitee ? null : store.getPrivacy(invitee);
       if (!choices) return true;
       const names = (list: unknown) => Array.isArray(list) && list.includes(inviter);
@@ -33,7 +27,9 @@ export function createInviteGate({ store, now }: GateNeeds): InviteGate {
       if (inviter === null) return false;
       return names(choices.groupsAllow) || (groups === 'contacts' && store.isPeer(invitee, inviter));
     },
-    noteInvitation: (...invitation) => void handedOn.set(invitation.join(' '), true),
-    hasInvited: (...invitation) => handedOn.has(invitation.join(' ')),
+    /** A user of this server invites somebody into a room of another one. */
+    noteInvitation: (...invitation: Invitation) => void handedOn.set(invitation.join(' '), true),
+    /** Whether that happened: another server may claim anything. */
+    hasInvited: (...invitation: Invitation): boolean => handedOn.has(invitation.join(' ')),
   };
 }

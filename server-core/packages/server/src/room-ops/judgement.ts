@@ -43,5 +43,3 @@ export const createJudgement = (
     return room && mediaDriveDaysOf(room.mediaDriveDays);
   },
 });
-
-export type RoomJudgement = ReturnType<typeof createJudgement>;
