@@ -2,7 +2,7 @@
 import { FEDERATION, isFields, withQuery } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import { type CallerLimit, createCallerLimit } from './caller-limit.ts';
-import type { Federation, PeerAnswer } from './types.ts';
+import type { PeerAnswer } from './types.ts';
 
 /**
  * A peer's answer as far as it may go on to a client; null when it may not. On 401 the client would end its session with
@@ -13,13 +13,24 @@ export const forClients = (answer: PeerAnswer | null): PeerAnswer | null =>
     ? answer
     : null;
 
+interface HomeQuestion {
+  timeoutMs: number;
+  query?: Readonly<Record<string, unknown>>;
+  /** The address of a caller without a login, who may cause only so many questions at a time. */
+  stranger?: string | undefined;
+}
+
 export const createAskHome =
   (
     { domainOf }: Pick<Rules, 'domainOf'>,
-    federationGet: Federation['federationGet'],
+    federationGet: (domain: string, pathAndQuery: string, timeoutMs: number) => Promise<PeerAnswer | null>,
     limited: CallerLimit = createCallerLimit(),
-  ): Federation['askHome'] =>
-  async (userId, route, { timeoutMs, query = { userId }, stranger }) => {
+  ) =>
+  async (
+    userId: string,
+    route: string,
+    { timeoutMs, query = { userId }, stranger }: HomeQuestion,
+  ): Promise<{ status: number; data: Record<string, unknown> } | null> => {
     const domain = domainOf(userId);
     if (!domain) return null;
     const ask = () => federationGet(domain, withQuery(FEDERATION + route, query), timeoutMs);

@@ -10,7 +10,8 @@ import type { Store } from '../store/index.ts';
 import { REPEATED_REQUEST, SIGNATURE_REFUSALS } from './check.ts';
 import { FED_DIALBACK } from './gate.ts';
 import type { PeerAddress, PeerRequest } from './peer-address.ts';
-import type { Federation, PeerAnswer } from './types.ts';
+import type { Signing } from './signing.ts';
+import type { PeerAnswer } from './types.ts';
 
 export const SEND = `${FEDERATION}send`;
 export const EDIT = `${FEDERATION}edit`;
@@ -91,7 +92,7 @@ interface Waited {
 }
 
 interface AttemptNeeds {
-  signFed: Federation['signFed'];
+  signFed: Signing['signFed'];
   peers: Pick<PeerAddress, 'exchange'>;
   store: Pick<Store, 'fedPendingPut'>;
   now: () => number;

@@ -5,7 +5,7 @@ import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import type { CallerLimit } from './caller-limit.ts';
-import type { Federation, PeerAnswer } from './types.ts';
+import type { PeerAnswer } from './types.ts';
 
 type DomainRules = Pick<Rules, 'domain' | 'domainOf' | 'isOurDomain'>;
 
@@ -37,11 +37,7 @@ interface BindingNeeds {
   ask: (domain: string, pathAndQuery: string, timeoutMs: number) => Promise<PeerAnswer | null>;
 }
 
-export function createBinding({
-  rules,
-  limited,
-  ask,
-}: BindingNeeds): Pick<Federation, 'fedFromOk' | 'fedVerified'> {
+export function createBinding({ rules, limited, ask }: BindingNeeds) {
   const isUserOf = (userId: unknown, domain: string): boolean =>
     typeof userId === 'string' && rules.domainOf(userId) === domain;
 
@@ -63,11 +59,18 @@ export function createBinding({
   }
 
   return {
-    fedFromOk: (origin, from, roomId) =>
+    /** Whether the verified origin may speak for this user, or relays for the room it is home to. */
+    fedFromOk: (origin: string | null, from: unknown, roomId?: unknown): boolean =>
       origin === null ||
       isUserOf(from, origin) ||
       (Boolean(roomId) && roomDomainOf(roomId, rules.domain) === origin),
-    async fedVerified(request, path, origin, body) {
+    /** Whether a destructive request really comes from `from`'s server: by its signature, else by asking back. */
+    async fedVerified(
+      request: IncomingMessage,
+      path: string,
+      origin: string | null,
+      body: Fields,
+    ): Promise<boolean> {
       if (NEEDS_SENDER.test(path) && !(typeof body.from === 'string' && rules.domainOf(body.from)))
         return false;
       if (origin === null) return confirmedBySender(request, path, body);

@@ -9,7 +9,7 @@ import { FEDERATION, fieldsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import type { FederationStore } from '../store/index.ts';
-import type { Federation } from './types.ts';
+import type { Sending } from './send.ts';
 
 const TIMEOUT_MS = 8000;
 /** The address may have to be looked for first. */
@@ -25,7 +25,7 @@ interface DoubleNeeds {
   cfg: Pick<Config, 'cluster' | 'domain'>;
   identity: Pick<ServerIdentity, 'edPriv' | 'edPubHex'>;
   store: Pick<FederationStore, 'fedPendingPut'>;
-  ask: Federation['federationGet'];
+  ask: Sending['federationGet'];
   now: () => number;
   log: (line: string) => void;
 }
@@ -37,7 +37,7 @@ export function createDoubleCheck({
   ask,
   now,
   log,
-}: DoubleNeeds): Pick<Federation, 'isDouble' | 'proofFor'> {
+}: DoubleNeeds) {
   let [isDouble, provenAt, askedAt] = [false, 0, Number.NEGATIVE_INFINITY];
 
   /** Asks for something that only this server's database holds. */
@@ -60,12 +60,15 @@ export function createDoubleCheck({
   });
 
   return {
-    async isDouble(patienceMs = PATIENCE_MS) {
+    /** True while another server with this one's keys stands at its address; after `patienceMs` by what is known so far. */
+    async isDouble(patienceMs = PATIENCE_MS): Promise<boolean> {
       // The nodes of a cluster answer for each other.
       if (cfg.cluster?.enabled) return false;
       if (Math.abs(now() - askedAt) >= FRESH_MS) await within(patienceMs, look());
       return isDouble && Math.abs(now() - provenAt) < BELIEVED_MS;
     },
-    proofFor: (id) => (QUESTION.test(id) ? signText(edPriv, proofText(id)) : undefined),
+    /** Shows a server that asks for itself at this address that its keys are here too. Nothing for other questions. */
+    proofFor: (id: string): string | undefined =>
+      QUESTION.test(id) ? signText(edPriv, proofText(id)) : undefined,
   };
 }

@@ -16,13 +16,6 @@ export interface Fetch {
   end(reason: AppError): void;
 }
 
-export interface FetchPlaces {
-  /** Returns what gives the place back. Refuses when nobody has more places than this user and this origin. */
-  take(fetch: Fetch): () => void;
-  /** Ends fetches that are too slow, or that nobody has read since the last look. */
-  look(): void;
-}
-
 interface Held {
   readonly fetch: Fetch;
   seen: number | undefined;
@@ -32,7 +25,7 @@ interface Held {
 const busy = () => new AppError('Слишком много файлов загружается с других серверов', { status: 503 });
 const ended = (why: string) => new AppError(`Загрузка с другого сервера прервана: ${why}`, { status: 503 });
 
-export function createFetchPlaces(): FetchPlaces {
+export function createFetchPlaces() {
   const held = new Set<Held>();
   let timer: NodeJS.Timeout | undefined;
 
@@ -65,6 +58,7 @@ export function createFetchPlaces(): FetchPlaces {
     throw busy();
   }
 
+  /** Ends fetches that are too slow, or that nobody has read since the last look. */
   function look(): void {
     for (const place of held) {
       const { fetch, seen, wasRead } = place;
@@ -79,7 +73,8 @@ export function createFetchPlaces(): FetchPlaces {
 
   return {
     look,
-    take(fetch) {
+    /** Returns what gives the place back. Refuses when nobody has more places than this user and this origin. */
+    take(fetch: Fetch): () => void {
       const own = [...held].filter((place) => place.fetch.userId === fetch.userId);
       if (own.length >= MAX_OF_USER) throw busy();
       if (held.size >= MAX_FETCHES) makeRoom(fetch);

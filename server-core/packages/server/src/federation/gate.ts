@@ -8,7 +8,7 @@ import { isShortName } from '../delivery/routing-fields.ts';
 import type { Rules } from '../rules.ts';
 import { type CheckResult, type ClaimedSignature, SIGNATURE_REFUSALS } from './check.ts';
 import { NO_BODY_HASH } from './signing.ts';
-import type { Federation, GateResult, Sent } from './types.ts';
+import type { GateResult, Sent } from './types.ts';
 
 const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((name) => FEDERATION + name));
 
@@ -28,10 +28,7 @@ interface GateNeeds {
   fedCheck: (claim: ClaimedSignature) => Promise<CheckResult>;
 }
 
-export function createGate({
-  rules,
-  fedCheck,
-}: GateNeeds): Pick<Federation, 'fedGate' | 'fedSent' | 'fedSignedAt' | 'ddSecret'> {
+export function createGate({ rules, fedCheck }: GateNeeds) {
   const ddSecret = randomHex(24);
   const sent = new WeakMap<IncomingMessage, Sent>();
 
@@ -60,8 +57,14 @@ export function createGate({
   }
 
   return {
+    /** Marks this process's own re-posts of packets that came through the dead drops. */
     ddSecret,
-    async fedGate(request, path, _url, readBody) {
+    async fedGate(
+      request: IncomingMessage,
+      path: string,
+      _url: URL,
+      readBody: () => Promise<unknown>,
+    ): Promise<GateResult> {
       const caller = rules.clientIp(request);
       if (FED_MEDIA.has(path)) {
         // The signature covers the query as it was sent, which a parsed URL may write differently.
@@ -83,8 +86,13 @@ export function createGate({
       }
       return result;
     },
-    fedSent: (request) => sent.get(request) ?? null,
-    fedSignedAt(request) {
+    /** When a verified request was signed, and by which road it came. */
+    fedSent: (request: IncomingMessage): Sent | null => sent.get(request) ?? null,
+    /**
+     * When a packet was signed that came through the dead drops, where others may have overtaken it for days. Null for a
+     * request that came straight: its sender keeps the order.
+     */
+    fedSignedAt(request: IncomingMessage): number | null {
       const { at = null, isLate = false } = sent.get(request) ?? {};
       return isLate ? at : null;
     },

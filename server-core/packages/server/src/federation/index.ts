@@ -24,7 +24,6 @@ import { createLookAfterPlaced } from './placed.ts';
 import { createSecondRoad } from './second-road.ts';
 import { createSending } from './send.ts';
 import { createSigning } from './signing.ts';
-import type { Federation } from './types.ts';
 import { createWaitingList } from './waiting-list.ts';
 
 export { roomDomainOf } from './binding.ts';
@@ -53,7 +52,7 @@ interface FederationNeeds {
   patienceMs?: number;
 }
 
-export function createFederation(needs: FederationNeeds): Federation {
+export function createFederation(needs: FederationNeeds) {
   const {
     rules,
     identity,
@@ -98,8 +97,13 @@ export function createFederation(needs: FederationNeeds): Federation {
     ...createMediaReceive(needs),
     ...createMediaPull(shared),
     resolveBaseUrl: peers.resolveBaseUrl,
+    /** The long-term keys of a homeserver, for packets sealed to it. */
     resolvePubkeys: keys.resolvePubkeys,
+    /** The ports on which other homeservers are looked for, in order. */
     fedPorts: peers.fedPorts,
+    /** How long a peer may be silent before senders are told. */
     fedStaleMs: staleMs,
   };
 }
+
+export type Federation = ReturnType<typeof createFederation>;

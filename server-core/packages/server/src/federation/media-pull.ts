@@ -20,13 +20,6 @@ export type PulledMedia =
       close(): unknown;
     };
 
-export interface MediaPull {
-  /**
-   * Null when the origin has no such file; fails when it doesn't say so. Reading need not wait until all of it is here.
-   */
-  pullFederatedMedia(id: string, origin: string, userId: string): Promise<PulledMedia | null>;
-}
-
 interface PullNeeds {
   storage: Pick<StorageManager, 'receive' | 'requireRoomAhead'>;
   peers: Pick<PeerAddress, 'open'>;
@@ -52,7 +45,7 @@ function tagsOf(headers: IncomingHttpHeaders) {
   };
 }
 
-export function createMediaPull({ storage, peers, log }: PullNeeds): MediaPull {
+export function createMediaPull({ storage, peers, log }: PullNeeds) {
   const places = createFetchPlaces();
   const pulls = new Map<string, Pull>();
 
@@ -158,7 +151,10 @@ export function createMediaPull({ storage, peers, log }: PullNeeds): MediaPull {
   }
 
   return {
-    async pullFederatedMedia(id, origin, userId) {
+    /**
+     * Null when the origin has no such file; fails when it doesn't say so. Reading need not wait until all of it is here.
+     */
+    async pullFederatedMedia(id: string, origin: string, userId: string): Promise<PulledMedia | null> {
       try {
         const reader = await readerOf(pullOnce(id, origin, userId));
         if (reader) return { reader };
@@ -170,3 +166,5 @@ export function createMediaPull({ storage, peers, log }: PullNeeds): MediaPull {
     },
   };
 }
+
+export type MediaPull = ReturnType<typeof createMediaPull>;

@@ -6,7 +6,7 @@ import type { Rules } from '../rules.ts';
 import type { MediaAccess, MediaReader, StorageManager } from '../storage/index.ts';
 import type { MediaItem, Store } from '../store/index.ts';
 import type { PeerAddress } from './peer-address.ts';
-import type { Federation } from './types.ts';
+import type { Signing } from './signing.ts';
 import type { WaitingList } from './waiting-list.ts';
 
 /** Small pieces let the progress of a photo be seen; with large ones a film does not wait for every answer. */
@@ -37,17 +37,11 @@ interface Recipient {
 
 type OnProgress = (sent: number) => void;
 
-export interface MediaPush {
-  /** Copies the file in the background. What fails is tried again, also after a restart. */
-  startPush(target: string, mediaId: string): void;
-  pushProgress(mediaId: string): PushProgress | undefined;
-}
-
 interface PushNeeds {
   storage: Pick<StorageManager, 'has' | 'metaOf' | 'openBlob'>;
   media: Pick<MediaAccess, 'hotMedia' | 'groupDaysFor'>;
   peers: Pick<PeerAddress, 'exchange'>;
-  signFedHeader: Federation['signFedHeader'];
+  signFedHeader: Signing['signFedHeader'];
   rules: Pick<Rules, 'domain' | 'isOurDomain' | 'isLocal'>;
   store: Pick<Store, 'hasOutbox'>;
   list: Pick<WaitingList, 'add' | 'tried'>;
@@ -178,6 +172,7 @@ export function createMediaPush(needs: PushNeeds) {
   return {
     pushProgress: (id: string): PushProgress | undefined => progress.get(id),
 
+    /** Copies the file in the background. What fails is tried again, also after a restart. */
     startPush(target: string, mediaId: string): void {
       if (rules.isOurDomain(target) || !storage.has(mediaId) || pushes.has(`${target} ${mediaId}`)) return;
       const sending = pushes.size < MAX_PUSHES ? pushWithProgress(target, mediaId) : undefined;

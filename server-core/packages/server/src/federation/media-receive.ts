@@ -19,17 +19,6 @@ interface CopyTags {
   dm: string | null;
 }
 
-/** `from` is the homeserver that signed: nobody else can write to its copy. */
-export interface MediaReceive {
-  /** How much of a file is here that `origin` sends. */
-  recvProgress(id: string, origin: string): ReceiveProgress | undefined;
-  startCopy(from: string, id: string, total: number): void;
-  /** A `total` of null was not sent with this piece. */
-  appendCopy(from: string, id: string, piece: Pieces, total: number | null): Promise<ReceiveProgress>;
-  /** Stores the copy as the blob. Fails, and forgets the copy, when it is not whole or finds no room. */
-  finishCopy(from: string, id: string, tags: CopyTags): Promise<void>;
-}
-
 interface ReceiveNeeds {
   storage: Pick<
     StorageManager,
@@ -45,7 +34,7 @@ interface ReceiveNeeds {
   now: () => number;
 }
 
-export function createMediaReceive({ storage, now }: ReceiveNeeds): MediaReceive {
+export function createMediaReceive({ storage, now }: ReceiveNeeds) {
   const copies = new BoundedMap<string, ReceiveProgress>({ max: MAX_COPIES, ttlMs: IDLE_MS, now });
 
   function drop(from: string, id: string): void {
@@ -61,9 +50,11 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds): MediaReceive
   }
 
   return {
-    recvProgress: (id, origin) => copies.get(foreignId(id, origin)),
+    /** How much of a file is here that `origin` sends. */
+    recvProgress: (id: string, origin: string): ReceiveProgress | undefined =>
+      copies.get(foreignId(id, origin)),
 
-    startCopy(from, id, total) {
+    startCopy(from: string, id: string, total: number) {
       assertNotRemoved(from, id);
       drop(from, id);
       // Known now, the refusal saves both sides the whole transfer.
@@ -71,7 +62,13 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds): MediaReceive
       copies.set(foreignId(id, from), { received: 0, total });
     },
 
-    async appendCopy(from, id, piece, total) {
+    /** A `total` of null was not sent with this piece. */
+    async appendCopy(
+      from: string,
+      id: string,
+      piece: Pieces,
+      total: number | null,
+    ): Promise<ReceiveProgress> {
       assertNotRemoved(from, id);
       const key = foreignId(id, from);
       const copy = copies.get(key);
@@ -90,7 +87,8 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds): MediaReceive
       return progress;
     },
 
-    async finishCopy(from, id, { nonce, rdd, room, dm }) {
+    /** Stores the copy as the blob. Fails, and forgets the copy, when it is not whole or finds no room. */
+    async finishCopy(from: string, id: string, { nonce, rdd, room, dm }: CopyTags) {
       assertNotRemoved(from, id);
       const key = foreignId(id, from);
       const total = copies.get(key)?.total ?? 0;
@@ -102,3 +100,6 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds): MediaReceive
     },
   };
 }
+
+/** `from` is the homeserver that signed: nobody else can write to its copy. */
+export type MediaReceive = ReturnType<typeof createMediaReceive>;

@@ -11,7 +11,6 @@ import { type Attempt, POST_TIMEOUT_MS, SEND } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { roomEventNow } from './room-event-now.ts';
 import type { SecondRoad } from './second-road.ts';
-import type { Federation } from './types.ts';
 import type { Request, WaitingList } from './waiting-list.ts';
 
 /** A pass does not wait longer for slow servers; their items go on by themselves. */
@@ -40,12 +39,7 @@ interface OutboxNeeds {
   now: () => number;
 }
 
-export interface Outbox extends Pick<Federation, 'drainOutbox'> {
-  /** Sends what waits for a server that may be back; needless calls cost nothing. */
-  lookAgain(domain: string): Promise<void>;
-}
-
-export function createOutbox(needs: OutboxNeeds): Outbox {
+export function createOutbox(needs: OutboxNeeds) {
   const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, log, now } = needs;
   const turn = createTurns();
   const walking = new Set<string>();
@@ -164,7 +158,8 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
   }
 
   return {
-    async lookAgain(domain) {
+    /** Sends what waits for a server that may be back; needless calls cost nothing. */
+    async lookAgain(domain: string) {
       if (walking.has(domain) || lookedAt.has(domain)) return;
       lookedAt.set(domain, true);
       if ((await isUp(domain)) && !walking.has(domain)) await walkAlone(domain, Number.MAX_SAFE_INTEGER);
@@ -184,3 +179,5 @@ export function createOutbox(needs: OutboxNeeds): Outbox {
     },
   };
 }
+
+export type Outbox = ReturnType<typeof createOutbox>;

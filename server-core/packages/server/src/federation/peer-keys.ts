@@ -8,7 +8,6 @@ import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAddress } from './peer-address.ts';
-import type { Federation } from './types.ts';
 
 const HOUR_MS = 3_600_000;
 const MINUTE_MS = 60_000;
@@ -55,25 +54,13 @@ interface PeerKeysNeeds {
   now: () => number;
 }
 
-export interface PeerKeys extends Pick<Federation, 'resolvePubkeys'> {
-  /** False while only the network's records name a key of this domain: whoever holds it may be a stranger. */
-  isVouchedFor(domain: string): boolean;
-  /**
-   * `fresh` asks the peer again, at most once a minute. `caller` is the address that made us ask: anybody can name any
-   * domain, so what is learnt for him is written down by `keep` alone.
-   */
-  fedKeyOf(origin: string, fresh?: boolean, caller?: string): Promise<string | null>;
-  /** A signature of this domain has fitted its key. */
-  keep(origin: string): void;
-}
-
 const KEY_DIGITS = 64;
 /** Stands behind the keys of a server that uses no dead drops: what is left there for it would never be fetched. */
 const NO_MAILBOX = '-';
 
 const isKey = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
-export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
+export function createPeerKeys(needs: PeerKeysNeeds) {
   const {
     cfg,
     rules,
@@ -123,6 +110,7 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
     if (store._meta(key) !== value) store._meta(key, value);
   }
 
+  /** A signature of this domain has fitted its key. */
   function keep(origin: string): void {
     const known = keys.get(origin);
     if (!known?.shown) {
@@ -176,6 +164,10 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
     return (await lookup) ?? known?.ed ?? store._meta(`fedkey:${origin}`);
   }
 
+  /**
+   * `fresh` asks the peer again, at most once a minute. `caller` is the address that made us ask: anybody can name any
+   * domain, so what is learnt for him is written down by `keep` alone.
+   */
   async function fedKeyOf(origin: string, fresh = false, caller = ''): Promise<string | null> {
     const ed = await find(origin, fresh, caller);
     if (!caller) keep(origin);
@@ -198,5 +190,13 @@ export function createPeerKeys(needs: PeerKeysNeeds): PeerKeys {
   const isVouchedFor = (domain: string): boolean =>
     store._meta(`fedkey:${domain}`) !== null || configuredPair(domain) !== null;
 
-  return { fedKeyOf, keep, resolvePubkeys, isVouchedFor };
+  return {
+    fedKeyOf,
+    keep,
+    resolvePubkeys,
+    /** False while only the network's records name a key of this domain: whoever holds it may be a stranger. */
+    isVouchedFor,
+  };
 }
+
+export type PeerKeys = ReturnType<typeof createPeerKeys>;

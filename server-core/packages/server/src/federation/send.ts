@@ -14,7 +14,7 @@ import type { Outbox } from './outbox.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { PeerKeys } from './peer-keys.ts';
 import type { SecondRoad } from './second-road.ts';
-import type { Federation, FederationResult } from './types.ts';
+import type { FederationPostOptions, FederationResult, PeerAnswer } from './types.ts';
 import type { WaitingList } from './waiting-list.ts';
 
 /** A sender does not wait longer for a silent server: the request is queued while its attempt goes on. */
@@ -43,18 +43,7 @@ interface SendingNeeds {
   now: () => number;
 }
 
-type Sending = Pick<
-  Federation,
-  | 'federationPost'
-  | 'postsSettled'
-  | 'federationAsk'
-  | 'federationGet'
-  | 'askHome'
-  | 'federateSend'
-  | 'fedOldestQueued'
->;
-
-export function createSending(needs: SendingNeeds): Sending {
+export function createSending(needs: SendingNeeds) {
   const {
     rules,
     store,
@@ -148,7 +137,12 @@ export function createSending(needs: SendingNeeds): Sending {
     return carried(domain, noted ?? (await list.add(request, settled.promise)));
   }
 
-  async function post(...[domain, path, body, options = {}]: Parameters<Federation['federationPost']>) {
+  async function post(
+    domain: string,
+    path: string,
+    body: object,
+    options: FederationPostOptions = {},
+  ): Promise<FederationResult> {
     const { queue = true, verify = false, isAfterthought = false, as } = options;
     try {
       const signed = attempt.sign(domain, path, verify ? { ...body, _vid: randomHex(12) } : body, as);
@@ -163,26 +157,36 @@ export function createSending(needs: SendingNeeds): Sending {
 
   /** Notices go out after their users have been answered: nobody else knows of them yet. */
   const posting = new Set<Promise<FederationResult>>();
-  const federationPost: Federation['federationPost'] = (...request) => {
+  /** Never fails. A request that could not be handed over waits in the outbox, safely written. */
+  function federationPost(...request: Parameters<typeof post>): Promise<FederationResult> {
     const result = post(...request);
     posting.add(result);
     return result.finally(() => posting.delete(result));
-  };
+  }
 
-  const federationGet: Federation['federationGet'] = async (domain, path, timeoutMs) => {
+  /** A guarded GET of a JSON document on another homeserver; null when no answer came. */
+  async function federationGet(domain: string, path: string, timeoutMs: number): Promise<PeerAnswer | null> {
     try {
       return await peers.exchange(domain, { path, timeoutMs });
     } catch {
       return null;
     }
-  };
+  }
 
   return {
     federationPost,
+    /** Resolves once everything that was posted has been handed over, waits safely, or is lost for good. */
     async postsSettled() {
       for (; posting.size > 0; await nextTurn()) await Promise.all(posting);
     },
-    async federationAsk(domain, path, body, timeoutMs, as) {
+    /** One signed attempt whose answer may go on to a client; null when none came that may. */
+    async federationAsk(
+      domain: string,
+      path: string,
+      body: object,
+      timeoutMs: number,
+      as?: string,
+    ): Promise<PeerAnswer | null> {
       try {
         const signed = attempt.sign(domain, path, body, as);
         return forClients(await attempt.post(domain, path, signed, { timeoutMs, maxBytes: ASKED_BYTES }));
@@ -191,8 +195,9 @@ export function createSending(needs: SendingNeeds): Sending {
       }
     },
     federationGet,
+    /** Asks a user's own homeserver; null when it gave no JSON object that may go on to a client. */
     askHome: createAskHome(rules, federationGet, limited),
-    async federateSend(envelope) {
+    async federateSend(envelope: Envelope): Promise<FederationResult> {
       const domain = rules.domainOf(envelope.to);
       // Scheduled envelopes come here as their client wrote them, and one without an address would wait for nobody.
       if (!domain) return { ok: false };
@@ -204,3 +209,5 @@ export function createSending(needs: SendingNeeds): Sending {
     fedOldestQueued: store.oldestOutbox,
   };
 }
+
+export type Sending = ReturnType<typeof createSending>;

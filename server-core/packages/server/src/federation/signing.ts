@@ -2,7 +2,6 @@
 import { randomUUID } from 'node:crypto';
 import { type FedSignature, fedHash, fedMsg, fedSign } from '@tarvesk/network';
 import type { ServerIdentity } from '../identity.ts';
-import type { Federation } from './types.ts';
 
 /** Stands in place of the body's hash when the body is bytes. */
 export const NO_BODY_HASH = '-';
@@ -14,11 +13,7 @@ interface SigningNeeds {
   now: () => number;
 }
 
-export function createSigning({
-  actingDomain,
-  identity,
-  now,
-}: SigningNeeds): Pick<Federation, 'signFed' | 'signFedHeader'> {
+export function createSigning({ actingDomain, identity, now }: SigningNeeds) {
   function sign(origin: string, target: string, path: string, hash: string): FedSignature {
     // The runtime makes these ids many at a time; all but their middle is random.
     const [ts, id] = [now(), randomUUID()];
@@ -29,14 +24,18 @@ export function createSigning({
   }
 
   return {
-    signFed(target, path, body = {}, as) {
+    /** The served domain of the acting user (`as`, else the one that the body names) stands as the signer. */
+    signFed(target: string, path: string, body: object = {}, as?: string): Record<string, unknown> {
       const { _fsig, ...unsigned } = body as Record<string, unknown>;
       const origin = actingDomain(unsigned, as);
       return { ...unsigned, _fsig: sign(origin, target, path, fedHash(unsigned)) };
     },
-    signFedHeader(target, pathWithQuery, as) {
+    /** The value of the header `x-tarvesk-fed`, for requests whose body is bytes. */
+    signFedHeader(target: string, pathWithQuery: string, as?: string): string {
       const { o, ts, n, s } = sign(actingDomain({}, as), target, pathWithQuery, NO_BODY_HASH);
       return [o, ts, n, s].join(';');
     },
   };
 }
+
+export type Signing = ReturnType<typeof createSigning>;
