@@ -1,64 +1,13 @@
-/** Builds a homeserver and opens it to the network. */
-import type { Server } from 'node:http';
 import { isDeepStrictEqual } from 'node:util';
 import { isMain } from '@tarvesk/platform';
 import { endParts, openService, quietLog, readTls, readVersion, type Service } from '@tarvesk/service';
-import type { AdminCfg } from './administration/index.ts';
-import type { Calls } from './calls/index.ts';
-import type { ClusterManager } from './cluster/index.ts';
-import { type Config, USUAL_PORTS } from './config/index.ts';
-import type { DeaddropFed } from './deaddrop-fed/index.ts';
+import { USUAL_PORTS } from './config/index.ts';
 import { createHandler } from './http/handler.ts';
-import type { ServerIdentity } from './identity.ts';
-import type { ClientHub } from './realtime/client-hub.ts';
 import { homeserverAreas } from './runtime/areas.ts';
 import type { Area, Home } from './runtime/home.ts';
 import { openHome } from './runtime/open-home.ts';
 import { mergeConfig, type Overrides, portList } from './runtime/settings.ts';
 import { startLine } from './runtime/start-line.ts';
-import type { Services } from './services.ts';
-import type { StorageManager } from './storage/index.ts';
-import type { Store } from './store/index.ts';
-
-export interface HomeserverHandle {
-  /** The listener on `cfg.port`, else the first that bound. */
-  readonly server: Server | undefined;
-  readonly servers: readonly Server[];
-  readonly boundPorts: readonly number[];
-  readonly port: number;
-  readonly domain: string;
-  readonly version: string;
-  readonly cfg: Config;
-  readonly adminCfg: AdminCfg;
-  readonly store: Store;
-  readonly storage: StorageManager;
-  readonly serverIdentity: ServerIdentity;
-  readonly cluster: ClusterManager;
-  /** The second road to other homeservers; null while it is switched off. */
-  readonly ddfed: DeaddropFed | null;
-  /** The call relays of this process; null where they don't run. */
-  readonly relay: Calls['own']['relay'];
-  readonly rendezvous: Calls['own']['rendezvous'];
-  readonly wss: ClientHub['wss'];
-  readonly coldTier: Home['coldTier'];
-  readonly backups: Home['backups'];
-  readonly deliver: Services['delivery']['deliver'];
-  readonly drainOutbox: Services['federation']['drainOutbox'];
-  readonly drainScheduled: Services['scheduled']['drainScheduled'];
-  /** Removes what has outlived its time, in short steps; resolves with what went. */
-  readonly pruneAll: Services['pruning']['pruneAll'];
-  /** Ends the accounts whose time has come. */
-  readonly runAccountDeletions: Services['accountEnd']['runAccountDeletions'];
-  /** Ends one account at once, as an administrator does; refuses for the last of these. */
-  performAccountDeletion(userId: string): ReturnType<Services['accountEnd']['deleteNow']>;
-  /** One pass over everybody's digital legacy. */
-  readonly runLegacy: Services['legacy']['runLegacy'];
-  closeAll(): void;
-  /** Answers a post of another homeserver that came by another road, through the same checks. */
-  readonly take: Service['take'];
-  /** Resolves when everything is closed and the last request has been answered. */
-  readonly closed: Promise<void>;
-}
 
 const REASONS: Readonly<Record<string, string>> = {
   EADDRINUSE: 'занят',
@@ -66,7 +15,7 @@ const REASONS: Readonly<Record<string, string>> = {
 };
 
 /** Completes once the ports are open; fails, with nothing left open, when the server cannot be built. */
-export async function createServer(overrides: Overrides = {}): Promise<HomeserverHandle> {
+export async function createServer(overrides: Overrides = {}) {
   const cfg = mergeConfig(overrides);
   const version = readVersion();
   const { domain, tlsCert, tlsKey, tlsPorts } = cfg;
@@ -112,6 +61,7 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
   }
 
   return {
+    /** The listener on `cfg.port`, else the first that bound. */
     server: servers.get(cfg.port) ?? servers.values().next().value,
     servers: [...servers.values()],
     boundPorts,
@@ -124,8 +74,9 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     storage: home.storage,
     serverIdentity: home.identity,
     cluster: home.cluster,
+    /** The second road to other homeservers; null while it is switched off. */
     ddfed: home.ddfed,
-    // Their ports may become free later.
+    /** The call relays of this process; null where they don't run. Their ports may become free later. */
     get relay() {
       return home.calls.own.relay;
     },
@@ -138,15 +89,23 @@ export async function createServer(overrides: Overrides = {}): Promise<Homeserve
     deliver: home.delivery.deliver,
     drainOutbox: home.federation.drainOutbox,
     drainScheduled: home.scheduled.drainScheduled,
+    /** Removes what has outlived its time, in short steps; resolves with what went. */
     pruneAll: home.pruning.pruneAll,
+    /** Ends the accounts whose time has come. */
     runAccountDeletions: home.accountEnd.runAccountDeletions,
-    performAccountDeletion: (userId) => home.accountEnd.deleteNow(userId, ''),
+    /** Ends one account at once, as an administrator does; refuses for the last of these. */
+    performAccountDeletion: (userId: string) => home.accountEnd.deleteNow(userId, ''),
+    /** One pass over everybody's digital legacy. */
     runLegacy: home.legacy.runLegacy,
+    /** Answers a post of another homeserver that came by another road, through the same checks. */
     take,
     closeAll,
+    /** Resolves when everything is closed and the last request has been answered. */
     closed,
   };
 }
+
+export type HomeserverHandle = Awaited<ReturnType<typeof createServer>>;
 
 // Not awaited: the entry imports this module.
 if (isMain(import.meta.url)) void import(new URL('main.js', import.meta.url).href);

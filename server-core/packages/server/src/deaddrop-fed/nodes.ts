@@ -30,19 +30,6 @@ export interface DropNode extends PlacementCandidate {
   bridge?: true;
 }
 
-export interface NodeSet {
-  /** Live. */
-  readonly nodes: readonly DropNode[];
-  readonly seeds: readonly string[];
-  /** Addresses that the operator or the maintainer has named. */
-  addSeeds(seeds: readonly string[]): void;
-  isSeed(node: DropNode): boolean;
-  /** Joins a refresh that runs; never fails. Gives the number of nodes. */
-  refresh(): Promise<number>;
-  /** The nodes as they are known; waits for a refresh only when there are none, or none yet but bridges. */
-  current(): Promise<readonly DropNode[]>;
-}
-
 const MINUTE_MS = 60_000;
 const HOUR_MS = 3_600_000;
 const DAY_MS = 86_400_000;
@@ -85,7 +72,7 @@ const shuffled = <T>(items: readonly T[]): T[] =>
     .sort((a, b) => a.key - b.key)
     .map(({ item }) => item);
 
-export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeSetNeeds): NodeSet {
+export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeSetNeeds) {
   const known = new Map<string, Known>();
   let refreshedAt = 0;
   let running: Promise<number> | undefined;
@@ -211,6 +198,7 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
     return nodes.length;
   }
 
+  /** Joins a refresh that runs; never fails. Gives the number of nodes. */
   function refresh(): Promise<number> {
     running ??= refreshNow().finally(() => {
       refreshedAt = now();
@@ -220,17 +208,20 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
   }
 
   return {
-    get nodes() {
+    /** Live. */
+    get nodes(): readonly DropNode[] {
       return nodes;
     },
-    seeds,
+    seeds: seeds as readonly string[],
     isSeed,
-    addSeeds(more) {
+    /** Addresses that the operator or the maintainer has named. */
+    addSeeds(more: readonly string[]) {
       const bare = more.map((seed) => seed.replace(/\/$/, ''));
       seeds.push(...new Set(bare.filter((seed) => seed && !seeds.includes(seed))));
     },
     refresh,
-    async current() {
+    /** The nodes as they are known; waits for a refresh only when there are none, or none yet but bridges. */
+    async current(): Promise<readonly DropNode[]> {
       const age = Math.abs(now() - refreshedAt);
       // Most homeservers look into no bridge, and whoever needs one has a slow way to the other nodes.
       if (nodes.length === 0 || (refreshedAt === 0 && nodes.every(isBridge))) {
@@ -242,3 +233,5 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
     },
   };
 }
+
+export type NodeSet = ReturnType<typeof createNodeSet>;

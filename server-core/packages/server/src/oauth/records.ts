@@ -114,17 +114,7 @@ export interface Table<T> {
   list(owner?: string): (Kept<T> & { readonly id: string })[];
 }
 
-export interface Tables {
-  readonly sites: Table<Site>;
-  readonly requests: Table<LoginRequest>;
-  readonly codes: Table<Code>;
-  readonly accessTokens: Table<AccessToken>;
-  readonly refreshTokens: Table<RefreshToken>;
-  readonly grants: Table<Grant>;
-  readonly pending: Table<Pending>;
-}
-
-export function createTables(store: OAuthNeeds['store']): Tables {
+export function createTables(store: OAuthNeeds['store']) {
   /** Only the operations below write a kind, so what is read has its form. */
   function table<T extends object>(kind: string): Table<T> {
     const put: Table<T>['put'] = (id, record, owner = null) => {
@@ -145,14 +135,16 @@ export function createTables(store: OAuthNeeds['store']): Tables {
   }
 
   return {
-    sites: table('client'),
-    requests: table('req'),
-    codes: table('code'),
-    accessTokens: table('atok'),
-    refreshTokens: table('rtok'),
-    grants: table('grant'),
-    pending: table('pend'),
+    sites: table<Site>('client'),
+    requests: table<LoginRequest>('req'),
+    codes: table<Code>('code'),
+    accessTokens: table<AccessToken>('atok'),
+    refreshTokens: table<RefreshToken>('rtok'),
+    grants: table<Grant>('grant'),
+    pending: table<Pending>('pend'),
   };
 }
+
+export type Tables = ReturnType<typeof createTables>;
 
 export const wordsOf = (text: string): string[] => text.split(/\s+/).filter(Boolean);
