@@ -40,7 +40,7 @@ export function createConnections({
   proxies = [],
 }: ConnectionsOptions = {}) {
   const open = new Set<Socket>();
-  /** What TLS hides: the two sides of it share nothing but their addresses. */
+  /** Of strangers, what TLS hides: the two sides of it share nothing but their addresses. */
   const byName = new Map<string, Socket>();
   /** By network, the oldest first. */
   const unknown = new Map<string, Set<Socket>>();
@@ -53,6 +53,12 @@ export function createConnections({
       vouchFor(oldest);
       oldest.destroy();
     }
+  }
+
+  /** One listener for all: tens of thousands of idle connections may be open. */
+  function onClose(this: Socket): void {
+    vouchFor(this);
+    open.delete(this);
   }
 
   function largest(): ReadonlySet<Socket> | undefined {
@@ -69,16 +75,12 @@ export function createConnections({
       unknown.set(network, own.add(socket));
       open.add(socket);
       byName.set(name, socket);
-      const forget = () => {
+      strangers.set(socket, () => {
         strangers.delete(socket);
-        if (own.delete(socket) && own.size === 0 && unknown.get(network) === own) unknown.delete(network);
-      };
-      strangers.set(socket, forget);
-      socket.once('close', () => {
-        forget();
-        open.delete(socket);
         if (byName.get(name) === socket) byName.delete(name);
+        if (own.delete(socket) && own.size === 0 && unknown.get(network) === own) unknown.delete(network);
       });
+      socket.on('close', onClose);
       const isOneCaller = isPublicAddress(socket.remoteAddress ?? '') && !speaksForMany.has(network);
       if (isOneCaller && own.size > maxStrangers) dropOldest(own);
       if (open.size > maxInAll) dropOldest(largest());
