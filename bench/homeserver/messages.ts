@@ -98,6 +98,7 @@ export async function run(): Promise<BenchRow[]> {
   const stored = (calm.answered / ROUND.seconds) * (ROUND.seconds + ROUND.warmUpSeconds);
   const delay = percentile(calm.delays, 0.99);
   return [
+    // The floor stores and pushes alone: it knows no logins, blocks, repeats or positions of devices.
     besideRounds('direct messages', '/s', rates.small, rates.floor, '>= 0.6'),
     besideRounds('the same with 1,000,000 stored rows', '/s', rates.large, rates.small, '>= 0.9'),
     beside('delay at half that rate, p99', 'ms', delay, await loopbackRoundTrip(), 'value < 25 ms'),
