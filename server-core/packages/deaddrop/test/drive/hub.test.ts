@@ -142,6 +142,19 @@ test('records in the files of earlier releases are taken over, again after an up
   utimesSync(join(dir, 'drive-attr.json.log-3'), new Date(), Date.now() / 1000 + 60);
   const third = await startHubNode(t, { dir });
   assert.equal(third.hub.usage(ALICE), 47);
+
+  // The oldest releases wrote all in one line.
+  const oldest = mkdtempSync(join(tmpdir(), 'drive-hub-'));
+  const attribution = { v: 1, chunks: { [String(first)]: { size: 10, owners: { [ALICE]: 1 } } } };
+  writeFileSync(join(oldest, 'drive-attr.json'), JSON.stringify(attribution));
+  const records = { v: 2, d: [drive], c: { [String(first)]: [10, [0], { 0: 5 }] } };
+  writeFileSync(join(oldest, 'drive-catalog.json'), JSON.stringify(records));
+  const fourth = await startHubNode(t, { dir: oldest });
+  assert.equal(fourth.hub.usage(ALICE), 10);
+  await fourth.stop();
+  const former = new Catalog(join(oldest, 'drive-catalog.db'), () => {});
+  assert.deepEqual(former.get(String(first))?.targets, [drive]);
+  await former.close();
 });
 
 test('rotten and cut copies reach no reader, and are replaced', async (t) => {

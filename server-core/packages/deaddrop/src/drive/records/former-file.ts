@@ -43,15 +43,27 @@ function* recordsIn(files: readonly string[], log: (line: string) => void): Gene
 
 const numberOf = (logName: string): number => Number(logName.replace(/^.*-/, ''));
 
+/** Either a line for each record, or, from the oldest releases, all in one. */
 function* wholeFile(path: string): Generator<[string, unknown]> {
   const lines = linesOf(path);
-  const { d: drives = [] } = JSON.parse(`${lines.next().value}}}`);
+  const head = String(lines.next().value);
+  const isInLines = head.endsWith(':{');
+  const { d: drives = [], c, chunks = c } = JSON.parse(isInLines ? `${head}}}` : [head, ...lines].join('\n'));
   const driveOf = (id: unknown) => drives[Number(id)] ?? id;
+  for (const [id, value] of isInLines
+    ? recordsOf(lines)
+    : Object.entries<[number, unknown[], object]>(chunks))
+    yield [id, drives.length > 0 ? withDrives(value, driveOf) : value];
+}
+
+function* recordsOf(lines: Iterable<string>): Generator<[string, [number, unknown[], object]]> {
   for (const line of lines) {
     const end = line.indexOf('":');
     if (end < 0) return;
-    const value = JSON.parse(line.slice(end + 2, line.endsWith(',') ? -1 : undefined));
-    yield [JSON.parse(line.slice(0, end + 1)), drives.length > 0 ? withDrives(value, driveOf) : value];
+    yield [
+      JSON.parse(line.slice(0, end + 1)),
+      JSON.parse(line.slice(end + 2, line.endsWith(',') ? -1 : undefined)),
+    ];
   }
 }
 
