@@ -20,8 +20,10 @@ export function createAwayMembers(
   async function judge(roomId: string, userId: string, asker: string): Promise<boolean> {
     const request = { op: 'get', me: asker, roomId };
     const { status, data } = await forward(homeOf(roomId), request, PATIENCE_MS);
-    if (status !== 200) return status !== 404;
     const room = fieldsOf(data);
+    // Whoever else answers at its address, such as a proxy or a parked page, has no say.
+    if (status === 404) return typeof room.error !== 'string';
+    if (status !== 200 || room.id !== roomId) return true;
     const isIn = room.owner === userId || PARTICIPANTS.some((list) => listOf(room[list]).includes(userId));
     // What was written before a group shared one key comes from its home.
     return isIn && !room.gk && !listOf(room.banned).includes(userId);

@@ -97,6 +97,16 @@ test('whatever a room’s home answers, its members stay signed in', async (t) =
     answer = given as typeof answer;
     assert.deepEqual(await ask(), expected);
   }
+  // A page in its place bars nobody from writing to the other members.
+  for (const [given, may] of [
+    [[200, {}], true],
+    [[404, 'no such page'], true],
+    [[404, { error: 'Комната не найдена' }], false],
+  ] as const) {
+    answer = given as unknown as typeof answer;
+    const writer = `${JSON.stringify(given)}:other.test`;
+    assert.equal(await cid.server.rooms.mayPostAway('!0123456789abcdef:evil.test', writer, CID), may);
+  }
   evil.closeAllConnections();
   evil.close();
   assert.deepEqual(await ask(), refused);
