@@ -157,6 +157,7 @@ const INDEXES: Record<string, string> = {
   idx_cm_old: 'ON comments (roomId, at) WHERE del = 0',
   idx_rooms_owner: `ON rooms ((${ROOM_OWNER}))`,
   idx_mirror_home: `ON drive_mirror ((${MIRROR_HOME}))`,
+  idx_cold_list: 'ON cold_chunks (list, at)',
   idx_pin_user: 'ON drive_pin (userId)',
   idx_duty_domain: `ON legacy_duties ((${DUTY_DOMAIN}))`,
   idx_peers_peer: 'ON peers (peer)',

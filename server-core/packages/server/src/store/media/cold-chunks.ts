@@ -24,7 +24,7 @@ export const coldChunkOps = (core: StoreCore) => ({
   /** Those that came before a time, the first of them. */
   listedChunks: (list: ChunkList, { before = Number.MAX_SAFE_INTEGER, limit = -1 } = {}): string[] =>
     core
-      ._p('SELECT id FROM cold_chunks WHERE list = ? AND at < ? ORDER BY place LIMIT ?')
+      ._p('SELECT id FROM cold_chunks WHERE list = ? AND at < ? ORDER BY at, place LIMIT ?')
       .all(list, before, limit)
       .map(({ id }) => String(id)),
 
@@ -35,8 +35,8 @@ export const coldChunkOps = (core: StoreCore) => ({
   trimChunks(list: ChunkList, max: number): void {
     core
       ._p(`
-        DELETE FROM cold_chunks WHERE list = ?1 AND place <= (
-          SELECT place FROM cold_chunks WHERE list = ?1 ORDER BY place DESC LIMIT 1 OFFSET ?2)`)
+        DELETE FROM cold_chunks WHERE place IN (
+          SELECT place FROM cold_chunks WHERE list = ? ORDER BY at DESC, place DESC LIMIT -1 OFFSET ?)`)
       .run(list, max);
   },
 });
