@@ -102,7 +102,13 @@ export function createReleases(needs: ReleaseNeeds) {
     enqueueDelete,
     abandon,
     settled,
-    trying: (id: string): void => store.listChunks('trying', [id]),
+    trying(id: string): void {
+      try {
+        store.listChunks('trying', [id]);
+      } catch {
+        // On a full disk this very move makes room. Without the note, a crash leaves a chunk behind at most.
+      }
+    },
 
     /** After a crash: chunks that were on their way, and that nothing names, have no other end. */
     clearUp(): void {

@@ -107,6 +107,18 @@ test('a local copy stays until the index on disk says where the file is', async 
   assert.equal((await node.hub.health()).chunks.total, 3, 'what the failed tries left is gone');
 });
 
+test('files leave a disk that is too full for the database', async (t) => {
+  const { server, tier, storage } = await begin(t);
+  storage.putRaw('film', randomBytes(MIB));
+  const { listChunks } = server.store;
+  server.store.listChunks = (...chunks) => {
+    if (storage.isLocal('film')) throw new Error('database or disk is full');
+    listChunks(...chunks);
+  };
+  server.clock.now += 3 * HOUR;
+  assert.partialDeepStrictEqual(await tier.run(), { moved: 1, failed: 0 });
+});
+
 test('with one copy on the fleet the own one stays for a while', async (t) => {
   const node = await startHubNode(t);
   const server = await startWithDrive(t, [node.url]);
