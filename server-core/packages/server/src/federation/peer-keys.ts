@@ -112,13 +112,17 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
 
   /** A signature of this domain has fitted its key. */
   function keep(origin: string): void {
-    const known = keys.get(origin);
-    if (!known?.shown) {
-      if (!isVouchedFor(origin)) keepTold(origin);
-      return;
+    try {
+      const known = keys.get(origin);
+      if (known?.shown) writeShown(origin, known.shown);
+      else if (!isVouchedFor(origin)) keepTold(origin);
+      if (known) known.shown = null;
+    } catch {
+      // A disk that is full keeps no request from being judged. The next one tries again.
     }
-    const { ed, pair, secure } = known.shown;
-    known.shown = null;
+  }
+
+  function writeShown(origin: string, { ed, pair, secure }: Shown): void {
     if (secure) write(`fedkey-tls:${origin}`, ed);
     // The pair is needed just when its owner can't be asked.
     if (pair) write(`fedkey-pair:${origin}`, pair);

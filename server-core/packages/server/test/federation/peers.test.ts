@@ -100,7 +100,11 @@ test('a key learned securely is replaced only securely, and a failing look-up is
   // It was only restarting.
   clock.now += 6000;
   sites.set('https://peer.test', site(KEY_A));
+  store.database.db.exec('PRAGMA query_only = 1');
+  assert.equal(await fedKeyOf('peer.test'), KEY_A, 'also while the disk is full');
+  store.database.db.exec('PRAGMA query_only = 0');
   assert.equal(await fedKeyOf('peer.test'), KEY_A);
+  assert.equal(store._meta('fedkey:peer.test'), KEY_A);
   sites.set('https://peer.test', site(KEY_B));
   assert.equal(await fedKeyOf('peer.test', true), KEY_A, 'asked less than a minute ago');
   clock.now += MINUTE;
