@@ -87,10 +87,11 @@ export function createPolling(needs: PollingNeeds) {
   const junk = new BoundedMap<string, { rounds: number; last: number }>({ max: MAX_TRACKED, now });
   const pauses = new BoundedMap<string, { until: number; ms: number }>({ max: MAX_TRACKED, now });
 
-  /** Given back, and which nodes have been told: older ones keep the blob all the same. */
-  const returned = new BoundedMap<string, Set<string>>({ max: MAX_TRACKED, now });
+  const returned = new BoundedMap<string, true>({ max: MAX_TRACKED, now });
+  /** By node and blob. Older nodes keep the blob all the same, and others may not have heard. */
+  const toldOfReturn = new BoundedMap<string, true>({ max: MAX_TRACKED, ttlMs: LONGEST_PAUSE_MS, now });
   const setAside = createSetAside<FoundBlob>(({ msgId, endpoint }) => {
-    returned.set(msgId, new Set());
+    returned.set(msgId, true);
     void confirm(endpoint, msgId);
   }, now);
 
@@ -100,10 +101,11 @@ export function createPolling(needs: PollingNeeds) {
     !inHand.has(msgId) && junk.get(msgId)?.last !== round && (pauses.get(msgId)?.until ?? 0) <= now();
 
   async function confirm(endpoint: string, msgId: string): Promise<void> {
-    const told = returned.get(msgId);
-    if (told?.has(endpoint)) return;
-    told?.add(endpoint);
-    const sign = told ? signReturn : signAck;
+    const isReturn = returned.has(msgId);
+    const name = `${endpoint} ${msgId}`;
+    if (isReturn && toldOfReturn.has(name)) return;
+    if (isReturn) toldOfReturn.set(name, true);
+    const sign = isReturn ? signReturn : signAck;
     await api.ack(endpoint, { msgId, pub: identity.edPubHex, sig: sign(identity.edPriv, msgId) });
   }
 
