@@ -1,15 +1,17 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { Database } from '@tarvesk/platform';
 import type { Service } from '@tarvesk/service';
 import { clientDevice } from '../../../../tests/client-device.ts';
 import { eventually, homeserverProcess } from '../../../../tests/homeserver-process.ts';
 import { freePorts } from '../../../../tests/ports.ts';
 import { botsArea } from '../src/bots/area.ts';
+import { addBots, BOTS_FILE, bringBackBots } from '../src/bots/copy.ts';
 import { loadConfig } from '../src/config/index.ts';
 
 test('a bot API without bots rests, and wakes for a caller and for the father bot', async (t) => {
@@ -67,4 +69,16 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
     },
     ([text]) => text?.startsWith('У вас пока нет ботов'),
   );
+});
+
+test('lost bots come back from the newest snapshot that can be read', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'bots-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const [bots, snapshot] = [join(folder, BOTS_FILE), join(folder, 'store-1.db')];
+  for (const path of [bots, snapshot]) new Database(path).close();
+  addBots(snapshot, bots);
+  rmSync(bots);
+  writeFileSync(join(folder, 'store-2.db'), 'no database at all'.repeat(100));
+  bringBackBots(folder, bots, () => {});
+  assert.ok(existsSync(bots));
 });

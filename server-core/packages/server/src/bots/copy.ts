@@ -89,13 +89,13 @@ export function unpackBots(restored: string, bots: string): void {
 export function bringBackBots(backups: string, bots: string, log: (line: string) => void): void {
   if (existsSync(bots) || !existsSync(backups)) return;
   const snapshots = readdirSync(backups).filter((name) => /^store-\d+\.db$/.test(name));
-  try {
-    const isBack = snapshots
-      .sort()
-      .reverse()
-      .some((name) => takeBots(join(backups, name), bots));
-    if (isBack) log(`⚠ ${bots} не было: боты взяты из снимка`);
-  } catch (error) {
-    log(`боты не взяты из снимка: ${errorMessage(error)}`);
+  for (const name of snapshots.sort().reverse()) {
+    try {
+      if (!takeBots(join(backups, name), bots)) continue;
+      log(`⚠ ${bots} не было: боты взяты из снимка`);
+      return;
+    } catch (error) {
+      log(`боты не взяты из снимка ${name}: ${errorMessage(error)}`);
+    }
   }
 }
