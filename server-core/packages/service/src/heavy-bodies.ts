@@ -12,6 +12,8 @@ const REST = 3;
 const PAUSE_IN_VAIN = 10 * REST;
 const MAX_NETWORKS = 100_000;
 const MAX_PAUSE_MS = 60_000;
+/** A pause may become shorter while somebody waits for its end. */
+const LOOK_MS = 50;
 
 export type HeavyBodies = ReturnType<typeof createHeavyBodies>;
 
@@ -27,7 +29,7 @@ export function createHeavyBodies(now = () => performance.now()) {
      */
     async read<T>(network: string, parse: () => T) {
       // Each that was let in has set a new pause before the next one looks.
-      for (let ms = left(network); ms > 0; ms = left(network)) await sleep(ms);
+      for (let ms = left(network); ms > 0; ms = left(network)) await sleep(Math.min(ms, LOOK_MS));
       const startedAt = now();
       let waived = 0;
       try {

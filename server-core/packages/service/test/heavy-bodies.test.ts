@@ -33,6 +33,11 @@ test('large bodies that prove nothing make their network wait, and nobody else',
   proved?.();
   const next = send('flood', 'after a good one');
   await pass(30);
-  await next;
+  const proofOfNext = await next;
   assert.equal(done.length, 5);
+  const early = send('flood', 'waiting already');
+  proofOfNext();
+  await pass(50);
+  await early;
+  assert.equal(done.length, 6);
 });
