@@ -46,3 +46,23 @@ test('a lost page takes only its own records, and older ones from elsewhere fill
   assert.equal(again.records.size, COUNT);
   assert.ok(old.length > 0 && old.length < COUNT / 10, `${old.length} records are as they were`);
 });
+
+test('others have their turn while very many records are written', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'records-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  let written = 0;
+  const table = new RecordTable({
+    path: join(folder, 'records.db'),
+    load: () => {},
+    valueOf: () => ++written,
+    log: () => {},
+    failure: '',
+  });
+  for (let n = 0; n < COUNT; n++) table.changed(`${n}`);
+  const all = table.commit();
+  await new Promise(setImmediate);
+  assert.ok(written < COUNT, `${written} records in one go`);
+  await all;
+  assert.equal(written, COUNT);
+  await table.close();
+});

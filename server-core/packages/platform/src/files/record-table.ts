@@ -1,11 +1,14 @@
 /** Many records by their id in a database of their own: each change costs the same among a million as among ten. */
 import { existsSync, readdirSync, renameSync } from 'node:fs';
 import { parse } from 'node:path';
-import { errorMessage, joinedAfresh } from '@tarvesk/basics';
+import { errorMessage, inChunks, joinedAfresh } from '@tarvesk/basics';
+import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { createLogSync, type LogSync } from './log-sync.ts';
 import { Database } from './sqlite.ts';
 
 const SOON_MS = 1000;
+/** Others are served in between: an owner may give back a hundred thousand records at once. */
+const WRITTEN_AT_ONCE = 1000;
 const TABLE = 'CREATE TABLE IF NOT EXISTS records (id TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID';
 /** SQLite's codes for a file that is broken, and for one that is no database. */
 const BROKEN = [11, 26];
@@ -72,7 +75,10 @@ export class RecordTable {
     if (!db || ids.size === 0) return;
     this.#changed = new Set();
     try {
-      this.#write(db, ids);
+      for (const part of inChunks([...ids], WRITTEN_AT_ONCE)) {
+        this.#write(db, part);
+        await nextTurn();
+      }
       await this.#disk?.reached();
     } catch (error) {
       for (const id of ids) this.#changed.add(id);
@@ -149,7 +155,7 @@ export class RecordTable {
     });
   }
 
-  #write(db: Database, ids: ReadonlySet<string>): void {
+  #write(db: Database, ids: Iterable<string>): void {
     db.transaction(() => {
       for (const id of ids) {
         const value = this.#options.valueOf(id);

@@ -1,8 +1,10 @@
 /** Removes chunks that nobody needs any more, from everywhere this node knows, a few at a time. */
+import { nextTurn } from '@tarvesk/crypto/next-turn';
 import type { HubState } from '../state.ts';
 import type { CopyKeeper } from './copy-keeper.ts';
 
 const PARALLEL = 16;
+const LOOKS_A_TURN = 500;
 
 type Needs = Pick<HubState, 'catalog' | 'clock' | 'backstop' | 'holders' | 'fleet'>;
 
@@ -30,11 +32,13 @@ export function createDeletions(hub: Needs, copies: CopyKeeper) {
   }
 
   /** Goes on with what a restart has cut off, and with drives that were away for a moment. Longer ones keep their copies. */
-  function look(): void {
+  async function look(): Promise<void> {
     const { catalog } = hub;
     const before = told;
     told = new Set();
+    let looks = 0;
     for (const chunkId of catalog.leaving.keys()) {
+      if (++looks % LOOKS_A_TURN === 0) await nextTurn();
       if (before.has(chunkId)) catalog.forget(chunkId);
       else if (!running.has(chunkId) && !isAwaited(chunkId)) begin(chunkId);
     }
