@@ -133,7 +133,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   }
 
   /** Makes a whole upload the blob. Its part stays until then: the end of the process must not cost the client its file. */
-  async function adopt(id: string, part: string, meta: MediaMeta): Promise<string> {
+  async function adopt(id: string, part: string, meta: MediaMeta, owner: string): Promise<string> {
     const isRemoved = core.removals.watch(id);
     const path = space._pickPath();
     const file = blobs.newIncomingFile(path);
@@ -147,7 +147,9 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       if (isRemoved()) throw removed();
       // Others may have taken the room meanwhile.
       blobs.requireRoom(id, bytes);
-      return await blobs.adoptFile(id, file, path, bytes, meta);
+      const stored = await blobs.adoptFile(id, file, path, bytes, meta);
+      core.intake.add(payerOf(owner).payer, bytes);
+      return stored;
     } catch (error) {
       const refusal = refusalOf(error);
       isOver = refusal instanceof AppError;
@@ -215,8 +217,9 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       }
       finishing.add(part);
       uploads.delete(part);
-      space.release(part);
-      return finished.add(up, adopt(id, part, { ...meta, up }));
+      // Counted again once it is a file.
+      space.giveBack(part);
+      return finished.add(up, adopt(id, part, { ...meta, up }, owner));
     },
 
     /** Stores a small file that comes in one request, once for each upload id however often it is sent. */

@@ -114,6 +114,23 @@ test('an id that could leave the folder is refused, and so is damaged hex text',
   assert.equal(storage.index.size, 1);
 });
 
+test('only what became a file counts as brought', async () => {
+  let brought = 0;
+  const add = (_payer: string, bytes: number) => {
+    brought += bytes;
+  };
+  const storage = open({ intake: { hasRoom: () => true, add } });
+  for (const [id, expected] of [
+    ['..', 0],
+    ['film', 3],
+  ] as const) {
+    await storage.appendChunk('ab', [bytes('xyz')], 'ann:x.org');
+    assert.equal(brought, 3);
+    await storage.finishUpload(id, 'ab', {}, 'ann:x.org').catch(() => {});
+    assert.equal(brought, expected, id);
+  }
+});
+
 test('a full storage refuses with its text, deletes nothing and asks once for room', async () => {
   const storage = open({ maxBytes: 10 });
   let asked = 0;
