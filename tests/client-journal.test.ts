@@ -90,9 +90,8 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     await owner.client.invite(id, bob.userId);
     for (const text of ['раз', 'два']) await say(owner, id, text);
     await readsAll(bob, id, ['раз', 'два']);
-    const held = new Map(
-      (await bob.client.getJournal(id)).posts.map((post) => [post.rseq, post.editedAt ?? 0]),
-    );
+    const { posts: before } = await bob.client.getJournal(id);
+    const held = new Map(before.map((post) => [post.rseq, post.editedAt ?? 0]));
     bob.kill();
     const { editedAt } = await owner.client.editRoom(id, 'id раз', 'раз и навсегда');
     const { items } = await bob.client.getJournalIds(id, { sinceAt: 1 });
@@ -104,8 +103,7 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     const afterR = (changed[0]?.rseq ?? 0) - 1;
     const { posts } = await bob.client.getJournal(id, { afterR, limit: 1 });
     assert.partialDeepStrictEqual(posts, [{ text: 'раз и навсегда', editedAt }]);
-    // The edit does not tell when the post was written.
-    assert.equal(posts[0]?.sts, posts[0]?.at);
+    assert.equal(posts[0]?.sts, before[0]?.sts, 'it keeps its place');
   });
 
   test('comments: signed by their authors, edited, deleted and counted', async (t) => {

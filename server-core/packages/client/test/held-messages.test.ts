@@ -110,7 +110,7 @@ test('an edit for somebody who cannot be reached says so', async () => {
 
 test('texts can be held for the next minutes though the clock of the device is hours ahead', async () => {
   const { held, anna } = await holding();
-  anna.net.skewMs = -6 * 3_600_000;
+  anna.skewMs = -6 * 3_600_000;
   await anna.scheduleText(BORIS, 'скоро', { at: anna.nowMs() + 3000 });
   await anna.sealTimeLock(BORIS, 'потом', anna.nowMs() + 120_000);
   assert.equal(held.length, 2);

@@ -109,9 +109,9 @@ test('the later of two changes is known by its time, though the clock of its dev
     });
   };
   const earlier = await timesOf(phone, tablet);
-  tablet.net.skewMs = 3 * 3_600_000;
+  tablet.skewMs = 3 * 3_600_000;
   const later = await timesOf(tablet, phone);
-  delete tablet.net.skewMs;
+  delete tablet.skewMs;
   assert.equal(earlier.length, changes.length);
   assert.deepEqual(
     later.map((at, i) => at - (earlier[i] ?? at) > 3_500_000),
@@ -191,14 +191,35 @@ test('a setting whose request was lost arrives, unless a newer one has come mean
 
 test('an edit is later than the one that it replaces, though the clocks say otherwise', async () => {
   office.intercept = (path) => (path === 'edit' ? {} : undefined);
-  phone.net.skewMs = 3 * 3_600_000;
+  phone.skewMs = 3 * 3_600_000;
   const { editedAt } = await phone.editText(ANNA, 'm2', 'x');
-  delete phone.net.skewMs;
+  delete phone.skewMs;
   office.read(tablet);
   const last = await tablet.editText(ANNA, 'm2', 'y');
   office.intercept = () => undefined;
   office.read(phone);
   assert.equal(last.editedAt, editedAt + 1);
+});
+
+test('who reads only the edit of a message gets the time of its writing, whichever device has edited it', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const boris = await office.device(BORIS);
+  await boris.deviceList(ANNA);
+  const writtenAt = phone.nowMs();
+  const { msgId } = await phone.send(BORIS, 'раз');
+  office.read(tablet);
+  t.mock.timers.tick(3_600_000);
+  const edits: ReceivedEnvelope[] = [];
+  office.intercept = (path, { envelopes }) => {
+    if (path !== 'edit') return undefined;
+    edits.push(...(envelopes as ReceivedEnvelope[]));
+    return {};
+  };
+  for (const device of [phone, tablet]) await device.editText(BORIS, msgId, 'два');
+  office.intercept = () => undefined;
+  office.read(boris);
+  const times = edits.map((edit) => boris.inbound.decode({ ...edit, from: ANNA }).sts);
+  assert.deepEqual(times, [writtenAt, writtenAt]);
 });
 
 test('a restored backup gets back what its device did after it was made', async () => {

@@ -139,7 +139,7 @@ test('only a clock that is minutes off is corrected', async () => {
   const client = newClient();
   await client._get('/fine');
   assert.equal(client.clockSkewMs(), 0);
-  client.net.skewMs = undefined;
+  client.skewMs = undefined;
   await client._get('/ahead');
   const isAhead = () => Math.abs(client.nowMs() - Date.now() - 300_000) < 3000;
   assert.ok(isAhead());

@@ -39,7 +39,7 @@ const TIMED: ReadonlySet<unknown> = new Set(['text', 'attachment', 'gift']);
 
 /**
  * A message from the future would stay below all newer ones: it counts as written when it was stored. So does one that
- * was edited before it was read, since edits don't tell when their message was written.
+ * was edited before it was read, since edits of older clients don't tell when their message was written.
  */
 export function correctTime(event: ClientEvent): void {
   if (TIMED.has(event.kind) && !event.sts && event.at) event.sts = event.at;

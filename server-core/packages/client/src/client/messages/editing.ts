@@ -46,13 +46,16 @@ interface Edit extends Edited {
   readonly body: string;
   readonly preview: LinkPreviewCard | null;
   readonly sec: string | null;
+  /** When it was written, as long as this device knows. */
+  readonly sts?: number | undefined;
 }
 
-/** No time of sending: the message keeps its place. */
-const objectOf = ({ msgId, body, editedAt, preview }: Edit): TextInner => ({
+/** Who reads only this form gets the message at its place in the chat too. */
+const objectOf = ({ msgId, body, editedAt, preview, sts }: Edit): TextInner => ({
   ...textInner(body, { preview }),
   msgId,
   editedAt,
+  ...(sts && { sts }),
 });
 const directObject = (edit: Edit): TextInner => ({ ...objectOf(edit), edit: true });
 const ownCopy = ({ sec, ...edit }: Edit) => ({ ...edit, ...(sec && { sec }) });
@@ -61,7 +64,8 @@ export function editing(c: Client): EditingMembers {
   function newEdit(msgId: string, text: unknown, preview: unknown, options?: EditOptions | null): Edit {
     const sec = options?.sec ? String(options.sec) : null;
     const card = (preview || null) as LinkPreviewCard | null;
-    return { msgId, body: String(text), editedAt: c.messages.stamps.ofEdit(msgId), preview: card, sec };
+    const editedAt = c.messages.stamps.ofEdit(msgId);
+    return { msgId, body: String(text), editedAt, preview: card, sec, sts: c.writtenAt.get(msgId) };
   }
 
   const postDirect = (msgId: string, envelopes: readonly object[]) =>

@@ -85,7 +85,6 @@ export function sending(c: Client) {
         const isOut = result.delivered || result.queued;
         if (isOut) delete result.reason;
         if (isOut || options?.mustArrive) {
-          c.messages.stamps.settle(msgId);
           // Nobody else repeats these: to the sender the message is gone.
           if (!PASSING.has(obj.t))
             await c.net.outbox.add(...failed.map((body) => ({ path: SEND_PATH, body })));

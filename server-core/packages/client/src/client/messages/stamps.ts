@@ -1,4 +1,4 @@
-/** When a message was written first: a repeated try must not move it in the chats of those who get only that one. */
+/** When a message was written first: neither a repeated try nor an edit may move it in the chats of those who get only that. */
 import { setNewest } from '../../util/newest.ts';
 import type { Client } from '../types/client.ts';
 import type { Messages } from './types.ts';
@@ -6,15 +6,15 @@ import type { Messages } from './types.ts';
 export interface Stamps {
   /** Now, when the message is new. */
   of(msgId: string): number;
-  /** The message is out. */
-  settle(msgId: string): void;
+  /** When the user wrote a message that another own device has sent. */
+  noteWritten(msgId: string, at: number): void;
   /** Now, but later than every edit of the message that this device knows of: the last one must win. */
   ofEdit(msgId: string): number;
   /** False: a later edit of the same message is known. Without an author it is the user's own. */
   noteEdit(msgId: string, at: number, author?: string): boolean;
 }
 
-/** What a host has waiting after a long time without a network. */
+/** What a host has waiting after a long time without a network, and what its user may still edit. */
 const MAX = 1000;
 /** Who keeps more has long shown the others: hosts compare the times of edits too. */
 const MAX_EDITS = 1000;
@@ -44,7 +44,7 @@ export const stamps = (
         c.delivery.track({});
         return at;
       },
-      settle: (msgId) => void c.writtenAt.delete(msgId),
+      noteWritten: (msgId, at) => msgId && at > 0 && setNewest(c.writtenAt, msgId, at, MAX),
       noteEdit,
       ofEdit(msgId) {
         const at = Math.max(c.nowMs(), known(msgId) + 1);

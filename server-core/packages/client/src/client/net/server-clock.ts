@@ -14,7 +14,7 @@ export function serverClock(c: Client) {
 
   return {
     clockSkewMs() {
-      const skew = c.net.skewMs ?? 0;
+      const skew = c.skewMs ?? 0;
       return Math.abs(skew) > MATTERS_MS ? skew : 0;
     },
 
@@ -25,8 +25,8 @@ export function serverClock(c: Client) {
         const sample = Date.parse(response.headers.get('date') ?? '') - Date.now();
         if (Number.isNaN(sample)) return;
         const wasSet =
-          Math.abs(sample - last) < AGREE_MS && Math.abs(sample - (c.net.skewMs ?? sample)) > MATTERS_MS;
-        c.net.skewMs = wasSet ? sample : smooth(c.net.skewMs, sample);
+          Math.abs(sample - last) < AGREE_MS && Math.abs(sample - (c.skewMs ?? sample)) > MATTERS_MS;
+        c.skewMs = wasSet ? sample : smooth(c.skewMs, sample);
         last = sample;
       },
     },

@@ -25,8 +25,6 @@ export interface Net {
   rttMs?: number;
   /** Time-out base, ms; unset counts as 10 s. */
   timeoutBaseMs?: number;
-  /** Homeserver's clock minus the device's, ms. */
-  skewMs?: number;
   isAuthLost?: boolean;
 
   headers(): Record<string, string>;

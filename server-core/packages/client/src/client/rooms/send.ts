@@ -112,7 +112,6 @@ export function roomSending(c: Needs): RoomSendMembers & { rooms: RoomSending } 
         } else {
           await sendToEach(room, inner, recipients);
         }
-        c.messages.stamps.settle(msgId);
         await tellOwnDevices(room, inner, msgId);
         const result = {
           roomId: room.id,

@@ -166,7 +166,9 @@ export const savedFields = {
     load: (saved) => (saved?.priv && saved.cert ? saved : null),
   }),
 
-  /** Message id to the time of the first try, until one succeeds. */
+  /** How far the homeserver's clock is ahead: the first message after a start needs it before any reply. */
+  skewMs: field<number | undefined>({ first: () => undefined }),
+  /** Message id to the time when it was written: of those that wait, and of the latest that were sent. */
   writtenAt: mapField<number>(),
   /** Settings that own devices share, each to its latest change. */
   latestChanges: mapField<LatestChange>(),

@@ -140,7 +140,11 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
         return { from: env.from, kind: 'carried-off', _ignore: true };
       const tag = textOr(obj.t, '');
       if (tag === 'sync-receipt') return readReceipt(obj);
-      if (tag === 'sync-sent') noteSentRetention(c, obj);
+      if (tag === 'sync-sent') {
+        noteSentRetention(c, obj);
+        const { msgId, sts } = fieldsOf(obj.inner);
+        c.messages.stamps.noteWritten(textOr(msgId, ''), numberOr(sts, 0));
+      }
       if (tag === 'sync-edit') {
         const { msgId, editedAt } = fieldsOf(obj.inner);
         c.messages.stamps.noteEdit(textOr(msgId, ''), numberOr(editedAt, 0));
