@@ -245,6 +245,7 @@ test('what never opens is shown as an error, and the sender is asked for it', as
   client.repair.renewSession = (...args) => asked.push(args);
   message(9, envelope('lost too', undefined, { fromDevice: 'b1' }));
   message(10, envelope('lost', undefined, { fromDevice: 'b1' }));
+  message(11, envelope('greeting', undefined, { fromDevice: 'b1', kind: 'hs' }));
   push(client, { type: 'edit', envelope: envelope('old'), seq: 4, qid: 7 });
   push(client, { type: 'edit', envelope: envelope('m2', 'правка'), seq: 6, qid: 8 });
   await pass(7500);
@@ -255,7 +256,8 @@ test('what never opens is shown as an error, and the sender is asked for it', as
     { error: 'нет сессии', msgId: 'lost', seq: 10 },
     { error: 'нет сессии', msgId: 'old', kind: 'edit' },
   ]);
-  assert.deepEqual(acks.at(-1), [10, { edit: 8 }]);
+  assert.equal(events.length, 4, 'a lost greeting is no message');
+  assert.deepEqual(acks.at(-1), [11, { edit: 8 }]);
   assert.deepEqual(asked, [
     [BORIS, 'b1', null],
     [BORIS, null, null],

@@ -41,8 +41,12 @@ test('one account-wide copy serves devices with epoch keys, others get their own
 
   await anna.messages.sendObject(BORIS, { t: 'hs' });
   assert.deepEqual(
-    messages().map(({ ek }) => ek),
-    [undefined, undefined, undefined],
+    office.posted.slice(-3).map(({ ek, kind }) => [ek, kind]),
+    [
+      [undefined, 'hs'],
+      [undefined, 'hs'],
+      [undefined, 'hs'],
+    ],
   );
 });
 

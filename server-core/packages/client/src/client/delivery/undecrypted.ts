@@ -60,8 +60,8 @@ export function undecrypted(c: Client) {
   }
 
   /** Another copy of the same envelope cannot help: the sender is asked to send the message again. */
-  function askForAnother({ from, msgId }: ReceivedEnvelope): void {
-    if (msgId && from !== c.userId) c.repair.noteLost(from, msgId);
+  function askForAnother({ from, msgId, kind }: ReceivedEnvelope): void {
+    if (msgId && from !== c.userId && kind !== 'hs') c.repair.noteLost(from, msgId);
   }
 
   function giveUp(entry: Undecrypted, failure: ClientEvent): void {
@@ -69,7 +69,8 @@ export function undecrypted(c: Client) {
     const { env } = entry;
     askForAnother(env);
     unreadable.set(c.messages.addressOf(env.from, env.fromDevice), env);
-    register(entry, c.delivery.emit(dress(failure, entry)));
+    // Nobody misses a greeting: the user would see a message that never was one.
+    register(entry, env.kind === 'hs' ? null : c.delivery.emit(dress(failure, entry)));
   }
 
   function renewSessions(): void {
@@ -88,7 +89,8 @@ export function undecrypted(c: Client) {
       askForAnother(env);
       c.repair.renewSession(env.from, env.fromDevice ?? null, null);
     }
-    register(entry, c.delivery.emit(dress(event, { ...entry, catchup: false })));
+    const isNothing = event.error && env.kind === 'hs';
+    register(entry, isNothing ? null : c.delivery.emit(dress(event, { ...entry, catchup: false })));
   }
 
   /** The oldest goes on to the saved list, which is shown first when the key comes. */

@@ -18,6 +18,7 @@ interface Letter {
   type: OuterType;
   msgId: string;
   plaintext: string;
+  kind?: 'hs';
 }
 
 export function fanOut(c: Client) {
@@ -38,10 +39,11 @@ export function fanOut(c: Client) {
   }
 
   async function underRatchet(letter: Letter, { deviceId, bundle }: SendTarget): Promise<Envelope> {
-    const { to, type, msgId, plaintext } = letter;
+    const { plaintext, ...outside } = letter;
+    const { to } = outside;
     await c.messages.ensureSession(to, deviceId, bundle);
     const sealed = c.messages.encrypt(c.messages.addressOf(to, deviceId), plaintext);
-    return { ...sealed, type, msgId, to, ...(deviceId && { toDevice: deviceId }), ...fromDevice() };
+    return { ...sealed, ...outside, ...(deviceId && { toDevice: deviceId }), ...fromDevice() };
   }
 
   return {
@@ -59,7 +61,13 @@ export function fanOut(c: Client) {
       if (!obj.sts && !options?.unstamped && !isEdit(obj) && TIMED.has(obj.t))
         obj.sts = c.messages.stamps.of(msgId);
       const bound = boundTo(obj, placeOf(c.userId, peerId, options?.roomId));
-      const letter = { to: peerId, type: outerType, msgId, plaintext: JSON.stringify(bound) };
+      const letter: Letter = {
+        to: peerId,
+        type: outerType,
+        msgId,
+        plaintext: JSON.stringify(bound),
+        ...(obj.t === 'hs' && { kind: obj.t }),
+      };
       const targets = await c.messages.targetsFor(peerId, options?.devMaxAgeMs);
 
       const envs: Envelope[] = [];

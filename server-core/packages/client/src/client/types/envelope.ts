@@ -6,7 +6,8 @@ export type OuterType = 'message' | 'room-message';
 
 export interface Envelope extends RoutingFields {
   type: OuterType;
-  kind?: 'selfsync' | 'ek-share' | 'ek-request';
+  /** "hs": holds no message, only a new session. */
+  kind?: 'selfsync' | 'ek-share' | 'ek-request' | 'hs';
   fromDevice?: string;
   /** Opens under the self key: a copy for the account's own devices. */
   selfsync?: string;
