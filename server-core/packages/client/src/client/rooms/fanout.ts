@@ -19,9 +19,7 @@ export interface RoomFanOut {
   ): Promise<{ envelopes: Envelope[]; missed: string[] }>;
 }
 
-type Needs = Pick<Client, 'epoch' | 'messages' | 'nowMs'>;
-
-export const roomFanOut = (c: Needs): RoomFanOut => ({
+export const roomFanOut = (c: Client): RoomFanOut => ({
   async envelopesFor(roomId, recipients, inner) {
     // Every recipient must get the same id and time.
     inner.msgId ||= randomHex(8);

@@ -33,7 +33,6 @@ import { sharedKeySending } from './shared-key/sending.ts';
 import type { RoomMembers, Rooms } from './types.ts';
 
 function rooms(c: Client): RoomMembers & { rooms: Rooms } {
-  const keys = keyStore(c);
   const keyLoads = channelKeys(c);
   const handOut = handingOut(c);
   const sharedKey = sharedKeySending(c);
@@ -67,9 +66,9 @@ function rooms(c: Client): RoomMembers & { rooms: Rooms } {
     ...sectionManaging(c),
     ...sectionMoving(c),
     rooms: {
-      keys,
+      keys: keyStore(c),
       ...keyWraps(c),
-      ...keyOrigin(c, keys),
+      ...keyOrigin(c),
       ...keyLoads.rooms,
       ...handOut.rooms,
       ...authorKeys(c),

@@ -19,7 +19,7 @@ export interface RoomLinkMembers {
   joinByLink(link: string): Promise<RoomView>;
 }
 
-export const roomLinks = (c: Pick<Client, 'getRoom' | 'join'>): RoomLinkMembers => ({
+export const roomLinks = (c: Client): RoomLinkMembers => ({
   async previewByLink(link) {
     const { roomId, name } = parseJoinLink(link);
     const room = await c.getRoom(roomId).catch(() => null);

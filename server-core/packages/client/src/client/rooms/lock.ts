@@ -13,7 +13,7 @@ export interface LockMembers {
   syncAppLock(): Promise<void>;
 }
 
-export const groupLock = (c: Pick<Client, 'rooms' | 'sync'>): LockMembers => ({
+export const groupLock = (c: Client): LockMembers => ({
   lockRequestReset: (roomId, appPw = false) =>
     c.rooms.sectionRequest(roomId, 'lock-req', { appPw: Boolean(appPw) }),
   lockResetMember: (roomId, userId) => c.rooms.sectionRequest(roomId, 'lock-reset', { userId }),

@@ -20,24 +20,7 @@ export interface MembershipMembers {
   setRoomSettings(roomId: string, settings: Fields): Promise<RoomView>;
 }
 
-type Needs = Pick<
-  Client,
-  | '_gkRooms'
-  | '_groups'
-  | '_post'
-  | '_privateChannels'
-  | '_staleChannels'
-  | 'delivery'
-  | 'getRoom'
-  | 'rooms'
-  | 'grantKeysTo'
-  | 'largeGroups'
-  | 'rotateChannel'
-  | 'rotateGk'
-  | 'userId'
->;
-
-export function membership(c: Needs): MembershipMembers {
+export function membership(c: Client): MembershipMembers {
   const change = async (path: string, body: Fields): Promise<RoomView> =>
     roomView(await c._post(`${CLIENT}rooms/${path}`, body));
 

@@ -49,21 +49,7 @@ function withEdit(owed: OwedMessage, edit: Inner): OwedMessage {
   return { ...owed, inner: { ...kept, ...changed } };
 }
 
-type Needs = Pick<
-  Client,
-  | 'owed'
-  | 'rooms'
-  | 'messages'
-  | 'epoch'
-  | 'clockSkewMs'
-  | 'delivery'
-  | 'link'
-  | 'net'
-  | 'peerState'
-  | '_post'
->;
-
-export function owedMessages(c: Needs): OwedMessages {
+export function owedMessages(c: Client): OwedMessages {
   let timer: Timer | null = null;
   let delay = FIRST_RETRY_MS;
   let running: Promise<void> | null = null;

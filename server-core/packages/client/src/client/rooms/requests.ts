@@ -38,9 +38,7 @@ export interface RoomRequests {
   searchGroups(q: string): Promise<Fields[]>;
 }
 
-type Needs = Pick<Client, 'userId' | '_get' | '_post' | 'rooms' | 'setRoomSettings'>;
-
-export function roomRequests(c: Needs): RoomRequests {
+export function roomRequests(c: Client): RoomRequests {
   const get = (path: string, query: Fields): Promise<Fields> => c._get(withQuery(CLIENT + path, query));
   const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
   const change = async (path: string, body: Fields): Promise<RoomView> => roomView(await post(path, body));

@@ -49,11 +49,9 @@ export interface RoomSending {
   sendInner(room: RoomView, inner: Inner, extra?: object): Promise<RoomSendResult>;
 }
 
-type Needs = Pick<Client, 'rooms' | '_post' | 'sync' | 'getRoom' | 'messages' | 'postChannel' | 'userId'>;
-
 const SEND_PATH = `${CLIENT}rooms/send`;
 
-export function roomSending(c: Needs): RoomSendMembers & { rooms: RoomSending } {
+export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending } {
   /** The room's homeserver gives the sender's user nothing back: the other own devices learn of the message from here. */
   async function tellOwnDevices(room: RoomView, inner: Inner, id: string): Promise<void> {
     // The same for each try, and known to whoever deletes the message.

@@ -59,9 +59,7 @@ export interface CommentReading {
   openComment(roomId: string, thread: string, comment: unknown): Promise<OpenedComment | null>;
 }
 
-type Needs = Pick<Client, '_get' | 'rooms' | '_post' | 'requestChannelKeys' | 'userId'>;
-
-export function commentReading(c: Needs): CommentReadingMembers & { rooms: CommentReading } {
+export function commentReading(c: Client): CommentReadingMembers & { rooms: CommentReading } {
   /** With the keys that are held. */
   async function open(roomId: string, thread: string, comment: Fields): Promise<OpenedComment> {
     const { id, del, sk } = comment;

@@ -35,8 +35,6 @@ export interface CommentWritingMembers {
   deleteComment(roomId: string, msgId: string): Promise<Fields>;
 }
 
-type Needs = Pick<Client, 'rooms' | '_post' | 'getRoom' | 'media' | 'nowMs' | 'userId'>;
-
 const POST_PATH = `${CLIENT}rooms/comments/post`;
 const EDIT_PATH = `${CLIENT}rooms/comments/edit`;
 
@@ -45,7 +43,7 @@ const partsOf = (options: CommentOptions | null | undefined): TextParts => {
   return { preview, reply, mentions };
 };
 
-export function commentWriting(c: Needs): CommentWritingMembers {
+export function commentWriting(c: Client): CommentWritingMembers {
   /** `sec`: where the post lies, as far as it is known. */
   const send = (
     room: RoomView,

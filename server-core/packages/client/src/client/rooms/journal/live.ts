@@ -18,9 +18,7 @@ export interface LivePosts {
   ): Promise<void>;
 }
 
-type Needs = Pick<Client, 'rooms' | 'requestChannelKeys'>;
-
-export const livePosts = (c: Needs): LivePosts => ({
+export const livePosts = (c: Client): LivePosts => ({
   async takePost(roomId, post, onEvent, tries = 0) {
     await c.rooms.loadKeysFor(roomId, [fieldsOf(post)], { force: tries > 0 });
     const event = await c.rooms.openPost(roomId, post);

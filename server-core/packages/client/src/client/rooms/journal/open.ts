@@ -29,27 +29,13 @@ export interface PostOpening {
   ): Promise<void>;
 }
 
-type Needs = Pick<
-  Client,
-  | 'rooms'
-  | '_groups'
-  | '_log'
-  | '_signing'
-  | 'delivery'
-  | 'deviceList'
-  | 'inbound'
-  | 'ensureChannelKeys'
-  | 'ensureSecKeys'
-  | 'isGkRoom'
->;
-
 /** By then all devices sign what they post to channels. */
 const ALL_SIGN_AT = Date.UTC(2027, 6, 1);
 const DEVICES_MAX_AGE_MS = 60_000;
 
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 
-export function postOpening(c: Needs): PostOpening {
+export function postOpening(c: Client): PostOpening {
   function open({ keyRoom, epoch, nonce, ct }: JournalPost): Fields | string {
     const { keys } = c.rooms;
     const key = keys.get(keyRoom, epoch);

@@ -78,11 +78,6 @@ export interface JournalPages {
   openPage(roomId: string, page: JournalReply): Promise<PostList>;
 }
 
-type Needs = Pick<
-  Client,
-  'delivery' | '_get' | 'rooms' | '_post' | 'getChannelHistory' | 'requestChannelKeys'
->;
-
 const LEGACY = { legacy: true, more: false, headR: 0, minR: 0 } as const;
 
 const boundsOf = ({ more, headR, minR }: Fields): JournalBounds => ({
@@ -91,7 +86,7 @@ const boundsOf = ({ more, headR, minR }: Fields): JournalBounds => ({
   minR: numberOr(minR, 0),
 });
 
-export function journalPages(c: Needs): JournalPageMembers & { rooms: JournalPages } {
+export function journalPages(c: Client): JournalPageMembers & { rooms: JournalPages } {
   async function ask(roomId: string, query: Fields): Promise<JournalReply> {
     const isGone = c.delivery.deleted.watch();
     return { ...(await c._get(withQuery(`${CLIENT}rooms/channel/history`, { roomId, ...query }))), isGone };

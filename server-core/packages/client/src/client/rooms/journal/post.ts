@@ -23,9 +23,7 @@ export interface ChannelPostMembers {
   ): Promise<RoomSendResult>;
 }
 
-type Needs = Pick<Client, 'rooms' | 'nowMs' | '_post' | 'getRoom' | 'rotateChannel' | 'userId'>;
-
-export function channelPosting(c: Needs): ChannelPostMembers {
+export function channelPosting(c: Client): ChannelPostMembers {
   /** Room id to the grants that are on their way. */
   const handingOut = new Map<string, Promise<unknown>>();
 

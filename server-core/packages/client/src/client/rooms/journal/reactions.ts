@@ -21,9 +21,7 @@ export interface ReactionMembers {
   setRoomReactions(roomId: string, options: Fields): Promise<RoomView>;
 }
 
-type Needs = Pick<Client, '_get' | '_post' | 'getRoom' | 'sendTovels' | 'userId'>;
-
-export function journalReactions(c: Needs): ReactionMembers {
+export function journalReactions(c: Client): ReactionMembers {
   const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
 
   /** What the room would refuse must be known before the money moves. */

@@ -27,21 +27,7 @@ export interface KeyLoading {
   noteView(room: RoomView): void;
 }
 
-type Needs = Pick<
-  Client,
-  | 'rooms'
-  | '_get'
-  | '_gkRooms'
-  | '_groups'
-  | '_keyErr'
-  | '_keysMissing'
-  | '_post'
-  | '_privateChannels'
-  | 'getRoom'
-  | 'requestChannelKeys'
->;
-
-export function channelKeys(c: Needs): ChannelKeyMembers & { rooms: KeyLoading } {
+export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading } {
   const publicChannels = new Map<string, boolean>();
   /** Rooms whose newest key was sealed for account keys that this user has lost. */
   const outdated = new Set<string>();

@@ -16,9 +16,7 @@ export interface ChannelRotationMembers {
   resyncChannelKeys(roomId: string): Promise<ResyncResult>;
 }
 
-type Needs = Pick<Client, 'rooms' | 'ensureChannelKeys' | 'getRoom' | 'rotateChannel' | 'userId'>;
-
-export const channelRotation = (c: Needs): ChannelRotationMembers => ({
+export const channelRotation = (c: Client): ChannelRotationMembers => ({
   async rotateChannel(roomId) {
     const { epoch, ...rest } = await c.rooms.rotateKey(roomId, null);
     return { epoch, granted: 'granted' in rest ? rest.granted : 0 };

@@ -52,9 +52,7 @@ function lacking(reply: Fields): Lacking {
   return { missing, holders: numberOr(reply.holders, total - missing.length) };
 }
 
-type Needs = Pick<Client, 'rooms' | '_get' | '_gkRooms' | '_post' | 'ensureChannelKeys' | 'ensureSecKeys'>;
-
-export function keyCircles(c: Needs): (roomId: string, sec: string | null) => Circle {
+export function keyCircles(c: Client): (roomId: string, sec: string | null) => Circle {
   /** Channel and epoch to who has its key from this device: the homeserver does not say who lacks it. */
   const given = new Map<string, Set<string>>();
 

@@ -87,24 +87,7 @@ function passOverRefusal(error: unknown): void {
   if (mayPassLater(error)) throw error;
 }
 
-type Needs = Pick<
-  Client,
-  | 'rooms'
-  | 'userId'
-  | '_get'
-  | '_gkRooms'
-  | '_log'
-  | '_post'
-  | '_staleChannels'
-  | 'ensureChannelKeys'
-  | 'ensureSecKeys'
-  | 'epoch'
-  | 'getRoom'
-  | 'gkHeal'
-  | 'requestChannelKeys'
->;
-
-export function handingOut(c: Needs): HandOutMembers & { rooms: HandOut } {
+export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
   const circleOf = keyCircles(c);
   /** Keys that may be lost, with their epochs. */
   const watched = new Set<string>();

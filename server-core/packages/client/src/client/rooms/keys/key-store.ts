@@ -62,9 +62,7 @@ export function mergedKeys(...states: readonly (ChannelKeys | null | undefined)[
   return merged;
 }
 
-export function keyStore(
-  c: Pick<Client, 'channelKeys' | '_newRootKeys' | '_unprovenKeys' | 'delivery'>,
-): KeyStore {
+export function keyStore(c: Client): KeyStore {
   /** Wraps of nobody who may issue the key. */
   const refused = new Set<string>();
   /** Keys that have opened something, or were made here. */

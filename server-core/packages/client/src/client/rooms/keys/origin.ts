@@ -6,7 +6,7 @@ import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';
 import { isClosedSection, isSharedKeyGroup, type RoomView } from '../room-view.ts';
 import { currentEpoch, keyRoomOf, managersOf, readersOf } from './circle.ts';
-import { FROM_SERVER, type KeyStore } from './key-store.ts';
+import { FROM_SERVER } from './key-store.ts';
 import type { RoomKey } from './sealed-object.ts';
 
 export const NO_CHANNEL_KEY = 'Нет ключа этого канала — попросите администратора выдать доступ заново';
@@ -46,18 +46,7 @@ function issuersOf(room: RoomView, sec: string | null): string[] {
   return sec || isSharedKeyGroup(room) ? readers : readers.filter((user) => managers.has(user));
 }
 
-type Needs = Pick<
-  Client,
-  | 'userId'
-  | 'rooms'
-  | 'ensureChannelKeys'
-  | 'ensureSecKeys'
-  | 'requestChannelKeys'
-  | '_staleChannels'
-  | 'rotateChannel'
->;
-
-export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
+export function keyOrigin(c: Client): KeyOrigin {
   /** Whoever opens an epoch mostly writes in it at once, and large groups have many members to ask about. */
   function likelyFirst(users: readonly string[], { owner, admins }: RoomView): string[] {
     const authors = Array.from(c.rooms.certified.keys(), (name) => name.slice(0, name.lastIndexOf('|')));
@@ -84,8 +73,9 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
   async function newestKey(room: RoomView, sec: string | null, told: number): Promise<RoomKey | null> {
     const keyRoom = keyRoomOf(room.id, sec);
     const isIssued = (epoch: number): boolean =>
-      !keys.lacks(keyRoom, String(epoch)) && keys.unprovenWrapper(keyRoom, epoch) !== FROM_SERVER;
-    const held = Object.keys(keys.of(keyRoom)).map(Number);
+      !c.rooms.keys.lacks(keyRoom, String(epoch)) &&
+      c.rooms.keys.unprovenWrapper(keyRoom, epoch) !== FROM_SERVER;
+    const held = Object.keys(c.rooms.keys.of(keyRoom)).map(Number);
     const newer = held.filter((epoch) => epoch > told && isIssued(epoch));
     for (const epoch of [...newer.reverse(), told]) {
       const hex = await c.rooms.sendingKey(room, { sec, epoch });
@@ -105,15 +95,15 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
 
     async sendingKey(room, { sec = null, epoch = currentEpoch(room, sec) } = {}) {
       const keyRoom = keyRoomOf(room.id, sec);
-      if (keys.isDoubtful(keyRoom, epoch)) return null;
-      const wrapper = keys.unprovenWrapper(keyRoom, epoch);
+      if (c.rooms.keys.isDoubtful(keyRoom, epoch)) return null;
+      const wrapper = c.rooms.keys.unprovenWrapper(keyRoom, epoch);
       if (wrapper !== null && !(wrapper === FROM_SERVER && c.rooms.isOpenChannel(room))) {
         const isProven =
           wrapper !== FROM_SERVER && (await isAnyones(wrapper, likelyFirst(issuersOf(room, sec), room)));
-        keys.judge(keyRoom, epoch, isProven);
+        c.rooms.keys.judge(keyRoom, epoch, isProven);
         if (!isProven) return null;
       }
-      return keys.get(keyRoom, epoch);
+      return c.rooms.keys.get(keyRoom, epoch);
     },
 
     async rootKey(room) {
@@ -134,10 +124,11 @@ export function keyOrigin(c: Needs, keys: KeyStore): KeyOrigin {
       const current = currentEpoch(room, sec);
       const keyRoom = keyRoomOf(room.id, sec);
       const isUsed = (await c.rooms.sendingKey(room, { sec })) !== null;
-      return Object.entries(keys.of(keyRoom)).filter(([name]) => {
+      return Object.entries(c.rooms.keys.of(keyRoom)).filter(([name]) => {
         const epoch = Number(name);
         return (
-          epoch < current || (epoch === current ? isUsed : keys.unprovenWrapper(keyRoom, epoch) === null)
+          epoch < current ||
+          (epoch === current ? isUsed : c.rooms.keys.unprovenWrapper(keyRoom, epoch) === null)
         );
       });
     },

@@ -58,11 +58,6 @@ export interface KeyWraps {
   openWrap(wrapped: string, place?: Place): Promise<OpenedWrap>;
 }
 
-type Needs = Pick<
-  Client,
-  'userId' | 'identity' | 'pins' | 'fetchBundle' | 'rooms' | '_binding' | '_log' | 'delivery'
->;
-
 const placeOf = (keyRoom: string, epoch: number): Place => ({ room: keyRoom, epoch });
 /** The giver can't tell whose key it is: it opens old texts, and nothing is written under it. */
 const UNPROVEN = { unproven: 1 };
@@ -70,7 +65,7 @@ const UNPROVEN = { unproven: 1 };
 const isBox = (value: unknown): value is EkBox =>
   isFields(value) && [value.eph, value.nonce, value.ct].every((part) => typeof part === 'string');
 
-export function keyWraps(c: Needs): KeyWraps {
+export function keyWraps(c: Client): KeyWraps {
   /** By user id: a re-keyed room needs the same ones again. */
   const known = new Map<string, { at: number; pin?: string; target: WrapTarget }>();
 

@@ -21,13 +21,11 @@ export interface SectionHealing {
   healSectionsSoon(roomId: string): void;
 }
 
-type Needs = Pick<Client, 'rooms' | 'ensureSecKeys' | 'getRoom' | 'secHeal' | 'userId'>;
-
 /** Older posts of a section that was opened again stay under its own keys. */
 const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
   !secOpen(room, section.id) || epochOf(section) >= 2;
 
-export function sectionHealing(c: Needs): SectionHealingMembers & { rooms: SectionHealing } {
+export function sectionHealing(c: Client): SectionHealingMembers & { rooms: SectionHealing } {
   const waiting = new Map<string, Timer>();
 
   async function heal(room: RoomView, sec: string): Promise<Rotation | null> {

@@ -25,9 +25,7 @@ export interface SectionKeys {
   sectionKeyFor(room: RoomView, sec: string): Promise<RoomKey>;
 }
 
-type Needs = Pick<Client, 'rooms' | '_post' | 'ensureSecKeys' | 'requestChannelKeys' | 'secHeal'>;
-
-export function sectionKeys(c: Needs): SectionKeyMembers & { rooms: SectionKeys } {
+export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys } {
   /** Key room to its last load. */
   const loads = new Map<string, { at: number; done: Promise<void> }>();
 

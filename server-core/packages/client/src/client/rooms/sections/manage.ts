@@ -31,11 +31,9 @@ export interface SectionManagingMembers {
   setSectionsOn(roomId: string, on: boolean): Promise<RoomView>;
 }
 
-type Needs = Pick<Client, 'rooms' | '_log' | 'getRoom' | 'secHeal' | 'setRoomSettings' | 'userId'>;
-
 const writers = (write: unknown): Fields => (write === 'owners' || write === 'all' ? { write } : {});
 
-export function sectionManaging(c: Needs): SectionManagingMembers {
+export function sectionManaging(c: Client): SectionManagingMembers {
   /** A change may have let readers in or shut them out. */
   async function followUp(roomId: string, sec: string): Promise<void> {
     const room = await c.getRoom(roomId);

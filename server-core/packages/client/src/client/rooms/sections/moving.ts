@@ -15,9 +15,7 @@ export interface SectionMovingMembers {
   moveToSection(roomId: string, msgId: string, seq: number, sec: string | null): Promise<Fields>;
 }
 
-type Needs = Pick<Client, '_get' | 'rooms' | 'getRoom'>;
-
-export function sectionMoving(c: Needs): SectionMovingMembers {
+export function sectionMoving(c: Client): SectionMovingMembers {
   /** A post or comment as its author wrote it, under another key. */
   async function sealAnew(
     roomId: string,

@@ -32,9 +32,7 @@ export interface SectionNames {
   renewSectionNames(room: RoomView): Promise<void>;
 }
 
-type Needs = Pick<Client, 'rooms' | 'userId' | 'ensureChannelKeys' | 'getRoom' | 'secMeta' | 'secName'>;
-
-export function sectionNames(c: Needs): SectionNameMembers & { rooms: SectionNames } {
+export function sectionNames(c: Client): SectionNameMembers & { rooms: SectionNames } {
   /** Section and ciphertext to what it says. */
   const opened = new Map<string, SectionLabel>();
 

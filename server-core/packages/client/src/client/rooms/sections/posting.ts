@@ -17,9 +17,7 @@ export interface SectionPosting {
   assertMayPost(room: RoomView, sec: string): void;
 }
 
-export function sectionPosting({
-  userId,
-}: Pick<Client, 'userId'>): SectionPostingMembers & { rooms: SectionPosting } {
+export function sectionPosting(c: Client): SectionPostingMembers & { rooms: SectionPosting } {
   const chosen = new Map<string, string>();
 
   return {
@@ -36,8 +34,8 @@ export function sectionPosting({
         if (!room.sectionsOn || !secById(room, sec)) {
           throw codedError('sec-gone', 'Подпапка не найдена (удалена или подпапки выключены)');
         }
-        if (!canReadSec(room, sec, userId)) throw codedError('sec-denied', 'Нет доступа к подпапке');
-        if (secPostAllowed(room, sec, userId) === false) {
+        if (!canReadSec(room, sec, c.userId)) throw codedError('sec-denied', 'Нет доступа к подпапке');
+        if (secPostAllowed(room, sec, c.userId) === false) {
           throw codedError('sec-owners', 'В этой подпапке пишут только её владельцы');
         }
       },

@@ -31,12 +31,7 @@ export interface AuthorKeys {
   whyForged(roomId: string, epoch: number, object: unknown, sender: string): Promise<string | null>;
 }
 
-type Needs = Pick<
-  Client,
-  'userId' | 'identity' | '_ak' | 'rooms' | '_certified' | 'delivery' | 'fetchBundle'
->;
-
-export function authorKeys(c: Needs): AuthorKeys {
+export function authorKeys(c: Client): AuthorKeys {
   let making: Promise<AuthorKey> | null = null;
 
   async function make(): Promise<AuthorKey> {

@@ -46,21 +46,7 @@ export interface GroupKeyMembers {
   convertToGk(roomId: string): Promise<Rotation | (HealReport & { already: true })>;
 }
 
-type Needs = Pick<
-  Client,
-  | 'rooms'
-  | '_gkRooms'
-  | '_log'
-  | '_post'
-  | 'deviceList'
-  | 'ensureChannelKeys'
-  | 'getRoom'
-  | 'gkHeal'
-  | 'requestChannelKeys'
-  | 'secHeal'
->;
-
-export function groupKey(c: Needs): GroupKeyMembers {
+export function groupKey(c: Client): GroupKeyMembers {
   const healedAt = new Map<string, number>();
   const isDue = (name: string): boolean => mayRun(healedAt, name, HEAL_EVERY_MS);
 

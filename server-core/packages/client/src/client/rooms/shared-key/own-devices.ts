@@ -15,9 +15,7 @@ export interface OwnDeviceKeys {
   takeOwnKey(obj: Fields): boolean;
 }
 
-type Needs = Pick<Client, '_log' | 'sync' | 'deviceId' | 'grantKeysTo' | 'rooms' | 'userId'>;
-
-export function ownDeviceKeys(c: Needs): OwnDeviceKeys {
+export function ownDeviceKeys(c: Client): OwnDeviceKeys {
   const askedAt = new Map<string, number>();
   const answeredAt = new Map<string, number>();
 

@@ -26,12 +26,7 @@ export interface SharedKeySendingMembers {
   isGkRoom(roomId: string): boolean;
 }
 
-type Needs = Pick<
-  Client,
-  'rooms' | '_gkRooms' | '_post' | 'getRoom' | 'gkHeal' | 'requestChannelKeys' | 'userId'
->;
-
-export function sharedKeySending(c: Needs): SharedKeySendingMembers & { rooms: SharedKeySending } {
+export function sharedKeySending(c: Client): SharedKeySendingMembers & { rooms: SharedKeySending } {
   return {
     isGkRoom: (roomId) => c._gkRooms.has(roomId),
 
