@@ -1,6 +1,7 @@
 /** `TarveskClient`: one account on one device, composed of the features of the folders beside this file. */
 import { BLOB_SEG, groupLockCheck, groupLockRecord } from '@tarvesk/crypto';
 import { openBackupBlob } from './account/backup-file.ts';
+import { provide } from './area.ts';
 import { cleanChatBg } from './chats/background-record.ts';
 import { devProgress } from './chats/delivery-progress.ts';
 import { devManText } from './devices/manifest.ts';
@@ -85,12 +86,7 @@ export class TarveskClient {
 
   constructor(options: ClientOptions) {
     Object.assign(this, firstValues(options), unsavedFields(options));
-    for (const feature of features) {
-      const members = feature(this);
-      const taken = Object.keys(members).find((name) => name in this);
-      if (taken) throw new Error(`Two features provide "${taken}"`);
-      Object.assign(this, members);
-    }
+    for (const feature of features) provide(this, feature(this));
   }
 
   // Getters live here only: composing the features would freeze their value.

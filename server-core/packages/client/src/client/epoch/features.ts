@@ -1,5 +1,5 @@
 /** The features of this folder. */
-import type { Client } from '../types/client.ts';
+import { area } from '../area.ts';
 import { backup } from './backup.ts';
 import { keyring } from './keyring.ts';
 import { receiving } from './receive.ts';
@@ -7,20 +7,10 @@ import { keyRequests } from './requests.ts';
 import { rotation } from './rotation.ts';
 import { sharing } from './share.ts';
 import { start } from './start.ts';
-import type { EpochKeys } from './types.ts';
 import { waitingEnvelopes } from './waiting.ts';
 
-const epochKeys = (c: Client): { epoch: EpochKeys } => ({
-  epoch: {
-    ...backup(c),
-    ...keyring(c),
-    ...receiving(c),
-    ...keyRequests(c),
-    ...rotation(c),
-    ...sharing(c),
-    ...start(c),
-    ...waitingEnvelopes(c),
-  },
-});
-
-export const epochFeatures = [epochKeys] as const;
+export const epochFeatures = [
+  area('epoch', {
+    inner: [backup, keyring, receiving, keyRequests, rotation, sharing, start, waitingEnvelopes],
+  }),
+] as const;

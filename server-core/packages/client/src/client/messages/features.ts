@@ -1,5 +1,5 @@
 /** The features of this folder. */
-import type { Client } from '../types/client.ts';
+import { area } from '../area.ts';
 import { editing } from './editing.ts';
 import { fanOut } from './fan-out.ts';
 import { marking } from './marking.ts';
@@ -9,21 +9,10 @@ import { resending } from './resending.ts';
 import { sending } from './send.ts';
 import { sessions } from './sessions.ts';
 import { stamps } from './stamps.ts';
-import type { Messages } from './types.ts';
 
-function messages(c: Client) {
-  const peers = peerStates(c);
-  const confirmations = receipts(c);
-  const texts = sending(c);
-  const messages: Messages = {
-    ...peers.messages,
-    ...confirmations.messages,
-    ...texts.messages,
-    ...fanOut(c),
-    ...sessions(c),
-    ...stamps(c),
-  };
-  return { ...peers, ...confirmations, ...texts, messages };
-}
-
-export const messagesFeatures = [messages, resending, marking, editing] as const;
+export const messagesFeatures = [
+  area('messages', { open: [peerStates, receipts, sending], inner: [fanOut, sessions, stamps] }),
+  resending,
+  marking,
+  editing,
+] as const;

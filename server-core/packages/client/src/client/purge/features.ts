@@ -1,13 +1,7 @@
 /** The features of this folder. */
-import type { Client } from '../types/client.ts';
-import { type ErasingMembers, erasing, type Forgetting } from './erasing.ts';
+import { area } from '../area.ts';
+import { erasing } from './erasing.ts';
 import { leftovers } from './leftovers.ts';
-import { type PurgeMarkMembers, type PurgeMarks, purgeMarks } from './marks.ts';
+import { purgeMarks } from './marks.ts';
 
-function purge(c: Client): PurgeMarkMembers & ErasingMembers & { purge: PurgeMarks & Forgetting } {
-  const marks = purgeMarks(c);
-  const chats = erasing(c);
-  return { ...marks, ...chats, purge: { ...marks.purge, ...chats.purge } };
-}
-
-export const purgeFeatures = [purge, leftovers] as const;
+export const purgeFeatures = [area('purge', { open: [purgeMarks, erasing] }), leftovers] as const;

@@ -1,5 +1,5 @@
 /** The features of this folder. */
-import type { Client } from '../types/client.ts';
+import { area } from '../area.ts';
 import { connecting } from './connect.ts';
 import { frames } from './frames.ts';
 import { freshLogin } from './fresh-login.ts';
@@ -7,21 +7,8 @@ import { heartbeat } from './heartbeat.ts';
 import { polls } from './polls.ts';
 import { reconnecting } from './reconnect.ts';
 import { serverCard } from './server-card.ts';
-import type { LiveLink } from './types.ts';
 
-function liveLink(c: Client) {
-  const connection = connecting(c);
-  const beat = heartbeat(c);
-  const reconnection = reconnecting(c);
-  const link: LiveLink = {
-    ...connection.link,
-    ...beat.link,
-    ...reconnection.link,
-    ...frames(c),
-    ...freshLogin(c),
-    ...polls(c),
-  };
-  return { ...connection, ...beat, ...reconnection, link };
-}
-
-export const realtimeFeatures = [liveLink, serverCard] as const;
+export const realtimeFeatures = [
+  area('link', { open: [connecting, heartbeat, reconnecting], inner: [frames, freshLogin, polls] }),
+  serverCard,
+] as const;

@@ -1,4 +1,5 @@
 /** The features of this folder. */
+import { area } from '../area.ts';
 import type { Client } from '../types/client.ts';
 import { commentReading } from './comments/read.ts';
 import { commentWriting } from './comments/write.ts';
@@ -30,63 +31,44 @@ import { authorKeys } from './shared-key/author-key.ts';
 import { groupKey } from './shared-key/group-key.ts';
 import { ownDeviceKeys } from './shared-key/own-devices.ts';
 import { sharedKeySending } from './shared-key/sending.ts';
-import type { RoomMembers, Rooms } from './types.ts';
 
-function rooms(c: Client): RoomMembers & { rooms: Rooms } {
-  const keyLoads = channelKeys(c);
-  const handOut = handingOut(c);
-  const sharedKey = sharedKeySending(c);
-  const sends = roomSending(c);
-  const pages = journalPages(c);
-  const comments = commentReading(c);
-  const sections = sectionKeys(c);
-  const sectionHeals = sectionHealing(c);
-  const sectionChoice = sectionPosting(c);
-  const names = sectionNames(c);
-  return {
-    ...roomRequests(c),
-    ...membership(c),
-    ...roomLinks(c),
-    ...groupLock(c),
-    ...sends,
-    ...keyLoads,
-    ...handOut,
-    ...channelRotation(c),
-    ...sharedKey,
-    ...groupKey(c),
-    ...channelPosting(c),
-    ...pages,
-    ...journalReactions(c),
-    ...comments,
-    ...commentWriting(c),
-    ...sections,
-    ...sectionHeals,
-    ...sectionChoice,
-    ...names,
-    ...sectionManaging(c),
-    ...sectionMoving(c),
-    rooms: {
-      keys: keyStore(c),
-      ...keyWraps(c),
-      ...keyOrigin(c),
-      ...keyLoads.rooms,
-      ...handOut.rooms,
-      ...authorKeys(c),
-      ...ownDeviceKeys(c),
-      ...sharedKey.rooms,
-      ...roomFanOut(c),
-      ...owedMessages(c),
-      ...sends.rooms,
-      ...livePosts(c),
-      ...postOpening(c),
-      ...pages.rooms,
-      ...comments.rooms,
-      ...sections.rooms,
-      ...sectionHeals.rooms,
-      ...sectionChoice.rooms,
-      ...names.rooms,
-    },
-  };
-}
+const keys = (c: Client) => ({ keys: keyStore(c) });
 
-export const roomsFeatures = [rooms] as const;
+export const roomsFeatures = [
+  area('rooms', {
+    open: [
+      roomRequests,
+      membership,
+      roomLinks,
+      groupLock,
+      roomSending,
+      channelKeys,
+      handingOut,
+      channelRotation,
+      sharedKeySending,
+      groupKey,
+      channelPosting,
+      journalPages,
+      journalReactions,
+      commentReading,
+      commentWriting,
+      sectionKeys,
+      sectionHealing,
+      sectionPosting,
+      sectionNames,
+      sectionManaging,
+      sectionMoving,
+    ],
+    inner: [
+      keys,
+      keyWraps,
+      keyOrigin,
+      authorKeys,
+      ownDeviceKeys,
+      roomFanOut,
+      owedMessages,
+      livePosts,
+      postOpening,
+    ],
+  }),
+] as const;

@@ -1,9 +1,6 @@
 /** The features of this folder. */
-import type { Client } from '../types/client.ts';
+import { area } from '../area.ts';
 import { lifecycle } from './lifecycle.ts';
 import { seenEnvelopes } from './seen.ts';
-import type { SeenEnvelopes } from './types.ts';
 
-const seen = (c: Client): { envelopes: SeenEnvelopes } => ({ envelopes: seenEnvelopes(c) });
-
-export const stateFeatures = [seen, lifecycle] as const;
+export const stateFeatures = [area('envelopes', { inner: [seenEnvelopes] }), lifecycle] as const;

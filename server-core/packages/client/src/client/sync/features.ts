@@ -1,5 +1,5 @@
 /** The features of this folder. */
-import type { Client } from '../types/client.ts';
+import { area } from '../area.ts';
 import { sharedChanges } from './changes.ts';
 import { receiptCopies } from './receipt-copies.ts';
 import { selfChannel } from './self-channel.ts';
@@ -7,20 +7,11 @@ import { selfObjects } from './self-objects.ts';
 import { ownSettings } from './settings.ts';
 import { selfSignals } from './signals.ts';
 import { storedSettings } from './stored-settings.ts';
-import type { OwnDeviceSync } from './types.ts';
 
-function sync(c: Client) {
-  const signals = selfSignals(c);
-  const settings = storedSettings(c);
-  const sync: OwnDeviceSync = {
-    ...signals.sync,
-    ...settings.sync,
-    ...sharedChanges(c),
-    ...receiptCopies(c),
-    ...selfChannel(c),
-    ...selfObjects(c),
-  };
-  return { ...signals, ...settings, sync };
-}
-
-export const syncFeatures = [sync, ownSettings] as const;
+export const syncFeatures = [
+  area('sync', {
+    open: [selfSignals, storedSettings],
+    inner: [sharedChanges, receiptCopies, selfChannel, selfObjects],
+  }),
+  ownSettings,
+] as const;

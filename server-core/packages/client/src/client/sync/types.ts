@@ -6,7 +6,7 @@ import type { Inner } from '../types/inner.ts';
 import type { SelfObject } from '../types/self-object.ts';
 import type { SharedChanges } from './changes.ts';
 
-interface SelfEnvelopeExtra {
+export interface SelfEnvelopeExtra {
   msgId?: string | null;
   sp?: string | null;
 }
