@@ -1,5 +1,5 @@
 /** Changes the text of a sent message for everyone. Homeservers say who may, and until when. */
-import { CLIENT, isGoneCode } from '@tarvesk/wire';
+import { isGoneCode } from '@tarvesk/wire';
 import { EDIT_PATH } from '../net/paths.ts';
 import { postSealed } from '../rooms/journal/post-sealed.ts';
 import { isSharedKeyGroup, type RoomView, recipientsOf } from '../rooms/room-view.ts';
@@ -86,20 +86,11 @@ export function editing(c: Client): EditingMembers {
   }
 
   /** Replaces a post of the room's journal. */
-  const replacePost = (room: RoomView, edit: Edit): Promise<unknown> =>
-    postSealed(c, room, edit.sec, async (current, sec) => {
-      const { msgId, editedAt } = edit;
-      const { sk, ...key } = await c.rooms.contentKey(current, sec, 'Нет ключа этого канала');
-      const object = { ...objectOf(edit), ...(edit.sec && { sec: edit.sec }) };
-      const sealed = await c.rooms.sealPost(room.id, key, object);
-      return c._post(`${CLIENT}rooms/edit`, {
-        roomId: room.id,
-        msgId,
-        ...sealed,
-        editedAt,
-        ...(sec && { sec, sk }),
-      });
-    });
+  const replacePost = (room: RoomView, edit: Edit): Promise<unknown> => {
+    const { msgId, editedAt, sec } = edit;
+    const inner = { ...objectOf(edit), ...(sec && { sec }) };
+    return postSealed(c, room, { path: 'edit', body: { msgId, editedAt }, inner, sec, thread: '' });
+  };
 
   async function editPairwise(room: RoomView, edit: Edit): Promise<void> {
     const object = directObject(edit);

@@ -4,6 +4,7 @@ import { CLIENT, type Fields, ownCopyOfPost } from '@tarvesk/wire';
 import { textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
+import { postMessage } from './journal/post-sealed.ts';
 import { isSharedKeyGroup, type RoomView, recipientsOf } from './room-view.ts';
 
 export interface RoomSendOptions {
@@ -106,7 +107,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
         const isShared = isSharedKeyGroup(room);
         inner.sts ||= c.messages.stamps.of(msgId);
         if (isShared) {
-          await c.rooms.postSigned(room, inner);
+          await postMessage(c, room, inner);
         } else {
           await sendToEach(room, inner, recipients);
         }

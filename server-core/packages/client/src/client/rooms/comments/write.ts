@@ -10,7 +10,6 @@ import { type TextParts, textInner } from '../../messages/text-inner.ts';
 import type { Client } from '../../types/client.ts';
 import type { AttachmentInner } from '../../types/inner.ts';
 import { postSealed } from '../journal/post-sealed.ts';
-import type { RoomView } from '../room-view.ts';
 
 export interface CommentOptions {
   /** For repeated tries: the room knows the comment again by its id. */
@@ -35,39 +34,20 @@ export interface CommentWritingMembers {
   deleteComment(roomId: string, msgId: string): Promise<Fields>;
 }
 
-const POST_PATH = `${CLIENT}rooms/comments/post`;
-const EDIT_PATH = `${CLIENT}rooms/comments/edit`;
-
 const partsOf = (options: CommentOptions | null | undefined): TextParts => {
   const { preview, reply, mentions } = options ?? {};
   return { preview, reply, mentions };
 };
 
 export function commentWriting(c: Client): CommentWritingMembers {
-  /** `sec`: where the post lies, as far as it is known. */
-  const send = (
-    room: RoomView,
-    path: string,
-    body: Fields,
-    inner: object,
-    thread: string | undefined,
-    sec: string | null = null,
-  ) =>
-    postSealed(c, room, sec, async (current, section) => {
-      const { sk, ...key } = await c.rooms.contentKey(current, section);
-      const sealed = await (thread
-        ? c.rooms.sealPost(current.id, key, inner, thread)
-        : c.rooms.sealSigned(current.id, key, inner));
-      return c._post(path, { ...body, ...sealed, ...(sk && { sec: section, sk }) });
-    });
-
   return {
     async postComment(roomId, thread, text, options) {
       const { msgId = randomHex(8), sec } = options ?? {};
       const room = await c.getRoom(roomId);
       const inner = { ...textInner(text || '', partsOf(options)), msgId, sts: c.nowMs() };
       c.rooms.threads.set(msgId, thread);
-      const reply = await send(room, POST_PATH, { roomId, thread, msgId }, inner, thread, sec);
+      const body = { thread, msgId };
+      const reply = await postSealed(c, room, { path: 'comments/post', body, inner, sec, thread });
       return { ...reply, msgId };
     },
 
@@ -78,7 +58,7 @@ export function commentWriting(c: Client): CommentWritingMembers {
       const blob = await c.media.uploadFile(bytes, options, group);
       const { msgId = randomHex(8) } = chosenId(options);
       const rt = replyRef(options.reply);
-      const attachment: AttachmentInner = {
+      const inner: AttachmentInner = {
         ...attachmentRecord(blob, bytes.length, { ...options, thumb }),
         // Participants of other homeservers fetch the file from the author's.
         origin: homeOf(c.userId),
@@ -86,15 +66,23 @@ export function commentWriting(c: Client): CommentWritingMembers {
         sts: c.nowMs(),
         ...(rt && { rt }),
       };
-      const body = { roomId, thread, msgId };
-      const reply = await send(room, POST_PATH, body, attachment, thread, options.sec);
-      return { ...reply, msgId, attachment };
+      const { sec } = options;
+      const body = { thread, msgId };
+      const reply = await postSealed(c, room, { path: 'comments/post', body, inner, sec, thread });
+      return { ...reply, msgId, attachment: inner };
     },
 
     async editComment(roomId, msgId, text, options) {
       const room = await c.getRoom(roomId);
       const inner = { ...textInner(text || '', partsOf(options)), msgId, editedAt: c.nowMs() };
-      return send(room, EDIT_PATH, { roomId, msgId }, inner, c.rooms.threads.get(msgId), options?.sec);
+      const thread = c.rooms.threads.get(msgId);
+      return postSealed(c, room, {
+        path: 'comments/edit',
+        body: { msgId },
+        inner,
+        sec: options?.sec,
+        thread,
+      });
     },
 
     deleteComment: (roomId, msgId) => c._post(`${CLIENT}rooms/comments/delete`, { roomId, msgId }),

@@ -1,31 +1,54 @@
-/** Repeats a post whose room has changed its keys or sections meanwhile. */
-import { nonEmpty } from '@tarvesk/wire';
+/** Posts texts into rooms whose readers share a key: signed by the author, sealed once for all readers. */
+import { CLIENT, type Fields, nonEmpty } from '@tarvesk/wire';
+import { boundTo } from '../../inbound/binding.ts';
 import { codeOf, RequestError, statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import type { RoomView } from '../room-view.ts';
 
 const RETRIES = 2;
+const NEW_POST = 'channel/post';
+
+interface SealedText {
+  /** The request below `rooms/`, and what the homeserver reads of it. */
+  readonly path: typeof NEW_POST | 'edit' | 'comments/post' | 'comments/edit';
+  readonly body: Fields;
+  readonly inner: object;
+  /** Where the text lies, as far as it is known. */
+  readonly sec: string | null | undefined;
+  /** The post that it comments on, empty for a post: it can't be shown as anything else. Undefined when nobody knows. */
+  readonly thread: string | undefined;
+}
 
 /**
- * `post` seals the content for the room as it is now, and for `sec`: where the text was moved since, the homeserver's
- * refusal names the section that it lies in.
+ * Seals the text for the room as it is now, also when keys or sections change meanwhile: where it was moved since, the
+ * homeserver's refusal names the section that it lies in.
  */
-export async function postSealed<Result>(
-  c: Pick<Client, 'getRoom'>,
-  room: RoomView,
-  sec: string | null,
-  post: (room: RoomView, sec: string | null) => Promise<Result>,
-): Promise<Result> {
-  let [view, section] = [room, sec];
+export async function postSealed(c: Client, room: RoomView, text: SealedText): Promise<Fields> {
+  const { path, body, inner, thread } = text;
+  const object = thread === undefined ? inner : boundTo(inner, { thread });
+  let view = room;
+  let sec = text.sec || null;
   for (let retries = 0; ; retries++) {
     try {
-      return await post(view, section);
+      if (sec && path === NEW_POST) c.rooms.assertMayPost(view, sec);
+      const { sk, ...key } = await c.rooms.contentKey(view, sec);
+      const sealed = await c.rooms.sealSigned(room.id, key, object);
+      const place = sec && { sec, sk };
+      return await c._post(`${CLIENT}rooms/${path}`, { roomId: room.id, ...body, ...sealed, ...place });
     } catch (error) {
       // Without a code it is not about keys: the id of the text is taken.
       const isOtherKey = statusOf(error) === 409 && codeOf(error) !== undefined;
       if (!isOtherKey || retries === RETRIES) throw error;
-      if (error instanceof RequestError && error.sec !== undefined) section = nonEmpty(error.sec);
+      if (error instanceof RequestError && error.sec !== undefined) sec = nonEmpty(error.sec);
       view = await c.getRoom(room.id);
     }
   }
 }
+
+/** A new message of the room's journal. */
+export const postMessage = (
+  c: Client,
+  room: RoomView,
+  inner: { readonly msgId?: string; readonly sec?: string | null },
+): Promise<Fields> =>
+  postSealed(c, room, { path: NEW_POST, body: { msgId: inner.msgId }, inner, sec: inner.sec, thread: '' });

@@ -1,23 +1,15 @@
 /** Writes into groups that share one key: sealed once for everybody, signed by the author. */
-import { CLIENT, type Fields, nonEmpty } from '@tarvesk/wire';
 import { canReadSec, isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
-import { boundTo } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';
-import { postSealed } from '../journal/post-sealed.ts';
 import { type RoomKey, type SealedObject, sealObject } from '../keys/sealed-object.ts';
 import type { RoomView } from '../room-view.ts';
 import { signObject } from './signed-object.ts';
 
-const POST_PATH = `${CLIENT}rooms/channel/post`;
-
 export interface SharedKeySending {
   /** The key of the shared group; the error tells the user what to do when there is none. */
   groupKeyFor(room: RoomView): Promise<RoomKey>;
-  postSigned(room: RoomView, inner: object): Promise<Fields>;
-  /** A post, or a comment on the post `thread`, signed in the user's name: it can't be shown as anything else. */
-  sealPost(roomId: string, key: RoomKey, inner: object, thread?: string): Promise<SealedObject>;
   /** Signs the object in the user's name and seals it. */
   sealSigned(roomId: string, key: RoomKey, inner: object): Promise<SealedObject>;
 }
@@ -45,24 +37,6 @@ export function sharedKeySending(c: Client): SharedKeySendingMembers & { rooms: 
         if (isManager(room, c.userId)) void attempt(() => c.gkHeal(room.id));
         throw codedError('gk-nokey', 'Ждём ключ группы от участников — попробуйте через минуту');
       },
-
-      postSigned(room, inner) {
-        const { sec, msgId }: Fields = { ...inner };
-        return postSealed(c, room, nonEmpty(sec), async (current, section) => {
-          if (section) c.rooms.assertMayPost(current, section);
-          const { sk, ...key } = await c.rooms.contentKey(current, section);
-          const sealed = await c.rooms.sealPost(current.id, key, inner);
-          return c._post(POST_PATH, {
-            roomId: current.id,
-            msgId,
-            ...sealed,
-            ...(section && { sec: section, sk }),
-          });
-        });
-      },
-
-      sealPost: (roomId, key, inner, thread = '') =>
-        c.rooms.sealSigned(roomId, key, boundTo(inner, { thread })),
 
       async sealSigned(roomId, key, inner) {
         const author = { ...(await c.rooms.authorKey()), from: c.userId };
