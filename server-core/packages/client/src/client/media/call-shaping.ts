@@ -3,16 +3,13 @@ import { sleep } from '../../util/timers.ts';
 import { CallPace } from './call-pace.ts';
 import type { Media, MediaMembers } from './types.ts';
 
-type Members = Pick<MediaMembers, 'setCallShaping'>;
-
-export function callShaping(): { members: Members; media: Pick<Media, 'isCallRunning' | 'pauseForCall'> } {
+export function callShaping() {
   let pace: CallPace | null = null;
   return {
-    members: {
-      setCallShaping(shape) {
-        pace = shape && shape.active !== false ? new CallPace(shape) : null;
-      },
+    setCallShaping(shape) {
+      pace = shape && shape.active !== false ? new CallPace(shape) : null;
     },
+
     media: {
       isCallRunning: () => pace !== null,
       async pauseForCall(bytes, tookMs) {
@@ -20,5 +17,5 @@ export function callShaping(): { members: Members; media: Pick<Media, 'isCallRun
         if (ms > 0) await sleep(ms);
       },
     },
-  };
+  } satisfies Partial<MediaMembers> & { media: Partial<Media> };
 }

@@ -9,12 +9,7 @@ import type { Media, MediaMembers, MediaPolicy } from './types.ts';
 const POLICY_LIFETIME_MS = 30_000;
 const MAX_ALLOWED = 500;
 
-type Members = Pick<
-  MediaMembers,
-  'attMediaKind' | 'mediaKindWordRu' | 'mediaPolicy' | 'assertMediaAllowed' | 'mediaRefused'
->;
-
-export function mediaPrivacy(c: Client): { members: Members; media: Pick<Media, 'notePrivacy'> } {
+export function mediaPrivacy(c: Client) {
   const policies = new Map<string, { readonly policy: MediaPolicy | null; readonly at: number }>();
 
   /** Null also when the homeserver does not know: an unknown policy stops no send. */
@@ -27,7 +22,7 @@ export function mediaPrivacy(c: Client): { members: Members; media: Pick<Media, 
     }
   }
 
-  const members: Members = {
+  return {
     attMediaKind,
     mediaKindWordRu,
 
@@ -53,10 +48,7 @@ export function mediaPrivacy(c: Client): { members: Members; media: Pick<Media, 
       const { deny, allow } = c.mediaPriv;
       return Boolean(fieldsOf(deny)[attMediaKind(att)]) && !listOf(allow).includes(from);
     },
-  };
 
-  return {
-    members,
     media: {
       notePrivacy(privacy) {
         if (!isFields(privacy)) return;
@@ -67,5 +59,5 @@ export function mediaPrivacy(c: Client): { members: Members; media: Pick<Media, 
         };
       },
     },
-  };
+  } satisfies Partial<MediaMembers> & { media: Partial<Media> };
 }
