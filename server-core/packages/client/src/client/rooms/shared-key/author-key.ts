@@ -1,10 +1,9 @@
 /** The key with which this device signs what it writes into rooms, and the check of what others have signed. */
-import { errorMessage } from '@tarvesk/basics';
+import { BoundedMap, errorMessage } from '@tarvesk/basics';
 import { pgpSign, pgpVerify } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
 import { asText, isFields, nonEmpty } from '@tarvesk/wire';
-import { isRecent } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
 import type { AuthorKey } from '../../types/state.ts';
 import { authorOf, certifiedText, isSignedBy } from './signed-object.ts';
@@ -21,7 +20,7 @@ export const NO_PASSPORT = 'паспорт автора не получен';
 
 export interface AuthorKeys {
   /** "user|author key" to whether the user's account has certified the key. */
-  certified: Map<string, true | { bad: true; at: number }>;
+  certified: BoundedMap<string, boolean>;
   /** Made at the first signing. */
   authorKey(): Promise<AuthorKey & { pub: string }>;
   /**
@@ -47,12 +46,9 @@ export function authorKeys(c: Client): AuthorKeys {
       ? (c.identity?.pgp.publicKey ?? null)
       : nonEmpty((await c.fetchBundle(userId)).pgpPublicKey);
 
-  function remember(name: string, verdict: true | { bad: true; at: number }): void {
-    c.rooms.certified.delete(name);
-    c.rooms.certified.set(name, verdict);
-    const [oldest] = c.rooms.certified.keys();
-    if (c.rooms.certified.size > MAX_CHECKED && oldest !== undefined) c.rooms.certified.delete(oldest);
-    if (verdict !== true) return;
+  function remember(name: string, isGood: boolean): void {
+    c.rooms.certified.set(name, isGood, isGood ? undefined : AK_RETRY_MS);
+    if (!isGood) return;
     c._certified.add(name);
     const [first] = c._certified;
     if (c._certified.size > MAX_SAVED && first !== undefined) c._certified.delete(first);
@@ -65,8 +61,8 @@ export function authorKeys(c: Client): AuthorKeys {
     if (!/^[0-9a-f]{64}$/i.test(pub)) return refusal;
     const name = `${sender}|${pub}`;
     const known = c.rooms.certified.get(name);
-    if (known === true || c._certified.has(name)) return null;
-    if (known && isRecent(known.at, AK_RETRY_MS)) {
+    if (known || c._certified.has(name)) return null;
+    if (known === false) {
       return 'сертификат ключа автора не сходится (повтор проверки через минуту)';
     }
 
@@ -84,12 +80,12 @@ export function authorKeys(c: Client): AuthorKeys {
       const again = await passportOf(sender).catch(() => null);
       isGood = again !== null && again !== passport && (await isCertified(again));
     }
-    remember(name, isGood || { bad: true, at: Date.now() });
+    remember(name, isGood);
     return isGood ? null : refusal;
   }
 
   return {
-    certified: new Map(),
+    certified: new BoundedMap({ max: MAX_CHECKED }),
 
     async authorKey() {
       if (!c._ak) {
