@@ -6,18 +6,17 @@ import { ownerHash, summarizeDriveHealth } from '../../drive-health/index.ts';
 import type { Client } from '../types/client.ts';
 import { chunkIds, chunkIdsOfDrive, isChunkId } from './chunk-ids.ts';
 import { DRIVE } from './paths.ts';
-import type { DriveMembers, ReachDrive } from './types.ts';
+import type { DriveMembers } from './types.ts';
 
 export const driveChecks = (
   c: Client,
-  reach: ReachDrive,
 ): Pick<DriveMembers, 'driveHave' | 'driveVerifyManifests' | 'driveHealth'> => ({
   async driveHave(ids, bases) {
     const missing: string[] = [];
     let checked = 0;
     const asked = chunkIds(ids);
     if (asked.length === 0) return { missing, checked };
-    const drive = await reach(bases).catch(() => null);
+    const drive = await c.drive.reach(bases).catch(() => null);
     for (const id of drive ? asked : []) {
       const has = await drive?.haveChunk(id);
       if (typeof has !== 'boolean') continue;

@@ -4,10 +4,7 @@ import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
 import type { DriveMembers } from './types.ts';
 
-export const driveCleanup = (
-  c: Client,
-  sendPinList: (keep: readonly string[]) => Promise<unknown>,
-): Pick<DriveMembers, 'driveCleanup'> => ({
+export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveCleanup'> => ({
   async driveCleanup(local, { dryRun = false } = {}) {
     const before = await c.driveQuota();
     await attempt(() => c.flushDriveForget());
@@ -18,7 +15,7 @@ export const driveCleanup = (
     }
     const { keep, error } = await c.driveKeepSet(synced);
     if (error !== undefined) return { error: `${error} — уборка отменена, иначе он был бы стёрт` };
-    await attempt(() => sendPinList(keep));
+    await attempt(() => c.drive.sendPinList(keep));
     if (keep.length === 0) {
       return { error: 'нечего сохранять — набор пуст, уборка отменена (защита от стирания всего)' };
     }

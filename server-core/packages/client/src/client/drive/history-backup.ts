@@ -1,17 +1,16 @@
 /** The history that a new device gets back with the recovery phrase. */
 import type { Client } from '../types/client.ts';
-import type { FreshChunks } from './fresh-chunks.ts';
 import { askPointer, savePointer } from './pointers.ts';
 import type { DriveMembers } from './types.ts';
 
-export function historyBackup(c: Client, fresh: FreshChunks) {
+export function historyBackup(c: Client) {
   let replaced: readonly string[] = [];
   return {
     async driveBackupHistory(history) {
       const pointer = await c.driveBackup(history);
       await savePointer(c, pointer);
       // The next clean-up frees the backup before this one, also when it was made today.
-      fresh.forget(replaced);
+      c.drive.fresh.forget(replaced);
       replaced = pointer.chunkIds ?? [];
       return pointer;
     },

@@ -6,30 +6,25 @@ import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
 import { isChunkId } from './chunk-ids.ts';
 import { DRIVE } from './paths.ts';
-import type { DriveMembers, ReachDrive } from './types.ts';
+import type { Drive, DriveMembers } from './types.ts';
 
 const PROBE_BYTES = 192;
 const UNSEEN =
   'диск с таким ID сейчас не виден во флоте — проверьте, что приложение Tarvesk-Drive запущено и делится местом (ID берётся из строки «ID этого диска»)';
 
-type Members = Pick<DriveMembers, 'publishDrivePinList' | 'drivePinCheck'>;
-
-export function personalDrive(
-  c: Client,
-  reach: ReachDrive,
-): { members: Members; sendPinList(keep: readonly string[]): Promise<Fields> } {
+export function personalDrive(c: Client) {
   const hasDrive = (): boolean => isChunkId(c.myDriveNodeId);
-  const sendPinList = async (chunkIds: readonly string[]): Promise<Fields> =>
-    hasDrive() ? c._post(`${DRIVE}pin-list`, { driveId: c.myDriveNodeId, chunkIds }) : {};
 
   /** Puts a small chunk and looks where it went. */
   async function probe(pin: string): Promise<Fields> {
     let stat: Fields = {};
-    const drive = await reach([], {
-      onStat(given) {
-        stat = given;
-      },
-    }).catch(() => null);
+    const drive = await c.drive
+      .reach([], {
+        onStat(given) {
+          stat = given;
+        },
+      })
+      .catch(() => null);
     if (!drive) return { error: 'нет доступных drive-узлов' };
     const id = await drive.putChunk(randomBytes(PROBE_BYTES));
     if (!id) return { error: 'пробный чанк не залился' };
@@ -42,7 +37,7 @@ export function personalDrive(
     };
   }
 
-  const members: Members = {
+  return {
     async publishDrivePinList(local) {
       if (!hasDrive()) return { skipped: true };
       const synced = await c.favSync(local);
@@ -51,7 +46,7 @@ export function personalDrive(
       if (set.error !== undefined) return set;
       const { keep } = set;
       try {
-        const chunks = numberOr((await sendPinList(keep)).chunks, keep.length);
+        const chunks = numberOr((await c.drive.sendPinList(keep)).chunks, keep.length);
         const cut = keep.length - chunks;
         const { msgs, localChanged } = synced;
         return { ok: true, chunks, ...(cut > 0 && { cut }), msgs, localChanged };
@@ -73,6 +68,10 @@ export function personalDrive(
       if (found.error) return { pin, resolved: true, ...found };
       return { pin, resolved: true, kind, endpoint, drives, nodeChunks, held, ...found };
     },
-  };
-  return { members, sendPinList };
+
+    drive: {
+      sendPinList: async (chunkIds) =>
+        hasDrive() ? c._post(`${DRIVE}pin-list`, { driveId: c.myDriveNodeId, chunkIds }) : {},
+    },
+  } satisfies Partial<DriveMembers> & { drive: Partial<Drive> };
 }

@@ -3,7 +3,6 @@ import { errorMessage } from '@tarvesk/basics';
 import { type Fields, numberOr, textOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { chunkIds } from './chunk-ids.ts';
-import type { FreshChunks } from './fresh-chunks.ts';
 import { DRIVE } from './paths.ts';
 import type { DriveMembers } from './types.ts';
 
@@ -17,7 +16,7 @@ function unheard(reply: Fields): string | undefined {
   return numberOr(reply.nodes, 0) > 0 ? undefined : 'нет ответа узлов';
 }
 
-export function chunkRelease(c: Client, fresh: FreshChunks) {
+export function chunkRelease(c: Client) {
   const post = (route: string, body: object): Promise<Fields> =>
     c._post(DRIVE + route, body).catch((error: unknown) => ({ error: errorMessage(error) }));
 
@@ -32,7 +31,7 @@ export function chunkRelease(c: Client, fresh: FreshChunks) {
     async driveForget(ids) {
       const released = chunkIds(ids);
       if (released.length === 0) return { ok: true, deleted: 0, freed: 0 };
-      fresh.forget(released);
+      c.drive.fresh.forget(released);
       return post('delete', { ids: released });
     },
 
@@ -58,7 +57,7 @@ export function chunkRelease(c: Client, fresh: FreshChunks) {
     },
 
     driveReconcileFav: (ids) =>
-      fresh.whileNothingIsPut(async (unnamed) => {
+      c.drive.fresh.whileNothingIsPut(async (unnamed) => {
         const keep = chunkIds([...ids, ...unnamed]);
         if (keep.length <= MAX_KEPT) return post('reconcile', { keep });
         return { error: `слишком много чанков для уборки: ${keep.length}, а можно ${MAX_KEPT}` };

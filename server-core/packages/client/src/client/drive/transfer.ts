@@ -13,13 +13,14 @@ import { sleep } from '../../util/timers.ts';
 import { assertOwnKeys } from '../account/key-backup.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
-import type { FreshChunks } from './fresh-chunks.ts';
-import type { DriveMembers, ReachDrive } from './types.ts';
+import { FreshChunks } from './fresh-chunks.ts';
+import type { Drive, DriveMembers, ReachDrive } from './types.ts';
 
 /** A moment without a network must not end an upload of an hour. */
 const RETRIES_MS = [500, 1000, 2000];
 
-export function driveTransfer(c: Client, fresh: FreshChunks) {
+export function driveTransfer(c: Client) {
+  const fresh = new FreshChunks();
   const silent = new SilentBases();
 
   const reach: ReachDrive = async (bases = [], options = {}) => {
@@ -49,7 +50,7 @@ export function driveTransfer(c: Client, fresh: FreshChunks) {
     return deriveBackupKey(c.identity.identityKey.priv);
   }
 
-  const members = {
+  return {
     myDriveNodeId: '',
 
     setMyDriveNodeId(id) {
@@ -93,6 +94,7 @@ export function driveTransfer(c: Client, fresh: FreshChunks) {
       const { getChunk } = await reach(bases);
       return restoreBytes(manifest, key(), getChunk);
     },
-  } satisfies Partial<DriveMembers>;
-  return { members, drive: { reach, key } };
+
+    drive: { reach, fresh, key },
+  } satisfies Partial<DriveMembers> & { drive: Partial<Drive> };
 }

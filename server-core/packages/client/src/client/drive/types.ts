@@ -4,6 +4,7 @@ import type { DriveHealthSummary } from '../../drive-health/summary.ts';
 import type { DriveFileManifest, DrivePointer } from '../../toveldrive/backup.ts';
 import type { ChunkTransport, TransportOptions } from '../../toveldrive/node-transport.ts';
 import type { FavBackupV2, FavDocument } from './favourites/document.ts';
+import type { FreshChunks } from './fresh-chunks.ts';
 
 type Bases = readonly string[];
 
@@ -16,8 +17,11 @@ export type ReachDrive = (
 /** What other areas use of the drive. */
 export interface Drive {
   readonly reach: ReachDrive;
+  readonly fresh: FreshChunks;
   /** Opens every drive backup of the account. */
   key(): Uint8Array;
+  /** Tells the user's own storage drive, if there is one, what to hold. */
+  sendPinList(keep: readonly string[]): Promise<Fields>;
 }
 
 export interface Failed {

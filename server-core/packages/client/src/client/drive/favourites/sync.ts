@@ -6,7 +6,7 @@ import { untilUnchanged } from '../../net/until-unchanged.ts';
 import type { Client } from '../../types/client.ts';
 import { chunkIdsOfDrive } from '../chunk-ids.ts';
 import { savePointer } from '../pointers.ts';
-import type { DriveMembers, ReachDrive, SyncedFavourites } from '../types.ts';
+import type { DriveMembers, SyncedFavourites } from '../types.ts';
 import { type FavBackupV2, type FavDocument, favNorm } from './document.ts';
 import { favMerge } from './merge.ts';
 import { type FoundPointer, favouritesPointer } from './pointer.ts';
@@ -20,12 +20,12 @@ interface Found {
   readonly id: string;
 }
 
-export function favourites(c: Client, reach: ReachDrive) {
+export function favourites(c: Client) {
   const { find, ownToken, ...members } = favouritesPointer(c);
   let isRunning = false;
 
   async function open(pointer: DrivePointer): Promise<Remote> {
-    const { getChunk } = await reach();
+    const { getChunk } = await c.drive.reach();
     const { value, chunkIds } = await openBackup(pointer, c.drive.key(), getChunk);
     if (!isFields(value)) throw new Error('бэкап Избранного повреждён');
     return { ...(value as unknown as FavBackupV2), _chunkIds: chunkIds };
