@@ -63,7 +63,11 @@ async function backlog(t: TestContext, texts: number) {
     if (boris.delivery.isCaughtUp === undefined) connect();
     for (let left = ms; left > 0 && !isDone(); left -= 250) {
       t.mock.timers.tick(250);
-      for (let turns = 0; turns < 60; turns++) await setImmediate();
+      for (let turns = 0; turns < 60; turns++) {
+        // Signatures are checked in threads, which a busy machine holds up longer than the turns.
+        if (turns % 10 === 0) await crypto.subtle.digest('SHA-256', new Uint8Array(1));
+        await setImmediate();
+      }
     }
   }
   return { office, anna, tablet, boris, feed, row, shown, readable, faults, pass };
