@@ -37,7 +37,7 @@ const VISIT_MS = 60_000;
 const ROUND_MS = 10_000;
 /** New blobs of one mailbox in one visit. */
 const MAX_NEW = 10_000;
-/** What a node lists at once, and how often it is asked to go on. */
+/** A node that lists fewer has no more. How often one is asked to go on. */
 const PAGE = 1000;
 const MAX_PAGES = 100;
 const AT_ONCE = 8;

@@ -30,7 +30,7 @@ function lightPointer(pointer: Fields): Fields {
   throw new AppError('Слишком большой pointer', { status: 413 });
 }
 
-/** The slot of the mirrors; other texts than these would let one user fill the table. */
+/** Devices name their slots, and the name is kept with each mirror: a long one must not take up the table. */
 const mirrorSlotOf = (slot: unknown): string => asText(slot).slice(0, 64);
 
 export function createBackupPointers({ cfg, rules, store, intake, federation, now }: PointerNeeds) {

@@ -101,7 +101,7 @@ export class Catalog {
     this.#table.changed(chunkId);
   }
 
-  /** The drive is somewhere else, and only its new node says so. */
+  /** Nothing proves any longer that the drive has its copies: each counts again once it is stored anew. */
   doubt = async (driveId: string): Promise<void> => {
     if (!this.hasNamed(driveId)) return;
     let count = 0;
