@@ -255,5 +255,3 @@ export function createPolling(needs: PollingNeeds) {
     },
   };
 }
-
-export type Polling = ReturnType<typeof createPolling>;

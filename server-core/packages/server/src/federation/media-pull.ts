@@ -166,5 +166,3 @@ export function createMediaPull({ storage, peers, log }: PullNeeds) {
     },
   };
 }
-
-export type MediaPull = ReturnType<typeof createMediaPull>;

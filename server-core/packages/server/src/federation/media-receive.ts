@@ -34,6 +34,7 @@ interface ReceiveNeeds {
   now: () => number;
 }
 
+/** `from` is the homeserver that signed: nobody else can write to its copy. */
 export function createMediaReceive({ storage, now }: ReceiveNeeds) {
   const copies = new BoundedMap<string, ReceiveProgress>({ max: MAX_COPIES, ttlMs: IDLE_MS, now });
 
@@ -100,6 +101,3 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
     },
   };
 }
-
-/** `from` is the homeserver that signed: nobody else can write to its copy. */
-export type MediaReceive = ReturnType<typeof createMediaReceive>;
