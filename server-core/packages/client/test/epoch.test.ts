@@ -183,6 +183,20 @@ test('a contact with a new root gets no key that an own device with a fast clock
   assert.equal(anna.epoch.current()?.id, current.id, 'on the tablet too');
 });
 
+test('a contact whose root changed while the clock was years ahead reads what is written once it is right', async () => {
+  const { anna, bob, sent, write, share } = await annaAndBob();
+  await share();
+  anna.epoch.now = () => Date.now() + 900 * DAY;
+  anna.epoch.startAnew(BOB);
+  anna.epoch.now = () => Date.now();
+  await anna.epoch.ensure();
+  const before = sent('ek-share').length;
+  await share();
+  await bob.deviceList(ANNA);
+  for (const envelope of sent('ek-share').slice(before)) bob.epoch.decodeShare(envelope);
+  assert.partialDeepStrictEqual(bob.epoch.decodeMessage(await write('привет')), { text: 'привет' });
+});
+
 test('old keys go, but not those that a held message still needs', () => {
   const c = new TarveskClient({ name: 'a', userId: ANNA, baseUrl: 'http://x' });
   readOnly(c);

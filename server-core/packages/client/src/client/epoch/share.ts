@@ -93,6 +93,8 @@ export function sharing(c: Client) {
     async shareTo(peer, devices, { force = false, only } = {}) {
       // Own devices get the keys themselves, under the self key.
       if (peer === c.userId) return 0;
+      // The peer's root changed while the clock was ahead: no key would be new enough for years.
+      if (c.epoch.sharedSince(peer) > (c.epoch.current()?.createdAt ?? 0)) c.epoch.startAnew(peer);
       const since = c.epoch.sharedSince(peer);
       const keys = (only ?? c.epoch.keysToShare())
         .filter(({ createdAt }) => createdAt >= since)
