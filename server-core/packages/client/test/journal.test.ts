@@ -6,6 +6,7 @@ import { encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import type { Fields } from '@tarvesk/wire';
 import { introduce, person } from './support/people.ts';
+import { refused } from './support/post-office.ts';
 
 const ROOM = '!r:x.org';
 const KEY = 'ab'.repeat(32);
@@ -169,6 +170,22 @@ test("a live post waits for its author's homeserver to answer", async (t) => {
   for (let turn = 0; shown.length === 0 && turn < 100_000; turn++)
     await new Promise((resolve) => setImmediate(resolve));
   assert.partialDeepStrictEqual(shown, [{ kind: 'text', text: 'привет' }]);
+});
+
+test("what an author's older device posts to a channel is no forgery while his homeserver is down", async () => {
+  const { author, reader, post } = await authorAndReader();
+  reader._gkRooms.delete(ROOM);
+  await reader.rooms.openPost(ROOM, await post({ t: 'text', body: 'привет' }));
+  const { nonce, ciphertext } = encryptBlob(utf8(JSON.stringify({ t: 'text', body: 'x' })), hexToBytes(KEY));
+  const unsigned = {
+    ...{ from: author.userId, msgId: 'm2', seq: 6, at: 8, epoch: 3 },
+    ...{ ct: bytesToHex(ciphertext), nonce: bytesToHex(nonce) },
+  };
+  reader._get = async () => Promise.reject(refused(502));
+  assert.partialDeepStrictEqual(await reader.rooms.openPost(ROOM, unsigned), { _ek: true }, 'asked again');
+  reader._get = async () => ({ devices: [], manifest: null });
+  const { _ek, error } = await reader.rooms.openPost(ROOM, unsigned);
+  assert.deepEqual([_ek, error], [undefined, 'подпись автора не сходится']);
 });
 
 test('a post that is deleted while its page is on its way does not come back', async () => {

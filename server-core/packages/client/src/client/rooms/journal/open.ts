@@ -52,11 +52,12 @@ export function postOpening(c: Client): PostOpening {
     return !isGroup(roomId) && seq < (c._signing.get(`${roomId} ${from}`) ?? Number.POSITIVE_INFINITY);
   }
 
-  /** From an author's first signed post on, only another device of his can still have an older client. */
-  async function isUnsignedAllowed(roomId: string, post: JournalPost): Promise<boolean> {
+  /** From an author's first signed post on, only another device of his can still have an older client. Null: nobody says. */
+  async function isUnsignedAllowed(roomId: string, post: JournalPost): Promise<boolean | null> {
     if (isBeforeSigning(roomId, post)) return true;
     if (isGroup(roomId) || (post.at ?? Date.now()) >= ALL_SIGN_AT) return false;
-    return (await c.deviceList(post.from, { maxAgeMs: DEVICES_MAX_AGE_MS })).length > 1;
+    const devices = await c.deviceList(post.from, { maxAgeMs: DEVICES_MAX_AGE_MS });
+    return c._devCache.get(post.from)?.isUnknown ? null : devices.length > 1;
   }
 
   /** An edit may have signed a post that is older than the author's signing. */
@@ -78,7 +79,8 @@ export function postOpening(c: Client): PostOpening {
     // An old message under a new id would count as a new one of its author.
     if (object.msgId && object.msgId !== msgId) return `id внутри (${textOr(object.msgId, '')}) другой`;
     if (misplaced(object, { thread })) return 'написано в другом месте';
-    if (!object.a && (await isUnsignedAllowed(roomId, post))) return null;
+    const isAllowed = !object.a && (await isUnsignedAllowed(roomId, post));
+    if (isAllowed !== false) return isAllowed ? null : NO_PASSPORT;
     const why = await c.rooms.whyForged(roomId, sigEp ?? epoch, object, from);
     if (!why) noteSigning(roomId, post, object);
     return why;
