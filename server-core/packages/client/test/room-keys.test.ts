@@ -66,7 +66,7 @@ test('a key that the homeserver has planted opens old texts, but nothing is sent
   assert.equal(await take(stranger, OTHER), false);
 });
 
-test('who seals keys for their place is believed in no wrap without one', async () => {
+test('who seals keys for their place is believed in no wrap without one, unless an older device may have made it', async () => {
   const [client, owner] = await Promise.all([person('ann'), person('owner')]);
   const [to, by] = [identityKeyOf(client), identityKeyOf(owner)];
   const place = { room: ROOM, epoch: 3 };
@@ -74,7 +74,25 @@ test('who seals keys for their place is believed in no wrap without one', async 
   assert.equal((await client.rooms.openWrap(wrap(), place)).by, by);
   assert.equal((await client.rooms.openWrap(wrap(place), place)).by, by);
   const restored = TarveskClient.fromState(JSON.parse(JSON.stringify(client.serializeState())));
-  assert.deepEqual(await restored.rooms.openWrap(wrap(), place), { key: KEY, by: '' });
+  introduce(restored, [owner]);
+  const room = {
+    id: ROOM,
+    type: 'group',
+    gk: true,
+    keyEpoch: 3,
+    owner: owner.userId,
+    members: [client.userId],
+  };
+  await restored.rooms.takeWraps(ROOM, { 3: wrap() });
+  for (const [devices, expected] of [
+    [1, null],
+    [2, KEY],
+  ] as const) {
+    restored.deviceList = async () => Array(devices).fill({});
+    assert.equal(await restored.rooms.sendingKey(room), expected);
+  }
+  await restored.rooms.takeWraps(ROOM, { 4: wrap() });
+  assert.equal(await restored.rooms.sendingKey({ ...room, keyEpoch: 4 }), null, 'the old key once more');
   for (const other of [{ room: '!other:x.org' }, { epoch: 4 }]) {
     await assert.rejects(client.rooms.openWrap(wrap(place), { ...place, ...other }), /другой комнаты/);
   }

@@ -8,11 +8,15 @@ export type EpochKeys = Readonly<Record<string, string>>;
 
 /** Stands for the wrapper of a key that the homeserver holds itself. Only a public channel is written under it. */
 export const FROM_SERVER = 'server';
+/** Before the identity key of a wrapper who seals keys for their place, but not this one: only an older device of his may. */
+export const OLDER_DEVICE = 'older:';
 
 export interface KeyStore {
   /** All keys of a room or section; empty when there are none. */
   of(keyRoom: string): EpochKeys;
   get(keyRoom: string, epoch: number): string | null;
+  /** Whether another room, section or epoch has this very key. */
+  isElsewhere(keyRoom: string, epoch: string, key: string): boolean;
   /** True when a load should bring the key of this epoch. */
   lacks(keyRoom: string, epoch: string): boolean;
   /**
@@ -83,6 +87,12 @@ export function keyStore(c: Client): KeyStore {
     // Frames may name rooms that do not exist: asking leaves nothing in the saved state.
     of: (keyRoom) => c.channelKeys[keyRoom] ?? {},
     get: (keyRoom, epoch) => c.channelKeys[keyRoom]?.[epoch] ?? null,
+    isElsewhere: (keyRoom, epoch, key) =>
+      Object.entries(c.channelKeys).some(([room, keys]) =>
+        Object.entries(keys).some(
+          ([name, held]) => held === key && nameOf(room, name) !== nameOf(keyRoom, epoch),
+        ),
+      ),
     lacks(keyRoom, epoch) {
       const name = nameOf(keyRoom, epoch);
       return !c.channelKeys[keyRoom]?.[epoch] || refused.has(name) || doubtful.has(name);

@@ -8,6 +8,7 @@ import { boundTo, misplaced, type Place } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
 import type { Identity } from '../../types/keys.ts';
 import type { KeyGrant } from './circle.ts';
+import { OLDER_DEVICE } from './key-store.ts';
 
 const UNKNOWN_FORMAT = 'неизвестный формат обёртки';
 const OTHER_PLACE = 'это ключ другой комнаты или эпохи';
@@ -31,7 +32,7 @@ export interface WrapTarget {
 export interface OpenedWrap {
   /** 64 hex digits. */
   readonly key: string;
-  /** The identity key of whoever wrapped it; empty when nothing proves that he gave it for this place. */
+  /** The identity key of whoever wrapped it, as the key store has it; empty when he can't tell whose key it is. */
   readonly by: string;
   /** As the key store has it. */
   readonly newUntil?: number;
@@ -92,10 +93,10 @@ export function keyWraps(c: Client): KeyWraps {
     const maker = s.toLowerCase();
     const bound = fieldsOf(object.ctx);
     if ('room' in bound) noteBinding(maker);
-    const isProof = 'room' in bound ? !bound.unproven : !c._binding.has(maker);
+    const isOlder = !('room' in bound) && c._binding.has(maker);
     return {
       key: String(object.k),
-      by: isProof ? maker : '',
+      by: bound.unproven ? '' : `${isOlder ? OLDER_DEVICE : ''}${maker}`,
       ...('at' in bound && { newUntil: Math.min(numberOr(bound.at, 0), Date.now() + SAME_CHANGE_MS) }),
     };
   }
@@ -118,7 +119,8 @@ export function keyWraps(c: Client): KeyWraps {
             textOr(wrapped, ''),
             placeOf(keyRoom, Number(epoch)),
           );
-          c.rooms.keys.put(keyRoom, epoch, key, by, newUntil);
+          const isMoved = by.startsWith(OLDER_DEVICE) && c.rooms.keys.isElsewhere(keyRoom, epoch, key);
+          c.rooms.keys.put(keyRoom, epoch, key, isMoved ? '' : by, newUntil);
         } catch (error) {
           failure = errorMessage(error);
           c._log(`[gk] ключ ${keyRoom} эп.${epoch}: не открыть обёртку — ${failure}`);
