@@ -91,6 +91,7 @@ test('who seals keys for their place is believed in no wrap without one, unless 
     restored.deviceList = async () => Array(devices).fill({});
     assert.equal(await restored.rooms.sendingKey(room), expected);
   }
+  assert.equal(restored.rooms.keys.put(ROOM, '3', OTHER, 'planted'), false, 'a proven key stays');
   await restored.rooms.takeWraps(ROOM, { 4: wrap() });
   assert.equal(await restored.rooms.sendingKey({ ...room, keyEpoch: 4 }), null, 'the old key once more');
   for (const other of [{ room: '!other:x.org' }, { epoch: 4 }]) {

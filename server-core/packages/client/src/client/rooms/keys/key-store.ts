@@ -152,8 +152,13 @@ export function keyStore(c: Client): KeyStore {
 
     judge(keyRoom, epoch, isIssuer) {
       const name = nameOf(keyRoom, epoch);
-      if (isIssuer) c._unprovenKeys.delete(name);
-      else refused.add(name);
+      if (!isIssuer) {
+        refused.add(name);
+        return;
+      }
+      // It may have been refused while nobody could tell who had wrapped it.
+      refused.delete(name);
+      c._unprovenKeys.delete(name);
     },
   };
 }
