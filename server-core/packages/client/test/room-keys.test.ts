@@ -94,6 +94,15 @@ test('who seals keys for their place is believed in no wrap without one, unless 
   assert.equal(restored.rooms.keys.put(ROOM, '3', OTHER, 'planted'), false, 'a proven key stays');
   await restored.rooms.takeWraps(ROOM, { 4: wrap() });
   assert.equal(await restored.rooms.sendingKey({ ...room, keyEpoch: 4 }), null, 'the old key once more');
+  const quiet = { ...room, id: '!quiet:x.org', keyEpoch: 1 };
+  for (const [epoch, key, expected] of [
+    [1, OTHER, OTHER],
+    [2, KEY, null],
+  ] as const) {
+    await restored.rooms.takeWraps(quiet.id, { [epoch]: owner.rooms.wrapToIdentity(to, hexToBytes(key)) });
+    const sendingKey = await restored.rooms.sendingKey({ ...quiet, keyEpoch: epoch });
+    assert.equal(sendingKey, expected, 'stored before his update, and moved from another room');
+  }
   for (const other of [{ room: '!other:x.org' }, { epoch: 4 }]) {
     await assert.rejects(client.rooms.openWrap(wrap(place), { ...place, ...other }), /другой комнаты/);
   }

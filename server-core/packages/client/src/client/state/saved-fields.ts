@@ -143,7 +143,7 @@ export const savedFields = {
   unprovenKeys: mapField<string>(),
   /** Room or section and epoch, to which new roots may have the key: those from before this time. */
   newRootKeys: mapField<number>(),
-  /** Identity keys whose owners seal a room's key for its place. */
+  /** "identity key, room or section" of those who seal its keys for their place. */
   binding: { ...setField(), adopt: eitherHas },
   /** Channel and author to the position of his first signed post. */
   signing: mapField<number>(),

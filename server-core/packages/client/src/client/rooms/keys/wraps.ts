@@ -75,10 +75,10 @@ export function keyWraps(c: Client): KeyWraps {
     return c.identity;
   }
 
-  /** From now on a wrap of the same maker that names no place may be an old one of another room. */
-  function noteBinding(maker: string): void {
-    if (c._binding.has(maker)) return;
-    c._binding.add(maker);
+  /** From now on a wrap of the same maker for this room that names no place may be an old one of another epoch or room. */
+  function noteBinding(name: string): void {
+    if (c._binding.has(name)) return;
+    c._binding.add(name);
     const [oldest] = c._binding;
     if (c._binding.size > MAX_BINDING && oldest !== undefined) c._binding.delete(oldest);
     c.delivery.track({});
@@ -91,14 +91,18 @@ export function keyWraps(c: Client): KeyWraps {
     const object = fieldsOf(ekOpen(priv, pub, s, box));
     if (misplaced(object, place)) throw new Error(OTHER_PLACE);
     const maker = s.toLowerCase();
+    const key = String(object.k);
     const bound = fieldsOf(object.ctx);
-    if ('room' in bound) noteBinding(maker);
-    const isOlder = !('room' in bound) && c._binding.has(maker);
-    return {
-      key: String(object.k),
-      by: bound.unproven ? '' : `${isOlder ? OLDER_DEVICE : ''}${maker}`,
-      ...('at' in bound && { newUntil: Math.min(numberOr(bound.at, 0), Date.now() + SAME_CHANGE_MS) }),
-    };
+    const binding = `${maker} ${place.room}`;
+    if ('room' in bound) {
+      noteBinding(binding);
+      const newUntil = Math.min(numberOr(bound.at, 0), Date.now() + SAME_CHANGE_MS);
+      return { key, by: bound.unproven ? '' : maker, ...('at' in bound && { newUntil }) };
+    }
+    // It may have been stored before its maker's update, or come from an older device of his: both name no place.
+    const isMoved = place.room && c.rooms.keys.isElsewhere(String(place.room), String(place.epoch), key);
+    if (isMoved) return { key, by: '' };
+    return { key, by: c._binding.has(binding) ? OLDER_DEVICE + maker : maker };
   }
 
   return {
@@ -119,8 +123,7 @@ export function keyWraps(c: Client): KeyWraps {
             textOr(wrapped, ''),
             placeOf(keyRoom, Number(epoch)),
           );
-          const isMoved = by.startsWith(OLDER_DEVICE) && c.rooms.keys.isElsewhere(keyRoom, epoch, key);
-          c.rooms.keys.put(keyRoom, epoch, key, isMoved ? '' : by, newUntil);
+          c.rooms.keys.put(keyRoom, epoch, key, by, newUntil);
         } catch (error) {
           failure = errorMessage(error);
           c._log(`[gk] ключ ${keyRoom} эп.${epoch}: не открыть обёртку — ${failure}`);
