@@ -6,7 +6,6 @@ import { encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import type { Fields } from '@tarvesk/wire';
 import { introduce, person } from './support/people.ts';
-import { refused } from './support/post-office.ts';
 
 const ROOM = '!r:x.org';
 const KEY = 'ab'.repeat(32);
@@ -172,20 +171,33 @@ test("a live post waits for its author's homeserver to answer", async (t) => {
   assert.partialDeepStrictEqual(shown, [{ kind: 'text', text: 'привет' }]);
 });
 
-test("what an author's older device posts to a channel is no forgery while his homeserver is down", async () => {
+test("what an author's older device posts to a channel is shown, also when it is left alone", async () => {
   const { author, reader, post } = await authorAndReader();
   reader._gkRooms.delete(ROOM);
-  await reader.rooms.openPost(ROOM, await post({ t: 'text', body: 'привет' }));
+  const { userId: from } = author;
   const { nonce, ciphertext } = encryptBlob(utf8(JSON.stringify({ t: 'text', body: 'x' })), hexToBytes(KEY));
-  const unsigned = {
-    ...{ from: author.userId, msgId: 'm2', seq: 6, at: 8, epoch: 3 },
-    ...{ ct: bytesToHex(ciphertext), nonce: bytesToHex(nonce) },
+  const sealed = { ct: bytesToHex(ciphertext), nonce: bytesToHex(nonce) };
+  const unsigned = (seq: number) =>
+    reader.rooms.openPost(ROOM, { from, msgId: `m${seq}`, seq, at: 8, epoch: 3, ...sealed });
+  const signs = async (seq: number, sts: number) =>
+    reader.rooms.openPost(ROOM, { ...(await post({ t: 'text', body: 'привет', sts })), seq });
+  const hasDevices = (count: number, ts: number) => {
+    reader.deviceList = async () => Array(count).fill({});
+    reader._devMan[from] = { ts, ids: [], sig: '' };
   };
-  reader._get = async () => Promise.reject(refused(502));
-  assert.partialDeepStrictEqual(await reader.rooms.openPost(ROOM, unsigned), { _ek: true }, 'asked again');
-  reader._get = async () => ({ devices: [], manifest: null });
-  const { _ek, error } = await reader.rooms.openPost(ROOM, unsigned);
-  assert.deepEqual([_ek, error], [undefined, 'подпись автора не сходится']);
+  const shown = { text: 'x' };
+  hasDevices(2, 1);
+  await signs(5, 10);
+  hasDevices(1, 20);
+  await signs(5, 10);
+  assert.partialDeepStrictEqual(await unsigned(6), shown, 'the newer device is gone');
+  await signs(7, 30);
+  assert.partialDeepStrictEqual(await unsigned(6), shown);
+  assert.partialDeepStrictEqual(await unsigned(8), { error: 'подпись автора не сходится' });
+
+  reader.deviceList = async () => [];
+  reader._devCache.set(from, { devs: [], at: 0, isUnknown: true });
+  assert.partialDeepStrictEqual(await unsigned(8), { _ek: true }, 'asked again when his homeserver is back');
 });
 
 test('a post that is deleted while its page is on its way does not come back', async () => {

@@ -145,7 +145,7 @@ export const savedFields = {
   newRootKeys: mapField<number>(),
   /** "identity key, room or section" of those who seal its keys for their place. */
   binding: { ...setField(), adopt: eitherHas },
-  /** Channel and author to the position of his first signed post. */
+  /** Channel and author to the position of the first post that he signed with a single device. */
   signing: mapField<number>(),
   /** Channels that were seen to be private: the homeserver gets no key of theirs until the own user opens them. */
   privateChannels: { ...setField(), adopt: eitherHas },

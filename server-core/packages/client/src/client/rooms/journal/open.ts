@@ -1,6 +1,7 @@
 /** Turns a journal post into an event. It never raises: what can't be opened or believed becomes an error event. */
 import { type Fields, fieldsOf, numberOr, textOr } from '@tarvesk/wire';
 import { mentionsRef } from '../../../mentions.ts';
+import { mayRun } from '../../../util/throttle.ts';
 import { correctTime } from '../../delivery/rows.ts';
 import { misplaced } from '../../inbound/binding.ts';
 import { fwdOut } from '../../messages/references.ts';
@@ -36,6 +37,8 @@ const DEVICES_MAX_AGE_MS = 60_000;
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 
 export function postOpening(c: Client): PostOpening {
+  const askedAt = new Map<string, number>();
+
   function open({ keyRoom, epoch, nonce, ct }: JournalPost): Fields | string {
     const { keys } = c.rooms;
     const key = keys.get(keyRoom, epoch);
@@ -52,7 +55,7 @@ export function postOpening(c: Client): PostOpening {
     return !isGroup(roomId) && seq < (c._signing.get(`${roomId} ${from}`) ?? Number.POSITIVE_INFINITY);
   }
 
-  /** From an author's first signed post on, only another device of his can still have an older client. Null: nobody says. */
+  /** From then on only a device that came later can have an older client. Null: nobody says. */
   async function isUnsignedAllowed(roomId: string, post: JournalPost): Promise<boolean | null> {
     if (isBeforeSigning(roomId, post)) return true;
     if (isGroup(roomId) || (post.at ?? Date.now()) >= ALL_SIGN_AT) return false;
@@ -60,11 +63,20 @@ export function postOpening(c: Client): PostOpening {
     return c._devCache.get(post.from)?.isUnknown ? null : devices.length > 1;
   }
 
-  /** An edit may have signed a post that is older than the author's signing. */
-  function noteSigning(roomId: string, post: JournalPost, object: Fields): void {
-    const name = `${roomId} ${post.from}`;
-    if (!post.seq || object.editedAt || !isBeforeSigning(roomId, post)) return;
-    c._signing.set(name, post.seq);
+  /**
+   * What an author signed while he had several devices says nothing of the others: one that is left alone may have an older
+   * client, and so may those that have gone. An edit may have signed a post that is older than the author's signing.
+   */
+  async function noteSigning(roomId: string, post: JournalPost, object: Fields): Promise<void> {
+    const { from, seq } = post;
+    if (!seq || object.editedAt || !isBeforeSigning(roomId, post)) return;
+    const isUnknown = (): boolean => c._devCache.get(from)?.isUnknown ?? false;
+    // A long page must not wait for a homeserver that is down with each of its posts.
+    if (isUnknown() && !mayRun(askedAt, from, DEVICES_MAX_AGE_MS)) return;
+    const devices = await c.deviceList(from, { maxAgeMs: DEVICES_MAX_AGE_MS });
+    const isOnlyDevice = devices.length <= 1 && !isUnknown();
+    if (!isOnlyDevice || numberOr(object.sts, 0) < (c._devMan[from]?.ts ?? 0)) return;
+    c._signing.set(`${roomId} ${from}`, seq);
     c.delivery.track({});
   }
 
@@ -82,7 +94,7 @@ export function postOpening(c: Client): PostOpening {
     const isAllowed = !object.a && (await isUnsignedAllowed(roomId, post));
     if (isAllowed !== false) return isAllowed ? null : NO_PASSPORT;
     const why = await c.rooms.whyForged(roomId, sigEp ?? epoch, object, from);
-    if (!why) noteSigning(roomId, post, object);
+    if (!why) await noteSigning(roomId, post, object);
     return why;
   }
 
