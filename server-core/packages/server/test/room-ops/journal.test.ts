@@ -178,6 +178,21 @@ test('an edited text is found under the key that its ciphertext names, whatever 
   assert.equal(await ann.post('late', { sec: 's', sk: 1, epoch: 2 }), '409 sec-epoch');
 });
 
+test('of two edits that an author makes at once the later one stays, whichever comes first', async (t) => {
+  const { ann, clock } = await startRoom(t, [BOB], { type: 'group' });
+  const { now } = clock;
+  await ann.post('m');
+  for (const [ct, editedAt, expected] of [
+    ['aa', now - 10, 'aa'],
+    ['bb', now - 20, 'aa'],
+    ['cc', now, 'cc'],
+  ] as const) {
+    const reply = await ann.run('channel-edit', { msgId: 'm', epoch: 1, ct, nonce: 'n', editedAt });
+    assert.equal(reply.ok, true);
+    assert.equal((await ann.run('channel-history', {})).posts[0].ct, expected);
+  }
+});
+
 test('a newcomer to hidden history reads no comments from before his time', async (t) => {
   const { ann, members, change } = await startRoom(t, [BOB], { type: 'group', comments: true });
   const [bob] = members;

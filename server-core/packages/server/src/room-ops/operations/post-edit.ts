@@ -32,6 +32,10 @@ export const postEditOps = ({
     });
 
     const editedAt = Math.min(Number(params.editedAt) || now(), now());
+    // Two devices of the author have edited at once: readers keep the later text, in whatever order they get them.
+    if (from === me && editedAt < Math.min(found.post.editedAt ?? 0, now())) {
+      return ok({ ok: true, seq: found.seq, msgId });
+    }
     const edited = fanout.editChannelPost(context, msgId, {
       ...sealed,
       ...place,
