@@ -34,6 +34,8 @@ export interface HandlerOptions<Request extends ServiceRequest, Access> {
   /** From `createClientIp`, for a program behind a proxy. */
   readonly clientIp?: (request: IncomingMessage) => string;
   readonly held?: { readonly perOwner: number; readonly total: number };
+  /** The same for callers who are not known, where a program knows most of its callers. */
+  readonly heldByStrangers?: { readonly perOwner: number; readonly total: number };
   readonly log?: (line: string) => void;
 }
 
@@ -55,9 +57,11 @@ export function createHandler<Request extends ServiceRequest, Access>({
   explain = () => 'Внутренняя ошибка',
   clientIp = createClientIp([]),
   held = HELD,
+  heldByStrangers = held,
   log,
 }: HandlerOptions<Request, Access>): Handler {
   const inFlight = createHeldBytes(held);
+  const fromStrangers = createHeldBytes(heldByStrangers);
   const heavyBodies = createHeavyBodies();
   const routesAt = indexRoutes(routes);
 
@@ -91,7 +95,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
     let request: Request | undefined;
     let answer: Answer;
     try {
-      request = makeRequest({ req, res, clientIp, inFlight, heavyBodies });
+      request = makeRequest({ req, res, clientIp, inFlight, fromStrangers, heavyBodies });
       answer = await find(request);
     } catch (error) {
       answer = refusalOf(error, req);

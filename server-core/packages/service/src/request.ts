@@ -19,6 +19,8 @@ export interface Arrival {
   readonly res: ServerResponse;
   readonly clientIp: (request: IncomingMessage) => string;
   readonly inFlight: HeldBytes;
+  /** The same for callers who have not proved who they are. */
+  readonly fromStrangers: HeldBytes;
   readonly heavyBodies: HeavyBodies;
 }
 
@@ -32,6 +34,7 @@ export class ServiceRequest {
   rest = '';
   readonly #arrival: Arrival;
   #held: HeldPart | undefined;
+  #isHeldAsKnown = false;
   #body: Fields | undefined;
   /** To be called once the caller is known, or his request was of use. */
   proved: () => void = NOTHING_TO_PROVE;
@@ -108,9 +111,17 @@ export class ServiceRequest {
 
   /** Until it is answered, a request counts with what it brought; afterwards with what the caller has not read. */
   readonly holds = (bytes: number): void => {
+    // Whoever brings packets has bounds of his own.
+    const isKnown = this.isKnown || roadOf(this.req) !== null;
+    if (this.#held && this.#isHeldAsKnown !== isKnown) {
+      this.#held.end();
+      this.#held = undefined;
+    }
     if (!this.#held) {
       if (bytes === 0) return;
-      const held = this.#arrival.inFlight.hold(this.owner(), () => this.res.destroy());
+      const { inFlight, fromStrangers } = this.#arrival;
+      this.#isHeldAsKnown = isKnown;
+      const held = (isKnown ? inFlight : fromStrangers).hold(this.owner(), () => this.res.destroy());
       this.res.once('close', held.end);
       this.#held = held;
     }

@@ -49,3 +49,32 @@ for (const [name, request] of [
     assert.deepEqual(await reply.json(), { fields: 1 }, 'an honest caller is served');
   });
 }
+
+test('what strangers leave unfinished takes little room, and none from users', async (t) => {
+  const fixture = await startFixture(() => []);
+  const server = createServer(
+    createHandler(fixture.services, [
+      post('/up', 'open', ({ body }) => body()),
+      post('/mine', 'user', ({ body }) => body()),
+    ]),
+  );
+  const port = await listen(server);
+  t.after(async () => {
+    server.close();
+    server.closeAllConnections();
+    await fixture.close();
+  });
+  const { token } = fixture.user('anna');
+  const begin = async (path: string) => {
+    const socket = connect(port, '127.0.0.1').on('error', () => {});
+    await once(socket, 'connect');
+    const head = `POST ${path} HTTP/1.1\r\nhost: x\r\nauthorization: Bearer ${token}\r\ncontent-length: ${20 * MB}`;
+    socket.write(`${head}\r\n\r\n${'y'.repeat(16 * MB)}`);
+    return socket;
+  };
+  const users = await Promise.all(Array.from({ length: 5 }, () => begin('/mine')));
+  const strangers = await Promise.all(Array.from({ length: 5 }, () => begin('/up')));
+  while (strangers.filter(({ closed }) => !closed).length > 3)
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  assert.ok(users.every(({ closed }) => !closed));
+});
