@@ -11,6 +11,8 @@ export interface Lock {
 const MOST_TRIES = { caller: 10, name: 200 } as const;
 const WINDOW_MS = 15 * 60_000;
 const MAX_KEYS = 50_000;
+/** Of one network: a whole school may sign in at once, which takes half a minute. */
+const MAX_WAITING = 500;
 
 export function createLockout(now: () => number) {
   // The window starts at the first failure, so a record is never set again, only counted up.
@@ -26,7 +28,7 @@ export function createLockout(now: () => number) {
     },
     /** Whatever hashes a secret waits here for its turn. The owner is a user who is signed in, or a network. */
     // The file system and the database work in the same four threads.
-    inTurn: createShares({ perOwner: 1, total: 2, waitingPerOwner: 50 }),
+    inTurn: createShares({ perOwner: 1, total: 2, waitingPerOwner: MAX_WAITING }),
   };
 }
 

@@ -45,7 +45,7 @@ export function storeKeys(
 }
 
 /** Of one network: a whole company may sign up at once, but nobody may fill the database. */
-const SIGN_UPS = { size: 100, fillMs: 6 * 3_600_000 };
+const SIGN_UPS = { size: 1000, fillMs: 24 * 3_600_000 };
 
 export function createRegistration({
   cfg,

@@ -361,7 +361,7 @@ test('a flood of sign-ups from one network keeps nobody else waiting, and ends',
   const { userId } = server.user('patient');
   const signUp = (n: number, password = PASSWORD) =>
     outcome(post('register', { userId: `flood${n}:${DOMAIN}`, password }));
-  const flood = Array.from({ length: 120 }, (_, n) => signUp(n));
+  const flood = Array.from({ length: 60 }, (_, n) => signUp(n));
   let isOver = false;
   const outcomes = Promise.all(flood).finally(() => {
     isOver = true;
@@ -370,11 +370,21 @@ test('a flood of sign-ups from one network keeps nobody else waiting, and ends',
   address++;
   assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 200);
   assert.equal(isOver, false);
-  assert.ok((await outcomes).filter((status) => status === 503).length > 50);
+  assert.deepEqual(new Set(await outcomes), new Set([200]), 'people who share an address all get their turn');
 
   address--;
-  for (let n = 0; n < 100; n++) await signUp(1000 + n, 'short');
+  for (let n = 0; n < 250; n++) await signUp(1000 + n, 'short');
+  assert.equal(await signUp(1999), 200);
+  for (let n = 250; n < 1000; n++) await signUp(1000 + n, 'short');
   assert.equal(await signUp(2000), 429);
   address++;
   assert.equal(await signUp(2000), 200);
+});
+
+test('no network may have endless secrets wait to be checked', async () => {
+  const turn = Promise.withResolvers<void>();
+  const waiting = Array.from({ length: 600 }, () => server.lockout.inTurn('flood', () => turn.promise));
+  await assert.rejects(Promise.all(waiting), { status: 503 });
+  turn.resolve();
+  await Promise.allSettled(waiting);
 });
