@@ -17,9 +17,10 @@ function count(json: Buffer, mark: number | undefined, max: number): number {
   return found;
 }
 
-/** Whether lists and objects stand more than `depth` levels inside each other. */
-export function isNestedDeeper(json: string, depth: number): boolean {
+/** Whether lists and objects stand more than `depth` levels inside each other, or hold more than `commas` together. */
+export function isNestedDeeper(json: string, depth: number, commas = Number.POSITIVE_INFINITY): boolean {
   let level = 0;
+  let found = 0;
   for (let at = 0; at < json.length; at++) {
     switch (json[at]) {
       case '"':
@@ -33,6 +34,9 @@ export function isNestedDeeper(json: string, depth: number): boolean {
       case ']':
       case '}':
         level--;
+        break;
+      case ',':
+        if (++found > commas) return true;
     }
   }
   return false;

@@ -25,6 +25,8 @@ const FRESH_SEC = 120;
 const SEND_MS = 6000;
 /** What can be read but not written out again would end every later exchange of journals. */
 const MAX_DEPTH = 100;
+/** An envelope has four; later versions may add some. */
+const MAX_FIELDS = 20;
 
 const signedText = (from: unknown, ts: unknown, body: string): Uint8Array => utf8(`${from}\n${ts}\n${body}`);
 const nowInSeconds = (): number => Math.floor(Date.now() / 1000);
@@ -78,8 +80,8 @@ export function makeHttpTransport({ selfId, privHex, peers, dial, now = Date.now
       dial(peer, CLUSTER_PATH, { body, timeoutMs: SEND_MS }).catch(() => {});
     },
     handleIncoming(rawBody: string): NodeVerdict {
-      // An envelope is one flat object. Anybody can post here, and much nesting takes many times the room of its text.
-      const envelope = isNestedDeeper(rawBody, 1) ? undefined : parseJson(rawBody);
+      // An envelope is one flat object. Anybody can post here, and many small parts take long to read, and much room.
+      const envelope = isNestedDeeper(rawBody, 1, MAX_FIELDS) ? undefined : parseJson(rawBody);
       if (envelope === undefined) return { ok: false, error: 'bad json' };
       const { from, body } = fieldsOf(envelope);
       const peer = typeof from === 'string' ? peers.get(from) : undefined;

@@ -131,7 +131,8 @@ test('the channel hears only fresh messages of known nodes', () => {
     const verdict = channel.handleIncoming(JSON.stringify(envelope));
     assert.equal(verdict.ok ? undefined : verdict.error, expected);
   }
-  for (const text of ['{', '[[]]'])
+  const bloated = JSON.stringify({ ...signed('b'), ...Array(1000).fill(1) });
+  for (const text of ['{', '[[]]', bloated])
     assert.deepEqual(channel.handleIncoming(text), { ok: false, error: 'bad json' });
   assert.deepEqual(heard, [['b', { t: 'x' }]]);
 });
