@@ -37,6 +37,8 @@ export type Relay = Awaited<ReturnType<typeof createRelay>>;
 
 const MAX_LEGS = 16;
 const STUCK_MS = 30_000;
+/** Frames of media are short, and every client has the key: small machines run relays too. */
+const UNFINISHED = { perOwner: 32 * 1024 * 1024, total: 64 * 1024 * 1024 };
 
 class StealthLeg implements CallLeg<Uint8Array> {
   readonly #socket: TLSSocket;
@@ -120,7 +122,7 @@ export async function createRelay(options: RelayOptions) {
     });
   }
 
-  const server = createStealthListener({ tls, serve, admitWithinMs });
+  const server = createStealthListener({ tls, serve, admitWithinMs, held: UNFINISHED });
   server.listen(port, host);
   await once(server, 'listening');
   // A listener that fails later goes on with the connections it has.

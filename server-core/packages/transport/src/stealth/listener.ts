@@ -20,6 +20,8 @@ interface ListenerOptions {
   readonly tls: TlsPair;
   serve(socket: TLSSocket, place: Place): void;
   readonly admitWithinMs?: number | undefined;
+  /** Unfinished frames, of one address and of all: whoever has the key could begin large ones on many connections. */
+  readonly held?: { readonly perOwner: number; readonly total: number };
 }
 
 const HANDSHAKE_MS = 10_000;
@@ -27,7 +29,7 @@ const ADMIT_WITHIN_MS = 60_000;
 /** When more wait, the one that has waited longest goes, so that a flood keeps nobody out who knows the key. */
 const MAX_WAITING = 2_000;
 const MAX_CONNECTIONS = 20_000;
-/** Unfinished frames, of one address and of all: whoever has the key could begin large ones on many connections. */
+/** Room for whole HTTP messages. */
 const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
 /** Room for the longest first frame: a caller who has said nothing yet needs no more. */
 const BEFORE_ADMITTED = 16 * 1024;
@@ -38,10 +40,11 @@ export function createStealthListener({
   tls: { key, cert },
   serve,
   admitWithinMs = ADMIT_WITHIN_MS,
+  held = HELD,
 }: ListenerOptions): Server {
   const pem = (part: string | Uint8Array) => (typeof part === 'string' ? part : Buffer.from(part));
   const waiting = new Set<TLSSocket>();
-  const frames = createHeldBytes(HELD);
+  const frames = createHeldBytes(held);
   const server = createServer(
     {
       key: pem(key),
