@@ -17,6 +17,8 @@ const SKIP_BYTES = 4 * 1024 * 1024;
 const CLOSE_BYTES = 16 * 1024 * 1024;
 /** What all legs of a call leave waiting, and those of all calls: beyond it the slowest goes. */
 const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
+/** Of legs that begin frames: those of media are short, anybody may have a call, and small machines run relays too. */
+export const UNFINISHED = { perOwner: 32 * 1024 * 1024, total: 64 * 1024 * 1024 };
 /** Less is not worth counting. */
 const NOTABLE_BYTES = 64 * 1024;
 /** Whoever changes networks comes again, while his old leg still seems to be there. */

@@ -15,7 +15,7 @@ import {
   TOKEN_BYTES,
 } from '@tarvesk/transport';
 import { createStealthListener, type Place, showDecoy, type TlsPair } from '@tarvesk/transport/server';
-import { type CallLeg, createCallTable, readJoinFrame } from './calls.ts';
+import { type CallLeg, createCallTable, readJoinFrame, UNFINISHED } from './calls.ts';
 import { runStealthRelay } from './programs.ts';
 
 export interface RelayOptions {
@@ -37,8 +37,6 @@ export type Relay = Awaited<ReturnType<typeof createRelay>>;
 
 const MAX_LEGS = 16;
 const STUCK_MS = 30_000;
-/** Frames of media are short, and every client has the key: small machines run relays too. */
-const UNFINISHED = { perOwner: 32 * 1024 * 1024, total: 64 * 1024 * 1024 };
 
 class StealthLeg implements CallLeg<Uint8Array> {
   readonly #socket: TLSSocket;

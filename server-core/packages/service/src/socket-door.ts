@@ -15,7 +15,6 @@ import type { UpgradeHandler } from './part.ts';
 /** The longest first message of an honest caller is 4 KB. */
 const MAX_BEFORE_ADMITTED = 4 * 1024 + 256;
 const ADMIT_WITHIN_MS = 10_000;
-/** Unfinished messages of one network, and of all. */
 const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
 /** Less is not worth counting. */
 const NOTABLE_BYTES = 16 * 1024;
@@ -32,6 +31,8 @@ export interface SocketDoorOptions<Socket extends typeof WebSocket> {
   readonly WebSocket: Socket;
   readonly maxMessageBytes: number;
   readonly admitWithinMs?: number | undefined;
+  /** Unfinished messages of one network, and of all. */
+  readonly held?: { readonly perOwner: number; readonly total: number };
   /** From `createClientIp`, for a program behind a proxy. */
   readonly clientIp?: ((request: IncomingMessage) => string) | undefined;
   readonly serve: (socket: InstanceType<Socket>, guest: Guest, request: IncomingMessage) => void;
@@ -92,10 +93,11 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
   WebSocket: SocketClass,
   maxMessageBytes,
   admitWithinMs = ADMIT_WITHIN_MS,
+  held: most = HELD,
   clientIp = createClientIp([]),
   serve,
 }: SocketDoorOptions<Socket>): SocketDoor<Socket> {
-  const held = createHeldBytes(HELD);
+  const held = createHeldBytes(most);
   /** By socket, and by what carries it. */
   const places = new WeakMap<object, Place>();
   const wss = new WebSocketServer({

@@ -1,6 +1,6 @@
 /** Forwards the encrypted media of calls between the WebSockets that joined under the same call id. */
 import type { EventEmitter } from 'node:events';
-import { type CallLeg, createCallTable, readJoinFrame } from '@tarvesk/relay';
+import { type CallLeg, createCallTable, readJoinFrame, UNFINISHED } from '@tarvesk/relay';
 import { createSocketDoor, type Guest } from '@tarvesk/service/socket-door';
 import { WebSocket } from 'ws';
 import type { Rules } from '../rules.ts';
@@ -35,6 +35,7 @@ export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: R
     WebSocket: RelayLeg,
     maxMessageBytes: MAX_FRAME_BYTES,
     admitWithinMs: joinWithinMs,
+    held: UNFINISHED,
     clientIp,
     serve,
   });

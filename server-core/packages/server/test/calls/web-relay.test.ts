@@ -60,6 +60,19 @@ test('a leg that does not join properly is closed', async (t) => {
   }
 });
 
+test('legs that never finish their frames hold a small part of a small machine', async (t) => {
+  const home = await startLiveServer(t);
+  const legs = await Promise.all(
+    Array.from({ length: 20 }, async (_, n) => {
+      const callId = `${CALL}${n}`;
+      return leg(home, { callId, ticket: home.tickets.relayTicket(callId) });
+    }),
+  );
+  for (const socket of legs) socket.on('error', () => {}).send(Buffer.alloc(2_000_000), { fin: false });
+  while (legs.filter(({ readyState }) => readyState === WebSocket.CLOSED).length < 3)
+    await new Promise((wait) => setTimeout(wait, 5));
+});
+
 test('a ticket is for one call, and outlives a restart', async (t) => {
   const { store } = await startLiveServer(t);
   const { relayTicket } = createRelayTickets(store);
