@@ -43,6 +43,7 @@ export async function dropNode(t: { after(end: () => unknown): void }, peers: { 
   const servers = new Map<string, unknown>();
   let manners: Manners = 'honest';
   let at = 0;
+  let given = 0;
   const records = () => [record, ...peers.flatMap((peer) => ('record' in peer ? [peer.record] : []))];
 
   function put({ headers }: IncomingMessage, blob: Buffer): object {
@@ -83,6 +84,7 @@ export async function dropNode(t: { after(end: () => unknown): void }, peers: { 
     if (path.startsWith('/dd/get/')) {
       const blob = held.get(path.slice(8))?.blob;
       if (!blob || manners === 'withholding') return void response.writeHead(404).end('{}');
+      given++;
       return void response.end(manners === 'lying' ? Buffer.from(blob).reverse() : blob);
     }
     if (path === '/dd/put') return say(put(request, body));
@@ -116,6 +118,10 @@ export async function dropNode(t: { after(end: () => unknown): void }, peers: { 
     held,
     acks,
     servers,
+    /** How many blobs it has handed out. */
+    get given() {
+      return given;
+    },
     behave(how: Manners): void {
       manners = how;
       if (how === 'honest') return;

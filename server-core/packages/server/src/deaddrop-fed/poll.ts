@@ -73,6 +73,9 @@ interface PollingNeeds {
 /** The same request may come in another blob. */
 const requestId = ({ body }: DeaddropPacket): string => `sig:${asText(fieldsOf(body._fsig).s).slice(0, 64)}`;
 
+/** One node's copy may be broken, while others have it whole. */
+const copyAt = (endpoint: string, msgId: string): string => `${endpoint} ${msgId}`;
+
 export function createPolling(needs: PollingNeeds) {
   const { api, set, handOver, handled, isKnown, looked, learnOfServers, identity, domain, now, log } = needs;
   const visits = new Map<string, Promise<void>>();
@@ -97,12 +100,16 @@ export function createPolling(needs: PollingNeeds) {
 
   const isDone = ({ msgId }: ListedBlob): boolean =>
     (junk.get(msgId)?.rounds ?? 0) >= JUNK_ROUNDS || returned.has(msgId) || handled.isHandled(msgId);
-  const isWanted = ({ msgId }: ListedBlob): boolean =>
-    !inHand.has(msgId) && junk.get(msgId)?.last !== round && (pauses.get(msgId)?.until ?? 0) <= now();
+  const isPaused = (id: string): boolean => (pauses.get(id)?.until ?? 0) > now();
+  const isWanted = (endpoint: string, { msgId }: ListedBlob): boolean =>
+    !inHand.has(msgId) &&
+    junk.get(msgId)?.last !== round &&
+    !isPaused(msgId) &&
+    !isPaused(copyAt(endpoint, msgId));
 
   async function confirm(endpoint: string, msgId: string): Promise<void> {
     const isReturn = returned.has(msgId);
-    const name = `${endpoint} ${msgId}`;
+    const name = copyAt(endpoint, msgId);
     if (isReturn && toldOfReturn.has(name)) return;
     if (isReturn) toldOfReturn.set(name, true);
     const sign = isReturn ? signReturn : signAck;
@@ -110,9 +117,9 @@ export function createPolling(needs: PollingNeeds) {
   }
 
   /** It has another turn after a pause. */
-  function postpone(msgId: string): void {
-    const ms = Math.min(LONGEST_PAUSE_MS, 2 * (pauses.get(msgId)?.ms ?? FIRST_PAUSE_MS / 2));
-    pauses.set(msgId, { until: now() + ms, ms });
+  function postpone(id: string): void {
+    const ms = Math.min(LONGEST_PAUSE_MS, 2 * (pauses.get(id)?.ms ?? FIRST_PAUSE_MS / 2));
+    pauses.set(id, { until: now() + ms, ms });
   }
 
   function refuse({ msgId, bytes, endpoint }: FoundBlob): void {
@@ -153,8 +160,8 @@ export function createPolling(needs: PollingNeeds) {
     fetching.add(msgId);
     try {
       const blob = await api.get(endpoint, msgId);
-      // Bytes under a wrong name are the node's fault, and another may have the true ones.
-      if (msgIdOf(blob) === msgId && !inHand.has(msgId)) take(endpoint, msgId, blob);
+      if (msgIdOf(blob) !== msgId) postpone(copyAt(endpoint, msgId));
+      else if (!inHand.has(msgId)) take(endpoint, msgId, blob);
     } finally {
       fetching.delete(msgId);
     }
@@ -166,7 +173,8 @@ export function createPolling(needs: PollingNeeds) {
     const [free, busy] = [listed.filter(isFree), listed.filter((item) => !isFree(item))];
     for (const items of [free, busy]) {
       await tryEach(items, AT_ONCE, async (item) => {
-        if (isOver() || !isWanted(item) || isDone(item) || heldBytes + item.size > MAX_HELD_BYTES) return;
+        if (isOver() || !isWanted(endpoint, item) || isDone(item) || heldBytes + item.size > MAX_HELD_BYTES)
+          return;
         await fetchBlob(endpoint, item.msgId);
       }).catch(() => {
         // What this node did not give, another has, or it comes at the next visit.
@@ -181,7 +189,7 @@ export function createPolling(needs: PollingNeeds) {
       const listed = await api.poll(endpoint, mailbox, since);
       const open = listed.filter((item) => !isDone(item));
       await tryEach(listed.filter(isDone), AT_ONCE, ({ msgId }) => confirm(endpoint, msgId));
-      const wanted = open.filter(isWanted).slice(0, MAX_NEW - taken);
+      const wanted = open.filter((item) => isWanted(endpoint, item)).slice(0, MAX_NEW - taken);
       taken += wanted.length;
       await fetchAll(endpoint, wanted, isOver);
       // The page may have ended among blobs that came in the same millisecond.

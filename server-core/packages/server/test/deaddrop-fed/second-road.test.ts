@@ -78,6 +78,22 @@ for (const [manners, replicas] of [
   });
 }
 
+test('a broken copy is not fetched in every round, and whole ones are as soon as they are there', async (t) => {
+  const { clock, nodes, home, peer, bob, block } = await twoServers(t);
+  block();
+  await home.federateSend(letter('1'));
+  for (const node of nodes) node.behave('lying');
+  for (let round = 0; round < 3; round++) assert.equal(await poll(peer), 0);
+  assert.deepEqual(
+    nodes.map(({ given }) => given),
+    [1, 1, 1],
+  );
+  for (const node of nodes) node.behave('honest');
+  clock.now += 15_000;
+  assert.equal(await poll(peer), 1);
+  assert.deepEqual(idsOf(peer, bob), ['first', '1']);
+});
+
 test('while every node refuses nothing counts as delivered, and it goes out in order once there is room', async (t) => {
   const { clock, nodes, home, peer, bob, block } = await twoServers(t);
   block();
