@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { signText } from '@tarvesk/network';
 import { type HttpClient, isSuccess, parseOutsideJson } from '@tarvesk/platform';
 import { createHandler, openService, type Part, Reply, type Service, ServiceRequest } from '@tarvesk/service';
-import { DRIVE_WS_PATH, DriveHub, drivePart } from './drive/index.ts';
+import { createDriveHub, DRIVE_WS_PATH, type DriveHub, drivePart } from './drive/index.ts';
 import type { Access } from './http/request.ts';
 import type { NodeIdentity } from './identity.ts';
 import type { Directory } from './records/directory.ts';
@@ -26,7 +26,7 @@ const ECONOMY_BYTES = 64 * 1024;
 export function openDriveHub(needs: DriveNeeds): { hub: DriveHub; parts: Part<ServiceRequest, Access>[] } {
   const { settings, identity, version, registry, directory, http, log } = needs;
   const { dataDir, publicUrl, hasPublicUrl, seeds, drive } = settings;
-  const hub = new DriveHub({
+  const hub = createDriveHub({
     nodeId: identity.nodeId,
     version,
     rf: drive.rf,

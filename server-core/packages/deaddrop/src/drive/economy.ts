@@ -40,35 +40,27 @@ export class Economy {
     needs.log(`[drive] econ из кэша: rf=${this.rf}, окно офлайна ${this.#minutes()} мин`);
   }
 
-  /** Whether the document changed anything. */
-  apply({ rf, offlineSec }: Fields): boolean {
+  apply({ rf, offlineSec }: Fields): void {
     const copies = rfOf(rf);
-    const seconds = offlineMsOf(offlineSec);
-    const changes = [
-      copies !== undefined && this.setRf(copies),
-      seconds !== undefined && this.setOfflineSec(seconds / 1000),
-    ];
-    return changes.includes(true);
+    if (copies !== undefined) this.setRf(copies);
+    this.#setOffline(offlineMsOf(offlineSec) ?? this.offlineMs);
   }
 
-  setRf(count: number): boolean {
+  setRf(count: number): void {
     const rf = rfOf(count) ?? 1;
-    if (rf === this.rf) return false;
+    if (rf === this.rf) return;
     this.rf = rf;
     this.#save();
     this.#needs.log(`[drive] rf → ${rf} (из админки Банка); запускаю перестроение немедленно`);
     this.#needs.changed(true);
-    return true;
   }
 
-  setOfflineSec(seconds: number): boolean {
-    const offlineMs = offlineMsOf(seconds) ?? MINUTE;
-    if (offlineMs === this.offlineMs) return false;
+  #setOffline(offlineMs: number): void {
+    if (offlineMs === this.offlineMs) return;
     this.offlineMs = offlineMs;
     this.#save();
     this.#needs.log(`[drive] окно показа офлайн-драйвов → ${this.#minutes()} мин (из админки Банка)`);
     this.#needs.changed(false);
-    return true;
   }
 
   #minutes = (): number => Math.round(this.offlineMs / MINUTE);

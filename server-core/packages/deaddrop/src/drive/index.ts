@@ -1,4 +1,4 @@
 export { maskAddr, ownerHash } from '@tarvesk/network';
-export { DriveHub } from './hub.ts';
+export { createDriveHub, type DriveHub } from './hub.ts';
 export { DRIVE_WS_PATH, drivePart } from './routes.ts';
 export type { DriveHubOptions } from './state.ts';

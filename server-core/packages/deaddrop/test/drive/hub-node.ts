@@ -10,7 +10,7 @@ import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { signText } from '@tarvesk/network';
 import { createHandler, Reply, ServiceRequest } from '@tarvesk/service';
 import { listen } from '../../../../../tests/ports.ts';
-import { DriveHub, type DriveHubOptions, drivePart } from '../../src/drive/index.ts';
+import { createDriveHub, type DriveHub, type DriveHubOptions, drivePart } from '../../src/drive/index.ts';
 import { answered, clientIp } from '../../src/http/request.ts';
 import { type FakeWorker, startWorker, type WorkerOptions } from './worker.ts';
 
@@ -69,7 +69,7 @@ export async function startHubNode(
   const server = createServer();
   const url = `http://127.0.0.1:${await listen(server)}`;
   const nodeId = bytesToHex(publicKey);
-  const hub = new DriveHub({
+  const hub = createDriveHub({
     nodeId,
     sign: (text) => signText(privateKey, text),
     version: '1.0.0',
