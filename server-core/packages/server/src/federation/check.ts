@@ -64,8 +64,8 @@ export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
   const running = new Set<string>();
 
   function repeated(signature: string, { viaDeaddrop }: ClaimedSignature): CheckResult | null {
-    if (!seen.has(signature)) return null;
-    return viaDeaddrop && running.has(signature) ? RUNNING : REPEATED;
+    if (running.has(signature)) return viaDeaddrop ? RUNNING : REPEATED;
+    return seen.has(signature) ? REPEATED : null;
   }
 
   return async function fedCheck(claim: ClaimedSignature): Promise<CheckResult> {
@@ -105,14 +105,13 @@ export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
     // A copy of this request may have been accepted while the key was looked up.
     const meanwhile = repeated(signature, claim);
     if (meanwhile) return meanwhile;
-    seen.add(signature, Math.max(now(), ts) + windowMs + MINUTE_MS);
     running.add(signature);
     return {
       ok: true,
       origin,
       ended(isFailure) {
         running.delete(signature);
-        if (isFailure) seen.delete(signature);
+        if (!isFailure) seen.add(signature, Math.max(now(), ts) + windowMs + MINUTE_MS);
       },
     };
   };

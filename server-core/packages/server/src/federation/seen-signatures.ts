@@ -8,7 +8,6 @@ const WORDS = 3;
 const START_BITS = 8;
 /** In place of an entry's first word. */
 const EMPTY = 0;
-const FORGOTTEN = 1;
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
@@ -19,7 +18,7 @@ type Print = readonly [number, number, number];
 /** A signature's own bytes are as good as a hash of it. */
 function printOf(signature: string): Print {
   const word = (index: number) => Number.parseInt(signature.slice(index * 8, index * 8 + 8), 16) >>> 0;
-  return [Math.max(word(0), FORGOTTEN + 1), word(1), word(2)];
+  return [word(0) || 1, word(1), word(2)];
 }
 
 class Prints {
@@ -50,18 +49,13 @@ class Prints {
     if (this.#used * WORDS * 3 > this.#words.length * 2) this.#grow();
   }
 
-  delete(print: Print): void {
-    const place = this.#placeOf(print);
-    if (this.#words[place] !== EMPTY) this.#words[place] = FORGOTTEN;
-  }
-
   #grow(): void {
     const old = this.#words;
     this.#bits++;
     this.#words = new Uint32Array(old.length * 2);
     for (let place = 0; place < old.length; place += WORDS) {
       const print: Print = [old[place] ?? EMPTY, old[place + 1] ?? 0, old[place + 2] ?? 0];
-      if (print[0] > FORGOTTEN) this.#words.set(print, this.#placeOf(print));
+      if (print[0] !== EMPTY) this.#words.set(print, this.#placeOf(print));
     }
   }
 }
@@ -89,9 +83,5 @@ export function createSeenSignatures(now: () => number) {
       return false;
     },
     add: (signature: string, until: number): void => tableUntil(until).add(printOf(signature)),
-    delete(signature: string): void {
-      const print = printOf(signature);
-      for (const table of tables.values()) table.delete(print);
-    },
   };
 }

@@ -216,11 +216,6 @@ test('a homeserver that signs thousands of requests a second costs little memory
   );
   for (let n = 0; n < COUNT; n += 997) assert.equal(seen.has(signature(n)), true);
   assert.equal(seen.has(signature(COUNT)), false);
-  seen.delete(signature(5));
-  assert.deepEqual(
-    [5, 6].map((n) => seen.has(signature(n))),
-    [false, true],
-  );
   now += 13 * MINUTE;
   seen.add(signature(COUNT), now + 11 * MINUTE);
   assert.deepEqual(
