@@ -5,23 +5,11 @@ import { asText } from '@tarvesk/wire';
 import type { Config } from './config/index.ts';
 import type { Store } from './store/index.ts';
 
-/** Rules that hold for the whole server. */
-export interface Rules {
-  readonly domain: string;
-  readonly domains: readonly string[];
-  isOurDomain(domain: unknown): boolean;
-  domainOf(userId: unknown): string | undefined;
-  isLocal(userId: unknown): boolean;
-  isAdminUser(userId: unknown): boolean;
-  readonly adminSet: ReadonlySet<string>;
-  clientIp(request: IncomingMessage): string;
-}
-
 export function createRules(
   cfg: Pick<Config, 'domain' | 'admins' | 'trustedProxies'> & Partial<Pick<Config, 'clientIpHeader'>>,
   domains: readonly string[],
   store: Pick<Store, 'getAccount'>,
-): Rules {
+) {
   const served = new Set([cfg.domain, ...domains]);
   // Nobody's name has capitals, however the operator writes it.
   const names = cfg.admins.filter(Boolean).map((name) => name.toLowerCase());
@@ -36,17 +24,23 @@ export function createRules(
     const colon = text.indexOf(':');
     return colon < 0 || text.includes(':', colon + 1) ? undefined : text.slice(colon + 1);
   };
+  const clientIp: (request: IncomingMessage) => string = createClientIp(
+    cfg.trustedProxies,
+    cfg.clientIpHeader,
+  );
   return {
     domain: cfg.domain,
     domains,
     adminSet,
     isOurDomain,
     domainOf,
-    isLocal: (userId) => isOurDomain(domainOf(userId)),
-    isAdminUser: (userId) =>
+    isLocal: (userId: unknown): boolean => isOurDomain(domainOf(userId)),
+    isAdminUser: (userId: unknown): boolean =>
       typeof userId === 'string' &&
       userId !== '' &&
       (Boolean(store.getAccount(userId)?.isAdmin) || adminSet.has(userId)),
-    clientIp: createClientIp(cfg.trustedProxies, cfg.clientIpHeader),
+    clientIp,
   };
 }
+
+export type Rules = ReturnType<typeof createRules>;

@@ -15,30 +15,8 @@ export interface Room {
   readonly total: number;
 }
 
-export interface Intake {
-  /** Media files, whose room is the limit on the storage. */
-  readonly files: {
-    hasRoom(payer: string, bytes: number, room: Room): boolean;
-    /** Less than nothing for what has not become a file. */
-    add(payer: string, bytes: number): void;
-  };
-  /** Messages and whatever else the database keeps. */
-  readonly records: {
-    /**
-     * Throws when the payer has had his share; the same request may succeed later. For a homeserver the share always
-     * counts: what is honestly written in a day is far less.
-     */
-    assertRoom(payer: string, isPeer?: boolean): void;
-    add(payer: string, bytes: number): void;
-    /** Both, for a value that is about to be stored. */
-    take(payer: string, value: unknown, isPeer?: boolean): void;
-  };
-  /** New accounts of one network share one share: else it would grow with each of them. */
-  joins(userId: string, network: string): void;
-}
-
 /** `disk` looks at the one where the database is. */
-export function createIntake({ now, disk }: { now: () => number; disk: () => Room }): Intake {
+export function createIntake({ now, disk }: { now: () => number; disk: () => Room }) {
   const byDay = <V>() => new BoundedMap<string, V>({ max: MAX_PAYERS, ttlMs: DAY_MS, now });
   const newcomers = byDay<string>();
 
@@ -51,6 +29,7 @@ export function createIntake({ now, disk }: { now: () => number; disk: () => Roo
         const before = held(payer)?.bytes ?? 0;
         return before + bytes <= (before + free) * SHARE;
       },
+      /** Less than nothing for what has not become a file. */
       add(payer: string, bytes: number): void {
         const known = held(payer);
         // The day begins with the first of them.
@@ -60,12 +39,18 @@ export function createIntake({ now, disk }: { now: () => number; disk: () => Roo
     };
   }
 
+  /** Media files, whose room is the limit on the storage. */
   const files = createBook();
   const book = createBook();
   let measured = { free: 0, total: 0, at: Number.NEGATIVE_INFINITY };
 
-  const records: Intake['records'] = {
-    assertRoom(payer, isPeer = false) {
+  /** Messages and whatever else the database keeps. */
+  const records = {
+    /**
+     * Throws when the payer has had his share; the same request may succeed later. For a homeserver the share always
+     * counts: what is honestly written in a day is far less.
+     */
+    assertRoom(payer: string, isPeer = false): void {
       if (Math.abs(now() - measured.at) > MEASURE_MS) measured = { ...disk(), at: now() };
       const { free, total } = measured;
       if (book.hasRoom(payer, 0, { free, total: isPeer ? Number.POSITIVE_INFINITY : total })) return;
@@ -73,18 +58,26 @@ export function createIntake({ now, disk }: { now: () => number; disk: () => Roo
         status: 503,
       });
     },
-    add(payer, bytes) {
+    add(payer: string, bytes: number): void {
       // However fast it comes, until the next look at the disk.
       measured.free -= bytes;
       book.add(payer, bytes);
     },
-    take(payer, value, isPeer) {
+    /** Both, for a value that is about to be stored. */
+    take(payer: string, value: unknown, isPeer = false): void {
       records.assertRoom(payer, isPeer);
       records.add(payer, JSON.stringify(value)?.length ?? 0);
     },
   };
-  return { files, records, joins: (userId, network) => void newcomers.set(userId, network) };
+  return {
+    files,
+    records,
+    /** New accounts of one network share one share: else it would grow with each of them. */
+    joins: (userId: string, network: string): void => void newcomers.set(userId, network),
+  };
 }
+
+export type Intake = ReturnType<typeof createIntake>;
 
 export function diskOf(folder: string): Room {
   const { bavail, blocks, bsize } = statfsSync(folder);

@@ -15,28 +15,17 @@ export const isChunkId = isHex64;
 
 const noAnswer = () => new AppError('узлы недоступны', { status: 503 });
 
-export interface FleetChunks {
-  /** The first node that takes it; `read` throws for an answer that is none. Fails with what the last one said. */
-  put<T>(
-    bytes: Uint8Array,
-    options: {
-      nodes: readonly string[];
-      owner: string;
-      /** The id of the node that keeps a copy on a drive of its own. */
-      pin?: string | undefined;
-      caller?: string | undefined;
-      timeoutMs: number;
-      read: (reply: HttpReply, endpoint: string) => T;
-      /** What a failure says when there was nobody to ask. */
-      nobody: string;
-    },
-  ): Promise<T>;
-  /** Null when nobody has it; fails while a node that may have it is silent. `isWhole` refuses a damaged copy. */
-  get(id: string, options: Search & { isWhole?: (bytes: Buffer) => boolean }): Promise<Buffer | null>;
-  /** As `get`. */
-  have(id: string, options: Search): Promise<boolean>;
-  /** Posts to all at once; null stands for a node that did not answer. */
-  tellAll(nodes: readonly string[], request: NodeRequest): Promise<Map<string, Fields | null>>;
+interface PutOptions<T> {
+  nodes: readonly string[];
+  owner: string;
+  /** The id of the node that keeps a copy on a drive of its own. */
+  pin?: string | undefined;
+  caller?: string | undefined;
+  timeoutMs: number;
+  /** Throws for an answer that is none. */
+  read: (reply: HttpReply, endpoint: string) => T;
+  /** What a failure says when there was nobody to ask. */
+  nobody: string;
 }
 
 export interface Search {
@@ -46,7 +35,7 @@ export interface Search {
   timeoutMs: number;
 }
 
-export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeRequests): FleetChunks {
+export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeRequests) {
   /** Asks node after node until one gives something. */
   async function search<T>(
     { nodes, holder }: Search,
@@ -69,7 +58,9 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
   }
 
   return {
-    async put(bytes, { nodes, owner, pin, caller, timeoutMs, read, nobody }) {
+    /** The first node that takes it. Fails with what the last one said. */
+    async put<T>(bytes: Uint8Array, options: PutOptions<T>): Promise<T> {
+      const { nodes, owner, pin, caller, timeoutMs, read, nobody } = options;
       const headers = {
         'content-type': 'application/octet-stream',
         ...(owner && { 'x-drive-owner': owner }),
@@ -89,7 +80,11 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
       throw new AppError(`drive put: ${last}`, { status: 502 });
     },
 
-    async get(id, { isWhole = () => true, ...options }) {
+    /** Null when nobody has it; fails while a node that may have it is silent. `isWhole` refuses a damaged copy. */
+    async get(
+      id: string,
+      { isWhole = () => true, ...options }: Search & { isWhole?: (bytes: Buffer) => boolean },
+    ): Promise<Buffer | null> {
       const request = { path: `/drive/get/${id}`, timeoutMs: options.timeoutMs, maxBytes: MAX_CHUNK_BYTES };
       const found = await search(options, async (endpoint) => {
         const { status, body } = await ask(endpoint, request);
@@ -100,7 +95,8 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
       return found ?? null;
     },
 
-    async have(id, options) {
+    /** As `get`. */
+    async have(id: string, options: Search): Promise<boolean> {
       const request = { path: `/drive/have/${id}`, timeoutMs: options.timeoutMs };
       const found = await search(options, async (endpoint) => {
         const { has } = await askJson(endpoint, request);
@@ -109,7 +105,8 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
       return found === true;
     },
 
-    async tellAll(nodes, request) {
+    /** Posts to all at once; null stands for a node that did not answer. */
+    async tellAll(nodes: readonly string[], request: NodeRequest): Promise<Map<string, Fields | null>> {
       const answers = inOrder(nodes).map(
         async (endpoint): Promise<[string, Fields | null]> => [
           endpoint,
@@ -120,3 +117,5 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
     },
   };
 }
+
+export type FleetChunks = ReturnType<typeof createFleetChunks>;

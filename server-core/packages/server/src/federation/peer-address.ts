@@ -38,21 +38,6 @@ export interface PeerRequest {
   truncate?: boolean;
 }
 
-export interface PeerAddress {
-  readonly fedPorts: readonly number[];
-  fedHostOk(domain: string): Promise<boolean>;
-  resolveBaseUrl(domain: string): Promise<string>;
-  /** Looks for the peer anew when it no longer answers where it was; false when it answers nowhere. */
-  isUp(domain: string): Promise<boolean>;
-  /** One exchange with the homeserver of `domain`. Throws when no whole answer came. */
-  exchange(domain: string, request: PeerRequest): Promise<PeerAnswer>;
-  /** The reply to a GET for a large file, from its headers on. */
-  open(
-    domain: string,
-    request: Pick<PeerRequest, 'path' | 'timeoutMs'> & { signal: AbortSignal },
-  ): Promise<HttpStream>;
-}
-
 interface PeerAddressNeeds {
   cfg: Pick<Config, 'resolver' | 'ports' | 'federationAllowPrivate'>;
   http: Pick<HttpClient, 'request' | 'open'>;
@@ -61,13 +46,7 @@ interface PeerAddressNeeds {
   now: () => number;
 }
 
-export function createPeerAddress({
-  cfg,
-  http,
-  store,
-  lookup = createHostLookup(),
-  now,
-}: PeerAddressNeeds): PeerAddress {
+export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(), now }: PeerAddressNeeds) {
   const hostVerdicts = new BoundedMap<string, boolean>({ max: MAX_PEERS, ttlMs: 10 * 60_000, now });
   const bases = new BoundedMap<string, string>({ max: MAX_PEERS, ttlMs: 5 * 60_000, now });
   const searches = new Map<string, Promise<string>>();
@@ -148,6 +127,7 @@ export function createPeerAddress({
     return running;
   }
 
+  /** Looks for the peer anew when it no longer answers where it was; false when it answers nowhere. */
   async function isUp(domain: string): Promise<boolean> {
     const base = await resolveBaseUrl(domain);
     if (await answers(domain, base)) return true;
@@ -155,6 +135,7 @@ export function createPeerAddress({
     return answers(domain, await resolveBaseUrl(domain));
   }
 
+  /** One exchange with the homeserver of `domain`. Throws when no whole answer came. */
   async function exchange(domain: string, { path, ...request }: PeerRequest): Promise<PeerAnswer> {
     const base = await resolveBaseUrl(domain);
     const { status, body } = await http.request({
@@ -171,15 +152,19 @@ export function createPeerAddress({
     return { status, data: readAnswer(body) };
   }
 
-  const open: PeerAddress['open'] = async (domain, { path, ...request }) =>
-    http.open({
-      url: (await resolveBaseUrl(domain)) + path,
-      ...request,
-      allowPrivate: allowPrivate(domain),
-    });
+  /** The reply to a GET for a large file, from its headers on. */
+  async function open(
+    domain: string,
+    { path, ...request }: Pick<PeerRequest, 'path' | 'timeoutMs'> & { signal: AbortSignal },
+  ): Promise<HttpStream> {
+    const url = (await resolveBaseUrl(domain)) + path;
+    return http.open({ url, ...request, allowPrivate: allowPrivate(domain) });
+  }
 
   return { fedPorts, fedHostOk, resolveBaseUrl, isUp, exchange, open };
 }
+
+export type PeerAddress = ReturnType<typeof createPeerAddress>;
 
 /** Undefined for what is no JSON, or more of it than an honest server sends. */
 function readAnswer(body: Buffer): unknown {

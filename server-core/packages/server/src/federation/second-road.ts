@@ -7,25 +7,6 @@ import type { PlacedPost, Store } from '../store/index.ts';
 import { type Attempt, signedAt } from './attempt.ts';
 import { roomEventNow } from './room-event-now.ts';
 
-export interface SecondRoad {
-  /** Whether there is one: this server uses dead drops. */
-  isThere(): boolean;
-  /** Whether requests to this server take the second road at once, without a try at the direct one. */
-  isBlocked(domain: string): boolean;
-  blocked(): string[];
-  block(domain: string): void;
-  unblock(domain: string): void;
-  /**
-   * Leaves what waits for this server to the direct path until the returned function is called: what moved to the nodes
-   * meanwhile would be passed by the next.
-   */
-  hold(domain: string): () => void;
-  /** Places what waits for a blocked server. Gives the number of copies of the request `id`, or null when it still waits. */
-  carry(domain: string, id?: string): Promise<number | null>;
-  /** What is to be sealed of a request that has waited; null when there is nothing left to tell. */
-  asItStands(request: Pick<PlacedPost, 'domain' | 'path' | 'body'>): Fields | null;
-}
-
 const MAX_PEERS = 10_000;
 /** A server that nobody has written to since is tried directly again. */
 const BLOCKED_MS = 600_000;
@@ -66,7 +47,7 @@ const isTooLarge = ({ body }: PlacedPost): boolean => JSON.stringify(body).lengt
 /** Requests to one user keep their order; others need not wait for them. */
 const laneOf = ({ body }: PlacedPost): string => String(body.to ?? body.userId ?? '');
 
-export function createSecondRoad({ deadDrops, store, attempt, log, now }: SecondRoadNeeds): SecondRoad {
+export function createSecondRoad({ deadDrops, store, attempt, log, now }: SecondRoadNeeds) {
   const blocked = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: BLOCKED_MS, now });
   // Since before the start: what is written now must not pass it.
   for (const domain of [...store.placedDomains(), ...store.outboxDomains()]) blocked.set(domain, true);
@@ -78,16 +59,16 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
   const waiting = new Map<string, (replicas: number | null) => void>();
 
   /**
-   * With the signature that it got first, while that lasts: then the other server knows a repeat, by whatever road it
-   * comes.
+   * What is to be sealed of a request that has waited; null when there is nothing left to tell. With the signature that it
+   * got first, while that lasts: then the other server knows a repeat, by whatever road it comes.
    */
-  const asItStands: SecondRoad['asItStands'] = (request) => {
+  function asItStands(request: Pick<PlacedPost, 'domain' | 'path' | 'body'>): Fields | null {
     const { body } = request;
     const current = roomEventNow(store, request);
     const lasts = now() - signedAt(body) < FIRST_SIGNATURE_MS;
     if (!current || (lasts && isDeepStrictEqual(current, body))) return current;
     return attempt.signAgain(request, current);
-  };
+  }
 
   async function place(nodes: DeadDrops, item: PlacedPost): Promise<Outcome> {
     const { id, domain, path } = item;
@@ -160,6 +141,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     runs.delete(domain);
   }
 
+  /** Places what waits for a blocked server. Gives the number of copies of the request `id`, or null when it still waits. */
   async function carry(domain: string, id?: string): Promise<number | null> {
     const nodes = deadDrops();
     if (!nodes || !blocked.has(domain) || refused.has(domain) || unreachable.has(domain)) return null;
@@ -184,12 +166,19 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
   }
 
   return {
-    isThere: () => deadDrops() !== null,
-    isBlocked: (domain) => deadDrops() !== null && blocked.has(domain) && !unreachable.has(domain),
-    blocked: () => (deadDrops() ? [...blocked.keys()] : []),
-    block: (domain) => void blocked.set(domain, true),
-    unblock: (domain) => void blocked.delete(domain),
-    hold(domain) {
+    /** Whether there is one: this server uses dead drops. */
+    isThere: (): boolean => deadDrops() !== null,
+    /** Whether requests to this server take the second road at once, without a try at the direct one. */
+    isBlocked: (domain: string): boolean =>
+      deadDrops() !== null && blocked.has(domain) && !unreachable.has(domain),
+    blocked: (): string[] => (deadDrops() ? [...blocked.keys()] : []),
+    block: (domain: string): void => void blocked.set(domain, true),
+    unblock: (domain: string): void => void blocked.delete(domain),
+    /**
+     * Leaves what waits for this server to the direct path until the returned function is called: what moved to the nodes
+     * meanwhile would be passed by the next.
+     */
+    hold(domain: string): () => void {
       held.add(domain);
       return () => void held.delete(domain);
     },
@@ -197,3 +186,5 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     asItStands,
   };
 }
+
+export type SecondRoad = ReturnType<typeof createSecondRoad>;

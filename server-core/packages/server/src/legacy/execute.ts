@@ -25,19 +25,12 @@ export interface ExecuteNeeds {
 
 type WalletOutcome = { wallet: number } | { walletError: string };
 
-export interface LegacyExecutor {
-  /** Joins a hand-over that is running. */
-  execute(owner: string, diedOn: string): Promise<LegacyAnswer>;
-  /** Goes on after a crash, with the date that the heir gave. */
-  resume(owner: string): Promise<unknown>;
-}
-
 const OWNER_IS_BACK: LegacyAnswer = {
   status: 409,
   data: { error: 'Владелец на связи — процедура отменена' },
 };
 
-export function createExecutor(needs: ExecuteNeeds): LegacyExecutor {
+export function createExecutor(needs: ExecuteNeeds) {
   const { store, rules, live, accountEnd, duties, clock, save, now } = needs;
   const running = new Map<string, Promise<LegacyAnswer>>();
 
@@ -144,6 +137,7 @@ export function createExecutor(needs: ExecuteNeeds): LegacyExecutor {
     );
   }
 
+  /** Joins a hand-over that is running. */
   function execute(owner: string, diedOn: string): Promise<LegacyAnswer> {
     const run = running.get(owner) ?? carryOut(owner, diedOn).finally(() => running.delete(owner));
     running.set(owner, run);
@@ -152,7 +146,8 @@ export function createExecutor(needs: ExecuteNeeds): LegacyExecutor {
 
   return {
     execute,
-    async resume(owner) {
+    /** Goes on after a crash, with the date that the heir gave. */
+    async resume(owner: string): Promise<void> {
       const record = legacyOf(store.getAccount(owner));
       const diedOn = record && procedureOf(record).executing;
       if (diedOn) await execute(owner, diedOn);

@@ -3,9 +3,9 @@ import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import { createHeldBytes } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
-import { createSocketDoor, type GuardedUpgrade, type Guest } from '@tarvesk/service/socket-door';
+import { createSocketDoor, type Guest } from '@tarvesk/service/socket-door';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
-import { type RawData, type Server, WebSocket } from 'ws';
+import { type RawData, WebSocket } from 'ws';
 import { tokHash } from '../accounts/index.ts';
 import type { Presence, PushWake } from '../presence/index.ts';
 import type { Rules } from '../rules.ts';
@@ -27,14 +27,6 @@ const TOO_MANY = 1008;
 /** The close code of a socket that ended without a farewell. */
 const LINK_BROKEN = 1006;
 
-export interface ClientHub {
-  readonly wss: Server<typeof ClientSocket>;
-  readonly handleUpgrade: GuardedUpgrade;
-  /** Drops the sockets that have been silent since the last call, and those whose login has ended. */
-  heartbeat(): Promise<void>;
-  close(): void;
-}
-
 interface ClientHubOptions {
   store: WaitingStore &
     Pick<
@@ -48,7 +40,7 @@ interface ClientHubOptions {
   now: () => number;
 }
 
-export function createClientHub(options: ClientHubOptions): ClientHub {
+export function createClientHub(options: ClientHubOptions) {
   const { store, live, presence, wakePush, clientIp, now } = options;
   const sendPending = createConnectPush({ store, now });
   const waiting = createHeldBytes(WAITING_BYTES);
@@ -175,13 +167,16 @@ export function createClientHub(options: ClientHubOptions): ClientHub {
   return {
     wss,
     handleUpgrade,
-    heartbeat: () => runPaced(beats()),
-    close() {
+    /** Drops the sockets that have been silent since the last call, and those whose login has ended. */
+    heartbeat: (): Promise<void> => runPaced(beats()),
+    close(): void {
       for (const socket of wss.clients) leave(socket);
       close();
     },
   };
 }
+
+export type ClientHub = ReturnType<typeof createClientHub>;
 
 /** The highest history number the client holds; anything that is no position counts as none. */
 function positionOf(text: string | null): number {
