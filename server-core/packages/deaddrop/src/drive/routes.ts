@@ -3,7 +3,7 @@
 import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { type Answer, type Part, Reply, type ServiceRequest } from '@tarvesk/service';
-import { type Access, senderOf } from '../http/request.ts';
+import { type Access, open, senderOf } from '../http/request.ts';
 import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES } from './constants.ts';
 import type { DriveHub } from './hub.ts';
 import { underKey } from './owners/owner-proof.ts';
@@ -151,34 +151,23 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
     return hub.gcUnclaimed(graceSec && Number.isFinite(Number(graceSec)) ? Number(graceSec) : undefined);
   }
 
-  const routes: [
-    method: string,
-    path: string,
-    handle: (request: ServiceRequest) => Answer | Promise<Answer>,
-  ][] = [
-    ['PUT', '/drive/put', put],
-    ['POST', '/drive/gossip', gossip],
-    ['POST', '/drive/replicate', replicate],
-    ['POST', '/drive/replicate-bin', replicateBytes],
-    ['POST', '/drive/pull', pull],
-    ['GET', '/drive/get/*', get],
-    ['GET', '/drive/have/*', async ({ rest }) => ({ ok: true, has: await hub.have(rest) })],
-    ['GET', '/drive/health', health],
-    ['GET', '/drive/stat', () => ({ ok: true, ...hub.stats() })],
-    ['GET', '/drive/usage', usage],
-    ['POST', '/drive/delete', release],
-    ['POST', '/drive/reconcile', reconcile],
-    ['POST', '/drive/delete-replica', deleteReplica],
-    ['POST', '/drive/gc', clear],
-  ];
-
   return {
-    routes: routes.map(([method, path, handle]) => ({
-      method,
-      path,
-      access: path === '/drive/gc' ? 'operator' : 'open',
-      handle,
-    })),
+    routes: [
+      open('PUT', '/drive/put', put),
+      open('POST', '/drive/gossip', gossip),
+      open('POST', '/drive/replicate', replicate),
+      open('POST', '/drive/replicate-bin', replicateBytes),
+      open('POST', '/drive/pull', pull),
+      open('GET', '/drive/get/*', get),
+      open('GET', '/drive/have/*', async ({ rest }) => ({ ok: true, has: await hub.have(rest) })),
+      open('GET', '/drive/health', health),
+      open('GET', '/drive/stat', () => ({ ok: true, ...hub.stats() })),
+      open('GET', '/drive/usage', usage),
+      open('POST', '/drive/delete', release),
+      open('POST', '/drive/reconcile', reconcile),
+      open('POST', '/drive/delete-replica', deleteReplica),
+      { method: 'POST', path: '/drive/gc', access: 'operator', handle: clear },
+    ],
     upgrades: { [DRIVE_WS_PATH]: hub.upgrade },
     stop: () => hub.stop(),
     close: () => hub.close(),

@@ -3,7 +3,7 @@ import { powVerify } from '@tarvesk/network';
 import { Reply, type ServiceRequest } from '@tarvesk/service';
 import type { Store } from '../store/store.ts';
 import { refused } from '../store/types.ts';
-import { type NodeRoute, resultReply, senderOf } from './request.ts';
+import { type NodeRoute, open, resultReply, senderOf } from './request.ts';
 
 export interface BlobRouteNeeds {
   store: Store;
@@ -41,43 +41,23 @@ export function blobRoutes({ store, powBits }: BlobRouteNeeds): NodeRoute[] {
   }
 
   return [
-    { method: 'PUT', path: '/dd/put', access: 'open', handle: put },
-    {
-      method: 'POST',
-      path: '/dd/poll',
-      access: 'open',
-      async handle({ body }) {
-        const { mailbox, since } = await body(SMALL_BODY);
-        if (!mailbox) return resultReply(refused('no-mailbox'));
-        return { ok: true, items: store.poll(String(mailbox), Number(since) || 0) };
-      },
-    },
-    {
-      method: 'GET',
-      path: '/dd/get/*',
-      access: 'open',
-      async handle({ rest }) {
-        const blob = await store.get(rest);
-        return blob ? new Reply(200, blob, BYTES) : new Reply(404, { ok: false, reason: 'not-found' });
-      },
-    },
-    {
-      method: 'POST',
-      path: '/dd/ack',
-      access: 'open',
-      async handle({ body }) {
-        const { msgId, pub, sig } = await body(SMALL_BODY);
-        return resultReply(store.ack(textOf(msgId), textOf(pub), textOf(sig)));
-      },
-    },
-    {
-      method: 'POST',
-      path: '/dd/have',
-      access: 'open',
-      async handle({ body }) {
-        const { msgIds } = await body(LIST_BODY);
-        return { ok: true, ...store.have(Array.isArray(msgIds) ? msgIds : []) };
-      },
-    },
+    open('PUT', '/dd/put', put),
+    open('POST', '/dd/poll', async ({ body }) => {
+      const { mailbox, since } = await body(SMALL_BODY);
+      if (!mailbox) return resultReply(refused('no-mailbox'));
+      return { ok: true, items: store.poll(String(mailbox), Number(since) || 0) };
+    }),
+    open('GET', '/dd/get/*', async ({ rest }) => {
+      const blob = await store.get(rest);
+      return blob ? new Reply(200, blob, BYTES) : new Reply(404, { ok: false, reason: 'not-found' });
+    }),
+    open('POST', '/dd/ack', async ({ body }) => {
+      const { msgId, pub, sig } = await body(SMALL_BODY);
+      return resultReply(store.ack(textOf(msgId), textOf(pub), textOf(sig)));
+    }),
+    open('POST', '/dd/have', async ({ body }) => {
+      const { msgIds } = await body(LIST_BODY);
+      return { ok: true, ...store.have(Array.isArray(msgIds) ? msgIds : []) };
+    }),
   ];
 }

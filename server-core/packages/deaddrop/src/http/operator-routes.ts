@@ -6,7 +6,7 @@ import type { Directory } from '../records/directory.ts';
 import type { Registry } from '../records/registry.ts';
 import type { Store } from '../store/store.ts';
 import { refused } from '../store/types.ts';
-import { type NodeRoute, resultReply } from './request.ts';
+import { type NodeRoute, open, resultReply } from './request.ts';
 import { STATUS_HTML } from './status-page.ts';
 
 export interface OperatorRouteNeeds {
@@ -50,20 +50,15 @@ export function operatorRoutes(needs: OperatorRouteNeeds): NodeRoute[] {
         return { ok: true, relayId: identity.nodeId, userId, code: makeNodeClaimCode(identity, userId) };
       },
     },
-    {
-      method: 'GET',
-      path: '/dd/health',
-      access: 'open',
-      handle: () => ({
-        nodeId: identity.nodeId,
-        version,
-        uptimeMs: Date.now() - startedAt,
-        ...store.stats(),
-        peers: registry.size,
-        servers: directory.size,
-        powBits,
-        update: update(),
-      }),
-    },
+    open('GET', '/dd/health', () => ({
+      nodeId: identity.nodeId,
+      version,
+      uptimeMs: Date.now() - startedAt,
+      ...store.stats(),
+      peers: registry.size,
+      servers: directory.size,
+      powBits,
+      update: update(),
+    })),
   ];
 }

@@ -4,7 +4,7 @@ import { Reply, type ServiceRequest } from '@tarvesk/service';
 import type { Directory } from '../records/directory.ts';
 import type { Registry } from '../records/registry.ts';
 import { createListLimiter, type ListRate, sampleSubset } from './list-view.ts';
-import { callerOf, type NodeRoute } from './request.ts';
+import { callerOf, type NodeRoute, open } from './request.ts';
 
 export interface RecordRouteNeeds {
   registry: Registry;
@@ -48,10 +48,7 @@ export function recordRoutes({ registry, directory, listPageMax, listRate }: Rec
       };
     }
 
-    return [
-      { method: 'POST', path: `${path}/announce`, access: 'open', handle: announce },
-      { method: 'GET', path: `${path}/list`, access: 'open', handle: list },
-    ];
+    return [open('POST', `${path}/announce`, announce), open('GET', `${path}/list`, list)];
   }
 
   return [

@@ -18,6 +18,17 @@ export type Access = 'open' | 'operator';
 
 export type NodeRoute = Route<ServiceRequest, Access>;
 
+export const open = (
+  method: 'GET' | 'POST' | 'PUT',
+  path: string,
+  handle: NodeRoute['handle'],
+): NodeRoute => ({
+  method,
+  path,
+  access: 'open',
+  handle,
+});
+
 /** The one page that everybody gets who asks for anything but the protocol. */
 export const decoy = (status: 200 | 404): Reply =>
   new Reply(status, SHORT_DECOY_BODY, { server: 'nginx', 'content-type': 'text/html; charset=utf-8' });
