@@ -62,29 +62,20 @@ export function readNewSecret({ newAuthKey, newPassword }: { newAuthKey?: unknow
   throw new AppError('Новый пароль должен быть не короче 8 символов', { status: 400 });
 }
 
-interface Credentials {
-  /** Throws 429 while one of the keys is locked. */
-  assertUnlocked(...locks: Lock[]): void;
-  /** Whether `secret` fits the record that `read` finds. A failure counts against the caller, and against a name that exists. */
-  fits(secret: unknown, read: () => Stored, caller: Lock, name?: Lock): Promise<boolean>;
-  /** Whether the caller knows the credential of the account's own scheme. */
-  ownerKnows(userId: string, secrets: Secrets): Promise<boolean>;
-  /** Before what a stolen login alone must not do. Throws when the caller does not know the credential. */
-  proveOwner(userId: string, token: string, secrets: Secrets, texts: ProofTexts): Promise<void>;
-}
-
 export const secretOf = (account: AccountRecord | null, { password, authKey }: Secrets): unknown =>
   account?.authV === 2 ? authKey : password;
 
 export function createCredentials({
   store,
   lockout: { authLocked, authFail, inTurn },
-}: Pick<Services, 'store' | 'lockout'>): Credentials {
+}: Pick<Services, 'store' | 'lockout'>) {
+  /** Throws 429 while one of the keys is locked. */
   function assertUnlocked(...locks: Lock[]): void {
     if (locks.some(authLocked))
       throw new AppError('Слишком много попыток. Подождите 15 минут', { status: 429 });
   }
 
+  /** Whether `secret` fits the record that `read` finds. A failure counts against the caller, and against a name that exists. */
   async function fits(secret: unknown, read: () => Stored, caller: Lock, name?: Lock): Promise<boolean> {
     const locks = name ? [caller, name] : [caller];
     let checked: Stored;
@@ -103,14 +94,16 @@ export function createCredentials({
     return false;
   }
 
-  const ownerKnows: Credentials['ownerKnows'] = (userId, secrets) =>
+  /** Whether the caller knows the credential of the account's own scheme. */
+  const ownerKnows = (userId: string, secrets: Secrets): Promise<boolean> =>
     fits(secretOf(store.getAccount(userId), secrets), () => store.getAccount(userId), ownLock(userId));
 
   return {
     assertUnlocked,
     fits,
     ownerKnows,
-    async proveOwner(userId, token, secrets, { passwordNeeded, wrong }) {
+    /** Before what a stolen login alone must not do. Throws when the caller does not know the credential. */
+    async proveOwner(userId: string, token: string, secrets: Secrets, { passwordNeeded, wrong }: ProofTexts) {
       assertUnlocked(ownLock(userId));
       assertScheme(store.getAccount(userId), secrets, passwordNeeded);
       if (!(await ownerKnows(userId, secrets))) throw new AppError(wrong, { status: 401 });

@@ -30,14 +30,7 @@ export interface AdminCfg {
 const KEY = 'admin:cfg';
 const UNREADABLE_KEY = 'admin:cfg:unreadable';
 
-export interface AdminSettings {
-  /** Live: whoever reads it sees each change at once. */
-  readonly adminCfg: AdminCfg;
-  /** All or nothing: when `edit` refuses, or the database does, the settings stay as they were. */
-  change(edit: (draft: AdminCfg) => void): void;
-}
-
-export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: string) => void): AdminSettings {
+export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: string) => void) {
   const text = store._meta(KEY);
   let adminCfg: AdminCfg = {};
   if (text) {
@@ -53,6 +46,7 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
       );
     }
   }
+  /** All or nothing: when `edit` refuses, or the database does, the settings stay as they were. */
   function change(edit: (draft: AdminCfg) => void): void {
     const draft = structuredClone(adminCfg);
     edit(draft);
@@ -63,8 +57,14 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
     }
     Object.assign(adminCfg, draft);
   }
-  return { adminCfg, change };
+  return {
+    /** Live: whoever reads it sees each change at once. */
+    adminCfg,
+    change,
+  };
 }
+
+export type AdminSettings = ReturnType<typeof loadAdminSettings>;
 
 /** Lays the saved settings over the live configuration, and names those that the operator set otherwise. */
 export function applyAdminSettings(

@@ -4,11 +4,6 @@
  */
 import { BoundedMap } from '@tarvesk/basics';
 
-export interface SetAside<Packet> {
-  add(packet: Packet): void;
-  remove(msgId: string): void;
-}
-
 const MAX_BYTES = 8 * 1024 * 1024;
 const MAX_PACKETS = 1000;
 /** With growing pauses between them: an hour. */
@@ -18,7 +13,7 @@ const MAX_TRACKED = 100_000;
 export function createSetAside<Packet extends { msgId: string; bytes: number }>(
   giveBack: (packet: Packet) => void,
   now: () => number,
-): SetAside<Packet> {
+) {
   /** Oldest first. */
   const packets = new Map<string, Packet>();
   const turns = new BoundedMap<string, number>({ max: MAX_TRACKED, now });
@@ -36,7 +31,7 @@ export function createSetAside<Packet extends { msgId: string; bytes: number }>(
 
   return {
     remove,
-    add(packet) {
+    add(packet: Packet): void {
       const { msgId } = packet;
       const turn = (turns.get(msgId) ?? 0) + 1;
       turns.set(msgId, turn);
