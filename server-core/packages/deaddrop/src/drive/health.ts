@@ -111,11 +111,11 @@ export function createHealth(hub: HubState, healer: Healer) {
     };
   }
 
-  /** This node's own drives, also those that left a while ago. */
   function drives(now: number): object[] {
     const { workers, clock, speeds, economy } = hub;
     workers.forgetOwn(economy.offlineMs, now);
-    return [...workers.own].map(([id, own]) => {
+    return workers.own().map((own) => {
+      const id = own.driveId;
       const maintUntil = clock.maintenanceEnd(id, now);
       const { bps, fail } = speeds.of(id);
       const isUp = workers.liveOne(id) !== undefined;
@@ -126,8 +126,8 @@ export function createHealth(hub: HubState, healer: Healer) {
         maint: maintUntil > 0,
         maintUntil,
         version: own.version,
-        cap: own.cap,
-        used: own.used,
+        cap: own.capacityBytes,
+        used: own.usedBytes,
         addr: maskAddr(own.addr),
         oh: own.oh,
         lastSeen: isUp ? now : own.lastSeen,

@@ -66,16 +66,8 @@ export interface WorkerEntry {
   silentUntil: number;
 }
 
-/** What the health document tells of this node's own drives, also after they went away. */
-export interface OwnDriveRecord {
-  version: string;
-  cap: number;
-  used: number;
-  addr: string;
-  oh: string;
-  sharing: boolean;
-  lastSeen: number;
-}
+/** A drive that has left keeps no connection. */
+export type OwnDrive = Omit<WorkerEntry, 'connection'>;
 
 export interface WorkersNeeds {
   nodeId: string;
@@ -92,7 +84,8 @@ const printable = (text: string): string => text.replace(/\p{C}/gu, '');
 export class Workers {
   /** By drive id, in the order in which they came. */
   readonly entries = new Map<string, WorkerEntry>();
-  readonly own = new Map<string, OwnDriveRecord>();
+  /** Drives that went away a while ago. */
+  readonly #absent = new Map<string, OwnDrive>();
   readonly #needs: WorkersNeeds;
   readonly #door: SocketDoor<typeof WebSocket>;
   readonly #jobs: PeriodicJob[];
@@ -133,10 +126,11 @@ export class Workers {
 
   /** Drives that have been away for longer are no longer shown. */
   forgetOwn(offlineMs: number, now = Date.now()): void {
-    for (const [id, { lastSeen }] of this.own) {
-      if (!this.liveOne(id) && now - lastSeen > offlineMs) this.own.delete(id);
-    }
+    for (const [id, { lastSeen }] of this.#absent) if (now - lastSeen > offlineMs) this.#absent.delete(id);
   }
+
+  /** This node's own drives, also those that left a while ago. */
+  own = (): OwnDrive[] => [...this.entries.values(), ...this.#absent.values()];
 
   async put(entry: WorkerEntry, chunkId: string, frame: Buffer): Promise<boolean> {
     const stored = await entry.connection.put(chunkId, frame, this.#needs.timing.REQ_TIMEOUT);
@@ -177,8 +171,7 @@ export class Workers {
 
   #alive(connection: WorkerConnection): void {
     const entry = this.#entryOf(connection);
-    if (!entry) return;
-    entry.lastSeen = Date.now();
+    if (entry) entry.lastSeen = Date.now();
   }
 
   #take(connection: WorkerConnection, frame: Frame): void {
@@ -256,8 +249,8 @@ export class Workers {
     };
     connection.known(driveId);
     this.entries.set(driveId, entry);
+    this.#absent.delete(driveId);
     if (frame.maintUntil) clock.setMaintenance(driveId, frame.maintUntil);
-    this.#touchOwn(entry);
     clock.see(driveId);
     const owner = printable(entry.tarveskId) || '—';
     const gib = (capacityBytes / GIB).toFixed(1);
@@ -272,7 +265,6 @@ export class Workers {
     entry.capacityBytes = sizeOf(frame.capacityBytes) || entry.capacityBytes;
     if (typeof frame.sharing === 'boolean') entry.sharing = frame.sharing;
     if (frame.maintUntil !== undefined) this.#needs.clock.setMaintenance(entry.driveId, frame.maintUntil);
-    this.#touchOwn(entry);
   }
 
   #maintenance(connection: WorkerConnection, frame: Frame): void {
@@ -280,7 +272,6 @@ export class Workers {
     if (!entry) return;
     const { clock } = this.#needs;
     clock.setMaintenance(entry.driveId, frame.until);
-    this.#touchOwn(entry);
     connection.send({ t: 'maint-ok', until: clock.maintenanceEnd(entry.driveId) });
   }
 
@@ -298,17 +289,14 @@ export class Workers {
     if (entry) entry.place = { at: signedAt, sig };
   }
 
-  #touchOwn({ driveId, version, capacityBytes, usedBytes, addr, oh, sharing }: WorkerEntry): void {
-    const lastSeen = Date.now();
-    this.own.set(driveId, { version, cap: capacityBytes, used: usedBytes, addr, oh, sharing, lastSeen });
-  }
-
   #remove(entry: WorkerEntry, why: string): void {
     entry.stay.isOver = true;
     this.entries.delete(entry.driveId);
-    for (const id of this.own.keys()) {
-      if (this.own.size <= this.entries.size + MOST_ABSENT) break;
-      if (!this.entries.has(id)) this.own.delete(id);
+    const { connection: _, ...drive } = entry;
+    this.#absent.set(entry.driveId, drive);
+    for (const oldest of this.#absent.keys()) {
+      if (this.#absent.size <= MOST_ABSENT) break;
+      this.#absent.delete(oldest);
     }
     // The grace period runs from the last moment the drive was here.
     this.#needs.clock.see(entry.driveId, entry.lastSeen);
