@@ -59,7 +59,7 @@ export const read = (run: RoomRead['run']): RoomOperation => ({ kind: 'read', ru
 export const change = (run: RoomChange['run']): RoomOperation => ({ kind: 'change', run });
 export const content = (run: RoomChange['run']): RoomOperation => ({ kind: 'change', isContent: true, run });
 
-/** What operations may use; each names the few that it needs. */
+/** What operations may use; each takes apart the few that it needs. */
 export interface RoomOpNeeds {
   readonly cfg: Config;
   readonly store: RoomStore &

@@ -17,11 +17,7 @@ interface DiagEntry {
 const TIMEOUT_MS = 6000;
 const NO_KEY_HERE = 'нет опубликованного ключа на этом сервере (пусть перезайдёт)';
 
-export function createDiagnostics({
-  store,
-  rules,
-  federation,
-}: Pick<RoomOpNeeds, 'store' | 'rules' | 'federation'>) {
+export function createDiagnostics({ store, rules, federation }: RoomOpNeeds) {
   async function reasonAway(domain: string, user: string): Promise<{ reason: string; silent?: true }> {
     const path = `${FEDERATION}bundle?userId=${encodeURIComponent(user)}`;
     const answer = domain ? await federation.federationGet(domain, path, TIMEOUT_MS) : null;

@@ -11,7 +11,7 @@ import {
 import type { RoomOpNeeds } from './context.ts';
 
 export const createJudgement = (
-  { store, events }: Pick<RoomOpNeeds, 'store' | 'events'>,
+  { store, events }: RoomOpNeeds,
   isRoomLocal: (roomId: unknown) => boolean,
 ) => ({
   /** Whether `userId` may post: false also for a room that does not exist, null for one whose home is elsewhere. */

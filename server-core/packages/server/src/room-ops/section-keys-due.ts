@@ -13,7 +13,7 @@ const SEC_SHRINK_OPS: ReadonlySet<string> = new Set([
 ]);
 
 export const createSectionKeysDue =
-  ({ store, events }: Pick<RoomOpNeeds, 'store' | 'events'>) =>
+  ({ store, events }: RoomOpNeeds) =>
   (op: string, context: RoomOpContext, run: (context: RoomOpContext) => RoomOpResult): RoomOpResult => {
     const { room: before, after } = context;
     if (!SEC_SHRINK_OPS.has(op) || !before.sections?.length) return run(context);

@@ -63,12 +63,7 @@ function shownComment({ id, msgId, from, at, editedAt, post }: CommentRecord): o
   };
 }
 
-export function commentOps({
-  store,
-  fanout,
-  slowMode,
-  now,
-}: Pick<RoomOpNeeds, 'store' | 'fanout' | 'slowMode' | 'now'>): Record<string, RoomOperation> {
+export function commentOps({ store, fanout, slowMode, now }: RoomOpNeeds): Record<string, RoomOperation> {
   const sectionOf = (roomId: string, thread: string): string | undefined =>
     store.getChannelPost(roomId, thread)?.post.sec;
 

@@ -12,7 +12,7 @@ interface Deleted extends Pick<RoomOpContext, 'after'> {
 
 /** To be called inside the change: the notices for users of this server are then as safe as the deletion itself. */
 export function tellDeleted(
-  { store, rules, live, notices }: Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'notices'>,
+  { store, rules, live, notices }: RoomOpNeeds,
   { roomId, msgId, after }: Deleted,
   users: readonly string[],
 ): void {

@@ -31,12 +31,7 @@ function enter(store: Pick<Store, 'seq' | 'saveRoom'>, room: RoomRecord, user: s
 const roomFullRefusal = (advice: string) =>
   refuse(403, `Группа заполнена (${oldGroupMax()}). ${advice} — тогда потолка нет`, 'room-full');
 
-export function joinOps({
-  store,
-  presence,
-  notices,
-  events,
-}: Pick<RoomOpNeeds, 'store' | 'presence' | 'notices' | 'events'>): Record<string, RoomOperation> {
+export function joinOps({ store, presence, notices, events }: RoomOpNeeds): Record<string, RoomOperation> {
   return {
     get: read(async ({ room, me }) => {
       const online = await presence.roomOnlineCountFresh(room);

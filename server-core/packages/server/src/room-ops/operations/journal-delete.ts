@@ -5,9 +5,7 @@ import { isSecOwner } from '../../sections/index.ts';
 import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 import { tellDeleted } from './deletion-notice.ts';
 
-export const journalDelete = (
-  needs: Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'notices' | 'events'>,
-): Record<string, RoomOperation> => {
+export const journalDelete = (needs: RoomOpNeeds): Record<string, RoomOperation> => {
   const { store, events } = needs;
   return {
     'channel-delete': change(({ room, me, isPart, params, after }) => {

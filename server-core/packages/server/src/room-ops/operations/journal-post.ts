@@ -72,12 +72,7 @@ const fieldsOfPost = (room: RoomRecord, { epoch, ct, nonce, sec }: NewPost): Pos
   ...(sec && { sec, ...(!secOpen(room, sec) && { sk: 1 as const }) }),
 });
 
-export function journalPost({
-  store,
-  events,
-  fanout,
-  slowMode,
-}: Pick<RoomOpNeeds, 'store' | 'events' | 'fanout' | 'slowMode'>): Record<string, RoomOperation> {
+export function journalPost({ store, events, fanout, slowMode }: RoomOpNeeds): Record<string, RoomOperation> {
   /** The first attempt reached the main chat without its section: the repeat moves the post where it belongs. */
   function repairSection({ room, after }: RoomOpContext, post: NewPost) {
     const { msgId } = post;

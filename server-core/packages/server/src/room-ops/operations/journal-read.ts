@@ -46,7 +46,7 @@ interface Reader {
   readonly canRead: (post: Pick<ChannelPost, 'sec'>) => boolean;
 }
 
-export function journalRead({ store }: Pick<RoomOpNeeds, 'store'>): Record<string, RoomOperation> {
+export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperation> {
   const bounds = ({ room, floor }: Reader) => ({
     headR: store.channelHead(room.id),
     minR: store.channelMinR(room.id, floor),

@@ -40,7 +40,7 @@ export const keyRequestOps = ({
   live,
   events,
   now,
-}: Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'events' | 'now'>): Record<string, RoomOperation> => ({
+}: RoomOpNeeds): Record<string, RoomOperation> => ({
   'request-keys': change(({ room, me, isPart, params, after }) => {
     if (!isPart) return refuse(403, 'Вы не участник');
     store.releaseChannelKeys(room.id, me);

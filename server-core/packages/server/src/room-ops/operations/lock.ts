@@ -10,11 +10,7 @@ const LOCK_OFF = refuse(400, 'Пароль на группу не включён
 const requestsOfOthers = ({ lockReqs }: RoomRecord, user: string): LockRequest[] =>
   (lockReqs ?? []).filter(({ userId }) => userId !== user);
 
-export function lockOps({
-  store,
-  events,
-  now,
-}: Pick<RoomOpNeeds, 'store' | 'events' | 'now'>): Record<string, RoomOperation> {
+export function lockOps({ store, events, now }: RoomOpNeeds): Record<string, RoomOperation> {
   function saved({ room, after }: RoomOpContext, tell: () => void, reply: object = {}) {
     store.saveRoom(room);
     after(tell);

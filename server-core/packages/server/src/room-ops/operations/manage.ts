@@ -25,12 +25,7 @@ import { targetOf } from './target.ts';
 /** Events for single users, told before everybody hears of the room's new state. */
 type Told = readonly (readonly [user: string, event: RealtimeFrame])[];
 
-export function manageOps({
-  store,
-  events,
-  registry,
-  now,
-}: Pick<RoomOpNeeds, 'store' | 'events' | 'registry' | 'now'>): Record<string, RoomOperation> {
+export function manageOps({ store, events, registry, now }: RoomOpNeeds): Record<string, RoomOperation> {
   function saved({ room, after }: RoomOpContext, told: Told = []) {
     store.saveRoom(room);
     after(() => {

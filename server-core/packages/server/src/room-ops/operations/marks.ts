@@ -11,11 +11,7 @@ import {
   refuse,
 } from '../context.ts';
 
-export function markOps({
-  store,
-  events,
-  now,
-}: Pick<RoomOpNeeds, 'store' | 'events' | 'now'>): Record<string, RoomOperation> {
+export function markOps({ store, events, now }: RoomOpNeeds): Record<string, RoomOperation> {
   const marking = (apply: (context: RoomOpContext) => RoomRecord): RoomOperation =>
     change((context) => {
       const room = store.saveRoom(fromModel(403, () => apply(context)));

@@ -13,9 +13,7 @@ const isEpoch = (value: unknown): value is number => typeof value === 'number' &
 
 const NOT_FOUND = refuse(404, 'Сообщение не найдено');
 
-export const movePostOps = (
-  needs: Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'notices' | 'events'>,
-): Record<string, RoomOperation> => {
+export const movePostOps = (needs: RoomOpNeeds): Record<string, RoomOperation> => {
   /** A comment under the key of the post's new readers. */
   function takeAlong(
     roomId: string,

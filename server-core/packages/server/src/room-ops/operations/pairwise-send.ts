@@ -25,10 +25,7 @@ function isRedelivery(envelopes: readonly unknown[]): boolean {
   );
 }
 
-export const pairwiseSend = ({
-  delivery,
-  slowMode,
-}: Pick<RoomOpNeeds, 'delivery' | 'slowMode'>): Record<string, RoomOperation> => ({
+export const pairwiseSend = ({ delivery, slowMode }: RoomOpNeeds): Record<string, RoomOperation> => ({
   send: read(async (context) => {
     const { room, me, params } = context;
     const barred = postRefusal(room, me);

@@ -6,11 +6,7 @@ import { canReadSec, secOpen } from '../../sections/index.ts';
 import { content, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
-export const postEditOps = ({
-  store,
-  fanout,
-  now,
-}: Pick<RoomOpNeeds, 'store' | 'fanout' | 'now'>): Record<string, RoomOperation> => ({
+export const postEditOps = ({ store, fanout, now }: RoomOpNeeds): Record<string, RoomOperation> => ({
   'channel-edit': content((context) => {
     const { room, me, isPart, params } = context;
     const msgId = asText(params.msgId);

@@ -68,12 +68,7 @@ function backgroundOf(value: unknown, by: string, at: number): RoomBackground | 
   return { type: 'img', dim: Math.min(0.8, Math.max(0, numberOr(dim, 0))), media, at, by };
 }
 
-export const roomProfile = ({
-  store,
-  events,
-  registry,
-  now,
-}: Pick<RoomOpNeeds, 'store' | 'events' | 'registry' | 'now'>): RoomOperation =>
+export const roomProfile = ({ store, events, registry, now }: RoomOpNeeds): RoomOperation =>
   change(({ room, me, params, after }) => {
     if (!mayChange(room, me)) {
       const text =

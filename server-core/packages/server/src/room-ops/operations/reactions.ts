@@ -41,10 +41,7 @@ function hasPost(
 const postIdOf = ({ params: { msgId } }: RoomOpContext): string | null =>
   typeof msgId === 'string' && msgId && msgId.length <= ID_MAX ? msgId : null;
 
-export const reactionOps = ({
-  store,
-  fanout,
-}: Pick<RoomOpNeeds, 'store' | 'fanout'>): Record<string, RoomOperation> => ({
+export const reactionOps = ({ store, fanout }: RoomOpNeeds): Record<string, RoomOperation> => ({
   'channel-reactions': read((context) => {
     const { room, me, isPart } = context;
     if (!isPart) return NOT_IN;

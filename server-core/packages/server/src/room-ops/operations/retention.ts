@@ -3,11 +3,7 @@ import { clampRetention, isValidRetention } from '../../retention.ts';
 import { canManage } from '../../rooms/index.ts';
 import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 
-export const retentionOps = ({
-  cfg,
-  store,
-  events,
-}: Pick<RoomOpNeeds, 'cfg' | 'store' | 'events'>): Record<string, RoomOperation> => ({
+export const retentionOps = ({ cfg, store, events }: RoomOpNeeds): Record<string, RoomOperation> => ({
   retention: change(({ room, me, params, after }) => {
     if (!canManage(room, me)) return refuse(403, 'Менять срок хранения может владелец или админ');
     const requested = params.retention;

@@ -83,11 +83,7 @@ export function storeGrants(
 const mayGrant = ({ room, me, isPart }: RoomOpContext): boolean =>
   canManage(room, me) || (Boolean(room.gk) && isPart);
 
-export const roomKeys = ({
-  store,
-  events,
-  now,
-}: Pick<RoomOpNeeds, 'store' | 'events' | 'now'>): Record<string, RoomOperation> => ({
+export const roomKeys = ({ store, events, now }: RoomOpNeeds): Record<string, RoomOperation> => ({
   'channel-keys': read(({ room, me, isPart }) =>
     isPart ? ok({ keys: store.getChannelKeys(room.id, me) }) : NOT_IN,
   ),

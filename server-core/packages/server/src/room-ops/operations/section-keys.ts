@@ -32,11 +32,7 @@ function openSection({ room, me, params }: RoomOpContext) {
   };
 }
 
-export const sectionKeyOps = ({
-  store,
-  events,
-  now,
-}: Pick<RoomOpNeeds, 'store' | 'events' | 'now'>): Record<string, RoomOperation> => ({
+export const sectionKeyOps = ({ store, events, now }: RoomOpNeeds): Record<string, RoomOperation> => ({
   'sec-keys': read((context) => {
     const { epoch, keyRoom } = openSection(context);
     return ok({ epoch, keys: store.getChannelKeys(keyRoom, context.me) });

@@ -32,11 +32,7 @@ function mayUpdate({ room, me, isPart, params }: RoomOpContext): boolean {
 
 const given = (params: Fields, key: string): boolean => params[key] !== undefined;
 
-export function sectionOps({
-  store,
-  events,
-  now,
-}: Pick<RoomOpNeeds, 'store' | 'events' | 'now'>): Record<string, RoomOperation> {
+export function sectionOps({ store, events, now }: RoomOpNeeds): Record<string, RoomOperation> {
   function saved({ room, after }: RoomOpContext, reply: object = {}) {
     store.saveRoom(room);
     after(() => events.broadcastRoomSettings(room));
