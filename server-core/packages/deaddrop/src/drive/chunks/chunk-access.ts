@@ -4,17 +4,12 @@ import type { HubState } from '../state.ts';
 import { type Chunk, checkedChunk, isChunkId } from '../types.ts';
 import type { WorkerEntry } from '../workers/workers.ts';
 
-type Needs = Pick<
-  HubState,
-  'backstop' | 'workers' | 'holders' | 'catalog' | 'timing' | 'log' | 'held' | 'clock' | 'fleet'
->;
-
 /** Not the same as "not found": the caller must not take the chunk for lost. */
 const noAnswer = () => new AppError('no-answer', { status: 503 });
 
 export type ChunkAccess = ReturnType<typeof createChunkAccess>;
 
-export function createChunkAccess(hub: Needs) {
+export function createChunkAccess(hub: HubState) {
   /** Nothing when nobody here has it; throws when somebody who may have it did not answer. */
   async function get(chunkId: string): Promise<Chunk | undefined> {
     if (!isChunkId(chunkId)) return undefined;

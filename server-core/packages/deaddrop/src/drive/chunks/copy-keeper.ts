@@ -5,11 +5,9 @@ import type { HubState } from '../state.ts';
 import type { Chunk, FleetCandidate } from '../types.ts';
 import type { ChunkAccess } from './chunk-access.ts';
 
-type Needs = Pick<HubState, 'backstop' | 'speeds' | 'workers' | 'peers' | 'holders' | 'held'>;
-
 export type CopyKeeper = ReturnType<typeof createCopyKeeper>;
 
-export function createCopyKeeper(hub: Needs, access: ChunkAccess, notary: Notary) {
+export function createCopyKeeper(hub: HubState, access: ChunkAccess, notary: Notary) {
   /** A whole copy: the backstop's, else that of the holder with the fewest failures. */
   async function read(chunkId: string, holders: readonly FleetCandidate[]): Promise<Chunk | undefined> {
     const { backstop, speeds, workers, peers } = hub;

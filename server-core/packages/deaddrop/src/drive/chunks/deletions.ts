@@ -6,11 +6,9 @@ import type { CopyKeeper } from './copy-keeper.ts';
 const PARALLEL = 16;
 const LOOKS_A_TURN = 500;
 
-type Needs = Pick<HubState, 'catalog' | 'clock' | 'backstop' | 'holders' | 'fleet'>;
-
 export type Deletions = ReturnType<typeof createDeletions>;
 
-export function createDeletions(hub: Needs, copies: CopyKeeper) {
+export function createDeletions(hub: HubState, copies: CopyKeeper) {
   /** Oldest first. */
   const waiting = new Map<string, PromiseWithResolvers<void>>();
   const running = new Map<string, Promise<void>>();

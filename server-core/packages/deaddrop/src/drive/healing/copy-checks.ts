@@ -11,14 +11,12 @@ const LOOKS = 5000;
 /** Who can't show so many copies in a row, though he answers, is not counted on. */
 const FAILURES = 5;
 
-type Needs = Pick<HubState, 'catalog' | 'fleet' | 'peers' | 'workers' | 'log'>;
-
 /** Who answers for its copies: the drive itself, or another node for all of its drives. */
 const keeperOf = ({ id, local, endpoint }: FleetCandidate): string => (local ? id : endpoint);
 
 type Copy = readonly [chunkId: string, drive: FleetCandidate];
 
-export function createCopyChecks(hub: Needs, access: Pick<ChunkAccess, 'read'>) {
+export function createCopyChecks(hub: HubState, access: Pick<ChunkAccess, 'read'>) {
   let chunks: Iterator<[string, { readonly targets: readonly string[] }]> | undefined;
 
   /** One copy, and more of the same keeper as long as they are missing. */

@@ -145,7 +145,7 @@ export function createHealer(hub: HubState, copies: CopyKeeper) {
     const isCopied = job.plan.picks.length > 0;
     if (isCopied) copying.add(job.chunkId);
     try {
-      const needs = { ...hub, copies: copies, limits: limits, stats: stats };
+      const needs = { ...hub, copies, limits, stats };
       if (!(await healChunk(needs, job, view))) hopeless.add(job.chunkId);
     } catch (error) {
       hub.log(`[drive] heal ${job.chunkId.slice(0, 12)}…: ${errorMessage(error)}`);

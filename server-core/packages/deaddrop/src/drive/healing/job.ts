@@ -9,8 +9,7 @@ import type { HealLimits } from './limits.ts';
 import type { ChunkPlan, FleetView } from './plan.ts';
 import type { HealStats } from './stats.ts';
 
-export interface HealNeeds
-  extends Pick<HubState, 'catalog' | 'log' | 'peers' | 'speeds' | 'workers' | 'holders'> {
+export interface HealNeeds extends HubState {
   readonly copies: CopyKeeper;
   readonly limits: HealLimits;
   readonly stats: HealStats;

@@ -12,12 +12,7 @@ const PARALLEL = 4;
 /** Gathered before any is taken over, so that a pass over very many notes holds little. */
 const BATCH = 500;
 
-type Needs = Pick<
-  HubState,
-  'held' | 'log' | 'fleet' | 'catalog' | 'attribution' | 'workers' | 'peers' | 'holders'
->;
-
-export function createInheritance(hub: Needs, access: ChunkAccess, replicas: Replicas, notary: Notary) {
+export function createInheritance(hub: HubState, access: ChunkAccess, replicas: Replicas, notary: Notary) {
   function isOrphaned(note: Note, notes: readonly Note[]): boolean {
     return replicas.isLost(note.node) && !replicas.isTakenOver(note, notes);
   }
