@@ -1,26 +1,17 @@
 /** Counts an owner's silence: warns, asks the trustees, and ends the wait. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage, within } from '@tarvesk/basics';
-import type { Services } from '../services.ts';
-import type { Store } from '../store/index.ts';
-import type { Duties } from './duties.ts';
 import { lastActiveOf, legacyArmed, legacyOf, procedureOf, silenceLimit } from './record.ts';
-import type { LegacyRecord } from './types.ts';
+import type { LegacyParts, LegacyRecord } from './types.ts';
 
 const LEGACY_WARN_DAYS = [30, 14, 7, 1];
 /** A hand-over may wait for other servers; the next owner's clock does not. */
 const PATIENCE_MS = 30_000;
 
-export interface ClockNeeds {
-  store: Pick<Store, 'getAccount' | 'getTombstone' | 'legacyOwners'>;
-  presence: Pick<Services['presence'], 'lastAliveOf'>;
-  duties: Duties;
-  save: (owner: string, record: LegacyRecord) => void;
+interface ClockNeeds extends LegacyParts {
   /** Goes on with a hand-over that a crash interrupted. */
   resume: (owner: string) => Promise<unknown>;
   monthMs: number;
-  now: () => number;
-  log: (line: string) => void;
 }
 
 export function createClock({ store, presence, duties, save, resume, monthMs, now, log }: ClockNeeds) {

@@ -2,11 +2,8 @@
 import { AppError } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import { readRemoteRooms } from '../account-end/index.ts';
-import type { Services } from '../services.ts';
-import type { Store } from '../store/index.ts';
-import type { Duties } from './duties.ts';
 import { heirOfLg, lastActiveOf, legacyArmed, legacyOf, silenceLimit } from './record.ts';
-import type { LegacyRecord, Trustee } from './types.ts';
+import type { LegacyParts, LegacyRecord, Trustee } from './types.ts';
 
 /** Loose on purpose: trustees may live on servers with other rules for names, though not with longer ones. */
 export const uidRe = /^(?=.{3,318}$)[^\s:]+:\S+$/;
@@ -14,17 +11,6 @@ export const uidRe = /^(?=.{3,318}$)[^\s:]+:\S+$/;
 const SILENCE_MONTHS = [3, 6, 12];
 const MAX_LETTER = 409_600;
 const MAX_AWAY_MS = 2 * 365 * 86_400_000;
-
-export interface ConfigureNeeds {
-  store: Pick<Store, 'getAccount' | '_updateAccount' | 'hasAccount'>;
-  presence: Pick<Services['presence'], 'lastAliveOf'>;
-  rules: Pick<Services['rules'], 'isLocal' | 'isAdminUser'>;
-  delivery: Pick<Services['delivery'], 'recipientGone' | 'goneBody'>;
-  duties: Duties;
-  save: (owner: string, record: LegacyRecord | null) => void;
-  monthMs: number;
-  now: () => number;
-}
 
 const refuse = (text: string, status = 400) => new AppError(text, { status });
 
@@ -39,7 +25,7 @@ const withoutLetter = ({ sealed, ...record }: LegacyRecord, withSize = false) =>
   armed: legacyArmed({ ...record, sealed }),
 });
 
-export function createLegacySettings(needs: ConfigureNeeds) {
+export function createLegacySettings(needs: LegacyParts & { monthMs: number }) {
   const { store, rules, presence, delivery, duties, save, monthMs, now } = needs;
 
   function recordOf(owner: string): LegacyRecord {

@@ -2,30 +2,15 @@
 import { errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import { FEDERATION } from '@tarvesk/wire';
-import type { Services } from '../services.ts';
-import type { Store } from '../store/index.ts';
 import { dutySnap, isAccepted } from './record.ts';
-import type { LegacyRecord, Trustee } from './types.ts';
+import type { LegacyNeeds, LegacyRecord, Trustee } from './types.ts';
 
 const LOG_KEY = 'legacy-log';
 const LOG_KEPT = 500;
 /** More people than anybody is trusted by: the user's devices read all of it at once. */
 const MAX_DUTIES = 100;
 
-export interface DutyNeeds {
-  store: Pick<
-    Store,
-    '_meta' | 'pushLegacyEv' | 'putDuty' | 'delDuty' | 'hasDuty' | 'countDutiesOf' | 'getProfile'
-  >;
-  live: Pick<Services['live'], 'notifyEvent'>;
-  rules: Pick<Services['rules'], 'isLocal' | 'domainOf'>;
-  federation: Pick<Services['federation'], 'federationPost'>;
-  delivery: Pick<Services['delivery'], 'recipientGone'>;
-  now: () => number;
-  log: (line: string) => void;
-}
-
-export function createDuties(needs: DutyNeeds) {
+export function createDuties(needs: LegacyNeeds) {
   const { store, live, rules, federation, delivery, now, log } = needs;
 
   /** Waits for the user's devices, and reaches those that are connected at once. */

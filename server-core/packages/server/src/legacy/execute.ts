@@ -1,27 +1,10 @@
 /** Carries out what an owner has settled, once the heir has stated the date of death. */
 
 import { errorMessage } from '@tarvesk/basics';
-import type { AccountEnd, RoomOutcome } from '../account-end/index.ts';
-import type { Services } from '../services.ts';
-import type { Store } from '../store/index.ts';
+import type { RoomOutcome } from '../account-end/index.ts';
 import type { LegacyClock } from './clock.ts';
-import type { Duties } from './duties.ts';
 import { heirOfLg, legacyOf, procedureOf } from './record.ts';
-import type { LegacyAnswer, LegacyRecord } from './types.ts';
-
-export interface ExecuteNeeds {
-  store: Pick<
-    Store,
-    'getAccount' | 'hasAccount' | 'getDriveManifest' | 'setAdmin' | 'wallet' | 'credit' | 'debit'
-  >;
-  rules: Pick<Services['rules'], 'isLocal' | 'isAdminUser' | 'adminSet'>;
-  live: Pick<Services['live'], 'notifyEvent'>;
-  accountEnd: Pick<AccountEnd, 'handover' | 'close' | 'otherAdmins'>;
-  duties: Duties;
-  clock: LegacyClock;
-  save: (owner: string, record: LegacyRecord) => void;
-  now: () => number;
-}
+import type { LegacyAnswer, LegacyParts, LegacyRecord } from './types.ts';
 
 type WalletOutcome = { wallet: number } | { walletError: string };
 
@@ -30,7 +13,7 @@ const OWNER_IS_BACK: LegacyAnswer = {
   data: { error: 'Владелец на связи — процедура отменена' },
 };
 
-export function createExecutor(needs: ExecuteNeeds) {
+export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
   const { store, rules, live, accountEnd, duties, clock, save, now } = needs;
   const running = new Map<string, Promise<LegacyAnswer>>();
 

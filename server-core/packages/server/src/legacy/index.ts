@@ -1,7 +1,5 @@
 /** The digital legacy: who is asked when an owner has been silent for long, and what then becomes of the account. */
-import type { AccountEnd } from '../account-end/index.ts';
 import { numberFromEnv } from '../config/sources.ts';
-import type { Services } from '../services.ts';
 import { createClock } from './clock.ts';
 import { createLegacySettings } from './configure.ts';
 import { createDuties } from './duties.ts';
@@ -9,21 +7,14 @@ import { createExecutor } from './execute.ts';
 import { legacyOf, procedureOf } from './record.ts';
 import { createResponder } from './respond.ts';
 import { createTrusteeSide } from './trustee.ts';
-import type { LegacyAnswer, LegacyRecord } from './types.ts';
+import type { LegacyAnswer, LegacyNeeds, LegacyRecord } from './types.ts';
 
 export type { LegacyAnswer } from './types.ts';
 
 const MONTH_MS = 30 * 86_400_000;
 
-type Needs = Pick<
-  Services,
-  'store' | 'rules' | 'live' | 'presence' | 'federation' | 'delivery' | 'now' | 'log'
-> & {
-  readonly accountEnd: AccountEnd;
-};
-
-export function createLegacy(needs: Needs) {
-  const { store, accountEnd, now } = needs;
+export function createLegacy(needs: LegacyNeeds) {
+  const { store, now } = needs;
   const monthMs = numberFromEnv('TARVESK_LEGACY_MONTH_MS', MONTH_MS, 50);
   const waitMs = numberFromEnv('TARVESK_LEGACY_WAIT_MS', MONTH_MS, 50);
   const save = (owner: string, record: LegacyRecord | null): void => {
@@ -38,7 +29,6 @@ export function createLegacy(needs: Needs) {
     ...shared,
     clock,
     waitMs,
-    otherAdmins: accountEnd.otherAdmins,
     execute: executor.execute,
   });
 

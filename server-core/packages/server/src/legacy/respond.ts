@@ -1,25 +1,16 @@
 /** What trustees answer to an owner's server. */
 import { errorMessage } from '@tarvesk/basics';
-import type { Services } from '../services.ts';
-import type { Store } from '../store/index.ts';
 import type { LegacyClock } from './clock.ts';
-import type { Duties } from './duties.ts';
 import { CONFIRMATIONS_NEEDED, isAccepted, legacyOf, procedureOf, validDiedOn } from './record.ts';
-import type { LegacyAnswer, LegacyRecord, Procedure, Trustee } from './types.ts';
+import type { LegacyAnswer, LegacyParts, LegacyRecord, Procedure, Trustee } from './types.ts';
 
 /** How long the heir may correct the date of death. */
 const LEGACY_FIX_MS = 30 * 86_400_000;
 
-export interface RespondNeeds {
-  store: Pick<Store, 'getAccount' | 'getTombstone' | 'putTombstone' | 'getLastSeen' | 'getDriveManifest'>;
-  rules: Pick<Services['rules'], 'isLocal' | 'isAdminUser'>;
-  otherAdmins: (userId: string) => string[];
-  duties: Duties;
+interface RespondNeeds extends LegacyParts {
   clock: LegacyClock;
-  save: (owner: string, record: LegacyRecord) => void;
   execute: (owner: string, diedOn: string) => Promise<LegacyAnswer>;
   waitMs: number;
-  now: () => number;
 }
 
 /** One answer of one trustee, whose role has been looked up. */
@@ -38,7 +29,7 @@ const refuse = (status: number, error: string): LegacyAnswer => ({ status, data:
 const dateOf = (at: number): string => new Date(at).toISOString().slice(0, 10);
 
 export function createResponder(needs: RespondNeeds) {
-  const { store, rules, otherAdmins, duties, clock, save, execute, waitMs, now } = needs;
+  const { store, rules, accountEnd, duties, clock, save, execute, waitMs, now } = needs;
 
   const withTrustee = (record: LegacyRecord, changed: Trustee): LegacyRecord => ({
     ...record,
@@ -91,7 +82,7 @@ export function createResponder(needs: RespondNeeds) {
     duties.legacyEvLocal(owner, { ev: 'waiting', waitUntil });
     duties.pushAccepted(owner, record, 'waiting');
     if (record.give.admin && rules.isAdminUser(owner)) {
-      for (const admin of otherAdmins(owner).filter(rules.isLocal)) {
+      for (const admin of accountEnd.otherAdmins(owner).filter(rules.isLocal)) {
         duties.legacyEvLocal(admin, { ev: 'admin-veto-open', owner, adminHeir: record.adminHeir, waitUntil });
       }
     }

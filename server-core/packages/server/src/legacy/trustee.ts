@@ -2,12 +2,9 @@
 import { AppError } from '@tarvesk/basics';
 import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { createOvertaken, type Sent } from '../federation/index.ts';
-import type { Services } from '../services.ts';
-import type { Store } from '../store/index.ts';
 import { uidRe } from './configure.ts';
-import type { Duties } from './duties.ts';
 import type { LegacyResponder } from './respond.ts';
-import type { LegacyAnswer } from './types.ts';
+import type { LegacyAnswer, LegacyParts } from './types.ts';
 
 const ANSWER_TIMEOUT_MS = 20_000;
 /** A snapshot has about one kilobyte. */
@@ -16,22 +13,12 @@ const MAX_NOTE = 1000;
 /** Beyond it a server that invents owners would fill the disk. */
 const MAX_DUTIES_A_SERVER = 10_000;
 
-export interface TrusteeNeeds {
-  store: Pick<Store, 'putDuty' | 'delDuty' | 'listDuties' | 'hasDuty' | 'countDutiesFrom'>;
-  rules: Pick<Services['rules'], 'isLocal' | 'domainOf'>;
-  federation: Pick<Services['federation'], 'federationAsk' | 'fedFromOk'>;
-  delivery: Pick<Services['delivery'], 'recipientGone'>;
-  duties: Duties;
-  responder: LegacyResponder;
-  now: () => number;
-}
-
 const refuse = (status: number, error: string, code?: string): LegacyAnswer => ({
   status,
   data: code ? { error, code } : { error },
 });
 
-export function createTrusteeSide(needs: TrusteeNeeds) {
+export function createTrusteeSide(needs: LegacyParts & { responder: LegacyResponder }) {
   const { store, rules, federation, delivery, duties, responder, now } = needs;
   const isOvertaken = createOvertaken(now);
 

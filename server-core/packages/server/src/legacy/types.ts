@@ -1,4 +1,21 @@
 /** What an owner has settled for the case of their death, and how far the procedure has come. */
+import type { AccountEnd } from '../account-end/index.ts';
+import type { Services } from '../services.ts';
+import type { Duties } from './duties.ts';
+
+export interface LegacyNeeds
+  extends Pick<
+    Services,
+    'store' | 'rules' | 'live' | 'presence' | 'federation' | 'delivery' | 'now' | 'log'
+  > {
+  readonly accountEnd: AccountEnd;
+}
+
+/** What its parts have in common. */
+export interface LegacyParts extends LegacyNeeds {
+  readonly duties: Duties;
+  readonly save: (owner: string, record: LegacyRecord | null) => void;
+}
 
 export type TrusteeStatus = 'pending' | 'accepted' | 'declined';
 

@@ -1,27 +1,10 @@
 /** Deleting a message for everyone: who may, which copies go, and who is told. */
 
 import type { Envelope } from '@tarvesk/wire';
-import type { Delivery } from '../delivery/index.ts';
 import { roomDomainOf } from '../federation/index.ts';
-import type { Live } from '../realtime/index.ts';
-import type { RoomDispatcher } from '../room-ops/index.ts';
 import { participantsOf } from '../rooms/index.ts';
-import type { Rules } from '../rules.ts';
-import type { HistoryEntry, Store } from '../store/index.ts';
-import type { RouteAway } from './route.ts';
-import type { DeleteOutcome } from './types.ts';
-
-export interface DeletionNeeds {
-  store: Pick<
-    Store,
-    '_tx' | 'getRoom' | 'findMessage' | 'deleteMessage' | 'pushDeletion' | 'copiesOf' | 'markPurged'
-  >;
-  live: Pick<Live, 'notifyEvent'>;
-  delivery: Pick<Delivery, 'recipientGone'>;
-  rules: Pick<Rules, 'domain' | 'domainOf' | 'isLocal'>;
-  routeAway: RouteAway;
-  rooms: Pick<RoomDispatcher, 'mayModerate' | 'unpinDeleted'>;
-}
+import type { HistoryEntry } from '../store/index.ts';
+import type { DeleteOutcome, NoticeParts } from './types.ts';
 
 const partiesOf = (envelope: Envelope | null): string[] =>
   [envelope?.from, envelope?.to].filter((user): user is string => typeof user === 'string' && user !== '');
@@ -30,7 +13,7 @@ const partiesOf = (envelope: Envelope | null): string[] =>
 const mayStandIn = ({ roomId, envelope }: HistoryEntry, chat: string | null): boolean =>
   roomId === chat || (roomId === null && envelope?.kind === 'selfsync' && !envelope.sp);
 
-export function createDeletion({ store, live, delivery, rules, routeAway, rooms }: DeletionNeeds) {
+export function createDeletion({ store, live, delivery, rules, routeAway, rooms }: NoticeParts) {
   const isElsewhere = (userId: string): boolean => !rules.isLocal(userId);
 
   function mayDelete({ roomId, envelope }: HistoryEntry, requester: string): boolean {

@@ -1,36 +1,15 @@
 /** Edits of sent messages, with the tests that the recipient's server makes for itself. */
 import { type Envelope, FEDERATION, numberOr } from '@tarvesk/wire';
-import type { Delivery, DeliveryResult } from '../delivery/index.ts';
-import type { Federation } from '../federation/index.ts';
-import type { Live } from '../realtime/index.ts';
-import type { Rules } from '../rules.ts';
-import type { Store } from '../store/index.ts';
+import type { DeliveryResult } from '../delivery/index.ts';
 import { assertNotLost } from './route.ts';
+import type { NoticeParts } from './types.ts';
 
 /** How long after it was sent a message may still be edited. */
 export const EDIT_WINDOW_MS = 48 * 3_600_000;
 /** No honest edit is on its way for longer, so an older stamp does not open the window again. */
 const LONGEST_WAY_MS = 30 * 86_400_000;
 
-export interface EditsNeeds {
-  store: Pick<
-    Store,
-    | 'hasMessageAnyDevice'
-    | 'originalAt'
-    | 'isMessageKnown'
-    | 'isPurged'
-    | 'lastEditAt'
-    | 'editMessage'
-    | 'pushEdit'
-  >;
-  live: Pick<Live, 'notifyEvent'>;
-  rules: Pick<Rules, 'isLocal' | 'domainOf'>;
-  delivery: Pick<Delivery, 'recipientGone' | 'isUnwelcome' | 'isOutsider'>;
-  federationPost: Federation['federationPost'];
-  now: () => number;
-}
-
-export function createEdits(needs: EditsNeeds) {
+export function createEdits(needs: NoticeParts) {
   const { store, live, rules, delivery, federationPost, now } = needs;
 
   /** An edit may arrive as a new copy, so whoever may not write may not edit either. */

@@ -1,18 +1,15 @@
 /** What travels between users beside messages: receipts, invitations, edits, deletions and purges. */
-import { createDeletion, type DeletionNeeds } from './deletion.ts';
-import { createEdits, type EditsNeeds } from './edits.ts';
-import { createPurge, type PurgeNeeds } from './purge.ts';
-import { createReceiptsInvites, type ReceiptsInvitesNeeds } from './receipts-invites.ts';
-import { createRouteAway, type RoutingNeeds } from './route.ts';
+import { createDeletion } from './deletion.ts';
+import { createEdits } from './edits.ts';
+import { createPurge } from './purge.ts';
+import { createReceiptsInvites } from './receipts-invites.ts';
+import { createRouteAway } from './route.ts';
+import type { NoticesNeeds } from './types.ts';
 
 export { EDIT_WINDOW_MS } from './edits.ts';
 export { eraseAhead } from './erase-ahead.ts';
 export { MAX_MEDIA, MAX_MESSAGES } from './purge.ts';
 export type * from './types.ts';
-
-type NoticesNeeds = RoutingNeeds &
-  EditsNeeds &
-  Omit<DeletionNeeds & PurgeNeeds & ReceiptsInvitesNeeds, 'routeAway' | 'askToDelete'>;
 
 export function createNotices(options: NoticesNeeds) {
   const needs = { ...options, routeAway: createRouteAway(options) };

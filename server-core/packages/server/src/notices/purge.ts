@@ -1,41 +1,17 @@
 /** Erasing a whole direct chat on both sides, its media, and the auto-delete period that both sides share. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { textsOf } from '@tarvesk/wire';
-import type { Delivery } from '../delivery/index.ts';
-import type { Live } from '../realtime/index.ts';
-import type { Rules } from '../rules.ts';
-import type { StorageManager } from '../storage/index.ts';
-import type { Store } from '../store/index.ts';
 import { eraseAhead } from './erase-ahead.ts';
-import { assertNotLost, type RouteAway } from './route.ts';
-import type { PurgeOutcome } from './types.ts';
+import { assertNotLost } from './route.ts';
+import type { NoticeParts, PurgeOutcome } from './types.ts';
 
 /** How much one purge may name. */
 export const MAX_MEDIA = 5000;
 export const MAX_MESSAGES = 20_000;
 const MAX_QUEUED_IDS = 5000;
 
-export interface PurgeNeeds {
-  store: Pick<
-    Store,
-    | '_tx'
-    | 'deleteConversation'
-    | 'thinConversation'
-    | 'historyHead'
-    | 'historyHeadAt'
-    | 'setPurgeMark'
-    | 'hasManyPurgeMarks'
-    | 'pushConvPurge'
-    | 'waitingMessages'
-    | 'setDmRetention'
-  >;
-  storage: Pick<StorageManager, 'removeAll'>;
-  live: Pick<Live, 'notifyEvent'>;
-  rules: Pick<Rules, 'domainOf'>;
-  delivery: Pick<Delivery, 'recipientGone'>;
-  routeAway: RouteAway;
+interface PurgeNeeds extends NoticeParts {
   askToDelete: (peer: string, msgId: string, requester: string) => Promise<void>;
-  now: () => number;
 }
 
 export function createPurge({

@@ -1,34 +1,14 @@
 /** Receipts for senders, and invitations into rooms. */
 import { asText, type Fields, textsOf } from '@tarvesk/wire';
-import type { Delivery } from '../delivery/index.ts';
 import { isShortId } from '../delivery/routing-fields.ts';
-import type { Live } from '../realtime/index.ts';
-import type { Rules } from '../rules.ts';
-import type { Store } from '../store/index.ts';
 import { createJoinedReceipts, type Receipt } from './joined-receipts.ts';
-import type { RouteAway } from './route.ts';
+import type { NoticeParts } from './types.ts';
 
 /** A thousand receipts wait for each user. */
 const MAX_IDS = 5000;
 const MAX_STATUS = 40;
 
-export interface ReceiptsInvitesNeeds {
-  store: Pick<Store, '_together' | 'pushReceipt' | 'pushInvite'>;
-  live: Pick<Live, 'notifyEvent'>;
-  delivery: Pick<Delivery, 'recipientGone'>;
-  rules: Pick<Rules, 'isLocal' | 'domainOf'>;
-  routeAway: RouteAway;
-  now: () => number;
-}
-
-export function createReceiptsInvites({
-  store,
-  live,
-  delivery,
-  rules,
-  routeAway,
-  now,
-}: ReceiptsInvitesNeeds) {
+export function createReceiptsInvites({ store, live, delivery, rules, routeAway, now }: NoticeParts) {
   // That this server has a message is also told by what its devices say of it later.
   const joined = createJoinedReceipts((receipt) =>
     routeAway(receipt.to, 'receipt', receipt, { isAfterthought: receipt.status !== 'server' }),

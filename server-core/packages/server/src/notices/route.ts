@@ -1,19 +1,14 @@
 /** A notice reaches its user here at once, and a user elsewhere through that user's homeserver. */
 import { AppError } from '@tarvesk/basics';
 import { FEDERATION } from '@tarvesk/wire';
-import type { Federation, FederationPostOptions, FederationResult } from '../federation/index.ts';
-import type { Rules } from '../rules.ts';
-
-export interface RoutingNeeds {
-  rules: Pick<Rules, 'isLocal' | 'domainOf'>;
-  federationPost: Federation['federationPost'];
-}
+import type { FederationPostOptions, FederationResult } from '../federation/index.ts';
+import type { NoticesNeeds } from './types.ts';
 
 const NOBODY: FederationResult = { ok: true };
 
 /** Sends `body` to the route `name` of the user's homeserver; null when the user lives here. */
 export const createRouteAway =
-  ({ rules, federationPost }: RoutingNeeds) =>
+  ({ rules, federationPost }: NoticesNeeds) =>
   async (
     userId: string,
     name: string,
