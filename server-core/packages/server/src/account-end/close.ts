@@ -6,18 +6,7 @@ import type { Services } from '../services.ts';
 import type { Store, Tombstone } from '../store/index.ts';
 
 export interface CloseNeeds {
-  store: Pick<
-    Store,
-    | '_tx'
-    | '_updateAccount'
-    | 'endAccount'
-    | 'halfErased'
-    | 'eraseRest'
-    | 'putTombstone'
-    | 'logDel'
-    | 'peersOf'
-    | 'getProfile'
-  >;
+  store: Store;
   storage: Pick<Services['storage'], 'remove'>;
   live: Pick<Services['live'], 'closeDeadLogins' | 'notifyEvent'>;
   pushWake: Pick<Services['pushWake'], 'forgetPush'>;

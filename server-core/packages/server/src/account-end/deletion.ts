@@ -15,10 +15,7 @@ const PATIENCE_MS = 30_000;
 const ACTIONS = ['transfer', 'delete'] as const;
 
 export interface DeletionNeeds {
-  store: Pick<
-    Store,
-    'getAccount' | '_updateAccount' | 'getUser' | 'getTombstone' | 'dueDeletions' | 'wallet' | 'revokeTokens'
-  >;
+  store: Store;
   live: Pick<Services['live'], 'notifyEvent' | 'closeDeadLogins'>;
   rules: Pick<Services['rules'], 'isLocal' | 'adminSet'>;
   closer: AccountCloser;

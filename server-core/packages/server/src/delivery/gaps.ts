@@ -10,18 +10,7 @@ const REQUEST_MS = 6000;
 const MAX_LABEL = 60;
 
 export interface GapsOptions {
-  store: Pick<
-    Store,
-    | '_meta'
-    | 'deviceIdsOf'
-    | 'getDevices'
-    | 'isAckMode'
-    | 'getAck'
-    | 'isPurged'
-    | 'msgSeqByDevice'
-    | 'messageMeta'
-    | 'getPrivacy'
-  >;
+  store: Store;
   rules: Pick<Rules, 'isLocal'>;
   federation: Pick<Federation, 'askHome'>;
 }

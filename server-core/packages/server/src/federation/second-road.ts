@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { BoundedMap, errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
-import type { PlacedPost, Store } from '../store/index.ts';
+import type { FederationStore, PlacedPost, Store } from '../store/index.ts';
 import { type Attempt, signedAt } from './attempt.ts';
 import { roomEventNow } from './room-event-now.ts';
 
@@ -22,17 +22,7 @@ const MAX_PACKET = 15 * 1024 * 1024 - 1024;
 interface SecondRoadNeeds {
   /** Null while this server uses no nodes. */
   deadDrops: () => DeadDrops | null;
-  store: Pick<
-    Store,
-    | 'nextOutbox'
-    | 'placeOutbox'
-    | 'removeOutbox'
-    | 'countOutboxTry'
-    | 'outboxDomains'
-    | 'placedDomains'
-    | 'getRoom'
-    | 'getChannelPost'
-  >;
+  store: FederationStore & Pick<Store, 'getRoom' | 'getChannelPost'>;
   attempt: Attempt;
   log: (line: string) => void;
   now: () => number;

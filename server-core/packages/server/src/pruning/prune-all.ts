@@ -24,20 +24,7 @@ type Counted = Exclude<keyof PruneCounts, 'media'>;
 const NOTHING: PruneCounts = { history: 0, media: 0, groupMedia: 0, dmMedia: 0, journal: 0 };
 
 export interface PruneNeeds {
-  store: Pick<
-    Store,
-    | 'pruneChats'
-    | 'pruneRoomCopies'
-    | 'timedRooms'
-    | 'getRoom'
-    | 'dmRetention'
-    | 'logDel'
-    | 'pruneQueues'
-    | 'prunePurged'
-    | 'pruneFedPending'
-    | 'pruneHandledPackets'
-    | 'pruneScheduled'
-  >;
+  store: Store;
   storage: Pick<Services['storage'], 'pruneDmMedia' | 'pruneGroupMedia'>;
   periods: Periods;
   journals: RoomJournals;

@@ -11,10 +11,7 @@ const A_STEP = 500;
 const IDS_AN_EVENT = 500;
 
 export interface RoomJournalNeeds {
-  store: Pick<
-    Store,
-    '_tx' | 'getRoom' | 'saveRoom' | 'commentsPruneOlder' | 'pruneChannelPostsOlder' | 'logDel'
-  >;
+  store: Store;
   rooms: Pick<RoomDispatcher, 'isRoomLocal' | 'notifyUsers' | 'broadcastRoomSettings'>;
   periods: Periods;
   now: () => number;

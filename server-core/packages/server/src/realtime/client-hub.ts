@@ -28,11 +28,7 @@ const TOO_MANY = 1008;
 const LINK_BROKEN = 1006;
 
 interface ClientHubOptions {
-  store: WaitingStore &
-    Pick<
-      Store,
-      'getToken' | 'isLoginAlive' | 'setLastSeen' | 'setAckMode' | 'getAck' | 'ackDevice' | 'takeBackQueues'
-    >;
+  store: WaitingStore & Store;
   live: LiveSockets;
   presence: Pick<Presence, 'isPresenceClient' | 'noteAlive'>;
   wakePush: PushWake['wakePush'];
