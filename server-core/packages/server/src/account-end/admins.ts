@@ -1,13 +1,6 @@
-/** Who else administers the server, so that it is never left without anybody. */
-import type { Services } from '../services.ts';
-import type { Store } from '../store/index.ts';
+import type { AccountEndNeeds } from './types.ts';
 
-export interface AdminNeeds {
-  store: Pick<Store, 'listAdmins' | 'hasAccount' | 'getAccount' | 'getTombstone'>;
-  rules: Pick<Services['rules'], 'adminSet' | 'isAdminUser'>;
-}
-
-export function createAdmins({ store, rules }: AdminNeeds) {
+export function createAdmins({ store, rules }: AccountEndNeeds) {
   /** Who has asked for the end of the account will soon be none. */
   const stays = (admin: string): boolean => !store.getAccount(admin)?.deletion;
   const otherAdmins = (userId: string): string[] =>

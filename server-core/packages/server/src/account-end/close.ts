@@ -2,18 +2,8 @@
 import { errorMessage } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
-import type { Services } from '../services.ts';
-import type { Store, Tombstone } from '../store/index.ts';
-
-export interface CloseNeeds {
-  store: Store;
-  storage: Pick<Services['storage'], 'remove'>;
-  live: Pick<Services['live'], 'closeDeadLogins' | 'notifyEvent'>;
-  pushWake: Pick<Services['pushWake'], 'forgetPush'>;
-  rules: Pick<Services['rules'], 'isLocal'>;
-  now: () => number;
-  log: (line: string) => void;
-}
+import type { Tombstone } from '../store/index.ts';
+import type { AccountEndNeeds } from './types.ts';
 
 /** What others learn of somebody whose account ended. */
 export type EndedAs = Partial<Tombstone> & {
@@ -21,7 +11,7 @@ export type EndedAs = Partial<Tombstone> & {
   state: 'deleted' | 'memorial';
 };
 
-export function createCloser(needs: CloseNeeds) {
+export function createCloser(needs: AccountEndNeeds) {
   const { store, storage, live, pushWake, rules, now, log } = needs;
   let stopped = false;
   let erasing: Promise<void> | undefined;

@@ -1,12 +1,11 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
 import { AppError, errorMessage, within } from '@tarvesk/basics';
 import { asText, fieldsOf } from '@tarvesk/wire';
-import type { Services } from '../services.ts';
-import type { PendingDeletion, Store } from '../store/index.ts';
+import type { PendingDeletion } from '../store/index.ts';
 import type { Admins } from './admins.ts';
 import type { AccountCloser } from './close.ts';
 import { type RoomHandover, readRemoteRooms } from './rooms.ts';
-import type { EndResult, RoomOutcome } from './types.ts';
+import type { AccountEndNeeds, EndResult, RoomOutcome } from './types.ts';
 
 const MAX_ROOMS = 500;
 const MAX_ID = 200;
@@ -14,16 +13,11 @@ const MAX_ID = 200;
 const PATIENCE_MS = 30_000;
 const ACTIONS = ['transfer', 'delete'] as const;
 
-export interface DeletionNeeds {
-  store: Store;
-  live: Pick<Services['live'], 'notifyEvent' | 'closeDeadLogins'>;
-  rules: Pick<Services['rules'], 'isLocal' | 'adminSet'>;
+interface DeletionNeeds extends AccountEndNeeds {
   closer: AccountCloser;
   handover: RoomHandover;
   admins: Admins;
   graceMs: number;
-  now: () => number;
-  log: (line: string) => void;
 }
 
 type RoomPlan = Required<Pick<PendingDeletion, 'rooms' | 'remoteRooms'>>;

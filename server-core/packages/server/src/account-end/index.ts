@@ -1,11 +1,11 @@
 /** The end of an account: by its user's request, by an administrator, or after its owner's death. */
 import type { Config } from '../config/index.ts';
 import { numberFromEnv } from '../config/sources.ts';
-import type { Services } from '../services.ts';
 import { createAdmins } from './admins.ts';
 import { createCloser } from './close.ts';
 import { createDeletion } from './deletion.ts';
-import { createRoomHandover, type RoomHandoverNeeds } from './rooms.ts';
+import { createRoomHandover } from './rooms.ts';
+import type { AccountEndNeeds } from './types.ts';
 
 export type { EndedAs } from './close.ts';
 export { readRemoteRooms } from './rooms.ts';
@@ -13,16 +13,11 @@ export type * from './types.ts';
 
 const DAY_MS = 86_400_000;
 
-type Needs = Pick<
-  Services,
-  'cfg' | 'store' | 'storage' | 'rules' | 'live' | 'pushWake' | 'delivery' | 'now' | 'log'
-> & { readonly rooms: RoomHandoverNeeds['rooms'] };
-
 function graceMsOf({ accountDeleteGraceDays: days }: Pick<Config, 'accountDeleteGraceDays'>): number {
   return numberFromEnv('TARVESK_DELETE_GRACE_MS', (days > 0 ? days : 7) * DAY_MS, 1000);
 }
 
-export function createAccountEnd(needs: Needs) {
+export function createAccountEnd(needs: AccountEndNeeds) {
   const isGone = (userId: string) => needs.delivery.recipientGone(userId) !== null;
   const closer = createCloser(needs);
   const admins = createAdmins(needs);

@@ -2,10 +2,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage, inParallel, within } from '@tarvesk/basics';
 import { asText, fieldsOf, textsOf } from '@tarvesk/wire';
-import type { RoomOpResult } from '../room-ops/index.ts';
 import { addParticipant, isBanned, isParticipant } from '../rooms/index.ts';
-import type { Store } from '../store/index.ts';
-import type { LeavePlan, RoomOutcome } from './types.ts';
+import type { AccountEndNeeds, LeavePlan, RoomOutcome } from './types.ts';
 
 /** Each costs up to three requests to another server. */
 const MAX_REMOTE_ROOMS = 500;
@@ -21,12 +19,7 @@ export const readRemoteRooms = (sent: unknown): string[] =>
     .filter((id) => id.startsWith('!') && id.length <= MAX_ROOM_ID)
     .slice(0, MAX_REMOTE_ROOMS);
 
-export interface RoomHandoverNeeds {
-  store: Pick<Store, 'getRoom' | 'saveRoom' | 'roomIdsOf' | 'roomsOwnedBy' | 'deleteRoom'>;
-  rooms: {
-    isRoomLocal(roomId: string): boolean;
-    clientRoomOp(op: string, me: string, params: object): Promise<RoomOpResult>;
-  };
+interface RoomHandoverNeeds extends AccountEndNeeds {
   /** Whether a user of this server can no longer act. */
   isGone(userId: string): boolean;
 }

@@ -1,4 +1,17 @@
 /** How an account ends, and what becomes of its rooms. */
+import type { RoomOpResult } from '../room-ops/index.ts';
+import type { Services } from '../services.ts';
+
+export interface AccountEndNeeds
+  extends Pick<
+    Services,
+    'cfg' | 'store' | 'storage' | 'rules' | 'live' | 'pushWake' | 'delivery' | 'now' | 'log'
+  > {
+  readonly rooms: {
+    isRoomLocal(roomId: string): boolean;
+    clientRoomOp(op: string, me: string, params: object): Promise<RoomOpResult>;
+  };
+}
 
 export type RoomOutcome = { readonly roomId: string } & (
   | { readonly deleted: true }

@@ -1,17 +1,11 @@
 /** One envelope to one recipient, here or on another server. */
 import type { Envelope } from '@tarvesk/wire';
-import type { Federation } from '../federation/index.ts';
-import { createFate, type FateOptions } from './fate.ts';
-import { createGaps, type GapsOptions } from './gaps.ts';
-import { createGone, type GoneOptions } from './gone.ts';
-import { createLocalDelivery, type LocalDeliveryOptions, payerOf } from './local.ts';
+import { createFate } from './fate.ts';
+import { createGaps } from './gaps.ts';
+import { createGone } from './gone.ts';
+import { createLocalDelivery, payerOf } from './local.ts';
 import { createMediaPolicy } from './media-policy.ts';
-import type { DeliveryResult } from './types.ts';
-
-type DeliveryOptions = GoneOptions &
-  LocalDeliveryOptions &
-  FateOptions &
-  GapsOptions & { federation: Pick<Federation, 'federateSend'> };
+import type { DeliveryOptions, DeliveryResult } from './types.ts';
 
 export function createDelivery(options: DeliveryOptions) {
   const { store, rules, federation } = options;

@@ -1,19 +1,9 @@
 /** Tells a sender's devices what became of a direct message that could not reach another server. */
 import type { Envelope, GoneCode } from '@tarvesk/wire';
-import type { Live } from '../realtime/index.ts';
-import type { Rules } from '../rules.ts';
-import type { Store } from '../store/index.ts';
 import { isServiceEnvelope } from './service-envelope.ts';
-import type { DeliveryFate } from './types.ts';
+import type { DeliveryFate, DeliveryOptions } from './types.ts';
 
-export interface FateOptions {
-  store: Pick<Store, 'pushDlv'>;
-  live: Pick<Live, 'notifyEvent'>;
-  rules: Pick<Rules, 'isLocal'>;
-  now: () => number;
-}
-
-export function createFate({ store, live, rules, now }: FateOptions) {
+export function createFate({ store, live, rules, now }: DeliveryOptions) {
   return {
     dlvNotify(envelope: Envelope, state: DeliveryFate, code?: GoneCode) {
       const { from, to, msgId, roomId, selfsync } = envelope;

@@ -1,22 +1,15 @@
 /** Which devices of a recipient hold, and have confirmed, a copy of given messages. */
 import { isFields } from '@tarvesk/wire';
-import type { Federation } from '../federation/index.ts';
-import type { Rules } from '../rules.ts';
-import type { DeviceRecord, Store } from '../store/index.ts';
+import type { DeviceRecord } from '../store/index.ts';
 import type { Gone } from './gone.ts';
 import { includes } from './local.ts';
+import type { DeliveryOptions } from './types.ts';
 
 const REQUEST_MS = 6000;
 const MAX_LABEL = 60;
 
-export interface GapsOptions {
-  store: Store;
-  rules: Pick<Rules, 'isLocal'>;
-  federation: Pick<Federation, 'askHome'>;
-}
-
 export function createGaps(
-  { store, rules, federation }: GapsOptions,
+  { store, rules, federation }: DeliveryOptions,
   { recipientGone }: Pick<Gone, 'recipientGone'>,
 ) {
   /** Null unless the recipient shows devices to senders and this one has written to them. */

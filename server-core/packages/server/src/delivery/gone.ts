@@ -1,14 +1,8 @@
 /** Recipients that do not exist, or no longer do. */
 import { GONE_TEXT, type GoneCode } from '@tarvesk/wire';
-import type { Rules } from '../rules.ts';
-import type { Store } from '../store/index.ts';
+import type { DeliveryOptions } from './types.ts';
 
-export interface GoneOptions {
-  store: Pick<Store, 'getTombstone' | 'hasAccount' | 'getUser'>;
-  rules: Pick<Rules, 'isLocal'>;
-}
-
-export function createGone({ store, rules }: GoneOptions) {
+export function createGone({ store, rules }: DeliveryOptions) {
   function tombstoneOf(userId: string) {
     try {
       return store.getTombstone(userId);

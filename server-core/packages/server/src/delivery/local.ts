@@ -1,33 +1,18 @@
 /** Hands an envelope to a user of this server: into the history, onto the open sockets, to the sleeping phones. */
 
 import type { Envelope, GoneCode } from '@tarvesk/wire';
-import type { Intake } from '../accounts/intake.ts';
 import { roomDomainOf } from '../federation/index.ts';
-import type { PushWake } from '../presence/index.ts';
-import type { Live } from '../realtime/index.ts';
-import type { RoomDispatcher } from '../room-ops/index.ts';
 import type { Rules } from '../rules.ts';
-import type { HistoryEntry, Store } from '../store/index.ts';
-import type { DeliveredCounter } from './delivered-counter.ts';
+import type { HistoryEntry } from '../store/index.ts';
 import type { Gone } from './gone.ts';
 import { isServiceEnvelope } from './service-envelope.ts';
-
-export interface LocalDeliveryOptions {
-  intake: Intake;
-  mayPost: RoomDispatcher['mayPost'];
-  mayPostAway?: RoomDispatcher['mayPostAway'];
-  store: Pick<Store, '_together' | 'getPrivacy' | 'addPeer' | 'heldCopies' | 'appendHistory'>;
-  rules: Pick<Rules, 'domain' | 'domainOf' | 'isLocal'>;
-  live: Pick<Live, 'notify'>;
-  wakePush: PushWake['wakePush'];
-  bumpDelivered: DeliveredCounter['bumpDelivered'];
-}
+import type { DeliveryOptions } from './types.ts';
 
 /** A "dropped" envelope counts as delivered, so that its sender learns nothing. */
 type Kept = 'repeat' | 'dropped' | { entry: HistoryEntry; text: string; isFirst: boolean };
 
 export function createLocalDelivery(
-  { store, rules, intake, live, wakePush, bumpDelivered, mayPost, mayPostAway }: LocalDeliveryOptions,
+  { store, rules, intake, live, wakePush, bumpDelivered, mayPost, mayPostAway }: DeliveryOptions,
   { recipientGone }: Pick<Gone, 'recipientGone'>,
 ) {
   const isBlockedBy = (target: string, sender: string | null): boolean =>
