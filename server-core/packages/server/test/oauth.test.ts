@@ -209,6 +209,12 @@ test('one wrong number ends a login, and tries are counted', async (t) => {
   assert.equal((await start(await openPage(client_id))).status, 200);
 });
 
+test('hundreds of people behind one address may open the login page at once', async (t) => {
+  const { createSite, openPage } = await provider(t);
+  const { client_id } = await createSite();
+  for (let visit = 0; visit < 600; visit++) assert.ok(await openPage(client_id));
+});
+
 test('another homeserver answers for its own users only, and in time', async (t) => {
   let asked: Fields = {};
   const { createSite, openPage, start, status, request, post, clock } = await provider(t, {

@@ -10,8 +10,8 @@ import { LOGIN_TITLE, loginPage } from './login-page.ts';
 import { errorPage, page, redirect } from './page.ts';
 import { redirectWith } from './return-address.ts';
 
-/** Each visit is written down, before anybody has proven anything. */
-const VISITS_A_MINUTE = 300;
+/** Each visit is written down, before anybody has proven anything. A whole school may come from one network. */
+const VISITS_A_MINUTE = 1000;
 
 interface AuthorizeNeeds extends Pick<OAuthNeeds, 'now'> {
   readonly tables: Tables;
