@@ -119,15 +119,16 @@ export function createNodeApi({ peers, now }: NodeApiNeeds) {
       if (stale) return 'stale';
       return dup ? 'dup' : 'stored';
     },
-    /** Oldest first, and only what came after `since`. */
+    /** Oldest first, and only what came after `since`. Each blob once: a node could have one confirmed without end. */
     async poll(endpoint: string, mailbox: string, since = 0): Promise<ListedBlob[]> {
       const body = since > 0 ? { mailbox, since } : { mailbox };
       const { items } = await post(endpoint, '/dd/poll', body, PEER_ANSWER.list);
       if (!Array.isArray(items)) throw new Error('no list');
-      return items
+      const blobs = items
         .filter(isFields)
         .filter(({ msgId }) => isMsgId(msgId))
         .map(({ msgId, size, at }) => ({ msgId: asText(msgId), size: finite(size), at: finite(at) }));
+      return [...new Map(blobs.map((blob) => [blob.msgId, blob])).values()];
     },
     async get(endpoint: string, msgId: string): Promise<Uint8Array> {
       const request = { endpoint, path: `/dd/get/${msgId}`, timeoutMs: BLOB_MS, maxBytes: PEER_ANSWER.blob };
