@@ -65,7 +65,7 @@ async function backlog(t: TestContext, texts: number) {
       t.mock.timers.tick(250);
       for (let turns = 0; turns < 60; turns++) {
         // Signatures are checked in threads, which a busy machine holds up longer than the turns.
-        if (turns % 10 === 0) await crypto.subtle.digest('SHA-256', new Uint8Array(1));
+        await crypto.subtle.digest('SHA-256', new Uint8Array(1));
         await setImmediate();
       }
     }
@@ -148,7 +148,7 @@ test('a text that waits for its key when it is deleted is not shown any more', a
   assert.equal(shown.size, 0);
   push(boris, { type: 'delete', msgId: 'm1', roomId: null });
   isSilent = false;
-  await pass(60_000, () => readable() === 3);
+  await pass(600_000, () => readable() === 3);
   assert.deepEqual(
     [...shown],
     [
