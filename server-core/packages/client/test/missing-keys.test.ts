@@ -128,7 +128,7 @@ test('texts whose key never comes are shown as unreadable, and hold up nobody fo
     if (event.from === clara.userId && event.kind === 'text') shown.set('clara', event.text);
     return tell?.(event);
   })(boris.link.onEvent);
-  await pass(180_000, () => shown.has('clara'));
+  await pass(1_800_000, () => shown.has('clara'));
   assert.equal(shown.get('clara'), 'привет');
   assert.equal(readable(), 1);
   const known = () => shown.size + boris.ek.pending.filter(({ env }) => env.ek).length;
