@@ -24,7 +24,7 @@ export interface Storm {
   readonly chats: number;
 }
 
-export async function openNetwork(t: TestContext, nodeCount = 3) {
+async function openNetwork(t: TestContext, nodeCount = 3) {
   const [portOne = 0, portTwo = 0, ...nodePorts] = await freePorts(2 + nodeCount);
   const urls = nodePorts.map((port) => `http://127.0.0.1:${port}`);
   const nodes = nodePorts.map((port) => nodeProcess(t, port, urls));

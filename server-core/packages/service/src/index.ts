@@ -35,7 +35,7 @@ export * from './handler.ts';
 export { byPath, readTls, type Tls } from './listeners.ts';
 export * from './operator.ts';
 export { type Packet, roadOf } from './packet.ts';
-export { endParts, type Job, type Part, type UpgradeHandler } from './part.ts';
+export { endParts, type Job, type Part } from './part.ts';
 export * from './port-setting.ts';
 export * from './program.ts';
 export * from './quiet-log.ts';

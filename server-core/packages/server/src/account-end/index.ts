@@ -7,7 +7,6 @@ import { createDeletion } from './deletion.ts';
 import { createRoomHandover } from './rooms.ts';
 import type { AccountEndNeeds } from './types.ts';
 
-export type { EndedAs } from './close.ts';
 export { readRemoteRooms } from './rooms.ts';
 export type * from './types.ts';
 

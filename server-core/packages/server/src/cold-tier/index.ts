@@ -18,8 +18,7 @@ import { delayMsOf, readChoices } from './settings.ts';
 import { newStats, newTally, stateOf } from './state.ts';
 import { createSteps, type Tally } from './steps.ts';
 
-export { createOwnChunks, type OwnChunks, type Pin } from './fleet.ts';
-export type { OwnDiskStatus } from './own-disks.ts';
+export { createOwnChunks, type OwnChunks } from './fleet.ts';
 export { CHUNK, coldKeyFrom, openChunk, PACK_SMALL, PACK_TARGET, sealChunk } from './seal.ts';
 export { CACHE_HOURS, COLD_DAYS, GROUP_HOURS } from './settings.ts';
 

@@ -21,7 +21,7 @@ import { bootstrapOf, seedsOf } from './settings.ts';
 import { createSpreading } from './spread.ts';
 
 export type { PublicKeys } from './directory.ts';
-export type { Answered, PacketFate } from './hand-over.ts';
+export type { PacketFate } from './hand-over.ts';
 export type { DropNode } from './nodes.ts';
 
 export type Placing =

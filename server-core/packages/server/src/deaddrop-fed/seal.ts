@@ -24,7 +24,7 @@ const boxKey = (privateKey: Uint8Array, publicKey: Uint8Array): Uint8Array =>
   hkdf(x25519Shared(privateKey, publicKey), SALT, '', KEY_BYTES);
 
 /** Two seals of one text differ in every byte. */
-export function seal(recipientX: string, plaintext: Uint8Array): Uint8Array {
+function seal(recipientX: string, plaintext: Uint8Array): Uint8Array {
   const recipient = hexToBytesStrict(recipientX);
   const { privateKey, publicKey } = x25519Pair();
   const nonce = randomBytes(NONCE_END - KEY_BYTES);
@@ -32,7 +32,7 @@ export function seal(recipientX: string, plaintext: Uint8Array): Uint8Array {
 }
 
 /** Throws for whatever was not sealed to this key. */
-export function open(ownX: Uint8Array, blob: Uint8Array): Uint8Array {
+function open(ownX: Uint8Array, blob: Uint8Array): Uint8Array {
   if (blob.length < NONCE_END) throw new Error('short');
   const key = boxKey(ownX, blob.subarray(0, KEY_BYTES));
   return aeadOpen(key, blob.subarray(KEY_BYTES, NONCE_END), blob.subarray(NONCE_END));

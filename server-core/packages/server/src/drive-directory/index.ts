@@ -12,12 +12,8 @@ import { createPins } from './pins.ts';
 import { createChunkRelay } from './relay.ts';
 import { createTariff } from './tariff.ts';
 
-export type { FleetChunks } from './chunks.ts';
 export { isChunkId, MAX_CHUNK_BYTES } from './chunks.ts';
-export type { Fleet } from './fleet.ts';
-export type { NodeRequests } from './node-requests.ts';
-export type { ServerPins } from './personal-drives.ts';
-export type { PinResolver, ResolvedPin } from './pins.ts';
+export type { ResolvedPin } from './pins.ts';
 
 const LOCAL_MS = 3000;
 

@@ -168,7 +168,7 @@ export type Attempt = ReturnType<typeof createAttempt>;
 export const signedAt = ({ _fsig }: Fields): number => Number(fieldsOf(_fsig).ts) || 0;
 
 /** The domain that a signed body speaks for. */
-export function signerOf({ _fsig }: Fields): string | undefined {
+function signerOf({ _fsig }: Fields): string | undefined {
   const { o: origin } = fieldsOf(_fsig);
   return typeof origin === 'string' ? origin : undefined;
 }

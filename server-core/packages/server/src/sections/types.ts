@@ -1,7 +1,7 @@
 /** The sections that a room's journal branches into, as stored and as clients see them. */
-import type { SectionRole, SectionRule } from '@tarvesk/client/room-rights';
+import type { SectionRule } from '@tarvesk/client/room-rights';
 
-export type { SectionRole, SectionRule };
+export type { SectionRule };
 
 /** The section's name, sealed by the clients with the room key of `epoch`. */
 export interface SectionMeta {

@@ -13,7 +13,7 @@ import { streamOps } from './streams.ts';
 import { tagOf, USER_RE } from './tags.ts';
 import { uploadOps } from './uploads.ts';
 
-export { createMediaAccess, type MediaAccess, type RoomsOfMedia } from './access.ts';
+export { createMediaAccess, type MediaAccess } from './access.ts';
 export type { ColdMove } from './cold.ts';
 export { INDEX_FILE, type StorageOptions } from './core.ts';
 export { foreignId } from './foreign.ts';

@@ -33,45 +33,31 @@ import { journalPageOps } from './rooms/journal-pages.ts';
 import { reactionOps } from './rooms/reactions.ts';
 import { roomOps } from './rooms/rooms.ts';
 
-export type {
-  AccountRecord,
-  Credential,
-  PendingDeletion,
-} from './accounts/account-record.ts';
+export type { AccountRecord, PendingDeletion } from './accounts/account-record.ts';
 export type { Tombstone } from './accounts/afterlife.ts';
 export type { DeviceRecord } from './accounts/devices.ts';
-export type { DriveMirror, DrivePin } from './accounts/drive-pointers.ts';
-export type { TokenRecord } from './accounts/logins.ts';
 export { tokHash } from './accounts/token-hash.ts';
 export {
   type Audience,
   MEDIA_KINDS,
   type PrivacySettings,
   type ProfileRecord,
-  type UserKeyRecord,
 } from './accounts/user-records.ts';
-export type { WalletRecord } from './accounts/wallets.ts';
 export { renumberAfterRestore } from './database/after-restore.ts';
 export { startCheckpoints, startCheckpointsWhenBusy } from './database/checkpoints.ts';
 export { PAGE_BYTES, pageSize, ROOM_PAGE_BYTES, rowLimit } from './database/limits.ts';
-export type { MetaKey } from './database/meta-keys.ts';
 export type { QueuedRecord } from './events/queues.ts';
 export type { ChatSetting, MediaItem, OutboxItem, PlacedPost, PostItem } from './federation/outbox.ts';
 export type { PlacedItem } from './federation/placed.ts';
 export type { ChunkList } from './media/cold-chunks.ts';
-export type { ColdPack, PackPlace } from './media/cold-packs.ts';
+export type { PackPlace } from './media/cold-packs.ts';
 export type { NewArchiveCopy } from './messages/archive.ts';
 export type { HistoryEntry } from './messages/copies.ts';
-export type { DelLogEntry } from './messages/deletion-log.ts';
 export type { HistoryText } from './messages/history.ts';
-export type { HistoryPage } from './messages/history-pages.ts';
-export type { PurgeMark } from './messages/purge.ts';
 export type { PeerWait, ScheduledSend } from './messages/scheduled.ts';
-export type { DmRetention, PeerRetention } from './messages/timed-chats.ts';
+export type { DmRetention } from './messages/timed-chats.ts';
 export type { ChannelPost, PostFields } from './rooms/channel-post.ts';
 export type { CommentFields, CommentRecord } from './rooms/comments.ts';
-export type { ReactionSummary } from './rooms/reactions.ts';
-export type { KeyGrant } from './rooms/rooms.ts';
 
 /** The operations of each folder, laid on the store one after the other; no file of operations imports another. */
 const AREAS = {

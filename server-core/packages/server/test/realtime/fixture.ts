@@ -24,7 +24,6 @@ import { Store } from '../../src/store/index.ts';
 
 export const ANN = 'ann:here';
 export const BOB = 'bob:here';
-export const DAY = 86_400_000;
 
 // biome-ignore lint/suspicious/noExplicitAny: frames are looked into by the tests that know their form
 export type Frame = any;

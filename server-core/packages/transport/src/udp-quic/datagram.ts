@@ -4,7 +4,7 @@ export const INNER_MEDIA = 0;
 export const INNER_PROBE = 1;
 export const INNER_PROBE_ACK = 2;
 
-export const QUIC_HEADER_BYTES = 12;
+const QUIC_HEADER_BYTES = 12;
 export const CONN_ID_BYTES = 8;
 
 const HEADER_BYTE = 0x40;

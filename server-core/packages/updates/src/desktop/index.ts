@@ -13,8 +13,6 @@ import { rmForce } from '../force-remove.ts';
 import type { DesktopHost } from './host.ts';
 import { installPackage } from './install.ts';
 
-export type { DesktopHost } from './host.ts';
-
 export const UPDATE_POLL_MS = 21_600_000;
 export const FIRST_CHECK_MS = 8000;
 const FEED_MS = 7000;

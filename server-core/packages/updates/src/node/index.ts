@@ -14,7 +14,7 @@ import { feedsFor, type NodeProfile } from './profile.ts';
 export { answersOn } from '../answers.ts';
 export { duringLongWork } from '../trial.ts';
 export * from './check.ts';
-export { NODE, type NodeProfile, UDP_RELAY } from './profile.ts';
+export { NODE, UDP_RELAY } from './profile.ts';
 
 export interface NodeUpdateOptions {
   /** The `import.meta.url` of a module in the entry script's folder. */

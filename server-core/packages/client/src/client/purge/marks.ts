@@ -25,7 +25,7 @@ export interface PurgeMarks {
 const CLOCKS_MS = 60_000;
 
 /** Marks only grow. */
-export const merged = (mark: PurgeMark | undefined, seq: number, at: number): PurgeMark => ({
+const merged = (mark: PurgeMark | undefined, seq: number, at: number): PurgeMark => ({
   seq: Math.max(mark?.seq ?? 0, seq),
   at: Math.max(mark?.at ?? 0, at),
 });

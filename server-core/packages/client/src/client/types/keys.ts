@@ -4,12 +4,10 @@ import type { EpochKey as CryptoEpochKey, PreKeyState, PublicBundle } from '@tar
 export type {
   DeviceIdentity,
   DhPair,
-  Handshake,
   Identity,
   PgpKeyPair,
   PreKeyState,
   PublicBundle,
-  RatchetSession,
 } from '@tarvesk/crypto';
 
 export type DeviceBundle = PublicBundle & { deviceId: string; caps: string[] };

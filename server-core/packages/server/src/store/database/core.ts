@@ -205,5 +205,3 @@ export const safePosition = (value: unknown): number => {
 /** A time that somebody else states; one from the future counts as now, or nothing could follow it. */
 export const statedTime = (core: StoreCore, value: unknown): number =>
   Math.min(safePosition(value), core.now());
-
-export const marks = (items: readonly unknown[]): string => items.map(() => '?').join(',');
