@@ -1,4 +1,4 @@
-/** The first line of every program that updates itself. Imports nothing, so that a release that can't load is still guarded. */
+/** The first line of every program that updates itself. Imports no other file: a release that can't load is guarded all the same. */
 import { existsSync } from 'node:fs';
 
 /**

@@ -46,6 +46,7 @@ export {
 export { renumberAfterRestore } from './database/after-restore.ts';
 export { startCheckpoints, startCheckpointsWhenBusy } from './database/checkpoints.ts';
 export { PAGE_BYTES, pageSize, ROOM_PAGE_BYTES, rowLimit } from './database/limits.ts';
+export { dbPathFor } from './database/path.ts';
 export type { QueuedRecord } from './events/queues.ts';
 export type { ChatSetting, MediaItem, OutboxItem, PlacedPost, PostItem } from './federation/outbox.ts';
 export type { PlacedItem } from './federation/placed.ts';

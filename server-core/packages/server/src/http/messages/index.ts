@@ -15,7 +15,7 @@ const CALL_ID = /^[0-9a-f]{8,64}$/;
 
 /** What users do with their messages. */
 const deedRoutes = ({ messages, delivery, store, tickets }: Services): Route[] => [
-  /** One envelope for each device of the recipient. */
+  /** An envelope is for one device of the recipient, or for all of them. */
   post('send', 'user', async ({ userId, body }) => {
     const { envelope, result } = await messages.send(userId, await body());
     const { delivered, queued = false, gone, deletedAt, diedOn, stale, since } = result;
