@@ -1,7 +1,7 @@
 /** Moves chunks over a list of addresses: nodes of the drive, and homeservers that pass requests on to them. */
 import { firstOf } from '@tarvesk/basics';
 import { blake3 } from '@tarvesk/crypto/blake3';
-import { bytesToHex } from '@tarvesk/crypto/bytes';
+import { bytesToHex, isHex64 } from '@tarvesk/crypto/bytes';
 import { type Fields, nonEmpty } from '@tarvesk/wire';
 import { readBody, readJson, within } from '../client/net/body.ts';
 import { attempt } from '../util/attempt.ts';
@@ -54,7 +54,6 @@ export interface ChunkTransport {
 }
 
 const idOf = (bytes: Uint8Array): string => bytesToHex(blake3(bytes));
-const isHash = (id: string): boolean => /^[0-9a-f]{64}$/.test(id);
 const dismiss = (response: Response): void => void response.body?.cancel().catch(() => {});
 
 /** A node that sends a byte now and then is as good as silent. */
@@ -171,7 +170,7 @@ export function chunkTransport(
         if (given !== id) {
           log?.(`[drive] ${base}: чанк записан под чужим id`);
           // Damaged on its way: nothing could ever open it.
-          if (isHash(given)) continue;
+          if (isHex64(given)) continue;
         }
         void attempt(() => onStat?.(stat));
         return given;

@@ -1,5 +1,6 @@
 /** The one place where a login credential is checked, under the lockout that bounds guessing. */
 import { AppError } from '@tarvesk/basics';
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import { addressBlock } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
@@ -30,8 +31,7 @@ export const phraseLock = (userId: string): Lock => nameLock('s', userId);
 const ownLock = (userId: string): Lock => ({ by: 'caller', key: userId });
 export const addressLock = (ip: string): Lock => ({ by: 'caller', key: addressBlock(ip) });
 
-export const isKey64 = (value: unknown): value is string =>
-  typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+export const isKey64 = isHex64;
 
 type Stored = Partial<CredentialRecord> | null | undefined;
 

@@ -1,12 +1,12 @@
 /** When media files move to the distributed drive, and the administrator's own drives there. */
 import { AppError } from '@tarvesk/basics';
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { CACHE_HOURS, COLD_DAYS, GROUP_HOURS } from '../cold-tier/index.ts';
 import type { AdministrationNeeds } from './needs.ts';
 import { type TierSettings, tierSettings } from './settings.ts';
 
 const MAX_DRIVES = 16;
-const DRIVE_ID = /^[0-9a-f]{64}$/;
 
 const refuse = (status: number, text: string): never => {
   throw new AppError(text, { status });
@@ -34,7 +34,7 @@ function changedDrives(
 ): TierSettings['drives'] {
   if (isFields(add) && add.id) {
     const id = idOf(add.id);
-    if (!DRIVE_ID.test(id))
+    if (!isHex64(id))
       refuse(
         400,
         'ID узла или диска — 64 шестнадцатеричных символа (см. приложение Tarvesk-Drive / страницу узла)',
@@ -85,7 +85,7 @@ export function createTier({
 
     async checkDrive(value: unknown) {
       const id = idOf(value);
-      if (!DRIVE_ID.test(id))
+      if (!isHex64(id))
         refuse(
           400,
           'ID диска — 64 шестнадцатеричных символа (строка «ID этого диска» в приложении Tarvesk-Drive)',

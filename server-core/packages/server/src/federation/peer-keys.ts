@@ -1,5 +1,6 @@
 /** The long-term keys of other homeservers: learned from them, remembered, and never taken over a weaker road. */
 import { BoundedMap, errorMessage } from '@tarvesk/basics';
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import { isSuccess } from '@tarvesk/platform';
 import { DISCOVERY_PATH, type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
@@ -58,8 +59,6 @@ const KEY_DIGITS = 64;
 /** Stands behind the keys of a server that uses no dead drops: what is left there for it would never be fetched. */
 const NO_MAILBOX = '-';
 
-const isKey = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
-
 export function createPeerKeys(needs: PeerKeysNeeds) {
   const {
     cfg,
@@ -99,11 +98,11 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     const document = await readDocument(origin, 6000);
     const speaksForOrigin = document?.names.some((name) => String(name).toLowerCase() === origin);
     const { ed, x } = document?.keys ?? {};
-    if (!document || !speaksForOrigin || !isKey(ed)) return null;
+    if (!document || !speaksForOrigin || !isHex64(ed)) return null;
     const stored = store._meta(`fedkey:${origin}`);
     // Whoever sits on an unencrypted road could otherwise take over a peer that was known securely.
     if (!document.secure && stored && store._meta(`fedkey-tls:${origin}`) === stored) return null;
-    return { ed, pair: isKey(x) ? ed + x + document.mark : '', secure: document.secure };
+    return { ed, pair: isHex64(x) ? ed + x + document.mark : '', secure: document.secure };
   }
 
   function write(key: `${'fedkey:' | 'fedkey-tls:' | 'fedkey-pair:'}${string}`, value: string): void {
@@ -139,7 +138,7 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
 
   function configuredPair(domain: string): PublicKeys | null {
     const { ed, x } = Object.hasOwn(cfg.deaddropKeys, domain) ? fieldsOf(cfg.deaddropKeys[domain]) : {};
-    return isKey(ed) && isKey(x) ? { ed, x } : null;
+    return isHex64(ed) && isHex64(x) ? { ed, x } : null;
   }
 
   /** For a peer that never showed a key itself: its own word shall count as soon as it comes. */

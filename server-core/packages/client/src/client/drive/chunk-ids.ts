@@ -1,7 +1,8 @@
 /** Ids of chunks as the nodes name them; lists from hosts and documents may hold anything. */
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import { fieldsOf, listOf } from '@tarvesk/wire';
 
-export const isChunkId = (id: unknown): id is string => typeof id === 'string' && /^[0-9a-f]{64}$/.test(id);
+export const isChunkId = isHex64;
 
 export const chunkIds = (ids: unknown): string[] => [...new Set([ids].flat())].filter(isChunkId);
 

@@ -1,12 +1,11 @@
 /** Carries out what was planned for one chunk: gives up surplus copies, and makes the missing ones. */
-
 import type { CopyKeeper } from '../chunks/copy-keeper.ts';
 import { parcelOf, sendCopy } from '../chunks/placement.ts';
 import type { CatalogRecord } from '../records/catalog.ts';
 import type { HubState } from '../state.ts';
 import type { FleetCandidate } from '../types.ts';
 import type { HealLimits } from './limits.ts';
-import type { ChunkPlan, FleetView } from './plan.ts';
+import { type ChunkPlan, entriesOf, type FleetView } from './plan.ts';
 import type { HealStats } from './stats.ts';
 
 export interface HealNeeds extends HubState {
@@ -59,9 +58,6 @@ export async function healChunk(
   }
   return true;
 }
-
-const entriesOf = (ids: readonly string[], { byId }: FleetView): FleetCandidate[] =>
-  ids.map((id) => byId.get(id)).filter((drive) => drive !== undefined);
 
 const isChanged = (now: CatalogRecord | undefined, { targets, gone }: CatalogRecord): boolean =>
   now !== undefined &&

@@ -1,5 +1,4 @@
 /** What a chunk needs: pure, from its record and a look at the fleet. */
-
 import { pickTargets } from '../chunks/placement.ts';
 import { zonedPick } from '../fleet/pickers.ts';
 import type { CatalogRecord } from '../records/catalog.ts';
@@ -83,7 +82,7 @@ export function planChunk(chunkId: string, record: CatalogRecord, view: FleetVie
   return { ...plan, picks: need > 0 ? picksFor(chunkId, plan, need, view) : [] };
 }
 
-const entriesOf = (ids: readonly string[], { byId }: FleetView): FleetCandidate[] =>
+export const entriesOf = (ids: readonly string[], { byId }: FleetView): FleetCandidate[] =>
   ids.map((id) => byId.get(id)).filter((drive) => drive !== undefined);
 
 function picksFor(

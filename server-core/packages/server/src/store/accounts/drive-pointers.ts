@@ -1,4 +1,5 @@
 /** Where a user's backups lie on the distributed drive, and which chunks a personal drive must hold. */
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import type { Row } from '@tarvesk/platform';
 import {
   num,
@@ -36,7 +37,6 @@ export interface DriveMirror {
 }
 
 const MAX_PINNED_CHUNKS = 50_000;
-const CHUNK_ID = /^[0-9a-f]{64}$/;
 
 const PIN_COLUMNS = 'driveId, userId, chunks, at, have, total, reportAt, nodeSeen';
 
@@ -57,7 +57,7 @@ const toPin = (row: Row): DrivePin => ({
 export const drivePointerOps = (core: StoreCore) => ({
   /** Sets the drive's chunk list and gives its length. Callers refuse a drive that belongs to another user. */
   putDrivePin(driveId: string, userId: string, chunkIds: readonly unknown[]): number {
-    const valid = new Set(chunkIds.map(String).filter((id) => CHUNK_ID.test(id)));
+    const valid = new Set(chunkIds.map(String).filter(isHex64));
     const chunks = [...valid].slice(0, MAX_PINNED_CHUNKS);
     core
       ._p(

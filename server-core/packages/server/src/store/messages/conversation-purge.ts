@@ -1,6 +1,7 @@
 /** Erasing one user's copies of a conversation, with all that would bring them back. */
 import { AppError, inChunks } from '@tarvesk/basics';
 import type { Row, SQLInputValue } from '@tarvesk/platform';
+import { textsOf } from '@tarvesk/wire';
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { MAYBE_OF_PEER, OF_PEER } from './copies.ts';
 import { member } from './envelope-fields.ts';
@@ -27,8 +28,6 @@ const LISTED =
 
 const LISTED_AT_ONCE = 500;
 
-const isMessageId = (value: unknown): value is string => typeof value === 'string' && value !== '';
-
 export function purgeConversation(
   core: StoreCore,
   userId: string,
@@ -43,7 +42,7 @@ export function purgeConversation(
   function erase(rows: string, ...values: SQLInputValue[]): void {
     for (const { msgId } of core._p(`DELETE ${rows} RETURNING msgId`).all(...values) as Row[]) {
       removed++;
-      if (isMessageId(msgId)) purged.add(msgId);
+      if (msgId) purged.add(String(msgId));
     }
   }
 
@@ -75,7 +74,7 @@ export function purgeConversation(
 
   return core._tx(() => {
     if (peer) erase(`FROM history WHERE ${OF_PEER} AND seq <= ?`, userId, peer, peer, until);
-    for (const ids of inChunks(msgIds.filter(isMessageId), LISTED_AT_ONCE))
+    for (const ids of inChunks(textsOf(msgIds), LISTED_AT_ONCE))
       (strict ? eraseListedInChat : eraseListed)(ids);
     const positions = strict ? [] : seqs.map((seq) => Math.floor(Number(seq)));
     const valid = positions.filter((seq) => seq > 0 && Number.isSafeInteger(seq));

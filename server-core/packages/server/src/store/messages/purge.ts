@@ -1,4 +1,5 @@
 /** Erasing whole conversations and expired messages, and remembering what must not come back. */
+import { textsOf } from '@tarvesk/wire';
 import { num, type StoreCore } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
 import { sweep } from '../database/sweep.ts';
@@ -12,12 +13,11 @@ export interface PurgeMark {
 }
 
 const DAY_MS = 86_400_000;
-const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
 const forgetLocked = (core: StoreCore, userId: string, msgIds: readonly unknown[]): void => {
   core
     ._p('DELETE FROM scheduled WHERE userId = ? AND msgId IN (SELECT value FROM json_each(?))')
-    .run(userId, JSON.stringify(msgIds.filter(isText)));
+    .run(userId, JSON.stringify(textsOf(msgIds)));
 };
 
 export function purgeOps(core: StoreCore) {
