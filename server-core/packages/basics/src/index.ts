@@ -10,5 +10,6 @@ export * from './joined.ts';
 export * from './owner-book.ts';
 export * from './pieces.ts';
 export * from './shares.ts';
+export * from './time.ts';
 export * from './token-buckets.ts';
 export * from './within.ts';

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { after, test } from 'node:test';
-import { DAY_MS } from '@tarvesk/network';
+import { DAY_MS } from '@tarvesk/basics';
 import { Store } from '../src/store/store.ts';
 import { type Packet, recipient } from './packets.ts';
 

@@ -1,10 +1,9 @@
 /** How a sealed packet is named, where it waits, and how its recipient confirms it. */
+import { DAY_MS } from '@tarvesk/basics';
 import { blake3 } from '@tarvesk/crypto/blake3';
 import { bytesToHex, hexToBytesStrict, isHex64, utf8 } from '@tarvesk/crypto/bytes';
 import { hkdf } from '@tarvesk/crypto/primitives';
 import { isSignedText, signText } from './signature.ts';
-
-export const DAY_MS = 86_400_000;
 
 const MAILBOX_SALT = utf8('tarvesk/deaddrop/mailbox/v1');
 const MAILBOX_BYTES = 16;

@@ -1,6 +1,7 @@
 /** The first addresses of the network, signed by its maintainer: the way by which they come needs no trust. */
+import { DAY_MS } from '@tarvesk/basics';
 import { hexToBytesStrict } from '@tarvesk/crypto/bytes';
-import { curEpoch, DAY_MS } from './blob.ts';
+import { curEpoch } from './blob.ts';
 import { isSignedText, signText } from './signature.ts';
 
 export interface BootstrapBundle {

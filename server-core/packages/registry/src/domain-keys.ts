@@ -1,11 +1,10 @@
 /** Whose key speaks for a domain: the first one seen, until the domain's own document shows another. */
-import { AppError, createTokenBuckets } from '@tarvesk/basics';
+import { AppError, createTokenBuckets, DAY_MS } from '@tarvesk/basics';
 import { type Database, type HttpClient, keyShownBy } from '@tarvesk/platform';
 
 /** What a domain's own document says of a key. */
 type Word = 'confirmed' | 'denied' | 'unknown';
 
-const DAY_MS = 86_400_000;
 /** Invented domains confirm nothing, and each would bring a list of groups with it. */
 const UNCONFIRMED_A_DAY = 5;
 

@@ -1,5 +1,5 @@
 /** The group registry: homeservers list their public groups here, and their users find them by name. */
-import { AppError, createTokenBuckets } from '@tarvesk/basics';
+import { AppError, createTokenBuckets, HOUR_MS } from '@tarvesk/basics';
 import { addressBlock, createHttpClient, type Database, type HttpClient } from '@tarvesk/platform';
 import {
   createClientIp,
@@ -15,7 +15,6 @@ import { createKeyCheck } from './domain-keys.ts';
 import { createPublisher } from './publish.ts';
 import { createSearch } from './search.ts';
 
-const HOUR_MS = 3_600_000;
 const RATE_PER_MIN = 60;
 const BODY_LIMIT = 65_536;
 const SHORTEST_WORDS = 2;

@@ -1,11 +1,10 @@
 /** Listing and withdrawing a group, as its homeserver's signed record says. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, DAY_MS } from '@tarvesk/basics';
 import { groupRecordFields, type VerifiedGroupRecord, verifyGroupRecord } from '@tarvesk/network';
 import type { Database } from '@tarvesk/platform';
 import { MAX_MEMBERS } from './database.ts';
 import type { createKeyCheck } from './domain-keys.ts';
 
-const DAY_MS = 86_400_000;
 const TTL_MS = 7 * DAY_MS;
 const MAX_PER_DOMAIN = 200;
 /** What a room id and a domain may measure together with the signs between them. */

@@ -1,10 +1,10 @@
 /** One picture of the whole drive out of what its nodes say. Their documents are outside values: nothing in them is sure. */
+import { HOUR_MS } from '@tarvesk/basics';
 import { maskAddr } from '@tarvesk/network';
 import { type Fields, fieldsOf, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
 import { cmpVer } from '../text/versions.ts';
 import type { NodeHealthRecord } from './collect.ts';
 
-const HOUR_MS = 3_600_000;
 const CHUNK_BYTES = 2 * 1024 * 1024;
 const SHOWN_NAMES = 3;
 

@@ -1,7 +1,7 @@
 /** Timers that do not keep the host's process alive unless asked to. */
 import { attempt } from './attempt.ts';
 
-export const DAY_MS = 86_400_000;
+export { DAY_MS } from '@tarvesk/basics';
 
 export interface Timer {
   stop(): void;

@@ -1,6 +1,6 @@
 /** Keeps sealed packets in blind mailboxes until their recipients confirm them, or until they expire. */
-import { BoundedMap, OwnerBook } from '@tarvesk/basics';
-import { DAY_MS, isMsgId, mailboxOf, msgIdOf, verifyAck, verifyReturn } from '@tarvesk/network';
+import { BoundedMap, DAY_MS, OwnerBook } from '@tarvesk/basics';
+import { isMsgId, mailboxOf, msgIdOf, verifyAck, verifyReturn } from '@tarvesk/network';
 import { runPaced } from '@tarvesk/platform';
 import { BlobFiles } from './files.ts';
 import { Mailboxes } from './mailboxes.ts';

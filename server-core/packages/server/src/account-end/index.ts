@@ -1,4 +1,5 @@
 /** The end of an account: by its user's request, by an administrator, or after its owner's death. */
+import { DAY_MS } from '@tarvesk/basics';
 import type { Config } from '../config/index.ts';
 import { numberFromEnv } from '../config/sources.ts';
 import { createAdmins } from './admins.ts';
@@ -9,8 +10,6 @@ import type { AccountEndNeeds } from './types.ts';
 
 export { readRemoteRooms } from './rooms.ts';
 export type * from './types.ts';
-
-const DAY_MS = 86_400_000;
 
 function graceMsOf({ accountDeleteGraceDays: days }: Pick<Config, 'accountDeleteGraceDays'>): number {
   return numberFromEnv('TARVESK_DELETE_GRACE_MS', (days > 0 ? days : 7) * DAY_MS, 1000);

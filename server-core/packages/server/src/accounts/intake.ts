@@ -1,8 +1,7 @@
 /** How much each user and each homeserver brings in a day, so that nobody takes the room that the others need. */
 import { statfsSync } from 'node:fs';
-import { AppError, BoundedMap } from '@tarvesk/basics';
+import { AppError, BoundedMap, DAY_MS } from '@tarvesk/basics';
 
-const DAY_MS = 24 * 3_600_000;
 const MAX_PAYERS = 100_000;
 /** Of what is free when somebody begins, for him alone. */
 const SHARE = 1 / 4;

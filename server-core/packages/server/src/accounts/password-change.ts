@@ -1,5 +1,5 @@
 /** Changes the credential of an account from one of its devices. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, DAY_MS } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import {
@@ -11,8 +11,6 @@ import {
 } from './credentials.ts';
 import { hashPasswordAsync } from './password.ts';
 import { assertWeight } from './weight.ts';
-
-const DAY_MS = 86_400_000;
 
 const TEXTS = {
   passwordNeeded: 'Нужен текущий пароль для перехода на новую защиту',

@@ -1,5 +1,5 @@
 /** The copies of an account's keys that only its owner can open, and the way back in with the recovery phrase. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, DAY_MS } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 import {
   addressLock,
@@ -13,8 +13,6 @@ import { hashPasswordAsync } from './password.ts';
 import { newToken } from './tokens.ts';
 import { parseUserId } from './user-id.ts';
 import { assertWeight } from './weight.ts';
-
-const DAY_MS = 24 * 3_600_000;
 
 interface NewPhrase {
   seedBackup?: unknown;

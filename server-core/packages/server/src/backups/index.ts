@@ -1,6 +1,6 @@
 /** Backups of the homeserver: a snapshot every hour on its own disk, and every day a sealed copy on the drive fleet. */
 import { join } from 'node:path';
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, HOUR_MS } from '@tarvesk/basics';
 import { isFields, listOf } from '@tarvesk/wire';
 import type { ColdTier } from '../cold-tier/index.ts';
 import type { Services } from '../services.ts';
@@ -12,7 +12,6 @@ export { packBackup, unpackBackup } from './container.ts';
 export { bringBackIdentity } from './key.ts';
 export { bringBackList } from './media-list.ts';
 
-const HOUR_MS = 3_600_000;
 const CATCH_UP_MS = 60_000;
 const DRIVE_KEEP = 7;
 const MAX_MIRRORS = 20;

@@ -1,4 +1,5 @@
 /** What the administrator has chosen for moving files to the drive, read anew at every use. */
+import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 import type { TierSettings } from '../administration/settings.ts';
 import type { MediaIndexEntry } from '../storage/index.ts';
 
@@ -8,8 +9,6 @@ export const CACHE_HOURS: readonly number[] = [1, 3, 6, 12, 24, 48];
 
 const MIN_BYTES = 256 * 1024;
 const DRIVE_ID = /^[0-9a-f]{64}$/i;
-const HOUR_MS = 3_600_000;
-const DAY_MS = 24 * HOUR_MS;
 
 export interface OwnDisk {
   id: string;

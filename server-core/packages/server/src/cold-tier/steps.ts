@@ -1,4 +1,5 @@
 /** The steps of a run: which files leave the local disk now, and for which reason. */
+import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 import type { MediaIndexEntry } from '../storage/index.ts';
 import type { MediaStore } from '../store/index.ts';
 import type { Failures } from './failures.ts';
@@ -8,8 +9,6 @@ import { PACK_SMALL, PACK_TARGET } from './seal.ts';
 import type { TierChoices } from './settings.ts';
 import type { TierParts } from './types.ts';
 
-const HOUR_MS = 3_600_000;
-const DAY_MS = 24 * HOUR_MS;
 const PACK_WAIT_MS = HOUR_MS;
 const PER_TICK_BYTES = 1024 ** 3;
 const PER_TICK_FILES = 50;

@@ -2,12 +2,10 @@
  * Which homeservers the network knows, and under which keys. A record proves that its maker holds the key, never that
  * the domain is his: what is known of a domain from elsewhere counts for more.
  */
-
-import { BoundedMap, errorMessage, joined, tryEach, within } from '@tarvesk/basics';
+import { BoundedMap, DAY_MS, errorMessage, HOUR_MS, joined, tryEach, within } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import {
   curEpoch,
-  DAY_MS,
   directoryMailbox,
   isFromFuture,
   makeServerRecord,
@@ -25,7 +23,6 @@ export interface PublicKeys {
   x: string;
 }
 
-const HOUR_MS = 3_600_000;
 /** Readers look into the mailboxes of two days. */
 const OVERLAY_MS = 2 * DAY_MS + HOUR_MS;
 const MAX_DOMAINS = 20_000;

@@ -3,8 +3,8 @@
  * blocked. Nobody on the way learns who writes to whom.
  */
 import { join } from 'node:path';
-import { every } from '@tarvesk/basics';
-import { curEpoch, DAY_MS, mailboxOf } from '@tarvesk/network';
+import { DAY_MS, every, MINUTE_MS } from '@tarvesk/basics';
+import { curEpoch, mailboxOf } from '@tarvesk/network';
 import { createHostLookup, createPeerClient, type HostLookup, type HttpClient } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
@@ -31,7 +31,6 @@ export type Placing =
 const PACKET_LIFE_MS = 7 * DAY_MS;
 const DIRECTORY_MS = 600_000;
 const GREETING_MS = 15_000;
-const MINUTE_MS = 60_000;
 const BOOTSTRAP_MS = 6 * 3_600_000;
 /** A server that starts before its line is up would otherwise know no node for hours. */
 const ALONE_MS = 5 * MINUTE_MS;

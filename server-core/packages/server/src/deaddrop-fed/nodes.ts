@@ -2,8 +2,7 @@
  * The dead-drop nodes that this homeserver uses: the operator's seeds and bridges, and those that nodes tell of.
  * Anybody can invent nodes, so one that is told of counts only once it answers under its own key.
  */
-
-import { tryEach, within } from '@tarvesk/basics';
+import { DAY_MS, HOUR_MS, MINUTE_MS, tryEach, within } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import {
   groupOf,
@@ -30,9 +29,6 @@ export interface DropNode extends PlacementCandidate {
   bridge?: true;
 }
 
-const MINUTE_MS = 60_000;
-const HOUR_MS = 3_600_000;
-const DAY_MS = 86_400_000;
 /** Without any node, seeds are not asked more often than this for each message that waits. */
 const EMPTY_MS = 5000;
 const OTHERS_MS = 500;

@@ -1,5 +1,5 @@
 /** Requests to the storage nodes. Strangers run them, so answers are bounded; and a silent one is asked last. */
-import { AppError, BoundedMap } from '@tarvesk/basics';
+import { AppError, BoundedMap, DAY_MS } from '@tarvesk/basics';
 import {
   createPeerClient,
   type HttpClient,
@@ -13,7 +13,6 @@ import { type Fields, isFields } from '@tarvesk/wire';
 const MAX_NODES = 5000;
 const SILENT_MS = 300_000;
 const ABSENT_MS = 60_000;
-const DAY_MS = 86_400_000;
 const JSON_BYTES = 512 * 1024;
 
 export type NodeRequest = Omit<PeerRequest, 'endpoint' | 'maxBytes'> & {

@@ -1,6 +1,5 @@
 /** One try to hand a signed request to another homeserver, and what its answer means. */
-
-import { BoundedMap, errorMessage } from '@tarvesk/basics';
+import { BoundedMap, errorMessage, HOUR_MS } from '@tarvesk/basics';
 import { canonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { fedHash } from '@tarvesk/network';
 import { isSuccess } from '@tarvesk/platform';
@@ -100,7 +99,6 @@ interface AttemptNeeds {
 }
 
 const MAX_PEERS = 10_000;
-const HOUR_MS = 3_600_000;
 const MAX_REASON = 200;
 
 export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds) {

@@ -1,5 +1,5 @@
 /** Checking a homeserver's signature: its form, its age, that it is new, and that its key made it. */
-
+import { MINUTE_MS } from '@tarvesk/basics';
 import { fedMsg, fedSigOk, isSignature } from '@tarvesk/network';
 import { asText } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
@@ -9,7 +9,6 @@ import { createSeenSignatures } from './seen-signatures.ts';
 const WINDOW_MS = 10 * 60_000;
 /** Packets may wait in dead drops for weeks. */
 const DEADDROP_WINDOW_MS = 30 * 24 * 3_600_000;
-const MINUTE_MS = 60_000;
 
 /** These refusals pass: clocks get set, keys get found, servers get updated. Anything else said with 403 stays. */
 export const SIGNATURE_REFUSALS = {

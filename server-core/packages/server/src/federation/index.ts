@@ -1,4 +1,5 @@
 /** Everything between this homeserver and the others, wired together. */
+import { DAY_MS } from '@tarvesk/basics';
 import type { HostLookup, HttpClient } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import { numberFromEnv } from '../config/sources.ts';
@@ -29,8 +30,6 @@ import { createWaitingList } from './waiting-list.ts';
 export { roomDomainOf } from './binding.ts';
 export { createOvertaken } from './overtaken.ts';
 export type * from './types.ts';
-
-const DAY_MS = 86_400_000;
 
 interface FederationNeeds {
   cfg: Config;

@@ -1,5 +1,5 @@
 /** The long-term keys of other homeservers: learned from them, remembered, and never taken over a weaker road. */
-import { BoundedMap, errorMessage } from '@tarvesk/basics';
+import { BoundedMap, errorMessage, HOUR_MS, MINUTE_MS } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { isSuccess } from '@tarvesk/platform';
 import { DISCOVERY_PATH, type Fields, fieldsOf } from '@tarvesk/wire';
@@ -10,8 +10,6 @@ import type { Store } from '../store/index.ts';
 import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAddress } from './peer-address.ts';
 
-const HOUR_MS = 3_600_000;
-const MINUTE_MS = 60_000;
 /** A server that could not be asked may be back at once, and until then all that it sends is refused. */
 const FAILURE_MS = 5000;
 const MAX_PEERS = 10_000;

@@ -2,7 +2,7 @@
  * Requests that lie on dead-drop nodes stay here until the other server has confirmed them: nodes lose, withhold and lie,
  * and a copy may lie only where that server never looks.
  */
-import { within } from '@tarvesk/basics';
+import { HOUR_MS, within } from '@tarvesk/basics';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
 import type { PlacedItem, Store } from '../store/index.ts';
 import { SEND } from './attempt.ts';
@@ -13,7 +13,6 @@ const AT_ONCE = 500;
 /** For one pass; what is slow goes on by itself. */
 const PASS_MS = 20_000;
 const FIRST_LOOK_MS = 20_000;
-const HOUR_MS = 3_600_000;
 
 interface PlacedNeeds {
   deadDrops: () => DeadDrops | null;

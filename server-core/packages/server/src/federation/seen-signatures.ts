@@ -3,15 +3,12 @@
  * each, in tables that go as a whole.
  */
 import { randomInt } from 'node:crypto';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '@tarvesk/basics';
 
 const WORDS = 3;
 const START_BITS = 8;
 /** In place of an entry's first word. */
 const EMPTY = 0;
-
-const MINUTE_MS = 60_000;
-const HOUR_MS = 60 * MINUTE_MS;
-const DAY_MS = 24 * HOUR_MS;
 
 type Print = readonly [number, number, number];
 

@@ -1,4 +1,5 @@
 /** Reading and judging what an owner has settled, without changing it. */
+import { DAY_MS } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
 import type { AccountRecord } from '../store/index.ts';
 import type { LegacyRecord, Procedure, Trustee } from './types.ts';
@@ -61,8 +62,6 @@ export function dutySnap(
     ...(role === 'heir' && { give: record.give, sealed: Boolean(record.sealed) }),
   };
 }
-
-const DAY_MS = 86_400_000;
 
 /** Why a date of death can't be right; null when it may be. */
 export function validDiedOn(text: unknown, lastSeen: number, now: number): string | null {

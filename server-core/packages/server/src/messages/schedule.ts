@@ -1,6 +1,5 @@
 /** Messages that a user leaves here, already encrypted, to go out later. */
-
-import { AppError } from '@tarvesk/basics';
+import { AppError, DAY_MS } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { asText, type Fields } from '@tarvesk/wire';
 import { assertRoutable, isEnvelope, isShortId, isShortName } from '../delivery/routing-fields.ts';
@@ -11,7 +10,6 @@ const MAX_ENVELOPES = 64;
 const MAX_WAITING = 500;
 /** Of one user; a text with a preview for 64 devices has about a hundredth of it. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
-const DAY_MS = 86_400_000;
 const HORIZON_MS = 400 * DAY_MS;
 const TIMELOCK_HORIZON_MS = 15 * 365 * DAY_MS;
 /** For clients whose clock is slow, or whose request was. */

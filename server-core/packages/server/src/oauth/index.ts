@@ -1,4 +1,5 @@
 /** Signing in to websites: the network's provider, and the home server that asks its own users. */
+import { HOUR_MS } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import { askProvider } from './home/ask-provider.ts';
 import { createHome } from './home/home.ts';
@@ -14,7 +15,6 @@ import { ACCESS_TTL } from './provider/tokens.ts';
 import { createRateLimit } from './rate-limit.ts';
 import { createTables } from './records.ts';
 
-const HOUR_MS = 3_600_000;
 const PROVIDER_MS = 15_000;
 
 export function createOAuth(needs: OAuthNeeds) {

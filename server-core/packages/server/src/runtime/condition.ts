@@ -2,13 +2,12 @@
 import { X509Certificate } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
-import { errorMessage } from '@tarvesk/basics';
+import { DAY_MS, errorMessage } from '@tarvesk/basics';
 import { healthRoutes } from '../http/documents/health.ts';
 import type { Store } from '../store/index.ts';
 import type { Area, Home } from './home.ts';
 
 const LEAST_FREE_BYTES = 100 * 1024 * 1024;
-const DAY_MS = 86_400_000;
 const RENEW_DAYS = 14;
 
 interface ConditionNeeds {

@@ -1,4 +1,5 @@
 /** Files that also live on the drive fleet: letting their local copies go, and choosing the next ones. */
+import { DAY_MS } from '@tarvesk/basics';
 import { blobFile, isLocalEntry, readAt, type StorageCore } from './core.ts';
 import type { ColdDescriptor, MediaIndexEntry } from './media-index.ts';
 import { createOldest } from './oldest.ts';
@@ -32,8 +33,6 @@ export interface ColdMove {
   /** The local copy goes. */
   leaves: boolean;
 }
-
-const DAY_MS = 24 * 3_600_000;
 
 /** How long after its upload a file may stay here only. */
 function driveDelayMs(entry: MediaIndexEntry, { delayMsOf, daysOf }: DriveCandidates): number {

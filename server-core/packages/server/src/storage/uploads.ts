@@ -2,7 +2,7 @@
 import { constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { type FileHandle, open, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
-import { AppError } from '@tarvesk/basics';
+import { AppError, DAY_MS } from '@tarvesk/basics';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { incomingFolder, type StorageCore } from './core.ts';
 import { FinishedUploads, uploadMark } from './finished.ts';
@@ -10,8 +10,6 @@ import { hashOf, originMark } from './foreign.ts';
 import { linkOrCopy, syncFile } from './links.ts';
 import { deleteFile, type Payer, refusalOf, removed, type Space, tooLarge } from './space.ts';
 import { WrittenSpans } from './written-spans.ts';
-
-const DAY_MS = 24 * 3_600_000;
 
 export type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
 

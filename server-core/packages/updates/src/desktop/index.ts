@@ -4,7 +4,7 @@ import { chmodSync, createReadStream, existsSync, mkdirSync } from 'node:fs';
 import { readdir, rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { errorMessage } from '@tarvesk/basics';
+import { DAY_MS, errorMessage } from '@tarvesk/basics';
 import { isNewer, pickFile, type ReleaseManifest, UPDATE_PUBKEYS } from '@tarvesk/network/releases';
 import { chooseRelease, namedFeeds, type Offer } from '../choose-release.ts';
 import type { Fetch } from '../fetch-limited.ts';
@@ -16,7 +16,6 @@ import { installPackage } from './install.ts';
 export const UPDATE_POLL_MS = 21_600_000;
 export const FIRST_CHECK_MS = 8000;
 const FEED_MS = 7000;
-const DAY_MS = 86_400_000;
 const MANIFEST = 'manifest-server.json';
 
 type UpdateFile = NonNullable<ReturnType<typeof pickFile>>;

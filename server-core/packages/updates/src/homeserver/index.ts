@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, MINUTE_MS } from '@tarvesk/basics';
 import type { Fetch } from '../fetch-limited.ts';
 import { rmForce } from '../force-remove.ts';
 import { takenBack } from '../history.ts';
@@ -19,7 +19,6 @@ export { answersOn } from '../answers.ts';
 export { duringLongWork } from '../trial.ts';
 export { UPDATE_MIRRORS } from './feeds.ts';
 
-const MINUTE_MS = 60_000;
 const SOON_MS = 5000;
 const CALL_POLL_MS = 30_000;
 const EXIT_AFTER_MS = 500;

@@ -1,6 +1,5 @@
 /** The drives of all nodes: our own by their sockets, the others by what their nodes tell. */
-
-import { BoundedMap, inParallel, within } from '@tarvesk/basics';
+import { BoundedMap, DAY_MS, inParallel, within } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { placeSignedAt, webEndpoint } from '@tarvesk/network';
 import { MAX_FREE_BYTES, MAX_GOSSIP_DRIVES, type Timing } from '../constants.ts';
@@ -65,7 +64,6 @@ export interface FleetNeeds {
 }
 
 const ASKED_AT_ONCE = 8;
-const DAY_MS = 24 * 60 * 60 * 1000;
 const MAX_ASKED = 10_000;
 /** Each may cost the check of a signature. */
 const DRIVES_A_TURN = 50;

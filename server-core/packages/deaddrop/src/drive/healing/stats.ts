@@ -1,5 +1,6 @@
 /** What healing has done, for the health document. */
-const DAY_MS = 24 * 60 * 60 * 1000;
+import { DAY_MS } from '@tarvesk/basics';
+
 const MAX_COPIES = 50_000;
 
 export type Step = 'read' | 'xfer' | 'write';

@@ -1,5 +1,5 @@
 /** Durable events that are no messages: one queue per user and kind, read by each device through its own cursor. */
-
+import { DAY_MS } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
@@ -7,8 +7,6 @@ import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
 import { sweep } from '../database/sweep.ts';
 import { member } from '../messages/envelope-fields.ts';
 import { moveCursor, readCursor } from './cursor-row.ts';
-
-const DAY_MS = 86_400_000;
 
 interface QueueRule {
   /** The newest records that a user keeps. */

@@ -1,4 +1,5 @@
 /** Erasing whole conversations and expired messages, and remembering what must not come back. */
+import { DAY_MS } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
 import { num, type StoreCore } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
@@ -11,8 +12,6 @@ export interface PurgeMark {
   readonly seq: number;
   readonly at: number;
 }
-
-const DAY_MS = 86_400_000;
 
 const forgetLocked = (core: StoreCore, userId: string, msgIds: readonly unknown[]): void => {
   core
