@@ -59,6 +59,15 @@ function setException(room: RoomRecord, { userId, perms }: Fields): void {
 }
 
 type Setting = (room: RoomRecord, value: unknown) => void;
+type Switch = 'historyVisible' | 'gifsEnabled' | 'membersHidden' | 'sectionsOn' | 'pwLock' | 'comments';
+
+/** A room for which it is not `isSupported` refuses to turn it on. */
+const onOff =
+  (name: Switch, isSupported: (room: RoomRecord) => boolean = () => true, refusal = ''): Setting =>
+  (room, value) => {
+    if (value && !isSupported(room)) throw new AppError(refusal);
+    room[name] = Boolean(value);
+  };
 
 /** In the order in which they are applied: `pwLock` looks at the new `privacy`. */
 const SETTINGS: Readonly<Record<string, Setting>> = {
@@ -69,38 +78,23 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
     const seconds = Math.floor(Number(value));
     room.slowModeSec = SLOWMODE_ALLOWED.includes(seconds) ? seconds : 0;
   },
-  historyVisible(room, value) {
-    room.historyVisible = Boolean(value);
-  },
-  gifsEnabled(room, value) {
-    room.gifsEnabled = Boolean(value);
-  },
+  historyVisible: onOff('historyVisible'),
+  gifsEnabled: onOff('gifsEnabled'),
   mediaDriveDays(room, value) {
     room.mediaDriveDays = mediaDriveDaysOf(value);
   },
-  membersHidden(room, value) {
-    room.membersHidden = Boolean(value);
-  },
-  sectionsOn(room, value) {
-    if (value && !sectionsSupported(room)) {
-      throw new AppError(
-        'Подпапки работают в группах на общем ключе и в каналах — сначала переведите группу на общий ключ',
-      );
-    }
-    room.sectionsOn = Boolean(value);
-  },
-  pwLock(room, value) {
-    if (value && !lockSupported(room)) throw new AppError('Закрыть паролем можно только частную группу');
-    room.pwLock = Boolean(value);
-  },
-  comments(room, value) {
-    if (value && !commentsSupported(room)) {
-      throw new AppError(
-        'Комментарии работают в каналах и группах на общем ключе — сначала переведите группу на общий ключ',
-      );
-    }
-    room.comments = Boolean(value);
-  },
+  membersHidden: onOff('membersHidden'),
+  sectionsOn: onOff(
+    'sectionsOn',
+    sectionsSupported,
+    'Подпапки работают в группах на общем ключе и в каналах — сначала переведите группу на общий ключ',
+  ),
+  pwLock: onOff('pwLock', lockSupported, 'Закрыть паролем можно только частную группу'),
+  comments: onOff(
+    'comments',
+    commentsSupported,
+    'Комментарии работают в каналах и группах на общем ключе — сначала переведите группу на общий ключ',
+  ),
   editors(room, value) {
     if (Array.isArray(value)) room.editors = editorsFrom(room, value);
   },
