@@ -45,10 +45,7 @@ export const APPLICATIONS: readonly Application[] = [
 ];
 
 /** Returns the folder, which Electron runs as it is. */
-export async function layApplication(
-  application: Application,
-  version = application.version(),
-): Promise<string> {
+export async function layApplication(application: Application): Promise<string> {
   const { name, title, package: program, entries, layPage, bringsNode } = application;
   const folder = join(ROOT, 'dist/desktop-code', name);
   rmSync(folder, { recursive: true, force: true });
@@ -57,7 +54,7 @@ export async function layApplication(
     entries,
     folder,
     others: join(folder, 'node_modules'),
-    version,
+    version: application.version(),
     key: publicKeyOf(releaseKey(console.log)),
   });
   await layPage(join(folder, 'page'));

@@ -25,10 +25,10 @@ export const I18N = {
     current = Object.hasOwn(TABLES, lang) ? lang : 'en';
   },
 
-  applyI18n(root: ParentNode = document): void {
-    for (const element of root.querySelectorAll<HTMLElement>('[data-i18n]'))
+  applyI18n(): void {
+    for (const element of document.querySelectorAll<HTMLElement>('[data-i18n]'))
       element.textContent = textOf(element.dataset.i18n ?? '');
-    for (const field of root.querySelectorAll<HTMLInputElement>('[data-i18n-ph]'))
+    for (const field of document.querySelectorAll<HTMLInputElement>('[data-i18n-ph]'))
       field.placeholder = textOf(field.dataset.i18nPh ?? '');
   },
 };

@@ -13,16 +13,12 @@ export const createListLimiter = ({ capacity = 20, refillPerSec = 0.5 }: ListRat
   createTokenBuckets({ size: capacity, fillMs: (capacity / refillPerSec) * 1000, max: MOST_CALLERS, now });
 
 /** So many items at random; the whole list in its own order when it is no longer. */
-export function sampleSubset<Item>(
-  list: readonly Item[],
-  most: number,
-  random: () => number = Math.random,
-): Item[] {
+export function sampleSubset<Item>(list: readonly Item[], most: number): Item[] {
   const items = [...list];
   if (items.length <= most) return items;
   // Only the places that are shown are shuffled: the rest may be fifty thousand.
   for (let i = 0; i < most; i++) {
-    const j = i + Math.floor(random() * (items.length - i));
+    const j = i + Math.floor(Math.random() * (items.length - i));
     [items[i], items[j]] = [items[j] as Item, items[i] as Item];
   }
   return items.slice(0, most);

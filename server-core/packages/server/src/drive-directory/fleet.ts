@@ -11,13 +11,9 @@ const listed = (urls: readonly string[]): string[] => [
 
 export type KnownNodes = Pick<DeaddropFed, 'nodes' | 'seeds'>;
 
-export function createFleet(
-  cfg: Pick<Config, 'driveEdges'>,
-  known: KnownNodes | null,
-  env: Readonly<Record<string, string | undefined>> = process.env,
-) {
+export function createFleet(cfg: Pick<Config, 'driveEdges'>, known: KnownNodes | null) {
   const seeds = () => known?.seeds ?? [];
-  const set = env.DD_DRIVE_LOCAL_URL || seeds().find((seed) => /127\.0\.0\.1|localhost/.test(seed));
+  const set = process.env.DD_DRIVE_LOCAL_URL || seeds().find((seed) => /127\.0\.0\.1|localhost/.test(seed));
   const localNode = withoutSlashes(set || GUESS);
   const live = () => (known?.nodes ?? []).map(({ endpoint }) => endpoint);
   const edges = () => listed(String(cfg.driveEdges ?? '').split(','));

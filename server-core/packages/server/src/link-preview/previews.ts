@@ -15,6 +15,7 @@ const MAX_IMG = 8 * 1024 * 1024;
 const CACHE_MS = 600_000;
 const CACHE_MAX = 200;
 const RATE_MS = 60_000;
+const MAX_RATE = 30;
 const RATE_USERS = 100_000;
 
 export interface LinkPreviewNeeds {
@@ -115,9 +116,9 @@ export function createLinkPreviews({ http, now, log, productUrl = '', env = proc
       return card;
     },
 
-    rateOk(userId: string, limit = 30): boolean {
+    rateOk(userId: string): boolean {
       const recent = (asked.get(userId) ?? []).filter((at) => now() - at <= RATE_MS);
-      if (recent.length >= limit) return false;
+      if (recent.length >= MAX_RATE) return false;
       asked.set(userId, [...recent, now()]);
       return true;
     },

@@ -39,5 +39,4 @@ export function quicMatches(datagram: Uint8Array, length: number, connId: Uint8A
 
 export const quicInnerType = (datagram: Uint8Array): number => datagram[11] ?? -1;
 
-export const quicBody = (datagram: Uint8Array, length = datagram.length): Uint8Array =>
-  datagram.slice(QUIC_HEADER_BYTES, length);
+export const quicBody = (datagram: Uint8Array): Uint8Array => datagram.slice(QUIC_HEADER_BYTES);

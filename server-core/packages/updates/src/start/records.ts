@@ -46,8 +46,8 @@ export const PENDING = 'pending.json';
 export const REFUSED = 'refused.json';
 export const INSTALLED = 'installed.json';
 
-export function writeJson(file: string, value: object, mode = 0o644): void {
-  writeFileAtomic(file, `${JSON.stringify(value, null, 2)}\n`, mode);
+export function writeJson(file: string, value: object): void {
+  writeFileAtomic(file, `${JSON.stringify(value, null, 2)}\n`, 0o644);
 }
 
 /** Undefined for a missing file and for whatever is no object. */

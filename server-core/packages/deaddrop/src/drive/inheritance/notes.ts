@@ -44,18 +44,13 @@ export function writeNote(
 }
 
 /** Nothing for a note that is missing, old, or not by the node that it names. */
-export function readNote(
-  text: unknown,
-  purpose: Purpose,
-  chunkId: string,
-  now = Date.now(),
-): Note | undefined {
+export function readNote(text: unknown, purpose: Purpose, chunkId: string): Note | undefined {
   if (typeof text !== 'string' || text.length > MAX_NOTE) return undefined;
   const [payload = '', signature = ''] = text.split('.');
   const note = fieldsOf(payload);
   const node = textOf(note.node, 64);
   const at = Number(note.at);
-  if (!(Math.abs(now - at) < VALID_MS)) return undefined;
+  if (!(Math.abs(Date.now() - at) < VALID_MS)) return undefined;
   if (!isSignedText(node, signature, signedText(purpose, chunkId.toLowerCase(), payload))) return undefined;
   return {
     node,

@@ -188,10 +188,10 @@ export function queueOps(core: StoreCore) {
      * Deletions and purges wait longer, and so do edits while their message is stored: nothing else tells a device that
      * slept for months that what it holds has changed.
      */
-    pruneQueues(maxAgeMs = 14 * DAY_MS, purgeAgeMs = 180 * DAY_MS): Generator<number> {
+    pruneQueues(): Generator<number> {
       const now = core.now();
       const isOld = `at < CASE WHEN kind IN ('convpurge', 'deletion') OR (kind = 'edit' AND ${IS_STORED}) THEN ? ELSE ? END`;
-      return sweep(core, 'queues', isOld, now - purgeAgeMs, now - maxAgeMs);
+      return sweep(core, 'queues', isOld, now - 180 * DAY_MS, now - 14 * DAY_MS);
     },
   };
 }

@@ -20,6 +20,5 @@ export const fedPendingOps = (core: StoreCore) => ({
     return row ? { path: String(row.path), hash: String(row.hash), at: num(row.at) } : null;
   },
 
-  pruneFedPending: (maxAgeMs = 48 * 3_600_000): Generator<number> =>
-    sweep(core, 'fed_pending', 'at < ?', core.now() - maxAgeMs),
+  pruneFedPending: (): Generator<number> => sweep(core, 'fed_pending', 'at < ?', core.now() - 48 * 3_600_000),
 });
