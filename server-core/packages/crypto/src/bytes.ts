@@ -21,7 +21,8 @@ export function hexToBytesStrict(hex: string): Uint8Array {
 export const isHex64 = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
-export function concatBytes(...parts: Uint8Array[]): Uint8Array {
+/** There may be more of them than a call takes arguments. */
+export function joinBytes(parts: readonly Uint8Array[]): Uint8Array {
   const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
   let at = 0;
   for (const part of parts) {
@@ -30,6 +31,8 @@ export function concatBytes(...parts: Uint8Array[]): Uint8Array {
   }
   return whole;
 }
+
+export const concatBytes = (...parts: Uint8Array[]): Uint8Array => joinBytes(parts);
 
 export function randomBytes(length: number): Uint8Array {
   const bytes = new Uint8Array(length);

@@ -1,4 +1,5 @@
 /** Reads the bodies of replies. A silent connection ends with a time-out: it would hold up whatever waits for the rest. */
+import { joinBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, parseJson } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import { timeoutError } from './request-error.ts';
@@ -57,7 +58,8 @@ export async function readBody(response: Response, options: ReadOptions): Promis
       check?.();
       const { done, value } = await within(reader.read(), stallMs, patience);
       pulse.at = performance.now();
-      if (done) return join(pieces, received);
+      const [only] = pieces;
+      if (done) return only && pieces.length === 1 ? only : joinBytes(pieces);
       received += value.length;
       if (received > limit) throw new OversizedBody();
       pieces.push(value);
@@ -68,19 +70,6 @@ export async function readBody(response: Response, options: ReadOptions): Promis
     reader.cancel().catch(() => {});
     throw error;
   }
-}
-
-/** There may be more of them than a call takes arguments. */
-function join(pieces: readonly Uint8Array[], length: number): Uint8Array {
-  const [only] = pieces;
-  if (only && pieces.length === 1) return only;
-  const whole = new Uint8Array(length);
-  let at = 0;
-  for (const piece of pieces) {
-    whole.set(piece, at);
-    at += piece.length;
-  }
-  return whole;
 }
 
 /** A body that is not a JSON object counts as an empty one; a body that breaks off is an error. */
