@@ -1,7 +1,7 @@
 /** The account's identity as one secret object, and the two sealed forms in which the homeserver keeps it. */
 import { deriveKeyFromPassword, openJSON, sealJSON } from '@tarvesk/crypto';
 import { fieldsOf } from '@tarvesk/wire';
-import { loadPrivateState, pairFromHex, pairToHex, savePrivateState } from '../state/codec.ts';
+import { loadPrivateState, pairFromHex, saveKeys } from '../state/codec.ts';
 import type { Client } from '../types/client.ts';
 import type { Account, AccountSecret } from './types.ts';
 
@@ -30,13 +30,7 @@ export const keyBackup = (c: Client): BackupApi => ({
   exportSecret() {
     const { identity, preKeys } = c;
     if (!identity || !preKeys) throw new Error('Нет ключей аккаунта');
-    return {
-      pgp: identity.pgp,
-      fingerprint: identity.fingerprint,
-      identityKey: pairToHex(identity.identityKey),
-      publicBundle: preKeys.publicBundle,
-      privateState: savePrivateState(preKeys.privateState),
-    };
+    return { pgp: identity.pgp, fingerprint: identity.fingerprint, ...saveKeys(identity, preKeys) };
   },
 
   importSecret({ pgp, fingerprint, identityKey, publicBundle, privateState }) {

@@ -14,7 +14,7 @@ import {
 } from './saved-fields.ts';
 import { SEEN_MAX } from './seen.ts';
 
-export const pairToHex = ({ priv, pub }: DhPair): HexPair => ({
+const pairToHex = ({ priv, pub }: DhPair): HexPair => ({
   priv: bytesToHex(priv),
   pub: bytesToHex(pub),
 });
@@ -24,9 +24,16 @@ export const pairFromHex = ({ priv, pub }: HexPair): DhPair => ({
   pub: hexToBytesStrict(pub),
 });
 
-export const savePrivateState = ({ signedPreKey, oneTimePreKeys }: PreKeyState): SavedPrivateState => ({
+const savePrivateState = ({ signedPreKey, oneTimePreKeys }: PreKeyState): SavedPrivateState => ({
   signedPreKey: pairToHex(signedPreKey),
   oneTimePreKeys: oneTimePreKeys.map((key) => ({ id: key.id, ...pairToHex(key) })),
+});
+
+/** What an account and each of its devices have alike. */
+export const saveKeys = ({ identityKey }: DeviceIdentity, { publicBundle, privateState }: PreKeys) => ({
+  identityKey: pairToHex(identityKey),
+  publicBundle,
+  privateState: savePrivateState(privateState),
 });
 
 export const loadPrivateState = ({ signedPreKey, oneTimePreKeys }: SavedPrivateState): PreKeyState => ({
@@ -49,12 +56,7 @@ export const deserializeDevice = (
 });
 
 const saveDevice = ({ deviceIdentity, devicePreKeys }: Client): SavedDevice | null =>
-  deviceIdentity &&
-  devicePreKeys && {
-    identityKey: pairToHex(deviceIdentity.identityKey),
-    publicBundle: devicePreKeys.publicBundle,
-    privateState: savePrivateState(devicePreKeys.privateState),
-  };
+  deviceIdentity && devicePreKeys && saveKeys(deviceIdentity, devicePreKeys);
 
 interface Row extends SavedField<unknown, unknown> {
   state: string;
@@ -99,9 +101,7 @@ export function serializeState(c: Client): ClientState {
     ek: c.epoch.serialize(),
     pgp: identity.pgp,
     fingerprint: identity.fingerprint,
-    identityKey: pairToHex(identity.identityKey),
-    publicBundle: preKeys.publicBundle,
-    privateState: savePrivateState(preKeys.privateState),
+    ...saveKeys(identity, preKeys),
     deviceId: c.deviceId,
     device: saveDevice(c),
   };
