@@ -1,3 +1,4 @@
+/** Small tools that run everywhere. */
 export * from './address-try.ts';
 export * from './app-error.ts';
 export * from './bounded-map.ts';

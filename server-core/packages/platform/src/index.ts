@@ -1,3 +1,4 @@
+/** What every Node program needs from the machine. */
 export * from '@tarvesk/basics/address-block';
 export { createHostLookup, type HostLookup } from './addresses/host-lookup.ts';
 export * from './addresses/loopback.ts';

@@ -1,3 +1,4 @@
+/** The homeserver as one object: opens its home, its areas and its ports, and ends them in order. */
 import { isDeepStrictEqual } from 'node:util';
 import { isMain } from '@tarvesk/platform';
 import { endParts, openService, quietLog, readTls, readVersion, type Service } from '@tarvesk/service';

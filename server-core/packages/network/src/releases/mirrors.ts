@@ -1,7 +1,7 @@
 /** The three update mirrors, which carry the same files. */
 import { BUILD_SETTINGS } from './build-settings.ts';
 
-/** In the order in which they are asked. */
+/** All are asked; of those that have the newest release the first serves the package. */
 const MIRROR_IDS = ['download', 'world', 'ru'] as const;
 
 /** The addresses of one manifest on all mirrors. */

@@ -1,3 +1,4 @@
+/** Who still administers the server once an account has ended. */
 import type { AccountEndNeeds } from './types.ts';
 
 export function createAdmins({ store, rules }: AccountEndNeeds) {

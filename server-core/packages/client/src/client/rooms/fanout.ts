@@ -1,5 +1,4 @@
-/** Messages to groups without a key of their own: one envelope for each device of every other participant. */
-
+/** Messages to groups without a key of their own: sealed for each participant alone. */
 import { inParallel } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { attempt } from '../../util/attempt.ts';

@@ -1,5 +1,4 @@
-/** One message into a group that encrypts for each member: every recipient device gets an envelope of its own. */
-
+/** One message into a group that encrypts for each member: it comes as envelopes for every one of them. */
 import { tryEach } from '@tarvesk/basics';
 import { asText, type Envelope, fieldsOf, isFields } from '@tarvesk/wire';
 import { assertRoutable } from '../../delivery/routing-fields.ts';
