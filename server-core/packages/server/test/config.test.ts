@@ -119,6 +119,7 @@ const CASES: [string, Record<string, string>, object, Partial<Config>][] = [
   ['damaged JSON, list in the file', { TARVESK_RELAY_URLS: '[' }, { relayUrls: ['r'] }, { relayUrls: ['r'] }],
   ['damaged JSON, default', { TARVESK_RESOLVER: '{' }, { resolver: { a: 'b' } }, { resolver: {} }],
   ['lists as one text', {}, { deaddropNodes: ['a', 'b'] }, { deaddropNodes: 'a,b' }],
+  ['a period that is none', { TARVESK_RETENTION: '30days' }, {}, { historyRetention: 'forever' }],
   ['media folders', { TARVESK_STORAGE_PATHS: '/a, /b b,' }, {}, { storagePaths: ['/a', '/b b'] }],
 ];
 
@@ -174,6 +175,12 @@ for (const [name, env, file, expected] of [
     'a proxy by its name, and a switch of another kind',
     {},
     { trustedProxies: ['nginx'], oauthProvider: 1 },
+    [false, false],
+  ],
+  [
+    'lists and objects that are no JSON',
+    { TARVESK_UPDATE_FEEDS: 'http://a.org/feed', TARVESK_RESOLVER: '{}' },
+    { resolver: 'b.org', deaddropBridges: [] },
     [false, false],
   ],
   ['a certificate without its key', { TARVESK_TLS_CERT: '/cert' }, {}, [false]],

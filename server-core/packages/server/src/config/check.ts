@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { isIP } from 'node:net';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { isValidRetention } from '../retention.ts';
 import { clusterConfig } from './cluster.ts';
 import { derivedConfig } from './derived.ts';
@@ -12,6 +13,7 @@ import {
   blankList,
   commaList,
   type Env,
+  filled,
   isPort,
   type Rule,
   readSettingsFile,
@@ -129,6 +131,28 @@ function checkEnvironment({ env, file }: Sources): SettingsProblem[] {
   return [...slips, ...values];
 }
 
+/** These are written as JSON. */
+const JSON_KEYS = new Set([
+  ...['resolver', 'relayUrls', 'updateFeeds'],
+  ...['deaddropKeys', 'deaddropBootstrap', 'deaddropBridges'],
+]);
+
+/** Their values may be secret, so only the name is told. */
+const checkJson = ({ env, file }: Sources): SettingsProblem[] =>
+  rules
+    .filter(({ key }) => JSON_KEYS.has(key))
+    .flatMap(({ key, variable, rule }) => {
+      const isLost = (value: unknown, sources: Sources) =>
+        Boolean(value) &&
+        !['{}', '[]'].includes(typeof value === 'string' ? value : JSON.stringify(value)) &&
+        isDeepStrictEqual(rule(sources, key), rule(NOTHING, key));
+      return [
+        ...(isLost(env[variable], { env, file: {} }) ? [variable] : []),
+        ...(isLost(file[key], { env: {}, file }) ? [`«${key}»`] : []),
+      ];
+    })
+    .map((name) => ({ text: `${name}: нужен список [ ] или объект { } в JSON; не действует`, stops: false }));
+
 /** Without a single readable port the server takes the usual ones, which may be those of another program. */
 const checkPorts = (sources: Sources): SettingsProblem[] =>
   (
@@ -147,9 +171,12 @@ const checkPorts = (sources: Sources): SettingsProblem[] =>
 /** Values that would quietly mean no port at all, or "for ever". */
 function checkPlainValues(sources: Sources): SettingsProblem[] {
   const port = KEYS.port(sources, 'port');
-  const periods = (['historyRetention', 'federationRetention'] as const).map(
-    (key) => [key, KEYS[key](sources, key)] as const,
-  );
+  const periods = (
+    [
+      ['historyRetention', 'TARVESK_RETENTION'],
+      ['federationRetention', 'TARVESK_FED_RETENTION'],
+    ] as const
+  ).map(([key, variable]) => [key, filled(sources, variable, key) ?? 'forever'] as const);
   return [
     ...(isPort(port) ? [] : [{ text: `«port»: нужен номер порта, а стоит «${port}»`, stops: true }]),
     ...periods
@@ -228,6 +255,7 @@ export function checkSettings(env: Env): SettingsProblem[] {
     ...checkPath(env),
     ...checkFile(sources),
     ...checkEnvironment(sources),
+    ...checkJson(sources),
     ...checkPorts(sources),
     ...checkPlainValues(sources),
     ...checkMeaning(sources),

@@ -1,5 +1,6 @@
 /** The settings that follow one rule each: key, environment variable, default. */
 import { isFields, parseJson } from '@tarvesk/wire';
+import { isValidRetention } from '../retention.ts';
 import {
   commaList,
   filled,
@@ -46,6 +47,14 @@ const relayUrls: Rule<unknown[] | undefined> = ({ env, file }, key) => {
   return (fromEnv ?? (Array.isArray(file[key]) ? file[key] : undefined)) as unknown[] | undefined;
 };
 
+/** A typing error must not delete messages. */
+const period =
+  (variable: string, fallback: string): Rule<string> =>
+  (sources, key) => {
+    const name = text(variable, fallback)(sources, key);
+    return isValidRetention(name) ? name : 'forever';
+  };
+
 export const KEYS = {
   domain: text('TARVESK_DOMAIN', 'localhost'),
   port: number('TARVESK_PORT', 8801),
@@ -67,10 +76,10 @@ export const KEYS = {
   relayUrl: optionalText('TARVESK_RELAY'),
   relayUrls,
 
-  historyRetention: text('TARVESK_RETENTION', 'forever'),
+  historyRetention: period('TARVESK_RETENTION', 'forever'),
   storagePaths,
   storageMaxBytes: numberOrZero('TARVESK_STORAGE_MAX', 5 * GIB),
-  federationRetention: text('TARVESK_FED_RETENTION', '3d'),
+  federationRetention: period('TARVESK_FED_RETENTION', '3d'),
 
   oauthIssuer: text('TARVESK_OAUTH_ISSUER'),
 
