@@ -20,10 +20,9 @@ export function restoreList(copy: string, folder: string, log: (line: string) =>
   }
   const text = existsSync(copy) ? readFileSync(copy, 'utf8') : '';
   const entries = Object.entries(JSON.parse(text || '{}') as Record<string, MediaIndexEntry>);
-  const isHere = ([id, { path }]: [string, MediaIndexEntry]) => existsSync(join(path, `${id}.blob`));
-  const kept = entries.flatMap((item): [string, MediaIndexEntry][] => {
-    const [id, entry] = item;
-    if (isHere(item)) return [item];
+  const kept = entries.flatMap(([id, entry]): [string, MediaIndexEntry][] => {
+    const path = [folder, entry.path].find((place) => existsSync(join(place, `${id}.blob`)));
+    if (path) return [[id, { ...entry, path }]];
     return entry.cold ? [[id, { ...entry, path: folder, local: false }]] : [];
   });
   mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -153,17 +153,33 @@ export const blobOps = (core: StorageCore, space: Space) => {
       return true;
     },
 
-    /** Ends what a crash interrupted in a folder: a staged file that the index names moves into place. */
+    /**
+     * Ends what a crash interrupted in a folder: a staged file that the index names moves into place. Files that the operator has
+     * moved here, or restored from a copy, are in the index with the folder where they were.
+     */
     recoverFolder(path: string): void {
+      const isListed = (folder: string) => core.paths.includes(folder);
+      const named = (id: string): MediaIndexEntry | null => {
+        const entry = core.index.get(id);
+        return entry && isLocalEntry(entry) && (entry.path === path || !isListed(entry.path)) ? entry : null;
+      };
+      const isMoved = ![...core.usage.keys()].every(isListed);
+      for (const name of isMoved ? readdirSync(path) : []) {
+        const id = name.replace(/\.blob$/, '');
+        const entry = named(id);
+        if (entry && id !== name) core.update(id, entry, { path });
+      }
       const incoming = incomingFolder(path);
       for (const name of readdirSync(incoming)) {
         const [staged, id = '', at] = STAGED_RE.exec(name) ?? [];
         if (!staged && !INCOMING_RE.test(name)) continue;
-        const entry = core.index.get(id);
-        const named = entry && entry.path === path && isLocalEntry(entry) && entry.at === Number(at);
-        if (named) renameSync(join(incoming, name), blobFile(id, entry));
-        else deleteFile(join(incoming, name));
+        const entry = named(id);
+        if (entry?.at === Number(at)) {
+          core.update(id, entry, { path });
+          renameSync(join(incoming, name), blobFile(id, entry));
+        } else deleteFile(join(incoming, name));
       }
+      if (isMoved) core.media.commitLater();
     },
   };
 };

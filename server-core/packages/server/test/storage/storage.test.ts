@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import {
   appendFileSync,
+  cpSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   utimesSync,
@@ -368,6 +370,22 @@ test('a crash while a blob is replaced leaves the old one or the new one whole',
     assert.deepEqual([read(restarted, 'm1'), restarted.metaOf('m1')?.nonce], [expected, expected]);
     assert.deepEqual(unfinished(), []);
   }
+});
+
+test('files are found after their folder was moved or copied, whole ones and one on its last step', () => {
+  const storage = open({ paths: [join(root, 'a'), join(root, 'b')] });
+  for (const id of ['m1', 'm2', 'm3']) storage.putRaw(id, bytes(id));
+  storage.close();
+  const staged = `m3.${storage.index.get('m3')?.at}.new`;
+  renameSync(join(root, 'a', 'm3.blob'), join(root, 'a', 'tmp', staged));
+  cpSync(join(root, 'a'), join(root, 'new'), { recursive: true });
+  const moved = open({ paths: [join(root, 'new'), join(root, 'b')] });
+  rmSync(join(root, 'a'), { recursive: true });
+  assert.deepEqual(
+    ['m1', 'm2', 'm3'].map((id) => read(moved, id)),
+    ['m1', 'm2', 'm3'],
+  );
+  assert.deepEqual([...moved.bytesPerFolder().values()], [4, 2]);
 });
 
 test('a folder that holds other things too loses none of them', () => {
