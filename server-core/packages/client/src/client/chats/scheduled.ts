@@ -20,7 +20,7 @@ interface ScheduleOptions {
   readonly msgId?: string | null;
   /** Replaces the user's scheduled text with this id. */
   readonly id?: string | null;
-  /** A description of the quoted message. */
+  /** The quoted message: `{ id, from, text }`. */
   readonly reply?: unknown;
 }
 

@@ -6,7 +6,7 @@ import { fwdRef, replyRef } from './references.ts';
 export interface TextParts {
   readonly preview?: unknown;
   readonly silent?: boolean;
-  /** A description of the quoted message. */
+  /** The quoted message: `{ id, from, text }`. */
   readonly reply?: unknown;
   readonly fwd?: unknown;
   readonly mentions?: readonly string[];

@@ -38,8 +38,9 @@ export interface PeerState {
 
 export interface SendOptions {
   silent?: boolean;
-  /** A description of the quoted message; cut into shape by the library. */
+  /** The quoted message: `{ id, from, text }`. */
   reply?: unknown;
+  /** Where it is forwarded from: `{ from, chat }`, the author and the name of the chat. */
   fwd?: unknown;
 }
 

@@ -12,7 +12,7 @@ export interface RoomSendOptions {
   readonly sec?: string | null;
   readonly mentions?: readonly string[];
   readonly fwd?: unknown;
-  /** A description of the quoted message. */
+  /** The quoted message: `{ id, from, text }`. */
   readonly reply?: unknown;
   readonly silent?: boolean;
 }
