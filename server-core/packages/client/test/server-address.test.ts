@@ -47,7 +47,7 @@ test('an old plain address of a protected host moves to TLS', async () => {
 });
 
 test('a chosen node that misses two pings gives way to the nearest live one', async () => {
-  const client = new TarveskClient({ name: 'a', userId: 'a:x.org', baseUrl: 'https://x.org:8443' });
+  const client = new TarveskClient({ name: 'a', userId: 'a:x.org', baseUrl: 'https://x.org:8443/' });
   client.clusterNodes = [{ host: 'de.x.org' }, { host: 'fi.x.org' }, { host: 'us.x.org', label: 'USA' }];
   client.serverConfig = async () => ({});
   const times: Record<string, number | null> = { '': 9, 'de.x.org': null, 'fi.x.org': 80, 'us.x.org': 20 };

@@ -58,16 +58,19 @@ const mapField = <T>(): SavedField<Map<string, T>, Record<string, T> | undefined
 });
 const eitherHas = (own: Set<string>, older: Set<string>): Set<string> => new Set([...older, ...own]);
 
+/** Addresses are copied with their last slash. A damaged state may lack its address. */
+const withoutSlash = ({ baseUrl }: AccountOptions): string => baseUrl?.replace(/\/+$/, '');
+
 export const savedFields = {
   name: field<string>({ first: ({ name }) => name }),
   userId: field<string>({ first: ({ userId }) => userId }),
   /** The address in use: the home address or that of the chosen node. */
-  baseUrl: field<string>({ first: ({ baseUrl }) => baseUrl }),
+  baseUrl: field<string>({ first: withoutSlash }),
   bankBase: field<string>({
     first: ({ bankBase }) => bankBase || BANK_BASE,
     load: (saved, first) => saved || first,
   }),
-  homeBase: field<string>({ first: ({ baseUrl }) => baseUrl, load: (saved, first) => saved || first }),
+  homeBase: field<string>({ first: withoutSlash, load: (saved, first) => saved || first }),
   /** Host of the chosen cluster node; empty: automatic. */
   serverChoice: field<string>({ first: () => '' }),
   token: field<string | null>({ first: () => null }),
