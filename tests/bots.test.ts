@@ -326,6 +326,12 @@ test('only the administrator and holders of a token are answered', async (t) => 
     ],
     ['/nothing', undefined, 404, 'ожидается /bot<token>/метод'],
     [`/bot${token}/sendMessage`, { chat_id: 'x' }, 400, 'нужны chat_id и text'],
+    [
+      `/bot${token}/sendMessage`,
+      { chat_id: 'x', text: 'a' },
+      500,
+      'отправка: chat_id — это пользователь с доменом (alice:example.org) или id комнаты (!…)',
+    ],
   ] as const)
     assert.deepEqual(await api.call(path, body), {
       status,

@@ -106,6 +106,8 @@ export function runBot({ bot, client, store, onEvent, onOnline, now, log }: BotN
     },
     /** Resolves once the message is on its way and the keys that it used are on disk. Fails when it did not go out. */
     async send(chatId: string, text: string) {
+      if (!isRoom(chatId) && !chatId.includes(':'))
+        throw new Error('chat_id — это пользователь с доменом (alice:example.org) или id комнаты (!…)');
       const sent: SentText = { msgId: newMessageId(), chatId, text, at: now() };
       // First of all: a full disk must refuse what has not gone out yet, and no text may go out that can't be repeated.
       store.keepSent(bot.id, sent);
