@@ -14,6 +14,7 @@ import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
+import { TarveskClient } from '@tarvesk/client';
 import { build } from 'esbuild';
 import { chromium } from 'playwright-core';
 import { buildClientLibrary } from '../build/client-library.ts';
@@ -108,6 +109,18 @@ test('the guide’s program talks, and shows after a restart only what is new', 
   await chat('bob', 'alice').reads('signed out');
   alice.say('Back again?');
   await chat('bob', 'alice').reads('alice:localhost: Back again?');
+
+  const phone = new TarveskClient({
+    name: 'alice',
+    userId: 'alice:localhost',
+    baseUrl: server.base,
+    deviceId: 'phone',
+  });
+  await phone.init();
+  await phone.login('a long password', { neverSendPassword: true });
+  for (const { deviceId, current } of await phone.myDevices())
+    if (!current) await phone.revokeDevice(deviceId);
+  await alice.reads('signed out');
 });
 
 test('its types hold in a strict project, and a bundler finds nothing of Node in it', async () => {

@@ -80,6 +80,8 @@ export function runBot({ bot, client, store, onEvent, onOnline, now, log }: BotN
     else if (event.kind === 'gk-key') rooms.catchUp();
     else if (event.kind === 'invited') joined(event.room);
     else if (event.kind === 'kicked' && event.roomId) rooms.left(event.roomId);
+    else if (event.kind === 'session-revoked')
+      warn('вход закончился: аккаунт закрыт или устройство отозвано');
     else if (event.kind === 'conn' && event.online) {
       onOnline();
       rooms.catchUp();
@@ -96,7 +98,6 @@ export function runBot({ bot, client, store, onEvent, onOnline, now, log }: BotN
     storeWaiting();
     return writer.written();
   };
-  client.onAuthLost = () => warn('вход закончился: аккаунт закрыт или устройство отозвано');
 
   return {
     client,
