@@ -361,9 +361,8 @@ test('the replay of own changes reads every page once and leaves the queues alon
   const rows = office.posted.filter(({ selfsync, from }) => selfsync && from === ANNA);
   const paths: string[] = [];
   await tablet.setContactAlias(BORIS, 'последнее');
-  const last = office.posted.at(-1);
-  assert.ok(last);
-  rows.push(last);
+  await tablet.syncCmSeen({ post: 3 });
+  rows.push(...office.posted.slice(-2));
   tablet._get = async (path) => {
     paths.push(path);
     const since = Number(new URL(path, 'http://x').searchParams.get('since'));
@@ -380,8 +379,11 @@ test('the replay of own changes reads every page once and leaves the queues alon
     true,
   );
   assert.deepEqual(
-    events.flatMap((event) => (event.kind === 'alias' ? [event.name] : [])),
-    ['последнее'],
+    events.flatMap((event): unknown[] => {
+      if (event.kind === 'alias') return [event.name];
+      return event.kind === 'cmseen' ? [event.seen] : [];
+    }),
+    ['последнее', { post: 3 }],
   );
   assert.equal(tablet.cursor, 0);
 });

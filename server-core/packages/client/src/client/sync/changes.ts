@@ -50,7 +50,7 @@ export interface LatestChange {
 const NEVER: LatestChange = { at: 0, by: '' };
 
 export interface SharedChanges {
-  /** Whether this is a setting, of which only the last change counts. */
+  /** Whether this is a setting: it counts for longer than its moment. */
   concerns(change: Fields): boolean;
   /** The change with its time, by which it is later than all that this device knows. */
   stamp<Change extends Fields>(change: Change): Change & { at: number };
@@ -93,7 +93,7 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
 
   return {
     changes: {
-      concerns: (change) => sortOf(change) === 'latest',
+      concerns: (change) => ['latest', 'joined'].includes(sortOf(change) ?? ''),
 
       stamp(change) {
         const sort = sortOf(change);
