@@ -3,7 +3,7 @@ import { BoundedMap, errorMessage, HOUR_MS } from '@tarvesk/basics';
 import { canonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { fedHash } from '@tarvesk/network';
 import { isSuccess } from '@tarvesk/platform';
-import { FEDERATION, type Fields, fieldsOf, type GoneCode, isGoneCode } from '@tarvesk/wire';
+import { asText, FEDERATION, type Fields, fieldsOf, type GoneCode, isGoneCode } from '@tarvesk/wire';
 import type { PacketFate } from '../deaddrop-fed/index.ts';
 import type { Store } from '../store/index.ts';
 import { REPEATED_REQUEST, SIGNATURE_REFUSALS } from './check.ts';
@@ -138,6 +138,7 @@ export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds)
       headers: { 'content-type': 'application/json', 'x-tarvesk-origin': signerOf(signed) ?? '' },
       // What is shared with other requests is written already.
       body: canonicalBytes(signed),
+      user: asText(signed.from ?? signed.me),
       ...limits,
     });
 

@@ -1,6 +1,6 @@
 /** Where another homeserver is reached. A domain comes from a user id, so only public addresses are tried. */
 
-import { AppError, BoundedMap } from '@tarvesk/basics';
+import { AppError, BoundedMap, createShares } from '@tarvesk/basics';
 import {
   createHostLookup,
   type HostLookup,
@@ -25,6 +25,10 @@ const PROBE_BYTES = 1024;
 /** A search that found nothing, or a name without an address: the server may be back at the next try. */
 const FAILURE_MS = 25_000;
 const MAX_PEERS = 10_000;
+/** Each takes up to ten connections, and one user can write to any number of servers that don't exist. */
+const SEARCHES = { perOwner: 50, total: 200, maxWaiting: Number.POSITIVE_INFINITY };
+/** Searches for those whom no user waits for just now, but requests in the outbox. */
+const WAITING = 'outbox';
 
 export interface PeerRequest {
   method?: 'GET' | 'POST';
@@ -33,6 +37,8 @@ export interface PeerRequest {
   headers?: Record<string, string>;
   body?: string | Uint8Array;
   timeoutMs: number;
+  /** The user whose request it is: searches for unknown servers take turns by user. */
+  user?: string | undefined;
   maxBytes?: number;
   /** Reads no more than `maxBytes`, where the status says enough. */
   truncate?: boolean;
@@ -50,6 +56,7 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
   const hostVerdicts = new BoundedMap<string, boolean>({ max: MAX_PEERS, ttlMs: 10 * 60_000, now });
   const bases = new BoundedMap<string, string>({ max: MAX_PEERS, ttlMs: 5 * 60_000, now });
   const searches = new Map<string, Promise<string>>();
+  const inTurn = createShares(SEARCHES);
   const fedPorts = cfg.ports?.length ? [...new Set([443, ...cfg.ports])] : DEFAULT_PORTS;
 
   const configuredBase = (domain: string): string | undefined =>
@@ -111,7 +118,7 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     }
   }
 
-  async function resolveBaseUrl(domain: string): Promise<string> {
+  async function resolveBaseUrl(domain: string, searcher = ''): Promise<string> {
     const configured = configuredBase(domain);
     if (configured !== undefined) return configured;
     if (!(await fedHostOk(domain))) throw new AppError('Недопустимый адрес сервера');
@@ -121,7 +128,7 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     if (known !== undefined) return known;
     let running = searches.get(domain);
     if (!running) {
-      running = search(domain).finally(() => searches.delete(domain));
+      running = inTurn(searcher, () => search(domain)).finally(() => searches.delete(domain));
       searches.set(domain, running);
     }
     return running;
@@ -129,15 +136,16 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
 
   /** Looks for the peer anew when it no longer answers where it was; false when it answers nowhere. */
   async function isUp(domain: string): Promise<boolean> {
-    const base = await resolveBaseUrl(domain);
+    const wasKnown = bases.has(domain);
+    const base = await resolveBaseUrl(domain, WAITING);
     if (await answers(domain, base)) return true;
-    if (!bases.delete(domain)) return false;
-    return answers(domain, await resolveBaseUrl(domain));
+    if (!wasKnown || !bases.delete(domain)) return false;
+    return answers(domain, await resolveBaseUrl(domain, WAITING));
   }
 
   /** One exchange with the homeserver of `domain`. Throws when no whole answer came. */
-  async function exchange(domain: string, { path, ...request }: PeerRequest): Promise<PeerAnswer> {
-    const base = await resolveBaseUrl(domain);
+  async function exchange(domain: string, { path, user, ...request }: PeerRequest): Promise<PeerAnswer> {
+    const base = await resolveBaseUrl(domain, user);
     const { status, body } = await http.request({
       maxBytes: ANSWER_BYTES,
       ...request,

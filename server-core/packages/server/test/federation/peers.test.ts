@@ -21,7 +21,7 @@ function world(cfg: object, addresses: Record<string, string[]> = {}) {
       asked.push(String(url));
       const site = sites.get(new URL(url).origin);
       if (site === undefined) throw new Error('ECONNREFUSED');
-      return { status: 200, headers: {}, body: Buffer.from(JSON.stringify(site)) };
+      return { status: 200, headers: {}, body: Buffer.from(JSON.stringify(await site)) };
     },
   };
   const now = () => clock.now;
@@ -161,6 +161,19 @@ test('a server that was not found is looked for again soon', async () => {
   sites.set('http://peer.test:8801', {});
   clock.now += 25_000;
   assert.equal(await peers.resolveBaseUrl('peer.test'), 'http://peer.test:8801');
+});
+
+test('whoever writes to countless silent servers takes few connections, and keeps nobody else from a new one', async () => {
+  const { sites, asked, peers } = world({ ports: [443] });
+  const write = (domain: string, user: string) =>
+    peers.exchange(domain, { path: '/send', user, timeoutMs: 1000 });
+  for (let index = 0; index < 300; index++) {
+    sites.set(`https://silent${index}.test`, new Promise(() => {}));
+    void write(`silent${index}.test`, 'mallory:x.test');
+  }
+  sites.set('https://new.test', {});
+  await write('new.test', 'alice:x.test');
+  assert.ok(asked.length < 100, `${asked.length} requests`);
 });
 
 test('an answer of countless parts is not built', async () => {
