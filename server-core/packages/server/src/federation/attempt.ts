@@ -138,7 +138,7 @@ export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds)
       headers: { 'content-type': 'application/json', 'x-tarvesk-origin': signerOf(signed) ?? '' },
       // What is shared with other requests is written already.
       body: canonicalBytes(signed),
-      user: asText(signed.from ?? signed.me),
+      user: userOf(signed),
       ...limits,
     });
 
@@ -162,6 +162,9 @@ export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds)
 }
 
 export type Attempt = ReturnType<typeof createAttempt>;
+
+/** For whom it goes out; empty for what the server itself tells. */
+export const userOf = ({ from, me }: Fields): string => asText(from ?? me);
 
 /** When the body was signed. */
 export const signedAt = ({ _fsig }: Fields): number => Number(fieldsOf(_fsig).ts) || 0;

@@ -22,6 +22,7 @@ import { createOutbox } from './outbox.ts';
 import { createPeerAddress } from './peer-address.ts';
 import { createPeerKeys } from './peer-keys.ts';
 import { createLookAfterPlaced } from './placed.ts';
+import type { RoomsNow } from './room-event-now.ts';
 import { createSecondRoad } from './second-road.ts';
 import { createSending } from './send.ts';
 import { createSigning } from './signing.ts';
@@ -34,7 +35,7 @@ export type * from './types.ts';
 interface FederationNeeds {
   cfg: Config;
   rules: Rules;
-  store: FederationStore & Pick<Store, '_meta' | '_together' | 'addPeer' | 'getRoom' | 'getChannelPost'>;
+  store: FederationStore & RoomsNow & Pick<Store, '_meta' | '_together' | 'addPeer'>;
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request' | 'open'>;
   storage: StorageManager;

@@ -6,10 +6,10 @@ import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
-import type { FederationStore, MediaItem, Store } from '../store/index.ts';
+import type { FederationStore, MediaItem } from '../store/index.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
-import { roomEventNow } from './room-event-now.ts';
+import { type RoomsNow, roomEventNow } from './room-event-now.ts';
 import type { SecondRoad } from './second-road.ts';
 import type { Request, WaitingList } from './waiting-list.ts';
 
@@ -24,7 +24,7 @@ const SLICE = 20;
 
 interface OutboxNeeds {
   cfg: Pick<Config, 'domain' | 'federationRetention'>;
-  store: FederationStore & Pick<Store, 'getRoom' | 'getChannelPost'>;
+  store: FederationStore & RoomsNow;
   list: Pick<WaitingList, 'walk' | 'copies' | 'tried' | 'isGrowing'>;
   peers: Pick<PeerAddress, 'isUp'>;
   road: Pick<SecondRoad, 'isBlocked' | 'blocked' | 'block' | 'unblock' | 'hold' | 'carry'>;

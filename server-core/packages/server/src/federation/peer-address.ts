@@ -24,6 +24,8 @@ const ANSWER_BYTES = 2 * 1024 * 1024;
 const PROBE_BYTES = 1024;
 /** A search that found nothing, or a name without an address: the server may be back at the next try. */
 const FAILURE_MS = 25_000;
+/** In place of an address. */
+const NOWHERE = '';
 const MAX_PEERS = 10_000;
 /** Each takes up to ten connections, and one user can write to any number of servers that don't exist. */
 const SEARCHES = { perOwner: 50, total: 200, maxWaiting: Number.POSITIVE_INFINITY };
@@ -100,9 +102,8 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     const candidates = fedPorts.map((port) => `${port === 443 ? 'https' : 'http'}://${domain}:${port}`);
     const found = await Promise.all(candidates.map((base) => answers(domain, base)));
     const working = candidates[found.indexOf(true)];
-    const base = working ?? `https://${domain}`;
-    bases.set(domain, base, working ? undefined : FAILURE_MS);
-    return base;
+    bases.set(domain, working ?? NOWHERE, working ? undefined : FAILURE_MS);
+    return working ?? NOWHERE;
   }
 
   const secureKey = (domain: string) => `fed-tls:${domain.toLowerCase()}` as const;
@@ -124,14 +125,20 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     if (!(await fedHostOk(domain))) throw new AppError('Недопустимый адрес сервера');
     // Whoever blocks the secure port could otherwise answer on another and read who writes to whom.
     if (/:\d+$/.test(domain) || isKnownSecure(domain)) return `https://${domain}`;
-    const known = bases.get(domain);
-    if (known !== undefined) return known;
-    let running = searches.get(domain);
-    if (!running) {
-      running = inTurn(searcher, () => search(domain)).finally(() => searches.delete(domain));
+    let found = bases.get(domain);
+    if (found === undefined) {
+      const running =
+        searches.get(domain) ?? inTurn(searcher, () => search(domain)).finally(() => searches.delete(domain));
       searches.set(domain, running);
+      found = await running;
     }
-    return running;
+    return found || `https://${domain}`;
+  }
+
+  /** False when it has been looked for without an answer. It may still take requests, and show nothing else. */
+  async function isFound(domain: string, searcher: string): Promise<boolean> {
+    await resolveBaseUrl(domain, searcher);
+    return bases.get(domain) !== NOWHERE;
   }
 
   /** Looks for the peer anew when it no longer answers where it was; false when it answers nowhere. */
@@ -169,7 +176,7 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     return http.open({ url, ...request, allowPrivate: allowPrivate(domain) });
   }
 
-  return { fedPorts, fedHostOk, resolveBaseUrl, isUp, exchange, open };
+  return { fedPorts, fedHostOk, resolveBaseUrl, isFound, isUp, exchange, open };
 }
 
 export type PeerAddress = ReturnType<typeof createPeerAddress>;

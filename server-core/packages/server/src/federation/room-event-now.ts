@@ -5,7 +5,7 @@ import { publicView, takesPart } from '../rooms/index.ts';
 import type { Store } from '../store/index.ts';
 import { CHANNEL_EVENT, INVITE } from './attempt.ts';
 
-type RoomsNow = Pick<Store, 'getRoom' | 'getChannelPost'>;
+export type RoomsNow = Pick<Store, 'getRoom' | 'getChannelPost' | 'commentGet'>;
 
 /** The room as the user may see it now; null for whoever is no part of it. */
 function viewFor(store: RoomsNow, roomId: unknown, userId: unknown): object | null {
@@ -13,23 +13,48 @@ function viewFor(store: RoomsNow, roomId: unknown, userId: unknown): object | nu
   return room && takesPart(room, asText(userId)) ? publicView(room) : null;
 }
 
+/** What a post or comment says now; null when it is gone, or stands in another section. */
+function textNow(store: RoomsNow, { type, roomId, post }: Fields): object | null {
+  const { msgId, sec } = fieldsOf(post);
+  const [room, id] = [asText(roomId), asText(msgId)];
+  if (type !== 'channel-post' && type !== 'channel-edit') {
+    const comment = store.commentGet(room, id);
+    return comment?.post ? { ...comment.post, id: comment.id } : null;
+  }
+  const found = store.getChannelPost(room, id)?.post;
+  // Those who may read its new section have been told of the move.
+  return found && found.sec === sec ? found : null;
+}
+
 function eventNow(store: RoomsNow, ev: Fields, to: unknown): Fields | null {
   const room = viewFor(store, ev.roomId, to);
   // Who has been let in again since would leave once more.
   if (ev.type === 'kicked') return room ? null : ev;
   if (ev.type === 'room-settings') return room && { ...ev, room };
+  if (!fieldsOf(ev.post).msgId) return ev;
+  const post = textNow(store, ev);
+  return post && { ...ev, post };
+}
+
+/**
+ * What has to be written down of a request that waits: the rest is read when it leaves. Pictures and texts for each member
+ * of a large room would fill the disk.
+ */
+export function withoutContent({ path, body }: { path: string; body: Fields }): Fields {
+  const { id, headR } = fieldsOf(body.room);
+  if (path === INVITE) return { ...body, room: { id, headR } };
+  if (path !== CHANNEL_EVENT) return body;
+  const { room: _, ...ev } = fieldsOf(body.ev);
   const { msgId, sec } = fieldsOf(ev.post);
-  if ((ev.type !== 'channel-post' && ev.type !== 'channel-edit') || !msgId) return ev;
-  const post = store.getChannelPost(asText(ev.roomId), asText(msgId))?.post;
-  // Those who may read its new section have been told of the move.
-  return post && post.sec === sec ? { ...ev, post } : null;
+  return { ...body, ev: msgId ? { ...ev, post: { msgId, sec } } : ev };
 }
 
 /** The request brought up to date; null when there is nothing left to tell. */
 export function roomEventNow(store: RoomsNow, { path, body }: { path: string; body: Fields }): Fields | null {
   if (path === INVITE) {
-    const room = viewFor(store, fieldsOf(body.room).id, body.userId);
-    return room && { ...body, room };
+    const { id, headR } = fieldsOf(body.room);
+    const room = viewFor(store, id, body.userId);
+    return room && { ...body, room: { ...room, ...(headR !== undefined && { headR }) } };
   }
   if (path !== CHANNEL_EVENT) return body;
   const ev = eventNow(store, fieldsOf(body.ev), body.to);

@@ -3,9 +3,9 @@ import { isDeepStrictEqual } from 'node:util';
 import { BoundedMap, errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
-import type { FederationStore, PlacedPost, Store } from '../store/index.ts';
+import type { FederationStore, PlacedPost } from '../store/index.ts';
 import { type Attempt, signedAt } from './attempt.ts';
-import { roomEventNow } from './room-event-now.ts';
+import { type RoomsNow, roomEventNow } from './room-event-now.ts';
 
 const MAX_PEERS = 10_000;
 /** A server that nobody has written to since is tried directly again. */
@@ -22,7 +22,7 @@ const MAX_PACKET = 15 * 1024 * 1024 - 1024;
 interface SecondRoadNeeds {
   /** Null while this server uses no nodes. */
   deadDrops: () => DeadDrops | null;
-  store: FederationStore & Pick<Store, 'getRoom' | 'getChannelPost'>;
+  store: FederationStore & RoomsNow;
   attempt: Attempt;
   log: (line: string) => void;
   now: () => number;

@@ -8,7 +8,7 @@ import { isServiceEnvelope } from '../delivery/service-envelope.ts';
 import type { Rules } from '../rules.ts';
 import type { ChatSetting, Store } from '../store/index.ts';
 import { createAskHome, forClients } from './ask-home.ts';
-import { type Attempt, EDIT, SEND } from './attempt.ts';
+import { type Attempt, EDIT, SEND, userOf } from './attempt.ts';
 import type { CallerLimit } from './caller-limit.ts';
 import type { Outbox } from './outbox.ts';
 import type { PeerAddress } from './peer-address.ts';
@@ -31,7 +31,7 @@ interface SendingNeeds {
   store: Pick<Store, 'oldestOutbox' | 'purgeWaits' | 'addPeer'>;
   list: WaitingList;
   limited: CallerLimit;
-  peers: Pick<PeerAddress, 'exchange' | 'isUp'>;
+  peers: Pick<PeerAddress, 'exchange' | 'isFound' | 'isUp'>;
   road: Pick<SecondRoad, 'isThere' | 'isBlocked' | 'block' | 'carry'>;
   attempt: Attempt;
   fedKeyOf: PeerKeys['fedKeyOf'];
@@ -68,7 +68,11 @@ export function createSending(needs: SendingNeeds) {
     signed: Record<string, unknown>,
     queue: boolean,
   ): Promise<FederationResult | null> {
-    const outcome = await attempt.attempt(domain, path, signed);
+    // Countless large requests on their way to nowhere would fill the memory: the outbox tries one at a time.
+    const isHopeless = queue && !(await peers.isFound(domain, userOf(signed)).catch(() => true));
+    const outcome = isHopeless
+      ? ({ kind: 'silent', answer: null } as const)
+      : await attempt.attempt(domain, path, signed);
     if (outcome.kind === 'silent') road.block(domain);
     if (outcome.kind === 'failed' || outcome.kind === 'silent')
       return queue ? null : { ok: false, ...outcome.answer };

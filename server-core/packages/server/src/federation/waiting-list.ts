@@ -12,6 +12,7 @@ import type {
   Store,
 } from '../store/index.ts';
 import { LATEST_COUNTS, SEND, signedAt } from './attempt.ts';
+import { withoutContent } from './room-event-now.ts';
 
 /**
  * What one user may have waiting before further requests are refused, so that a few of them cannot fill the disk while
@@ -92,7 +93,8 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
      * `settled` tells whether an attempt that still runs has made the request needless.
      */
     async add(waiting: Waiting, settled?: Promise<boolean>, isOverdue = true): Promise<string> {
-      const item: OutboxItem = { id: randomHex(8), ...waiting, at: now(), attempts: 1 };
+      const kept = 'body' in waiting ? { ...waiting, body: withoutContent(waiting) } : waiting;
+      const item: OutboxItem = { id: randomHex(8), ...kept, at: now(), attempts: 1 };
       const message = item.kind !== 'media' && item.path === SEND ? String(item.body.to) : null;
       if (settled) underway.set(item.id, { domain: item.domain, message, isOverdue });
       const stored = store
