@@ -179,6 +179,32 @@ test('what waited of a room’s journal arrives as it stands now, or not at all'
   assert.deepEqual(new Set(posts.map(({ msgId, ct }) => `${msgId} ${ct}`)), new Set(['kept bb']));
 });
 
+test('what waits for the members of a silent server takes little room, and arrives whole', async (t) => {
+  const { home, peer, bob } = await twoServers(t);
+  const owner = home.user('owner');
+  const { id: roomId } = await home.rooms.createRoom(owner, { type: 'group', gk: true });
+  const large = 'a'.repeat(100_000);
+  const run = (op: string, params: object) => home.rooms.roomOp(op, owner, { roomId, ...params });
+  const sealed = { epoch: 1, ct: large, nonce: 'cd' };
+  await run('settings', { settings: { comments: true } });
+  await run('channel-post', { msgId: 'early', ...sealed });
+  await home.rooms.changeProfile(owner, { roomId, avatar: { mime: 'image/png', data: large } });
+  await peer.goDark();
+  await run('invite', { userId: bob });
+  await run('channel-post', { msgId: 'post', ...sealed });
+  await run('comment-post', { thread: 'post', msgId: 'comment', ...sealed });
+  await home.postsSettled();
+  const waiting = home.store._p('SELECT count(*) AS items, sum(size) AS size FROM outbox').get();
+  assert.equal(waiting?.items, 3);
+  assert.ok(Number(waiting?.size) < 5000, `${waiting?.size} bytes`);
+  await peer.listen();
+  await home.drainOutbox();
+  const [invited] = peer.framesOf(bob, 'invited').map(({ room }) => room as Fields);
+  assert.deepEqual([(invited?.avatar as Fields)?.data, invited?.headR], [large, 1]);
+  for (const type of ['channel-post', 'channel-comment'])
+    assert.equal((peer.framesOf(bob, type)[0]?.post as Fields)?.ct, large, type);
+});
+
 test('an invitation that waited brings nobody into a room that he has been removed from', async (t) => {
   const { home, peer, bob } = await twoServers(t);
   const [owner, cid] = [home.user('owner'), peer.user('cid')];
