@@ -40,7 +40,7 @@ type OnProgress = (sent: number) => void;
 interface PushNeeds {
   storage: Pick<StorageManager, 'has' | 'metaOf' | 'openBlob'>;
   media: Pick<MediaAccess, 'hotMedia' | 'groupDaysFor'>;
-  peers: Pick<PeerAddress, 'exchange'>;
+  peers: Pick<PeerAddress, 'exchange' | 'isFound'>;
   signFedHeader: Signing['signFedHeader'];
   rules: Pick<Rules, 'domain' | 'isOurDomain' | 'isLocal'>;
   store: Pick<Store, 'hasOutbox'>;
@@ -104,6 +104,8 @@ export function createMediaPush(needs: PushNeeds) {
   }
 
   async function transfer(domain: string, id: string, onProgress: OnProgress): Promise<PushResult> {
+    // Anybody can name any number of servers, and each transfer holds the file open.
+    if (!(await peers.isFound(domain))) throw new AppError('сервер не найден');
     await media.hotMedia(id);
     const [meta, blob] = [storage.metaOf(id), await storage.openBlob(id)];
     if (!meta || !blob) return 'gone';

@@ -136,7 +136,7 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
   }
 
   /** False when it has been looked for without an answer. It may still take requests, and show nothing else. */
-  async function isFound(domain: string, searcher: string): Promise<boolean> {
+  async function isFound(domain: string, searcher?: string): Promise<boolean> {
     await resolveBaseUrl(domain, searcher);
     return bases.get(domain) !== NOWHERE;
   }

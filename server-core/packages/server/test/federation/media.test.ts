@@ -74,6 +74,16 @@ test('messages go out at once while many files are on their way to the same serv
   assert.equal((await one.deliver({ from: DM[0], to: DM[1], msgId: '1' })).delivered, true);
 });
 
+test('no file is opened for a server that nobody finds', async (t) => {
+  const cfg = { ports: [1], federationAllowPrivate: true };
+  const one = await startHomeserver(t, createNetwork(), 'one.test', { cfg });
+  one.storage.putRaw('film', randomBytes(10));
+  const open = t.mock.method(one.storage, 'openBlob');
+  one.startPush('127.0.0.9', 'film');
+  await until(() => one.pushProgress('film')?.done);
+  assert.equal(open.mock.callCount(), 0);
+});
+
 test('a copy that breaks off starts again from the outbox, and keeps what the file gained there', async (t) => {
   const [network, one, two] = await twoServers(t);
   const copy = foreignId('film', 'one.test');
