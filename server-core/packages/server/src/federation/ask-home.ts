@@ -16,24 +16,33 @@ export const forClients = (answer: PeerAnswer | null): PeerAnswer | null =>
 interface HomeQuestion {
   timeoutMs: number;
   query?: Readonly<Record<string, unknown>>;
-  /** The address of a caller without a login, who may cause only so many questions at a time. */
-  stranger?: string | undefined;
+  /**
+   * Who makes us ask: a user of this server, who has searches of his own for unknown servers, or somebody without a login,
+   * whose address may cause only so many questions at a time.
+   */
+  asker?: { auth(): string | null; readonly address: string };
 }
 
 export const createAskHome =
   (
     { domainOf }: Pick<Rules, 'domainOf'>,
-    federationGet: (domain: string, pathAndQuery: string, timeoutMs: number) => Promise<PeerAnswer | null>,
+    federationGet: (
+      domain: string,
+      path: string,
+      timeoutMs: number,
+      user?: string,
+    ) => Promise<PeerAnswer | null>,
     limited: CallerLimit = createCallerLimit(),
   ) =>
   async (
     userId: string,
     route: string,
-    { timeoutMs, query = { userId }, stranger }: HomeQuestion,
+    { timeoutMs, query = { userId }, asker }: HomeQuestion,
   ): Promise<{ status: number; data: Record<string, unknown> } | null> => {
     const domain = domainOf(userId);
     if (!domain) return null;
-    const ask = () => federationGet(domain, withQuery(FEDERATION + route, query), timeoutMs);
-    const answer = forClients(await (stranger ? limited(stranger, ask) : ask()));
+    const user = asker?.auth() ?? undefined;
+    const ask = () => federationGet(domain, withQuery(FEDERATION + route, query), timeoutMs, user);
+    const answer = forClients(await (asker && !user ? limited(asker.address, ask) : ask()));
     return answer && isFields(answer.data) ? { status: answer.status, data: answer.data } : null;
   };

@@ -169,9 +169,14 @@ export function createSending(needs: SendingNeeds) {
   }
 
   /** A guarded GET of a JSON document on another homeserver; null when no answer came. */
-  async function federationGet(domain: string, path: string, timeoutMs: number): Promise<PeerAnswer | null> {
+  async function federationGet(
+    domain: string,
+    path: string,
+    timeoutMs: number,
+    user?: string,
+  ): Promise<PeerAnswer | null> {
     try {
-      return await peers.exchange(domain, { path, timeoutMs });
+      return await peers.exchange(domain, { path, timeoutMs, user });
     } catch {
       return null;
     }

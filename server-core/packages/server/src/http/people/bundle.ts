@@ -1,6 +1,6 @@
 /** The public keys with which a first message to somebody is encrypted. */
 import type { Services } from '../../services.ts';
-import { fedGet, get, Reply, type Route, refuse } from '../route.ts';
+import { fedGet, get, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
 export function bundleRoutes(
@@ -21,10 +21,10 @@ export function bundleRoutes(
       : refuse(404, 'Пользователь не найден', 'no-keys');
   }
 
-  async function peerBundle(userId: string, stranger?: string): Promise<Reply> {
+  async function peerBundle(userId: string, asker: RouteRequest): Promise<Reply> {
     const answer = await services.federation.askHome(userId, 'bundle', {
       timeoutMs: HOME_TIMEOUT_MS,
-      stranger,
+      asker,
     });
     if (!answer) return refuse(502, 'Сервер получателя недоступен', 'server-unreachable');
     const { status, data } = answer;
@@ -34,10 +34,10 @@ export function bundleRoutes(
   }
 
   return [
-    get('bundle', 'open', ({ query, auth, address }) => {
-      const userId = query.get('userId') ?? '';
+    get('bundle', 'open', (request) => {
+      const userId = request.query.get('userId') ?? '';
       if (isLocal(userId)) return ownBundle(userId);
-      return peerBundle(userId, auth() ? undefined : address);
+      return peerBundle(userId, request);
     }),
     fedGet('bundle', ({ query }) => ownBundle(query.get('userId') ?? '')),
   ];

@@ -22,9 +22,9 @@ export function devicesRoutes(
     manifest: devManifestOf(userId),
   });
 
-  async function peerDevices(userId: string): Promise<Reply> {
+  async function peerDevices(userId: string, caller: string): Promise<Reply> {
     // A server that may not be asked is refused with the reason, and not as one that is silent.
-    await resolveBaseUrl(domainOf(userId) ?? '');
+    await resolveBaseUrl(domainOf(userId) ?? '', caller);
     const answer = await askHome(userId, 'devices', { timeoutMs: HOME_TIMEOUT_MS });
     // An empty list would say that the user has no devices, and texts would be sealed for none.
     return answer
@@ -39,7 +39,7 @@ export function devicesRoutes(
     })),
     get('devices', 'user', ({ userId: caller, query }) => {
       const userId = query.get('userId') ?? '';
-      return isLocal(userId) ? ownDevices(userId, userId === caller) : peerDevices(userId);
+      return isLocal(userId) ? ownDevices(userId, userId === caller) : peerDevices(userId, caller);
     }),
     fedGet('devices', ({ query }) => ownDevices(query.get('userId') ?? '', false)),
     post('devices/manifest', 'user', async ({ userId, body }) => {

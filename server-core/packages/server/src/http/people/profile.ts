@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { createProfiles } from '../../accounts/public-profile.ts';
 import type { Services } from '../../services.ts';
-import { fedGet, get, post, Reply, type Route, refuse } from '../route.ts';
+import { fedGet, get, post, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
 export function profileRoutes(services: Pick<Services, 'store' | 'rules' | 'federation'>): Route[] {
@@ -11,21 +11,21 @@ export function profileRoutes(services: Pick<Services, 'store' | 'rules' | 'fede
   } = services;
   const { publicProfile, change } = createProfiles(services);
 
-  async function peerProfile(userId: string, stranger?: string): Promise<Reply> {
+  async function peerProfile(userId: string, asker: RouteRequest): Promise<Reply> {
     const answer = await services.federation.askHome(userId, 'profile', {
       timeoutMs: HOME_TIMEOUT_MS,
-      stranger,
+      asker,
     });
     if (!answer) throw new AppError('Сервер пользователя недоступен');
     return new Reply(answer.status, answer.data);
   }
 
   return [
-    get('profile', 'open', ({ query, auth, address }) => {
-      const userId = query.get('userId');
+    get('profile', 'open', (request) => {
+      const userId = request.query.get('userId');
       if (!userId) return refuse(400, 'Нужен userId');
       if (isLocal(userId)) return publicProfile(userId);
-      return peerProfile(userId, auth() ? undefined : address);
+      return peerProfile(userId, request);
     }),
     fedGet('profile', ({ query }) => {
       const userId = query.get('userId');
