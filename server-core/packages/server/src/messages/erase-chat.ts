@@ -1,7 +1,7 @@
 /** A user erases a direct chat on both sides, or sets the auto-delete period that both sides share. */
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { type Fields, textsOf } from '@tarvesk/wire';
-import { isShortName } from '../delivery/routing-fields.ts';
+import { isShortId, isShortName } from '../delivery/routing-fields.ts';
 import { eraseAhead, MAX_MEDIA, MAX_MESSAGES } from '../notices/index.ts';
 import { isValidRetention } from '../retention.ts';
 import type { Services } from '../services.ts';
@@ -23,10 +23,11 @@ const peerOf = (value: unknown): string | null => {
 
 export function createEraseChat({
   store,
+  intake,
   notices,
   now,
   log,
-}: Pick<Services, 'store' | 'notices' | 'now' | 'log'>) {
+}: Pick<Services, 'store' | 'intake' | 'notices' | 'now' | 'log'>) {
   /** The user's own side is done by then, and stays so. */
   const tellPeer = (notice: Promise<void>): Promise<void> =>
     notice.catch((error: unknown) => log(`собеседник не уведомлён: ${errorMessage(error)}`));
@@ -63,13 +64,15 @@ export function createEraseChat({
     async eraseChat(userId: string, fields: Fields): Promise<object> {
       const chat = {
         peer: peerOf(fields.peer),
-        msgIds: textsOf(fields.msgIds, MAX_MESSAGES),
+        msgIds: textsOf(fields.msgIds, MAX_MESSAGES).filter(isShortId),
         seqs: Array.isArray(fields.seqs) ? fields.seqs.slice(0, MAX_MESSAGES).map(Number) : [],
         mediaIds: textsOf(fields.mediaIds, MAX_MEDIA),
       };
       if (chat.peer === userId) {
         throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
       }
+      // What must not come back is noted, also where nothing is held of it.
+      intake.records.take(userId, chat);
       return fields.more ? eraseLeftovers(userId, chat) : eraseWhole(userId, chat, fields.everyone !== false);
     },
 

@@ -19,11 +19,11 @@ const SEARCH_BYTES = 4 * 1024 * 1024;
 /** Of one user: the registry answers this server once a second, whoever of its users asks. */
 const SEARCHES = { size: 30, fillMs: 60_000 };
 
-type Needs = Pick<RoomOpNeeds, 'cfg' | 'federation' | 'rules' | 'store' | 'now'> & {
+type Needs = Pick<RoomOpNeeds, 'cfg' | 'federation' | 'intake' | 'rules' | 'store' | 'now'> & {
   http: Pick<HttpClient, 'request'>;
 };
 
-export function createRoomCatalogue({ cfg, federation, rules, store, http, now }: Needs) {
+export function createRoomCatalogue({ cfg, federation, intake, rules, store, http, now }: Needs) {
   const forward = createForwarding(federation);
   const maySearch = createTokenBuckets({ ...SEARCHES, now });
   const homeOf = (roomId: string): string => roomDomainOf(roomId, rules.domain);
@@ -38,6 +38,7 @@ export function createRoomCatalogue({ cfg, federation, rules, store, http, now }
         gk: Boolean(gk) && cfg.largeGroups !== false,
         now: now(),
       });
+      intake.records.take(me, room);
       await store._together(() => store.createRoom(room));
       return publicView(room);
     },

@@ -48,7 +48,7 @@ interface RoomRead {
 /** Runs in one transaction, so it never waits; it may run a second time when that transaction failed. */
 interface RoomChange {
   readonly kind: 'change';
-  /** It counts towards the room on the disk that its author may take. */
+  /** Refused to whoever has taken his share of the disk. What other changes bring counts as well. */
   readonly isContent?: true;
   run(context: RoomOpContext): RoomOpResult;
 }

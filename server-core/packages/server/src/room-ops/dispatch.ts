@@ -80,7 +80,7 @@ export function createDispatch(needs: RoomOpNeeds) {
           .catch(refusedByStore)
       : runRead(operation.run));
     if (result.status !== 200) return result;
-    if (operation.kind === 'change' && operation.isContent) {
+    if (operation.kind === 'change') {
       intake.records.add(payerOf(rules, me), JSON.stringify(params).length);
     }
     for (const effect of effects) void attempt(effect);

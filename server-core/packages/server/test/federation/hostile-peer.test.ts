@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
 import { test } from 'node:test';
-import { textsOf } from '@tarvesk/wire';
+import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { listen } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { drainOne, historyOf } from '../store/reading.ts';
@@ -289,4 +289,36 @@ test('what a homeserver or a user writes into a room here counts towards the roo
   assert.equal(await write('comment-post', ann, 'comment'), 200);
   assert.equal(await write('channel-post', ann, 'more', 'short'), 503);
   assert.equal(await write('comment-delete', ann, 'comment'), 200);
+});
+
+test('whatever a user leaves in the database counts towards his part of the disk', async (t) => {
+  const home = await startHomeserver(t, createNetwork(), 'home.test', { freeDisk: 4_000_000 });
+  const ids = Array.from({ length: 4000 }, (_, n) => `${n}`.padEnd(120, 'x'));
+  const data = 'x'.repeat(500_000);
+  const grants = ids
+    .slice(0, 100)
+    .map((id) => ({ userId: `${id}:x.test`, epoch: 1, wrapped: id.repeat(40) }));
+  const deeds: Record<string, (userId: string) => Promise<unknown>> = {
+    erase: (userId) => home.messages.eraseChat(userId, { peer: 'x:y.test', msgIds: ids, everyone: false }),
+    forget: (userId) => home.messages.archive.forget(userId, 'chat', ids),
+    picture: async (userId) => {
+      const { id: roomId } = await home.rooms.createRoom(userId, { type: 'group' });
+      return home.rooms.changeProfile(userId, { roomId, avatar: { mime: 'image/png', data } });
+    },
+    keys: async (userId) => {
+      const { id: roomId } = await home.rooms.createRoom(userId, { type: 'channel' });
+      return home.rooms.roomOp('channel-grant', userId, { roomId, grants });
+    },
+  };
+  for (const [name, deed] of Object.entries(deeds)) {
+    const user = home.user(name);
+    const statusOf = (): Promise<unknown> =>
+      deed(user).then(
+        (answer) => fieldsOf(answer).status ?? 200,
+        ({ status }) => status,
+      );
+    const statuses = [];
+    for (let n = 0; n < 5; n++) statuses.push(await statusOf());
+    assert.deepEqual([statuses[0], statuses.at(-1)], [200, 503], name);
+  }
 });

@@ -3,7 +3,7 @@ import { asText, type Fields, isFields } from '@tarvesk/wire';
 import { canManage } from '../../rooms/index.ts';
 import { canReadSec, readersOf, secById } from '../../sections/index.ts';
 import type { CommentFields } from '../../store/index.ts';
-import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { content, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 import { tellDeleted } from './deletion-notice.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
@@ -32,7 +32,7 @@ export const movePostOps = (needs: RoomOpNeeds): Record<string, RoomOperation> =
   }
 
   return {
-    'channel-move': change(({ room, me, params, after }) => {
+    'channel-move': content(({ room, me, params, after }) => {
       const { store, events } = needs;
       if (!canManage(room, me)) {
         return refuse(403, 'Переносить сообщения между подпапками могут владелец и админы');

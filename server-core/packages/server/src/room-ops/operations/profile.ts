@@ -11,7 +11,7 @@ import {
   type RoomBackground,
   type RoomRecord,
 } from '../../rooms/index.ts';
-import { change, ok, Refusal, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { content, ok, Refusal, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 
 const MAX_PRESET = 39;
 
@@ -69,7 +69,7 @@ function backgroundOf(value: unknown, by: string, at: number): RoomBackground | 
 }
 
 export const roomProfile = ({ store, events, registry, now }: RoomOpNeeds): RoomOperation =>
-  change(({ room, me, params, after }) => {
+  content(({ room, me, params, after }) => {
     if (!mayChange(room, me)) {
       const text =
         room.type === 'group'

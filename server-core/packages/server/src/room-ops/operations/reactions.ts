@@ -10,6 +10,7 @@ import {
 } from '../../rooms/index.ts';
 import {
   change,
+  content,
   fromModel,
   ok,
   type RoomOpContext,
@@ -51,7 +52,7 @@ export const reactionOps = ({ store, fanout }: RoomOpNeeds): Record<string, Room
     return ok({ reactions, ...(!hasPost(store, room, msgId) && { gone: true }) });
   }),
 
-  'channel-react': change((context) => {
+  'channel-react': content((context) => {
     const { room, me, isPart, params, after } = context;
     if (room.reactionsEnabled === false) return refuse(403, 'Реакции в этом канале отключены');
     if (!isPart) return NOT_IN;
@@ -72,7 +73,7 @@ export const reactionOps = ({ store, fanout }: RoomOpNeeds): Record<string, Room
   }),
 
   /** The client has made the transfer before it calls; what is kept here is the amount that it names. */
-  'channel-react-paid': change((context) => {
+  'channel-react-paid': content((context) => {
     const { room, me, isPart, params, after } = context;
     if (!room.paidReactionsEnabled) return refuse(403, 'Платные реакции в этом канале отключены');
     if (!isPart) return NOT_IN;

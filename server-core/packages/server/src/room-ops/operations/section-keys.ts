@@ -3,6 +3,7 @@ import { canManage, takesPart } from '../../rooms/index.ts';
 import { canReadSec, readersOf, secById, secKeyRoom } from '../../sections/index.ts';
 import {
   change,
+  content,
   ok,
   Refusal,
   type RoomOpContext,
@@ -38,7 +39,7 @@ export const sectionKeyOps = ({ store, events, now }: RoomOpNeeds): Record<strin
     return ok({ epoch, keys: store.getChannelKeys(keyRoom, context.me) });
   }),
 
-  'sec-grant': change((context) => {
+  'sec-grant': content((context) => {
     const { room, me, params, after } = context;
     const { section, epoch, keyRoom } = openSection(context);
     const readers = new Set(readersOf(room, section.id));

@@ -11,6 +11,7 @@ import {
 } from '../../sections/index.ts';
 import {
   change,
+  content,
   fromModel,
   ok,
   type RoomOpContext,
@@ -51,14 +52,14 @@ export function sectionOps({ store, events, now }: RoomOpNeeds): Record<string, 
   }
 
   return {
-    'sec-create': change((context) => {
+    'sec-create': content((context) => {
       const { room, me, params } = context;
       if (!canManage(room, me)) return NOT_ALLOWED;
       const { id } = fromModel(400, () => createSection(room, params, now()));
       return saved(context, { id });
     }),
 
-    'sec-update': change((context) => {
+    'sec-update': content((context) => {
       if (!mayUpdate(context)) return NOT_ALLOWED;
       const { room, params } = context;
       fromModel(400, () => updateSection(room, params.id, params));
