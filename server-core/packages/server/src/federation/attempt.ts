@@ -127,7 +127,7 @@ export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds)
     const as = signerOf(body);
     if (path !== CONV_PURGE) return sign(domain, path, current, as);
     // Whatever was written in the chat since then stays. A length of time needs no clocks that agree.
-    return sign(domain, path, { ...current, waitedMs: Math.max(0, now() - signedAt(body)) }, as);
+    return sign(domain, path, { ...current, waitedMs: Math.max(0, now() - writtenAt(body)) }, as);
   }
 
   /** Throws when no answer came. */
@@ -168,6 +168,9 @@ export const userOf = ({ from, me }: Fields): string => asText(from ?? me);
 
 /** When the body was signed. */
 export const signedAt = ({ _fsig }: Fields): number => Number(fieldsOf(_fsig).ts) || 0;
+
+/** A purge is signed once the user's own side is done, which may take seconds. */
+export const writtenAt = (body: Fields): number => signedAt(body) - (Number(body.waitedMs) || 0);
 
 /** The domain that a signed body speaks for. */
 function signerOf({ _fsig }: Fields): string | undefined {

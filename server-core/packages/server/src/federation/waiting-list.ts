@@ -11,7 +11,7 @@ import type {
   PostItem,
   Store,
 } from '../store/index.ts';
-import { LATEST_COUNTS, SEND, signedAt } from './attempt.ts';
+import { LATEST_COUNTS, SEND, writtenAt } from './attempt.ts';
 import { withoutContent } from './room-event-now.ts';
 
 /**
@@ -59,7 +59,7 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
   /** Delivered later, what waits would undo it. */
   function removeOvertaken(post: ChatSetting): void {
     if (LATEST_COUNTS.has(post.path)) store.removeOvertaken(post);
-    else store.removeErased(post, signedAt(post.body));
+    else store.removeErased(post, writtenAt(post.body));
   }
 
   return {

@@ -54,7 +54,7 @@ export function createEraseChat({
     if (everyone && peer) {
       const ids = [...new Set([...msgIds, ...purged.msgIds])];
       // The user's own side is done by then, and stays so; asked again, the peer's follows.
-      await notices.routeConvPurge(peer, userId, ids, mediaIds);
+      await notices.routeConvPurge(peer, userId, ids, mediaIds, at);
     }
     return { removed, media, seq, at };
   }

@@ -104,17 +104,25 @@ export function createPurge({
   return {
     purgeMedia,
     purgeLocal,
-    async routeConvPurge(to: string, from: string, msgIds: readonly string[], mediaIds: readonly string[]) {
+    /** What was written after `writtenAt` stays: erasing a long chat on the user's own side takes its time. */
+    async routeConvPurge(
+      to: string,
+      from: string,
+      msgIds: readonly string[],
+      mediaIds: readonly string[],
+      writtenAt = now(),
+    ) {
       // What is still on its way may arrive after this news was written, and would count as newer.
       const body = {
         to,
         from,
-        msgIds: [...new Set([...waitingFor(to, from, now()), ...msgIds])].slice(0, MAX_MESSAGES),
+        msgIds: [...new Set([...waitingFor(to, from, writtenAt), ...msgIds])].slice(0, MAX_MESSAGES),
         mediaIds: mediaIds.slice(0, MAX_MEDIA),
+        waitedMs: now() - writtenAt,
       };
       const sent = await routeAway(to, 'conv-purge', body, { verify: true });
       if (sent) assertNotLost(sent);
-      else await purgeLocal(to, from, msgIds, mediaIds);
+      else await purgeLocal(to, from, msgIds, mediaIds, { writtenAt });
     },
     async routeMediaPurge(to: string, from: string, mediaIds: readonly string[]) {
       if (!Array.isArray(mediaIds) || mediaIds.length === 0) return;

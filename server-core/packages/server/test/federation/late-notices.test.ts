@@ -55,6 +55,27 @@ test('a purge that comes late erases nothing that was written after it', async (
   assert.deepEqual([told?.seq, told?.at, peer.store.purgeMarks(bob)[0]?.seq], [head, writtenAt, head]);
 });
 
+for (const place of ['here', 'elsewhere']) {
+  test(`what is written while a long chat is erased stays with a peer who lives ${place}`, async (t) => {
+    const { clock, home, peer, ann } = await twoServers(t);
+    const server = place === 'here' ? home : peer;
+    const dan = server.user('dan');
+    await home.deliver({ from: ann, to: dan, msgId: 'before' });
+    home.store._tx(() => {
+      for (let n = 0; n < 1000; n++)
+        home.store.appendHistory(ann, { envelope: { from: dan, to: ann, msgId: `${n}` } });
+    });
+    const erased = home.messages.eraseChat(ann, { peer: dan });
+    clock.now += 100;
+    await home.deliver({ from: ann, to: dan, msgId: 'after' });
+    await erased;
+    assert.deepEqual(
+      server.heldBy(dan).map((held) => held?.msgId),
+      ['after'],
+    );
+  });
+}
+
 test('a purge that waited for its server takes what waited with it, but nothing of a group or written since', async (t) => {
   const { clock, home, peer, ann, bob } = await twoServers(t);
   await home.deliver({ from: ann, to: bob, msgId: 'before' });
