@@ -34,18 +34,14 @@ export function createCopyKeeper(hub: HubState, access: ChunkAccess, notary: Not
     return urls;
   }
 
-  /** Reaches only drives that are live now. */
-  async function drop(drive: FleetCandidate | undefined, chunkId: string): Promise<void> {
-    if (!drive) return;
+  /** False when the drive was not reached: it would keep the copy for ever. */
+  async function drop(drive: FleetCandidate, chunkId: string): Promise<boolean> {
     const { workers, holders, peers, held } = hub;
-    if (!drive.local) {
-      await peers.deleteReplica(drive.endpoint, chunkId, drive.id, notary.drop(chunkId));
-      return;
-    }
+    if (!drive.local) return peers.deleteReplica(drive.endpoint, chunkId, drive.id, notary.drop(chunkId));
     holders.remove(chunkId, drive.id);
     // Another node counts on this very copy.
-    if (held.of(chunkId).some(({ drives }) => drives.includes(drive.id))) return;
-    workers.delete(drive.id, chunkId);
+    if (held.of(chunkId).some(({ drives }) => drives.includes(drive.id))) return true;
+    return workers.delete(drive.id, chunkId);
   }
 
   /** Holders that say for certain that they have no copy. */

@@ -14,6 +14,8 @@ export function createDeletions(hub: HubState, copies: CopyKeeper) {
   const running = new Map<string, Promise<void>>();
   /** All drives that are here were told. The catalogue forgets them at the next look: by then the drives have heard it. */
   let told = new Set<string>();
+  /** Since when a drive that seems to be here could not be told. */
+  const unheard = new Map<string, number>();
 
   /** The chunk counts no more from now on, and leaves the disks soon. */
   function begin(chunkId: string): void {
@@ -40,6 +42,7 @@ export function createDeletions(hub: HubState, copies: CopyKeeper) {
       if (before.has(chunkId)) catalog.forget(chunkId);
       else if (!running.has(chunkId) && !isAwaited(chunkId)) begin(chunkId);
     }
+    for (const chunkId of unheard.keys()) if (!catalog.leaving.has(chunkId)) unheard.delete(chunkId);
     catalog.commitSoon();
   }
 
@@ -66,8 +69,15 @@ export function createDeletions(hub: HubState, copies: CopyKeeper) {
     const drives = drivesOf(chunkId);
     const live = fleet.entries().filter(({ id }) => drives.has(id));
     const isWaitedFor = isAwaited(chunkId);
-    await Promise.all(live.map((drive) => copies.drop(drive, chunkId)));
-    if (isGone && !isWaitedFor) told.add(chunkId);
+    const heard = await Promise.all(live.map((drive) => copies.drop(drive, chunkId)));
+    if (isGone && !isWaitedFor && (!heard.includes(false) || isGivenUp(chunkId))) told.add(chunkId);
+  }
+
+  /** Its node may answer everybody but us: it is waited for no longer than an absent drive. */
+  function isGivenUp(chunkId: string): boolean {
+    const since = unheard.get(chunkId) ?? Date.now();
+    unheard.set(chunkId, since);
+    return Date.now() - since >= hub.settings.GRACE_MS;
   }
 
   function drivesOf(chunkId: string): Set<string> {

@@ -60,7 +60,11 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
    * Gives up the copy on one drive, or all of this node's. What another coordinator counts on stays, and so does what
    * this node itself answers for.
    */
-  async function remove(chunkId: string, driveId?: string, noteText?: unknown): Promise<{ ok: boolean }> {
+  async function remove(
+    chunkId: string,
+    driveId?: string,
+    noteText?: unknown,
+  ): Promise<{ ok: boolean; reason?: 'away' }> {
     if (!isChunkId(chunkId)) return { ok: false };
     const id = chunkId.toLowerCase();
     const { held, holders, workers, catalog, attribution, backstop } = hub;
@@ -79,7 +83,9 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     }
     if (note) for (const one of notes) if (!others.includes(one)) shortenNote(id, one.node, given);
     if (!catalog.get(id) && !attribution.has(id) && !attribution.isDamaged) await backstop?.delete(id);
-    return { ok: true };
+    // It comes back here or to another node, and the coordinator asks once more.
+    const isAway = given.some((drive) => !workers.entries.has(drive) && hub.clock.inGrace(drive, Date.now()));
+    return isAway ? { ok: false, reason: 'away' } : { ok: true };
   }
 
   /** A node that has told nothing for so long (some days, when `times` is more) will not come back for its chunks. */

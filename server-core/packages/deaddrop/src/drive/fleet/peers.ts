@@ -175,8 +175,11 @@ export function createDrivePeers({
       return typeof has === 'boolean' ? has : undefined;
     },
 
-    async deleteReplica(endpoint: string, chunkId: string, driveId: string, note: string): Promise<void> {
-      await post(endpoint, '/drive/delete-replica', { id: chunkId, driveId, ...(note && { note }) });
+    /** False when the copy may still be there: the node did not answer, or its drive is away. */
+    async deleteReplica(endpoint: string, chunkId: string, driveId: string, note: string): Promise<boolean> {
+      const command = { id: chunkId, driveId, ...(note && { note }) };
+      const reply = silent.has(endpoint) ? undefined : await post(endpoint, '/drive/delete-replica', command);
+      return reply !== undefined && reply.status < 500 && fieldsOf(reply).reason !== 'away';
     },
 
     /** Whether the last request to the node went unanswered. */

@@ -32,9 +32,12 @@ export async function healChunk(
   if (isChanged(catalog.get(chunkId), record)) catalog.set(chunkId, record);
   // On disk first: after a crash in between, the next choice could else give up the very copies that this one keeps.
   if (drops.length > 0) await catalog.commit();
-  for (const id of drops) await copies.drop(view.byId.get(id), chunkId);
-  if (drops.length > 0) {
-    log(`[drive] rf↓: снял ${drops.length} лишн. копи(й) ${short(chunkId)} (теперь ${view.rf})`);
+  const kept: string[] = [];
+  for (const drive of entriesOf(drops, view)) if (!(await copies.drop(drive, chunkId))) kept.push(drive.id);
+  if (kept.length > 0) change(hub, chunkId, [], kept, -Date.now());
+  if (drops.length > kept.length) {
+    const count = drops.length - kept.length;
+    log(`[drive] rf↓: снял ${count} лишн. копи(й) ${short(chunkId)} (теперь ${view.rf})`);
   }
   if (picks.length === 0) return drops.length > 0 || live.length >= view.rf;
 
@@ -54,7 +57,7 @@ export async function healChunk(
     log(`[drive] heal ${short(chunkId)} копий ${length}→${length + made.length}/${view.rf}`);
   } else {
     // Its last owner gave the chunk back while it was copied.
-    for (const id of made) await copies.drop(view.byId.get(id), chunkId);
+    for (const drive of entriesOf(made, view)) await copies.drop(drive, chunkId);
   }
   return true;
 }

@@ -144,8 +144,11 @@ export class Workers {
     return answer;
   }
 
-  delete(driveId: string, chunkId: string): void {
-    this.liveOne(driveId)?.connection.send({ t: 'delete', id: chunkId });
+  /** False for a drive that is not here. */
+  delete(driveId: string, chunkId: string): boolean {
+    const entry = this.liveOne(driveId);
+    entry?.connection.send({ t: 'delete', id: chunkId });
+    return entry !== undefined;
   }
 
   #connected(socket: WebSocket, guest: Guest, addr: string): void {
