@@ -130,11 +130,29 @@ test('strangers can’t send a node whose address nobody has set to the programs
     [{}, false],
     [{ named: () => ['http://127.0.0.1:9'] }, true],
   ] as const) {
-    const { url } = await startHubNode(t, { reach });
+    const { url, worker } = await startHubNode(t, { reach });
+    await worker();
     const command = { id: randomHex(32), from: [peer.endpoint] };
     assert.equal((await ask(url, 'pull', { method: 'POST', body: JSON.stringify(command) })).body.ok, false);
     assert.equal(asked.length > 0, isAsked);
   }
+});
+
+test('a chunk that no drive takes is fetched once, however many sources a stranger names', async (t) => {
+  const node = await startHubNode(t, { hasBackstop: false });
+  await node.worker({ tamper: (answer, { id }) => (answer.t === 'put-ok' ? { t: 'put-err', id } : answer) });
+  const bytes = randomBytes(1000);
+  let asked = 0;
+  const source = createServer((_, response) => {
+    asked++;
+    response.end(bytes);
+  });
+  const port = await listen(source);
+  t.after(() => source.close());
+  const from = ['127.0.0.1', 'localhost', '127.0.0.1'].map((host) => `http://${host}:${port}`);
+  const command = { method: 'POST', body: JSON.stringify({ id: idOf(bytes), from }) };
+  assert.equal((await ask(node.url, 'pull', command)).body.ok, false);
+  assert.equal(asked, 1);
 });
 
 test('notes of strangers have a bound, those of the registry’s nodes and of this machine have none', () => {

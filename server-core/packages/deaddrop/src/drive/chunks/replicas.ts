@@ -39,19 +39,19 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     noteText?: unknown,
     caller?: string,
   ): Promise<PullAnswer> {
-    const { peers, publicUrl } = hub;
+    const { peers, publicUrl, workers } = hub;
     if (!isChunkId(chunkId)) return { ok: false, reason: 'no-source' };
     const id = chunkId.toLowerCase();
     const note = noteIn(noteText, id, caller);
-    const sources = from.slice(0, MAX_SOURCES).map((url) => webEndpoint(url));
-    const here = await ownCopy(id, sources.includes(webEndpoint(publicUrl)));
+    const sources = new Set(from.slice(0, MAX_SOURCES).map((url) => webEndpoint(url)));
+    const here = await ownCopy(id, sources.has(webEndpoint(publicUrl)));
     if (here) return { ...(await store(here, driveId, note)), bytes: here.bytes.length };
+    // Anybody can have us fetch: without a drive, and once we had the chunk, it would be for nothing.
+    if (workers.live().length === 0) return { ok: false, reason: 'no-local-drive' };
     for (const source of sources) {
       if (!source || source === webEndpoint(publicUrl)) continue;
       const chunk = await peers.get(source, id);
-      if (!chunk) continue;
-      const answer = await store(chunk, driveId, note);
-      if (answer.ok) return { ...answer, bytes: chunk.bytes.length };
+      if (chunk) return { ...(await store(chunk, driveId, note)), bytes: chunk.bytes.length };
     }
     return { ok: false, reason: 'no-source' };
   }
