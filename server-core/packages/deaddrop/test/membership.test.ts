@@ -93,6 +93,20 @@ test('a crowd of silent nodes keeps no real one from being asked', async () => {
   assert.deepEqual(proofs.proven(nodes), last);
 });
 
+test('an address is asked once, however many invented nodes name it', async () => {
+  const nodes = Array.from({ length: 100 }, (_, i) => ({ relayId: `n${i}`, endpoint: 'http://n99' }));
+  let asked = 0;
+  const proofs = new NodeProofs({
+    placeOf: async (endpoint) => endpoint,
+    async nodeIdAt() {
+      asked++;
+      return 'n99';
+    },
+  });
+  for (let pass = 0; pass < 3; pass++) await proofs.check(nodes);
+  assert.deepEqual([asked, proofs.proven(nodes)], [1, nodes.slice(-1)]);
+});
+
 test('a round of gossip tells everybody of this node and takes few strangers from each', async () => {
   const own = newKeys();
   const told: unknown[] = [];

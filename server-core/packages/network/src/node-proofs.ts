@@ -52,13 +52,16 @@ export class NodeProofs {
     this.#silent = new BoundedMap({ max: MAX_NODES, ttlMs: this.#validMs, now: this.#now });
   }
 
-  /** Asks those whose proof is missing or old. Never fails. */
+  /**
+   * Asks those whose proof is missing or old. Never fails. Each address is asked once for all that name it: anybody could
+   * else have every node of the network ask somebody's web site on and on.
+   */
   async check(nodes: readonly AnnouncedNode[]): Promise<void> {
     const due = nodes
       .filter((node) => this.#isDue(node))
-      .sort((a, b) => this.#silentAt(a) - this.#silentAt(b))
-      .slice(0, ASKED_A_PASS);
-    await inParallel(due, ASKED_AT_ONCE, (node) => this.#ask(node));
+      .sort((a, b) => this.#silentAt(a) - this.#silentAt(b));
+    const addresses = [...Map.groupBy(due, ({ endpoint }) => endpoint)].slice(0, ASKED_A_PASS);
+    await inParallel(addresses, ASKED_AT_ONCE, ([endpoint, named]) => this.#ask(endpoint, named));
   }
 
   has = (relayId: string): boolean => this.#proofs.has(relayId);
@@ -90,22 +93,21 @@ export class NodeProofs {
   /** Those who never were silent come first, so that invented nodes keep no real one waiting. */
   #silentAt = ({ relayId, endpoint }: AnnouncedNode): number => this.#silent.get(relayId + endpoint) ?? 0;
 
-  async #ask({ relayId, endpoint }: AnnouncedNode): Promise<void> {
-    try {
-      const [place, found] = await Promise.all([
-        this.#needs.placeOf(endpoint),
-        this.#needs.nodeIdAt(endpoint),
-      ]);
-      this.#answeredAt = this.#now();
-      if (found === relayId) {
-        this.#proofs.set(relayId, { place, endpoint, at: this.#now() });
-        this.#silent.delete(relayId + endpoint);
-        return;
-      }
-      this.#proofs.delete(relayId);
-    } catch {
+  async #ask(endpoint: string, named: readonly AnnouncedNode[]): Promise<void> {
+    const answer = await Promise.all([this.#needs.placeOf(endpoint), this.#needs.nodeIdAt(endpoint)]).catch(
       // A node that is away for some minutes keeps its proof while that is valid.
+      () => undefined,
+    );
+    const at = this.#now();
+    if (answer) this.#answeredAt = at;
+    for (const { relayId } of named) {
+      if (answer?.[1] === relayId) {
+        this.#proofs.set(relayId, { place: answer[0], endpoint, at });
+        this.#silent.delete(relayId + endpoint);
+        continue;
+      }
+      if (answer) this.#proofs.delete(relayId);
+      this.#silent.set(relayId + endpoint, at);
     }
-    this.#silent.set(relayId + endpoint, this.#now());
   }
 }
