@@ -38,7 +38,7 @@ const MAX_AT_ADDRESS = 4;
 /** How many nodes are asked for their lists each time, and how many records of each are looked at. */
 const MAX_SOURCES = 32;
 const MAX_RECORDS = 100;
-/** New nodes that are visited in one refresh. */
+/** New addresses that are visited in one refresh. */
 const MAX_VISITS = 64;
 const VISITS_AT_ONCE = 16;
 
@@ -51,6 +51,9 @@ interface Known {
   /** Null for private addresses, which stand in test networks only. */
   block: string | null;
 }
+
+/** By address: each is asked once for all nodes that name it, so that nobody turns homeservers against a web site. */
+type Visits = Map<string, ReturnType<NodeApi['health']> | undefined>;
 
 interface NodeSetNeeds {
   api: Pick<NodeApi, 'health' | 'listed' | 'heardAt'>;
@@ -119,8 +122,10 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
   }
 
   /** Takes in a node that answers under its key, unless its address has brought enough of them. */
-  async function visit(node: DropNode, addedAt: number): Promise<void> {
-    const { nodeId } = await api.health(node.endpoint);
+  async function visit(node: DropNode, addedAt: number, visits: Visits): Promise<void> {
+    const answer = visits.get(node.endpoint) ?? api.health(node.endpoint);
+    visits.set(node.endpoint, answer);
+    const { nodeId } = await answer;
     if (nodeId !== node.relayId || addedAt < (known.get(nodeId)?.addedAt ?? 0)) return;
     const block = await blockOf(node.endpoint);
     const neighbours = [...known.values()].filter(
@@ -132,14 +137,14 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
     publish();
   }
 
-  async function learnFrom(source: string, visited: Set<string>): Promise<void> {
+  async function learnFrom(source: string, visits: Visits): Promise<void> {
     const listed = await api.listed(source, 'registry');
     const news = listed.slice(0, MAX_RECORDS).flatMap((item) => newsIn(item) ?? []);
-    const unseen = news.filter(({ node }) => {
-      const key = `${node.relayId} ${node.endpoint}`;
-      return !visited.has(key) && visited.size < MAX_VISITS && visited.add(key);
-    });
-    await tryEach(unseen, VISITS_AT_ONCE, ({ node, addedAt }) => visit(node, addedAt));
+    const found = news.filter(
+      ({ node: { endpoint } }) =>
+        visits.has(endpoint) || (visits.size < MAX_VISITS && visits.set(endpoint, undefined)),
+    );
+    await tryEach(found, VISITS_AT_ONCE, ({ node, addedAt }) => visit(node, addedAt, visits));
   }
 
   async function visitSeeds(): Promise<void> {
@@ -184,9 +189,9 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
   async function refreshNow(): Promise<number> {
     const others = shuffled(nodes.map(({ endpoint }) => endpoint)).slice(0, MAX_SOURCES);
     const sources = [...new Set([...seeds, ...others])];
-    const visited = new Set<string>();
+    const visits: Visits = new Map();
     // Told of, but not there, or a source that is silent: neither keeps the others.
-    await Promise.allSettled([visitSeeds(), ...sources.map((source) => learnFrom(source, visited))]);
+    await Promise.allSettled([visitSeeds(), ...sources.map((source) => learnFrom(source, visits))]);
     await checkAgain();
     dropSilent();
     publish();
