@@ -6,11 +6,13 @@ import { after, test } from 'node:test';
 import { DAY_MS } from '@tarvesk/basics';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
-import { makeRecord, makeServerRecord, NodeProofs, placement } from '@tarvesk/network';
+import { makeRecord, makeServerRecord, NodeProofs, type NodeRecord, placement } from '@tarvesk/network';
 import type { PeerClient, PeerRequest } from '@tarvesk/platform';
+import type { ServiceRequest } from '@tarvesk/service';
 import { until } from '../../../../tests/patience.ts';
 import { createGossip } from '../src/gossip.ts';
 import { makeHealer } from '../src/healing/healer.ts';
+import { recordRoutes } from '../src/http/record-routes.ts';
 import { Directory } from '../src/records/directory.ts';
 import { type LiveNode, Registry } from '../src/records/registry.ts';
 import { Store } from '../src/store/store.ts';
@@ -80,6 +82,16 @@ test('invented nodes get nothing: each must answer at its address, and four at o
     registry.nodes().map(({ relayId }) => relayId),
     [...invented.slice(1, 5), honest].map(({ nodeId }) => nodeId),
   );
+
+  for (let n = 0; n < 200; n++) registry.upsert(makeRecord(newKeys(), [`http://silent-${n}.example.org`]));
+  const directory = new Directory({ path: newPath(), log });
+  const route = recordRoutes({ registry, directory, listPageMax: 9 }).find(
+    ({ path }) => path === '/registry/list',
+  );
+  const answer = await route?.handle({ address: '203.0.113.5' } as ServiceRequest);
+  const { records } = answer as { records: NodeRecord[] };
+  // Eight of the invented ones do answer.
+  assert.ok(records.some(({ relayId }) => relayId === honest.nodeId));
 });
 
 test('a crowd of silent nodes keeps no real one from being asked', async () => {

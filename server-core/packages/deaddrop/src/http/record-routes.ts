@@ -17,6 +17,7 @@ export interface RecordRouteNeeds {
 /** What both lists are to a caller. */
 interface Book extends Pick<Registry, 'size' | 'isUnknown' | 'upsertMany'> {
   readonly list: readonly object[];
+  readonly wanted: readonly object[];
 }
 
 const ANNOUNCE_BODY = 512 * 1024;
@@ -39,10 +40,13 @@ export function recordRoutes({ registry, directory, listPageMax, listRate }: Rec
 
     function list(request: ServiceRequest): object {
       if (!mayList(`${key}:${callerOf(request)}`)) return new Reply(429, { ok: false, reason: 'rate' });
-      const { list: records, size: total } = book;
+      const { list: records, wanted, size: total } = book;
+      // Thousands of invented ones would else hide those that are there.
+      const first = total > listPageMax ? sampleSubset(wanted, listPageMax) : [];
+      const others = records.filter((record) => !first.includes(record));
       return {
         ok: true,
-        records: sampleSubset(records, listPageMax),
+        records: [...first, ...sampleSubset(others, listPageMax - first.length)],
         total,
         partial: total > listPageMax,
       };

@@ -65,6 +65,11 @@ export class RecordBook<Record extends { addedAt: number }> {
     return Array.from(this.#entries.values(), ({ record }) => record);
   }
 
+  /** Those that are the last to go. */
+  get wanted(): Record[] {
+    return this.list.filter((record) => this.#kind.isWanted?.(record));
+  }
+
   entries = (): Iterable<RecordEntry<Record>> => this.#entries.values();
   get = (id: string): Record | undefined => this.#entries.get(id)?.record;
   close = (): Promise<void> => this.#file.close();
