@@ -95,7 +95,9 @@ export async function createUdpRelay({
 
   const socket = await openUdpSocket(
     (datagram, from) => {
-      if (!isQuicLike(datagram)) return;
+      // Forged datagrams could make relays each other's callers, and one would go round among them for ever.
+      const isFromRelay = from.port === UDP_RELAY_PORT || from.port === socket.port;
+      if (!isQuicLike(datagram) || isFromRelay) return;
       const id = datagram.toString('latin1', 1, 9);
       const pair = pairs.get(id);
       if (!pair) {

@@ -8,7 +8,7 @@ const LOCAL = { host: '127.0.0.1', port: 0, log: () => {} };
 const ID = Buffer.from('connidAB');
 
 /** Sends to one service; what came back is read after a datagram that surely brings an answer. */
-async function sender(t: TestContext, port: number, host = LOCAL.host) {
+async function sender(t: TestContext, port: number, host = LOCAL.host, ownPort = 0) {
   const heard: Buffer[] = [];
   let wake = () => {};
   const socket = await openUdpSocket(
@@ -16,7 +16,7 @@ async function sender(t: TestContext, port: number, host = LOCAL.host) {
       heard.push(datagram);
       wake();
     },
-    { ...LOCAL, host },
+    { host, port: ownPort },
   );
   t.after(socket.close);
   return {
@@ -86,6 +86,17 @@ test('the relay joins the first two addresses of a connection, until it falls si
   await known(0);
   third.say(datagram('новый a'));
   await known(1);
+});
+
+test('a relay has no other relay for a caller, whoever forges its address', async (t) => {
+  const relay = await createUdpRelay(LOCAL);
+  t.after(relay.close);
+  const other = await sender(t, relay.port, '127.0.0.2', relay.port);
+  const [a, b] = [await sender(t, relay.port), await sender(t, relay.port)];
+  const datagram = Buffer.from(wrapQuic(ID, 0, INNER_MEDIA));
+  for (const { say } of [other, a, b]) say(datagram);
+  assert.deepEqual(await a.hears(), datagram);
+  assert.equal([...relay.pairs.values()][0]?.a.port, a.port);
 });
 
 test('a flood of connections pushes out those without a peer, never a call', async (t) => {
