@@ -12,6 +12,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
@@ -79,6 +80,24 @@ test('bodies, ids and owners that are none are refused before anything is touche
   assert.deepEqual([unstored.status, unstored.body.ok, unstored.body.stored], [503, false, 0]);
   assert.equal((await node.hub.health()).chunks.total, 0, 'what nobody stored is not counted as lost');
   await assert.rejects(put(node.url, randomBytes(8_392_705), ALICE));
+});
+
+test('of a chunk that could not be recorded nothing stays on the drives, nor on its owner’s account', async (t) => {
+  const node = await startHubNode(t, { hasBackstop: false });
+  const drive = await node.worker();
+  const [known, refused] = [randomBytes(100), randomBytes(100)];
+  assert.equal((await put(node.url, known, ALICE)).status, 200);
+  // As on a full disk.
+  const records = new DatabaseSync(join(node.dir, 'drive-attr.db'));
+  records.exec(`CREATE TRIGGER full BEFORE INSERT ON records BEGIN SELECT RAISE(FAIL, 'full'); END`);
+  records.close();
+  for (const bytes of [known, refused]) {
+    const { status, body } = await put(node.url, bytes, ALICE);
+    assert.deepEqual([status, body.reason], [503, 'not-recorded']);
+  }
+  await until(() => drive.chunks.get(idOf(refused)) === undefined);
+  assert.ok(drive.chunks.get(idOf(known)));
+  assert.equal(node.hub.usage(ALICE), 100);
 });
 
 test('nobody can make the record of one chunk as long as he likes', async (t) => {

@@ -70,7 +70,7 @@ export interface PutOptions {
   from?: string | undefined;
 }
 
-type Needs = HubState & { notary: Notary; deletions: Pick<Deletions, 'endOf'> };
+type Needs = HubState & { notary: Notary; deletions: Pick<Deletions, 'endOf' | 'delete'> };
 
 /** Takes a client's chunk: this node answers for its copies from now on. */
 export async function coordinate(hub: Needs, chunk: Chunk, { owner, pin, from }: PutOptions) {
@@ -83,24 +83,30 @@ export async function coordinate(hub: Needs, chunk: Chunk, { owner, pin, from }:
   if (owner && !name) throw new AppError('too-many-owners', { status: 409 });
   await hub.deletions.endOf(id);
 
+  const isNew = !catalog.get(id);
   const isPinned = pin !== undefined && pin === nodeId;
-  const [local, placed] = await Promise.all([
+  const [local, placed, unowned] = await Promise.all([
     shares.hasRoomOnDisk(from, bytes.length) ? (backstop?.put(chunk) ?? false) : false,
     placeAcrossFleet(hub, chunk, isPinned),
-    recorded(attribution.commit()),
+    failureOf(attribution.commit()),
   ]);
-  if (local || placed.length > 0 || catalog.get(id)) remember(hub, chunk, placed, from);
+  if (local || placed.length > 0 || !isNew) remember(hub, chunk, placed, from);
+  catalog.commitSoon();
   // The owner's record and the backstop's file are enough to find the chunk again, and to heal it.
-  if (local && owner) catalog.commitSoon();
-  else await recorded(catalog.commit());
+  const failure = unowned ?? (local && owner ? undefined : await failureOf(catalog.commit()));
   if (local) await backstop?.synced();
 
   const own = workers.live().map(({ driveId }) => driveId);
   const stored = placed.length + (local ? 1 : 0);
   // The owner hears that the chunk is not here, and must not pay for it.
-  if (stored === 0 && name) {
+  if ((stored === 0 || failure) && name) {
     attribution.release(id, name);
     attribution.commitSoon();
+  }
+  if (failure) {
+    // The caller tries the next node, and these copies would stay on the drives.
+    if (isNew && !attribution.has(id)) hub.deletions.delete(id);
+    throw failure;
   }
   return {
     ok: stored > 0,
@@ -116,11 +122,12 @@ export async function coordinate(hub: Needs, chunk: Chunk, { owner, pin, from }:
   };
 }
 
-/** Else nobody would heal the chunk after a restart, or know whose it is: the caller tries the next node. */
-const recorded = (commit: Promise<void>): Promise<void> =>
-  commit.catch((cause) => {
-    throw new AppError('not-recorded', { status: 503, cause });
-  });
+/** Nobody would heal the chunk after a restart, or know whose it is. */
+const failureOf = (commit: Promise<void>): Promise<AppError | undefined> =>
+  commit.then(
+    () => undefined,
+    (cause) => new AppError('not-recorded', { status: 503, cause }),
+  );
 
 function targetsFor(hub: Needs, { id, bytes }: Chunk, isPinned: boolean): FleetCandidate[] {
   const fleet = hub.fleet.entries();
