@@ -27,11 +27,22 @@ case $(readlink -f "$node") in
   /root/* | /home/*) fail "Node.js стоит в домашней папке ($node), куда сервису нельзя." ;;
 esac
 
+# Perhaps on another disk: the service must be let in there.
+data=${DD_DATA:-$(sed -n 's/^DD_DATA="\{0,1\}\([^"]*\).*/\1/p' "$root$settings" 2>/dev/null || true)}
+data=${data:-$app/data}
+if [ "$data" != "$app/data" ]; then
+  case $data in
+    [!/]* | /root/* | /home/*) fail "DD_DATA=$data: нужен полный путь, и не в домашней папке." ;;
+  esac
+  [ -e "$root$data/identity.json" ] || [ -z "$(ls -A "$root$data" 2>/dev/null)" ] ||
+    fail "DD_DATA=$data: там лежит чужое. Назовите папку, которая будет только у узла."
+fi
+
 id "$SERVICE_USER" >/dev/null 2>&1 || useradd --system --no-create-home --shell /usr/sbin/nologin "$SERVICE_USER"
 systemctl stop "$NAME" 2>/dev/null || true
 
 # The data stay: they hold the node's key.
-mkdir -p "$root$app/data"
+mkdir -p "$root$app" "$root$data"
 if [ "$source_dir" != "$(cd "$root$app" && pwd -P)" ]; then
   for name in packages start.mjs package.json VERSION install.sh; do
     rm -rf "$root$app/$name.new"
@@ -40,8 +51,8 @@ if [ "$source_dir" != "$(cd "$root$app" && pwd -P)" ]; then
     mv "$root$app/$name.new" "$root$app/$name"
   done
 fi
-chown -R "$SERVICE_USER:" "$root$app"
-chmod 700 "$root$app/data"
+chown -R "$SERVICE_USER:" "$root$app" "$root$data"
+chmod 700 "$root$data"
 
 # Keys may stand here, and the lines of a unit are shown to any local user.
 mkdir -p "$root/etc/systemd/system"
@@ -76,7 +87,8 @@ NoNewPrivileges=true
 ProtectSystem=strict
 ProtectHome=true
 PrivateTmp=true
-ReadWritePaths=$app
+ReadWritePaths=$app "$data"
+AmbientCapabilities=CAP_NET_BIND_SERVICE
 
 [Install]
 WantedBy=multi-user.target
