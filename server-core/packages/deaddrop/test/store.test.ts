@@ -102,7 +102,8 @@ test('in a full store, and in a full mailbox, whoever has most gives way to thos
   assert.equal(await put('a', oldest), true);
   for (const from of ['b', 'c', 'd']) assert.equal(await put(from, bob.packet(500)), true);
   assert.equal(await put('a', bob.packet(500)), 'mailbox-quota', 'each of them has as much there');
-  assert.equal(await put('e', bob.packet(100)), true);
+  const smallest = bob.packet(100);
+  assert.equal(await put('e', smallest), true);
   assert.deepEqual([store.poll(bob.mailbox).length, store.stats().bytes], [3, 1600]);
 
   for (const from of ['a', 'b', 'c', 'd']) assert.equal(await put(from), true);
@@ -110,11 +111,13 @@ test('in a full store, and in a full mailbox, whoever has most gives way to thos
   assert.deepEqual([store.meta.has(oldest.msgId), store.stats().bytes], [false, 3600]);
   assert.equal(await put('node', oldest), 'gave-way', 'another node with a copy does not fill it again');
 
-  // A restart forgets who sent what, and closes the node to nobody.
+  // A restart closes the node to nobody, and nobody gets by it what was not his before.
   store.close();
   store = new Store(folder, limits);
   while (store.stats().bytes <= 3500) await put(undefined);
-  assert.equal(await put('g'), true);
+  for (const from of ['g', 'h', 'i', 'j', 'k', 'l'])
+    assert.equal(await put(from, recipient().packet(400)), true);
+  assert.ok(store.meta.has(smallest.msgId));
 });
 
 test('packets that were delivered never keep new ones out', async () => {

@@ -4,13 +4,13 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isMsgId } from '@tarvesk/network';
 import { type Known, readKnown, saveKnown } from './known.ts';
-import type { AckRecord, BlobMeta } from './types.ts';
+import type { AckRecord, BlobMeta, HeldBlob } from './types.ts';
 
 const KINDS = { blobs: '.bin', meta: '.json', acks: '.json' } as const;
 type Kind = keyof typeof KINDS;
 
 export interface StoredFiles {
-  meta: [msgId: string, meta: BlobMeta][];
+  meta: [msgId: string, meta: HeldBlob][];
   acks: [msgId: string, ack: AckRecord][];
 }
 

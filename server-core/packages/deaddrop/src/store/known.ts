@@ -4,19 +4,23 @@
  */
 import { closeSync, existsSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { linesOf } from '../lines.ts';
-import type { AckRecord, BlobMeta } from './types.ts';
+import type { AckRecord, HeldBlob } from './types.ts';
 
 export interface Known {
-  readonly meta: Iterable<readonly [msgId: string, meta: BlobMeta]>;
+  readonly meta: Iterable<readonly [msgId: string, meta: HeldBlob]>;
   readonly acks: Iterable<readonly [msgId: string, ack: AckRecord]>;
 }
 
 const RECORDS_A_WRITE = 1000;
 
 function* lines({ meta, acks }: Known): Generator<string> {
-  // Nothing else: a sender's address is never written down.
-  for (const [msgId, { mailbox, epoch, expiry, size, at }] of meta)
-    yield JSON.stringify(['meta', msgId, { mailbox, epoch, expiry, size, at }]);
+  // A sender's address is never written down: a number tells his packets from those of others.
+  const numbers = new Map<string | undefined, string>();
+  for (const [msgId, { mailbox, epoch, expiry, size, at, from }] of meta) {
+    const number = numbers.get(from) ?? `#${numbers.size}`;
+    numbers.set(from, number);
+    yield JSON.stringify(['meta', msgId, { mailbox, epoch, expiry, size, at, from: number }]);
+  }
   for (const [msgId, ack] of acks) yield JSON.stringify(['acks', msgId, ack]);
 }
 
@@ -52,9 +56,9 @@ export function saveKnown(path: string, state: string, known: Known): void {
 export function readKnown(
   path: string,
   state: string,
-): { meta: [string, BlobMeta][]; acks: [string, AckRecord][] } | null {
+): { meta: [string, HeldBlob][]; acks: [string, AckRecord][] } | null {
   if (!existsSync(path)) return null;
-  const known = { meta: [] as [string, BlobMeta][], acks: [] as [string, AckRecord][] };
+  const known = { meta: [] as [string, HeldBlob][], acks: [] as [string, AckRecord][] };
   try {
     const all = linesOf(path);
     if (all.next().value !== state) return null;

@@ -9,6 +9,7 @@ import {
   type AckResult,
   type BlobMeta,
   type HaveResult,
+  type HeldBlob,
   type PutBlob,
   type PutResult,
   type Refused,
@@ -42,12 +43,10 @@ const POLL_ITEMS = 10_000;
 /** Of the whole store, what the packets of one address may take up. */
 const SHARE = 1 / 4;
 
-/** Whose packets were is forgotten with the process: together they are one sender. */
+/** After a crash nobody knows whose packets were: together they are one sender. */
 const EARLIER = 'earlier';
 /** For one new packet: each takes the disk a moment. */
 const MAX_GIVING_WAY = 1000;
-
-type HeldBlob = BlobMeta & { from?: string | undefined };
 
 function oldestFirst<Record extends { at: number }>(
   saved: [msgId: string, record: Record][],
@@ -86,7 +85,7 @@ export class Store {
     this.#files = new BlobFiles(folder);
     const { meta, acks } = this.#files.load();
     for (const [msgId, saved] of oldestFirst(meta, now())) {
-      const blob = { ...saved, from: EARLIER };
+      const blob = { ...saved, from: saved.from ?? EARLIER };
       this.#reserve(msgId, blob);
       this.#meta.set(msgId, blob);
     }

@@ -10,6 +10,9 @@ export interface BlobMeta {
   at: number;
 }
 
+/** `from` is whose share of the store it takes; nobody's when absent. */
+export type HeldBlob = BlobMeta & { from?: string | undefined };
+
 /** The recipient's signed word that the packet has arrived. */
 export interface AckRecord {
   pub: string;
