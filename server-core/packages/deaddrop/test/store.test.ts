@@ -160,6 +160,19 @@ test('what is over goes: expired packets, those a month old whatever they ask fo
   assert.deepEqual(filesIn(folder), []);
 });
 
+test('a machine that starts without the time keeps its packets when it learns it', async () => {
+  const folder = newFolder();
+  let now = 100 * DAY_MS;
+  const before = new Store(folder, {}, () => now);
+  await before.put(recipient().packet());
+  before.close();
+  now = 0;
+  const store = new Store(folder, {}, () => now);
+  await store.sweep();
+  now = 101 * DAY_MS;
+  assert.deepEqual([await store.sweep(), store.stats().blobs], [{ delBlobs: 0, delAcks: 0 }, 1]);
+});
+
 test('a killed node keeps every packet that it confirmed, and nothing by halves', async () => {
   const folder = newFolder();
   const module = (path: string) => JSON.stringify(new URL(path, import.meta.url).href);

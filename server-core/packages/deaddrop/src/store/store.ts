@@ -38,6 +38,8 @@ const DEFAULT_EXPIRY_MS = 7 * DAY_MS;
 const STRANGERS_MS = 7 * DAY_MS;
 const LONGEST_MS = 30 * DAY_MS;
 const MAX_MAILBOX_NAME = 256;
+/** By then a machine that starts without the time has asked for it. */
+const CLOCK_SET_MS = 3_600_000;
 /** What one answer lists. The rest of a longer mailbox follows as its owner confirms the first. */
 const POLL_ITEMS = 10_000;
 /** Of the whole store, what the packets of one address may take up. */
@@ -50,10 +52,8 @@ const MAX_GIVING_WAY = 1000;
 
 function oldestFirst<Record extends { at: number }>(
   saved: [msgId: string, record: Record][],
-  now: number,
 ): [msgId: string, record: Record][] {
-  // What a clock that was ahead has stamped would never grow old.
-  for (const [, record] of saved) record.at = Math.min(record.at || 0, now);
+  for (const [, record] of saved) record.at ||= 0;
   return saved.sort(([, a], [, b]) => a.at - b.at);
 }
 
@@ -71,6 +71,7 @@ export class Store {
   readonly #gaveWay: BoundedMap<string, true>;
   /** Blobs on their way to the disk. They count towards the limits, but nobody sees them yet. */
   readonly #arriving = new Map<string, Promise<void>>();
+  readonly #openedAt = performance.now();
   #totalBytes = 0;
 
   constructor(folder: string, limits: Partial<StoreLimits> = {}, now: () => number = Date.now) {
@@ -84,12 +85,12 @@ export class Store {
     this.#gaveWay = new BoundedMap({ max: this.limits.maxEntries, ttlMs: STRANGERS_MS, now });
     this.#files = new BlobFiles(folder);
     const { meta, acks } = this.#files.load();
-    for (const [msgId, saved] of oldestFirst(meta, now())) {
+    for (const [msgId, saved] of oldestFirst(meta)) {
       const blob = { ...saved, from: saved.from ?? EARLIER };
       this.#reserve(msgId, blob);
       this.#meta.set(msgId, blob);
     }
-    for (const [msgId, ack] of oldestFirst(acks, now())) this.#acks.set(msgId, ack);
+    for (const [msgId, ack] of oldestFirst(acks)) this.#acks.set(msgId, ack);
   }
 
   /** Nothing may change after it. */
@@ -256,19 +257,29 @@ export class Store {
 
   *#expiredBlobs(): Generator<number> {
     const now = this.#now();
-    for (const [msgId, { expiry, at }] of this.#meta) {
-      const isOver = (expiry !== 0 && expiry < now) || now - at > LONGEST_MS;
+    for (const [msgId, blob] of this.#meta) {
+      const { expiry } = blob;
+      const isOver = (expiry !== 0 && expiry < now) || this.#ageOf(blob, now) > LONGEST_MS;
       yield isOver && this.drop(msgId) ? 1 : 0;
     }
   }
 
   *#oldAcks(): Generator<number> {
     const now = this.#now();
-    for (const [msgId, { at }] of this.#acks) {
-      const isOld = now - at > this.limits.ackTtlMs;
+    for (const [msgId, ack] of this.#acks) {
+      const isOld = this.#ageOf(ack, now) > this.limits.ackTtlMs;
       if (isOld) this.#forgetAck(msgId);
       yield isOld ? 1 : 0;
     }
+  }
+
+  /**
+   * What a clock that was ahead has stamped would never grow old. But a machine that keeps no time starts in the past, and
+   * learns the time only later: until then everything seems to be from the future.
+   */
+  #ageOf(record: { at: number }, now: number): number {
+    if (record.at > now && performance.now() - this.#openedAt > CLOCK_SET_MS) record.at = now;
+    return now - record.at;
   }
 
   stats() {
