@@ -32,8 +32,9 @@ const MIME = 'image/jpeg';
 export function backgrounds(c: Client): BackgroundMembers {
   /** Null: a group without a key of its own, which is not the homeserver's to say once this device holds one. */
   async function roomKey(room: RoomView): Promise<RoomKey | null> {
-    const isHeld = Object.keys(c.rooms.keys.of(room.id)).length > 0;
-    return isHeld || room.type === 'channel' || isSharedKeyGroup(room) ? c.rooms.contentKey(room) : null;
+    return c.rooms.keys.has(room.id) || room.type === 'channel' || isSharedKeyGroup(room)
+      ? c.rooms.contentKey(room)
+      : null;
   }
 
   async function uploadForRoom(room: RoomView, bytes: Uint8Array): Promise<Fields> {

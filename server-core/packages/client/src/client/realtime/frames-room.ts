@@ -2,7 +2,6 @@
 import { errorMessage } from '@tarvesk/basics';
 import { type Fields, fieldsOf, isFields, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { roomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
@@ -106,7 +105,7 @@ export function roomFrames(c: Client) {
     'room-settings'({ roomId, room }) {
       const id = idOf(roomId);
       if (isFields(room) && room.id === id) {
-        c.rooms.noteView(roomView(room));
+        c.rooms.viewOf(id, room);
         if (c.rooms.withSections.has(id)) c.rooms.healSectionsSoon(id);
       }
       c.delivery.emit({ kind: 'room-settings', roomId: id, room });

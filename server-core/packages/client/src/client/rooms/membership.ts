@@ -1,7 +1,9 @@
 /** Creates rooms and changes who is in them. Every such change also decides who holds the room's keys. */
 import { CLIENT, type Fields } from '@tarvesk/wire';
+import { secList, sectionAdmits } from '../../room-rights/index.ts';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
+import { keyRoomOf } from './keys/circle.ts';
 import { epochOf, isSharedKeyGroup, type RoomView, roomView } from './room-view.ts';
 
 /** The room after an invitation, with the number of keys that the invited user was given. */
@@ -21,25 +23,31 @@ export interface MembershipMembers {
 }
 
 export function membership(c: Client): MembershipMembers {
-  const change = async (path: string, body: Fields): Promise<RoomView> =>
-    roomView(await c._post(`${CLIENT}rooms/${path}`, body));
+  const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
+  const change = async (path: string, body: Fields & { roomId: string }): Promise<RoomView> =>
+    c.rooms.viewOf(body.roomId, await post(path, body));
+  const create = async (type: 'group' | 'channel', more: Fields): Promise<RoomView> =>
+    roomView(await post('create', { type, ...more }));
 
-  /** Cuts off who was removed. If it fails, it is done before the next message: in a group by anybody, else by this device. */
-  async function changeKey(room: RoomView): Promise<void> {
-    if (room.type === 'channel') {
-      c._staleChannels.add(room.id);
-      // The device may end before the new key is made.
-      c.delivery.track({});
-    }
-    await attempt(async () => {
-      if (room.type === 'channel') await c.rotateChannel(room.id);
-      else if (isSharedKeyGroup(room)) await c.rotateGk(room.id);
-    });
+  /**
+   * Cuts off who was removed: at once, or before this device writes there again. Whether a key is stale, and whether there is
+   * one at all, is not the homeserver's to say here.
+   */
+  async function changeKeys(room: RoomView, removed?: string): Promise<void> {
+    const isHeld = (sec: string | null): boolean => c.rooms.keys.has(keyRoomOf(room.id, sec));
+    if (room.type !== 'channel' && !isSharedKeyGroup(room) && !isHeld(null)) return;
+    // What he was is gone from the view: he counts as an administrator.
+    const before = removed ? { ...room, admins: [...(room.admins ?? []), removed] } : null;
+    const sections = secList(room).filter(({ id }) => isHeld(id) && sectionAdmits(before, id)(removed ?? ''));
+    for (const sec of [null, ...sections.map(({ id }) => id)]) c._staleKeys.add(keyRoomOf(room.id, sec));
+    // The device may end before the new key is made.
+    c.delivery.track({});
+    await attempt(() => c.rooms.rotateKey(room.id, null));
   }
 
   return {
     async createGroup(name, { gk = c.largeGroups === true } = {}) {
-      const room = await change('create', { type: 'group', name, gk: Boolean(gk) });
+      const room = await create('group', { name, gk: Boolean(gk) });
       c._groups.add(room.id);
       if (!isSharedKeyGroup(room)) return room;
       c._gkRooms.add(room.id);
@@ -48,7 +56,8 @@ export function membership(c: Client): MembershipMembers {
     },
 
     async createChannel(name) {
-      const room = await change('create', { type: 'channel', name });
+      const room = await create('channel', { name });
+      c._privateChannels.add(room.id);
       await c.rooms.createKey(room.id, null, epochOf(room));
       return room;
     },
@@ -63,13 +72,13 @@ export function membership(c: Client): MembershipMembers {
     async kickMember(roomId, userId) {
       const room = await change('kick', { roomId, userId });
       // In a channel only a ban changes the key.
-      if (isSharedKeyGroup(room)) await changeKey(room);
+      if (room.type !== 'channel') await changeKeys(room, userId);
       return room;
     },
 
     async banMember(roomId, userId) {
       const room = await change('ban', { roomId, userId });
-      await changeKey(room);
+      await changeKeys(room, userId);
       return room;
     },
 
@@ -83,11 +92,13 @@ export function membership(c: Client): MembershipMembers {
       const room = await change('settings', { roomId, settings });
       if (room.type !== 'channel') return room;
       // The homeserver knew the key of the public channel.
-      if (settings.privacy === 'private') await changeKey(room);
+      if (settings.privacy === 'private') await changeKeys(room);
       if (settings.privacy === 'public') {
         c._privateChannels.delete(roomId);
         const key = await c.rooms.sendingKey(room);
         if (key) await c.rooms.publishKey(room, epochOf(room), key);
+        // The user's later devices learn from their keys that it is open now.
+        await attempt(() => c.grantKeysTo(roomId, c.userId, room));
       }
       return room;
     },

@@ -41,16 +41,11 @@ export interface RoomRequests {
 export function roomRequests(c: Client): RoomRequests {
   const get = (path: string, query: Fields): Promise<Fields> => c._get(withQuery(CLIENT + path, query));
   const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
-  const change = async (path: string, body: Fields): Promise<RoomView> => roomView(await post(path, body));
+  const change = async (path: string, body: Fields & { roomId: string }): Promise<RoomView> =>
+    c.rooms.viewOf(body.roomId, await post(path, body));
 
   return {
-    async getRoom(roomId) {
-      const room = roomView(await get('rooms/get', { roomId }));
-      // What is meant for one room must not be sealed for the readers of another.
-      if (room.id !== roomId.split('~', 1)[0]) throw new Error('Сервер прислал другую комнату');
-      c.rooms.noteView(room);
-      return room;
-    },
+    getRoom: async (roomId) => c.rooms.viewOf(roomId, await get('rooms/get', { roomId })),
 
     async listRooms() {
       const { rooms } = await c._get(`${CLIENT}rooms`);

@@ -162,7 +162,7 @@ export const savedFields = {
   certified: setField(),
   /** Rooms that were seen to be groups: none of them ever becomes a channel. */
   groups: { ...setField(), adopt: eitherHas },
-  /** Channels from which somebody was shut out while the key could not be changed yet. */
+  /** Rooms and sections from which this user has shut somebody out while the key could not be changed yet. */
   staleChannels: { ...setField(), adopt: eitherHas },
   authorKey: field<AuthorKey | null>({
     first: () => null,
@@ -227,7 +227,7 @@ export const MEMBER_NAMES = {
   gkRooms: '_gkRooms',
   groups: '_groups',
   certified: '_certified',
-  staleChannels: '_staleChannels',
+  staleChannels: '_staleKeys',
   authorKey: '_ak',
 } as const;
 

@@ -42,6 +42,8 @@ interface SelfFields {
     keys: Record<string, string>;
     by?: Record<string, string>;
     made?: Record<string, number>;
+    /** Not everybody may read there. */
+    closed?: boolean;
   };
   'gk-lock': { roomId: string; rec: unknown };
   'app-lock': {};

@@ -6,7 +6,7 @@ import { sleep } from '../../../util/timers.ts';
 import { codeOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';
-import { type RoomView, roomView } from '../room-view.ts';
+import type { RoomView } from '../room-view.ts';
 
 const RECORD_TRIES = 3;
 const RETRY_MS = 1000;
@@ -70,6 +70,6 @@ export function journalReactions(c: Client): ReactionMembers {
     },
 
     setRoomReactions: async (roomId, options) =>
-      roomView(await post('reactions/settings', { roomId, ...options })),
+      c.rooms.viewOf(roomId, await post('reactions/settings', { roomId, ...options })),
   };
 }

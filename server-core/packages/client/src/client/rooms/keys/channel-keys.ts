@@ -3,7 +3,7 @@ import { CLIENT, type Fields, fieldsOf, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
-import { isPublicChannel, isSharedKeyGroup, type RoomView } from '../room-view.ts';
+import { isPublicChannel, isSharedKeyGroup, type RoomView, roomView } from '../room-view.ts';
 import { type EpochKeys, FROM_SERVER } from './key-store.ts';
 
 const REQUEST_EVERY_MS = 8000;
@@ -20,11 +20,16 @@ export interface ChannelKeyMembers {
 export interface KeyLoading {
   /** Whether anybody may read it, so that its homeserver may hold its keys. */
   isOpenChannel(room: RoomView): boolean;
+  /** Whether this device knows better. */
+  isClosed(roomId: string): boolean;
   /** Gives the key of a public channel to the homeserver: it spares new readers the wait for a manager. Never fails. */
   publishKey(room: RoomView, epoch: number, key: string): Promise<void>;
 
-  /** Remembers of a room's view what its keys depend on. Raises when the homeserver passes a group off as a channel. */
-  noteView(room: RoomView): void;
+  /**
+   * The room that a homeserver shows, of which this device remembers what its keys depend on. Raises when it is another one,
+   * or a group that is passed off as a channel.
+   */
+  viewOf(roomId: string, reply: Fields): RoomView;
 }
 
 export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading } {
@@ -88,7 +93,8 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
 
     rooms: {
       // Only the homeserver says that a private channel was opened.
-      isOpenChannel: (room) => isPublicChannel(room) && !c._privateChannels.has(room.id),
+      isOpenChannel: (room) => isPublicChannel(room) && !c.rooms.isClosed(room.id),
+      isClosed: (roomId) => c._privateChannels.has(roomId) || c._groups.has(roomId),
 
       async publishKey(room, epoch, key) {
         if (!c.rooms.isOpenChannel(room)) return;
@@ -96,7 +102,10 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         await attempt(() => c._post(`${CLIENT}rooms/channel/set-secret`, body));
       },
 
-      noteView(room) {
+      viewOf(roomId, reply) {
+        const room = roomView(reply);
+        // What is meant for one room must not be sealed for the readers of another.
+        if (room.id !== roomId.split('~', 1)[0]) throw new Error('Сервер прислал другую комнату');
         if (room.type === 'group') c._groups.add(room.id);
         // It would be given the keys of a public channel, and need no signatures.
         else if (c._groups.has(room.id)) throw new Error('Сервер выдаёт группу за канал');
@@ -106,6 +115,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         if (isSharedKeyGroup(room)) c._gkRooms.add(room.id);
         else c._gkRooms.delete(room.id);
         c.rooms.noteSections(room);
+        return room;
       },
     },
   };

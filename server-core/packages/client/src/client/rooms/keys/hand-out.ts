@@ -14,6 +14,7 @@ import {
   isStale,
   type KeyGrant,
   keyCircles,
+  keyRoomOf,
   managersOf,
   readersOf,
 } from './circle.ts';
@@ -75,10 +76,12 @@ export interface HandOut {
 
 type Keys = readonly (readonly [epoch: string, key: string])[];
 
+const NO_EPOCH = 'Сервер не назвал эпоху ключа';
+
 /** The epoch that a rotation has opened. A key under a wrong number would be lost. */
 function openedEpoch({ epoch }: Fields): number {
   const opened = numberOr(epoch, 0);
-  if (!Number.isSafeInteger(opened) || opened < 1) throw new Error('Сервер не назвал эпоху ключа');
+  if (!Number.isSafeInteger(opened) || opened < 1) throw new Error(NO_EPOCH);
   return opened;
 }
 
@@ -93,6 +96,10 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
   const watched = new Set<string>();
   /** Keys that are being changed for members with new roots. */
   const changes = new Map<string, Promise<void>>();
+
+  /** Somebody has left who holds the key. Of those whom this user has shut out the homeserver need not tell. */
+  const mustChange = (room: RoomView, sec: string | null): boolean =>
+    isStale(room, sec) || (isManager(room, c.userId) && c._staleKeys.has(keyRoomOf(room.id, sec)));
 
   /** Whoever has a new root, which the user has not accepted, may be the homeserver: he reads nothing older than that. */
   function mayHave(userId: string, keyRoom: string, epoch: number): boolean {
@@ -245,14 +252,16 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       async freshEpoch(room, sec, tries = ROTATION_TRIES) {
         if (sec && !secById(room, sec)) throw codedError('sec-gone', 'Подпапка удалена');
         const epoch = currentEpoch(room, sec);
-        if (!isStale(room, sec)) return epoch;
+        if (!mustChange(room, sec)) return epoch;
         try {
-          return (await c.rooms.rotateKey(room.id, sec, epoch)).epoch;
+          const { epoch: opened } = await c.rooms.rotateKey(room.id, sec, epoch);
+          if (opened > epoch) return opened;
+          throw new Error(NO_EPOCH);
         } catch (error) {
           const fresh = await c.getRoom(room.id);
           // Perhaps one more has left since it was changed.
           const isDueAgain = currentEpoch(fresh, sec) > epoch && tries > 1;
-          if (isStale(fresh, sec) && !isDueAgain) throw error;
+          if (mustChange(fresh, sec) && !isDueAgain) throw error;
           return c.rooms.freshEpoch(fresh, sec, tries - 1);
         }
       },
@@ -267,7 +276,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       async createKey(roomId, sec, epoch, isRenewal = false) {
         const circle = circleOf(roomId, sec);
         const key = c.rooms.keys.create(circle.keyRoom, epoch, Date.now() + (isRenewal ? SAME_CHANGE_MS : 0));
-        if (!sec) c._staleChannels.delete(roomId);
+        c._staleKeys.delete(circle.keyRoom);
         await attempt(async () =>
           giveOne(circle, c.userId, await c.rooms.wrapTarget(c.userId), [[String(epoch), key]]),
         );

@@ -15,6 +15,8 @@ export interface KeyStore {
   /** All keys of a room or section; empty when there are none. */
   of(keyRoom: string): EpochKeys;
   get(keyRoom: string, epoch: number): string | null;
+  /** Whether any key of it is held. */
+  has(keyRoom: string): boolean;
   /** Whether another room, section or epoch has this very key. */
   isElsewhere(keyRoom: string, epoch: string, key: string): boolean;
   /** True when a load should bring the key of this epoch. */
@@ -87,6 +89,7 @@ export function keyStore(c: Client): KeyStore {
     // Frames may name rooms that do not exist: asking leaves nothing in the saved state.
     of: (keyRoom) => c.channelKeys[keyRoom] ?? {},
     get: (keyRoom, epoch) => c.channelKeys[keyRoom]?.[epoch] ?? null,
+    has: (keyRoom) => Object.keys(c.channelKeys[keyRoom] ?? {}).length > 0,
     isElsewhere: (keyRoom, epoch, key) =>
       Object.entries(c.channelKeys).some(([room, keys]) =>
         Object.entries(keys).some(

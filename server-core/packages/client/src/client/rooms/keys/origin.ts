@@ -115,7 +115,7 @@ export function keyOrigin(c: Client): KeyOrigin {
 
     async rootKey(room) {
       if (isSharedKeyGroup(room)) return c.rooms.groupKeyFor(room);
-      if (c._staleChannels.has(room.id) && isManager(room, c.userId)) await c.rotateChannel(room.id);
+      if (c._staleKeys.has(room.id) && isManager(room, c.userId)) await c.rotateChannel(room.id);
       return c.rooms.writingKey(room);
     },
 

@@ -62,6 +62,8 @@ export interface KeyWraps {
 const placeOf = (keyRoom: string, epoch: number): Place => ({ room: keyRoom, epoch });
 /** The giver can't tell whose key it is: it opens old texts, and nothing is written under it. */
 const UNPROVEN = { unproven: 1 };
+/** Only a homeserver that would like to have the key says that everybody may read there. */
+const CLOSED = { closed: 1 };
 
 const isBox = (value: unknown): value is EkBox =>
   isFields(value) && [value.eph, value.nonce, value.ct].every((part) => typeof part === 'string');
@@ -96,6 +98,7 @@ export function keyWraps(c: Client): KeyWraps {
     const binding = `${maker} ${place.room}`;
     if ('room' in bound) {
       noteBinding(binding);
+      if (bound.closed) c._privateChannels.add(String(bound.room));
       const newUntil = Math.min(numberOr(bound.at, 0), Date.now() + SAME_CHANGE_MS);
       return { key, by: bound.unproven ? '' : maker, ...('at' in bound && { newUntil }) };
     }
@@ -110,7 +113,12 @@ export function keyWraps(c: Client): KeyWraps {
       const isProven = c.rooms.keys.unprovenWrapper(keyRoom, epoch) === null;
       const at = c.rooms.keys.newUntil(keyRoom, epoch);
       const isDated = at > 0 && Number.isFinite(at);
-      const place = { ...placeOf(keyRoom, epoch), ...(isDated && { at }), ...(!isProven && UNPROVEN) };
+      const more = {
+        ...(isDated && { at }),
+        ...(c.rooms.isClosed(keyRoom) && CLOSED),
+        ...(!isProven && UNPROVEN),
+      };
+      const place = { ...placeOf(keyRoom, epoch), ...more };
       return { userId, epoch, wrapped: await c.rooms.wrapTo(target, hexToBytes(key), place) };
     },
 

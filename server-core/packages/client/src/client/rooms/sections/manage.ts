@@ -5,7 +5,7 @@ import { type Fields, isFields, listOf, nonEmpty } from '@tarvesk/wire';
 import { canReadSec, type SectionRule, secById } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
-import { isClosedSection, type RoomView, roomView } from '../room-view.ts';
+import { isClosedSection, type RoomView } from '../room-view.ts';
 
 type Writers = 'owners' | 'all';
 
@@ -62,8 +62,7 @@ export function sectionManaging(c: Client): SectionManagingMembers {
         const renamed = await c.rooms.sealSectionName(view, id, { name, icon });
         await c.rooms.sectionRequest(roomId, 'sec-update', { id, meta: renamed });
       }
-      const room = isFields(reply.room) ? roomView(reply.room) : null;
-      if (room) c.rooms.noteView(room);
+      const room = isFields(reply.room) ? c.rooms.viewOf(roomId, reply.room) : null;
       if (!id || !room || !isClosedSection(room, id)) return reply;
       try {
         // Its key should exist before anybody writes.

@@ -47,15 +47,17 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
         keys,
         by: wrappersOf(keyRoom, epochs),
         made: timesOf(keyRoom, epochs),
+        closed: c.rooms.isClosed(keyRoom),
       });
       c._log(`[gk] ключ ${keyRoom} → своему устройству ${textOr(dev, '?')} (эпох ${epochs.length})`);
       // Devices that the account will have later find it on the homeserver.
       await attempt(() => c.grantKeysTo(keyRoom, c.userId));
     },
 
-    takeOwnKey({ roomId, keys, by, made }) {
+    takeOwnKey({ roomId, keys, by, made, closed }) {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || !isFields(keys)) return false;
+      if (closed) c._privateChannels.add(keyRoom);
       const wrappers = new Map(Object.entries(fieldsOf(by)));
       const times = new Map(Object.entries(fieldsOf(made)));
       const added = Object.entries(keys).filter(([epoch, key]) =>
