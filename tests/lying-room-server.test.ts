@@ -230,6 +230,46 @@ for (const [name, lie] of [
   });
 }
 
+test('who may not read a section any more does not, also when the homeserver hides that its key is stale', async (t) => {
+  const { one } = await homeservers(t);
+  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+  const [{ client }, bob] = await Promise.all([
+    one.device('owner:one.test', 'phone'),
+    one.device('bob:one.test', 'phone'),
+  ]);
+  const { id } = await client.createGroup('Двое', { gk: true });
+  await client.invite(id, bob.userId);
+  await client.setSectionsOn(id, true);
+  client.baseUrl = liar.baseUrl;
+  const rules: [SectionRule, shutOut: (sec: string) => Promise<unknown>][] = [
+    [
+      { minRole: 'owner', allow: [bob.userId] },
+      (sec) => client.secUpdate(id, sec, { rule: { minRole: 'owner', allow: [] } }),
+    ],
+    [{ minRole: 'admin', allow: [] }, () => client.setRoomRole(id, bob.userId, 'member')],
+  ];
+  for (const [[rule, shutOut], told] of rules.flatMap((one) => [
+    [one, {}] as const,
+    [one, { keyEpoch: 1 }] as const,
+  ])) {
+    liar.lie = (_route, reply) => reply;
+    await client.setRoomRole(id, bob.userId, 'admin');
+    const sec = String((await client.secCreate(id, { name: 'Совет', rule })).id);
+    const known = Object.values(await bob.client.ensureSecKeys(id, sec));
+    assert.equal(known.length, 1);
+    liar.lie = (route, reply) => {
+      if (route !== 'rooms/get') return reply;
+      const sections = (reply.sections as Json[]).map((one) => ({ ...one, ...told, keyStale: false }));
+      return { ...reply, sections };
+    };
+    await shutOut(sec);
+    liar.requests.length = 0;
+    await client.sendToRoom(id, 'тайна', null, { sec }).catch(() => {});
+    const posts = liar.requests.filter(({ route }) => route === 'rooms/channel/post');
+    for (const { body } of posts) assert.ok(!known.some((key) => opens(key, JSON.parse(body))));
+  }
+});
+
 test('nobody writes under the key that a member took along, also when it cannot be changed now', async (t) => {
   const { one } = await homeservers(t);
   const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);

@@ -1,10 +1,8 @@
 /** Creates rooms and changes who is in them. Every such change also decides who holds the room's keys. */
 import { CLIENT, type Fields } from '@tarvesk/wire';
-import { secList, sectionAdmits } from '../../room-rights/index.ts';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
-import { keyRoomOf } from './keys/circle.ts';
-import { epochOf, isSharedKeyGroup, type RoomView, roomView } from './room-view.ts';
+import { epochOf, isSharedKeyGroup, type RoomView, roomView, withRights } from './room-view.ts';
 
 /** The room after an invitation, with the number of keys that the invited user was given. */
 export type Invitation = RoomView & { readonly _keysGranted?: number };
@@ -34,14 +32,9 @@ export function membership(c: Client): MembershipMembers {
    * one at all, is not the homeserver's to say here.
    */
   async function changeKeys(room: RoomView, removed?: string): Promise<void> {
-    const isHeld = (sec: string | null): boolean => c.rooms.keys.has(keyRoomOf(room.id, sec));
-    if (room.type !== 'channel' && !isSharedKeyGroup(room) && !isHeld(null)) return;
-    // What he was is gone from the view: he counts as an administrator.
-    const before = removed ? { ...room, admins: [...(room.admins ?? []), removed] } : null;
-    const sections = secList(room).filter(({ id }) => isHeld(id) && sectionAdmits(before, id)(removed ?? ''));
-    for (const sec of [null, ...sections.map(({ id }) => id)]) c._staleKeys.add(keyRoomOf(room.id, sec));
-    // The device may end before the new key is made.
-    c.delivery.track({});
+    if (room.type !== 'channel' && !isSharedKeyGroup(room) && !c.rooms.keys.has(room.id)) return;
+    c._staleKeys.add(room.id);
+    c.rooms.noteShutOut(withRights(room, removed), room);
     await attempt(() => c.rooms.rotateKey(room.id, null));
   }
 

@@ -2,7 +2,7 @@
 import { CLIENT, type Fields, isFields, listOf, withQuery } from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
 import type { Client } from '../types/client.ts';
-import { type RoomView, roomView } from './room-view.ts';
+import { type RoomView, roomView, withRights } from './room-view.ts';
 
 export interface RoomRequests {
   getRoom(roomId: string): Promise<RoomView>;
@@ -54,7 +54,11 @@ export function roomRequests(c: Client): RoomRequests {
 
     join: (roomId) => change('join', { roomId }),
     leave: (roomId) => post('leave', { roomId }),
-    setRoomRole: (roomId, userId, role) => change('role', { roomId, userId, role }),
+    async setRoomRole(roomId, userId, role) {
+      const room = await change('role', { roomId, userId, role });
+      c.rooms.noteShutOut(withRights(room, userId), room);
+      return room;
+    },
 
     unbanMember: (roomId, userId) => change('unban', { roomId, userId }),
     setRoomReadOnly: (roomId, readOnly) => change('readonly', { roomId, readOnly }),

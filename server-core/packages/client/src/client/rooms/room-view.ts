@@ -59,6 +59,13 @@ export const keyHoldersOf = (room: RoomView): string[] =>
     ...(room.members ?? []),
   ]);
 
+/** As it may have been before rights were taken from the user: the view does not tell which he had. */
+export const withRights = (room: RoomView, userId = ''): RoomView => ({
+  ...room,
+  admins: [...(room.admins ?? []), userId],
+  banned: [],
+});
+
 /** Whom a message to the room addresses. The owner stands among the members. */
 export const recipientsOf = (room: RoomView, me: string): string[] =>
   [...new Set([...(room.members ?? []), ...(room.subscribers ?? []), ...(room.admins ?? [])])].filter(

@@ -56,6 +56,8 @@ export interface HandOut {
   rotateKey(roomId: string, sec: string | null, expect?: number, isRenewal?: boolean): Promise<Rotation>;
   /** The epoch to write in: whoever has left holds a stale key, so this device changes it, unless another one was faster. */
   freshEpoch(room: RoomView, sec: string | null, tries?: number): Promise<number>;
+  /** After a change by this user: keys of sections that somebody has held who may not read there now are not used any more. */
+  noteShutOut(before: RoomView, after: RoomView): void;
   /** Makes the key of an epoch that was just opened, and gives it to all readers. */
   issueKey(roomId: string, sec: string | null, epoch: number, isRenewal?: boolean): Promise<KeyIssueReport>;
   /**
@@ -253,9 +255,10 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         if (sec && !secById(room, sec)) throw codedError('sec-gone', 'Подпапка удалена');
         const epoch = currentEpoch(room, sec);
         if (!mustChange(room, sec)) return epoch;
+        const old = [epoch, ...Object.keys(c.rooms.keys.of(keyRoomOf(room.id, sec))).map(Number)];
         try {
           const { epoch: opened } = await c.rooms.rotateKey(room.id, sec, epoch);
-          if (opened > epoch) return opened;
+          if (!old.includes(opened)) return opened;
           throw new Error(NO_EPOCH);
         } catch (error) {
           const fresh = await c.getRoom(room.id);
@@ -264,6 +267,16 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
           if (mustChange(fresh, sec) && !isDueAgain) throw error;
           return c.rooms.freshEpoch(fresh, sec, tries - 1);
         }
+      },
+
+      noteShutOut(before, after) {
+        for (const { id } of secList(after)) {
+          const keyRoom = keyRoomOf(after.id, id);
+          const isOut = (userId: string): boolean => !canReadSec(after, id, userId);
+          if (c.rooms.keys.has(keyRoom) && readersOf(before, id).some(isOut)) c._staleKeys.add(keyRoom);
+        }
+        // The device may end before the new keys are made.
+        c.delivery.track({});
       },
 
       async issueKey(roomId, sec, epoch, isRenewal = false) {

@@ -35,9 +35,11 @@ const writers = (write: unknown): Fields => (write === 'owners' || write === 'al
 
 export function sectionManaging(c: Client): SectionManagingMembers {
   /** A change may have let readers in or shut them out. */
-  async function followUp(roomId: string, sec: string): Promise<void> {
+  async function followUp(before: RoomView, sec: string): Promise<void> {
+    const roomId = before.id;
     const room = await c.getRoom(roomId);
     if (!secById(room, sec)) return;
+    c.rooms.noteShutOut(before, room);
     if (isClosedSection(room, sec) && canReadSec(room, sec, c.userId)) await c.rooms.sectionKeyFor(room, sec);
     else await c.secHeal(roomId, room);
   }
@@ -74,8 +76,8 @@ export function sectionManaging(c: Client): SectionManagingMembers {
     },
 
     async secUpdate(roomId, sec, { name, icon, owners, comments, write, rule, parentId, order }) {
-      const meta =
-        name !== undefined && (await c.rooms.sealSectionName(await c.getRoom(roomId), sec, { name, icon }));
+      const before = await c.getRoom(roomId);
+      const meta = name !== undefined && (await c.rooms.sealSectionName(before, sec, { name, icon }));
       const given = { rule, parentId, order };
       const reply = await c.rooms.sectionRequest(roomId, 'sec-update', {
         id: sec,
@@ -85,7 +87,7 @@ export function sectionManaging(c: Client): SectionManagingMembers {
         ...(meta && { meta }),
         ...Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined)),
       });
-      await attempt(() => followUp(roomId, sec));
+      await attempt(() => followUp(before, sec));
       return reply;
     },
 
