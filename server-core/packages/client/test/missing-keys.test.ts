@@ -100,7 +100,8 @@ test('a device list that fails for some seconds costs none of many texts', async
 
 test('when the device that shared the key is gone, another one is asked in time', async (t) => {
   const { office, anna, tablet, boris, feed, row, readable, faults, pass } = await backlog(t, 2500);
-  tablet.epoch.addMine(anna.ek.mine, false, true);
+  anna.epoch.isBackupKnown = true;
+  tablet.epoch.mergeBackup({ ekBackup: anna.epoch.backupBlob() });
   const account = office.accounts.get(ANNA);
   account?.devices.delete('d1');
   await tablet.publishDeviceManifest();

@@ -47,6 +47,7 @@ export function verification(c: Client): VerificationMembers {
         c.epoch.backupSoon();
       }
       delete c._keyWarnings[userId];
+      c.strangers.delete(userId);
       c.verified[userId] = fingerprint;
       c.pins[userId] = fingerprint;
       return fingerprint;

@@ -28,7 +28,13 @@ export function keyPinning(c: Client) {
     c.pins[userId] = newFp;
     // Whoever restores his account keeps his root, so this may be somebody else.
     c.epoch.startAnew(userId);
+    c.strangers.delete(userId);
     return true;
+  }
+
+  function pinFirst(userId: string, fp: string): void {
+    c.pins[userId] = fp;
+    c.strangers.add(userId);
   }
 
   /** The root that the user's devices must carry, or null when none may be used. */
@@ -36,7 +42,7 @@ export function keyPinning(c: Client) {
     if (userId === c.userId) return c.fingerprint ?? null;
     const common = mostCommon(fingerprints);
     const pin = c.pins[userId];
-    if (!pin) c.pins[userId] = common;
+    if (!pin) pinFirst(userId, common);
     if (!pin) return common;
     if (fingerprints.includes(pin)) return pin;
     return rootChanged(userId, null, pin, common) ? common : null;
@@ -56,6 +62,7 @@ export function keyPinning(c: Client) {
       if (!isCompared && (!c.devices.isPinned(userId, root, null) || newFp)) throw new Error(KEY_CHANGED);
       delete c._keyWarnings[userId];
       if (isCompared || wasShown) c.newRoots.delete(userId);
+      c.strangers.delete(userId);
       c.pins[userId] = fp;
       c.epoch.backupSoon();
       if (userId in c.verified) c.verified[userId] = fp;
@@ -97,7 +104,7 @@ export function keyPinning(c: Client) {
           return false;
         }
         const pin = c.pins[userId];
-        if (!pin) c.pins[userId] = fp;
+        if (!pin) pinFirst(userId, fp);
         return !pin || pin === fp || rootChanged(userId, deviceId, pin, fp);
       },
 

@@ -42,14 +42,15 @@ export function backup(c: Client) {
     );
   }
 
-  /** Returns the peers whose root was another one before this new device was shown theirs. */
-  function takeRoots(roots: unknown, isNewDevice: boolean): string[] {
+  /** Returns the peers whose root was another one before this device was shown theirs. */
+  function takeRoots(roots: unknown): string[] {
     return Object.entries(fieldsOf(roots)).flatMap(([userId, entry]) => {
       const [root, since] = listOf(entry);
       const newFp = c.pins[userId];
+      const wasStranger = typeof root === 'string' && c.strangers.delete(userId);
       if (typeof root !== 'string' || root === newFp) return [];
       if (newFp) {
-        if (!isNewDevice) return [];
+        if (!wasStranger) return [];
         const change = { userId, deviceId: null, oldFp: root, newFp, verified: false, blocked: false };
         c.devices.reportKey({ kind: 'key-changed', ...change });
         return [userId];
@@ -91,7 +92,7 @@ export function backup(c: Client) {
         return false;
       }
       storedIds = new Set(keyIds(keys));
-      const replaced = takeRoots(keys.roots, c.ek.mine.length === 0);
+      const replaced = takeRoots(keys.roots);
       addKeys(c, keys);
       for (const userId of replaced) c.epoch.startAnew(userId);
       return true;

@@ -7,6 +7,7 @@ import { after } from '../../util/timers.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
+import { EK_ACTIVE_MS } from './rotation.ts';
 import type { EpochKeys } from './types.ts';
 
 const ASK_EVERY_MS = 30_000;
@@ -33,15 +34,23 @@ export function keyRequests(c: Client) {
   function keysFor(peer: string, ids: ReadonlySet<string>): EpochKey[] {
     const current = c.epoch.keysToShare();
     if (ids.size === 0) return current;
+    // What is older than this device others have used.
+    const since = c.strangers.has(peer) ? c.ek.v2At - EK_ACTIVE_MS : 0;
     const asked = c.ek.mine.flatMap((key) => {
+      if (key.createdAt < since) return [];
       if (ids.has(key.id) && heldRaw(peer, key)) return [{ ...key, raw: true }];
       return ids.has(ekDeriveFor(key, peer).id) ? [key] : [];
     });
     return [...asked, ...current.filter(({ id }) => !asked.some((key) => key.id === id))];
   }
 
+  /** Who lacks a key has got it from another own device: only that one knows him, and says so in the backup. */
+  const isUnknown = (peer: string): boolean => c.strangers.has(peer) && !c.epoch.hasKeys(peer);
+
   async function answer(peer: string, { devices, ids }: Asked): Promise<void> {
     const listed = await c.deviceList(peer, { maxAgeMs: 0 });
+    if (isUnknown(peer)) await c.epoch.restoreBackup();
+    if (isUnknown(peer)) return;
     const targets = devices.has(null) ? listed : listed.filter(({ deviceId }) => devices.has(deviceId));
     if (targets.length === 0) return;
     await c.epoch.ensure();

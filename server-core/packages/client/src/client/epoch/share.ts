@@ -90,6 +90,8 @@ export function sharing(c: Client) {
           deviceId && signedIdentityKey(bundle) && listOf(bundle?.caps).includes('ek1'),
       ),
 
+    hasKeys: (peer) => Object.keys(c.ek.sharedTo).some((device) => device.startsWith(`${peer}|`)),
+
     async shareTo(peer, devices, { force = false, only } = {}) {
       // Own devices get the keys themselves, under the self key.
       if (peer === c.userId) return 0;
@@ -101,6 +103,8 @@ export function sharing(c: Client) {
         .map((key) => (key.raw ? plain(key) : ekDeriveFor(key, peer)));
       const own = (c.deviceIdentity ?? c.identity)?.identityKey;
       if (keys.length === 0 || !own) return 0;
+      // The other own devices have to learn whose keys these are.
+      if (!c.epoch.hasKeys(peer)) c.epoch.backupSoon();
 
       const served = await Promise.all(
         devices.map((device) => {

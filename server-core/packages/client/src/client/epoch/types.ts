@@ -27,6 +27,8 @@ export interface EpochKeys {
   sharedSince(peer: string): number;
   keysToShare(): EpochKey[];
   canRead(devices: readonly { deviceId: string | null; bundle: Device['bundle'] | null }[]): boolean;
+  /** Whether this device has given the peer any. */
+  hasKeys(peer: string): boolean;
   shareTo(
     peer: string,
     devices: readonly Device[],

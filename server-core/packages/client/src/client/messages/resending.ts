@@ -66,9 +66,12 @@ const CLOCKS_MS = 60_000;
 const sentAt = (options: ResendOptions | null): { sts?: number } =>
   Number(options?.sts) > 0 ? { sts: Number(options?.sts) } : {};
 
-/** False for what was written before the peer's keys changed: the homeserver may have replaced them. */
+/**
+ * False for what was written before the peer's keys changed: the homeserver may have replaced them. To a stranger other own
+ * devices have written what is older than this one.
+ */
 export async function mayHave(
-  c: Pick<Client, 'clockSkewMs' | 'messages' | 'epoch'>,
+  c: Pick<Client, 'clockSkewMs' | 'ek' | 'messages' | 'strangers' | 'epoch'>,
   peerId: string,
   { sts = 0 }: Inner,
 ): Promise<boolean> {
@@ -76,6 +79,7 @@ export async function mayHave(
   const since = c.epoch.sharedSince(peerId);
   // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead.
   const writtenAt = sts - c.clockSkewMs();
+  if (sts > 0 && c.strangers.has(peerId) && writtenAt < c.ek.v2At - CLOCKS_MS) return false;
   return since === 0 || (writtenAt >= since && writtenAt <= Date.now() + CLOCKS_MS);
 }
 

@@ -101,6 +101,8 @@ export const savedFields = {
   }),
   /** User id to when its root changed: a new one that the user has not accepted gets nothing older. */
   newRoots: mapField<number>(),
+  /** Users whose root only the homeserver has told this device: other own devices may have written to somebody else. */
+  strangers: setField(),
   /** User id to the last verified devices. */
   devices: field<Map<string, KnownDevices>, SavedDevices | undefined>({
     first: () => new Map(),
