@@ -237,9 +237,11 @@ test('what the user has compared is what becomes trusted', async () => {
   const { fingerprint } = await client.getSafetyNumber(friend.userId);
   assert.equal(fingerprint, friend.fingerprint);
   served = liar;
+  await client.verificationStatus(friend.userId);
   await assert.rejects(client.markVerified(friend.userId), /Ключ собеседника сменился/);
   assert.deepEqual([client.pins, client.verified], [{}, {}]);
   served = friend;
+  await client.getSafetyNumber(friend.userId);
   assert.equal(await client.markVerified(friend.userId), friend.fingerprint);
   served = liar;
   assert.equal((await client.verificationStatus(friend.userId)).status, 'changed');

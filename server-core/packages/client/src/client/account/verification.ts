@@ -21,8 +21,8 @@ export interface VerificationMembers {
 }
 
 export function verification(c: Client): VerificationMembers {
-  /** What the user has seen: the homeserver chooses the key that it serves next. */
-  const shown = new Map<string, string>();
+  /** What the user may have compared since he looked last: the homeserver chooses the key that it serves next. */
+  const shown = new Map<string, Set<string>>();
 
   async function servedFingerprint(userId: string): Promise<string> {
     const root = textOr((await c._get(bundlePath(userId))).pgpPublicKey, '');
@@ -34,13 +34,13 @@ export function verification(c: Client): VerificationMembers {
     async getSafetyNumber(userId) {
       if (userId === c.userId) return { userId, fingerprint: c.fingerprint ?? '', self: true };
       const fingerprint = await servedFingerprint(userId);
-      shown.set(userId, fingerprint);
+      shown.set(userId, new Set([fingerprint]));
       return { userId, fingerprint, pinned: c.pins[userId] ?? null };
     },
 
     async markVerified(userId) {
       const fingerprint = await servedFingerprint(userId);
-      if ((shown.get(userId) ?? fingerprint) !== fingerprint) throw new Error(KEY_CHANGED);
+      if ([...(shown.get(userId) ?? [])].some((fp) => fp !== fingerprint)) throw new Error(KEY_CHANGED);
       // The known devices were chosen by the key that was trusted before.
       if (c.pins[userId] !== fingerprint) {
         c._devCache.delete(userId);
@@ -58,7 +58,10 @@ export function verification(c: Client): VerificationMembers {
     },
 
     async verificationStatus(userId) {
+      // Hosts ask for the state at any time, also while the user compares.
+      const before = shown.get(userId) ?? [];
       const { fingerprint } = await c.getSafetyNumber(userId);
+      shown.set(userId, new Set([...before, fingerprint]));
       const confirmed = c.verified[userId];
       if (!confirmed) return { status: 'unverified', fingerprint };
       return { status: confirmed === fingerprint ? 'verified' : 'changed', fingerprint };
