@@ -87,6 +87,15 @@ test('a message that came before its key is kept, asked for once and shown when 
   assert.match(bob.epoch.decodeMessage(forged).error ?? '', /^EK: ./);
 });
 
+test('long messages whose keys never come leave room for the rest of the saved state', async () => {
+  const { bob, write } = await annaAndBob();
+  const message = await write('привет');
+  const payload = { nonce: '', ct: 'x'.repeat(900_000) };
+  for (let i = 0; i < 100; i++) bob.epoch.park({ ...message, msgId: `${i}`, payload }, i, 1000);
+  assert.ok(JSON.stringify(bob.serializeState()).length < 2 ** 25 + 2 ** 20);
+  assert.equal(bob.ek.pending.at(-1)?.env.msgId, '99');
+});
+
 test('a message that was edited before its key came is shown as a message', async () => {
   for (const order of ['row first', 'edit first']) {
     const { bob, events, sent, write, share } = await annaAndBob();

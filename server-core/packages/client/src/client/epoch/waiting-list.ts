@@ -3,6 +3,8 @@ import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
 
 export const WAITING_MAX = 1000;
+/** What one place holds: the host writes all of them as one text, which must not grow beyond what a text can be. */
+const PLACE_CHARS = 32 * 1024;
 
 type Waiting = Pick<EkStore, 'pending'>;
 
@@ -20,12 +22,26 @@ export function addWaiting(ek: Waiting, entry: PendingEnvelope): void {
   else if (entry.env.edit) Object.assign(known, { env: entry.env, seq: Math.max(known.seq, entry.seq) });
 }
 
+const places = new WeakMap<ReceivedEnvelope, number>();
+
+/** A long one takes several. */
+function placesOf({ env }: PendingEnvelope): number {
+  const taken = places.get(env) ?? Math.ceil(JSON.stringify(env).length / PLACE_CHARS);
+  places.set(env, taken);
+  return taken;
+}
+
+export const placesTaken = (entries: readonly PendingEnvelope[]): number =>
+  entries.reduce((sum, entry) => sum + placesOf(entry), 0);
+
 /** Takes out what is too much: the oldest of whoever has most, so that no sender crowds out the others. */
 export function takeExcess(ek: Waiting): PendingEnvelope[] {
   const excess: PendingEnvelope[] = [];
-  while (ek.pending.length > WAITING_MAX) {
+  while (placesTaken(ek.pending) > WAITING_MAX) {
     const bySender = Map.groupBy(ek.pending, ({ env }) => env.from);
-    const [oldest] = [...bySender.values()].reduce((most, own) => (own.length > most.length ? own : most));
+    const [oldest] = [...bySender.values()].reduce((most, own) =>
+      placesTaken(own) > placesTaken(most) ? own : most,
+    );
     if (!oldest) break;
     ek.pending.splice(ek.pending.indexOf(oldest), 1);
     excess.push(oldest);

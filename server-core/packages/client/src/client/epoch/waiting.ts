@@ -5,7 +5,7 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
 import type { EpochKeys } from './types.ts';
-import { addWaiting, isEditOnly, takeExcess, WAITING_MAX } from './waiting-list.ts';
+import { addWaiting, isEditOnly, placesTaken, takeExcess, WAITING_MAX } from './waiting-list.ts';
 
 /** By then the owner of the key no longer answers. */
 const GIVE_UP_MS = 30 * DAY_MS;
@@ -81,7 +81,7 @@ export function waitingEnvelopes(c: Client) {
     opened: new Set(),
 
     mustPause() {
-      if (c.ek.pending.length + c.delivery.undecrypted.size + MARGIN < WAITING_MAX) {
+      if (placesTaken(c.ek.pending) + c.delivery.undecrypted.size + MARGIN < WAITING_MAX) {
         fullSince = 0;
         return false;
       }
