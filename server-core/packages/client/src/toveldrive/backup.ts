@@ -19,7 +19,11 @@ export interface DriveFileManifest {
   readonly total: number;
   /** In file order. */
   readonly chunks: readonly DriveChunk[];
+  readonly slot?: BackupSlot;
 }
+
+/** What a backup is for. The homeserver keeps its pointer, and could lead to another one. */
+export type BackupSlot = 'history' | 'fav';
 
 /** Leads to a backup; its manifest is a chunk as well. */
 export interface DrivePointer {
@@ -118,20 +122,25 @@ export async function backupJSON(
   value: unknown,
   key: Uint8Array,
   putChunk: PutChunk,
-  options?: { createdAt?: number },
+  slot?: BackupSlot,
 ): Promise<DrivePointer & { readonly chunkIds: readonly string[] }> {
-  const manifest = await backupBytes(utf8(JSON.stringify(value)), key, putChunk, options);
+  const manifest = {
+    ...(await backupBytes(utf8(JSON.stringify(value)), key, putChunk)),
+    ...(slot && { slot }),
+  };
   const pointer = await sealManifest(manifest, key, putChunk);
   return { ...pointer, chunkIds: [...chunkIdsOf(manifest), pointer.id] };
 }
 
-/** The value, with every chunk that holds it: not all pointers tell them. */
+/** The value, with every chunk that holds it: not all pointers tell them. Backups of earlier versions name no slot. */
 export async function openBackup(
   pointer: DrivePointer,
   key: Uint8Array,
   getChunk: GetChunk,
+  slot?: BackupSlot,
 ): Promise<{ value: unknown; chunkIds: string[] }> {
   const manifest = await openManifest(pointer, key, getChunk);
+  if (slot && (manifest.slot ?? slot) !== slot) throw new Error('this is another backup');
   const value: unknown = readJson(await restoreBytes(manifest, key, getChunk));
   return { value, chunkIds: [...chunkIdsOf(manifest), pointer.id] };
 }

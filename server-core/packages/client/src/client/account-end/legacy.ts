@@ -1,7 +1,7 @@
 /** The digital legacy: settings of an owner, answers of trustees. Who has been silent for how long counts the homeserver. */
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
-import { type DrivePointer, restoreJSON } from '../../toveldrive/backup.ts';
+import { type DrivePointer, openBackup } from '../../toveldrive/backup.ts';
 import { KEY_CHANGED } from '../devices/key-pinning.ts';
 import { askPointer, readPointer } from '../drive/pointers.ts';
 import type { Client } from '../types/client.ts';
@@ -81,7 +81,7 @@ export function legacy(c: Client) {
       const archive = archives.get(owner);
       if (!archive) throw new Error('Архива переписки в наследстве нет');
       const { getChunk } = await c.drive.reach();
-      return restoreJSON(archive.pointer, archive.key, getChunk);
+      return (await openBackup(archive.pointer, archive.key, getChunk, 'history')).value;
     },
   } satisfies Partial<AccountEndMembers>;
 }

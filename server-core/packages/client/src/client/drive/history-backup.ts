@@ -7,7 +7,7 @@ export function historyBackup(c: Client) {
   let replaced: readonly string[] = [];
   return {
     async driveBackupHistory(history) {
-      const pointer = await c.driveBackup(history);
+      const pointer = await c.drive.store('history', history);
       await savePointer(c, pointer);
       // The next clean-up frees the backup before this one, also when it was made today.
       c.drive.fresh.forget(replaced);
@@ -17,7 +17,7 @@ export function historyBackup(c: Client) {
 
     async driveRestoreHistory() {
       const pointer = await askPointer(c);
-      return pointer && c.driveRestore(pointer);
+      return pointer && (await c.drive.open('history', pointer)).value;
     },
   } satisfies Partial<DriveMembers>;
 }

@@ -4,6 +4,7 @@ import {
   backupBytes,
   backupJSON,
   deriveBackupKey,
+  openBackup,
   putWindows,
   restoreBytes,
   restoreJSON,
@@ -95,6 +96,12 @@ export function driveTransfer(c: Client) {
       return restoreBytes(manifest, key(), getChunk);
     },
 
-    drive: { reach, fresh, key },
+    drive: {
+      reach,
+      fresh,
+      key,
+      store: async (slot, value) => backupJSON(value, key(), (await reach()).putChunk, slot),
+      open: async (slot, pointer) => openBackup(pointer, key(), (await reach()).getChunk, slot),
+    },
   } satisfies Partial<DriveMembers> & { drive: Partial<Drive> };
 }

@@ -1,6 +1,6 @@
 /** Keeps the Favourites of all devices together in one backup on the drive. */
 import { isFields, listOf, numberOr } from '@tarvesk/wire';
-import { type DrivePointer, openBackup } from '../../../toveldrive/backup.ts';
+import type { DrivePointer } from '../../../toveldrive/backup.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { untilUnchanged } from '../../net/until-unchanged.ts';
 import type { Client } from '../../types/client.ts';
@@ -12,6 +12,9 @@ import { favMerge } from './merge.ts';
 import { type FoundPointer, favouritesPointer } from './pointer.ts';
 
 type Remote = FavBackupV2 & { readonly _chunkIds: string[] };
+
+/** Two devices that write at the same moment replace one or two. */
+const MAX_UNREADABLE = 4;
 
 interface Found {
   readonly remote: Remote | null;
@@ -25,8 +28,7 @@ export function favourites(c: Client) {
   let isRunning = false;
 
   async function open(pointer: DrivePointer): Promise<Remote> {
-    const { getChunk } = await c.drive.reach();
-    const { value, chunkIds } = await openBackup(pointer, c.drive.key(), getChunk);
+    const { value, chunkIds } = await c.drive.open('fav', pointer);
     if (!isFields(value)) throw new Error('бэкап Избранного повреждён');
     return { ...(value as unknown as FavBackupV2), _chunkIds: chunkIds };
   }
@@ -42,7 +44,7 @@ export function favourites(c: Client) {
         if (forgotten) await attempt(() => savePointer(c, pointer, { slot: 'fav', ...forgotten }));
         return { remote, isSure, id: pointer.id };
       } catch (error) {
-        if (unreadable.has(pointer.id)) throw error;
+        if (unreadable.has(pointer.id) || unreadable.size === MAX_UNREADABLE) throw error;
         unreadable.add(pointer.id);
       }
     }
@@ -50,7 +52,7 @@ export function favourites(c: Client) {
 
   /** `replaces`: the id of the only pointer that may be replaced, empty for none. */
   async function store(document: FavBackupV2, replaces?: string): Promise<DrivePointer> {
-    const pointer = await c.driveBackup(document);
+    const pointer = await c.drive.store('fav', document);
     await savePointer(c, pointer, { slot: 'fav', mirrorToken: ownToken(), replaces });
     return pointer;
   }
