@@ -61,6 +61,25 @@ test('everything since a point is read with all its effects', async () => {
   assert.deepEqual(asked.decoded[0], [false, false, true]);
 });
 
+test('a page of one chat shows nothing from another', async () => {
+  const others = [
+    { envelope: { from: 'carol:x.org', msgId: 'c' }, seq: 7 },
+    { envelope: { from: BORIS, msgId: 'r', roomId: '!r:x' }, seq: 6 },
+  ];
+  const { client } = reader({ messages: [...others, ...messages], oldest: true });
+  client.inbound.decode = ({ from, msgId = '', roomId = null }) => ({
+    kind: 'text',
+    text: msgId,
+    from,
+    roomId,
+  });
+  const shown = async (query: object) =>
+    (await client.getHistoryPage(query)).rows.filter(({ _ignore }) => !_ignore).map(({ seq }) => seq);
+  assert.deepEqual(await shown({ peer: BORIS }), [5]);
+  assert.deepEqual(await shown({ roomId: '!r:x' }), [6]);
+  assert.deepEqual(await shown({}), [5, 6, 7]);
+});
+
 const page = { messages, oldest: false, newest: true, found: true, seq: 5, head: 9 };
 for (const [name, query, sent, reply, result] of [
   [

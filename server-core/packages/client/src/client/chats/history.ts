@@ -1,5 +1,5 @@
 /** Stored history on demand: everything since a point, older rows while scrolling, one chat around a point. */
-import { type Fields, numberOr, withQuery } from '@tarvesk/wire';
+import { type Fields, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
 import { correctTime } from '../delivery/rows.ts';
 import { feedRows } from '../feed-rows.ts';
 import { HISTORY_PATH } from '../net/paths.ts';
@@ -22,6 +22,10 @@ function pageParameters(query: HistoryPageQuery, deviceId: string | null): Field
   // Without a peer a homeserver takes it for the request of an older client otherwise.
   return { ...chat, before: below(before), limit, device: deviceId, ...(!('peer' in chat) && { page: 1 }) };
 }
+
+/** Own copies name the other side. */
+const chatOf = (event: HistoryRow): string | null =>
+  nonEmpty(event.roomId) ?? nonEmpty('peer' in event && event.peer) ?? nonEmpty(event.from);
 
 export function history(c: Client) {
   function open({ envelope, seq }: FeedRow, quiet: boolean): HistoryRow {
@@ -54,7 +58,12 @@ export function history(c: Client) {
       const legacy = reply.oldest === undefined;
       // It sent its newest rows: they say nothing about the point that was asked for.
       if (legacy && (around || after > 0)) return { rows: [], found: false, seq: 0, head: 0, legacy };
-      const rows = feedRows(reply.messages).map((row) => decode(row, quiet));
+      const chat = query.roomId || query.peer;
+      const rows = feedRows(reply.messages).map((row) => {
+        const event = decode(row, quiet);
+        // A host shows them all in the chat that it asked for; an older homeserver sends the whole feed.
+        return !chat || legacy || chatOf(event) === chat ? event : { ...event, _ignore: true };
+      });
       return {
         rows: rows.sort((one, other) => one.seq - other.seq),
         ...(!legacy && { oldest: Boolean(reply.oldest), newest: Boolean(reply.newest) }),
