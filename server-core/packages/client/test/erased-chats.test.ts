@@ -32,6 +32,7 @@ test('a mark hides what was written before it, by position where there is one an
 
   const now = client.nowMs();
   client.purged.set('ahead:y.org', { seq: 5, at: now + DAY });
+  client.purged.set('unheard:y.org', { seq: 0, at: now + DAY });
   client.dmRetention = { 'carol:x.org': { ttl: '1d', owner: null, at: 0 } };
   for (const [thread, ts, seq, mayStay] of [
     [BORIS, 2000, 500, false],
@@ -42,6 +43,8 @@ test('a mark hides what was written before it, by position where there is one an
     [ANNA, 1, 1, true],
     ['ahead:y.org', now, 0, true],
     ['ahead:y.org', now, 5, false],
+    ['unheard:y.org', now - 1, 9, false],
+    ['unheard:y.org', now + DAY / 2, 9, true],
   ] as const) {
     assert.equal(client.isRestorable(thread, ts, seq), mayStay, `${thread} ${ts} ${seq}`);
   }

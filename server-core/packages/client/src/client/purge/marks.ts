@@ -41,10 +41,11 @@ const chatOf = (event: ClientEvent): string | null =>
   OWN_COPIES.has(event.kind) ? nonEmpty('peer' in event && event.peer) : nonEmpty(event.from);
 
 export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } => {
-  /** Set while the homeserver's clock was ahead, its time would hide what is written from now on: the position holds. */
+  /** Set while the homeserver's clock was ahead, its time would hide what is written from now on: the position holds, if there is one. */
   function markOf(peer: string): PurgeMark | undefined {
     const mark = c.purged.get(peer);
-    if (mark && mark.seq > 0 && mark.at > c.nowMs() + CLOCKS_MS) c.purged.set(peer, { ...mark, at: 0 });
+    const now = c.nowMs();
+    if (mark && mark.at > now + CLOCKS_MS) c.purged.set(peer, { ...mark, at: mark.seq > 0 ? 0 : now });
     return c.purged.get(peer);
   }
 
