@@ -5,7 +5,9 @@ import type { ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import type { Fields } from '@tarvesk/wire';
+import { push } from './support/feed.ts';
 import { introduce, person } from './support/people.ts';
+import { until } from './support/post-office.ts';
 
 const ROOM = '!r:x.org';
 const KEY = 'ab'.repeat(32);
@@ -152,6 +154,23 @@ test('a live post waits for its key, and is shown once', async (t) => {
     assert.partialDeepStrictEqual(shown[0], expected, name);
     assert.equal(asked.filter((line) => line.includes('request-keys')).length, 1, name);
   }
+});
+
+test('a live edit without the time of editing inside is the first form, shown once more', async () => {
+  const { reader, post } = await authorAndReader();
+  answer(reader, () => ({}));
+  const shown: unknown[] = [];
+  reader.link.onEvent = ({ kind, editedAt }) => void shown.push([kind, editedAt]);
+  for (const editedAt of [undefined, 9]) {
+    const edited = await post({ t: 'text', body: 'привет', ...(editedAt && { editedAt }) });
+    push(reader, { type: 'channel-edit', roomId: ROOM, post: edited });
+    push(reader, { type: 'channel-comment-edit', roomId: ROOM, thread: '', post: edited });
+  }
+  await until(() => shown.length > 1);
+  assert.deepEqual(shown.toSorted(), [
+    ['comment-edit', 9],
+    ['edit', 9],
+  ]);
 });
 
 test("a live post waits for its author's homeserver to answer", async (t) => {

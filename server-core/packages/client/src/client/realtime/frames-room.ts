@@ -10,6 +10,9 @@ const idOf = (value: unknown): string => textOr(value, '');
 const countOf = (frame: Fields): { count?: number } =>
   frame.count === undefined ? {} : { count: numberOr(frame.count, 0) };
 
+/** Shown once more: what was edited has the time of that inside. */
+const isFirstForm = ({ editedAt, error }: ClientEvent): boolean => !editedAt && !error;
+
 /** The room's own features repeat what failed when the room is opened. */
 const inBackground = (work: Promise<unknown>): void => void work.catch(() => {});
 
@@ -24,7 +27,7 @@ export function roomFrames(c: Client) {
     const thread = idOf(frame.thread);
     const open = async () => {
       const opened = await c.rooms.openComment(roomId, thread, frame.post);
-      if (!opened) return;
+      if (!opened || (kind === 'comment-edit' && isFirstForm(opened))) return;
       const more = { kind, ckind: opened.kind ?? '', roomId, thread, ...countOf(frame) };
       c.delivery.emit({ ...opened, ...more } as ClientEvent);
     };
@@ -62,8 +65,7 @@ export function roomFrames(c: Client) {
       const roomId = idOf(frame.roomId);
       if (frame.moved) c.delivery.deleted.restore(fieldsOf(frame.post).msgId);
       const emitEdit = (event: ClientEvent) => {
-        // Without a time of editing inside it is the first form of the post, shown once more.
-        if (!frame.moved && !event.editedAt && !event.error) return;
+        if (!frame.moved && isFirstForm(event)) return;
         c.delivery.emit({ ...event, kind: 'edit', roomId } as ClientEvent);
       };
       inBackground(c.rooms.takePost(roomId, frame.post, emitEdit));
