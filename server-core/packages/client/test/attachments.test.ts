@@ -55,6 +55,9 @@ test('a range asks for the segments that cover it only', async (t) => {
   const blob = await client.uploadBlobChunked(fileOf(300_000), 'video/mp4', { enc: 2 });
   await client.fetchRange({ ...blob, size: 300_000 }, 131_072, 262_145);
   assert.equal(server.log.at(-1), 'raw bytes=131088-300047');
+  const stored = server.blobs.get(blob.mediaId);
+  server.blobs.set(blob.mediaId, stored?.subarray(0, 2 * 131_088) ?? Buffer.alloc(0));
+  await assert.rejects(client.fetchRange({ ...blob, size: 300_000 }, 131_072, 262_145), /не тот размер/);
 });
 
 test('a homeserver that only appends gets the file again in order, under new keys', async (t) => {

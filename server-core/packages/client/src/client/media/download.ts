@@ -28,6 +28,8 @@ const STREAMED_MAX = 4 * 1024 * 1024;
 /** How long homeservers wait for the one where a file lies. */
 const ORIGIN_MS = 120_000;
 
+const WRONG_LENGTH = 'range: не тот размер';
+
 const cancelled = (): Error => Object.assign(new Error('Скачивание отменено'), { cancelled: true });
 
 /** The most ciphertext that a record's size allows: its sender may have stored any number of bytes. */
@@ -110,7 +112,7 @@ export function downloads(c: Client) {
         throw Object.assign(new Error(`range: ${response.status}`), { fatal: response.status !== 0 });
       }
       const bytes = await readBody(response, { stallMs: c.net.timeoutMs(), pulse, limit: len });
-      if (bytes.length !== len) throw new Error('range: не тот размер');
+      if (bytes.length !== len) throw new Error(WRONG_LENGTH);
       await keep(bytes, part);
     }
 
@@ -215,6 +217,8 @@ export function downloads(c: Client) {
         throw Object.assign(new Error(text), { status: response.status });
       }
       const sealed = await readBody(response, { stallMs: c.net.timeoutMs(), limit: ctEnd - ctStart });
+      // Whole segments open also without those that should follow.
+      if (sealed.length !== ctEnd - ctStart) throw new Error(WRONG_LENGTH);
       const bytes = decryptSegments(hexToBytes(att.key), hexToBytes(att.nonce), sealed, i0, segCount(size));
       return clip(bytes, Math.max(0, start) - ptStart, Math.min(size, end) - ptStart);
     },
