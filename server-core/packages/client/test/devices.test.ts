@@ -172,6 +172,13 @@ test('nothing is signed after a failed registry read; a device that fell out rep
   assert.equal(await anna.ensureDeviceListed(), true);
   assert.deepEqual(await seen(), ['a1']);
 
+  const { nowMs } = anna;
+  anna.nowMs = () => nowMs() + 3_600_000;
+  await anna.publishDeviceManifest();
+  anna.nowMs = nowMs;
+  for (const isDue of [true, false])
+    assert.equal(await anna.ensureDeviceListed(), isDue, 'signed an hour ahead');
+
   anna._keysMissing = true;
   assert.equal(await anna.publishDevice(), null, 'fresh keys must not pass for those of the account');
 });

@@ -26,6 +26,10 @@ function readManifest(value: unknown): DeviceManifest | null {
 /** A stamp from the future counts as now: it would block everything after it. */
 const notAhead = (ts: number): number => Math.min(ts, Date.now());
 
+/** Signed while the homeserver's clock was ahead, a list is refused by all peers. */
+export const isAhead = (c: Pick<Client, 'nowMs'>, manifest: unknown): boolean =>
+  numberOr(fieldsOf(manifest).ts, 0) > c.nowMs() + MAX_AHEAD_MS;
+
 /** An own device was revoked, by this client (`at`) or in a list signed by another one. */
 export function noteRevoked(c: Pick<Client, '_devMan'>, gone: readonly string[], at: number): void {
   const known = c._devMan[REVOKED];
@@ -49,11 +53,10 @@ export function deviceManifest(c: Client) {
     return manifest.ids;
   }
 
-  /** Later than the stored list, unless that one is dated so far ahead that peers refuse it. */
+  /** Later than the stored list, unless peers refuse that one. */
   function signingTime(stored: unknown): number {
     const now = Math.floor(c.nowMs());
-    const next = Math.floor(numberOr(fieldsOf(stored).ts, 0)) + 1;
-    return next <= now + MAX_AHEAD_MS ? Math.max(now, next) : now;
+    return isAhead(c, stored) ? now : Math.max(now, Math.floor(numberOr(fieldsOf(stored).ts, 0)) + 1);
   }
 
   return {
@@ -99,7 +102,7 @@ export function deviceManifest(c: Client) {
         // A homeserver that lost the list, or shows an older one, cannot widen it again.
         if (!manifest || !rootPgp || manifest.sig === known?.sig) return kept();
         if (manifest.ts < (known?.ts ?? 0)) return kept();
-        if (manifest.ts > c.nowMs() + MAX_AHEAD_MS) return kept();
+        if (isAhead(c, manifest)) return kept();
 
         const { ts, ids, sig } = manifest;
         const signed = await pgpVerify(rootPgp, utf8(devManText(userId, ts, ids)), sig).catch(() => false);

@@ -4,6 +4,7 @@ import { CLIENT, type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
 import { registryPath } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceBundle } from '../types/keys.ts';
+import { isAhead } from './manifest.ts';
 import { listedDevices } from './registry.ts';
 import type { Devices, DevicesMembers } from './types.ts';
 
@@ -82,7 +83,8 @@ export function publishing(c: Client) {
 
       const registered = listedDevices(reply).some((device) => device.deviceId === deviceId);
       const signed = fieldsOf(reply.manifest).ids;
-      if (registered && (!signed || textsOf(signed).includes(deviceId))) return false;
+      const isSigned = !signed || (textsOf(signed).includes(deviceId) && !isAhead(c, reply.manifest));
+      if (registered && isSigned) return false;
 
       const why = registered ? 'нет в подписанном списке' : 'выпало из реестра';
       c._log(`[devices] устройство ${deviceId} ${why} → переопубликуем и переподпишем список`);
