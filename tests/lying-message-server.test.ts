@@ -103,6 +103,14 @@ for (const [seal, epochKeys] of [
     assert.deepEqual(await shows(bob, { edits: edit }), ['edit pay to 2']);
     assert.deepEqual(await shows(bob, { edits: later }), ['edit pay to 3']);
 
+    const react = (on: boolean) => toBob(() => alice.client.reactDirect(BOB, 'm1', '👍', on));
+    const pin = (unpin: boolean) => toBob(() => alice.client.pinDirect(BOB, 'm1', { unpin }));
+    for (const mark of [react, pin]) {
+      const [before, after] = [await mark(mark === react), await mark(mark !== react)];
+      assert.equal((await shows(bob, { messages: after })).length, 1);
+      assert.deepEqual(await shows(bob, { messages: before }), []);
+    }
+
     const texts = first.filter(({ kind }) => !kind);
     const held = await write('m2', 'I quit, idiot');
     const secret = await write('m3', 'only for you');

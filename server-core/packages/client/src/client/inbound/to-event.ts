@@ -123,6 +123,7 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
     if (obj.t === 'att' && isDirect && c.mediaRefused(from, obj)) return readRefused(obj, from);
     const said = obj.t === 'att' && from !== c.userId ? withoutOwnNotes(obj) : obj;
     const event = (READERS.get(obj.t) ?? readOther)(said, from);
+    if (c.messages.stamps.isTakenBack(event, obj.at, from)) event._ignore = true;
     if (isDirect && event.kind === 'sys' && event.sys === 'retention')
       c.chats.noteRetention(from, { ttl: event.ttl, by: event.by, at: event.at });
     return event;

@@ -30,7 +30,7 @@ export const marking = (c: Client): MarkingMembers => ({
   },
 
   reactDirect: (peerId, target, emoji, on) =>
-    c.messages.sendObject(peerId, { t: 'reaction', target, emoji, on: Boolean(on) }),
+    c.messages.sendObject(peerId, { t: 'reaction', target, emoji, on: Boolean(on), at: c.nowMs() }),
 
   async reactPaidDirect(peerId, target, amount) {
     const paid = Math.floor(Number(amount));

@@ -1,6 +1,8 @@
 /** When a message was written first: neither a repeated try nor an edit may move it in the chats of those who get only that. */
+import { numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
 import type { Client } from '../types/client.ts';
+import type { ClientEvent } from '../types/events.ts';
 import type { Messages } from './types.ts';
 
 export interface Stamps {
@@ -12,6 +14,8 @@ export interface Stamps {
   ofEdit(msgId: string): number;
   /** False: a later edit of the same message is known. Without an author it is the user's own. */
   noteEdit(msgId: string, at: number, author?: string): boolean;
+  /** A pin or reaction to which its author has changed his mind since: a homeserver can repeat it, or turn the order round. */
+  isTakenBack(event: ClientEvent, at: unknown, author: string): boolean;
 }
 
 /** What a host has waiting after a long time without a network, and what its user may still edit. */
@@ -46,6 +50,11 @@ export const stamps = (
       },
       noteWritten: (msgId, at) => msgId && at > 0 && setNewest(c.writtenAt, msgId, at, MAX),
       noteEdit,
+      isTakenBack(event, at, author) {
+        if (event.kind !== 'pin' && event.kind !== 'reaction') return false;
+        const name = `${event.kind === 'pin' ? event.kind : event.emoji} ${event.target}`;
+        return numberOr(at, 0) > 0 && !noteEdit(name, numberOr(at, 0), author);
+      },
       ofEdit(msgId) {
         const at = Math.max(c.nowMs(), known(msgId) + 1);
         noteEdit(msgId, at);

@@ -155,7 +155,8 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
         data: obj,
       };
       if (event.kind === 'call-taken') event.fromDevice = textOr(env.fromDevice, null);
-      if (!c.sync.changes.take(obj, textOr(env.fromDevice, ''))) event._ignore = true;
+      const isOld = c.messages.stamps.isTakenBack(event, fieldsOf(obj.inner).at, c.userId);
+      if (isOld || !c.sync.changes.take(obj, textOr(env.fromDevice, ''))) event._ignore = true;
       return {
         from: env.from,
         roomId: nonEmpty(obj.roomId),

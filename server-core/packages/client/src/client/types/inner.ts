@@ -137,6 +137,7 @@ interface ReactionInner extends InnerBase {
   emoji?: string;
   on?: boolean;
   paid?: number;
+  at?: number;
 }
 
 export interface PinInner extends InnerBase {
