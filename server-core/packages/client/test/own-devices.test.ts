@@ -148,7 +148,7 @@ test('an older change of a setting replaces no newer one, whenever it comes', as
   }
 });
 
-test('a setting whose request was lost arrives, unless a newer one has come meanwhile', async (t) => {
+test('a setting whose request was lost arrives, also after a restart, unless a newer one has come meanwhile', async (t) => {
   const office = new PostOffice();
   const own = await office.device(ANNA, { deviceId: 'phone' });
   const other = await office.device(ANNA, { deviceId: 'tablet' });
@@ -173,7 +173,7 @@ test('a setting whose request was lost arrives, unless a newer one has come mean
   await own.setContactAlias(BORIS, 'два');
   await own.markReadSync(BORIS);
   offline(false);
-  await pass(2000);
+  await pass(6000);
   assert.deepEqual(seen(other), ['два', 'sync-read']);
 
   offline(true);
@@ -185,7 +185,9 @@ test('a setting whose request was lost arrives, unless a newer one has come mean
   await own.markReadSync(BORIS);
   await pass(60_000);
   offline(false);
-  await pass(60_000);
+  const restarted = TarveskClient.fromState(structuredClone(own.serializeState()));
+  restarted._post = own._post;
+  await restarted.net.outbox.flush();
   assert.deepEqual(seen(other), ['Вера'], 'what was read a minute ago may have been followed by more');
 });
 

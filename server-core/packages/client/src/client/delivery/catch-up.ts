@@ -47,6 +47,7 @@ export function catchUp(c: Client): Pick<Delivery, 'markConnecting' | 'prolongCa
       ending?.stop();
       ending = null;
       c.messages.flushConfirmations();
+      void c.net.outbox.flush();
       c.repair.renewDeferred();
       if (c.delivery.deferredSignals.size > 0) c.delivery.flushSignalsLater(SIGNALS_MS);
     },

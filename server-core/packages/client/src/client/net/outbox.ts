@@ -14,14 +14,17 @@ const TOO_MANY = 429;
 const MAX = 1000;
 /** Clocks differ: what was written close to the erasing of its chat is rather sent than lost. */
 const CLOCKS_MS = 60_000;
+const MOMENT_MS = 30_000;
 
 export interface UnsentRequest {
   path: string;
   body: object;
   /** Holds a password: it is not saved. */
   secret?: true;
-  /** The message that it changes, where the body does not name it. */
+  /** The message or setting that it changes, where the body does not name it. */
   about?: string;
+  /** "now": of use only at its moment. A chat that is marked as read hours later has new messages. */
+  setting?: 'now' | 'lasting';
   /** Since when it waits, by the homeserver's clock. */
   at?: number;
 }
@@ -100,8 +103,11 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
 
   async function postAll(): Promise<void> {
     await forgetErased();
+    keep(({ setting, at = 0 }) => setting !== 'now' || c.nowMs() - at < MOMENT_MS);
     const failed = new Set<string>();
     for (const request of c.unsent) {
+      // What comes with the backlog may be newer.
+      if (request.setting && c.delivery.isCaughtUp === false) continue;
       const line = lineOf(request);
       // Some were forgotten while those before them went out.
       if (failed.has(line) || !c.unsent.includes(request)) continue;

@@ -1,11 +1,8 @@
-/** Which change of each shared setting is the latest: no older one may undo it, and it is repeated until it has arrived. */
-import { BoundedMap } from '@tarvesk/basics';
-import { type Fields, mayPassLater, nonEmpty, numberOr } from '@tarvesk/wire';
+/** Which change of each shared setting is the latest: no older one may undo it, and none that waits goes out after it. */
+import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
-import { DAY_MS, pause } from '../../util/timers.ts';
-import { postEnvelope } from '../net/post-envelope.ts';
+import type { UnsentRequest } from '../net/outbox.ts';
 import type { Client } from '../types/client.ts';
-import type { Envelope } from '../types/envelope.ts';
 
 /**
  * - latest: a newer one replaces an older one, whenever they come.
@@ -28,9 +25,6 @@ const SETTINGS: Readonly<Record<string, 'latest' | 'joined' | 'now'>> = {
   'app-lock': 'now',
 };
 
-const FIRST_WAIT_MS = 1000;
-const LONGEST_WAIT_MS = 30_000;
-const MOMENT_MS = 30_000;
 const REMEMBERED = 2000;
 /** Further ahead no honest clock is: each device may be a minute off. */
 const CLOCKS_MS = 120_000;
@@ -56,16 +50,13 @@ export interface SharedChanges {
   stamp<Change extends Fields>(change: Change): Change & { at: number };
   /** False for a change of another device that a later one has replaced. */
   take(change: Fields, fromDevice: string): boolean;
-  /** Without waiting for it. A newer change of the same thing, here or from elsewhere, ends it. */
-  repeat(change: Fields, envelope: Envelope): void;
+  /** How the change waits in the outbox when its request was lost. Null: it is no setting, or was replaced meanwhile. */
+  waiting(change: Fields): Pick<UnsentRequest, 'about' | 'setting'> | null;
   /** When the note was put into its folder, or taken out of it; 0 when nobody knows. */
   movedAt(msgId: string): number;
 }
 
 export function sharedChanges(c: Client): { changes: SharedChanges } {
-  /** The last change of each thing that was made here, until another device changes it. */
-  const own = new BoundedMap<string, Fields>({ max: REMEMBERED });
-
   /** A stamp from the future would block all changes until then. */
   function latestOf(name: string): LatestChange {
     const latest = c.latestChanges.get(name);
@@ -74,22 +65,6 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
 
   const note = (name: string, latest: LatestChange): void =>
     setNewest(c.latestChanges, name, latest, REMEMBERED);
-
-  async function repeat(change: Fields, envelope: Envelope, forMs: number): Promise<void> {
-    const name = nameOf(change);
-    for (let wait = FIRST_WAIT_MS, waited = 0; waited < forMs; wait = Math.min(2 * wait, LONGEST_WAIT_MS)) {
-      await pause(wait);
-      waited += wait;
-      if (own.get(name) !== change) return;
-      // What comes with the backlog may be newer.
-      if (c.link.isStopped || c.delivery.isCaughtUp === false) continue;
-      const isDone = await postEnvelope(c, envelope).then(
-        () => true,
-        (error) => !mayPassLater(error),
-      );
-      if (isDone) return;
-    }
-  }
 
   return {
     changes: {
@@ -104,9 +79,8 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
           note(name, { at, by: c.deviceId ?? '' });
           c.delivery.track({});
         }
-        const stamped = { ...change, at };
-        own.set(name, stamped);
-        return stamped;
+        c.net.outbox.forget(name);
+        return { ...change, at };
       },
 
       take(change, by) {
@@ -118,15 +92,16 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
         const latest = latestOf(name);
         const isOlder = at < latest.at || (at === latest.at && by < latest.by);
         if (sort === 'latest' && isOlder) return false;
-        own.delete(name);
+        c.net.outbox.forget(name);
         if (sort === 'latest' && Number.isFinite(at))
           note(name, { at: at > c.nowMs() + CLOCKS_MS ? c.nowMs() : at, by });
         return true;
       },
 
-      repeat(change, envelope) {
-        const sort = sortOf(change);
-        if (sort) void repeat(change, envelope, sort === 'now' ? MOMENT_MS : DAY_MS);
+      waiting(change) {
+        const [sort, about] = [sortOf(change), nameOf(change)];
+        if (!sort || (sort === 'latest' && numberOr(change.at, 0) < latestOf(about).at)) return null;
+        return { about, setting: sort === 'now' ? 'now' : 'lasting' };
       },
 
       movedAt: (msgId) => latestOf(nameOf({ t: 'fav-move', msgId })).at,

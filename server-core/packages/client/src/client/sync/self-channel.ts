@@ -78,8 +78,8 @@ export const selfChannel = (c: Client): ChannelApi => ({
       await postEnvelope(c, envelope);
     } catch (error) {
       if (!mayPassLater(error)) return;
-      if (REPEATED.has(obj.t)) await c.net.outbox.add(request);
-      else c.sync.changes.repeat(obj, envelope);
+      const setting = c.sync.changes.waiting(obj);
+      if (setting || REPEATED.has(obj.t)) await c.net.outbox.add({ ...request, ...setting });
     }
   },
 
