@@ -57,10 +57,10 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
 
     // Ann leaves: the two others write at once, and one of them opens the new epoch.
     await ann.client.leave(id);
+    await assert.rejects(ann.client.sendToRoom(id, 'ещё'), { code: 'not-member' });
     await Promise.all([say(owner, id, 'раз'), say(bob, id, 'два')]);
     for (const person of [owner, bob]) await readsAll(person, id, ['раз', 'два']);
     assert.deepEqual(Object.keys(ann.client.rooms.keys.of(id)), ['1']);
-    await assert.rejects(ann.client.sendToRoom(id, 'ещё'), { code: 'not-member' });
 
     // A later device of the same account finds all keys on the homeserver.
     const laptop = await two.device(bob.userId, 'laptop', { isFirst: false });

@@ -24,12 +24,12 @@ export function sharedKeySending(c: Client): SharedKeySendingMembers & { rooms: 
 
     rooms: {
       async groupKeyFor(room) {
+        // Nobody will ever give the key to who has left, nor let him change it.
+        if (room.members?.length && !canReadSec(room, null, c.userId))
+          throw codedError('not-member', 'Вы не участник');
         const epoch = await c.rooms.freshEpoch(room, null);
         const key = await c.rooms.writingKey(room, { epoch });
         if (key) return key;
-        // Nobody will ever give the key to who has left.
-        if (room.members?.length && !canReadSec(room, null, c.userId))
-          throw codedError('not-member', 'Вы не участник');
 
         void c.requestChannelKeys(room.id);
         c.rooms.askOwnDevices(room.id);
