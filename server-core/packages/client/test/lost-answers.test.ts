@@ -90,6 +90,9 @@ for (const answer of [null, { devices: [] }]) {
     await boris.deviceList(ANNA);
     const text = office.read(boris).find(({ kind }) => kind === 'text');
     assert.equal(text && 'sts' in text && text.sts, before, 'the time of writing is that of the first try');
+    again.nowMs = () => before - 3_600_000;
+    await again.sendTextWithId(BORIS, 'm1', 'привет');
+    assert.equal(again.writtenAt.get('m1'), again.nowMs(), 'unless that lies ahead: the clock was wrong');
   });
 }
 

@@ -22,6 +22,8 @@ export interface Stamps {
 const MAX = 1000;
 /** Who keeps more has long shown the others: hosts compare the times of edits too. */
 const MAX_EDITS = 1000;
+/** How far what is known of the homeserver's clock may change between two looks. */
+const CLOCKS_MS = 60_000;
 
 export const stamps = (
   c: Pick<Client, 'delivery' | 'editedAt' | 'nowMs' | 'userId' | 'writtenAt'>,
@@ -41,7 +43,8 @@ export const stamps = (
     stamps: {
       of(msgId) {
         const known = c.writtenAt.get(msgId);
-        if (known !== undefined) return known;
+        // This device's clock may have been ahead, and nobody there to tell.
+        if (known !== undefined && known <= c.nowMs() + CLOCKS_MS) return known;
         const at = c.nowMs();
         setNewest(c.writtenAt, msgId, at, MAX);
         // The host repeats the message also after a crash.
