@@ -39,21 +39,8 @@ if [ "$data" != "$app/data" ]; then
 fi
 
 id "$SERVICE_USER" >/dev/null 2>&1 || useradd --system --no-create-home --shell /usr/sbin/nologin "$SERVICE_USER"
-systemctl stop "$NAME" 2>/dev/null || true
 
-# The data stay: they hold the node's key.
-mkdir -p "$root$app" "$root$data"
-if [ "$source_dir" != "$(cd "$root$app" && pwd -P)" ]; then
-  for name in packages start.mjs package.json VERSION install.sh; do
-    rm -rf "$root$app/$name.new"
-    cp -R "$source_dir/$name" "$root$app/$name.new"
-    rm -rf "$root$app/$name"
-    mv "$root$app/$name.new" "$root$app/$name"
-  done
-fi
-chown -R "$SERVICE_USER:" "$root$app" "$root$data"
-chmod 700 "$root$data"
-
+# All that needs room on the disk comes before the service is stopped.
 # Keys may stand here, and the lines of a unit are shown to any local user.
 mkdir -p "$root/etc/systemd/system"
 touch "$root$settings"
@@ -67,7 +54,7 @@ touch "$root$settings"
 )
 mv "$root$settings.new" "$root$settings"
 
-cat >"$root$unit" <<UNIT
+cat >"$root$unit.new" <<UNIT
 [Unit]
 Description=Tarvesk dead-drop node
 After=network-online.target
@@ -93,6 +80,26 @@ AmbientCapabilities=CAP_NET_BIND_SERVICE
 [Install]
 WantedBy=multi-user.target
 UNIT
+mv "$root$unit.new" "$root$unit"
+
+# The data stay: they hold the node's key.
+mkdir -p "$root$app" "$root$data"
+fresh=$root$app/new
+rm -rf "$fresh"
+if [ "$source_dir" != "$(cd "$root$app" && pwd -P)" ]; then
+  mkdir "$fresh"
+  (cd "$source_dir" && cp -R packages start.mjs package.json VERSION install.sh "$fresh/" 2>/dev/null) ||
+    { rm -rf "$fresh"; fail "В $app не скопировать новую версию: есть ли место на диске? Узел остался, каким был."; }
+fi
+systemctl stop "$NAME" 2>/dev/null || true
+for path in "$fresh"/*; do
+  [ -e "$path" ] || break
+  rm -rf "$root$app/${path##*/}"
+  mv "$path" "$root$app/"
+done
+rm -rf "$fresh"
+chown -R "$SERVICE_USER:" "$root$app" "$root$data"
+chmod 700 "$root$data"
 
 systemctl daemon-reload
 systemctl enable "$NAME" >/dev/null 2>&1 || true

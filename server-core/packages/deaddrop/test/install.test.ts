@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 
 const INSTALLER = fileURLToPath(new URL('../install.sh', import.meta.url));
 
-test('the installed service may write where its operator wants the data, and takes no folder of others', (t) => {
+test('the installed service has its data where the operator wants, and goes on when there is no room for a new one', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'install-node-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const write = (path: string, text: string, mode?: number) => {
@@ -40,6 +40,13 @@ test('the installed service may write where its operator wants the data, and tak
     readFileSync(join(folder, 'asked'), 'utf8'),
     /chown -R tarvesk-node: \S+ \S+\/mnt\/big\/node$/m,
   );
+
+  // As on a full disk.
+  const before = readFileSync(join(folder, 'asked'), 'utf8');
+  write('tools/cp', '#!/bin/sh\nexit 1\n', 0o755);
+  assert.equal(install({ DD_MAX_BYTES: '1' }).status, 1);
+  assert.doesNotMatch(readFileSync(join(folder, 'asked'), 'utf8').slice(before.length), /systemctl/);
+
   write('root/mnt/films/film.mkv', '');
   assert.match(install({ DD_DATA: '/mnt/films' }).stderr, /чужое/);
 });
