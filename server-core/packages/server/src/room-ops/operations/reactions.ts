@@ -72,8 +72,11 @@ export const reactionOps = ({ store, fanout }: RoomOpNeeds): Record<string, Room
     return ok(summary);
   }),
 
-  /** The client has made the transfer before it calls; what is kept here is the amount that it names. */
-  'channel-react-paid': content((context) => {
+  /**
+   * The client has made the transfer before it calls, so a user without room on the disk is not refused; what is kept here is
+   * the amount that it names.
+   */
+  'channel-react-paid': change((context) => {
     const { room, me, isPart, params, after } = context;
     if (!room.paidReactionsEnabled) return refuse(403, 'Платные реакции в этом канале отключены');
     if (!isPart) return NOT_IN;
