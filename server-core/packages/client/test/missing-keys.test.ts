@@ -1,6 +1,6 @@
 /** Long backlogs whose keys come late: every text is shown, and none confirmed before it is stored. */
 import assert from 'node:assert/strict';
-import { type TestContext, test } from 'node:test';
+import { mock, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { TarveskClient } from '@tarvesk/client/inside';
 import { fieldsOf } from '@tarvesk/wire';
@@ -8,17 +8,21 @@ import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import { push } from './support/feed.ts';
 import { PostOffice, refused } from './support/post-office.ts';
 
+// One clock for the whole file: clients of an earlier test go on, and a timer that they clear would take away one of
+// another clock.
+const { timers } = mock;
+timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: Date.now() });
+
 const ANNA = 'anna:x.org';
 const BORIS = 'boris:y.org';
 
 /** Boris was away while Anna wrote; what reaches him now comes by the inbox and the live link. */
-async function backlog(t: TestContext, texts: number) {
+async function backlog(texts: number) {
   const office = new PostOffice();
   const anna = await office.device(ANNA);
   const tablet = await office.device(ANNA, { deviceId: 'tablet' });
   const boris = await office.device(BORIS);
   for (let i = 0; i < texts; i++) await anna.sendTextWithId(BORIS, `m${i}`, `${i}`);
-  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: Date.now() });
 
   const feed = (): ReceivedEnvelope[] => office.accounts.get(BORIS)?.feed ?? [];
   const row = (i: number) => ({ envelope: structuredClone(feed()[i]), seq: i + 1, at: Date.now() });
@@ -62,7 +66,7 @@ async function backlog(t: TestContext, texts: number) {
   async function pass(ms: number, isDone: () => boolean): Promise<void> {
     if (boris.delivery.isCaughtUp === undefined) connect();
     for (let left = ms; left > 0 && !isDone(); left -= 250) {
-      t.mock.timers.tick(250);
+      timers.tick(250);
       for (let turns = 0; turns < 60; turns++) {
         // Signatures are checked in threads, which a busy machine holds up longer than the turns.
         await crypto.subtle.digest('SHA-256', new Uint8Array(1));
@@ -73,8 +77,8 @@ async function backlog(t: TestContext, texts: number) {
   return { office, anna, tablet, boris, feed, row, shown, readable, faults, pass };
 }
 
-test('many first texts of a new contact are shown in their order', async (t) => {
-  const { shown, readable, pass } = await backlog(t, 500);
+test('many first texts of a new contact are shown in their order', async () => {
+  const { shown, readable, pass } = await backlog(500);
   await pass(60_000, () => readable() === 500);
   assert.deepEqual(
     [...shown.values()],
@@ -82,8 +86,8 @@ test('many first texts of a new contact are shown in their order', async (t) => 
   );
 });
 
-test('a device list that fails for some seconds costs none of many texts', async (t) => {
-  const { office, shown, readable, faults, pass } = await backlog(t, 1400);
+test('a device list that fails for some seconds costs none of many texts', async () => {
+  const { office, shown, readable, faults, pass } = await backlog(1400);
   const end = Date.now() + 12_000;
   office.intercept = (path) => {
     if (path === 'devices' && Date.now() < end) throw refused();
@@ -98,8 +102,8 @@ test('a device list that fails for some seconds costs none of many texts', async
   );
 });
 
-test('when the device that shared the key is gone, another one is asked in time', async (t) => {
-  const { office, anna, tablet, boris, feed, row, readable, faults, pass } = await backlog(t, 2500);
+test('when the device that shared the key is gone, another one is asked in time', async () => {
+  const { office, anna, tablet, boris, feed, row, readable, faults, pass } = await backlog(2500);
   anna.epoch.isBackupKnown = true;
   tablet.epoch.mergeBackup({ ekBackup: anna.epoch.backupBlob() });
   const account = office.accounts.get(ANNA);
@@ -120,10 +124,8 @@ test('when the device that shared the key is gone, another one is asked in time'
   assert.deepEqual([readable(), faults.length], [2500, 0]);
 });
 
-test('texts whose key never comes are shown as unreadable, and hold up nobody for long', {
-  todo: 'at times the new contact’s text is not shown',
-}, async (t) => {
-  const { office, boris, shown, readable, faults, pass } = await backlog(t, 1300);
+test('texts whose key never comes are shown as unreadable, and hold up nobody for long', async () => {
+  const { office, boris, shown, readable, faults, pass } = await backlog(1300);
   office.accounts.get(ANNA)?.devices.delete('d1');
   const clara = await office.device('clara:x.org');
   await clara.sendTextWithId(BORIS, 'clara', 'привет');
@@ -140,8 +142,8 @@ test('texts whose key never comes are shown as unreadable, and hold up nobody fo
   assert.equal(faults.length, 0);
 });
 
-test('a text that waits for its key when it is deleted is not shown any more', async (t) => {
-  const { office, boris, shown, readable, pass } = await backlog(t, 3);
+test('a text that waits for its key when it is deleted is not shown any more', async () => {
+  const { office, boris, shown, readable, pass } = await backlog(3);
   let isSilent = true;
   office.intercept = (path) => {
     if (isSilent && path === 'devices') throw refused();
