@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { Database } from '@tarvesk/platform';
+import { Database, openSqlite } from '@tarvesk/platform';
 import type { Service } from '@tarvesk/service';
 import { clientDevice } from '../../../../tests/client-device.ts';
 import { eventually, homeserverProcess } from '../../../../tests/homeserver-process.ts';
@@ -75,10 +75,22 @@ test('lost bots come back from the newest snapshot that can be read', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'bots-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const [bots, snapshot] = [join(folder, BOTS_FILE), join(folder, 'store-1.db')];
-  for (const path of [bots, snapshot]) new Database(path).close();
+  new Database(snapshot).close();
+  const lost = openSqlite(bots);
+  lost.exec('PRAGMA journal_mode = WAL; CREATE TABLE bots (name)');
   addBots(snapshot, bots);
+  lost.exec('CREATE TABLE more (name)');
+  const log = readFileSync(`${bots}-wal`);
+  lost.close();
   rmSync(bots);
+  writeFileSync(`${bots}-wal`, log);
   writeFileSync(join(folder, 'store-2.db'), 'no database at all'.repeat(100));
   bringBackBots(folder, bots, () => {});
-  assert.ok(existsSync(bots));
+  const restored = openSqlite(bots);
+  const tables = restored.prepare('SELECT name FROM sqlite_schema').all();
+  restored.close();
+  assert.deepEqual(
+    tables.map(({ name }) => name),
+    ['bots'],
+  );
 });

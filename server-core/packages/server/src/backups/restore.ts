@@ -129,8 +129,10 @@ export async function restore(options: RestoreOptions): Promise<void> {
   if (/[/\\]|\.db$/.test(source) && !existsSync(source)) throw new AppError(`файла ${source} нет`);
   const target = dbPathFor(cfg.storePath);
   const folder = dirname(target);
-  if (existsSync(target))
-    throw new AppError(`${target} уже есть: сначала перенесите её и файлы -wal и -shm в другую папку`);
+  // A log that was left behind would be taken for that of the new database, and damage it.
+  const left = [target, `${target}-wal`].find(existsSync);
+  if (left)
+    throw new AppError(`${left} уже есть: сначала перенесите базу и файлы -wal и -shm в другую папку`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const unlock = lockDataFolder(folder);
   const files = { database: join(folder, '.restored.sqlite'), index: join(folder, '.restored-index.json') };

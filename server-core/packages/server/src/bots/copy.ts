@@ -67,6 +67,8 @@ function takeBots(snapshot: string, bots: string): boolean {
     } finally {
       closeSync(file);
     }
+    // The log of the lost file would be taken for this one's, and damage it.
+    rmSync(`${bots}-wal`, { force: true });
     renameSync(`${bots}.restored`, bots);
     return true;
   } finally {
