@@ -111,6 +111,11 @@ for (const [seal, epochKeys] of [
       assert.deepEqual(await shows(bob, { messages: before }), []);
     }
 
+    await write('m4', 'pay to 4');
+    const [early, late] = [await change('m4', 'pay to 5'), await change('m4', 'pay to 6')];
+    assert.deepEqual(await shows(bob, { messages: late }), ['text pay to 6']);
+    assert.deepEqual(await shows(bob, { edits: early }), []);
+
     const texts = first.filter(({ kind }) => !kind);
     const held = await write('m2', 'I quit, idiot');
     const secret = await write('m3', 'only for you');
@@ -154,6 +159,13 @@ test('nobody writes in the name of the user, or of a verified contact', async (t
   const elsewhere = { ...copy, fromDevice: 'a2' };
   assert.deepEqual(await shows(alice, { messages: [elsewhere] }), ['sync-sent']);
   assert.deepEqual(await shows(alice, { messages: [{ ...elsewhere, msgId: 'm2' }] }), [], 'once more');
+  const editing = async (text: string) => {
+    const sent = await sentBy(alice, () => alice.client.editText(BOB, 'm1', text));
+    return sent.filter(({ selfsync }) => selfsync).map((edit) => ({ ...edit, fromDevice: 'a2' }));
+  };
+  const [before, after] = [await editing('no'), await editing('never')];
+  assert.deepEqual(await shows(alice, { messages: after }), ['sync-edit']);
+  assert.deepEqual(await shows(alice, { messages: before }), []);
 
   await bob.client.markVerified(ALICE);
   for (const deviceId of ['invented', 'a1']) {

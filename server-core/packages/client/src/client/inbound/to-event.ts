@@ -134,6 +134,9 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
       const roomId = nonEmpty(env.roomId);
       const msgId = nonEmpty(env.msgId) ?? nonEmpty(obj.msgId);
       const event = read(obj, env.from, !roomId);
+      // An edit may come as the message itself, and none that is older may follow. Posts of a journal have their own way.
+      if (event.kind === 'text' && event.editedAt && msgId && !obj.a)
+        c.messages.stamps.noteEdit(msgId, event.editedAt, env.from);
       if (event.kind === 'call') {
         event.fromDevice = textOr(env.fromDevice, null);
         // Blocked people share rooms with the user, and one member could ring them all.

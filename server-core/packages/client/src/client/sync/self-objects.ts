@@ -145,17 +145,17 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
         const { msgId, sts } = fieldsOf(obj.inner);
         c.messages.stamps.noteWritten(textOr(msgId, ''), numberOr(sts, 0));
       }
-      if (tag === 'sync-edit') {
-        const { msgId, editedAt } = fieldsOf(obj.inner);
-        c.messages.stamps.noteEdit(textOr(msgId, ''), numberOr(editedAt, 0));
-      }
       const read = SELF_ONLY_T.get(tag) ?? SETTINGS.get(tag) ?? keyMaterial.get(tag);
       const event: ClientEvent = read?.(obj, c.userId) ?? {
         kind: (tag && otherKind(tag)) || 'self-unknown',
         data: obj,
       };
       if (event.kind === 'call-taken') event.fromDevice = textOr(env.fromDevice, null);
-      const isOld = c.messages.stamps.isTakenBack(event, fieldsOf(obj.inner).at, c.userId);
+      const { msgId, editedAt, at } = fieldsOf(obj.inner);
+      const isOld =
+        tag === 'sync-edit'
+          ? !c.messages.stamps.noteEdit(textOr(msgId, ''), numberOr(editedAt, 0))
+          : c.messages.stamps.isTakenBack(event, at, c.userId);
       if (isOld || !c.sync.changes.take(obj, textOr(env.fromDevice, ''))) event._ignore = true;
       return {
         from: env.from,
