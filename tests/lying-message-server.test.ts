@@ -323,6 +323,37 @@ test('a new device gives nobody in the name of a contact what older ones have wr
   assert.partialDeepStrictEqual(tablet.events, [{ kind: 'key-changed', userId: BOB }]);
 });
 
+for (const [name, isVerified] of [
+  ['when the homeserver shows the true keys again', false],
+  ['once the user has compared the true ones', true],
+] as const) {
+  test(`who was shown in the place of a contact reads nothing more ${name}`, async (t) => {
+    const { liar, person, shows, sentBy, replaceBob } = await world(t);
+    const [alice, bob] = await Promise.all([person(ALICE), person(BOB)]);
+    await alice.client.send(BOB, 'hello');
+    const mallory = await replaceBob(bob.client);
+    const { lie } = liar;
+    const sent = await sentBy(alice, async () => {
+      await alice.client.deviceList(BOB, { maxAgeMs: 0 });
+      await alice.client.send(BOB, 'to whomever');
+    });
+    const reads = (envelopes: readonly Json[]) =>
+      envelopes
+        .filter(({ to }) => to === BOB)
+        .map((env) => mallory.inbound.decode({ ...env, from: ALICE } as never, true))
+        .flatMap((event) => (event.kind === 'text' ? [event.text] : []));
+    assert.deepEqual(reads(sent), ['to whomever']);
+
+    liar.lie = (_route, reply) => reply;
+    if (isVerified) await alice.client.markVerified(BOB);
+    await alice.client.deviceList(BOB, { maxAgeMs: 0 });
+    const secret = await sentBy(alice, () => alice.client.send(BOB, 'secret'));
+    assert.deepEqual(reads(secret), []);
+    assert.deepEqual(await shows(bob, { messages: secret.filter(({ to }) => to === BOB) }), ['text secret']);
+    liar.lie = lie;
+  });
+}
+
 test('the archive shows each record where it was put, and in its last form', async (t) => {
   const { liar, person } = await world(t);
   const { client } = await person(ALICE);

@@ -46,6 +46,8 @@ export function verification(c: Client): VerificationMembers {
         c._devCache.delete(userId);
         c.epoch.backupSoon();
       }
+      const pin = c.pins[userId];
+      c.epoch.trust(userId, pin !== undefined && pin !== fingerprint);
       delete c._keyWarnings[userId];
       c.strangers.delete(userId);
       c.verified[userId] = fingerprint;

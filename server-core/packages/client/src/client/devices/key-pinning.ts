@@ -61,7 +61,7 @@ export function keyPinning(c: Client) {
       // The homeserver chooses what it serves now: a verified contact's key is what the user has compared.
       if (!isCompared && (!c.devices.isPinned(userId, root, null) || newFp)) throw new Error(KEY_CHANGED);
       delete c._keyWarnings[userId];
-      if (isCompared || wasShown) c.newRoots.delete(userId);
+      if (isCompared || wasShown) c.epoch.trust(userId, !wasShown);
       c.strangers.delete(userId);
       c.pins[userId] = fp;
       c.epoch.backupSoon();

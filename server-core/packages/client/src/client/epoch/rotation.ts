@@ -29,6 +29,11 @@ export function rotation(c: Client) {
     return Math.max(now, ...times.map((at) => at + 1));
   }
 
+  function forgetShared(peer: string): void {
+    for (const device of Object.keys(c.ek.sharedTo))
+      if (device.startsWith(`${peer}|`)) delete c.ek.sharedTo[device];
+  }
+
   /** One that was made while the clock was ahead will not take over for years. */
   const hasSuccessor = (current: EpochKey, now: number): boolean =>
     c.ek.mine.some(
@@ -61,10 +66,18 @@ export function rotation(c: Client) {
 
     startAnew(peer) {
       const now = c.epoch.now();
-      for (const device of Object.keys(c.ek.sharedTo))
-        if (device.startsWith(`${peer}|`)) delete c.ek.sharedTo[device];
-      if (!mayRun(renewedAt, peer, ANEW_EVERY_MS, now)) return;
-      c.newRoots.set(peer, c.epoch.rotate(true)?.createdAt ?? now);
+      forgetShared(peer);
+      const current = mayRun(renewedAt, peer, ANEW_EVERY_MS, now) ? c.epoch.rotate(true) : null;
+      // Whoever was there until now has the present key: the peer gets none before the next one.
+      c.newRoots.set(peer, current?.createdAt ?? afterOthers(now));
+    },
+
+    trust(peer, hadOthers) {
+      const since = c.newRoots.get(peer) ?? 0;
+      c.newRoots.delete(peer);
+      if (!hadOthers && since <= (c.epoch.current()?.createdAt ?? 0)) return;
+      forgetShared(peer);
+      c.epoch.rotate(true);
     },
 
     sharedSince: (peer) => (peer in c.verified ? 0 : (c.newRoots.get(peer) ?? 0)),

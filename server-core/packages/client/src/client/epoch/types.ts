@@ -23,6 +23,8 @@ export interface EpochKeys {
   current(): EpochKey | null;
   /** The peer's root has changed, and the user has not accepted the new one: it gets only what is written from now on. */
   startAnew(peer: string): void;
+  /** The user has told which root is true. Others who were shown in the peer's place read nothing that is written from now on. */
+  trust(peer: string, hadOthers: boolean): void;
   /** From when on the peer may read what was written to it, ms. */
   sharedSince(peer: string): number;
   keysToShare(): EpochKey[];

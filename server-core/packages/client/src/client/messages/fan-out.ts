@@ -32,7 +32,7 @@ export function fanOut(c: Client) {
     await c.epoch.ensure();
     await c.epoch.shareTo(to, capable);
     const current = c.epoch.current();
-    if (!current) throw new Error('нет ключа эпохи');
+    if (!current || current.createdAt < c.epoch.sharedSince(to)) throw new Error('нет ключа эпохи');
     const { id, key } = ekDeriveFor(current, to);
     const payload = ekEncrypt(key, msgId, `${c.userId}|${msgId}|${id}`, plaintext);
     return { type, msgId, to, from: c.userId, ek: { id }, payload, ...fromDevice() };
