@@ -239,6 +239,29 @@ test('an edit that came before its message, or while it waited, brings the messa
   assert.deepEqual(kinds, ['text early', 'edit early', 'text next']);
 });
 
+test('an edit that waits for its key is shown after its message, whichever form of that opens first', async (t) => {
+  const { client, events, opened, message, pass } = device(t);
+  const key = { ek: { id: 'k' } };
+  message(4, envelope('kept', undefined, key));
+  // By now the saved list has it, and the homeserver repeats the row.
+  await pass(12_000);
+  message(4, envelope('kept', undefined, key));
+  const edit = (msgId: string, qid: number) =>
+    push(client, { type: 'edit', envelope: envelope(msgId, undefined, { ...key, edit: true }), seq: 4, qid });
+  edit('kept', 1);
+  // The homeserver was asked for this row before its message was edited.
+  edit('late', 2);
+  message(5, envelope('late', 'раз'));
+  for (const msgId of ['kept', 'late']) opened.set(msgId, 'правка');
+  client.epoch.retryParked();
+  client.delivery.sessionMark = () => 'key';
+  client.delivery.retryUndecrypted();
+  assert.deepEqual(
+    events.map(({ kind, msgId }) => `${kind} ${msgId}`),
+    ['text late', 'text kept', 'edit kept', 'edit late'],
+  );
+});
+
 test('what never opens is shown as an error, and the sender is asked for it', async (t) => {
   const { client, acks, events, message, pass } = device(t);
   const asked: unknown[] = [];

@@ -64,7 +64,8 @@ test('a message that came before its key is kept, asked for once and shown when 
   bob.epoch.decodeMessage(message);
   assert.equal(sent('ek-request').length, 1);
   for (const env of [message, message]) bob.epoch.park(env, 7, 1000);
-  bob.epoch.park(edit, 0, 1000);
+  // The homeserver also repeats the row, by now in its new form.
+  for (const seq of [0, 7]) bob.epoch.park(edit, seq, 1000);
   assert.equal(bob.ek.pending.length, 2, 'the edit waits beside its message');
 
   const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(bob.serializeState())));

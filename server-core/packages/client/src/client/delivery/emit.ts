@@ -83,7 +83,9 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest'> {
         return PARKED;
       }
       const waited =
-        msgId && isMessageItself(item) ? c.delivery.clearUndecrypted(msgId, item.from) : undefined;
+        msgId && isMessageItself(item)
+          ? c.delivery.clearUndecrypted(msgId, item.from, item.kind !== 'edit')
+          : undefined;
       if (!waited || waited.extra || item.kind !== 'edit') return c.delivery.emit(item);
       // The host has not got the message yet: its new form is the first that it sees.
       const { env, seq, srvAt } = waited;

@@ -100,8 +100,8 @@ export interface Delivery {
     queue?: [QueueKind, number],
   ): void;
   retryUndecrypted(): void;
-  /** Gives what no longer waits. */
-  clearUndecrypted(msgId: string, from?: string | null): Undecrypted | undefined;
+  /** Gives what no longer waits. `byMessage`: the message itself has come, and an edit of it still waits. */
+  clearUndecrypted(msgId: string, from?: string | null, byMessage?: boolean): Undecrypted | undefined;
   sessionMark(env: ReceivedEnvelope): string;
 
   drain(): Promise<void>;

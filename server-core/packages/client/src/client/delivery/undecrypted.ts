@@ -108,11 +108,15 @@ export function undecrypted(c: Client) {
     mustRestart = false;
     let attempts = ATTEMPTS_PER_TICK;
     for (const [key, entry] of [...c.delivery.undecrypted]) {
-      const { env, extra } = entry;
-      if (!extra && c.envelopes.isSeen(env)) {
-        remove(key);
-        register(entry);
-        continue;
+      const { env } = entry;
+      if (!entry.extra && c.envelopes.isSeen(env)) {
+        // The host may have it in an earlier form.
+        if (env.edit) entry.extra = { kind: 'edit' };
+        else {
+          remove(key);
+          register(entry);
+          continue;
+        }
       }
       const signature = c.delivery.sessionMark(env);
       const isLast = ticks - entry.tick >= GRACE_TICKS;
@@ -180,9 +184,10 @@ export function undecrypted(c: Client) {
       }
     },
 
-    clearUndecrypted(msgId, from) {
+    clearUndecrypted(msgId, from, byMessage = false) {
       const key = keyOf(msgId, from);
       const entry = c.delivery.undecrypted.get(key);
+      if (byMessage && entry?.extra) return undefined;
       remove(key);
       return entry;
     },

@@ -56,7 +56,7 @@ export function waitingEnvelopes(c: Client) {
 
   function show(event: ClientEvent, entry: PendingEnvelope): void {
     const { env, seq, at, srvAt } = entry;
-    const isEdit = isEditOnly(entry);
+    const isEdit = isEditOnly(entry) || Boolean(env.edit && c.envelopes.isSeen(env));
     // An edit bears its message's id, which may itself be still to come.
     if (!isEdit) c.envelopes.markSeen(env);
     const shown = {
