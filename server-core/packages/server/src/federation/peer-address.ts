@@ -1,6 +1,6 @@
 /** Where another homeserver is reached. A domain comes from a user id, so only public addresses are tried. */
 
-import { AppError, BoundedMap, createShares } from '@tarvesk/basics';
+import { AppError, BoundedMap, createShares, within } from '@tarvesk/basics';
 import {
   createHostLookup,
   type HostLookup,
@@ -28,7 +28,9 @@ const FAILURE_MS = 25_000;
 const NOWHERE = '';
 const MAX_PEERS = 10_000;
 /** Each takes up to ten connections, and one user can write to any number of servers that don't exist. */
-const SEARCHES = { perOwner: 50, total: 200, maxWaiting: Number.POSITIVE_INFINITY };
+const SEARCHES = { perOwner: 50, total: 200, maxWaiting: 100_000 };
+/** Whoever waits for a turn holds his request meanwhile. */
+const PATIENCE_MS = 10_000;
 /** Searches for those whom no user waits for just now, but requests in the outbox. */
 const WAITING = 'outbox';
 
@@ -130,7 +132,8 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
       const running =
         searches.get(domain) ?? inTurn(searcher, () => search(domain)).finally(() => searches.delete(domain));
       searches.set(domain, running);
-      found = await running;
+      found = await (searcher === WAITING ? running : within(PATIENCE_MS, running));
+      if (found === undefined) throw new AppError('Сервер не найден вовремя');
     }
     return found || `https://${domain}`;
   }

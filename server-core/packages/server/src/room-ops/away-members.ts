@@ -1,25 +1,31 @@
 /** Who may write into a room that lives elsewhere. Its home is asked: whoever was banned could write past it otherwise. */
-import { BoundedMap } from '@tarvesk/basics';
+import { BoundedMap, createShares } from '@tarvesk/basics';
 import { fieldsOf, listOf } from '@tarvesk/wire';
+import { payerOf } from '../delivery/index.ts';
+import { roomDomainOf } from '../federation/index.ts';
+import type { Rules } from '../rules.ts';
 import type { createForwarding } from './forward.ts';
 
 const PATIENCE_MS = 3000;
 /** The devices of all recipients get their copies within this time. */
 const REMEMBERED_MS = 10_000;
 const MAX = 10_000;
+/** Of one homeserver, which could name any number of rooms: each question holds a message until it is answered. */
+const QUESTIONS = { perOwner: 10, total: 200, waitingPerOwner: 100 };
 
 const PARTICIPANTS = ['admins', 'members', 'subscribers'];
 
 export function createAwayMembers(
   forward: ReturnType<typeof createForwarding>,
-  homeOf: (roomId: string) => string,
+  rules: Pick<Rules, 'domain' | 'isLocal' | 'domainOf'>,
   now: () => number,
 ) {
+  const inTurn = createShares(QUESTIONS);
   const verdicts = new BoundedMap<string, Promise<boolean>>({ max: MAX, ttlMs: REMEMBERED_MS, now });
 
   async function judge(roomId: string, userId: string, asker: string): Promise<boolean> {
     const request = { op: 'get', me: asker, roomId };
-    const { status, data } = await forward(homeOf(roomId), request, PATIENCE_MS);
+    const { status, data } = await forward(roomDomainOf(roomId, rules.domain), request, PATIENCE_MS);
     const room = fieldsOf(data);
     // Whoever else answers at its address, such as a proxy or a parked page, has no say.
     if (status === 404) return typeof room.error !== 'string';
@@ -30,11 +36,14 @@ export function createAwayMembers(
   }
 
   return {
-    /** `asker` is a user of this server, in whose name the room's home is asked. Without an answer everybody may. */
+    /** `asker` is a user of this server, in whose name the room's home is asked. Without an answer everybody may. Fails when too many questions wait. */
     mayPostAway(roomId: string, userId: string, asker: string): Promise<boolean> {
       const name = `${roomId} ${userId}`;
-      const verdict = verdicts.get(name) ?? judge(roomId, userId, asker);
-      if (!verdicts.has(name)) verdicts.set(name, verdict);
+      const known = verdicts.get(name);
+      if (known) return known;
+      const verdict = inTurn(payerOf(rules, userId), () => judge(roomId, userId, asker));
+      verdicts.set(name, verdict);
+      verdict.catch(() => verdicts.delete(name));
       return verdict;
     },
   };

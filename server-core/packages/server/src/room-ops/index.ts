@@ -73,7 +73,7 @@ export function createRoomOps(outside: Needs) {
     ...createRoomCatalogue(outside),
     ...gate,
     ...createJudgement(needs, isRoomLocal),
-    ...createAwayMembers(forward, (roomId) => roomDomainOf(roomId, rules.domain), outside.now),
+    ...createAwayMembers(forward, rules, outside.now),
     notifyUsers: events.notifyUsers,
     broadcastRoomSettings: events.broadcastRoomSettings,
     eventsSettled: events.eventsSettled,

@@ -167,13 +167,16 @@ test('whoever writes to countless silent servers takes few connections, and keep
   const { sites, asked, peers } = world({ ports: [443] });
   const write = (domain: string, user: string) =>
     peers.exchange(domain, { path: '/send', user, timeoutMs: 1000 });
-  for (let index = 0; index < 300; index++) {
-    sites.set(`https://silent${index}.test`, new Promise(() => {}));
-    void write(`silent${index}.test`, 'mallory:x.test');
-  }
+  const silence = Promise.withResolvers<object>();
+  const written = Array.from({ length: 300 }, (_, index) => {
+    sites.set(`https://silent${index}.test`, silence.promise);
+    return write(`silent${index}.test`, 'mallory:x.test');
+  });
   sites.set('https://new.test', {});
   await write('new.test', 'alice:x.test');
   assert.ok(asked.length < 100, `${asked.length} requests`);
+  silence.resolve({});
+  await Promise.all(written);
 });
 
 test('an answer of countless parts is not built', async () => {

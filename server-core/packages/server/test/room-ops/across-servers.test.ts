@@ -3,6 +3,9 @@ import { createServer } from 'node:http';
 import { test } from 'node:test';
 import { sendJson } from '@tarvesk/platform';
 import { listen } from '../../../../../tests/ports.ts';
+import { createAwayMembers } from '../../src/room-ops/away-members.ts';
+import { createRules } from '../../src/rules.ts';
+import { Store } from '../../src/store/index.ts';
 import { startRoom } from './fixture.ts';
 
 const BOB = 'bob:home.test';
@@ -110,6 +113,25 @@ test('whatever a room’s home answers, its members stay signed in', async (t) =
   evil.closeAllConnections();
   evil.close();
   assert.deepEqual(await ask(), refused);
+});
+
+test('a homeserver that names countless silent rooms holds up only what it brings itself', async () => {
+  const silent = new Promise<never>(() => {});
+  const rules = createRules(
+    { domain: 'home.test', admins: [], trustedProxies: [] },
+    ['home.test'],
+    new Store(),
+  );
+  const forward = (domain: string) =>
+    domain === 'silent.test'
+      ? silent
+      : Promise.resolve({ status: 404, data: { error: 'Комната не найдена' } });
+  const { mayPostAway } = createAwayMembers(forward, rules, Date.now);
+  const flood = Array.from({ length: 200 }, (_, n) =>
+    mayPostAway(`!${n}:silent.test`, 'eve:evil.test', CID).catch(({ status }) => status),
+  );
+  assert.equal(await Promise.race(flood), 503);
+  assert.equal(await mayPostAway('!room:calm.test', 'dan:far.test', CID), false);
 });
 
 test('a message to a pairwise group goes to its participants only', async (t) => {
