@@ -105,7 +105,9 @@ test('the guide’s program talks, and shows after a restart only what is new', 
   await again.end();
   const file = join(project, 'bob-localhost.json');
   const saved = JSON.parse(readFileSync(file, 'utf8'));
-  writeFileSync(file, JSON.stringify({ ...saved, state: { ...saved.state, token: 'f'.repeat(64) } }));
+  const [token, former] = ['f'.repeat(64), 'http://127.0.0.1:1'];
+  const state = { ...saved.state, token, baseUrl: former, homeBase: former };
+  writeFileSync(file, JSON.stringify({ ...saved, state }));
   await chat('bob', 'alice').reads('signed out');
   alice.say('Back again?');
   await chat('bob', 'alice').reads('alice:localhost: Back again?');

@@ -59,18 +59,22 @@ const mapField = <T>(): SavedField<Map<string, T>, Record<string, T> | undefined
 const eitherHas = (own: Set<string>, older: Set<string>): Set<string> => new Set([...older, ...own]);
 
 /** Addresses are copied with their last slash. A damaged state may lack its address. */
-const withoutSlash = ({ baseUrl }: AccountOptions): string => baseUrl?.replace(/\/+$/, '');
+const withoutSlash = (address: string): string => address?.replace(/\/+$/, '');
+const address = field<string>({
+  first: ({ baseUrl }) => withoutSlash(baseUrl),
+  load: (saved, first) => withoutSlash(saved || first),
+});
 
 export const savedFields = {
   name: field<string>({ first: ({ name }) => name }),
   userId: field<string>({ first: ({ userId }) => userId }),
   /** The address in use: the home address or that of the chosen node. */
-  baseUrl: field<string>({ first: withoutSlash }),
+  baseUrl: address,
   bankBase: field<string>({
     first: ({ bankBase }) => bankBase || BANK_BASE,
     load: (saved, first) => saved || first,
   }),
-  homeBase: field<string>({ first: withoutSlash, load: (saved, first) => saved || first }),
+  homeBase: address,
   /** Host of the chosen cluster node; empty: automatic. */
   serverChoice: field<string>({ first: () => '' }),
   token: field<string | null>({ first: () => null }),
