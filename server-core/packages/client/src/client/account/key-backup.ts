@@ -29,7 +29,7 @@ type BackupApi = Pick<
 export const keyBackup = (c: Client): BackupApi => ({
   exportSecret() {
     const { identity, preKeys } = c;
-    if (!identity || !preKeys) throw new Error('Нет ключей аккаунта');
+    if (!identity || !preKeys) throw new Error('Нет ключей аккаунта: сначала вызовите init()');
     return { pgp: identity.pgp, fingerprint: identity.fingerprint, ...saveKeys(identity, preKeys) };
   },
 
