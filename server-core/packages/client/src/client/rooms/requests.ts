@@ -10,6 +10,7 @@ export interface RoomRequests {
   /** The id may carry the join token of a private room's link. */
   join(roomId: string): Promise<RoomView>;
   leave(roomId: string): Promise<Fields>;
+  /** "admin", "moderator" or "member". */
   setRoomRole(roomId: string, userId: string, role: string): Promise<RoomView>;
   unbanMember(roomId: string, userId: string): Promise<RoomView>;
   setRoomReadOnly(roomId: string, readOnly: boolean): Promise<RoomView>;
