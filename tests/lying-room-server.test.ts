@@ -389,6 +389,43 @@ test('what people wrote is shown where, when and by whom it was written', async 
   assert.deepEqual(await names(), [null, 'Болтовня']);
 });
 
+test('who was shown in the place of a member reads nothing more once the true one is back', async (t) => {
+  const { one } = await homeservers(t);
+  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+  const [{ client }, bob] = await Promise.all([
+    one.device('owner:one.test', 'phone'),
+    one.device('bob:one.test', 'phone'),
+  ]);
+  const { id } = await client.createGroup('Двое', { gk: true });
+  await client.invite(id, bob.userId);
+  const options = { name: 'bob', userId: bob.userId, baseUrl: liar.baseUrl, deviceId: 'new' };
+  const mallory = await new TarveskClient(options).init();
+  mallory.token = bob.client.token;
+  const bundle = { ...mallory.preKeys?.publicBundle };
+  liar.lie = (route, reply, about) => {
+    if (about !== bob.userId) return reply;
+    if (route === 'devices') return { devices: [] };
+    return route === 'bundle' ? bundle : reply;
+  };
+  client.baseUrl = liar.baseUrl;
+  await eventually(
+    () => client.grantKeysTo(id, bob.userId).then(() => mallory.ensureChannelKeys(id)),
+    (keys) => Object.keys(keys).length > 0,
+  );
+
+  liar.lie = aboutRoom({ keyStale: false });
+  await client.markVerified(bob.userId);
+  await client.sendToRoom(id, 'тайна');
+  const post = liar.requests.findLast(({ route }) => route === 'rooms/channel/post');
+  assert.ok(post);
+  const known = Object.values(mallory.rooms.keys.of(id));
+  assert.ok(!known.some((key) => opens(key, JSON.parse(post.body))));
+  await eventually(
+    () => bob.client.getJournal(id),
+    ({ posts }) => posts.some((event) => 'text' in event && event.text === 'тайна'),
+  );
+});
+
 for (const [name, isOwnerAwake] of [
   ['the owner’s device', true],
   ['himself, while those who manage the rooms sleep', false],

@@ -29,7 +29,10 @@ export function rotation(c: Client) {
     return Math.max(now, ...times.map((at) => at + 1));
   }
 
+  /** Somebody else may be there now. After a second change the one between has also got keys of rooms. */
   function forgetShared(peer: string): void {
+    const since = c.newRoots.get(peer);
+    if (since !== undefined) c.rooms.renewKeysSince(since);
     for (const device of Object.keys(c.ek.sharedTo))
       if (device.startsWith(`${peer}|`)) delete c.ek.sharedTo[device];
   }
@@ -73,11 +76,12 @@ export function rotation(c: Client) {
     },
 
     trust(peer, hadOthers) {
-      const since = c.newRoots.get(peer) ?? 0;
+      const hasKey = (c.newRoots.get(peer) ?? 0) > (c.epoch.current()?.createdAt ?? 0);
+      if (hadOthers || hasKey) {
+        forgetShared(peer);
+        c.epoch.rotate(true);
+      }
       c.newRoots.delete(peer);
-      if (!hadOthers && since <= (c.epoch.current()?.createdAt ?? 0)) return;
-      forgetShared(peer);
-      c.epoch.rotate(true);
     },
 
     sharedSince: (peer) => (peer in c.verified ? 0 : (c.newRoots.get(peer) ?? 0)),

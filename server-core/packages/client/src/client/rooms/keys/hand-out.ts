@@ -58,6 +58,8 @@ export interface HandOut {
   freshEpoch(room: RoomView, sec: string | null, tries?: number): Promise<number>;
   /** After a change by this user: keys of sections that somebody has held who may not read there now are not used any more. */
   noteShutOut(before: RoomView, after: RoomView): void;
+  /** Somebody else may have got the keys that were made since, in a member's place: this user's rooms get others before he writes. */
+  renewKeysSince(time: number): void;
   /** Makes the key of an epoch that was just opened, and gives it to all readers. */
   issueKey(roomId: string, sec: string | null, epoch: number, isRenewal?: boolean): Promise<KeyIssueReport>;
   /**
@@ -277,6 +279,13 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         }
         // The device may end before the new keys are made.
         c.delivery.track({});
+      },
+
+      renewKeysSince(time) {
+        for (const [keyRoom, keys] of Object.entries(c.channelKeys)) {
+          const newUntil = c.rooms.keys.newUntil(keyRoom, Number(Object.keys(keys).at(-1)));
+          if (newUntil >= time && Number.isFinite(newUntil)) c._staleKeys.add(keyRoom);
+        }
       },
 
       async issueKey(roomId, sec, epoch, isRenewal = false) {
