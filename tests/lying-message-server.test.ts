@@ -28,6 +28,14 @@ async function world(t: TestContext) {
   const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
   let position = 0;
 
+  const shares: Json[] = [];
+
+  /** What the one in Bob's place has for Alice. */
+  async function sentAsBob(mallory: TarveskClient, body: string): Promise<Json[]> {
+    const { envs } = await mallory.messages.envelopesFor(ALICE, { t: 'text', body }, 'message');
+    return [...shares.splice(0), ...envs].map((envelope) => ({ ...envelope, from: BOB }));
+  }
+
   /** The homeserver shows his keys as Bob's from now on. */
   async function replaceBob(bob: TarveskClient): Promise<TarveskClient> {
     const options = { name: BOB, userId: BOB, baseUrl: liar.baseUrl, deviceId: 'b1' };
@@ -35,7 +43,8 @@ async function world(t: TestContext) {
     let device: Json = {};
     mallory._post = async (_path, body) => {
       if ('bundle' in body) device = structuredClone({ ...body });
-      return {};
+      if ('share' in body) shares.push({ ...body });
+      return { delivered: true };
     };
     await mallory.publishDevice();
     mallory.token = bob.token;
@@ -82,7 +91,7 @@ async function world(t: TestContext) {
       return route === 'send' ? [{ ...envelope, msgId, from: client.userId }] : [];
     });
   }
-  return { liar, person, shows, sentBy, replaceBob };
+  return { liar, person, shows, sentBy, replaceBob, sentAsBob };
 }
 
 for (const [seal, epochKeys] of [
@@ -327,8 +336,8 @@ for (const [name, isVerified] of [
   ['when the homeserver shows the true keys again', false],
   ['once the user has compared the true ones', true],
 ] as const) {
-  test(`who was shown in the place of a contact reads nothing more ${name}`, async (t) => {
-    const { liar, person, shows, sentBy, replaceBob } = await world(t);
+  test(`who was shown in the place of a contact is believed and told nothing more ${name}`, async (t) => {
+    const { liar, person, shows, sentBy, replaceBob, sentAsBob } = await world(t);
     const [alice, bob] = await Promise.all([person(ALICE), person(BOB)]);
     await alice.client.send(BOB, 'hello');
     const mallory = await replaceBob(bob.client);
@@ -343,13 +352,23 @@ for (const [name, isVerified] of [
         .map((env) => mallory.inbound.decode({ ...env, from: ALICE } as never, true))
         .flatMap((event) => (event.kind === 'text' ? [event.text] : []));
     assert.deepEqual(reads(sent), ['to whomever']);
+    const { canRead } = mallory.epoch;
+    for (const seal of [canRead, () => false]) {
+      mallory.epoch.canRead = seal;
+      assert.deepEqual(await shows(alice, { messages: await sentAsBob(mallory, 'me') }), ['text me']);
+    }
 
     liar.lie = (_route, reply) => reply;
     if (isVerified) await alice.client.markVerified(BOB);
     await alice.client.deviceList(BOB, { maxAgeMs: 0 });
+    for (const seal of isVerified ? [canRead, () => false] : []) {
+      mallory.epoch.canRead = seal;
+      assert.deepEqual(await shows(alice, { messages: await sentAsBob(mallory, 'me') }), []);
+    }
     const secret = await sentBy(alice, () => alice.client.send(BOB, 'secret'));
     assert.deepEqual(reads(secret), []);
-    assert.deepEqual(await shows(bob, { messages: secret.filter(({ to }) => to === BOB) }), ['text secret']);
+    const shown = await shows(bob, { messages: secret.filter(({ to }) => to === BOB) });
+    assert.equal(shown.at(-1), 'text secret');
     liar.lie = lie;
   });
 }

@@ -413,8 +413,15 @@ test('who was shown in the place of a member reads nothing more once the true on
     (keys) => Object.keys(keys).length > 0,
   );
 
+  const [epoch = '', hex = ''] = Object.entries(mallory.rooms.keys.of(id)).at(-1) ?? [];
+  const text = { t: 'text', body: 'это я', msgId: 'm' };
+  const sealed = await mallory.rooms.sealSigned(id, { epoch: Number(epoch), hex }, text);
+  const forged = { from: bob.userId, msgId: 'm', seq: 9, ...sealed };
+  assert.partialDeepStrictEqual(await client.rooms.openPost(id, forged), { text: 'это я' });
+
   liar.lie = aboutRoom({ keyStale: false });
   await client.markVerified(bob.userId);
+  assert.ok((await client.rooms.openPost(id, forged)).error);
   await client.sendToRoom(id, 'тайна');
   const post = liar.requests.findLast(({ route }) => route === 'rooms/channel/post');
   assert.ok(post);

@@ -4,6 +4,7 @@ import { hasSignedIdentity } from '@tarvesk/crypto';
 import { mayPassLater } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
 import { RequestError } from '../net/request-error.ts';
+import { dropSession } from '../repair/rebuild.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
 import { identityKeyMark } from './registry.ts';
@@ -12,7 +13,9 @@ import type { Devices } from './types.ts';
 const ASK_EVERY_MS = 5000;
 const KNOWN_MAX = 1000;
 
-export function handshakeSenders(c: Client): Pick<Devices, 'isSender' | 'checkHandshakeSender'> {
+export function handshakeSenders(
+  c: Client,
+): Pick<Devices, 'forgetSenders' | 'isSender' | 'checkHandshakeSender'> {
   /** "user|key" to what the user's homeserver could prove. */
   const verdicts = new BoundedMap<string, boolean>({ max: KNOWN_MAX });
   const askedAt = new Map<string, number>();
@@ -60,6 +63,11 @@ export function handshakeSenders(c: Client): Pick<Devices, 'isSender' | 'checkHa
   }
 
   return {
+    forgetSenders(from) {
+      for (const name of [...verdicts.keys()]) if (name.startsWith(`${from}|`)) verdicts.delete(name);
+      for (const addr of [...c.sessions.keys()]) if (`${addr}|`.startsWith(`${from}|`)) dropSession(c, addr);
+    },
+
     isSender(from, fromDevice, identityKey) {
       const listed = c._devCache.get(from)?.devs.some(({ bundle }) => {
         // The list was read with every signature checked.

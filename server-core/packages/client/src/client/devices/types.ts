@@ -54,6 +54,8 @@ export interface Devices {
 
   isPinned(userId: string, pgpPublicKey: string, deviceId: string | null): boolean;
   filterByRoot(userId: string, devices: RootedDevice[]): RootedDevice[];
+  /** Ends the user's sessions: whoever begins one now has to prove whose he is. */
+  forgetSenders(from: string): void;
   /** Null while nobody has said whose the key is: what waits for that is tried again with the answer. */
   isSender(from: string, fromDevice: string | null, identityKey: string): boolean | null;
   checkHandshakeSender(from: string, fromDevice: string | null, identityKey: string): Promise<void>;

@@ -1,10 +1,10 @@
 /** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
 import { ekDeriveFor } from '@tarvesk/crypto';
-import { type Fields, fieldsOf, isFields, listOf, numberOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
-import type { EkStore, PendingEnvelope } from '../types/state.ts';
+import type { EkStore, PeerKey, PendingEnvelope } from '../types/state.ts';
 import type { EpochKeys } from './types.ts';
 import { addWaiting } from './waiting-list.ts';
 
@@ -33,7 +33,8 @@ function readKey(value: Fields & { id: string; key: string }, now: number): Epoc
   const createdAt = numberOr(value.createdAt, 0) || now;
   const key = { id: value.id, key: value.key, createdAt, activeAt: numberOr(value.activeAt, 0) || createdAt };
   const heldUntil = numberOr(value.heldUntil, 0);
-  return heldUntil ? { ...key, heldUntil } : key;
+  const root = nonEmpty(value.root);
+  return { ...key, ...(heldUntil && { heldUntil }), ...(root && { root }) };
 }
 
 const readKeys = (keys: unknown, now: number): EpochKey[] =>
@@ -80,6 +81,10 @@ export function keyring(c: Client) {
   const ownKey = (id: string, to: string | null): EpochKey | undefined =>
     c.ek.mine.find((key) => key.id === id) ??
     (to ? c.ek.mine.find((key) => ekDeriveFor(key, to).id === id) : undefined);
+
+  /** Somebody else has given it, before the user compared the peer's keys: it opens what is old, and nothing new. */
+  const isOthers = (owner: string, { root }: PeerKey): boolean =>
+    owner in c.verified && root !== undefined && root !== c.pins[owner];
 
   return {
     load(saved) {
@@ -149,12 +154,13 @@ export function keyring(c: Client) {
         const own = known[id];
         if (own && heldUntil > (own.heldUntil ?? 0)) own.heldUntil = heldUntil;
       }
-      const fresh = given.filter(({ id }) => !known[id]);
+      const fresh = given.filter(({ id }) => {
+        const own = known[id];
+        return !own || isOthers(owner, own);
+      });
       if (fresh.length === 0) return 0;
 
-      for (const { id, key, createdAt, heldUntil } of fresh) {
-        known[id] = heldUntil ? { key, createdAt, heldUntil } : { key, createdAt };
-      }
+      for (const { id, activeAt: _, ...key } of fresh) known[id] = key;
       peers[owner] = trimPeer(known, now);
       if (!quiet) {
         if (broadcast) void c.sync.broadcast({ t: 'ek-peer', owner, keys: fresh });
@@ -164,9 +170,9 @@ export function keyring(c: Client) {
       return fresh.length;
     },
 
-    peerKey(owner, id, to = null) {
+    peerKey(owner, id, to = null, isOld = false) {
       const received = c.ek.peers[owner]?.[id];
-      if (received) return received.key;
+      if (received) return isOld || !isOthers(owner, received) ? received.key : null;
       if (owner !== c.userId) return null;
       const own = ownKey(id, to);
       if (!own) return null;

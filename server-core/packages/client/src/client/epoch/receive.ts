@@ -12,7 +12,7 @@ export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
     const { from, to, roomId = null, msgId = '', payload } = env;
     const id = env.ek?.id ?? '';
     const failed = { from, roomId, msgId };
-    const key = c.epoch.peerKey(from, id, to);
+    const key = c.epoch.peerKey(from, id, to, quiet);
     if (!key) {
       if (!quiet) void c.epoch.request(from, id);
       return { ...failed, error: 'нет ключа эпохи', _ek: true };

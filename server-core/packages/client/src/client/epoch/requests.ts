@@ -122,7 +122,7 @@ export function keyRequests(c: Client) {
       const wanted = new Set(textsOf(ids));
       const keys = Object.entries(c.ek.peers[owner] ?? {})
         .filter(([id]) => wanted.size === 0 || wanted.has(id))
-        .map(([id, { key, createdAt }]) => ({ id, key, createdAt }));
+        .map(([id, { key, createdAt, root }]) => ({ id, key, createdAt, ...(root && { root }) }));
       if (keys.length > 0) await c.sync.broadcast({ t: 'ek-peer', owner, keys });
     },
   } satisfies Partial<EpochKeys>;

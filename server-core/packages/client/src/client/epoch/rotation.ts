@@ -29,10 +29,13 @@ export function rotation(c: Client) {
     return Math.max(now, ...times.map((at) => at + 1));
   }
 
-  /** Somebody else may be there now. After a second change the one between has also got keys of rooms. */
+  /** Somebody else may be there now. After a second change the one between has also written in rooms, and got their keys. */
   function forgetShared(peer: string): void {
     const since = c.newRoots.get(peer);
-    if (since !== undefined) c.rooms.renewKeysSince(since);
+    if (since !== undefined) {
+      c.rooms.renewKeysSince(since);
+      c.rooms.forgetAuthor(peer);
+    }
     for (const device of Object.keys(c.ek.sharedTo))
       if (device.startsWith(`${peer}|`)) delete c.ek.sharedTo[device];
   }
@@ -76,6 +79,7 @@ export function rotation(c: Client) {
     },
 
     trust(peer, hadOthers) {
+      if (hadOthers || c.newRoots.has(peer)) c.devices.forgetSenders(peer);
       const hasKey = (c.newRoots.get(peer) ?? 0) > (c.epoch.current()?.createdAt ?? 0);
       if (hadOthers || hasKey) {
         forgetShared(peer);

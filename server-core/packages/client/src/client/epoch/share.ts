@@ -149,7 +149,7 @@ export function sharing(c: Client) {
       const keys = listOf(opened.keys).filter(ekKeyOk);
       const added = c.epoch.addPeer(
         from,
-        keys.map(({ id, key, createdAt }) => ({ id, key, createdAt })),
+        keys.map(({ id, key, createdAt }) => ({ id, key, createdAt, root: c.pins[from] })),
       );
       // At once, or newer texts would overtake those that waited.
       if (added > 0) c.delivery.retryUndecrypted();

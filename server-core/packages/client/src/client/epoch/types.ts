@@ -38,7 +38,8 @@ export interface EpochKeys {
   ): Promise<number>;
   addMine(keys: unknown, broadcast?: boolean, quiet?: boolean): number;
   addPeer(owner: string, keys: unknown, broadcast?: boolean, quiet?: boolean): number;
-  peerKey(owner: string, id: string, to?: string | null): string | null;
+  /** `isOld`: for stored history. */
+  peerKey(owner: string, id: string, to?: string | null, isOld?: boolean): string | null;
   /** Keeps the key of a held message (scheduled, or under a time lock) past the usual limits, until 30 days after `at`. */
   hold(owner: string, id: string, at: number, to?: string | null): void;
   /** The sender device's identity key, or null after starting a fetch. */

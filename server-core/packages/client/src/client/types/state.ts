@@ -18,10 +18,18 @@ export interface PendingEnvelope {
   srvAt: number | null;
 }
 
+export interface PeerKey {
+  key: string;
+  createdAt: number;
+  heldUntil?: number;
+  /** Of whoever gave it; absent in states of earlier versions. */
+  root?: string;
+}
+
 export interface EkStore {
   mine: EpochKey[];
   /** Owner to key id to key. */
-  peers: Record<string, Record<string, { key: string; createdAt: number; heldUntil?: number }>>;
+  peers: Record<string, Record<string, PeerKey>>;
   /** "peer|device" to key id to the time that device got it. */
   sharedTo: Record<string, Record<string, number>>;
   pending: PendingEnvelope[];

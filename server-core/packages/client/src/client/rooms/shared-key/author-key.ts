@@ -21,6 +21,8 @@ export const NO_PASSPORT = 'паспорт автора не получен';
 export interface AuthorKeys {
   /** "user|author key" to whether the user's account has certified the key. */
   certified: BoundedMap<string, boolean>;
+  /** Asks anew whether the user's account has certified the keys that were seen under his name. */
+  forgetAuthor(userId: string): void;
   /** Made at the first signing. */
   authorKey(): Promise<AuthorKey & { pub: string }>;
   /**
@@ -86,6 +88,11 @@ export function authorKeys(c: Client): AuthorKeys {
 
   return {
     certified: new BoundedMap({ max: MAX_CHECKED }),
+
+    forgetAuthor(userId) {
+      for (const names of [c.rooms.certified, c._certified])
+        for (const name of [...names.keys()]) if (name.startsWith(`${userId}|`)) names.delete(name);
+    },
 
     async authorKey() {
       if (!c._ak) {
