@@ -274,6 +274,8 @@ test('a new device restores the backup and never writes over one that it has not
   const { server, anna } = await annaAndBob();
   const oldKey = await anna.epoch.ensure();
   const settings = () => server.accounts.get(ANNA)?.settings;
+  const contact = { pins: { 'old:x.org': 'root' }, _peerIdk: { 'old:x.org|d': '' } };
+  Object.assign(anna, contact);
   await anna.putSelfSettings({ drafts: 1 });
   const stored = settings()?.ekBackup;
   assert.ok(stored);
@@ -289,7 +291,9 @@ test('a new device restores the backup and never writes over one that it has not
   assert.equal(settings()?.ekBackup, stored);
 
   phone._get = get;
+  Object.assign(phone, { pins: contact.pins, strangers: new Set(['old:x.org']) });
   await phone.epoch.backupNow();
+  assert.equal(phone.strangers.size, 0);
   assert.equal(settings()?.drafts, 1);
   assert.ok(phone.ek.mine.some(({ id }) => id === oldKey?.id));
   const third = await server.device(ANNA, 'a3', anna);

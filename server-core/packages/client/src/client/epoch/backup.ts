@@ -32,7 +32,8 @@ export function backup(c: Client) {
   function rootsOfPeers(): Record<string, [string, number]> {
     const users = [
       ...Object.keys(c.ek.peers),
-      ...Object.keys(c.ek.sharedTo).map((device) => device.split('|')[0]),
+      // Contacts with older clients have sessions only, and may ask for old texts, too.
+      ...Object.keys({ ...c.ek.sharedTo, ...c._peerIdk }).map((device) => device.split('|')[0]),
     ];
     return Object.fromEntries(
       users.flatMap((user = '') => {
