@@ -352,6 +352,8 @@ for (const [name, isVerified] of [
         .map((env) => mallory.inbound.decode({ ...env, from: ALICE } as never, true))
         .flatMap((event) => (event.kind === 'text' ? [event.text] : []));
     assert.deepEqual(reads(sent), ['to whomever']);
+    const old = await sentAsBob(mallory, 'before');
+    assert.deepEqual(await shows(alice, { messages: old }), ['text before']);
     const { canRead } = mallory.epoch;
     for (const seal of [canRead, () => false]) {
       mallory.epoch.canRead = seal;
@@ -365,6 +367,8 @@ for (const [name, isVerified] of [
       mallory.epoch.canRead = seal;
       assert.deepEqual(await shows(alice, { messages: await sentAsBob(mallory, 'me') }), []);
     }
+    const stored = alice.client.inbound.decode(old.at(-1) as never, true, { history: true });
+    assert.equal(stored.kind, 'text', 'what is old stays readable');
     const secret = await sentBy(alice, () => alice.client.send(BOB, 'secret'));
     assert.deepEqual(reads(secret), []);
     const shown = await shows(bob, { messages: secret.filter(({ to }) => to === BOB) });

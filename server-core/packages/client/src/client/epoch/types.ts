@@ -1,6 +1,7 @@
 /** Epoch keys: store, rotation, shares, requests, waiting list and backup. */
 import type { Fields } from '@tarvesk/wire';
 import type { Device } from '../devices/types.ts';
+import type { DecodeOptions } from '../inbound/types.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { EpochKey, PublicBundle } from '../types/keys.ts';
@@ -45,7 +46,7 @@ export interface EpochKeys {
   /** The sender device's identity key, or null after starting a fetch. */
   senderKey(from: string, fromDevice?: string | null): string | null;
   decodeShare(env: ReceivedEnvelope): ClientEvent;
-  decodeMessage(env: ReceivedEnvelope, quiet?: boolean): ClientEvent;
+  decodeMessage(env: ReceivedEnvelope, options?: DecodeOptions): ClientEvent;
   request(owner: string, id: string, force?: boolean): Promise<void>;
   answerPeer(from: string, fromDevice: string | null, req: unknown): Promise<void>;
   answerOwn(obj: Partial<SelfObjectOf<'ek-request'>>): Promise<void>;

@@ -55,7 +55,8 @@ export function decoder(c: Client): Pick<Inbound, 'decode'> {
     if (env.rekey && !own) return rekeySignal(env);
     if (env.kind === 'ek-share') return c.epoch.decodeShare(env);
     if (env.kind === 'ek-request' && !own) return epochKeyRequest(env);
-    if (env.ek?.id && isFields(env.payload) && 'ct' in env.payload) return c.epoch.decodeMessage(env, quiet);
+    if (env.ek?.id && isFields(env.payload) && 'ct' in env.payload)
+      return c.epoch.decodeMessage(env, options);
     // Spent keys open nothing any more, and an attempt would disturb the live session.
     if (quiet) return unreadable(env, 'history-quiet');
     return decodeRatchet(c, env, noReestablish);
