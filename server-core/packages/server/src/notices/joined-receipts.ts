@@ -3,6 +3,9 @@
  * every request costs a signature here and a check there.
  */
 
+import { within } from '@tarvesk/basics';
+import { WRITTEN_MS } from './route.ts';
+
 export interface Receipt {
   readonly to: string;
   readonly from: string;
@@ -37,7 +40,7 @@ export function createJoinedReceipts(post: (receipt: Receipt) => Promise<unknown
     server.waiting.delete(key);
     server.running++;
     try {
-      await post(receipt);
+      await within(WRITTEN_MS, post(receipt));
       sent.resolve();
     } catch (error) {
       sent.reject(error);

@@ -1,10 +1,17 @@
 /** A notice reaches its user here at once, and a user elsewhere through that user's homeserver. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, within } from '@tarvesk/basics';
 import { FEDERATION } from '@tarvesk/wire';
 import type { FederationPostOptions, FederationResult } from '../federation/index.ts';
 import type { NoticesNeeds } from './types.ts';
 
+/**
+ * By then a notice waits in the outbox. Whoever tells many of a slow server goes on to the next, which would be in memory alone
+ * all the while.
+ */
+export const WRITTEN_MS = 200;
+
 const NOBODY: FederationResult = { ok: true };
+const WAITING: FederationResult = { ok: false, queued: true };
 
 /** Sends `body` to the route `name` of the user's homeserver; null when the user lives here. */
 export const createRouteAway =
@@ -17,7 +24,9 @@ export const createRouteAway =
   ): Promise<FederationResult | null> => {
     if (rules.isLocal(userId)) return null;
     const domain = rules.domainOf(userId);
-    return domain ? federationPost(domain, FEDERATION + name, body, options) : NOBODY;
+    if (!domain) return NOBODY;
+    const sent = federationPost(domain, FEDERATION + name, body, options);
+    return options?.isAfterthought ? ((await within(WRITTEN_MS, sent)) ?? WAITING) : sent;
   };
 
 /** Neither was it answered nor does it wait: only the caller can still see to it. */

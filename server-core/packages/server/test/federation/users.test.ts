@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import { createServer } from 'node:http';
 import { type TestContext, test } from 'node:test';
+import { listen } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { drainOne } from '../store/reading.ts';
 import { createNetwork, START, startHomeserver, until } from './homeserver.ts';
@@ -281,4 +283,18 @@ test('receipts that come together travel together, and none is lost', async (t) 
   const told = far.framesOf(bob, 'receipt').flatMap(({ msgIds }) => msgIds as string[]);
   assert.deepEqual(told.toSorted(), ids.toSorted());
   assert.ok(far.received.filter((line) => line.includes('/receipt')).length <= 10);
+});
+
+test('of many notices for a silent server none waits in memory alone', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  const silent = createServer(() => {});
+  t.after(() => silent.close().closeAllConnections());
+  network.resolver['far.test'] = `http://127.0.0.1:${await listen(silent)}`;
+  const [from, others] = [home.user('ann'), Array.from({ length: 12 }, (_, n) => `${n}:far.test`)];
+  const started = performance.now();
+  await Promise.all(others.map((to) => home.routeReceipt({ from, to, msgIds: ['m'], status: 'read' })));
+  for (const to of others.slice(0, 2)) await home.routeDeletion(to, 'm', '!room:home.test');
+  assert.equal(home.store._p('SELECT count(*) AS n FROM outbox').get()?.n, 14);
+  assert.ok(performance.now() - started < 4000, 'sooner than one request is given up');
 });

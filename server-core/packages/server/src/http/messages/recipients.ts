@@ -1,5 +1,5 @@
 /** What a sender asks about its recipients, and tells the senders of what it received. */
-import { errorMessage } from '@tarvesk/basics';
+import { within } from '@tarvesk/basics';
 import { isFields, textsOf } from '@tarvesk/wire';
 import { isUserId } from '../../accounts/user-id.ts';
 import type { Services } from '../../services.ts';
@@ -7,16 +7,17 @@ import { MEDIA_KINDS } from '../../store/index.ts';
 import { get, post, type Route, refuse } from '../route.ts';
 
 const POLICY_MS = 5000;
+const RECEIPT_MS = 5000;
 const MAX_ASKED_MESSAGES = 500;
 const MAX_DEVICE = 64;
 
 const ALL_ALLOWED = Object.fromEntries(MEDIA_KINDS.map((kind) => [kind, true]));
 const NO_RECIPIENT = refuse(400, 'нужны to и msgIds');
 
-type Needs = Pick<Services, 'rules' | 'federation' | 'delivery' | 'notices' | 'intake' | 'now' | 'log'>;
+type Needs = Pick<Services, 'rules' | 'federation' | 'delivery' | 'notices' | 'intake' | 'now'>;
 
 export const recipientRoutes = (services: Needs): Route[] => {
-  const { rules, federation, delivery, notices, intake, now, log } = services;
+  const { rules, federation, delivery, notices, intake, now } = services;
   const { isLocal } = rules;
   const { mediaPolicyFor, deliveryGapsFor } = delivery;
   const { routeReceipt } = notices;
@@ -60,10 +61,8 @@ export const recipientRoutes = (services: Needs): Route[] => {
         ...(typeof dev === 'string' && dev.length <= MAX_DEVICE && { dev }),
       };
       intake.records.take(userId, receipt);
-      const routed = routeReceipt(receipt);
-      // Another server may take long to answer, and the reader's device need not wait for it.
-      if (isLocal(to)) await routed;
-      else routed.catch((error: unknown) => log(`квитанция: ${errorMessage(error)}`));
+      // The device never sends it again: by its answer the receipt is handed over, or waits for the other server.
+      await within(RECEIPT_MS, routeReceipt(receipt));
       return { ok: true };
     }),
   ];
