@@ -180,7 +180,7 @@ export function createFromPeers(services: FromPeersNeeds) {
         !delivery.recipientGone(to)
       ) {
         const { roomId, from } = event;
-        await store._together(() => store.pushKeyReq(to, { roomId, from }));
+        await store._together(() => store.pushKeyReq(to, { roomId, from }, origin));
       }
       live.notifyEvent(to, event as RealtimeFrame);
       if (event.type === 'channel-post') delivered.bumpDelivered();

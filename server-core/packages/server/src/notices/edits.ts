@@ -1,6 +1,7 @@
 /** Edits of sent messages, with the tests that the recipient's server makes for itself. */
 import { type Envelope, FEDERATION, numberOr } from '@tarvesk/wire';
 import type { DeliveryResult } from '../delivery/index.ts';
+import { roomDomainOf } from '../federation/index.ts';
 import { assertNotLost } from './route.ts';
 import type { NoticeParts } from './types.ts';
 
@@ -48,7 +49,8 @@ export function createEdits(needs: NoticeParts) {
     const roomId = envelope.roomId || null;
     const { seq } = store.editMessage(to, { roomId, envelope });
     const record = { msgId, roomId, envelope, seq };
-    const qid = store.pushEdit(to, record);
+    // A room's home may name any author, and would have the part of the queue that belongs to each.
+    const qid = store.pushEdit(to, record, roomBound ? roomDomainOf(roomId, rules.domain) : null);
     live.notifyEvent(to, { type: 'edit', ...record, qid }, toDevice);
     return true;
   }

@@ -322,3 +322,29 @@ test('whatever a user leaves in the database counts towards his part of the disk
     assert.deepEqual([statuses[0], statuses.at(-1)], [200, 503], name);
   }
 });
+
+test('a homeserver that speaks for many pushes out only what it has brought itself', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  const [evil, honest] = [
+    await startHomeserver(t, network, 'evil.test'),
+    await startHomeserver(t, network, 'honest.test'),
+  ];
+  const ann = home.user('ann');
+  const bring = async (peer: typeof evil, from: string) => {
+    const roomId = `!room:${peer.domain}`;
+    const ev = { type: 'channel-keyreq', roomId, from };
+    await peer.postSigned('home.test', 'channel-evt', { to: ann, durable: true, ev });
+    await peer.postSigned('home.test', 'edit', { to: ann, from, roomId, msgId: from, text: 'new' });
+  };
+  await bring(honest, 'bob:honest.test');
+  for (const name of ['one', 'two']) await bring(evil, `x:${name}.test`);
+  for (const kind of ['keyReq', 'edit']) {
+    const rows = home.store._p('SELECT DISTINCT server FROM queues WHERE kind = ? ORDER BY server').all(kind);
+    assert.deepEqual(
+      rows.map(({ server }) => server),
+      ['evil.test', 'honest.test'],
+      kind,
+    );
+  }
+});
