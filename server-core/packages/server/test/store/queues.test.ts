@@ -25,18 +25,23 @@ test('a full queue drops its oldest record, of that user only', () => {
 
 test('a homeserver that floods a queue pushes out nothing that others have left there', () => {
   const store = open();
-  store.pushDeletion(ANN, { msgId: 'true' });
-  store.pushEdit(ANN, { msgId: 'true', envelope: { from: BOB } });
-  store._tx(() => {
-    for (let n = 0; n < 2005; n++) store.pushDeletion(ANN, { msgId: `invented ${n}` }, 'evil.org');
-    for (let n = 0; n < 4005; n++)
-      store.pushEdit(ANN, { msgId: `invented ${n}`, envelope: { from: `${n}:evil.org` } });
-  });
-  for (const [kept, cap] of [
-    [drainOne(store, 'deletion', ANN), 2000],
-    [drainOne(store, 'edit', ANN), 4000],
-  ] as const) {
-    assert.deepEqual([kept.length, kept[0]?.msgId, kept[1]?.msgId], [cap, 'true', 'invented 6']);
+  for (const [kind, cap, push] of [
+    ['deletion', 2000, (id, server) => store.pushDeletion(ANN, { id }, server)],
+    [
+      'edit',
+      4000,
+      (id, server) => store.pushEdit(ANN, { id, msgId: id, envelope: { from: `${id}:${server}` } }),
+    ],
+    ['receipt', 1000, (id, server) => store.pushReceipt(ANN, { id, from: `${id}:${server}` })],
+    ['legacy', 300, (id, server) => store.pushLegacyEv(ANN, { id, owner: `${id}:${server}` })],
+  ] as [QueueKind, number, (id: string, server: string) => number][]) {
+    store._tx(() => {
+      push('true', 'honest.org');
+      for (let n = 0; n < cap * 1.1; n++) push(`${n}`, 'evil.org');
+    });
+    const ids = drainOne(store, kind, ANN).map(({ id }) => id);
+    assert.deepEqual([ids[0], ids.at(-1)], ['true', `${Math.ceil(cap * 1.1) - 1}`], kind);
+    assert.ok(ids.length >= cap && ids.length <= cap * 1.05, `${kind}: ${ids.length}`);
   }
 });
 

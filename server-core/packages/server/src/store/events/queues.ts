@@ -21,7 +21,7 @@ interface QueueRule {
 }
 
 const RULES: Record<QueueKind, QueueRule> = {
-  receipt: { cap: 1000 },
+  receipt: { cap: 1000, by: ({ from }) => from },
   /** Its caller names the server. */
   deletion: { cap: 2000, by: () => null },
   convpurge: { cap: 1000, by: ({ peer }) => peer },
@@ -33,7 +33,8 @@ const RULES: Record<QueueKind, QueueRule> = {
   invite: { cap: 500, by: ({ id }) => id, key: ({ id }) => (id == null ? null : String(id)) },
   keyReq: { cap: 500, by: ({ from }) => from, key: ({ roomId, from }) => `${roomId}|${from}` },
   dlv: { cap: 500 },
-  legacy: { cap: 300 },
+  /** News for the owner himself names none. */
+  legacy: { cap: 300, by: ({ owner }) => owner },
   login: { cap: 100 },
 };
 
@@ -51,6 +52,9 @@ interface DrainOptions {
   maxBytes?: number;
 }
 
+/** Of a queue's cap. */
+const SLACK = 0.05;
+
 const serverOf = (name: unknown): string => asText(name).replace(/^[^:]*:/, '');
 
 const recordSize = (row: Row): number => String(row.rec).length;
@@ -66,17 +70,22 @@ export function queueOps(core: StoreCore) {
       .run(kind, userId, kind, userId, cap);
   };
 
-  /** Whoever floods a queue pushes out his own records, and not the news of others that a sleeping device still needs. */
+  /**
+   * Whoever floods a queue pushes out his own records, and not the news of others that a sleeping device still needs. That takes
+   * a look at all of them, so some more are let in before it.
+   */
   function keepFairly(kind: string, userId: string, cap: number): void {
     const count = core._p('SELECT count(*) AS n FROM queues WHERE kind = ? AND userId = ?').get(kind, userId);
-    for (let excess = num(count?.n) - cap; excess > 0; excess--) {
-      core
-        ._p(
-          `DELETE FROM queues WHERE id = (SELECT min(id) FROM queues WHERE kind = ? AND userId = ?
-             GROUP BY server ORDER BY count(*) DESC, min(id) LIMIT 1)`,
-        )
-        .run(kind, userId);
-    }
+    const excess = num(count?.n) - cap;
+    if (excess <= cap * SLACK) return;
+    core
+      ._p(
+        `DELETE FROM queues WHERE id IN (
+           SELECT id FROM (SELECT id, row_number() OVER (PARTITION BY server ORDER BY id DESC) AS place
+             FROM queues WHERE kind = ? AND userId = ?)
+           ORDER BY place DESC, id LIMIT ${BOUND})`,
+      )
+      .run(kind, userId, excess);
   }
 
   function insert(
