@@ -12,6 +12,8 @@ const MAX_DUTY = 8 * 1024;
 const MAX_NOTE = 1000;
 /** Beyond it a server that invents owners would fill the disk. */
 const MAX_DUTIES_A_SERVER = 10_000;
+/** Else it could take all the places that one of our users has. */
+const MAX_OF_TRUSTEE = 25;
 
 const refuse = (status: number, error: string, code?: string): LegacyAnswer => ({
   status,
@@ -75,7 +77,9 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
       if (ev === 'removed') store.delDuty(to, owner);
       else if (
         store.hasDuty(to, owner) ||
-        (duties.hasRoomFor(to) && store.countDutiesFrom(origin ?? '') < MAX_DUTIES_A_SERVER)
+        (duties.hasRoomFor(to) &&
+          store.countDutiesOf(to, origin) < MAX_OF_TRUSTEE &&
+          store.countDutiesFrom(origin ?? '') < MAX_DUTIES_A_SERVER)
       ) {
         store.putDuty(to, owner, duty);
       } else return refuse(429, 'Слишком много записей');

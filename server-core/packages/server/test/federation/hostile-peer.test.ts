@@ -191,10 +191,12 @@ test('invented partners fill no lists of a user, and his own chats keep their pl
   const from = evil.user('one-more');
   await evil.postSigned('home.test', 'conv-purge', { to: ann, from, msgIds: ['x'.repeat(300)] });
   await evil.postSigned('home.test', 'dm-retention', { to: ann, from, ttl: '1d' });
-  assert.deepEqual(lists(), [10_000, 10_000]);
+  assert.deepEqual(lists(), [10_000, 2500]);
   await home.purgeLocal(ann, dan, [], [], { self: true });
   home.store.setDmRetention(ann, dan, { ttl: '1d', owner: ann });
-  assert.deepEqual(lists(), [10_001, 10_001]);
+  const bob = 'bob:honest.test';
+  assert.equal(home.store.setDmRetention(ann, bob, { ttl: '1d', owner: bob }).ok, true, 'others have theirs');
+  assert.deepEqual(lists(), [10_001, 2502]);
 
   const msgIds = ['m1', 'x'.repeat(300), ...Array.from({ length: 6000 }, (_, n) => `r${n}`)];
   await evil.postSigned('home.test', 'receipt', { to: ann, from, msgIds, status: 'read' });

@@ -84,8 +84,15 @@ export const afterlifeOps = (core: StoreCore) => {
     countDutiesFrom: (domain: string): number =>
       num(core._p(`SELECT count(*) AS n FROM legacy_duties WHERE (${DUTY_DOMAIN}) = ?`).get(domain)?.n),
 
-    countDutiesOf: (userId: string): number =>
-      num(core._p('SELECT count(*) AS n FROM legacy_duties WHERE userId = ?').get(userId)?.n),
+    /** Of all owners, or of those of one domain. */
+    countDutiesOf: (userId: string, domain: string | null = null): number =>
+      num(
+        core
+          ._p(
+            `SELECT count(*) AS n FROM legacy_duties WHERE userId = ?1 AND (?2 IS NULL OR (${DUTY_DOMAIN}) = ?2)`,
+          )
+          .get(userId, domain)?.n,
+      ),
 
     /** What owners entrusted to this user, newest first. */
     listDuties: (userId: string): Duty[] =>

@@ -16,9 +16,15 @@ export function dmRetentionOps(core: StoreCore) {
       ._p('SELECT ttl, owner, at, peerAt FROM dm_retention WHERE userId = ? AND peer = ?')
       .get(userId, peer);
 
-  const isFull = (userId: string): boolean =>
-    num(core._p('SELECT count(*) AS n FROM dm_retention WHERE userId = ?').get(userId)?.n) >=
-    MAX_CHAT_RECORDS;
+  /** One homeserver, which could invent all partners, takes no more than a quarter. */
+  function isFull(userId: string, peer: string): boolean {
+    const count = core._p(
+      `SELECT count(*) AS n, count(*) FILTER (WHERE substr(peer, instr(peer, ':')) = ?) AS own
+        FROM dm_retention WHERE userId = ?`,
+    );
+    const { n, own } = count.get(peer.slice(peer.indexOf(':')), userId) ?? {};
+    return num(n) >= MAX_CHAT_RECORDS || num(own) >= MAX_CHAT_RECORDS / 4;
+  }
 
   return {
     dmRetention(userId: string, peer: string): DmRetention | null {
@@ -46,7 +52,8 @@ export function dmRetentionOps(core: StoreCore) {
       if (stored && ((stored.ttl && stored.owner && stored.owner !== owner) || (byPeer && at < peerAt))) {
         return { ok: false, current: stored };
       }
-      if (!row && byPeer && isFull(userId)) return { ok: false, current: { ttl: '', owner: null, at: 0 } };
+      if (!row && byPeer && isFull(userId, peer))
+        return { ok: false, current: { ttl: '', owner: null, at: 0 } };
       const current = { ttl: ttl ?? '', owner: ttl ? owner : null, at };
       core
         ._p(
