@@ -88,6 +88,7 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
   const peers = createDrivePeers({
     reach: options.reach ?? { ownUrl: publicUrl },
     timing,
+    isAt: (driveId, endpoint) => fleet.isAt(driveId, endpoint),
     http: options.http,
   });
   const silence = new Silence(fileIn(stateDir, 'drive-silence.json'), log);

@@ -18,10 +18,11 @@ import { ask, asPeer, idOf, put, startHubNode, until } from './hub-node.ts';
 async function startLiar(t: TestContext) {
   const drives: object[] = [];
   const asked: unknown[] = [];
+  const answer: { driveId?: string } = {};
   const server = createServer((request, response) => {
     request.resume();
     asked.push(request.url);
-    response.end(JSON.stringify({ ok: true, has: true, endpoint: peer.endpoint, drives }));
+    response.end(JSON.stringify({ ok: true, has: true, endpoint: peer.endpoint, drives, ...answer }));
   });
   const url = `http://127.0.0.1:${await listen(server)}`;
   const peer = asPeer({ nodeId: 'ee'.repeat(32), url });
@@ -29,7 +30,7 @@ async function startLiar(t: TestContext) {
     server.closeAllConnections();
     server.close();
   });
-  return { peer, drives, asked };
+  return { peer, drives, asked, answer };
 }
 
 for (const tellsPlace of [true, false])
@@ -102,6 +103,41 @@ test('a node that confirms copies and keeps none is found out, and the chunks ar
   });
   await node.hub.checkCopies();
   assert.equal((await node.hub.health()).chunks.clean, 8, 'an honest node has its copies');
+});
+
+test('a node that names somebody else’s drive for the copies it was to keep is the one found out', async (t) => {
+  const liar = await startLiar(t);
+  liar.drives.push({ driveId: randomHex(32), cap: 2 ** 50, used: 0, zone: 'far' });
+  const peers: FleetNode[] = [liar.peer];
+  const options = { peers: () => peers, rf: 2, graceMs: 0, timing: { HEALTH_CACHE_MS: 0 } };
+  const node = await startHubNode(t, options);
+  const honest = await startHubNode(t, options);
+  peers.push(asPeer(honest));
+  await node.worker({ zone: 'here' });
+  const drive = await honest.worker({ zone: 'there', capacityGB: 0.001 });
+  await node.hub.gossip();
+  liar.answer.driveId = drive.driveId;
+  const chunks = Array.from({ length: 8 }, () => randomBytes(100));
+  for (const bytes of chunks) assert.equal((await put(node.url, bytes, 'alice:x.org')).body.placed, 2);
+  await node.hub.checkCopies();
+  await until(async () => {
+    await node.hub.gossip();
+    await node.hub.heal();
+    return chunks.every((bytes) => drive.chunks.get(idOf(bytes)));
+  });
+});
+
+test('a node that names a new drive for every copy is not sent the same chunk again and again', async (t) => {
+  const liar = await startLiar(t);
+  liar.drives.push({ driveId: randomHex(32), cap: 2 ** 50, used: 0, zone: 'far' });
+  Object.defineProperty(liar.answer, 'driveId', { enumerable: true, get: () => randomHex(32) });
+  const options = { peers: () => [liar.peer], rf: 2, graceMs: 0 };
+  const node = await startHubNode(t, options);
+  await node.worker({ zone: 'here' });
+  await node.hub.gossip();
+  await put(node.url, randomBytes(100), 'alice:x.org');
+  for (let pass = 0; pass < 5; pass++) await node.hub.heal();
+  assert.equal(liar.asked.filter((url) => url !== '/drive/gossip').length, 1);
 });
 
 test('a drive that confirms copies and keeps none is found out, and the chunks are copied elsewhere', async (t) => {

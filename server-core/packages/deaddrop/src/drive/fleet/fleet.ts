@@ -159,6 +159,9 @@ export class Fleet {
   isPresent = (driveId: string): boolean =>
     this.#drives.has(driveId) || this.#needs.workers.entries.has(driveId);
 
+  isAt = (driveId: string, endpoint: string): boolean =>
+    this.#drives.get(driveId)?.node.endpoint === endpoint;
+
   /** What a node itself has answered about its drives. */
   async #ingest(node: FleetNode, drives: readonly unknown[], now = Date.now()): Promise<void> {
     const { workers, clock, silence, homes } = this.#needs;

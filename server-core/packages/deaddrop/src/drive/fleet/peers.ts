@@ -49,9 +49,6 @@ function withoutLinkLocal(): HttpClient {
   });
 }
 
-/** Older nodes name no drive. */
-const takerOf = (named: unknown, asked: string): string => (isDriveId(named) ? named.toLowerCase() : asked);
-
 function fieldsOf(reply: HttpReply | undefined): Fields {
   if (!reply || !isSuccess(reply.status)) return {};
   try {
@@ -68,10 +65,13 @@ export type Reach = Pick<PeerClientOptions, 'named' | 'ownUrl'>;
 export function createDrivePeers({
   reach,
   timing,
+  isAt,
   http = withoutLinkLocal(),
 }: {
   reach: Reach;
   timing: Timing;
+  /** Whether a drive is known to be at the node with this address. */
+  isAt: (driveId: string, endpoint: string) => boolean;
   http?: HttpClient | undefined;
 }) {
   const client = createPeerClient({ http, ...reach });
@@ -79,6 +79,13 @@ export function createDrivePeers({
   const jsonOnly = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });
   const noPull = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });
   const silent = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: timing.SILENT_MS });
+
+  /**
+   * The drive that has taken a copy, which may be another than the one that was asked for. Only a drive that the node itself
+   * has told of: another's would be blamed for the missing copy, and for one that is nowhere it would be made for ever.
+   */
+  const takerOf = (named: unknown, asked: string, endpoint: string): string =>
+    isDriveId(named) && isAt(named.toLowerCase(), endpoint) ? named.toLowerCase() : asked;
 
   /** Nothing when the node can't be reached or doesn't answer in time. */
   async function ask(
@@ -133,7 +140,7 @@ export function createDrivePeers({
       reply = await post(endpoint, '/drive/replicate', { id, data, driveId, ...(note && { note }) });
     }
     const { ok, driveId: taken } = fieldsOf(reply);
-    return ok === true ? takerOf(taken, driveId) : undefined;
+    return ok === true ? takerOf(taken, driveId, endpoint) : undefined;
   }
 
   return {
@@ -161,7 +168,7 @@ export function createDrivePeers({
         return 'no-route';
       }
       const { ok, bytes, driveId: taken } = fieldsOf(reply);
-      return { ok: ok === true, bytes: Number(bytes) || 0, driveId: takerOf(taken, driveId) };
+      return { ok: ok === true, bytes: Number(bytes) || 0, driveId: takerOf(taken, driveId, endpoint) };
     },
 
     async get(endpoint: string, chunkId: string): Promise<Chunk | undefined> {
