@@ -253,6 +253,20 @@ test('refused copies are not counted, and a node gets the work that it asks for'
   assert.equal((await refusedHealer(0, 2).healOnce()).backfilled, 0);
 });
 
+test('a node that asks for work and keeps nothing gets no more of it', async () => {
+  let paid = 0;
+  const { healer } = await healerAmong(
+    1,
+    (_, path) => (path === '/dd/health' ? { powBits: 3 } : { ok: false, reason: 'pow', present: [] }),
+    ({ headers }) => {
+      if (headers?.['x-dd-pow']) paid++;
+    },
+  );
+  const { healOnce } = healer(0, 2);
+  for (let round = 0; round < 3; round++) await healOnce();
+  assert.equal(paid, 1);
+});
+
 test('another node can forge no confirmation', async () => {
   const eve = recipient();
   const { healer, store } = await healerAmong(1, (_, __, msgIds) => ({

@@ -1,11 +1,14 @@
 /** Brings copies of packets to the nodes that lack them. */
-import { inParallel } from '@tarvesk/basics';
+import { type BoundedMap, inParallel } from '@tarvesk/basics';
 import { powSolveInTurns } from '@tarvesk/network';
 import { PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
 import type { Store } from '../store/store.ts';
 
 /** Packets by the address of the node that is to get them. */
 export type Copies = ReadonlyMap<string, readonly string[]>;
+
+/** By the address of a node, the last packet for which work was done. */
+export type Paid = Pick<BoundedMap<string, string>, 'get' | 'set'>;
 
 interface PutAnswer {
   ok?: unknown;
@@ -29,6 +32,7 @@ export async function sendCopies(
   peers: PeerClient,
   copies: Copies,
   timeoutMs: number,
+  paid: Paid,
 ): Promise<number> {
   let arrived = 0;
 
@@ -71,9 +75,13 @@ export async function sendCopies(
       if (performance.now() - began > SENDING_MS) return;
       let answer = await put(endpoint, msgId, powBits);
       if (answer?.reason === 'pow' && powBits === 0) {
+        // Work for nothing: it would cost us all our time, and the node none.
+        if (msgIds.includes(paid.get(endpoint) ?? '')) return;
         powBits = await powBitsOf(endpoint);
         answer = await put(endpoint, msgId, powBits);
       }
+      if (powBits > 0) paid.set(endpoint, msgId);
+      if (answer?.reason === 'pow') return;
       if (answer?.ok === true) arrived++;
       else if (FULL.has(answer?.reason)) return;
     }

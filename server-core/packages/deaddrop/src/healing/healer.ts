@@ -2,7 +2,7 @@
  * Keeps each packet on the nodes that placement names for it, as nodes come and go. Everybody decides from the same
  * members, so nobody coordinates.
  */
-import { joined } from '@tarvesk/basics';
+import { BoundedMap, joined } from '@tarvesk/basics';
 import { DEFAULT_COPIES, placement } from '@tarvesk/network';
 import { type PeerClient, runPaced } from '@tarvesk/platform';
 import type { LiveNode, Registry } from '../records/registry.ts';
@@ -31,6 +31,9 @@ export type Healer = ReturnType<typeof makeHealer>;
 const TIMEOUT_MS = 6000;
 /** With 20 seconds between rounds: ten minutes. */
 const ROUNDS_A_TURN = 30;
+/** A node that still lacks what it was given for our work may ask for more after an hour. */
+const PAID_MS = 3_600_000;
+const MAX_PAID = 10_000;
 /** Packets that are passed over in one go. */
 const LOOKED_A_STEP = 1000;
 /** What is left then has its turn in the next round: after nodes have joined, half of a store may be surplus. */
@@ -43,6 +46,7 @@ export function makeHealer(
   /** Packets that all their nodes hold, as long as the members stay the same. */
   const settled = new Set<string>();
   let settledAmong = '';
+  const paid = new BoundedMap<string, string>({ max: MAX_PAID, ttlMs: PAID_MS });
   let round = 0;
 
   const isDue = (msgId: string): boolean =>
@@ -108,7 +112,7 @@ export function makeHealer(
     const surplus: string[] = [];
     await runPaced(judged(targets, answers, copies, surplus, result));
     // What is missing somewhere comes before what there is too much of.
-    result.backfilled = await sendCopies(store, peers, copies, timeoutMs);
+    result.backfilled = await sendCopies(store, peers, copies, timeoutMs, paid);
     const end = performance.now() + DROPPING_MS;
     await runPaced(
       surplus.values().map((msgId) => Number(store.drop(msgId))),
