@@ -191,8 +191,8 @@ test('a chunk that no drive takes is fetched once, however many sources a strang
   assert.equal(asked, 1);
 });
 
-test('notes of strangers have a bound, those of the registry’s nodes and of this machine have none', () => {
-  const held = new HeldForOthers(undefined, () => {});
+test('notes have a bound for each network of strangers, and one for each node of the registry', () => {
+  const held = new HeldForOthers(undefined, () => {}, 100_000);
   const owners = Array.from({ length: 16 }, () => randomHex(150));
   const note = { node: 'n', owners, drives: [], at: 1 };
   const keep = (by?: string) => held.hasRoomFor({ ...note, by }) && held.keep(randomHex(32), { ...note, by });
@@ -200,6 +200,11 @@ test('notes of strangers have a bound, those of the registry’s nodes and of th
   assert.deepEqual(
     ['203.0.113.5', '203.0.113.6', undefined].map((by) => held.hasRoomFor({ ...note, by })),
     [false, true, true],
+  );
+  for (let n = 0; n < 100; n++) keep();
+  assert.deepEqual(
+    ['n', 'other'].map((node) => held.hasRoomFor({ ...note, node })),
+    [false, true],
   );
 });
 

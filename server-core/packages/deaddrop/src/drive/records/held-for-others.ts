@@ -1,4 +1,5 @@
 /** The chunks that other nodes keep on our drives, with their coordinators' notes: on disk, for the day one of them is gone. */
+import { getHeapStatistics } from 'node:v8';
 import { BoundedMap, OwnerBook } from '@tarvesk/basics';
 import type { RecordTable } from '@tarvesk/platform';
 import type { Note } from '../inheritance/notes.ts';
@@ -9,6 +10,8 @@ import { openRecords } from './former-file.ts';
 const MAX_NOTES = 8;
 /** In memory, from one network: a coordinator that can't be reached is not in the registry, and neither is one made up. */
 const STRANGERS_BYTES = 32 * 1024 * 1024;
+/** And from one that the registry knows, of all that the program may use: some 300,000 chunks on a usual machine. */
+const MEMBERS_SHARE = 1 / 16;
 const MAX_TEXTS = 100_000;
 
 const sizeOf = ({ owners, drives }: Note): number =>
@@ -19,9 +22,15 @@ export class HeldForOthers {
   /** Names that many notes repeat, each once in memory. */
   readonly #texts = new BoundedMap<string, string>({ max: MAX_TEXTS });
   readonly #table: RecordTable;
-  readonly #shares = new OwnerBook({ bytes: STRANGERS_BYTES, entries: Number.POSITIVE_INFINITY });
+  readonly #strangers = new OwnerBook({ bytes: STRANGERS_BYTES, entries: Number.POSITIVE_INFINITY });
+  readonly #members: OwnerBook;
 
-  constructor(path: string | undefined, log: Log) {
+  constructor(
+    path: string | undefined,
+    log: Log,
+    memberBytes = getHeapStatistics().heap_size_limit * MEMBERS_SHARE,
+  ) {
+    this.#members = new OwnerBook({ bytes: memberBytes, entries: Number.POSITIVE_INFINITY });
     const notes = this.#notes;
     this.#table = openRecords({
       path,
@@ -50,7 +59,10 @@ export class HeldForOthers {
     return this.#notes.entries();
   }
 
-  hasRoomFor = (note: Note): boolean => this.#shares.hasRoom(note.by, sizeOf(note));
+  hasRoomFor = (note: Note): boolean =>
+    note.by === undefined
+      ? this.#members.hasRoom(note.node, sizeOf(note))
+      : this.#strangers.hasRoom(note.by, sizeOf(note));
 
   /** A coordinator's latest note replaces its former one. One that the registry knows takes the place of a stranger's. */
   keep(chunkId: string, note: Note): void {
@@ -83,7 +95,10 @@ export class HeldForOthers {
   }
 
   #count(notes: readonly Note[], entries: 1 | -1): void {
-    for (const note of notes) this.#shares.change(note.by, { bytes: entries * sizeOf(note), entries });
+    for (const note of notes) {
+      const [book, owner] = note.by === undefined ? [this.#members, note.node] : [this.#strangers, note.by];
+      book.change(owner, { bytes: entries * sizeOf(note), entries });
+    }
   }
 
   #once = (text: string): string => {
