@@ -108,6 +108,20 @@ test('nobody can make the record of one chunk as long as he likes', async (t) =>
   assert.equal((await put(node.url, bytes, 'u0:x')).status, 200);
 });
 
+test('a network brings so many new owners in a day', async (t) => {
+  const { hub } = await startHubNode(t, { hasBackstop: false });
+  const refusalOf = (owner: string, from: string) =>
+    hub.coordinate(chunkOf(randomBytes(8)), { owner, from }).then(
+      () => [],
+      ({ message }) => [message],
+    );
+  const refused = await Promise.all(
+    Array.from({ length: 10_001 }, (_, n) => refusalOf(`u${n}:x`, '203.0.113.5')),
+  );
+  assert.deepEqual(refused.flat(), ['too-many-owners']);
+  assert.deepEqual(await refusalOf('u:x', '203.0.113.6'), []);
+});
+
 test('a node that was killed knows everything that it confirmed', async (t) => {
   const node = await startHubNode(t);
   const chunks = Array.from({ length: 50 }, () => randomBytes(2000));

@@ -79,7 +79,8 @@ export async function coordinate(hub: Needs, chunk: Chunk, { owner, pin, from }:
   const { rf } = hub.economy;
   // Before anything is stored: the last owner may be giving the same chunk back at this moment.
   if (!catalog.get(id) && !shares.mayBringAnother(from)) throw new AppError('store-full', { status: 503 });
-  const name = owner && attribution.attribute(id, owner, bytes.length);
+  const isWelcome = !owner || attribution.isOwner(owner) || shares.mayBringOwner(from);
+  const name = owner && isWelcome && attribution.attribute(id, owner, bytes.length);
   if (owner && !name) throw new AppError('too-many-owners', { status: 409 });
   await hub.deletions.endOf(id);
 

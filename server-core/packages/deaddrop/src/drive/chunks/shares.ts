@@ -1,15 +1,19 @@
 /** What the chunks of each network that puts some take up here, so that no stranger fills the node alone. */
-import { OwnerBook } from '@tarvesk/basics';
+import { createTokenBuckets, OwnerBook } from '@tarvesk/basics';
 import { roomOf } from './backstop.ts';
 
 /** Each chunk costs a kilobyte of memory. */
 const MAX_CHUNKS = 200_000;
 /** Of the node's own disk. What is beyond it goes to drives only. */
 const DISK_SHARE = 1 / 4;
+/** Owners that have nothing here yet: anybody can make up names, and each stays in memory and on the disk. */
+const NEW_OWNERS = { size: 10_000, fillMs: 24 * 60 * 60 * 1000 };
 
 export class Shares {
   readonly #disk: OwnerBook;
   readonly #records = new OwnerBook({ bytes: Number.POSITIVE_INFINITY, entries: MAX_CHUNKS });
+
+  readonly #newOwners = createTokenBuckets(NEW_OWNERS);
 
   /** 0 for a node without a ceiling. */
   constructor(diskBytes: number) {
@@ -23,6 +27,7 @@ export class Shares {
       book.change(from, { bytes: sign * roomOf(size), entries: sign });
   }
 
+  mayBringOwner = (from: string | undefined): boolean => from === undefined || this.#newOwners(from);
   mayBringAnother = (from: string | undefined): boolean => this.#records.hasRoom(from, 0);
   hasRoomOnDisk = (from: string | undefined, size: number): boolean => this.#disk.hasRoom(from, roomOf(size));
 }
