@@ -56,7 +56,9 @@ export async function runProgram(program: Program): Promise<void> {
   const setting = program.portSetting ? `; другой порт задаёт ${program.portSetting}` : '';
   const running = await program
     .start()
-    .catch((error: unknown) => fail(`${errorMessage(error)}${isAboutPort(error) ? setting : ''}`));
+    .catch((error: unknown) =>
+      fail(`${isDiskFull(error) ? NO_ROOM : ''}${errorMessage(error)}${isAboutPort(error) ? setting : ''}`),
+    );
   begin(running);
   const { ports = [], boundPorts = [], facts = [] } = running;
   if (ports.length > 0 && boundPorts.length === 0) {
@@ -72,6 +74,13 @@ const isAboutPort = (error: unknown): boolean =>
   'code' in error &&
   ['EADDRINUSE', 'EACCES'].includes(String(error.code)) &&
   'port' in error;
+
+/** Of the database engine. */
+const SQLITE_FULL = 13;
+const NO_ROOM = 'на диске нет места: ';
+const isDiskFull = (error: unknown): boolean =>
+  error instanceof Error &&
+  (('code' in error && error.code === 'ENOSPC') || ('errcode' in error && error.errcode === SQLITE_FULL));
 
 function asksForHelp(fail: (reason: string) => never): boolean {
   try {

@@ -50,7 +50,7 @@ test('a program whose log nobody reads any more goes on, and ends when asked', a
   assert.deepEqual(await once(child, 'exit'), [0, null]);
 });
 
-test('help, options that nobody knows, and a port that is taken', async (t) => {
+test('help, options that nobody knows, a full disk, and a port that is taken', async (t) => {
   assert.deepEqual(await outcome(0, '--help'), {
     code: 0,
     out: 'Отвечает, что жива.\n  PORT   порт\n',
@@ -60,6 +60,11 @@ test('help, options that nobody knows, and a port that is taken', async (t) => {
   const unknown = await outcome(0, '--prot', '1');
   assert.equal(unknown.code, 1);
   assert.match(unknown.errors, /^\[small\] ⚠ сервер не запущен: .*--prot.*--help/);
+
+  process.env.DISK = 'full';
+  const full = await outcome(0);
+  delete process.env.DISK;
+  assert.match(full.errors, /не запущен: на диске нет места/);
 
   const other = createServer();
   t.after(() => other.close());

@@ -1,4 +1,5 @@
 /** The smallest program, for the tests of its start and end. */
+import { DatabaseSync } from 'node:sqlite';
 import { createHandler, openService, runProgram, ServiceRequest } from '../src/index.ts';
 
 const log = (line: string) => console.log(line);
@@ -7,6 +8,8 @@ await runProgram({
   name: 'small',
   help: 'Отвечает, что жива.\n  PORT   порт',
   async start() {
+    if (process.env.DISK === 'full')
+      new DatabaseSync(':memory:').exec('PRAGMA max_page_count = 1; CREATE TABLE names (name)');
     const service = await openService({
       parts: [
         { stop: () => log('files stop'), close: () => log('files close') },

@@ -44,7 +44,9 @@ export function mergeConfigDefaults(
   try {
     rewrite(livePath, { ...live, ...Object.fromEntries(missing) });
   } catch (error) {
-    log(`новые параметры (${names.join(', ')}) не дописаны в ${livePath}: ${errorMessage(error)}`);
+    log(
+      `новые параметры (${names.join(', ')}) действуют, хотя в ${livePath} не дописаны: ${errorMessage(error)}`,
+    );
     return [];
   }
   log(`в конфиг добавлены новые параметры: ${names.join(', ')}`);
