@@ -26,6 +26,22 @@ async function pass(t: TestContext, ms: number): Promise<void> {
   }
 }
 
+test('a text for a room that was written without a network keeps its time', async () => {
+  const anna = await new PostOffice().device(ANNA);
+  const times: unknown[] = [];
+  anna.rooms.sendInner = async ({ id }, { sts, msgId = '' }) => {
+    times.push(sts);
+    return { roomId: id, msgId };
+  };
+  anna.getRoom = async () => Promise.reject(refused());
+  anna.nowMs = () => 1000;
+  await assert.rejects(anna.sendRoomWithId('!r:x.org', 'm1', 'привет'));
+  anna.getRoom = async (id) => ({ id, type: 'group' });
+  anna.nowMs = () => 5000;
+  await anna.sendRoomWithId('!r:x.org', 'm1', 'привет');
+  assert.deepEqual(times, [1000]);
+});
+
 for (const [name, answer] of [
   ['fails', null],
   ['only says that the other homeserver is down', { devices: [] }],

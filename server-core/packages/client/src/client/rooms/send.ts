@@ -73,18 +73,21 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
     preview: unknown,
     options: RoomSendOptions | null,
   ): Promise<RoomSendResult> {
+    const msgId = chosenId || randomHex(8);
+    // Before anything is asked: without a network that fails, and the host repeats the message hours later.
+    const sts = c.messages.stamps.of(msgId);
     const room = await c.getRoom(roomId);
     const sec = c.rooms.sectionFor(roomId, options);
     const { mentions, fwd, reply, silent } = options ?? {};
     if (room.type === 'channel') {
-      const more = { ...(sec && { sec }), ...(chosenId && { msgId: chosenId }), reply, fwd };
-      return c.postChannel(roomId, text, preview, more);
+      return c.postChannel(roomId, text, preview, { ...(sec && { sec }), msgId, reply, fwd });
     }
 
     const isShared = isSharedKeyGroup(room);
     const inner: TextInner = {
       ...textInner(text, { preview, mentions, fwd, ...(isShared && { silent, reply }) }),
-      msgId: chosenId || randomHex(8),
+      msgId,
+      sts,
       ...(isShared && sec && { sec }),
     };
     const { queued, ...result } = await c.rooms.sendInner(room, inner);

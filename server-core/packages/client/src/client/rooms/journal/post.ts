@@ -49,7 +49,7 @@ export function channelPosting(c: Client): ChannelPostMembers {
     async postChannel(roomId, text, preview, options) {
       const { sec, msgId = randomHex(8), reply, fwd } = options ?? {};
       const parts = textInner(text, { preview, reply, fwd });
-      const inner = { ...parts, msgId, sts: c.nowMs(), ...(sec && { sec }) };
+      const inner = { ...parts, msgId, sts: c.messages.stamps.of(msgId), ...(sec && { sec }) };
       // The view comes first: it tells whether the homeserver may know the keys.
       let room = await c.getRoom(roomId);
       if (!sec) {
