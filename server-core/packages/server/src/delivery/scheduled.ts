@@ -1,5 +1,5 @@
 /** Sends what users left here to go out at a set time, or as soon as somebody comes online. */
-import { errorMessage, inParallel, joined, within } from '@tarvesk/basics';
+import { createShares, errorMessage, within } from '@tarvesk/basics';
 import type { Envelope } from '@tarvesk/wire';
 import type { Presence } from '../presence/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
@@ -8,7 +8,8 @@ import type { Delivery } from './deliver.ts';
 
 /** Each record may hold 64 envelopes. */
 const PAGE = 10;
-const QUESTIONS_AT_ONCE = 20;
+/** Whoever writes to many silent servers waits for them alone. */
+const QUESTIONS = { perOwner: 5, total: 200, maxWaiting: Number.POSITIVE_INFINITY };
 /** A pass does not wait longer for other servers to tell who is online. */
 const PASS_MS = 10_000;
 /** About a day of passes: by then no full disk is the reason. */
@@ -96,20 +97,24 @@ export function createScheduledSends({
     return delivery.isBlockedBy(peer, userId) || (await peerOnline(peer).catch(() => false));
   }
 
-  async function sendToOnline(): Promise<void> {
-    const waits = store.peerWaits(now());
-    const answers = await inParallel(waits, QUESTIONS_AT_ONCE, isOver);
-    const over = waits.filter((_, index) => answers[index]);
-    if (over.length > 0) await sendDue(over);
+  const inTurn = createShares(QUESTIONS);
+  const asking = new Set<string>();
+  async function sendIfOver(wait: PeerWait): Promise<void> {
+    const name = `${wait.userId} ${wait.peer}`;
+    if (asking.has(name)) return;
+    asking.add(name);
+    try {
+      if (await inTurn(wait.userId, () => isOver(wait))) await sendDue([wait]);
+    } finally {
+      asking.delete(name);
+    }
   }
-
-  const askPeers = joined(sendToOnline);
 
   return {
     /** What has reached its time does not wait for the answers of other servers. */
     async drainScheduled() {
       await sendDue([]);
-      await within(PASS_MS, askPeers());
+      await within(PASS_MS, Promise.all(store.peerWaits(now()).map(sendIfOver)));
     },
   };
 }

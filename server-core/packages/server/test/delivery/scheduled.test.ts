@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Envelope } from '@tarvesk/wire';
+import { until } from '../../../../../tests/patience.ts';
 import { createScheduledSends } from '../../src/delivery/index.ts';
 import type { PrivacySettings } from '../../src/store/index.ts';
 import { ANN, BOB, message, startLiveServer } from '../realtime/fixture.ts';
@@ -12,10 +13,11 @@ async function startScheduling(t: Parameters<typeof startLiveServer>[0]) {
   home.login(ANN);
   home.login(BOB);
   const expelled = new Set<string>();
+  const silence = Promise.withResolvers<boolean>();
   const { drainScheduled } = createScheduledSends({
     store,
     delivery,
-    peerOnline: presence.peerOnline,
+    peerOnline: (peer) => (peer.endsWith(':silent') ? silence.promise : presence.peerOnline(peer)),
     rooms: {
       mayPost(roomId) {
         if (roomId === 'unreadable') throw new Error('the store fails');
@@ -28,6 +30,7 @@ async function startScheduling(t: Parameters<typeof startLiveServer>[0]) {
   return {
     ...home,
     expelled,
+    silence,
     schedule: (id: string, fields: object, ...envelopes: Partial<Envelope>[]) =>
       store.putScheduled({
         id,
@@ -65,6 +68,20 @@ test('records go out at their time, or as soon as the peer is here, and only onc
   assert.equal(late.at(-1), 'later');
   clock.now += 30_000;
   assert.deepEqual(await home.drain(), ['nobody']);
+});
+
+test('who waits for people of silent servers holds up nobody else', async (t) => {
+  const home = await startScheduling(t);
+  const at = home.clock.now + 90_000;
+  for (let i = 0; i < 300; i++)
+    home.schedule(`${i}`, { userId: 'eve:here', mode: 'online', peer: `${i}:silent`, at }, {});
+  const first = home.drain();
+  home.schedule('hello', { mode: 'online', peer: BOB, at }, {});
+  home.presence.markActive(BOB, 'd', true);
+  const second = home.drain();
+  await until(() => historyOf(home.store, BOB).length === 1);
+  home.silence.resolve(false);
+  await Promise.all([first, second]);
 });
 
 test('nobody learns from a scheduled message when somebody is here who hides it', async (t) => {
