@@ -120,7 +120,8 @@ test('the lists take whoever signs, and show a few at a time, to each caller slo
   const nodes = Array.from({ length: 3 }, (_, i) => makeRecord(keys(), [`http://n${i}.example.org`]));
   const forged = { ...makeRecord(keys(), []), addedAt: 1 };
   const ahead = makeRecord(keys(), [], Date.now() + 2 * 86_400_000);
-  assert.deepEqual(await client.post('/registry/announce', { records: [...nodes, forged, ahead] }), {
+  const long = makeRecord(keys(), Array(20).fill('http://a-rather-long-name.example.org'));
+  assert.deepEqual(await client.post('/registry/announce', { records: [...nodes, forged, ahead, long] }), {
     ok: true,
     count: 3,
   });

@@ -27,8 +27,8 @@ export interface RecordBookOptions {
   log: (line: string) => void;
 }
 
-/** Far more than an honest record has. */
-const MAX_CHARS = 4096;
+/** Twice what an honest record has. Fifty thousand of the longest must leave a small machine room for its work. */
+const MAX_CHARS = 1024;
 /** Signatures checked in one go. */
 const CHECKED_A_TURN = 32;
 /** When the book is full, so many go at once: looking for them costs a pass over all. */
