@@ -63,10 +63,10 @@ fi
 URT_COUNTRY=$(printf '%s' "$URT_COUNTRY" | tr '[:lower:]' '[:upper:]' | tr -cd 'A-Z' | head -c 2)
 [ -z "$URT_COUNTRY" ] || say "→ страна ноды: $URT_COUNTRY (переопределить: URT_COUNTRY=XX)"
 
-registers=yes
-if [ -z "$URT_SERVERS" ] && { [ -z "$URT_SERVER" ] || [ -z "$URT_TOKEN" ]; }; then
-  registers=
-  say '⚠ URT_SERVERS (или URT_SERVER+URT_TOKEN) не заданы — нода НЕ будет саморегистрироваться.'
+# Addresses only: the part after "|" is a token.
+urls=$(printf '%s;%s' "$URT_SERVERS" "${URT_TOKEN:+$URT_SERVER|}" | tr ';' '\n' | sed -n 's/^[[:space:]]*\([^|]\{1,\}\)|.*/\1/p' | paste -sd ' ')
+if [ -z "$urls" ]; then
+  say "⚠ В URT_SERVERS нет ни одной пары 'адрес|токен' — нода НЕ будет саморегистрироваться."
   say '  Возьмите токен в админке каждого сервера (Звонки → UDP-ноды → Токен) и переустановите с ним.'
 fi
 
@@ -154,9 +154,7 @@ if systemctl is-active --quiet "$NAME"; then say '  ✅ Нода UDP-реле з
 else say "  ⚠ Сервис не поднялся. Смотрите: journalctl -u $NAME -n 30 --no-pager"; fi
 line ─
 ports="$TARVESK_RENDEZVOUS_PORT/$TARVESK_UDP_RELAY_PORT"
-if [ -n "$registers" ]; then
-  # Addresses only: the part after "|" is a token.
-  urls=$(printf '%s;%s' "$URT_SERVERS" "${URT_TOKEN:+$URT_SERVER|}" | tr ';' '\n' | sed -n 's/^[[:space:]]*\([^|]\{1,\}\)|.*/\1/p' | paste -sd ' ')
+if [ -n "$urls" ]; then
   say "  Нода регистрируется на: $urls"
   say "  Внешний адрес (клиентам): ${URT_PUBLIC_HOST:-<по входящему IP>}  порты $ports"
   say '  Через минуту она появится в админке сервера: Звонки → UDP-ноды.'

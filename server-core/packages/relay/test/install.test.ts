@@ -76,6 +76,9 @@ test('the installer sets the node up, and keeps settings and data when it runs a
 
   // Unpacked where the node lives.
   unpack('v3', join(root, APP));
-  install({}, join(root, APP));
+  assert.match(
+    install({ URT_SERVERS: 'https://a.org t1' }, join(root, APP)),
+    /НЕ будет саморегистрироваться/,
+  );
   assert.equal(installed(`${APP}/packages/relay/bin/udp-vps.js`), 'v3');
 });
