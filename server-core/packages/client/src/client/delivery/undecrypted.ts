@@ -111,7 +111,7 @@ export function undecrypted(c: Client) {
       const { env } = entry;
       if (!entry.extra && c.envelopes.isSeen(env)) {
         // The host may have it in an earlier form.
-        if (env.edit) entry.extra = { kind: 'edit' };
+        if (env.edit && env.ek) entry.extra = { kind: 'edit' };
         else {
           remove(key);
           register(entry);
@@ -187,7 +187,8 @@ export function undecrypted(c: Client) {
     clearUndecrypted(msgId, from, byMessage = false) {
       const key = keyOf(msgId, from);
       const entry = c.delivery.undecrypted.get(key);
-      if (byMessage && entry?.extra) return undefined;
+      // What a session has sealed may be the message itself, and opens only once.
+      if (byMessage && entry?.extra && entry.env.ek) return undefined;
       remove(key);
       return entry;
     },
